@@ -20,6 +20,7 @@ async function firstVisit(stored: Stored | undefined, stands: (page: Page) => Pr
   const context = await browser.newContext({
     baseURL: farm.url,
     serviceWorkers: 'block',
+    viewport: { width: 390, height: 844 },
     ...(stored && { storageState: stored }),
   })
   const page = await context.newPage()

@@ -5,6 +5,7 @@ import type { NoteList } from '../src/notes/data/noteLists.ts'
 import type { Note } from '../src/notes/data/notes.ts'
 import { Client } from '../src/platform/testing/server/client.ts'
 import { openPage, people, startFarm } from './help/farm.ts'
+import { findSerious } from './help/widgets.ts'
 
 const farm = await startFarm()
 
@@ -56,6 +57,9 @@ test('two people put one board in order, and a filter moves no card that it hide
   await desk.reload()
   await list(desk, 'Zákazníci').getByRole('button', { name: 'Lano', exact: true }).waitFor()
   expect(await titles(desk, 'Objednávky')).toEqual(['Kolíky', 'Karabina', 'Kanystr'])
+  await list(desk, 'Objednávky').getByRole('button', { name: 'Nabídka seznamu Objednávky' }).click()
+  await desk.getByText('Smazat seznam').waitFor()
+  expect(await findSerious(desk)).toEqual([])
 })
 
 test('a list that a colleague archives stays until the card held over it is dropped, which then goes back', async () => {

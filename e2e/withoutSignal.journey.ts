@@ -187,6 +187,37 @@ test('without a signal a form proposes what it does with one', async () => {
   }
 })
 
+test('notes, and what lies in the stores, are read without a signal', async () => {
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/poznamky', width: 390 })
+  const read = async (page: Page, path: string, rows: string) => {
+    await page.goto(path)
+    await page.locator(rows).first().waitFor()
+    return page.locator(rows).allInnerTexts()
+  }
+  await page.getByRole('button', { name: /^Motorový olej/ }).click()
+  await page.waitForURL(/uprava/)
+  const note = page.url()
+  await page.goto('/sklady/')
+  const store = await page.locator('.store h2 a').first().getAttribute('href')
+  const screens = [
+    ['/poznamky', '.note-card'],
+    [note, 'dialog article, [role=dialog] article'],
+    ['/sklady/', '.store-item'],
+    [store!, '.entry'],
+  ] as const
+  const before: string[][] = []
+  for (const screen of screens) before.push(await read(page, ...screen))
+  await isReady(page)
+  await page.context().setOffline(true)
+  line.cut()
+  const alone = await end(page)
+  for (const [i, screen] of screens.entries()) {
+    expect(await read(alone, ...screen)).toEqual(before[i])
+    await picture(alone, `read-without-signal-${i}`)
+  }
+})
+
 test.each([
   { note: 'bez signálu', isOut: false },
   // the server has it already, which the phone never learned

@@ -61,6 +61,8 @@ export async function build(): Promise<string | undefined> {
  * this ahead of the thousand other files.
  */
 const OUTDOORS = [
+  // of every area: what a device has of the farm is read by all of them together
+  'kept',
   'visitor',
   'farm',
   'texts',
@@ -84,7 +86,7 @@ function writeWorker(folder: string, name: string): void {
   const program = manifest['index.html']!
   take(program)
   const frame = new Set(filesOfTaken())
-  const opened = OUTDOORS.map(each => Object.values(manifest).find(chunk => chunk.name === each)!)
+  const opened = OUTDOORS.flatMap(each => Object.values(manifest).filter(chunk => chunk.name === each))
   opened.forEach(take)
   // what these pages open in their turn; the program itself names every page there is
   const within = [...taken].filter(chunk => !frame.has(chunk.file))

@@ -32,6 +32,7 @@ export default area({
     VOrvEventDialog: () => import('./ui/reminders/VOrvEventDialog.vue'),
   },
   stores,
+  keeps: () => import('./store/kept.ts'),
   routes: [
     {
       name: 'calendar',

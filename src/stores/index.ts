@@ -71,6 +71,7 @@ export default area({
   ],
   changes: { Orvana_ItemMoves_SubmitItemMove: { label: 'stores.move.name', open: () => import('./ui/openMove.ts') } },
   stores,
+  keeps: () => import('./store/kept.ts'),
   menu: [
     {
       route: 'stores.list',

@@ -21,7 +21,11 @@ const own = (id: string) => ({ $and: [owned(id), { user_id: currentCaller().user
 
 // whoever reads the board may have his say, also when he doesn't put it in order
 export const CommentsApi = {
-  PUB: { OF_NOTE: publication('Orvana.NoteComments', { args: [text()], may: 'notes.view' }) },
+  PUB: {
+    OF_NOTE: publication('Orvana.NoteComments', { args: [text()], may: 'notes.view' }),
+    /** Of all notes, to be read without a signal. */
+    LATEST: publication('Orvana.NoteComments.Latest', { may: 'notes.view' }),
+  },
 
   createComment: method('Orvana_Notes_SubmitComment', {
     args: [CommentsSchema.pick('note_id', 'content')],

@@ -17,6 +17,8 @@ import { NoteLists } from '../data/noteLists.ts'
 import { NoteListsApi } from '../data/noteListsApi.ts'
 import { Notes, NotesApi } from '../data/notes.ts'
 
+const LATEST_COMMENTS = 500
+
 // a divided field's notes show on its parts too; what was noted about parts that are no more is for their field
 hangsOnField({
   collection: Notes,
@@ -29,6 +31,7 @@ publish(NoteListsApi.PUB.ALL, () => NoteLists.find())
 publish(NotesApi.PUB.ALL, () => Notes.find())
 publish(LabelsApi.PUB.ALL, () => Labels.find())
 publish(CommentsApi.PUB.OF_NOTE, note_id => Comments.find({ note_id }))
+publish(CommentsApi.PUB.LATEST, () => Comments.find({}, { sort: { created: -1 }, limit: LATEST_COMMENTS }))
 
 answer(NotesApi.whoCannotSee, () => {
   const companyId = currentCaller().user?.companyId
