@@ -62,13 +62,18 @@ export function formerAgreements(stored: Rental, now: Rental, changed: Date): Fo
  */
 export function termsEver(rental: Rental): AgreedTerm[] {
   const ever: AgreedTerm[] = []
+  /** Since when the price of an instalment is missing. If it is typed again, it was never meant to go. */
+  const emptied = new Map<AgreedTerm, Day>()
   let from: Day = ''
   for (const { payments, changed } of agreementsOf(rental)) {
     const terms = payments.filter(isAgreed)
     for (const one of ever.filter(({ until }) => !until)) {
-      const now = terms.find(term => term.id === one.id && isOneDay(term, one))
-      if (now) Object.assign(one, now)
-      else one.until = from
+      const now = payments.find(term => term.id === one.id && isOneDay(term, one))
+      if (now && isAgreed(now)) {
+        Object.assign(one, now)
+        emptied.delete(one)
+      } else if (now) emptied.set(one, emptied.get(one) ?? from)
+      else one.until = emptied.get(one) ?? from
     }
     for (const term of terms.filter(({ id }) => !ever.some(one => one.id === id && !one.until))) {
       const first = ever.find(({ id }) => id === term.id)
@@ -79,6 +84,7 @@ export function termsEver(rental: Rental): AgreedTerm[] {
     }
     if (changed) from = inDays(dayOf(changed), 1)
   }
+  for (const [one, since] of emptied) one.until ??= since
   return ever
 }
 

@@ -338,21 +338,33 @@ function askedBy(claim: Claim): number {
   return Math.max(open, term.until ? paid : Math.min(paid, costOf(claim)))
 }
 
+type Terms = Rental['payments']
+/** Each way in which the rent was divided for some time. Prices and the end of a lease change in between. */
+function divisionsOf(rental: Rental) {
+  const divisions: { first: Terms; last: Terms; changed?: Date | undefined }[] = []
+  for (const { payments, changed } of agreementsOf(rental)) {
+    const known = divisions.at(-1)
+    const isAlike = known?.last.length === payments.length && payments.every(term => known.last.some(isSameAs(term)))
+    if (isAlike) Object.assign(known, { last: payments, changed })
+    else divisions.push({ first: payments, last: payments, changed })
+  }
+  return divisions
+}
+
 /**
  * A year is paid once, however its rent is divided. What was due in it before other instalments were agreed stands for these
  * as far as the year would cost more than they come to.
  */
 function coverDivided(rental: Rental, claims: readonly Claim[]): void {
-  const agreements = agreementsOf(rental)
-  for (const [i, { changed, payments: before }] of agreements.slice(0, -1).entries()) {
-    const { payments: now, changed: end } = agreements[i + 1]!
-    if (before.length === now.length && now.every(term => before.some(each => isOneTerm(each, term)))) continue
+  const divisions = divisionsOf(rental)
+  for (const [i, { changed, last: before }] of divisions.slice(0, -1).entries()) {
+    const { first: now, changed: end } = divisions[i + 1]!
     const day = dayOf(changed)
     const year = day.slice(0, 4)
     const ofYear = claims.filter(({ period, due }) => period.startsWith(year) && (!end || due <= dayOf(end)))
     const price = ofYear.reduce((sum, claim) => sum + askedBy(claim), 0) - yearlyTotal(now)
     const isAsBefore = (term: RentalPaymentTerm) =>
-      before.some(each => isOneTerm(each, term) && each.payment_price === term.payment_price)
+      before.some(each => isSameAs(term)(each) && each.payment_price === term.payment_price)
     const others = new Set(now.filter(term => !isAsBefore(term)).map(({ id }) => id))
     if (price > 0)
       pour(
@@ -361,8 +373,10 @@ function coverDivided(rental: Rental, claims: readonly Claim[]): void {
       )
   }
 }
-const isOneTerm = (one: RentalPaymentTerm, other: RentalPaymentTerm): boolean =>
-  one.id === other.id && isOneDay(one, other)
+const isSameAs =
+  (one: RentalPaymentTerm) =>
+  (other: RentalPaymentTerm): boolean =>
+    one.id === other.id && isOneDay(one, other)
 
 /**
  * What leases owe until a day, or as far as anybody pays ahead. Money that was sent or typed for a claim pays that one;

@@ -117,6 +117,24 @@ const CASES: Case[] = [
     debts: ['2026-03-01 1200', '2026-10-01 600 covered 600', '2027-03-01 600', '2027-10-01 600'],
   },
   {
+    case: 'rent that was split is raised for next year: this year stays as it was agreed',
+    steps: [
+      [ENTERED, year],
+      [SUMMER, halves],
+      ['2026-08-02', [yearly('2025-03-01', 700, '2027-01-01'), yearly('2025-10-01', 700, '2027-01-01')]],
+    ],
+    debts: ['2026-03-01 1200', '2026-10-01 600 covered 600', '2027-03-01 700', '2027-10-01 700'],
+  },
+  {
+    case: 'a price is emptied by mistake and typed again after the due day',
+    steps: [
+      [ENTERED, [yearly('2025-10-01', 1200)]],
+      ['2026-09-20', [yearly('2025-10-01', 0)]],
+      ['2026-10-05', [yearly('2025-10-01', 1200)]],
+    ],
+    debts: ['2026-10-01 1200', '2027-10-01 1200'],
+  },
+  {
     case: 'a day moves to next year, and months take its place in autumn: this year was due in March',
     steps: [
       [ENTERED, year],
