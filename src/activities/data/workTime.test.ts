@@ -70,6 +70,12 @@ test.each<[string, object, string[]]>([
   expect(shifts).toEqual(told.map(each => (/\d$/.test(each) ? `${each} tilling` : each)))
 })
 
+test('who joined work that nobody is named in keeps his hours', () => {
+  const [nobodys, toms] = [{ ...merged.shifts[1]!, driver_id: undefined }, merged.shifts[0]!]
+  const found = shiftsOf({ ...merged, activity_type: 'transport', driver_id: undefined, shifts: [nobodys, toms] })
+  expect(found.map(shift => shift.driver_id)).toEqual([undefined, 'tom'])
+})
+
 test.each([
   ['ends when the other begins', '07:00', '09:00', undefined],
   ['begins within the same minute', '11:00:20', '12:00', undefined],
@@ -106,6 +112,7 @@ test.each([
   ['a stay moved behind its end', '05-01 08:00', '05-11 08:00', '05-20 08:00', '05-30 08:00'],
   ['a night on another day', '05-10 21:00', '05-11 01:30', '05-05 07:00', '05-05 11:30'],
   ['a night that began later', '05-10 21:00', '05-11 01:30', '05-11 00:15', undefined],
+  ['the evening before', '05-11 00:30', '05-11 04:00', '05-10 22:00', undefined],
   ['what ended before it began', '05-04 08:00', '05-03 08:00', '05-05 08:00', undefined],
 ])('the end of work that begins at another time: %s', (_, from, to, begin, end) => {
   const at = (time: string) => new Date(`2026-${time.replace(' ', 'T')}:00`)
@@ -117,6 +124,7 @@ test.each([
   ['an earlier day', '05-10 08:00', '05-10 11:00', '05-08 12:00', '05-08 09:00'],
   ['later on its day', '05-10 08:00', '05-10 11:00', '05-10 12:00', undefined],
   ['after midnight', '05-10 20:00', '05-10 23:00', '05-11 01:30', undefined],
+  ['the next morning', '05-10 16:00', '05-10 19:00', '05-11 07:00', '05-11 04:00'],
   ['a longer stay', '05-01 08:00', '05-11 08:00', '05-20 08:00', undefined],
 ])('the beginning of work that ends at another time: %s', (_, from, to, end, begin) => {
   const at = (time: string) => new Date(`2026-${time.replace(' ', 'T')}:00`)

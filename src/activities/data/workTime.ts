@@ -26,14 +26,14 @@ const peopleOf = ({ driver_id, coworkers }: Shift) => [driver_id || '', ...(cowo
 /**
  * When a work was done, by whom, and what it was. A merged record lasts from its first work to its last, and nobody worked
  * in the pauses between them. It names the people and the kind of its first work, and whoever puts these right in it does
- * so for all that said the same; a record that names nobody pays nobody.
+ * so for all that said the same; whoever takes all people out of it takes out everybody.
  */
 export function shiftsOf({ shifts, ...whole }: Worked): readonly Shift[] {
   const first = shifts?.[0]
   if (!shifts || !first) return [whole]
   const { activity_type, driver_id, coworkers } = whole
   const isCorrected = activity_type !== first.activity_type
-  const isNobodys = !peopleOf(whole)
+  const isNobodys = !!peopleOf(first) && !peopleOf(whole)
   const told = shifts.map(shift => ({
     ...shift,
     activity_type: isCorrected ? activity_type : (shift.activity_type ?? activity_type),
@@ -77,6 +77,7 @@ function between(shifts: readonly Shift[], { from_date, to_date }: Shift): reado
 const HOUR = 60 * MINUTE
 /** Nobody works longer in one go. What lasts longer is a stay of animals. */
 const LONGEST_SHIFT = 16 * HOUR
+const LONGEST_NIGHT = 10 * HOUR
 
 type Times = Pick<Shift, 'from_date' | 'to_date'>
 const isOfShifts = ({ shifts, from_date, to_date }: Times & Pick<Worked, 'shifts'>) =>
@@ -89,8 +90,10 @@ const isOfShifts = ({ shifts, from_date, to_date }: Times & Pick<Worked, 'shifts
 export function movedEnd(work: Times & Pick<Worked, 'shifts'>, begin: Date): Date | undefined {
   const { from_date, to_date } = work
   const length = minutesBetween(from_date, to_date)
+  const isSameNight = begin < to_date && to_date.getTime() - begin.getTime() <= LONGEST_NIGHT
   const isCut = begin > from_date && begin < to_date
-  const moves = (isOfShifts(work) && !isCut && dayOf(begin) !== dayOf(from_date)) || begin > to_date
+  const isMoved = isOfShifts(work) && !isCut && !isSameNight && dayOf(begin) !== dayOf(from_date)
+  const moves = isMoved || begin > to_date
   return length >= 0 && moves ? endAfter(begin, length) : undefined
 }
 
@@ -98,9 +101,10 @@ export function movedEnd(work: Times & Pick<Worked, 'shifts'>, begin: Date): Dat
 export function movedBegin(work: Times & Pick<Worked, 'shifts'>, end: Date): Date | undefined {
   const { from_date, to_date } = work
   const length = minutesBetween(from_date, to_date)
-  const isLonger = end > from_date && end.getTime() - from_date.getTime() <= LONGEST_SHIFT
+  const isSameNight = end > from_date && end.getTime() - from_date.getTime() <= LONGEST_NIGHT
   const isCut = end > from_date && end < to_date
-  const moves = (isOfShifts(work) && !isLonger && !isCut && dayOf(end) !== dayOf(to_date)) || end < from_date
+  const isMoved = isOfShifts(work) && !isCut && !isSameNight && dayOf(end) !== dayOf(to_date)
+  const moves = isMoved || end < from_date
   return length >= 0 && moves ? endAfter(end, -length) : undefined
 }
 
