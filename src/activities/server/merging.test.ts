@@ -506,6 +506,8 @@ test('what was sprayed before and after a field got its next crop is not joined'
     crop('pea', new Date(2026, 2, 1), new Date(2026, 4, 20))
     crop('millet', new Date(2026, 4, 21), new Date(2026, 8, 1))
   })
+  const tilled = (day: number) => add({ activity_type: 'tilling', land_areas: [field(land_area_id, 1)], ...may(day) })
+  await expect(merge(tilled(20), tilled(21))).rejects.toMatchObject({ reason: 'activities.merge.cropChanged' })
   const on = (day: number) => add({ ...sprayed(rust), land_areas: [field(land_area_id, 2)], ...may(day) })
   const [before, after] = [on(15), on(25)]
   await expect(merge(before, after)).rejects.toMatchObject({ reason: 'activities.merge.cropChanged' })

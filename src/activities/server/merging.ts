@@ -1,5 +1,6 @@
-import { dayOf } from '../../core/data/dates.ts'
+import { dayOf, endOfDay, startOfDay } from '../../core/data/dates.ts'
 import { Fuel } from '../../core/data/fuel.ts'
+import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
 import { Failure, newId, owned, same } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
@@ -68,12 +69,24 @@ const cropsOf = ({ land_areas = [], activity_type }: Activity, at: Date) =>
     activity_type,
   })
 
+/** What is entered for a field from the first to the last day of a work: the economics go by that. */
+const enteredFor = (fieldId: string, from: Date, to: Date): string[] =>
+  FieldCrops.findByLandAreaIdWithGroups(fieldId, from, to)
+    .fetch()
+    .flatMap(({ _id, valid_from, valid_to }) =>
+      startOfDay(valid_from) <= from && (!valid_to || endOfDay(valid_to) >= to) ? _id : [],
+    )
+
 /** The books put all of a record under the crops that its fields had when it began, and a harvest is that of one crop. */
 async function mustBeForOneCrop(ids: readonly string[]): Promise<void> {
   const works = allWritable(ids).filter(work => work.land_areas?.length && !work.is_not_confirmed)
   const begun = new Date(Math.min(...works.map(({ from_date }) => from_date.getTime())))
+  const ended = new Date(Math.max(...works.map(({ to_date }) => to_date.getTime())))
   const harvested = new Set<string>()
   for (const work of works) {
+    const isOther = ({ land_area_id: id }: { land_area_id: string }) =>
+      !same(enteredFor(id, work.from_date, work.to_date), enteredFor(id, begun, ended))
+    if (work.land_areas!.some(isOther)) throw new Failure('incorect_crop', 'activities.merge.cropChanged')
     const isLater = dayOf(work.from_date) !== dayOf(begun)
     if (!isLater && !productOf(work)) continue
     const crops = await cropsOf(work, work.from_date)

@@ -35,7 +35,8 @@ test('imported land is arable like typed land, unless its file says something el
     )
     const asked = { fileId, source: 'fields', templateName: 'default', encoding: 'auto' }
     await jana.call('Orvana_Fs_ImportParcelFiles', asked)
-    await vi.waitUntil(() => Fields.find().count() === said.length)
+    // the file is read by a process of its own
+    await vi.waitUntil(() => Fields.find().count() === said.length, 30_000)
     const uses = Fields.find({}, { sort: { name: 1 } }).map(({ land_area }) => land_area?.KULTURA)
     expect(uses).toEqual(['R', 'T', undefined])
   } finally {
