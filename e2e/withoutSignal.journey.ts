@@ -200,12 +200,12 @@ test('notes, and what lies in the stores, are read without a signal', async () =
   const note = page.url()
   await page.goto('/sklady/')
   const store = await page.locator('.store h2 a').first().getAttribute('href')
-  const screens = [
+  const screens: [path: string, rows: string][] = [
     ['/poznamky', '.note-card'],
     [note, 'dialog article, [role=dialog] article'],
     ['/sklady/', '.store-item'],
     [store!, '.entry'],
-  ] as const
+  ]
   const before: string[][] = []
   for (const screen of screens) before.push(await read(page, ...screen))
   await isReady(page)
