@@ -60,6 +60,15 @@ async function fromMenu(page: Page, id: string, action: string) {
 }
 
 test('many records change at once, three are merged, and restoring one undoes that', async () => {
+  // one record has one day for all its fields, so only work of the same one goes together
+  const from_date = new Date(Date.now() - 3_600_000)
+  const sown = (await works({ activityType: 'planting' })).flatMap(work => work.land_areas ?? [])
+  const parts: string[] = []
+  for (const area of sown.filter((one, i) => sown.findIndex(each => each.land_area_id === one.land_area_id) === i)) {
+    if (parts.length === 3) break
+    const work = { activity_type: 'planting', from_date, to_date: from_date, land_areas: [area] }
+    parts.push((await asked<SentActivity>('farmer', 'Kelmora_Activities_SubmitActivity', work))._id)
+  }
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   const planted = await works({ activityType: 'planting' })
   expect(planted.length).toBeGreaterThanOrEqual(20)
@@ -84,11 +93,6 @@ test('many records change at once, three are merged, and restoring one undoes th
   expect(changed.every(({ fuel }) => fuel?.consumed === 12 && fuel.unit === 'l')).toBe(true)
 
   await button(page, 'Vybrat').first().click()
-  // one record has one dose of its seed, so only work with the same one goes together
-  const seeds = new Map(changed.map(({ _id, inputs }) => [_id, inputs?.[0]?.input_name]))
-  const shown = await page.locator('[data-id]').evaluateAll(cards => cards.map(one => (one as HTMLElement).dataset.id!))
-  const alike = shown.map(id => shown.filter(other => seeds.get(other) === seeds.get(id)))
-  const parts = alike.find(ids => ids.length >= 3)!.slice(0, 3)
   const merge = async () => {
     for (const id of parts) await card(page, id).getByRole('checkbox').check()
     await button(page, 'Sloučit').click()
