@@ -126,7 +126,8 @@ test('a plan of somebody who has left asks who has done it', async () => {
   await page.getByText('Má ještě 1 naplánovanou práci').waitFor()
   await picture(page, 'person-with-plans')
   await page.getByRole('button', { name: 'Smazat zaměstnance' }).click()
-  await page.getByText('Má ještě 1 naplánovanou práci').waitFor({ state: 'detached' })
+  // the page goes back by itself, which would end the next way
+  await page.waitForURL(({ pathname }) => !pathname.includes('uprava'))
 
   await page.goto('/aktivity/')
   await tick(page, id)

@@ -61,7 +61,8 @@ const MOST_AGAIN = 4
 async function journeys(): Promise<void> {
   if (!globSync('e2e/**/*.journey.ts', { cwd: root }).length) return
   const first = await vitest('journeys', 'journeys', '--maxWorkers=75%')
-  const faults = [...first.output.matchAll(/^✗ (e2e\/\S+\.journey\.ts) > (.*)$/gm)]
+  // also those that a file tells after its last test, such as a page that never rests
+  const faults = [...first.output.matchAll(/^✗ (e2e\/\S+\.journey\.ts)( > .*)?$/gm)]
   const files = [...new Set(faults.map(([, file]) => file!))]
   if (!faults.length || faults.length > MOST_AGAIN) return counted(first)
   // with what it says, or nobody would ever learn why
