@@ -21,6 +21,8 @@ sample('accounts', [], async () => {
     rememberPerson(person, id)
     const companyId = Users.findOne(id)!.companyId!
     Companies.update(companyId, { $set: { name: farm } })
+    // nobody gets mail there, and text messages go only to people whose address is proved
+    Users.update(id, { $set: { 'emails.0.verified': true } })
     return { id, companyId }
   }
   const farm = await ownFarm('farmer', 'farmar@orvana.example', 'Jana Novotná', 'Farma Horní Lhota')

@@ -1,5 +1,6 @@
 import { shallowRef } from 'vue'
 import { onUserChange, userId } from '../../accounts/browser/session.ts'
+import { same } from '../../documents/selector.ts'
 import { getServices, type ServiceState } from '../services.ts'
 
 const found = shallowRef<readonly ServiceState[]>()
@@ -16,7 +17,8 @@ export function servicesNow(anew = false): readonly ServiceState[] | undefined {
   if ((anew || !isAsking) && userId()) {
     isAsking = true
     getServices.call().then(
-      states => void (found.value = states),
+      // who asks by what is found would else ask without end
+      states => void (same(found.value, states) || (found.value = states)),
       () => void (isAsking = false),
     )
   }
