@@ -51,7 +51,7 @@ async function page(): Promise<void> {
   for (const line of lines) console.log(`  ${line}`)
 }
 
-/** So many that fail together have a reason in common. */
+/** So many files that fail together have a reason in common. */
 const MOST_AGAIN = 4
 
 /**
@@ -64,7 +64,7 @@ async function journeys(): Promise<void> {
   // also those that a file tells after its last test, such as a page that never rests
   const faults = [...first.output.matchAll(/^✗ (e2e\/\S+\.journey\.ts)( > .*)?$/gm)]
   const files = [...new Set(faults.map(([, file]) => file!))]
-  if (!faults.length || faults.length > MOST_AGAIN) return counted(first)
+  if (!files.length || files.length > MOST_AGAIN) return counted(first)
   // with what it says, or nobody would ever learn why
   console.log(`${first.output.replace(/\d+ passed, \d+ failed\s*$/, '')}Tried again:`)
   const again = await vitest('journeys', 'journeys', '--maxWorkers=1', ...files)
