@@ -5,6 +5,7 @@ import type { Field } from '../src/fields/data/fields.ts'
 import { Client } from '../src/platform/testing/server/client.ts'
 import { emptyPage, openTab, people, type Person, signIn, startFarm } from './help/farm.ts'
 import { openLine } from './help/line.ts'
+import { besidePins } from './help/map.ts'
 import { findSerious } from './help/widgets.ts'
 
 const farm = await startFarm()
@@ -99,7 +100,7 @@ async function openField(page: Page, name: string, tap: (x: number, y: number) =
       return !!shown[3] && String(shown) === before
     }, patience)
     .toBe(true)
-  await tap(...(await middle(page)))
+  await tap(...(await besidePins(page, await middle(page))))
   await window.waitFor()
   return { window, colour: shown.slice(0, 3) }
 }

@@ -32,6 +32,23 @@ async function middleOf(page: Page): Promise<Point> {
   return [x + width / 2, y + height / 2]
 }
 
+/** Here, or as close by as no pin covers the land: machines drive about, and may stand anywhere. */
+export function besidePins(page: Page, [x, y]: Point): Promise<Point> {
+  return page.evaluate(
+    ([x, y]) => {
+      const isFree = ([x, y]: Point) => !document.elementFromPoint(x, y)?.closest('.leaflet-marker-icon')
+      const around = [0, 15, 30, 45, 60].flatMap((far): Point[] => [
+        [x, y + far],
+        [x, y - far],
+        [x + far, y],
+        [x - far, y],
+      ])
+      return around.find(isFree) ?? [x, y]
+    },
+    [x, y] as const,
+  )
+}
+
 /** Finds the field in the list, which brings it to the middle of the map, and opens its window there. */
 export async function openOnMap(page: Page, name: string) {
   await page.getByRole('button', { name: 'Hledání' }).click()
@@ -40,7 +57,7 @@ export async function openOnMap(page: Page, name: string) {
   await expect
     .poll(async () => {
       await page.locator('.results').getByText(name, { exact: true }).click()
-      await page.mouse.click(...(await middleOf(page)))
+      await page.mouse.click(...(await besidePins(page, await middleOf(page))))
       // on a busy machine it shows a while after the click
       return window.waitFor({ timeout: 3000 }).then(
         () => true,

@@ -29,6 +29,13 @@ export function complainOfRestlessness(): void {
     if (msg === 'method' || msg === 'sub') ask(write([method ?? name, params]).replace(/"\$date":-?\d+/g, ''))
     return write(value, ...how)
   }
+  // what the server tells by itself, as where machines are now, sets the page moving anew
+  const read = JSON.parse
+  JSON.parse = (text: string, ...how: []) => {
+    const value = read(text, ...how) as { msg?: string } | null
+    if (/^(added|changed|removed)$/.test(value?.msg ?? '')) turns = 0
+    return value
+  }
   const load = window.fetch
   window.fetch = (what, how) => {
     ask(`${how?.method ?? 'GET'} ${what instanceof Request ? what.url : String(what)}`)
