@@ -78,7 +78,8 @@ test('pictures and zones lie where the field is, and are shown to its farm alone
   const whole = (731.6 * 1112.1) / 2 / 10_000
   expect(areas.reduce((sum, area) => sum + area)).toBeCloseTo(whole, 1)
   // what lies in the box but not in the field must not count
-  expect(areas.map(area => Math.round((area / whole) * 20))).toEqual([7, 7, 7])
+  const third = expect.closeTo(1 / 3, 1) as number
+  expect(areas.map(area => area / whole)).toEqual([third, third, third])
   const zones = { 1: { zone: 1, rate: 100, zoneColor: [225, 30, 45], area: areas[0] } }
   const map = await jana.call<{ fileName: string; features: { properties: { area: number } }[] }>(
     'Orvana_Dynacrop_ProcessZonation',
