@@ -145,7 +145,8 @@ export const registrySteps = {
       const [middle, today] = [(one.west + one.east) / 2, dayOf(life.day(0))]
       const first = block(keepsCode ? one.code : `${one.code}/1`, one.west, middle, today)
       if (keepsCode) first.measured.unshift(...one.measured)
-      const second = block(`${one.code}/2`, middle, one.east, today)
+      // no other block of the square has this code, however often one is split
+      const second = block(`${one.code}/${first.id + 1}`, middle, one.east, today)
       await follow(
         life,
         registry.flatMap(each => (each === one ? [first, second] : each)),

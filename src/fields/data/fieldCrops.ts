@@ -6,7 +6,6 @@ import {
   type Input,
   list,
   method,
-  owned,
   ownedAlive,
   ownedWhere,
   publication,
@@ -19,13 +18,12 @@ import {
 } from '../../platform/data.ts'
 import { type FieldCrop, FieldCrops } from './cropRecords.ts'
 import { Fields } from './fieldRecords.ts'
-import { type FieldsGroup, FieldsGroups, groupOn } from './fieldsGroups.ts'
+import { type FieldsGroup, FieldsGroups, groupOn, wholeFields } from './groupRecords.ts'
 import { idOrIds } from './ids.ts'
 import { EDIT_CROPS, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { FieldCropsSchema } from './schemas/fieldCrops.ts'
-import { mayBeOtherLand } from './sizeChange.ts'
 import { alive, overlapping, validAt } from './validity.ts'
 
 export { type FieldCrop, FieldCrops, type ListedCrop } from './cropRecords.ts'
@@ -109,27 +107,16 @@ function mustBeOwn(fieldId: string | undefined, groupId: string | undefined): vo
   if (strange) throw new Failure(404, 'common.notFound')
 }
 
-/** A group's crop takes the fields that it has as a whole; on a part of one something else may grow beside it. */
-function wholeFieldsOf(group: FieldsGroup): string[] {
-  const members = groupOn(group).land_areas
-  const sizes = new Map(
-    Fields.find(owned(members.map(member => member.land_area_id)), { fields: { size: 1 } })
-      .frozen()
-      .map(({ _id, size = 0 }) => [_id, size]),
-  )
-  return members.flatMap(({ land_area_id, covered_area }) => {
-    const size = sizes.get(land_area_id) ?? 0
-    const isWhole = covered_area === undefined || covered_area >= size || !mayBeOtherLand(size, covered_area)
-    return isWhole ? land_area_id : []
-  })
-}
-
 /** Where a crop would be in the way of one on this field, or of this group. */
 function placesOf({ land_area_id, land_areas_group_id }: Partial<FieldCrop>): Selector[] {
   const here = land_area_id ? { 'land_areas.land_area_id': land_area_id } : { _id: land_areas_group_id ?? [] }
   const groups = FieldsGroups.find(ownedWhere({ ...alive, ...here })).fetch()
-  if (!land_area_id) return groups.flatMap(group => [ofGroup(group), { land_area_id: { $in: wholeFieldsOf(group) } }])
-  return [{ land_area_id }, ...groups.filter(group => wholeFieldsOf(group).includes(land_area_id)).map(ofGroup)]
+  if (!land_area_id)
+    return groups.flatMap(group => [ofGroup(group), { land_area_id: { $in: wholeFields(groupOn(group).land_areas) } }])
+  return [
+    { land_area_id },
+    ...groups.filter(group => wholeFields(groupOn(group).land_areas).includes(land_area_id)).map(ofGroup),
+  ]
 }
 const ofGroup = ({ _id }: FieldsGroup): Selector => ({ land_areas_group_id: _id })
 

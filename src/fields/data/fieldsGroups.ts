@@ -1,50 +1,30 @@
+import { addDays, startOfDay } from '../../core/data/dates.ts'
 import { formatHectares } from '../../core/data/formatting.ts'
 import {
-  collection,
-  currentCaller,
   type Doc,
-  type DocumentOf,
   Failure,
   method,
   owned,
   ownedAlive,
+  ownedWhere,
   publication,
   same,
+  type Selector,
   t,
   text,
   unchangedSince,
 } from '../../platform/data.ts'
+import { FieldCrops } from './cropRecords.ts'
 import { Fields } from './fieldRecords.ts'
+import { type FieldsGroup, FieldsGroups, wholeFields, withOutlines } from './groupRecords.ts'
 import { SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { FieldsGroupsSchema } from './schemas/fieldsGroups.ts'
+import { alive, overlapping } from './validity.ts'
 
-type Member = { land_area_id: string; covered_area?: number | undefined }
+export { type FieldsGroup, FieldsGroups, fieldsGone, groupOn, membersEver } from './groupRecords.ts'
 
-/** Hectares of the members that belong to the group. A member that does not say how many makes the sum no number. */
-const getGroupCoverage = (members: readonly Member[]): number =>
-  members.reduce((sum, { covered_area = NaN }) => sum + covered_area, 0)
-
-/** Hectares of the whole fields. */
-function getLandAreaSum(fieldIds: readonly string[]): number {
-  if (!fieldIds.length) return 0
-  const fields = Fields.find({ _id: { $in: [...fieldIds] } }, { fields: { size: 1 } }).frozen()
-  return fields.reduce((sum, { size }) => sum + (Number(size) || 0), 0)
-}
-
-/** Maps draw a group without its fields, so each member carries the outline and land use of its field. */
-export function withOutlines<M extends Member>(members: readonly M[]) {
-  const ids = members.map(member => member.land_area_id)
-  const fields = new Map(
-    Fields.find(owned(ids), { fields: { polygon: 1, 'land_area.KULTURAID': 1 } })
-      .frozen()
-      .map(field => [field._id, field]),
-  )
-  return members.map(member => {
-    const { polygon, land_area } = fields.get(member.land_area_id) ?? {}
-    return polygon ? { ...member, polygon, eagriTypeId: land_area?.KULTURAID } : member
-  })
-}
+type Member = FieldsGroup['land_areas'][number]
 
 /**
  * Land that the farm doesn't have, or more of a field than there is, would count in the crops of the group. What stood
@@ -75,38 +55,6 @@ function once<M extends Member>(members: readonly M[]): M[] {
   return [...known.values()]
 }
 
-export const FieldsGroups = collection('Orvana.FieldsGroups', FieldsGroupsSchema, {
-  indexes: ['company_id', 'user_id'],
-  helpers: {
-    getGroupCoverage(): number {
-      return getGroupCoverage(this.land_areas)
-    },
-    completeArea(): number {
-      return getLandAreaSum(this.land_areas.map(member => member.land_area_id))
-    },
-  },
-  finders: {
-    getGroupCoverage,
-    getLandAreaSum,
-    createFieldsGroup: () => ({ name: '', land_areas: [] as Member[], covered_area: 0 }),
-    /** The caller's own alone, not his colleagues'. */
-    findOneById(id: string) {
-      return this.findOne({ _id: id, user_id: currentCaller().userId ?? { $in: [] } })
-    },
-  },
-})
-export type FieldsGroup = DocumentOf<typeof FieldsGroups>
-
-type Lists = Pick<FieldsGroup, 'land_areas' | 'former'>
-
-/** What the group consisted of on a day, as it was written down then: that is where its crops grew. */
-export const membersOn = ({ land_areas, former }: Lists, day: Date): FieldsGroup['land_areas'] =>
-  former?.find(({ until }) => until > day)?.land_areas ?? land_areas
-
-/** All that it has ever consisted of. */
-export const membersEver = ({ land_areas, former = [] }: Lists): readonly Member[] =>
-  [land_areas, ...former.map(then => then.land_areas)].flat()
-
 /** The seasons that it had stay on their land, whoever changes what the group consists of. */
 function formerWith({ land_areas, former = [] }: FieldsGroup, members: readonly Member[]): Partial<FieldsGroup> {
   const until = new Date()
@@ -117,32 +65,20 @@ function formerWith({ land_areas, former = [] }: FieldsGroup, members: readonly 
   return { former: [...former, { until, edited: true, land_areas: bare(land_areas) }] }
 }
 
-/**
- * The group with the land that it has on a day. What was archived or has ended stays in its list: it counts in the seasons
- * that it had, and again when it comes back.
- */
-export function groupOn<G extends Pick<FieldsGroup, 'land_areas' | 'covered_area' | 'former'>>(
-  group: G,
-  day = new Date(),
-): G {
-  const then = group.former?.find(({ until, edited }) => until > day && !edited)
-  const members: G['land_areas'] = then?.land_areas ?? group.land_areas
-  const gone = fieldsGone(members, day)
-  if (!then && !gone.size) return group
-  const land_areas = members.filter(member => !gone.has(member.land_area_id))
-  return { ...group, land_areas, covered_area: getGroupCoverage(land_areas) }
-}
-
-/** Of these members the ids of those that are not the farm's land on the day. */
-export function fieldsGone(members: readonly Member[], day = new Date()): Set<string> {
-  const ids = members.map(member => member.land_area_id)
-  const fields = { archived: 1, valid_from: 1, valid_to: 1 } as const
-  return new Set(
-    Fields.find({ _id: { $in: ids } }, { fields })
-      .frozen()
-      .filter(({ archived, valid_from, valid_to }) => archived || valid_from > day || (valid_to && valid_to < day))
-      .map(field => field._id),
-  )
+/** Where a field that joins grows a crop of its own beside that of the group, its hectares would count in both. */
+function mustHaveRoom(group: FieldsGroup, members: readonly Member[]): void {
+  const before = wholeFields(group.land_areas)
+  const joining = wholeFields(members).filter(id => !before.includes(id))
+  const tomorrow = addDays(startOfDay(new Date()), 1)
+  const grown = (place: Selector, from: Date, to?: Date | null) =>
+    FieldCrops.find(ownedWhere({ ...alive, parent_id: null, ...place, ...overlapping(from, to) })).frozen()
+  for (const { valid_from, valid_to } of grown({ land_areas_group_id: group._id }, tomorrow)) {
+    const from = valid_from > tomorrow ? valid_from : tomorrow
+    const [own] = grown({ land_area_id: { $in: joining } }, from, valid_to)
+    if (!own) continue
+    const { name = '' } = Fields.findOne(own.land_area_id) ?? {}
+    throw new Failure(409, t('fields.group.hasCrop', { name, crop: own.crop_name ?? '' }))
+  }
 }
 
 /** What a form holds of a group, and what that was when editing began. */
@@ -183,9 +119,10 @@ export const FieldsGroupsApi = {
     run({ _id, before, ...given }) {
       const stored = _id ? mustBeUnchanged(_id, before, given) : undefined
       mustBeLand(given.land_areas, stored?.land_areas)
+      if (stored) mustHaveRoom(stored, given.land_areas)
       const members = withOutlines(once(given.land_areas))
       // what a form has no field for, such as the note, stays
-      const values = { ...given, land_areas: members, covered_area: getGroupCoverage(members) }
+      const values = { ...given, land_areas: members, covered_area: FieldsGroups.getGroupCoverage(members) }
       if (stored) FieldsGroups.change(ownedAlive(stored._id), { $set: { ...values, ...formerWith(stored, members) } })
       else FieldsGroups.insert(values)
     },

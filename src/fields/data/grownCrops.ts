@@ -3,7 +3,7 @@ import { ownedWhere } from '../../platform/data.ts'
 import type { FieldCrop } from './cropRecords.ts'
 import { type Harvest, harvestsOf, isGrassland, yearIn } from '../../reports/data/harvests.ts'
 import type { Field } from './fieldRecords.ts'
-import { type FieldsGroup, FieldsGroups, membersEver, membersOn } from './fieldsGroups.ts'
+import { type FieldsGroup, FieldsGroups, membersEver, membersOn } from './groupRecords.ts'
 
 /** A crop as it stood on one field, also where it was entered for a group. */
 export type CropOnField = FieldCrop & { land_area_id: string }

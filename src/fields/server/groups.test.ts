@@ -1,8 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../eagri/server/index.ts'
+import { addDays, endOfDay } from '../../core/data/dates.ts'
 import { asUser } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
+import { FieldCrops } from '../data/fieldCrops.ts'
 import { Fields } from '../data/fields.ts'
 import { FieldsGroups, groupOn } from '../data/fieldsGroups.ts'
 import './index.ts'
@@ -33,4 +35,28 @@ test('a group counts the land that it has on the day, and the rest when it comes
   expect(on(2025)).toEqual([1, 12.41])
   await jana.call('Orvana_Fields_UnArchiveField', { _id: archived })
   expect(on(2025)).toEqual([2, 17.75])
+})
+
+test('a field with a crop of its own joins no group that grows one at the same time', async () => {
+  const petr = await server.person('petr@farma.cz')
+  const valid_from = new Date(2020, 0, 1)
+  const [lan, klin] = ['Lán', 'Klín'].map(name =>
+    asUser(petr.userId, () => Fields.insert({ name, size: 10, valid_from })),
+  )
+  const submit = (members: Record<string, number>) => {
+    const land_areas = Object.entries(members).map(([land_area_id, covered_area]) => ({ land_area_id, covered_area }))
+    const _id = FieldsGroups.findOne({ name: 'Hon' })?._id
+    return petr.call('Orvana_FieldsGroups_SubmitFieldsGroup', { ...(_id && { _id }), name: 'Hon', land_areas })
+  }
+  await submit({ [lan!]: 10 })
+  const land_areas_group_id = FieldsGroups.findOne({ name: 'Hon' })!._id
+  const season = { valid_from: addDays(new Date(), -90), valid_to: addDays(new Date(), 90) }
+  const own = asUser(petr.userId, () => {
+    FieldCrops.insert({ crop_id: 'wheat', crop_name: 'Pšenice', land_areas_group_id, ...season })
+    return FieldCrops.insert({ crop_id: 'rape', crop_name: 'Řepka', land_area_id: klin, ...season })
+  })
+  await expect(submit({ [lan!]: 10, [klin!]: 10 })).rejects.toMatchObject({ error: 409 })
+  await submit({ [lan!]: 10, [klin!]: 4 })
+  await petr.call('Orvana_FieldCrops_SubmitFieldsCrop', { _id: own, valid_to: endOfDay(new Date()) })
+  await submit({ [lan!]: 10, [klin!]: 10 })
 })

@@ -1,0 +1,105 @@
+import { collection, currentCaller, type DocumentOf, owned } from '../../platform/data.ts'
+import { Fields } from './fieldRecords.ts'
+import { FieldsGroupsSchema } from './schemas/fieldsGroups.ts'
+import { mayBeOtherLand } from './sizeChange.ts'
+
+type Member = { land_area_id: string; covered_area?: number | undefined }
+
+/** Hectares of the members that belong to the group. A member that does not say how many makes the sum no number. */
+const getGroupCoverage = (members: readonly Member[]): number =>
+  members.reduce((sum, { covered_area = NaN }) => sum + covered_area, 0)
+
+/** Hectares of the whole fields. */
+function getLandAreaSum(fieldIds: readonly string[]): number {
+  if (!fieldIds.length) return 0
+  const fields = Fields.find({ _id: { $in: [...fieldIds] } }, { fields: { size: 1 } }).frozen()
+  return fields.reduce((sum, { size }) => sum + (Number(size) || 0), 0)
+}
+
+/** Maps draw a group without its fields, so each member carries the outline and land use of its field. */
+export function withOutlines<M extends Member>(members: readonly M[]) {
+  const ids = members.map(member => member.land_area_id)
+  const fields = new Map(
+    Fields.find(owned(ids), { fields: { polygon: 1, 'land_area.KULTURAID': 1 } })
+      .frozen()
+      .map(field => [field._id, field]),
+  )
+  return members.map(member => {
+    const { polygon, land_area } = fields.get(member.land_area_id) ?? {}
+    return polygon ? { ...member, polygon, eagriTypeId: land_area?.KULTURAID } : member
+  })
+}
+
+export const FieldsGroups = collection('Orvana.FieldsGroups', FieldsGroupsSchema, {
+  indexes: ['company_id', 'user_id'],
+  helpers: {
+    getGroupCoverage(): number {
+      return getGroupCoverage(this.land_areas)
+    },
+    completeArea(): number {
+      return getLandAreaSum(this.land_areas.map(member => member.land_area_id))
+    },
+  },
+  finders: {
+    getGroupCoverage,
+    getLandAreaSum,
+    createFieldsGroup: () => ({ name: '', land_areas: [] as Member[], covered_area: 0 }),
+    /** The caller's own alone, not his colleagues'. */
+    findOneById(id: string) {
+      return this.findOne({ _id: id, user_id: currentCaller().userId ?? { $in: [] } })
+    },
+  },
+})
+export type FieldsGroup = DocumentOf<typeof FieldsGroups>
+
+type Lists = Pick<FieldsGroup, 'land_areas' | 'former'>
+
+/** What the group consisted of on a day, as it was written down then: that is where its crops grew. */
+export const membersOn = ({ land_areas, former }: Lists, day: Date): FieldsGroup['land_areas'] =>
+  former?.find(({ until }) => until > day)?.land_areas ?? land_areas
+
+/** All that it has ever consisted of. */
+export const membersEver = ({ land_areas, former = [] }: Lists): readonly Member[] =>
+  [land_areas, ...former.map(then => then.land_areas)].flat()
+
+/**
+ * The group with the land that it has on a day. What was archived or has ended stays in its list: it counts in the seasons
+ * that it had, and again when it comes back.
+ */
+export function groupOn<G extends Pick<FieldsGroup, 'land_areas' | 'covered_area' | 'former'>>(
+  group: G,
+  day = new Date(),
+): G {
+  const then = group.former?.find(({ until, edited }) => until > day && !edited)
+  const members: G['land_areas'] = then?.land_areas ?? group.land_areas
+  const gone = fieldsGone(members, day)
+  if (!then && !gone.size) return group
+  const land_areas = members.filter(member => !gone.has(member.land_area_id))
+  return { ...group, land_areas, covered_area: getGroupCoverage(land_areas) }
+}
+
+/** Of these members the ids of those that are not the farm's land on the day. */
+export function fieldsGone(members: readonly Member[], day = new Date()): Set<string> {
+  const ids = members.map(member => member.land_area_id)
+  const fields = { archived: 1, valid_from: 1, valid_to: 1 } as const
+  return new Set(
+    Fields.find({ _id: { $in: ids } }, { fields })
+      .frozen()
+      .filter(({ archived, valid_from, valid_to }) => archived || valid_from > day || (valid_to && valid_to < day))
+      .map(field => field._id),
+  )
+}
+
+/** A group's crop takes the fields that it has as a whole; on a part of one something else may grow beside it. */
+export function wholeFields(members: readonly Member[]): string[] {
+  const sizes = new Map(
+    Fields.find(owned(members.map(member => member.land_area_id)), { fields: { size: 1 } })
+      .frozen()
+      .map(({ _id, size = 0 }) => [_id, size]),
+  )
+  return members.flatMap(({ land_area_id, covered_area }) => {
+    const size = sizes.get(land_area_id) ?? 0
+    const isWhole = covered_area === undefined || covered_area >= size || !mayBeOtherLand(size, covered_area)
+    return isWhole ? land_area_id : []
+  })
+}
