@@ -65,8 +65,10 @@ const sumOf = <T>(all: readonly T[], of: (one: T) => number) => all.reduce((sum,
 /** Urea is all that is spread here. */
 const NITROGEN = 0.46
 const nitrogenOf = (work: Activity) =>
-  sumOf(work.inputs ?? [], ({ input_type, dose }) => (input_type === 'fertilizer' ? Number(dose) * NITROGEN : 0)) *
-  computeActivityCompleteArea(work)
+  sumOf(work.inputs ?? [], ({ input_type, dose, dose_unit }) => {
+    const hectares = dose_unit === 'kg' ? 1 : computeActivityCompleteArea(work)
+    return input_type === 'fertilizer' ? Number(dose) * hectares * NITROGEN : 0
+  })
 
 /** What a spreadsheet counts with in each line of the file. */
 const numbersIn = (csv: string) =>
@@ -76,6 +78,15 @@ const numbersIn = (csv: string) =>
       return read && typeof read === 'object' ? read.value : 0
     }),
   )
+
+/** The hectares of a work stand beside the first of its inputs; the line of a crop has their sum and no dose. */
+function nitrogenInFile(csv: string): number {
+  let hectares = 0
+  return sumOf(numbersIn(csv), cells => {
+    hectares = cells[8] || hectares
+    return cells[12] || cells[13] ? hectares * (cells[16] ?? 0) : 0
+  })
+}
 
 /** Files round line by line. */
 const rounding = (amount: number) => 0.1 + amount * 0.002
@@ -117,7 +128,7 @@ export const life: LifeOfArea = {
         'in the book': sumOf(fertilised, row =>
           sumOf(row.activities, work => work.coveredAreaHa * sumOf(work.inputs, input => input.nutrients.N ?? 0)),
         ),
-        'in its file': sumOf(numbersIn(fertilizersCsv(fertilised)), cells => (cells[8] ?? 0) * (cells[16] ?? 0)),
+        'in its file': nitrogenInFile(fertilizersCsv(fertilised)),
       })
       mustBeOne('Diesel', {
         'in the book': sumOf(fuel.report, row => row.fuel_consumed),
