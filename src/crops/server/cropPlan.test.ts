@@ -5,7 +5,9 @@ import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import '../../fields/server/index.ts'
-import { type Client, testServer } from '../../platform/testing.ts'
+import { asUser } from '../../platform/server.ts'
+import { type Client, testServer, turnsDuring } from '../../platform/testing.ts'
+import { CropPlanApi } from '../data/cropPlan.ts'
 import { changeOf } from '../data/edits.ts'
 import './index.ts'
 
@@ -53,6 +55,12 @@ test('of many crops one that is refused keeps none of the others back', async ()
 
   expect(await jana.call('Orvana_CropPlan_Remove', ['gone', fieldCrop!._id])).toEqual(['common.notFound', null])
   expect(await season()).toEqual([])
+})
+
+test('others have their turn while very many crops are compared', async () => {
+  const crops = Array.from({ length: 1000 }, () => ({ land_area_id: 'far', valid_from: since }))
+  const comparing = () => asUser(jana.userId, () => CropPlanApi.findOverlays.call(crops))
+  expect(await turnsDuring(comparing)).toBeGreaterThan(40)
 })
 
 test('a crop is found where the season has it, one of a group too, and a bulk edit keeps what a colleague changed', async () => {

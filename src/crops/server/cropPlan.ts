@@ -1,9 +1,9 @@
-import { FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { type FieldCrop, FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import { FieldCropsSchema } from '../../fields/data/schemas/fieldCrops.ts'
 import { Failure, ownedAlive, ownedWhere } from '../../platform/data.ts'
-import { answer, transact } from '../../platform/server.ts'
+import { answer, inTurns, transact } from '../../platform/server.ts'
 import { type ChangedCrop, CropPlanApi, type SentCrop } from '../data/cropPlan.ts'
 import { SOWN, sownBy, wholeCrop } from '../data/edits.ts'
 
@@ -50,4 +50,8 @@ answer(CropPlanApi.remove, ids =>
   transact(() => ids.map(_id => refusalOf(() => FieldCropsApi.removeFieldsCrop.here({ _id })))),
 )
 answer(CropPlanApi.putBack, ids => transact(() => ids.map(_id => refusalOf(() => putBack(_id)))))
-answer(CropPlanApi.findOverlays, crops => crops.map(crop => FieldCropsApi.hasCrop.here(crop) ?? null))
+answer(CropPlanApi.findOverlays, async crops => {
+  const found: (FieldCrop | null)[] = []
+  for await (const crop of inTurns(crops)) found.push(FieldCropsApi.hasCrop.here(crop) ?? null)
+  return found
+})

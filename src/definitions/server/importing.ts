@@ -13,7 +13,7 @@ const tooLarge = () => {
 
 route('POST', IMPORT, 'signedIn', async (request, reply) => {
   if (!userIsInRoleOrIsCompanyAdmin('enumerations.edit')) throw unauthorized()
-  countLarge(request)
+  countLarge(request, LARGEST)
   let data: Buffer | undefined
   let id: unknown
   for await (const part of request.parts({ limits: { fileSize: LARGEST, files: 1, fields: 5 } })) {

@@ -1,4 +1,3 @@
-import { setImmediate as turn } from 'node:timers/promises'
 import { cadastralAreas } from '../../core/data/cadastralAreas.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { isNumberText, readNumber, round } from '../../core/data/numbers.ts'
@@ -11,7 +10,7 @@ import {
   unauthorized,
   userIsInRoleOrIsCompanyAdmin,
 } from '../../platform/data.ts'
-import { answer, countLarge, fileRows, fileText, route, transact } from '../../platform/server.ts'
+import { answer, countLarge, fileRows, fileText, inTurns, route, transact, turn } from '../../platform/server.ts'
 import { isVariableSymbol, readBankAccount } from '../data/bankAccount.ts'
 import {
   flat,
@@ -58,7 +57,7 @@ answer(ImportConfigurationsApi.submitImportConfiguration, ({ _id, company_id: _,
 /** The texts of the files that came, by the names of their parts. */
 async function sentFiles(request: Parameters<Parameters<typeof route>[3]>[0]): Promise<Record<string, string>> {
   if (!userIsInRoleOrIsCompanyAdmin('real_estate.edit')) throw unauthorized()
-  countLarge(request)
+  countLarge(request, 2 * LARGEST)
   const files: Record<string, string> = {}
   for await (const part of request.parts({ limits: { fileSize: LARGEST, files: 2, fields: 5 } })) {
     if (part.type !== 'file') continue
@@ -276,17 +275,6 @@ async function readLeases(contracts: string, plats: string, mapping: Mapping): P
     })
   faults.sort((one, other) => (one.file === other.file ? one.line - other.line : one.file < other.file ? -1 : 1))
   return { ...report, noDue: [...noDue], noEnd: [...noEnd], noCost: [...noCost], noCadastralArea: [...noCadastralArea] }
-}
-
-async function* inTurns<T>(all: Iterable<T>): AsyncGenerator<T> {
-  let end = performance.now() + PORTION
-  for (const each of all) {
-    if (performance.now() > end) {
-      await turn()
-      end = performance.now() + PORTION
-    }
-    yield each
-  }
 }
 
 type Lease = ReturnType<typeof leaseOf> & { line: number }

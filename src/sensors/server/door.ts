@@ -1,7 +1,8 @@
-import { setImmediate as turn } from 'node:timers/promises'
-import { door, momentOf } from '../../platform/server.ts'
+import { door, inTurns, isMissing, mayAddDevice, momentOf } from '../../platform/server.ts'
 import { measuredOf, type Reading, type Refused } from '../data/reported.ts'
+import { Sensors } from '../data/sensors.ts'
 import { learnChannels, receiveAll, type Said } from './receive.ts'
+import { newest } from './records.ts'
 import { addressOf } from './sensors.ts'
 
 // A message holds all channels of one moment:
@@ -21,33 +22,39 @@ type Fault = Refused & { index: number }
 /** Under a name that ends so, data are set aside. */
 const isName = (station: string) => /^[\w-]{1,75}$/.test(station) && !/_removed$/i.test(station)
 
-/** So many are read before others have their turn: a station that was silent for a month says all at once. */
-const SLICE = 500
+/** What a station measures waits until its farm names it, so a farm has only so many new ones in a day. */
+function mayReport(farm: string, station: string): boolean {
+  const address = addressOf(farm, station)
+  return !!newest(address) || !!Sensors.findOne({ address }) || mayAddDevice(farm)
+}
 
 door('POST', '/api/measurements', async (farm, { messages }, reply) => {
   const taken = new Map<string, Said[]>()
   const refused: Fault[] = []
   let nameless = 0
   let index = -1
-  for (const each of messages) {
-    if (++index % SLICE === 0) await turn()
+  for await (const each of inTurns(messages)) {
+    index++
     const { station, time, channels } = Object(each) as Sent
     const name = typeof station === 'string' || typeof station === 'number' ? String(station).trim() : ''
     const date = momentOf(time)
+    // nobody measures more often, and very many moments of one hour would hold up everybody
+    if (!isMissing(time)) date?.setMilliseconds(0)
     const { measured, refused: wrong } = measuredOf(Array.isArray(channels) ? (channels.map(Object) as Reading[]) : [])
     if (!Array.isArray(channels)) refused.push({ index, name: 'channels' })
     refused.push(...wrong.map(fault => ({ index, ...fault })))
     if (!date) refused.push({ index, name: 'time' })
-    if (!isName(name)) {
+    const isEmpty = !date || !Object.keys(measured).length
+    if (!isName(name) || !(isEmpty || taken.has(name) || mayReport(farm, name))) {
       refused.push({ index, name: 'station' })
       nameless++
-    } else if (date && Object.keys(measured).length) {
+    } else if (!isEmpty) {
       const said = taken.get(name)
       if (said) said.push({ date, ...measured })
       else taken.set(name, [{ date, ...measured }])
     }
   }
-  for (const [station, messages] of taken) {
+  for await (const [station, messages] of inTurns(taken)) {
     const address = addressOf(farm, station)
     const { told } = await receiveAll(address, messages)
     learnChannels(address)

@@ -1,12 +1,10 @@
-import { setImmediate as turn } from 'node:timers/promises'
-import { dayOf } from '../../core/data/dates.ts'
-import { clockAhead } from '../../platform/server.ts'
+import { clockAhead, inTurns, turn } from '../../platform/server.ts'
 import type { Measured, SoilReading } from '../data/measurements.ts'
 import { unitOf } from '../data/reported.ts'
 import { type Sensor, Sensors } from '../data/sensors.ts'
 import { asDevice, calibrated } from '../data/soil.ts'
 import { watchValues } from './alerts.ts'
-import { condenseAgain, condenseAll, newest, Raw } from './records.ts'
+import { condenseAgain, newest, Raw } from './records.ts'
 
 /** What a station says of one moment. */
 export interface Message extends Measured {
@@ -35,38 +33,33 @@ export async function receiveAll(address: string, said: readonly Said[]): Promis
   const ahead = clockAhead(address, latest)
   const sensors = Sensors.find({ address, archived: null }).fetch()
   const settings = sensors.find(each => each.settings?.soil_min_hum_adc)?.settings
-  const told = said
-    .map(({ date, ...measured }) => {
-      if (measured.data) measured.data = calibrated(measured.data, settings)!
-      return { time: date.getTime() - ahead, measured }
-    })
-    .sort((one, other) => one.time - other.time)
   const moments: Moment[] = []
+  for await (const { date, ...measured } of inTurns(said.toSorted((one, other) => +one.date - +other.date))) {
+    if (measured.data) measured.data = calibrated(measured.data, settings)!
+    const time = date.getTime() - ahead
+    const last = moments.at(-1)
+    if (last?.time === time) last.measured = joined(last.measured, measured)
+    else moments.push({ time, measured })
+  }
   /** What is stored together has one answer. */
   const stored = new Set<Promise<void>>()
-  for (const part of inParts(told)) {
-    // others have their turn
-    if (moments.length) await turn()
-    for (const moment of joined(address, part)) {
-      moments.push(moment)
+  for (let from = 0; from < moments.length; from += PART) {
+    if (from) await turn()
+    const part = moments.slice(from, from + PART)
+    const known = part.map(({ time }) => Raw.read(address, time, time)[0]?.reading)
+    for (const [i, moment] of part.entries()) {
+      // what a service has filled in was only in place of this
+      if (known[i] && !known[i].service) moment.measured = joined(known[i], moment.measured)
       stored.add(Raw.add(address, moment.time, moment.measured))
     }
   }
-  for (const { from, to } of daysOf(moments)) await condenseAll(address, from, to)
+  for await (const { from, to } of inTurns(hoursOf(moments))) condenseAgain(address, from, to)
   await Promise.all(stored)
   return { told: tell(sensors, moments) }
 }
 
-/** Messages that are stored at once. */
+/** Moments that are stored at once. */
 const PART = 1000
-
-/** What belongs to one moment stays together. */
-function* inParts(told: readonly Moment[]): Generator<Moment[]> {
-  for (let from = 0, to = PART; from < told.length; from = to, to += PART) {
-    while (told[to]?.time === told[to - 1]?.time && to < told.length) to++
-    yield told.slice(from, to)
-  }
-}
 
 interface Moment {
   time: number
@@ -74,16 +67,11 @@ interface Moment {
 }
 
 /** Some stations send each channel by itself: what they say of one moment stands together. */
-function joined(address: string, told: readonly Moment[]): Moment[] {
-  const known = daysOf(told).flatMap(({ from, to }) => Raw.read(address, from, to))
-  // what a service has filled in was only in place of this
-  const moments = new Map(known.flatMap(({ time, reading }) => (reading.service ? [] : [[time, reading]])))
-  for (const { time, measured } of told) {
-    const before = moments.get(time)
-    moments.set(time, before ? { ...before, ...measured, data: together(before.data, measured.data) } : measured)
-  }
-  return [...new Set(told.map(({ time }) => time))].map(time => ({ time, measured: moments.get(time)! }))
-}
+const joined = (before: Measured, measured: Measured): Measured => ({
+  ...before,
+  ...measured,
+  data: together(before.data, measured.data),
+})
 
 /** A probe in the soil has two values. */
 function together(before: Measured['data'] = {}, data: Measured['data'] = {}): NonNullable<Measured['data']> {
@@ -95,19 +83,20 @@ function together(before: Measured['data'] = {}, data: Measured['data'] = {}): N
   return { ...before, ...data, ...(Object.fromEntries(soils) as Measured['data']) }
 }
 
-/** The days that hold any of the moments, each from its first to its last: what lies between them has not changed. */
-function daysOf(moments: readonly Pick<Moment, 'time'>[]): { from: number; to: number }[] {
-  const days: { from: number; to: number }[] = []
+const HOUR = 3_600_000
+/** The hours that hold any of the moments, each from its first to its last. */
+function hoursOf(moments: readonly Moment[]): { from: number; to: number }[] {
+  const hours: { from: number; to: number }[] = []
   for (const { time } of moments) {
-    const last = days.at(-1)
-    if (last && dayOf(new Date(last.to)) === dayOf(new Date(time))) last.to = time
-    else days.push({ from: time, to: time })
+    const last = hours.at(-1)
+    if (last && Math.floor(last.to / HOUR) === Math.floor(time / HOUR)) last.to = time
+    else hours.push({ from: time, to: time })
   }
-  return days
+  return hours
 }
 
 /** Milliseconds after which a frost is no news. */
-const NEWS = 3_600_000
+const NEWS = HOUR
 /** The newest moment of each sensor that was watched: its document may know a newer one that still waits for that. */
 const watched = new Map<string, number>()
 
@@ -119,7 +108,8 @@ async function tell(sensors: readonly Sensor[], moments: readonly Moment[]) {
     const since = watched.get(sensor._id) ?? last
     const news = moments.filter(({ time }) => time >= since)
     if (news.length) watched.set(sensor._id, news.at(-1)!.time)
-    for (const { time, measured } of news) await watchValues(sensor, measured, new Date(time), Date.now() - time < NEWS)
+    for await (const { time, measured } of inTurns(news))
+      await watchValues(sensor, measured, new Date(time), Date.now() - time < NEWS)
   }
 }
 

@@ -1,6 +1,5 @@
-import { setImmediate as turn } from 'node:timers/promises'
 import { addDays, startOfDay } from '../../core/data/dates.ts'
-import { type Moment, readings } from '../../platform/server.ts'
+import { type Moment, readings, turn } from '../../platform/server.ts'
 import { calculationsHelper } from '../data/calculations.ts'
 import type { AggType, Measured, SensorRecord, SoilReading } from '../data/measurements.ts'
 

@@ -4,7 +4,7 @@ import { Users } from '../../accounts/data/users.ts'
 import { addTexts } from '../../platform/data.ts'
 import { textMessages } from '../../platform/server.ts'
 import { sendWaiting } from '../../platform/messages/server/messages.ts'
-import { type Client, testServer } from '../../platform/testing.ts'
+import { type Client, testServer, turnsDuring } from '../../platform/testing.ts'
 import { formatDateTime } from '../../core/data/formatting.ts'
 import coreTexts from '../../core/texts/cs.json' with { type: 'json' }
 import { Alerts, AlertsLogs, OfflineAlerts } from '../data/alerts.ts'
@@ -169,6 +169,24 @@ test('the frosts of past days that a station could not tell are no news, the one
   await say(0, 5, { date: ago(0) })
   await say(0, -5, { date: ago(0.5) })
   expect(mails).toHaveLength(1)
+})
+
+test('others have their turn while very much is stored, and while people are told of it', async () => {
+  const backlog = Array.from({ length: 2000 }, (_, i) => ({ date: ago(i / 60), data: { temp1: i % 20 } }))
+  let told = Promise.resolve()
+  const whileStored = await turnsDuring(async () => ({ told } = await receiveAll(station.address!, backlog)))
+  expect(Math.min(whileStored, await turnsDuring(() => told))).toBeGreaterThan(50)
+})
+
+test('two late messages of one day have only their own hours read again', async () => {
+  const midnight = new Date().setHours(-24, 0, 0, 0)
+  const day = Array.from({ length: 20 * 60 }, (_, i) => ({ date: new Date(midnight + i * MINUTE), data: { temp1: 5 } }))
+  await receiveAll(station.address!, day)
+  const reads = vi.spyOn(Raw, 'read')
+  await receiveAll(station.address!, [day[0]!, day.at(-1)!])
+  const rows = reads.mock.results.reduce((sum, { value }) => sum + (value as unknown[]).length, 0)
+  reads.mockRestore()
+  expect(rows).toBeLessThanOrEqual(2 * 60 + 2)
 })
 
 test('a warm day that comes late parts two frosts', async () => {

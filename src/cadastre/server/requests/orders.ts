@@ -2,7 +2,7 @@ import { Users } from '../../../accounts/data/users.ts'
 import { cadastralArea } from '../../../core/data/cadastralAreas.ts'
 import { startOfDay } from '../../../core/data/dates.ts'
 import { afterCommit, currentCaller, Failure, owned, ownedWhere, type Selector, t } from '../../../platform/data.ts'
-import { answer, transact } from '../../../platform/server.ts'
+import { answer, inTurns, transact } from '../../../platform/server.ts'
 import { OrdersApi } from '../../data/ordersApi.ts'
 import { sheetKey, sheetNumber } from '../../data/parcelCode.ts'
 import { PlatUserData } from '../../data/platUserData.ts'
@@ -116,7 +116,7 @@ answer(OrdersApi.downloadPlatDetail, async ({ _id, automaticApprovement }) => {
   })
 })
 
-answer(OrdersApi.downloadPropertySheet, asked => {
+answer(OrdersApi.downloadPropertySheet, async asked => {
   const {
     cadastral_area_code: cadastralAreaCode,
     ids,
@@ -131,12 +131,12 @@ answer(OrdersApi.downloadPropertySheet, asked => {
   ]
   if (!wanted.length) throw new Failure(400, 'cadastre.requests.nothingAsked')
   if (record && !PlatUserData.findOne(owned(record))) throw new Failure(404, 'common.notFound')
-  transact(() => {
-    for (const each of wanted) {
+  // each stands by itself: what is on its way isn't asked for again if the others have to be
+  for await (const each of inTurns(wanted))
+    transact(() => {
       const request = order(each, { automatic: !!automaticApprovement })
       if (record) PlatUserData.addRequest(record, 'property_sheet', request)
-    }
-  })
+    })
 })
 
 answer(OrdersApi.getPriceInfo, () => ({

@@ -5,9 +5,10 @@ import { Users } from '../../../accounts/data/users.ts'
 import { addDays } from '../../../core/data/dates.ts'
 import { addTexts } from '../../../platform/data.ts'
 import { asUser, startJobs, stopJobs, transact } from '../../../platform/server.ts'
-import { type Client, testServer } from '../../../platform/testing.ts'
+import { type Client, testServer, turnsDuring } from '../../../platform/testing.ts'
 import { cuzkData } from '../../data/cuzkData.ts'
 import type { Extract } from '../../data/extracts.ts'
+import { OrdersApi } from '../../data/ordersApi.ts'
 import { PlatUserData, type PlatUserRecord } from '../../data/platUserData.ts'
 import { SamplePlats } from '../../data/plats.ts'
 import type { ListedPlat } from '../../data/parcelLists.ts'
@@ -51,6 +52,12 @@ afterAll(() => server.close())
 beforeEach(async () => {
   for (const each of [Queue, PlatUserData, SampleReports]) each.remove({})
   await jana.until(() => !requests().length)
+})
+
+test('others have their turn while very many sheets are asked for', async () => {
+  const cuzkIds = Array.from({ length: 200 }, (_, i) => `of nobody ${i}`)
+  const asking = () => OrdersApi.downloadPropertySheet.call({ cuzkIds })
+  expect(await turnsDuring(() => asUser(jana.userId, asking))).toBeGreaterThan(5)
 })
 
 test('a sheet is prepared, approved at its price, paid for once and kept with each of its parcels', async () => {

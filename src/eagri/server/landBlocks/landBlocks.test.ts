@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../../accounts/server/index.ts'
 import { asUser } from '../../../platform/server.ts'
-import { type Client, testServer } from '../../../platform/testing.ts'
+import { type Client, testServer, turnsDuring } from '../../../platform/testing.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import type { FieldsOnBlock } from '../../../fields/data/fieldsOnBlock.ts'
-import { EagriLandAreas, type FieldsCheck, type LandBlock } from '../../data/landBlocks.ts'
+import { EagriLandAreas, EagriLandAreasApi, type FieldsCheck, type LandBlock } from '../../data/landBlocks.ts'
 import '../../../fields/server/index.ts'
 import '../../../eagri/server/index.ts'
 
@@ -80,6 +80,12 @@ test('lists and their sums have the hectares of the day', async () => {
     districts: { Lhota: { fields: [land] } },
   })
   EagriLandAreas.remove({ 'land_area.ZKOD': 'measured anew' })
+})
+
+test('others have their turn while somebody asks for very many districts', async () => {
+  const districts = Array.from({ length: 1000 }, (_, i) => `Lhota ${i}`)
+  const asking = () => EagriLandAreasApi.getLandAreasForDistrict.call({ districts })
+  expect(await turnsDuring(() => asUser(jana.userId, asking))).toBeGreaterThan(40)
 })
 
 test('the list of a block’s fields says which there are, and nobody else’s', async () => {

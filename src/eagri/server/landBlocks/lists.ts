@@ -1,7 +1,7 @@
 import { sortedInCzech } from '../../../core/data/czech.ts'
 import { FieldHelpers } from '../../../core/data/fieldHelpers.ts'
 import { currentCaller, Failure, type Selector, securityQueryWrapper } from '../../../platform/data.ts'
-import { answer, publish } from '../../../platform/server.ts'
+import { answer, inTurns, publish } from '../../../platform/server.ts'
 import { EagriLandAreas, EagriLandAreasApi, type LandBlock } from '../../data/landBlocks.ts'
 import { createQueryFromUserFilters } from '../../data/landBlockFilters.ts'
 import { alive } from '../../../fields/data/validity.ts'
@@ -62,17 +62,18 @@ answer(EagriLandAreasApi.getDistricts, filters => {
   const names = EagriLandAreas.distinct('land_area.district.KUNAZEV', asked(filters)) as string[]
   return sortedInCzech(names, name => name)
 })
-answer(EagriLandAreasApi.getLandAreasForDistrict, filters => {
+answer(EagriLandAreasApi.getLandAreasForDistrict, async filters => {
   if (!filters?.districts) return undefined
   const { limit, skip = 0 } = filters
   const fields = { kn: 0, 'land_area.GEOMETRIE': 0, 'land_area_hist.GEOMETRIE': 0 } as const
   const page = { sort: { size: -1 }, limit: limit === -1 ? 0 : limit || 10, skip, fields } as const
   const of = asOn(filters.validIn)
-  const listed = filters.districts.map(name => {
+  const listed: [string, { fields: LandBlock[]; count: number }][] = []
+  for await (const name of inTurns(new Set(filters.districts))) {
     const found = EagriLandAreas.find({ $and: [asked(filters), { 'land_area.district.KUNAZEV': name }] }, page)
     const blocks = found.map(block => ({ ...of(block), land_area_hist: undefined }))
-    return [name, { fields: blocks, count: Math.max(0, found.count() - skip) }] as const
-  })
+    listed.push([name, { fields: blocks, count: Math.max(0, found.count() - skip) }])
+  }
   return { districts: Object.fromEntries(listed) }
 })
 answer(EagriLandAreasApi.getAll, () => EagriLandAreas.find(asked({}), withoutPast).fetch())

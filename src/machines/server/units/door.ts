@@ -1,7 +1,7 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import { Companies } from '../../../accounts/data/companies.ts'
 import { findUser } from '../../../platform/data.ts'
-import { door, mayAddDevice, type Told } from '../../../platform/server.ts'
+import { door, inTurns, mayAddDevice, type Told } from '../../../platform/server.ts'
 import { TrackerDevices } from '../../data/trackerDevices.ts'
 import { TrackersAssignments } from '../../data/trackersAssignments.ts'
 import { receive } from './receive.ts'
@@ -72,15 +72,12 @@ door('GET', '/api/positions', async (farm, { query }, reply) => {
   return reply.code(status).send(answer)
 })
 
-/** So many places are read before others have their turn: some phones send all at once that they have kept. */
-const READ_AT_ONCE = 500
-
 door('POST', '/api/positions', async (farm, { query, messages }, reply) => {
   const taken: ReturnType<typeof take>[] = []
-  for (const message of messages) {
+  // some phones send all at once that they have kept
+  for await (const message of inTurns(messages)) {
     const told = Object(message) as Told
     taken.push(take(farm, told.location instanceof Object ? inJson(told) : inParameters({ ...query, ...told })))
-    if (taken.length % READ_AT_ONCE === 0) await turn()
   }
   const answers = await Promise.all(taken)
   const [status, fault] = answers.find(([code]) => code !== 200) ?? [200]

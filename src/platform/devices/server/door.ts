@@ -8,6 +8,7 @@ import { countLarge, route } from '../../http/server/routes.ts'
 import { rowsApart, SHORT } from '../../jobs/server/apart.ts'
 import { answer } from '../../link/server/bodies.ts'
 import { answersWithKey } from '../../link/server/context.ts'
+import { whenFree } from '../../link/server/turns.ts'
 import { Failure } from '../../methods/failure.ts'
 import { currentCaller } from '../../rights/caller.ts'
 import { DeviceKeys, deviceKey } from '../keys.ts'
@@ -57,7 +58,7 @@ async function readBody(request: FastifyRequest, farm: string | undefined): Prom
     const coming = (request.body as Readable | undefined)?.iterator({ destroyOnReturn: false }) ?? []
     for await (const part of coming as AsyncIterable<Buffer>) {
       size += part.length
-      if (size > SHORT) countLarge(request, farm)
+      if (size > SHORT) countLarge(request, most, farm)
       if (size > most) throw tooLarge()
       parts.push(part)
     }
@@ -98,6 +99,7 @@ export function door(
   async function answer(request: FastifyRequest, reply: FastifyReply) {
     const ahead = farmAhead(request)
     const body = await readBody(request, ahead)
+    await whenFree()
     // to decode all of a long one would hold up everybody
     const text = body.toString('utf8', 0, MEGABYTE)
     // whose it is, is found out before there is work with it

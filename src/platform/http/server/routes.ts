@@ -34,18 +34,35 @@ const MEGABYTE = 1024 * 1024
 const MOST_LARGE = 2
 /** Bytes of all farms together. */
 const MOST_HELD = 256 * MEGABYTE
-/** Of a body that doesn't tell its length. */
-const UNTOLD = 16 * MEGABYTE
-const large = new Map<FastifyRequest, { farm: string; size: number }>()
+/** Milliseconds in which a large body has come, or gives its room to others. */
+const PATIENCE = 30_000
+/** The oldest first. */
+const large = new Map<FastifyRequest, { farm: string; size: number; since: number }>()
 
-/** To be called before a large body is read. Who finds no room for it sends it again later; short ones always have some. */
-export function countLarge(request: FastifyRequest, farm = callersFarm()): void {
-  const size = Number(request.headers['content-length'] ?? UNTOLD)
+/**
+ * To be called before a body is read that may have so many bytes at most. Who finds no room for a large one sends it again
+ * later; short ones always have some.
+ */
+export function countLarge(request: FastifyRequest, most: number, farm = callersFarm()): void {
+  // what somebody says of its length may be untrue
+  const size = Math.min(Number(request.headers['content-length'] ?? most), most)
   if (size <= SHORT || large.has(request)) return
-  const held = [...large.values()]
-  if (held.filter(other => other.farm === farm).length >= MOST_LARGE) throw new Failure(429, 'common.tooManyTries')
-  if (held.reduce((sum, other) => sum + other.size, size) > MOST_HELD) throw new Failure(503, 'common.serverBusy')
-  large.set(request, { farm, size })
+  const theirs = [...large.values()].filter(other => other.farm === farm)
+  if (theirs.length >= MOST_LARGE) throw new Failure(429, 'common.tooManyTries')
+  if (!hasRoom(size)) throw new Failure(503, 'common.serverBusy')
+  large.set(request, { farm, size, since: Date.now() })
+}
+
+/** A few who send slowly would otherwise keep everybody from sending. */
+function hasRoom(wanted: number): boolean {
+  let room = MOST_HELD - [...large.values()].reduce((sum, { size }) => sum + size, 0)
+  for (const [{ raw }, { size, since }] of large) {
+    if (room >= wanted) break
+    if (raw.complete || Date.now() - since < PATIENCE) continue
+    raw.destroy()
+    room += size
+  }
+  return room >= wanted
 }
 
 /** The token of the "Authorization" header, else that of the login cookie, which pictures and downloads come with. */

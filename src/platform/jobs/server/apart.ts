@@ -5,6 +5,7 @@ import { text } from 'node:stream/consumers'
 import { deserialize, serialize } from 'node:v8'
 import { callersFarm } from '../../accounts/server/throttle.ts'
 import { context } from '../../link/server/context.ts'
+import { turn } from '../../link/server/turns.ts'
 import { Failure } from '../../methods/failure.ts'
 import type { Told, Wanted } from './apartProcess.ts'
 import { type Packed, Rows } from './rows.ts'
@@ -96,13 +97,17 @@ function beginNext({ running, waiting }: Queue): void {
 const tooMuch = () => new Failure(413, 'common.tooMuchAtOnce')
 
 async function run(wanted: Wanted, { seconds, megabytes }: typeof USUAL): Promise<unknown> {
+  // to write out a long body takes a while, and so does a new process of a large one: others come in between
+  await turn()
+  const given = serialize(wanted)
+  await turn()
   const program = join(import.meta.dirname, 'apartProcess.ts')
   const apart = spawn(process.execPath, [`--max-old-space-size=${megabytes}`, program, String(seconds)], {
     stdio: ['pipe', 'inherit', 'pipe', 'pipe'],
   })
   // it may end before it has heard all
   apart.stdin!.on('error', () => {})
-  apart.stdin!.end(serialize(wanted))
+  apart.stdin!.end(given)
   const ended = new Promise((resolve, reject) => apart.on('error', reject).on('exit', resolve))
   // Node's own way of joining them holds up everybody for a long answer
   const parts = (apart.stdio[3] as Readable).toArray() as Promise<Buffer[]>

@@ -1,5 +1,6 @@
 import { AsyncResource } from 'node:async_hooks'
 import { performance } from 'node:perf_hooks'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 
 /** Milliseconds of one turn of the event loop that queued work may fill before it lets others in. */
 const TURN = 8
@@ -42,4 +43,21 @@ function goOn(): void {
 export function soon(work: () => void): void {
   if (isLate()) later(work)
   else queueMicrotask(work)
+}
+
+let last: Promise<unknown> = Promise.resolve()
+/** Whatever takes long comes here between its steps: all stand in one line, so each time only one keeps others waiting. */
+export const turn = (): Promise<unknown> => (last = last.then(() => nextTurn()))
+
+/** Before a step that may come hundreds of times at once. */
+export async function whenFree(): Promise<void> {
+  if (isLate()) await turn()
+}
+
+/** Goes through a list whose length somebody outside has chosen, so that others are served meanwhile. */
+export async function* inTurns<T>(all: Iterable<T>): AsyncGenerator<T> {
+  for (const each of all) {
+    await whenFree()
+    yield each
+  }
 }
