@@ -12,7 +12,10 @@ import { shiftsOf } from './workTime.ts'
 
 /** How far that may be off: what rounding leaves. More would hide that one of the fields got too much. */
 const TOLERANCE = 0.005
-const isSameAmount = (one = 0, other = 0) => Math.abs(one - other) <= TOLERANCE * Math.max(one, other)
+/** Hired work is paid in round sums, and no book tells what it cost on each field. */
+const ROUND_SUMS = 0.05
+const isSameAmount = (one = 0, other = 0, tolerance = TOLERANCE) =>
+  Math.abs(one - other) <= tolerance * Math.max(one, other)
 
 export const productKey = ({ input_type, input_id, input_name }: ActivityInput): string =>
   `${input_type} ${input_id || input_name}`
@@ -64,8 +67,8 @@ const grazed = (work: Activity): number => {
   return animals * shiftsOf(work).reduce((sum, { from_date, to_date }) => sum + (+to_date - +from_date), 0)
 }
 
-const differ = (before: Amounts, after: Amounts) =>
-  [...after].some(([id, amount]) => !isSameAmount(before.get(id), amount))
+const differ = (before: Amounts, after: Amounts, tolerance?: number) =>
+  [...after].some(([id, amount]) => !isSameAmount(before.get(id), amount, tolerance))
 
 /** The tax on diesel comes back for the farm's own land alone. */
 function litresForOthers(works: readonly Activity[]): number {
@@ -75,30 +78,30 @@ function litresForOthers(works: readonly Activity[]): number {
 }
 
 const ofLand = [
-  ['activities.form.water', waterOf],
-  ['activities.form.yield', productOf],
-  ['activities.form.price', priceOf],
+  ['activities.form.water', waterOf, TOLERANCE],
+  ['activities.form.yield', productOf, TOLERANCE],
+  ['activities.form.price', priceOf, ROUND_SUMS],
 ] as const
 
 /** Refuses to make one record of works whose fields got more or less than that would tell. */
 export function mustLeaveFieldsAsTheyWere(works: readonly Activity[], joined: Activity): void {
-  const isMoved = (amountOf: Parameters<typeof shareOut>[1]) =>
-    differ(shareOut(works, amountOf), shareOut([joined], amountOf))
-  const mustStay = (what: string, amountOf: Parameters<typeof shareOut>[1]) => {
-    if (isMoved(amountOf)) throw new Failure('incorect_difference', t('activities.merge.differs', { what }))
+  const isMoved = (amountOf: Parameters<typeof shareOut>[1], tolerance?: number) =>
+    differ(shareOut(works, amountOf), shareOut([joined], amountOf), tolerance)
+  const mustStay = (what: string, amountOf: Parameters<typeof shareOut>[1], tolerance?: number) => {
+    if (isMoved(amountOf, tolerance)) throw new Failure('incorect_difference', t('activities.merge.differs', { what }))
   }
   const { inputs = [] } = joined
   if (inputs.some(isLivestock) && isMoved(grazed))
     throw new Failure('incorect_difference', t('activities.merge.otherGrazing'))
   for (const input of inputs)
     if (!isLivestock(input)) mustStay(`${input.input_name}: ${t('activities.form.dose')}`, spreadOf(input))
-  for (const [label, amountOf] of ofLand) {
+  for (const [label, amountOf, tolerance] of ofLand) {
     const unit = amountOf(joined)?.unit
     const dosesOf = (work: Activity) => {
       const told = amountOf(work)
       return told ? [{ dose: told.amount, dose_unit: told.unit }] : []
     }
-    mustStay(t(label), toldOf(unit, dosesOf))
+    mustStay(t(label), toldOf(unit, dosesOf), tolerance)
   }
   if (!isSameAmount(litresForOthers(works), litresForOthers([joined])))
     throw new Failure('incorect_difference', t('activities.merge.otherOwners'))

@@ -32,6 +32,12 @@ export function sizesOf(works: readonly Pick<Activity, 'land_areas' | 'land_area
   return sizes
 }
 
+/** Whoever works along an edge turns on the neighbouring field: a tenth of a small one, and ten ares of any other. */
+export const isMoreThanTurning =
+  (sizes: ReadonlyMap<string, number>) =>
+  ({ land_area_id, covered_area }: Area): boolean =>
+    (covered_area ?? Infinity) > Math.min(sizes.get(land_area_id) || 1, 1) / 10
+
 const productsOf = ({ inputs = [] }: Activity): string =>
   [
     ...new Set(

@@ -9,13 +9,13 @@ import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
 import { type Amount, mustLeaveFieldsAsTheyWere, productKey, productOf, waterOf } from './amountsOfFields.ts'
 import { type ActivityInput, doseIn, isLivestock, isSameProduct } from './joinedInputs.ts'
-import { joinEach, joinLand, sizesOf } from './joinedLand.ts'
+import { isMoreThanTurning, joinEach, joinLand, sizesOf } from './joinedLand.ts'
 import { asPeopleSaid, shareOf } from './fuelOfActivity.ts'
 import { add, differenceIn, joinFields, type Ways, type WorkedOut } from './joiningFields.ts'
 import { waysOfData, waysOfGroup, waysOfInput, waysOfObject, waysOfWork } from './joiningRules.ts'
 import { treatedArea } from './treatedArea.ts'
 import { typeOfWork } from './typesOfWork.ts'
-import { shiftsOf, timeWorked } from './workTime.ts'
+import { endDayOf, shiftsOf, timeWorked } from './workTime.ts'
 
 // Several records become one. What they say for each hectare, kilometre or hour must go on saying the same for the whole:
 // two halves of a field with 100 kg/ha each are a field with 100 kg/ha. What can't be said of the whole isn't joined.
@@ -236,30 +236,34 @@ function mustBeOneWork(works: readonly Activity[]): void {
  * crop. So work of several days is one only where it went on on the same fields.
  */
 function mustShareDays(works: readonly Activity[]): void {
-  const spanOf = (some: readonly Activity[]) => [
-    some.map(work => dayOf(work.from_date)).sort()[0],
-    some
-      .map(work => dayOf(work.to_date))
-      .sort()
-      .at(-1),
-  ]
-  const fieldIds = new Set(works.flatMap(({ land_areas = [] }) => land_areas.map(area => area.land_area_id)))
+  const isWorked = isMoreThanTurning(sizesOf(works))
+  const spanOf = (some: readonly Activity[]) => {
+    const shifts = some.flatMap(shiftsOf)
+    return [shifts.map(({ from_date }) => dayOf(from_date)).sort()[0], shifts.map(endDayOf).sort().at(-1)]
+  }
   const whole = spanOf(works)
-  const isThere = (id: string) => (work: Activity) => !!work.land_areas?.some(area => area.land_area_id === id)
-  if ([...fieldIds].some(id => !same(spanOf(works.filter(isThere(id))), whole)))
+  const onField = new Map<string, Activity[]>()
+  for (const work of works)
+    for (const { land_area_id: id } of work.land_areas?.filter(isWorked) ?? [])
+      onField.set(id, [...(onField.get(id) ?? []), work])
+  if ([...onField.values()].some(some => !same(spanOf(some), whole)))
     throw new Failure('incorect_days', 'activities.merge.otherDays')
 }
 
+const isInStores = ({ fuel, activity_data, inputs = [] }: Activity) =>
+  [fuel, activity_data, ...inputs].some(part => part?.item_move_id)
+
 /**
- * A work counts where it began. The books are closed by the year, and the tax on diesel is claimed back by the month: what
- * has been told of them already must stay.
+ * A work counts where it began. The books are closed by the year, stocks by the month, and the tax on diesel is claimed
+ * back by the month: what has been told of them already must stay.
  */
 function mustBeOfOnePeriod(works: readonly Activity[]): void {
   const begins = works.map(work => work.from_date)
   if (new Set(begins.map(yearOf)).size > 1) throw new Failure('incorect_year', 'activities.merge.otherYears')
   const monthOf = (date: Date) => dayOf(date).slice(0, 7)
   const [first = ''] = begins.map(monthOf).sort()
-  if (works.some(work => Fuel.getFuelTaken(work) && monthOf(work.from_date) !== first))
+  const isTold = (work: Activity) => !!Fuel.getFuelTaken(work) || isInStores(work)
+  if (works.some(work => isTold(work) && monthOf(work.from_date) !== first))
     throw new Failure('incorect_month', 'activities.merge.otherMonths')
 }
 

@@ -70,6 +70,16 @@ test.each<[string, object, string[]]>([
   expect(shifts).toEqual(told.map(each => (/\d$/.test(each) ? `${each} tilling` : each)))
 })
 
+test.each([
+  ['on another day', movedEnd, hour(20, 8), hour(23, 12)],
+  ['on its second day', movedEnd, hour(31, 22), hour(35, 2)],
+  ['within its first shift', movedEnd, hour(30, 9), undefined],
+  ['on its second day', movedBegin, hour(31, 12), hour(28, 8)],
+  ['within its last shift', movedBegin, hour(33, 10), undefined],
+])('a merged work keeps its hours when it turns out to have begun or ended %s', (_, moved, date, other) => {
+  expect(moved(merged, date)).toEqual(other)
+})
+
 test('who joined work that nobody is named in keeps his hours', () => {
   const [nobodys, toms] = [{ ...merged.shifts[1]!, driver_id: undefined }, merged.shifts[0]!]
   const found = shiftsOf({ ...merged, activity_type: 'transport', driver_id: undefined, shifts: [nobodys, toms] })

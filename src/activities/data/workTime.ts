@@ -1,4 +1,4 @@
-import { dayOf } from '../../core/data/dates.ts'
+import { type Day, dayOf } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 
 const MINUTE = 60_000
@@ -25,22 +25,34 @@ const peopleOf = ({ driver_id, coworkers }: Shift) => [driver_id || '', ...(cowo
 
 /**
  * When a work was done, by whom, and what it was. A merged record lasts from its first work to its last, and nobody worked
- * in the pauses between them. It names the people and the kind of its first work, and whoever puts these right in it does
- * so for all that said the same; whoever takes all people out of it takes out everybody.
+ * in the pauses between them.
  */
 export function shiftsOf({ shifts, ...whole }: Worked): readonly Shift[] {
-  const first = shifts?.[0]
-  if (!shifts || !first) return [whole]
+  const left = between(putRight(shifts ?? [], whole), whole)
+  return left.length ? left : [whole]
+}
+
+/**
+ * A merged record names the people and the kind of its first work, and whoever puts these right in it does so for all that
+ * said the same; whoever takes all people out of it takes out everybody.
+ */
+function putRight(shifts: readonly Shift[], whole: Shift): Shift[] {
   const { activity_type, driver_id, coworkers } = whole
+  const [first] = shifts
+  if (!first) return []
   const isCorrected = activity_type !== first.activity_type
   const isNobodys = !!peopleOf(first) && !peopleOf(whole)
-  const told = shifts.map(shift => ({
+  return shifts.map(shift => ({
     ...shift,
     activity_type: isCorrected ? activity_type : (shift.activity_type ?? activity_type),
     ...((isNobodys || peopleOf(shift) === peopleOf(first)) && { driver_id, coworkers }),
   }))
-  const left = between(told, whole)
-  return left.length ? left : [whole]
+}
+
+/** The shifts of a merged work for which somebody has chosen another driver: he means all of it. The coworkers stay. */
+export function shiftsDrivenBy<S extends Shift>(driver_id: string, shifts: readonly S[], whole: Shift) {
+  const coworkers = putRight(shifts, whole).map(shift => (shift.coworkers ?? []).filter(id => id !== driver_id))
+  return shifts.map((shift, i) => ({ ...shift, driver_id, coworkers: coworkers[i]! }))
 }
 
 /** Whoever has driven animals to their pasture doesn't stay with them for days. */
@@ -53,6 +65,7 @@ export const hoursOfPeople = (work: Worked): readonly Shift[] =>
 
 /** Shifts as they were once the whole has got other times: all of them moved, or its first and last cut or gone on with. */
 function between(shifts: readonly Shift[], { from_date, to_date }: Shift): readonly Shift[] {
+  if (!shifts.length) return []
   const span = (of: readonly Shift[]) => [
     Math.min(...of.map(shift => toMinute(shift.from_date).getTime())),
     Math.max(...of.map(shift => toMinute(shift.to_date).getTime())),
@@ -83,6 +96,9 @@ type Times = Pick<Shift, 'from_date' | 'to_date'>
 const isOfShifts = ({ shifts, from_date, to_date }: Times & Pick<Worked, 'shifts'>) =>
   !!shifts?.length || to_date.getTime() - from_date.getTime() <= LONGEST_SHIFT
 
+/** The last day of a work. What goes on after midnight belongs to the evening on which it was begun. */
+export const endDayOf = (shift: Times): Day => dayOf(isOfShifts(shift) ? shift.from_date : shift.to_date)
+
 /**
  * When a work ends that turns out to have begun at another time; nothing where its end stays. What was done on one day was
  * done on the other, and nothing ends before it begins; else only the beginning was wrong.
@@ -90,8 +106,10 @@ const isOfShifts = ({ shifts, from_date, to_date }: Times & Pick<Worked, 'shifts
 export function movedEnd(work: Times & Pick<Worked, 'shifts'>, begin: Date): Date | undefined {
   const { from_date, to_date } = work
   const length = minutesBetween(from_date, to_date)
-  const isSameNight = begin < to_date && to_date.getTime() - begin.getTime() <= LONGEST_NIGHT
-  const isCut = begin > from_date && begin < to_date
+  // of a merged one only the first shift can have begun later; the others would lose their hours
+  const firstEnd = shiftsOf(work).reduce((one, other) => (other.from_date < one.from_date ? other : one)).to_date
+  const isSameNight = begin < firstEnd && firstEnd.getTime() - begin.getTime() <= LONGEST_NIGHT
+  const isCut = begin > from_date && begin < firstEnd
   const isMoved = isOfShifts(work) && !isCut && !isSameNight && dayOf(begin) !== dayOf(from_date)
   const moves = isMoved || begin > to_date
   return length >= 0 && moves ? endAfter(begin, length) : undefined
@@ -101,8 +119,9 @@ export function movedEnd(work: Times & Pick<Worked, 'shifts'>, begin: Date): Dat
 export function movedBegin(work: Times & Pick<Worked, 'shifts'>, end: Date): Date | undefined {
   const { from_date, to_date } = work
   const length = minutesBetween(from_date, to_date)
-  const isSameNight = end > from_date && end.getTime() - from_date.getTime() <= LONGEST_NIGHT
-  const isCut = end > from_date && end < to_date
+  const lastBegin = shiftsOf(work).reduce((one, other) => (other.to_date > one.to_date ? other : one)).from_date
+  const isSameNight = end > lastBegin && end.getTime() - lastBegin.getTime() <= LONGEST_NIGHT
+  const isCut = end > lastBegin && end < to_date
   const isMoved = isOfShifts(work) && !isCut && !isSameNight && dayOf(end) !== dayOf(to_date)
   const moves = isMoved || end < from_date
   return length >= 0 && moves ? endAfter(end, -length) : undefined

@@ -13,7 +13,7 @@ import { Activities, type Activity, ActivitiesApi, type ActivityDraft } from '..
 import { REWRITTEN } from '../data/archiving.ts'
 import { CurrentActivities } from '../data/currentActivities.ts'
 import type { TypeStatistics } from '../data/questions.ts'
-import { minutesWorked } from '../data/workTime.ts'
+import { hoursOfPeople, minutesWorked } from '../data/workTime.ts'
 import { CustomObjects } from '../../definitions/data/customObjects.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import texts from '../texts/cs.json' with { type: 'json' }
@@ -158,6 +158,24 @@ test('merged work took as long as its parts, and each was done by his own people
   expect(live()).toMatchObject([{ from_date }])
 })
 
+test('a merged work is all of the driver that somebody has chosen for it', async () => {
+  const { companyId } = await jana.call<{ companyId: string }>('Orvana_User_Me')
+  const [petr, eva, tom] = await Promise.all(
+    ['petr', 'eva', 'tom'].map(async name => (await server.person(`${name}@farma.cz`, { companyId })).userId),
+  )
+  const tilled = (day: number, driver_id = petr!) => add({ activity_type: 'tilling', driver_id, ...may(day) })
+  await merge(tilled(4), tilled(5, eva), tilled(6))
+  const { _id } = live()[0]!
+  await write({ _id, coworkers: [tom!], before: { coworkers: null } })
+  await write({ _id, driver_id: jana.userId, before: { driver_id: petr } })
+  // who has helped one of them helped nobody else
+  expect(hoursOfPeople(live()[0]!).map(({ driver_id, coworkers }) => [driver_id, ...coworkers!])).toEqual([
+    [jana.userId, tom],
+    [jana.userId],
+    [jana.userId, tom],
+  ])
+})
+
 test('work that was merged before records told of their parts’ times gets them at a start', async () => {
   const tilling = (day: number) => add({ activity_type: 'tilling', land_areas: [field(luh, 1)], ...may(day) })
   await merge(tilling(4), tilling(5))
@@ -214,6 +232,7 @@ test('a part of a merged record is deleted only once its work counts by itself',
   expect(Activities.find({}).count()).toBe(0)
 })
 
+const land = (name: string): ActivityDraft => ({ land_areas: [field(name, 2)] })
 const harvest = (store_item_id: string, amount: number, unit: string): ActivityDraft => ({
   activity_type: 'harvesting',
   land_areas: [field('F1', 2)],
@@ -261,6 +280,12 @@ test.each<[string, ActivityDraft, ActivityDraft, object]>([
     { water: { amount: 30_000, unit: 'l/ha' }, land_areas: [field('F1', 20)] },
     { water: { amount: 15_000, unit: 'l/ha' }, land_areas: [field('F1', 10)] },
     { water: { amount: 25_000, unit: 'l/ha' } },
+  ],
+  [
+    'hired work whose price was rounded',
+    { ...land('F1'), price: 10_000 },
+    { ...land('F2'), price: 10_300 },
+    { price: 20_300 },
   ],
   [
     'what was noted',
@@ -348,7 +373,6 @@ const sown = (variety: string): ActivityDraft => ({
     },
   ],
 })
-const land = (name: string): ActivityDraft => ({ land_areas: [field(name, 2)] })
 const watered = (amount: number, name: string): ActivityDraft => ({ ...land(name), water: { amount, unit: 'l/ha' } })
 const burnt = (more: ActivityDraft = {}): ActivityDraft => ({ fuel: { consumed: 50, unit: 'l' }, ...more })
 
@@ -405,12 +429,36 @@ const on = (year: number, month: number, day: number, more: ActivityDraft = {}) 
   from_date: new Date(year, month - 1, day, 8),
   to_date: new Date(year, month - 1, day, 10),
 })
+const sold = harvest('-1', 8, 't/ha')
+const turning = (name: string, neighbour: string): ActivityDraft => ({
+  ...sprayed(rust),
+  land_areas: [field(name, 2), field(neighbour, 0.05)],
+})
+const atNight = (name: string, from: number, to: number): ActivityDraft => ({
+  ...sprayed(rust, name),
+  from_date: new Date(2026, 4, 10, 0, from * 60),
+  to_date: new Date(2026, 4, 10, 0, to * 60),
+})
 test.each<[string, ActivityDraft, ActivityDraft, string | undefined]>([
   ['two years', on(2025, 12, 31), on(2026, 1, 1), 'incorect_year'],
   ['two months that both have a claim for diesel', on(2026, 4, 30), on(2026, 5, 2, burnt()), 'incorect_month'],
   ['two months, where the diesel stays in its own', on(2026, 4, 30, burnt()), on(2026, 5, 2), undefined],
+  ['two months of a harvest that was sold', on(2026, 7, 31, sold), on(2026, 8, 1, sold), undefined],
   ['two days', on(2026, 5, 10, sprayed(rust)), on(2026, 5, 25, sprayed(rust)), undefined],
   ['two days on two fields', on(2026, 5, 10, sprayed(rust)), on(2026, 5, 25, sprayed(rust, 'F2')), 'incorect_days'],
+  [
+    'two days, with a turn on the neighbour',
+    on(2026, 5, 10, sprayed(rust)),
+    on(2026, 5, 11, turning('F1', 'F2')),
+    undefined,
+  ],
+  [
+    'two days on neighbours, with a turn on the other',
+    on(2026, 5, 10, turning('F1', 'F2')),
+    on(2026, 5, 11, turning('F2', 'F1')),
+    'incorect_days',
+  ],
+  ['one night on two fields', atNight('F1', 22, 23.6), atNight('F2', 23.7, 25), undefined],
 ])('books of a year and claims of a month keep what was done in them: %s', async (_, one, other, error) => {
   const merging = merge(add(one), add(other))
   if (error) await expect(merging).rejects.toMatchObject({ error })

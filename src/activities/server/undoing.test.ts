@@ -110,3 +110,14 @@ test.each<[string, () => Promise<unknown>, string]>([
   expect(told).toContain(asked)
   expect(books()).toEqual(before)
 })
+
+test('a harvest that went to a store in two months stays in the stock of each', async () => {
+  const harvested = async (from_date: Date) => {
+    const activity_data = { yield: 7, yield_unit: 't/ha', store_item_id: cards[1] }
+    const land_areas = [{ land_area_id: 'F8', covered_area: 2 }]
+    const work = { activity_type: 'harvesting', from_date, to_date: from_date, land_areas, activity_data }
+    return (await jana.call<{ _id: string }>('Kelmora_Activities_SubmitActivity', work))._id
+  }
+  const ids = [await harvested(new Date(2026, 6, 31)), await harvested(new Date(2026, 7, 1))]
+  await expect(merge(...ids)).rejects.toMatchObject({ error: 'incorect_month' })
+})

@@ -1,6 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
 import { Activities, type Activity } from '../../activities/data/activities.ts'
 import { all } from '../../activities/data/filterQuery.ts'
+import { inOrder } from '../../activities/data/finderQueries.ts'
 import { addDays, endOfDay, localInstant } from '../../core/data/dates.ts'
 import { ownedWhere, type Selector } from '../../platform/data.ts'
 import type { Harvest } from '../data/harvests.ts'
@@ -10,9 +11,9 @@ export const turn = (): Promise<void> => setImmediate()
 
 const DAYS = 30
 
-/** Works of many years, the earliest first, read one month after another. */
+/** Works of many years, the earliest first, read one month after another. Books and their files list them in this order. */
 export async function* inPortions(which: Selector, { from, to }: Harvest): AsyncGenerator<readonly Activity[]> {
-  const [sort, end] = [{ from_date: 1 } as const, endOfDay(to)]
+  const [sort, end] = [{ ...inOrder, _id: 1 } as const, endOfDay(to)]
   for (let first = begunSince(localInstant(from)); first && first <= end;) {
     const next = addDays(first, DAYS)
     const last = next <= end ? { $lt: next } : { $lte: end }

@@ -50,8 +50,7 @@ function work(day: string, litres: number, areas: Record<string, number>, more: 
 
 const during = (from: string, to = from) => ({ from: new Date(`${from}T00:00`), to: new Date(`${to}T00:00`) })
 const book = (asked: object) => jana.call<Answer>('Orvana_Reports_GetFuelReport', asked)
-const told = ({ report }: Answer) =>
-  report.report.map((row: FuelReportRow) => [row.fieldName ?? row.activity_type, Math.round(row.fuel_consumed)])
+const litresOf = (row: FuelReportRow) => Math.round(row.fuel_consumed)
 
 test('the book lists what each field took, and sums it by machines', async () => {
   const [large, small] = [newField('Velká', 2.5, { district: { KUNAZEV: 'Lhota' } }), newField('Malá', 1)]
@@ -88,6 +87,16 @@ test('the book lists what each field took, and sums it by machines', async () =>
   expect(taxReport).toMatchObject({ area: '3,5', consumption: '108', tax_back_amount: '473,04', month: 'březen' })
 })
 
+test('works of the same time stand in the same order in each page and file', async () => {
+  const field = newField('Klínek', 4)
+  const add = (_id: string, litres: number, to: string) =>
+    work('2026-05-01', litres, { [field]: 4 }, { _id: _id.repeat(24), to_date: new Date(`2026-05-01T${to}`) })
+  add('c', 1, '16:00')
+  add('b', 2, '09:00')
+  add('a', 3, '16:00')
+  expect((await book(during('2026-05-01'))).report.report.map(litresOf)).toEqual([2, 3, 1])
+})
+
 test('who writes a work down may put it into the book or leave it out', async () => {
   const field = newField('Lán', 4, { UZIVATEL: { OBCHODNIJMENO: 'Novák' } })
   asJana(() =>
@@ -107,7 +116,7 @@ test('who writes a work down may put it into the book or leave it out', async ()
   work(day, 6, {}, { activity_type: 'stalling' })
   work(day, 7, {}, { activity_type: 'odvozsnehu' })
   work(day, 8, { [field]: 4 }, { activity_type: 'pasturing' })
-  const of = async (more: object) => told(await book({ ...during(day), ...more })).map(([, litres]) => litres)
+  const of = async (more: object) => (await book({ ...during(day), ...more })).report.report.map(litresOf).sort()
 
   expect(await of({})).toEqual([1, 3, 5, 6, 7, 8])
   expect(await of({ customer: '-1' })).toEqual([1, 3, 7, 8])
@@ -127,7 +136,7 @@ test('works are found by the attributes of the farm, their own or those of their
   work(day, 2, {}, { machine_id: tatra })
   work(day, 3, {}, { custom_attributes: { order: 'A1' } })
   const of = async (customAttributes: object) =>
-    told(await book({ ...during(day), customAttributes })).map(row => row[1])
+    (await book({ ...during(day), customAttributes })).report.report.map(litresOf).sort()
   expect(await of({ colour: ['red', 'blue'] })).toEqual([1, 2])
   expect(await of({ order: 'A1' })).toEqual([1, 3])
   expect(await of({ order: 'A1', colour: 'red' })).toEqual([1])

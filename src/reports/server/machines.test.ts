@@ -113,13 +113,13 @@ test('drives are listed when they are asked for, and a group adds its kinds of w
   work(day, [1], { activity_type: 'pasturing' })
   const [first] = (await book(day)).report
   expect(first?.activity_record_url).toMatch(/\/aktivity\/\?activity_id=\w+$/)
-  const types = async (more: object) => (await book(day, more)).report.map(row => row.activity_type)
+  const types = async (more: object) => (await book(day, more)).report.map(row => row.activity_type).sort()
   const animals = { activityGroup: 'activity.filter.group.animals' }
-  expect(await types({})).toEqual(['tilling', 'pasturing'])
-  expect(await types({ customer: '-1', showTransports: true })).toEqual(['tilling', 'transport', 'pasturing'])
+  expect(await types({})).toEqual(['pasturing', 'tilling'])
+  expect(await types({ customer: '-1', showTransports: true })).toEqual(['pasturing', 'tilling', 'transport'])
   expect(await types({ showTransports: 'activity.filter.only_transports' })).toEqual(['transport'])
   expect(await types({ activityTypes: ['transport'] })).toEqual([])
-  expect(await types({ activityTypes: ['tilling'], ...animals })).toEqual(['tilling', 'pasturing'])
+  expect(await types({ activityTypes: ['tilling'], ...animals })).toEqual(['pasturing', 'tilling'])
   expect(await types({ showTransports: true, ...animals })).toEqual(['pasturing'])
-  expect(await types({ showTransports: true, customer: 'Novák' })).toEqual(['tilling', 'pasturing'])
+  expect(await types({ showTransports: true, customer: 'Novák' })).toEqual(['pasturing', 'tilling'])
 })

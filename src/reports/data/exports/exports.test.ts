@@ -141,16 +141,16 @@ test('each product of a spraying has its place', () => {
   })
 })
 
-test('works on land blocks have eleven cells each', () => {
+test('works on land blocks have twelve cells each, the time that they took as the last', () => {
   const activities = [
-    { ...work, activity_type: 'tilling', tilling_type: 2 },
-    { ...work, activity_type: 'spraying' },
+    { ...work, activity_type: 'tilling', tilling_type: 2, fieldDuration: 90 },
+    { ...work, activity_type: 'spraying', fieldDuration: 480 },
   ]
   const row = { ...field, ...crop, fieldName: 'Lán', crop_mixture: true, crops: ['Hrách'], activities }
   const csv = activitiesCsv([row as unknown as LandActivitiesRow])
-  expect(cells(csv)).toEqual([11, 11, 11])
-  expect(csv).toContain('"20.09.2025 - 31.07.2026";"Pšenice, Hrách";;;;;\n')
-  expect(csv).toMatch(/"Orba";\n.*"Postřikování";\n$/)
+  expect(cells(csv)).toEqual([12, 12, 12])
+  expect(csv).toContain('"20.09.2025 - 31.07.2026";"Pšenice, Hrách";;;;;;\n')
+  expect(csv).toMatch(/"Orba";"1.h.30.min";\n.*"Postřikování";"8.h";\n$/)
 })
 
 test('the crop sequence and the application for subsidies have their own forms', () => {
@@ -200,7 +200,7 @@ test('manures are written with the computation behind them, and their sums with 
     stall: 'Podestýlka',
     animal_units: 12.5,
     days_in_stall: 73,
-    animal_units_year: 2.5,
+    animal_units_year: 2.501234,
     yearly_manures_per_dj: 13,
     yearly_manures_production: 32.5,
     nitrogen_input_kg: 162.5,
@@ -221,7 +221,7 @@ test('manures are written with the computation behind them, and their sums with 
   const [headings, row, end] = manuresCsv(answer).split('\n')
   expect(headings!.split(';')).toHaveLength(10)
   expect([row, end]).toEqual([
-    '"01.01.2026 00:00 - 15.03.2026 00:00";"Dojnice";"Podestýlka";"12,50 DJ / 365 x 73 =";"2,5";"13,00";"32,50";"162,50";"0,5"',
+    '"01.01.2026 00:00 - 15.03.2026 00:00";"Dojnice";"Podestýlka";"12,50 DJ / 365 x 73 =";"2,50";"13,00";"32,50";"162,50";"0,50"',
     '',
   ])
   expect(manuresSummaryCsv(answer).split('\n')).toEqual([

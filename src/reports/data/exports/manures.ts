@@ -16,16 +16,16 @@ const headings = [
 ] as const
 const heading = textTable('packages.ui-reports.pages.Report_manures_page.exportHeaders.', [...headings, 'summary'])
 
-const rowOf = (row: ManureRow): (string | number)[] => [
+const rowOf = (row: ManureRow): string[] => [
   formatDatesFromTo(row.fromDate, row.toDate),
   row.animal_name,
   row.stall,
   `${number(row.animal_units)} DJ / 365 x ${row.days_in_stall} =`,
-  row.animal_units_year,
+  number(row.animal_units_year),
   number(row.yearly_manures_per_dj),
   number(row.yearly_manures_production),
   number(row.nitrogen_input_kg),
-  row.nitrogen_ratio,
+  number(row.nitrogen_ratio),
 ]
 
 /** What each herd gave. Its lines end without a separator, unlike the headings. */
