@@ -9,11 +9,12 @@ import '../src/fields/server/index.ts'
 import '../src/machines/server/index.ts'
 import '../src/stores/server/index.ts'
 import '../src/crops/server/index.ts'
+import '../src/reports/server/index.ts'
 import { HourlyPricesApi } from '../src/accounts/data/hourlyPrices.ts'
 import { Activities, ActivitiesApi } from '../src/activities/data/activities.ts'
 import { restOf, salesByCrop, worksByCrop } from '../src/crops/data/economics/cropRows.ts'
 import { EconomicsApi } from '../src/crops/data/economics/economicsApi.ts'
-import { hourlyRates } from '../src/crops/data/economics/labour.ts'
+import { hourlyRates, wagesOf } from '../src/crops/data/economics/labour.ts'
 import { cropsOnLand, onItsLand } from '../src/crops/data/economics/land.ts'
 import { atWork, insuranceCosts } from '../src/crops/data/economics/machineCosts.ts'
 import { priceWork } from '../src/crops/data/economics/activityCosts.ts'
@@ -24,11 +25,12 @@ import { ownedWhere } from '../src/platform/data.ts'
 import { setRoad } from '../src/platform/methods/method.ts'
 import { asUser, transact } from '../src/platform/server.ts'
 import { testServer } from '../src/platform/testing.ts'
+import { CropsOfWorksApi } from '../src/reports/data/cropsOfWorks.ts'
 import { ItemMoves } from '../src/stores/data/itemMoves.ts'
 import { ItemMovesApi } from '../src/stores/data/itemMovesApi.ts'
 import { StoreItems } from '../src/stores/data/storeItems.ts'
 
-const [FIELDS, WORKS, MOVES, TRANSFERS, MOST] = [600, 4000, 100_000, 500, 2]
+const [FIELDS, WORKS, MOVES, TRANSFERS, MOST] = [600, 4000, 100_000, 500, 1.5]
 const folder = mkdtempSync(join(tmpdir(), 'bench-'))
 const server = await testServer(folder)
 const farmer = await server.person('jana@farma.cz')
@@ -92,14 +94,13 @@ async function economics() {
   const working = new Map(
     atWork(machines, activities, year.dateFrom, year.dateTo).map(machine => [machine._id, machine]),
   )
-  const rateOf = hourlyRates(await HourlyPricesApi.getPricesByDate.call(year))
-  const cropOf = cropsOnLand(await EconomicsApi.getGrownCrops.call(year))
+  const wages = wagesOf(activities, hourlyRates(await HourlyPricesApi.getPricesByDate.call(year)))
+  const cropsOf = cropsOnLand(await CropsOfWorksApi.getCropsOfWorks.call(year))
   const moves = new Map((await EconomicsApi.getPricedMoves.call(year)).map(move => [move._id, move.prices]))
   const sales = salesByCrop(await ItemMovesApi.getSales.call(year), () => null)
   const prices = {
-    rateOf,
-    cropOf,
-    cropOfCard: () => null,
+    wages,
+    cropsOf,
     machineById: (id: string) => working.get(id),
     insuranceOf: (id: string) => insurance.get(id) ?? 0,
     priceOfMove: (id: string) => moves.get(id)!.reduce((sum, { price }) => sum + price, 0),

@@ -1,22 +1,22 @@
 import { HourlyPricesApi } from '../../accounts/data/hourlyPrices.ts'
 import { ActivitiesApi } from '../../activities/data/activities.ts'
-import { hoursOfPeople, minutesBetween } from '../../activities/data/workTime.ts'
 import { AttendanceApi } from '../../people/data/attendance.ts'
 import type { Life, LifeOfArea, Period } from '../../platform/testing.ts'
+import { CropsOfWorksApi } from '../../reports/data/cropsOfWorks.ts'
 import { inEconomics, ItemMoves } from '../../stores/data/itemMoves.ts'
 import { ItemMovesApi } from '../../stores/data/itemMovesApi.ts'
 import { StoreItemsApi } from '../../stores/data/storeItemsApi.ts'
 import { priceWork } from '../data/economics/activityCosts.ts'
 import { restOf, salesByCrop, worksByCrop } from '../data/economics/cropRows.ts'
 import { EconomicsApi } from '../data/economics/economicsApi.ts'
-import { hourlyRates } from '../data/economics/labour.ts'
+import { hourlyRates, wagesOf } from '../data/economics/labour.ts'
 import { cropsOnLand, onItsLand } from '../data/economics/land.ts'
 
 /** What each crop and all the rest cost in a period, from the same answers as the page of the economics. */
 async function economicsOf(life: Life, period: { dateFrom: Date; dateTo: Date }) {
   const [works, crops, moves, cards, rates, sold] = await Promise.all([
     life.call(ActivitiesApi.findByDates, period),
-    life.call(EconomicsApi.getGrownCrops, period),
+    life.call(CropsOfWorksApi.getCropsOfWorks, period),
     life.call(EconomicsApi.getPricedMoves, period),
     life.call(StoreItemsApi.getStoreItems, { removed: true }),
     life.call(HourlyPricesApi.getPricesByDate, period),
@@ -24,18 +24,17 @@ async function economicsOf(life: Life, period: { dateFrom: Date; dateTo: Date })
   ])
   const prices = new Map(moves.map(move => [move._id, move.prices.reduce((sum, { price }) => sum + price, 0)]))
   const cropOfCard = (id: string) => cards.find(({ _id }) => _id === id)?.crop_id ?? null
-  const priced = works
-    .filter(({ from_date }) => from_date >= period.dateFrom)
-    .map(work =>
-      priceWork(onItsLand(work), {
-        rateOf: hourlyRates(rates),
-        cropOf: cropsOnLand(crops),
-        cropOfCard,
-        priceOfMove: id => prices.get(id) ?? 0,
-        machineById: () => undefined,
-        insuranceOf: () => 0,
-      }),
-    )
+  const begun = works.filter(({ from_date }) => from_date >= period.dateFrom)
+  const wages = wagesOf(begun, hourlyRates(rates))
+  const priced = begun.map(work =>
+    priceWork(onItsLand(work), {
+      wages,
+      cropsOf: cropsOnLand(crops),
+      priceOfMove: id => prices.get(id) ?? 0,
+      machineById: () => undefined,
+      insuranceOf: () => 0,
+    }),
+  )
   const sales = salesByCrop(sold, cropOfCard)
   const rows = worksByCrop(priced, id => sales.get(id) ?? { price: 0, items: [] })
   return { priced, rows, rest: restOf(priced, sales, rows) }
@@ -79,21 +78,11 @@ export const life: LifeOfArea = {
     async 'work costs what its people are paid'(life) {
       const [from, to] = [new Date(2024, 0, 1), new Date(2028, 11, 31, 23, 59, 59, 999)]
       const { priced } = await economicsOf(life, { dateFrom: from, dateTo: to })
-      const rates = (await life.call(HourlyPricesApi.getPricesByDate, { dateFrom: from, dateTo: to })).map(
-        ({ price }) => price,
-      )
       const attended = await life.call(AttendanceApi.getWorkedHours, { from, to })
       const sum = (of: readonly number[]) => of.reduce((total, each) => total + each, 0)
-      const minutes = priced.flatMap(hoursOfPeople).map(({ from_date, to_date, driver_id, coworkers }) => {
-        const people = new Set([driver_id, ...(coworkers ?? [])].filter(Boolean))
-        return people.size * minutesBetween(from_date, to_date)
-      })
-      // who does two things at once is paid for one of them, and each of them costs its time
-      const twice = (sum(minutes) - sum(attended.map(({ duration }) => duration))) / 60
-      const more = sum(priced.map(({ user_price }) => user_price)) - sum(attended.map(({ pay = 0 }) => pay))
-      const tolerance = 5 * priced.length
-      if (more < twice * Math.min(...rates) - tolerance || more > twice * Math.max(...rates) + tolerance)
-        throw new Error(`Work costs ${more} Kč more than was paid, and ${twice} hours were two things at once`)
+      const [costs, pay] = [sum(priced.map(work => work.user_price)), sum(attended.map(({ pay = 0 }) => pay))]
+      // hours are rounded for each day, or for each work
+      if (Math.abs(costs - pay) > 5 * priced.length) throw new Error(`Work costs ${costs} Kč, and ${pay} Kč were paid`)
     },
     async 'what is used up costs no more than the dearest that was bought'(life) {
       const period = { dateFrom: new Date(2024, 0, 1), dateTo: life.day(900) }

@@ -10,6 +10,7 @@ import '../../fields/server/index.ts'
 import '../../machines/server/index.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
+import type { CropOfWorks } from '../../reports/data/cropsOfWorks.ts'
 import type { FertilizerReportRow } from '../../reports/data/fertilizerRows.ts'
 import '../../reports/server/index.ts'
 import { type ItemMove, ItemMoves } from '../../stores/data/itemMoves.ts'
@@ -19,7 +20,7 @@ import '../../stores/server/index.ts'
 import { priceWork } from '../data/economics/activityCosts.ts'
 import { restOf, salesByCrop, worksByCrop } from '../data/economics/cropRows.ts'
 import type { PricedMove } from '../data/economics/economicsApi.ts'
-import { cropsOnLand, type GrownCrop, onItsLand } from '../data/economics/land.ts'
+import { cropsOnLand, onItsLand } from '../data/economics/land.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -81,14 +82,13 @@ async function economicsOf(farmer: Client) {
   const works = await farmer.call<Activity[]>('Orvana_Activities_findByDates', year)
   const cards = await farmer.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', { removed: true })
   const moves = await farmer.call<PricedMove[]>('Orvana_Economics_GetPricedMoves', year)
-  const crops = await farmer.call<GrownCrop[]>('Orvana_Economics_GetGrownCrops', year)
+  const crops = await farmer.call<CropOfWorks[]>('Orvana_Reports_GetCropsOfWorks', year)
   const cropOfCard = (id: string) => cards.find(card => card._id === id)?.crop_id ?? null
   const sales = salesByCrop(await farmer.call<ItemMove[]>('Orvana_ItemMoves_GetSales', year), cropOfCard)
   const priced = works.map(work =>
     priceWork(onItsLand(work), {
-      rateOf: () => 0,
-      cropOf: cropsOnLand(crops),
-      cropOfCard,
+      wages: new Map(),
+      cropsOf: cropsOnLand(crops),
       priceOfMove: id => moves.find(({ _id }) => _id === id)?.prices.reduce((sum, { price }) => sum + price, 0) ?? 0,
       machineById: () => undefined,
       insuranceOf: () => 0,

@@ -28,13 +28,17 @@ const wheat = {
   crop_name: 'Pšenice',
   valid_from: new Date(2020, 0, 1),
 }
+const grown: Record<string, unknown> = {
+  Orvana_Economics_GetGrownCrops: [wheat],
+  Orvana_Reports_GetCropsOfWorks: [{ ...wheat, works: [2024, 2025].map(year => [`${year}`, 1]) }],
+}
 let works: (year: number) => unknown
 
 beforeEach(() => {
   works = year => [workOf(year)]
   setRoad(async ({ name }, [asked]) => {
     if (name === 'Orvana_Activities_findByDates') return works((asked as { dateTo: Date }).dateTo.getFullYear())
-    return name === 'Orvana_Economics_GetGrownCrops' ? [wheat] : []
+    return grown[name] ?? []
   })
 })
 
@@ -127,7 +131,7 @@ test('a night into the next year is paid by the rates of both', async () => {
     const { dateTo } = Object(asked) as { dateTo: Date }
     if (name === 'Orvana_Users_GetHourlyPricesByDate')
       return [rate(2024, 100), rate(2025, 150)].filter(({ valid_from }) => valid_from <= dateTo)
-    return name === 'Orvana_Economics_GetGrownCrops' ? [wheat] : []
+    return grown[name] ?? []
   })
   const store = opened()
   await load(store, 2024)

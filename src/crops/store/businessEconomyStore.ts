@@ -8,6 +8,7 @@ import { EagriCropsApi } from '../../eagri/data/codeLists/crops.ts'
 import { MachinesApi } from '../../machines/data/machines.ts'
 import { latest, type ModuleContext } from '../../platform/browser.ts'
 import { type Failure, textTable, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
+import { type CropOfWorks, CropsOfWorksApi } from '../../reports/data/cropsOfWorks.ts'
 import { ItemMovesApi } from '../../stores/data/itemMovesApi.ts'
 import type { StoreItem } from '../../stores/data/storeItems.ts'
 import { StoreItemsApi } from '../../stores/data/storeItemsApi.ts'
@@ -22,8 +23,8 @@ import {
 } from '../data/economics/cropRows.ts'
 import { EconomicsApi, type PricedMove } from '../data/economics/economicsApi.ts'
 import { cardsWithoutPrice, worksWithoutStore } from '../data/economics/missingPrices.ts'
-import { hourlyRates } from '../data/economics/labour.ts'
-import { cropsOnLand, type GrownCrop, grownSince, onItsLand } from '../data/economics/land.ts'
+import { hourlyRates, wagesOf } from '../data/economics/labour.ts'
+import { cropsOnLand, type GrownCrop, onItsLand } from '../data/economics/land.ts'
 import { atWork, depreciationShare, insuranceCosts, type WorkingMachine } from '../data/economics/machineCosts.ts'
 import {
   type ActivityToPrice,
@@ -44,6 +45,7 @@ const state = () => ({
   /** Kč that each machine's insurance comes to in the period. */
   insurancePrices: new Map<string, number>(),
   fieldCrops: [] as readonly GrownCrop[],
+  cropsOfWorks: [] as readonly CropOfWorks[],
   itemMoves: [] as readonly PricedMove[],
   storeItems: new Map<string, StoreItem>(),
   cropsPrices: new Map<string, CropEconomics>(),
@@ -103,12 +105,14 @@ const mutations = {
   [type.UPDATE_MACHINE]: (state, machine: WorkingMachine) =>
     void (state.machines = markRaw(new Map(state.machines).set(machine._id, machine))),
   [type.SET_FIELD_CROPS]: hold('fieldCrops'),
+  [type.SET_CROPS_OF_WORKS]: hold('cropsOfWorks'),
 } satisfies MutationTree<BusinessEconomyState>
 type Context = ModuleContext<BusinessEconomyState, typeof mutations>
 
 const getters = {
   priceByDateAndUserId: state => hourlyRates(state.hourlyPrices),
-  cropByDateAndLandArea: state => cropsOnLand(state.fieldCrops),
+  /** Asked with a work, which has its date. */
+  cropByDateAndLandArea: state => cropsOnLand(state.cropsOfWorks),
   storePriceByItemMove(state) {
     const prices = new Map(
       state.itemMoves.map(move => [move._id, move.prices.reduce((sum, { price }) => round(sum + price, 2), 0)]),
@@ -155,10 +159,14 @@ const steps = {
     )
   },
   loadFieldCrops: ({ commit }: Context, period: Period) =>
-    asking(EconomicsApi.getGrownCrops.call(period), crops => {
-      commit(type.SET_CROPS_PRICES, emptyRows(grownSince(period.dateFrom, crops)))
-      commit(type.SET_FIELD_CROPS, crops)
-    }),
+    asking(
+      Promise.all([EconomicsApi.getGrownCrops.call(period), CropsOfWorksApi.getCropsOfWorks.call(period)]),
+      ([crops, ofWorks]) => {
+        commit(type.SET_CROPS_PRICES, emptyRows(crops))
+        commit(type.SET_FIELD_CROPS, crops)
+        commit(type.SET_CROPS_OF_WORKS, ofWorks)
+      },
+    ),
   loadStoreItems: ({ commit }: Context) =>
     asking(StoreItemsApi.getStoreItems.call({ removed: true }), items => commit(type.SET_STORE_ITEMS, byId(items))),
   loadItemMoves: ({ commit }: Context, period: Period) =>
@@ -174,15 +182,14 @@ const steps = {
     return asking(find(), ({ sales, names }) => {
       commit(type.SET_SALES, sales)
       const formerly = names.map(([crop_id, crop_name]) => ({ crop_id, crop_name }))
-      commit(type.SET_CROPS_PRICES, emptyRows([...grownSince(period.dateFrom, fieldCrops), ...formerly]))
+      commit(type.SET_CROPS_PRICES, emptyRows([...fieldCrops, ...formerly]))
     })
   },
 
   calculatePriceOfActivities({ commit, state }: Context): boolean {
     const prices: PriceList = {
-      rateOf: getters.priceByDateAndUserId(state),
-      cropOf: getters.cropByDateAndLandArea(state),
-      cropOfCard: getters.cropIdByStoreItemId(state),
+      wages: wagesOf(state.activities, getters.priceByDateAndUserId(state)),
+      cropsOf: getters.cropByDateAndLandArea(state),
       priceOfMove: getters.storePriceByItemMove(state),
       machineById: getters.machineById(state),
       insuranceOf: getters.insuranceByMachineId(state),

@@ -14,4 +14,5 @@ export const businessEconomyMutationTypes = {
   SET_MACHINES: 'setMachines',
   UPDATE_MACHINE: 'updateMachine',
   SET_FIELD_CROPS: 'setFieldCrops',
+  SET_CROPS_OF_WORKS: 'setCropsOfWorks',
 } as const

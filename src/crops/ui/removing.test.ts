@@ -29,7 +29,8 @@ test('the question is there at once, and names what the works of all years have 
   }
   const years: number[] = []
   setRoad(async ({ name }, [period]) => {
-    if (name === 'Orvana_Economics_GetGrownCrops') return [fieldCrop]
+    if (name === 'Orvana_Reports_GetCropsOfWorks')
+      return [{ ...fieldCrop, works: [past - 1, past].map(year => [`${year}`, 1]) }]
     if (name !== 'Orvana_Activities_findByDates') return []
     const year = yearOf((period as { dateFrom: Date }).dateFrom)
     years.push(year)

@@ -79,24 +79,3 @@ function dayOfGroup({ valid_from, created }: Readonly<FieldCrop>, { to }: Harves
   const days = [localInstant(to < autumn ? to : autumn), valid_from, created, field.valid_from]
   return new Date(Math.max(...days.map(day => day?.getTime() ?? 0)))
 }
-
-/** The fields that took the place of each, and what took theirs since, the largest first. */
-export function successorsOf(fields: readonly Readonly<Field>[]): ReadonlyMap<string, readonly Readonly<Field>[]> {
-  const known = new Map(fields.map(field => [field._id, field]))
-  const next = new Map<string, Readonly<Field>[]>()
-  const add = (id: string | undefined, field: Readonly<Field> | undefined) => {
-    if (id && field) next.set(id, [...(next.get(id) ?? []), field])
-  }
-  for (const field of fields) {
-    add(field.previous_field_id, field)
-    add(field._id, known.get(field.joined_into ?? ''))
-  }
-  return new Map(
-    [...next].map(([id, first]) => {
-      const all = new Set(first)
-      // a set goes on to what is added meanwhile
-      for (const { _id } of all) for (const later of next.get(_id) ?? []) all.add(later)
-      return [id, [...all].sort((one, other) => (other.size ?? 0) - (one.size ?? 0))]
-    }),
-  )
-}

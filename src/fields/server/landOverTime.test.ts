@@ -4,7 +4,7 @@ import { Activities, type Activity } from '../../activities/data/activities.ts'
 import '../../activities/server/index.ts'
 import { priceWork } from '../../crops/data/economics/activityCosts.ts'
 import { restOf, worksByCrop } from '../../crops/data/economics/cropRows.ts'
-import { cropsOnLand, type GrownCrop, onItsLand } from '../../crops/data/economics/land.ts'
+import { cropsOnLand, onItsLand } from '../../crops/data/economics/land.ts'
 import '../../crops/server/index.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/index.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
@@ -16,6 +16,7 @@ import { Notes } from '../../notes/data/notes.ts'
 import '../../notes/server/index.ts'
 import { asUser } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
+import type { CropOfWorks } from '../../reports/data/cropsOfWorks.ts'
 import type { PlantProtectionRow } from '../../reports/data/protections.ts'
 import '../../reports/server/index.ts'
 import { landSince } from '../data/countedTwice.ts'
@@ -129,15 +130,14 @@ async function seasonOf({ jana }: Farm, season: number) {
   }
   const year = { dateFrom: from, dateTo: to }
   const works = await jana.call<Activity[]>('Orvana_Activities_findByDates', year)
-  const cropOf = cropsOnLand(await jana.call<GrownCrop[]>('Orvana_Economics_GetGrownCrops', year))
+  const cropsOf = cropsOnLand(await jana.call<CropOfWorks[]>('Orvana_Reports_GetCropsOfWorks', year))
   const free = {
-    cropOfCard: () => null,
-    rateOf: () => 0,
+    wages: new Map(),
     priceOfMove: () => 0,
     machineById: () => undefined,
     insuranceOf: () => 0,
   }
-  const priced = works.map(work => priceWork(onItsLand(work), { ...free, cropOf }))
+  const priced = works.map(work => priceWork(onItsLand(work), { ...free, cropsOf }))
   const costs = worksByCrop(priced, () => ({ price: 0, items: [] }))
   return {
     crops: crops.map(crop => `${crop.crop_name} ${are(crop.land_area_ha)}`).sort(),

@@ -15,8 +15,6 @@ export interface AgreedTerm extends RentalPaymentTerm {
   since: Day
   /** It owes nothing from this day on, where it got another day or was taken out. */
   until?: Day | undefined
-  /** The first `since` that it had, before it got other days. */
-  agreed: Day
 }
 
 const isAgreed = (term: RentalPaymentTerm): term is RentalPaymentTerm & { id: string } =>
@@ -76,11 +74,10 @@ export function termsEver(rental: Rental): AgreedTerm[] {
       else one.until = emptied.get(one) ?? from
     }
     for (const term of terms.filter(({ id }) => !ever.some(one => one.id === id && !one.until))) {
-      const first = ever.find(({ id }) => id === term.id)
       // it takes the place of no other, and may be due on the very day of its entry
-      const isAdded = !first && !!term.entered && inDays(dayOf(term.entered), 1) === from
-      const since = isAdded ? '' : from
-      ever.push({ ...term, since, agreed: first?.agreed ?? since })
+      const isAdded =
+        !ever.some(({ id }) => id === term.id) && !!term.entered && inDays(dayOf(term.entered), 1) === from
+      ever.push({ ...term, since: isAdded ? '' : from })
     }
     if (changed) from = inDays(dayOf(changed), 1)
   }
@@ -88,12 +85,11 @@ export function termsEver(rental: Rental): AgreedTerm[] {
   return ever
 }
 
-/** Instalments that a lease had once and has no more, the last ones first: somebody may have taken them out by mistake. */
-export const takenOut = ({ agreements = [] }: Rental, standing: Terms): Terms =>
-  agreements
-    .flatMap(({ payments }) => payments)
-    .filter(({ id }) => !standing.some(each => each.id === id))
-    .reverse()
+/** Instalments that a lease had once and has no more, as they were last: somebody may have taken them out by mistake. */
+export function takenOut({ agreements = [] }: Rental, standing: Terms): Terms {
+  const last = new Map(agreements.flatMap(({ payments }) => payments).map(term => [term.id, term]))
+  return [...last.values()].filter(({ id }) => !standing.some(each => each.id === id)).reverse()
+}
 
 /** Whether a lease holds on a day. Of the time before it was renewed the former agreement speaks, if that ever began. */
 export function isWithin(rental: Rental, day: Day): boolean {

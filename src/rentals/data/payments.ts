@@ -14,7 +14,8 @@ import {
   text,
 } from '../../platform/data.ts'
 import { isVariableSymbol, readBankAccount } from './bankAccount.ts'
-import { type Doubt, samePrice } from './claims.ts'
+import { samePrice } from './claims.ts'
+import type { Doubt } from './dues.ts'
 import { plainAccount } from './samePerson.ts'
 import type { Rental } from './rentals.ts'
 import { dayOfLease } from './schemas/days.ts'

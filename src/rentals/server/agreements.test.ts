@@ -231,6 +231,16 @@ const CASES: Case[] = [
     ],
     debts: ['2026-03-01 600', '2026-11-01 1200 covered 600', '2027-11-01 1200'],
   },
+  {
+    case: 'a quarter that was due costs a quarter, also once rent is paid by the year again',
+    steps: [
+      [ENTERED, [yearly('2025-10-01', 1200)]],
+      ['2026-12-16', quarters],
+      ['2027-03-10', months],
+      ['2027-08-08', [yearly('2025-10-01', 1200)]],
+    ],
+    debts: ['2026-10-01 1200', '2027-02-01 300', ...monthsOf(2027, 3, 7, '15'), '2027-10-01 1200 covered 800'],
+  },
 ]
 
 test.each(CASES)('$case', async ({ steps: [first, ...later], debts, paidMeanwhile = debts }) => {
@@ -258,13 +268,11 @@ test('however a rent is divided, each year is paid once at most, and what was pu
         const sum = open.reduce((sum, [, price, , covered]) => sum + Number(price) - Number(covered ?? 0), 0)
         expect(sum, debts.join()).toBeLessThanOrEqual(1200)
       }
-      // of a day soon after the last one people are asked whether it was paid with that
-      const costs = (debts: string[]) => debts.map(debt => debt.split(' ').slice(0, 2).join(' '))
       const paid = await after(({ day, rows }) => [
         [day, 'pay'],
         [day, rows],
       ])
-      expect(costs(paid), 'paid before').toEqual(costs(debts))
+      expect(paid, 'paid before').toEqual(debts)
       expect(
         await after(({ day, rows }) => [
           [day, slip(rows)],

@@ -1,7 +1,8 @@
 import { parcelCode } from '../../cadastre/data/parcelCode.ts'
-import type { Day } from '../../core/data/dates.ts'
+import { type Day, dayOf } from '../../core/data/dates.ts'
 import { ownedWhere } from '../../platform/data.ts'
-import { type LeasePayments, type Claim, settle } from '../data/claims.ts'
+import type { Claim } from '../data/claims.ts'
+import { type LeasePayments, settle } from '../data/covering.ts'
 import { type Payment, Payments } from '../data/payments.ts'
 import { type Identity, identityOf, isSamePerson, plainAccount } from '../data/samePerson.ts'
 import { alive, plainNumber, platKey, type Rental, Rentals } from '../data/rentals.ts'
@@ -27,9 +28,9 @@ function haveCommonLand(one: ReadonlySet<string>, other: ReadonlySet<string>): b
   return isAmong(one, other) || isAmong(other, one)
 }
 
-/** Notes what a lease loses after money was sent for it: people and land that go often get a lease of their own. */
+/** Notes what a lease loses: people and land that go often get a lease of their own. What was mistyped at its entry never held. */
 export function keepFormer(rental: Rental, before: Rental): void {
-  if (!ownPayments(rental).some(wasSent)) return
+  if (dayOf(before.created) === dayOf(new Date()) && !ownPayments(rental).some(wasSent)) return
   const [now, land] = [rental.lenders.map(identityOf), landOf(rental)]
   const known = before.former ?? { people: [], plats: [] }
   const people: Identity[] = []
@@ -97,7 +98,11 @@ function byOwner(leases: readonly Marked[]) {
     )
   const found = new Map<string, Marked[]>()
   for (const lease of leases)
-    for (const key of new Set(keysOf(lease))) found.set(key, [...(found.get(key) ?? []), lease])
+    for (const key of new Set(keysOf(lease))) {
+      const same = found.get(key)
+      if (same) same.push(lease)
+      else found.set(key, [lease])
+    }
   return (lease: Marked) => new Set(keysOf(lease).flatMap(key => found.get(key) ?? []))
 }
 

@@ -371,6 +371,13 @@ const CASES: Case[] = [
     made: ['2026-10-01 600 ordered'],
     offered: ['2026-10-01 600 raised'],
   },
+  {
+    case: 'rent that is raised and divided into halves at once asks for no half of a year before',
+    had: [yearly('2024-03-01', 1200)],
+    now: ([term]) => ({ payments: [{ ...term!, payment_price: 700 }, yearly('2024-10-01', 700)] }),
+    made: ['2026-03-01 1200'],
+    offered: ['2026-10-01 700 covered 500'],
+  },
 ]
 
 test.each(CASES)('payments follow their lease: $case', async ({ had, done, now, made, offered = [] }) => {
@@ -430,6 +437,7 @@ test.each([
   const [term] = Rentals.findOne(_id)!.payments
   await change(_id, { payments: [{ ...term!, payment_price: price, ...(since && { raised_since: at(since) }) }] })
   await change(_id, { note: 'beze změny' })
+  for (const year of [2024, 2025, 2026]) await generate(`${year}-01`, `${year}-12`)
   expect((await list('2024-01', '2026-12')).map(payment => payment.price)).toEqual(costs)
   const owed = await jana.call<{ price: number }>('Orvana_Rentals_GetOverdue', { before: at(TODAY) })
   expect(owed.price).toBe(costs[0]! + costs[1]!)
@@ -445,6 +453,7 @@ test('a price that is typed again as it was leaves what was due since it was rai
   await cost(12_000)
   vi.setSystemTime('2026-12-05T09:00Z')
   await cost(12_000)
+  await generate('2026-10')
   vi.setSystemTime(`${TODAY}T09:00Z`)
   expect(await told('2026-10')).toEqual(['2026-10-01 12000'])
 })
@@ -621,6 +630,31 @@ test.each(['before', 'after'])(
     // the next year is paid to both
     await generate('2027-10')
     expect((await told('2027-10')).sort()).toEqual(['2027-10-01 400', '2027-10-01 400', '2027-10-01 600'])
+  },
+)
+
+test.each(['paid', 'unpaid'])(
+  'what was due to a joint lease, %s or not, is no matter of one that a co-owner gets later',
+  async done => {
+    clear()
+    const joint = { ...half, lenders: people('Jan Novák', 'Eva Malá'), plats: parcels('1', '2') }
+    const _id = await lease({ ...joint, contract_number: '1', payments: [yearly('2024-03-01', 1000)] })
+    await generate('2025-03')
+    await generate('2026-03')
+    const due = await told('2025-03', '2026-03')
+    if (done === 'paid')
+      for (const payment of await list('2025-03', '2026-03'))
+        await jana.call('Orvana_Rentals_Pay', { _id: payment._id })
+    const [term] = Rentals.findOne(_id)!.payments
+    const own = { ...half, lenders: people('Eva Malá'), plats: parcels('2'), payments: [yearly('2024-03-01', 400)] }
+    await change(_id, {
+      lenders: people('Jan Novák'),
+      plats: parcels('1'),
+      payments: [{ ...term!, payment_price: 600 }],
+    })
+    await jana.call('Orvana_Rentals_SubmitRental', own as never)
+    await generate('2026-01', '2026-12')
+    expect([await told('2025-03', '2026-12'), await offersOf()]).toEqual([due, []])
   },
 )
 
@@ -1150,7 +1184,7 @@ test('whatever people do, each year of a term is paid once, and a payment that w
         }
       }
       for (const year of YEARS) await generate(`${year}-01`, `${year}-12`)
-      // a day that has moved close to the last payment
+      // what was typed beside a payment has covered another year
       for (const offer of await offersOf())
         if (offer.doubt === 'covered') await accept(offer).catch(() => 'made meanwhile')
       await change(_id, {})

@@ -58,9 +58,6 @@ export function makePayments(rental: Rental, from: Day, to: Day, earlier = earli
       Payments.insert({ ...made(claim), price: claim.rest, payment_date: utcMidnight(claim.due) })
 }
 
-/** Before a lease changes: what it has owed so far, and owes this year, keeps its day by that. */
-export const settleDays = (rental: Rental): void => makePayments(rental, '', `${today().slice(0, 4)}-12-31`)
-
 /** Payments that nobody has touched become what the lease says now. */
 export function followLease(rental: Rental): void {
   const derived = ownPayments(rental).filter(isDerived)

@@ -23,7 +23,7 @@ import { overlayAreaSum, priceSum, readShare, taxSum } from '../data/sums.ts'
 import { formerPrices, isMonthly, isOneDay, yearlyTotal } from '../data/terms.ts'
 import { withoutEmpty, tidyLender, tidyPlat } from '../data/tidy.ts'
 import { keepFormer } from './earlierLeases.ts'
-import { followLease, forgetUnpaid, leaveToOthers, settleDays } from './payments.ts'
+import { followLease, forgetUnpaid, leaveToOthers } from './payments.ts'
 
 publish(Rentals.PUB.ALL, () => Rentals.find({ ...alive }))
 
@@ -83,7 +83,6 @@ export const submitRental = ({ _id, before, ...sent }: Parameters<typeof Rentals
     if (!_id) return Rentals.insert({ ...values, contract_number: values.contract_number ?? nextNumber() })
     const stored = standing(_id)
     if (!stored) throw new Failure(404, 'common.notFound')
-    settleDays(stored)
     const change = edited(lists(stored), values, before ? lists(before) : undefined)
     const payments = change.payments && entered(change.payments as Terms, stored, change.valid_from)
     const next = { ...stored, ...change, ...(payments && { payments }) } as Rental
@@ -170,8 +169,9 @@ function entered(terms: Terms, rental?: Rental, renewed?: Date | null): Terms {
   replace(gone, isOnePrice)
   if (gone.length === added.length) replace(gone, () => true)
   if (rental) replace(takenOut(rental, before), isOneDay)
-  // what costs no more than before only divides the rent anew
-  const isDivided = !!gone.length || (!!before.length && yearlyTotal(terms) <= yearlyTotal(before))
+  // whoever pays less on one day and something on another has divided the rent anew, maybe a raised one
+  const isCheaper = (old: Term) => terms.some(term => stays(term, old) && term.payment_price < old.payment_price)
+  const isDivided = !!gone.length || before.some(isCheaper)
   const since = isDivided
     ? (gone.length ? gone : before).map(term => term.entered).sort((one, other) => +(one ?? 0) - +(other ?? 0))[0]
     : new Date()

@@ -60,7 +60,7 @@ export const areBeside = (one: Pick<Entered, 'share'>, other: Pick<Entered, 'sha
 const alike = (one: number, other: number) => Math.abs(one - other) < 0.01
 
 /** Whether the harvest says that it brought this crop. */
-export const isNamedBy = (
+const isNamedBy = (
   { cropId, product }: Pick<Reaping, 'cropId' | 'product'>,
   crop: Pick<Entered, 'cropId' | 'cropName'>,
 ): boolean => (cropId ? crop.cropId === cropId : !!product && crop.cropName?.toLowerCase() === product.toLowerCase())

@@ -8,6 +8,7 @@ import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import '../../fields/server/index.ts'
 import { Machines } from '../../machines/data/machines.ts'
 import { asUser } from '../../platform/server.ts'
+import type { CropOfWorks } from '../data/cropsOfWorks.ts'
 import type { CropsReportRow } from '../data/cropSequence.ts'
 import type { FertilizerReportRow } from '../data/fertilizerRows.ts'
 import { fieldChoice, type OfferedField } from '../data/landOffered.ts'
@@ -205,8 +206,16 @@ test.each<[what: string, crops: Said[], harvests: string[], works: [string, numb
   const field = newField(what)
   for (const crop of crops) grow(field, ...crop)
   for (const day of harvests) reap({ [field]: 10 }, day)
-  for (const [day, nitrogen] of works) feed({ [field]: 10 }, day, nitrogen)
+  const fertilised = works.map(([day, nitrogen]) => feed({ [field]: 10 }, day, nitrogen))
   expect(await fed([field])).toEqual(expected)
+
+  // so that what a crop got is also what it costs
+  const period = { dateFrom: instant('2024-01-01'), dateTo: instant('2026-12-31') }
+  const paying = await jana.call<CropOfWorks[]>('Orvana_Reports_GetCropsOfWorks', period)
+  const payers = paying.filter(crop => crop.works.some(([id]) => fertilised.includes(id)))
+  expect(payers.map(crop => crop.crop_name).sort()).toEqual(
+    expected.flatMap(each => /^[a-zA-Z]+/.exec(each) ?? []).sort(),
+  )
 })
 
 test('a group that is changed or given up keeps the seasons that it had', async () => {

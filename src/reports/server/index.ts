@@ -1,5 +1,6 @@
 import './activitiesOnLand.ts'
 import './cropSequence.ts'
+import './cropsOfWorks.ts'
 import './customObjects.ts'
 import './fertilizers.ts'
 import './firms.ts'

@@ -1,9 +1,7 @@
 import type { Activity } from '../../../activities/data/activities.ts'
-import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
 import { yearOf } from '../../../core/data/clock.ts'
 import { round } from '../../../core/data/numbers.ts'
-import { labourOf, type RateOf } from './labour.ts'
-import type { CropOf, GrownCrop, Reaped } from './land.ts'
+import type { CropsOf, GrownCrop } from './land.ts'
 import { depreciationShare, shareOf, type WorkingMachine } from './machineCosts.ts'
 
 type LandArea = Pick<NonNullable<Activity['land_areas']>[number], 'land_area_id' | 'covered_area'> & {
@@ -16,9 +14,7 @@ export type ActivityToPrice = Pick<
   Activity,
   '_id' | 'activity_type' | 'from_date' | 'to_date' | 'machine_id' | 'driver_id'
 > &
-  Pick<Activity, 'coworkers' | 'shifts' | 'price' | 'machine_repair_price'> & {
-    activity_data?:
-      Pick<NonNullable<Activity['activity_data']>, 'store_item_id' | 'product_name' | 'crop_id'> | undefined
+  Pick<Activity, 'coworkers' | 'shifts' | 'private_track' | 'price' | 'machine_repair_price'> & {
     fuel?: { item_move_id?: string | undefined } | undefined
     inputs?: readonly { item_move_id?: string | undefined }[] | undefined
     land_areas: readonly LandArea[]
@@ -26,7 +22,7 @@ export type ActivityToPrice = Pick<
 
 /** A work with its price, all in Kč. */
 export interface PricedActivity extends ActivityToPrice {
-  /** One for each piece of its land on which something grew. */
+  /** One for each piece of its land on which something grew; more where crops stood side by side. */
   crops: readonly (GrownCrop & { divider_coefficient: number; land_area: LandArea })[]
   fuel_price: number
   input_price: number
@@ -38,10 +34,9 @@ export interface PricedActivity extends ActivityToPrice {
 }
 
 export interface PriceList {
-  rateOf: RateOf
-  cropOf: CropOf
-  /** The crop that a stock card holds. */
-  cropOfCard: (storeItemId: string) => string | null
+  /** Kč for the people of each work. */
+  wages: ReadonlyMap<string, number>
+  cropsOf: CropsOf
   /** Kč that the goods of a move have cost. */
   priceOfMove: (id: string) => number
   machineById: (id: string) => WorkingMachine | null | undefined
@@ -52,20 +47,14 @@ export interface PriceList {
 const MINUTE = 60_000
 const wholeMinutes = (date: Date) => new Date(Math.floor(date.getTime() / MINUTE) * MINUTE)
 
-function reapedBy({ activity_type, activity_data }: ActivityToPrice, { cropOfCard }: PriceList): Reaped | undefined {
-  if (activity_type !== ActivityType.HARVESTING) return undefined
-  const { store_item_id: card, product_name: product, crop_id } = activity_data ?? {}
-  return { cropId: (card && cropOfCard(card)) || crop_id, product }
-}
-
 export function priceWork(given: ActivityToPrice, prices: PriceList): PricedActivity {
   const work = { ...given, from_date: wholeMinutes(given.from_date), to_date: wholeMinutes(given.to_date) }
-  const { from_date, to_date, land_areas, fuel, inputs = [], machine_id } = work
-  const reaped = reapedBy(work, prices)
-  const crops = land_areas.flatMap(land_area => {
-    const crop = prices.cropOf(from_date, to_date, land_area.land_area_id, reaped)
-    return crop ? [{ ...crop, divider_coefficient: land_area.divider_coefficient, land_area }] : []
-  })
+  const { from_date, land_areas, fuel, inputs = [], machine_id } = work
+  const crops = land_areas.flatMap(land_area =>
+    prices.cropsOf(work._id, land_area.land_area_id).map(({ crop, part }) => {
+      return { ...crop, divider_coefficient: land_area.divider_coefficient * part, land_area }
+    }),
+  )
   const machine = (machine_id && prices.machineById(machine_id)) || undefined
   const year = yearOf(from_date)
   const machineCosts = land_areas.reduce((sum, { covered_area = 0 }) => {
@@ -76,7 +65,7 @@ export function priceWork(given: ActivityToPrice, prices: PriceList): PricedActi
 
   const fuel_price = fuel?.item_move_id ? prices.priceOfMove(fuel.item_move_id) : 0
   const input_price = inputs.reduce((sum, { item_move_id: id }) => sum + (id ? prices.priceOfMove(id) : 0), 0)
-  const user_price = labourOf(work, prices.rateOf)
+  const user_price = prices.wages.get(work._id) ?? 0
   const total_machine_repair_price = round(work.machine_repair_price ?? 0, 2)
   const activity_price = round((work.price ?? 0) + machineCosts, 2)
   return {

@@ -97,12 +97,17 @@ export const costsOfCrops = (works: readonly PricedActivity[], records: Readonly
     )
     .reduce((sum, share) => sum + share, 0)
 
+/** How much of a work no crop bears; fractions leave a trace. */
+function unborneOf({ crops }: PricedActivity): number {
+  const rest = crops.reduce((left, crop) => left - crop.divider_coefficient, 1)
+  return rest > 1e-9 ? rest : 0
+}
 /** The stay of a herd in its stall is no work that anybody has paid for, unless it says so. */
-const isUnborne = ({ crops, land_areas, activity_type, total_price }: PricedActivity): boolean =>
-  land_areas.length ? crops.length < land_areas.length : !isWithHerd(activity_type) || total_price > 0
+const isUnborne = (work: PricedActivity): boolean =>
+  work.land_areas.length ? unborneOf(work) > 0 : !isWithHerd(work.activity_type) || work.total_price > 0
 
 /**
- * What no crop bears: work without land, or where nothing grew from its beginning to its end, and sales of what is no crop.
+ * What no crop bears: work without land, or for nothing that grew there, and sales of what is no crop.
  * With it the rows come to all that the period has cost and brought.
  */
 export function restOf(
@@ -111,10 +116,7 @@ export function restOf(
   rows: ReadonlyMap<string, CropEconomics>,
 ): Omit<CropEconomics, 'name' | 'id'> {
   const cost_items = works.filter(isUnborne)
-  const costs = cost_items.reduce((sum, { crops, total_price }) => {
-    const borne = crops.reduce((share, crop) => share + crop.divider_coefficient, 0)
-    return sum + total_price * (1 - borne)
-  }, 0)
+  const costs = cost_items.reduce((sum, work) => sum + work.total_price * unborneOf(work), 0)
   const unborne = [...sales].flatMap(([crop, group]) => (crop !== null && rows.get(crop)?.revenue_items ? [] : [group]))
   const revenues = unborne.reduce((sum, { price }) => sum + price, 0)
   const revenue_items = unborne.flatMap(({ items }) => items)

@@ -1,8 +1,9 @@
 import type { HourlyPrice } from '../../../accounts/data/hourlyPrices.ts'
-import { hoursOfPeople } from '../../../activities/data/workTime.ts'
+import { hoursOfPeople, minutesBetween } from '../../../activities/data/workTime.ts'
 import { farmTime, instantAt } from '../../../core/data/clock.ts'
-import { endOfDay, startOfDay } from '../../../core/data/dates.ts'
+import { type Day, dayOf, endOfDay, localInstant, startOfDay } from '../../../core/data/dates.ts'
 import { round } from '../../../core/data/numbers.ts'
+import { ownTimes } from '../../../people/data/attendanceTime.ts'
 import type { ActivityToPrice } from './activityCosts.ts'
 
 /** Kč for an hour of a person's work of a type on a day; 0 where nobody has set any. */
@@ -27,28 +28,43 @@ function nextMidnight(date: Date): Date {
   return instantAt(shown.getUTCFullYear(), shown.getUTCMonth() + 1, shown.getUTCDate() + 1)
 }
 
-type Worked = Pick<ActivityToPrice, 'from_date' | 'to_date' | 'activity_type' | 'driver_id' | 'coworkers' | 'shifts'>
+type Worked = Pick<
+  ActivityToPrice,
+  '_id' | 'from_date' | 'to_date' | 'activity_type' | 'driver_id' | 'coworkers' | 'shifts' | 'private_track'
+>
 
-/** Kč for the driver and his coworkers, each day at the rates that held on it. */
-export const labourOf = (work: Worked, rateOf: RateOf): number =>
-  hoursOfPeople(work).reduce((sum, shift) => sum + paidFor(shift, rateOf), 0)
+/**
+ * Kč for the driver and the coworkers of each work, each day at the rates that held on it. Who does two things at once is
+ * paid for one of them, as in the attendance.
+ */
+export function wagesOf(works: readonly Worked[], rateOf: RateOf): Map<string, number> {
+  const ofPeople = new Map<string, (ReturnType<typeof hoursOfPeople>[number] & { of: string })[]>()
+  for (const work of works.filter(({ private_track }) => !private_track))
+    for (const shift of hoursOfPeople(work))
+      for (const person of new Set([shift.driver_id, ...(shift.coworkers ?? [])])) {
+        if (!person) continue
+        const his = ofPeople.get(person) ?? []
+        ofPeople.set(person, his)
+        his.push({ ...shift, of: work._id })
+      }
+  const wages = new Map<string, number>()
+  for (const [person, shifts] of ofPeople)
+    for (const [{ of, activity_type }, times] of ownTimes(shifts))
+      for (const [day, minutes] of minutesByDay(times)) {
+        const pay = round(minutes / 60, 2) * rateOf(activity_type ?? undefined, localInstant(day), person)
+        wages.set(of, (wages.get(of) ?? 0) + round(pay, 2))
+      }
+  return wages
+}
 
-function paidFor(
-  { from_date, to_date: end, activity_type, driver_id, coworkers }: ReturnType<typeof hoursOfPeople>[number],
-  rateOf: RateOf,
-): number {
-  const people = [...(driver_id ? [driver_id] : []), ...(coworkers ?? []).filter(id => id !== driver_id)]
-  let sum = 0
-  for (let begin = from_date; people.length && begin <= end;) {
-    const midnight = nextMidnight(begin)
-    const until = end < midnight ? end : midnight
-    const hours = round(Math.floor((until.getTime() - begin.getTime()) / 60_000) / 60, 2)
-    const day = begin
-    sum += round(
-      people.reduce((total, id) => total + hours * rateOf(activity_type ?? undefined, day, id), 0),
-      2,
-    )
-    begin = midnight
-  }
-  return sum
+function minutesByDay(times: readonly { from: Date; to: Date }[]): Map<Day, number> {
+  const days = new Map<Day, number>()
+  for (const { from, to } of times)
+    for (let begin = from; begin < to;) {
+      const midnight = nextMidnight(begin)
+      const day = dayOf(begin)
+      days.set(day, (days.get(day) ?? 0) + minutesBetween(begin, to < midnight ? to : midnight))
+      begin = midnight
+    }
+  return days
 }

@@ -10,11 +10,12 @@ import '../../../machines/server/index.ts'
 import { Users } from '../../../platform/data.ts'
 import { asUser } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
+import '../../../reports/server/index.ts'
 import '../../../stores/server/index.ts'
 import { ItemMoves } from '../../../stores/data/itemMoves.ts'
 import type { PricedMove } from '../../data/economics/economicsApi.ts'
 import { costOfFillings, moveToPrice } from '../../data/economics/missingPrices.ts'
-import { type GrownCrop, grownSince } from '../../data/economics/land.ts'
+import type { GrownCrop } from '../../data/economics/land.ts'
 import '../index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -173,7 +174,7 @@ test('works of a season stay with the crop that grew, also when the field or its
   const during = async (year: number) => {
     const period = { dateFrom: day(1, 1, year), dateTo: day(12, 31, year) }
     const crops = await eva.call<GrownCrop[]>('Orvana_Economics_GetGrownCrops', period)
-    return grownSince(period.dateFrom, crops).map(crop => crop.land_area_id)
+    return crops.map(crop => crop.land_area_id)
   }
   const now = new Date().getFullYear()
   expect(await during(now - 1)).toEqual([own, shared])
@@ -222,6 +223,7 @@ test('whoever may see the economics gets all that they are worked out from but t
     ['Orvana_Activities_findByDates', year],
     ['Orvana_Users_GetHourlyPricesByDate', year],
     ['Orvana_Economics_GetGrownCrops', year],
+    ['Orvana_Reports_GetCropsOfWorks', year],
     ['Orvana_StoreItems_GetStoreItems', {}],
     ['Orvana_Economics_GetPricedMoves', year],
     ['Orvana_ItemMoves_GetSales', year],

@@ -8,12 +8,14 @@ import { EagriCrops } from '../../../eagri/data/codeLists/crops.ts'
 import '../../../fields/server/index.ts'
 import '../../../machines/server/index.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
+import type { CropOfWorks } from '../../../reports/data/cropsOfWorks.ts'
+import '../../../reports/server/index.ts'
 import '../../../stores/server/index.ts'
 import { priceWork } from '../../data/economics/activityCosts.ts'
 import { restOf, worksByCrop } from '../../data/economics/cropRows.ts'
 import type { PricedMove } from '../../data/economics/economicsApi.ts'
-import { hourlyRates } from '../../data/economics/labour.ts'
-import { cropsOnLand, type GrownCrop, onItsLand } from '../../data/economics/land.ts'
+import { hourlyRates, wagesOf } from '../../data/economics/labour.ts'
+import { cropsOnLand, onItsLand } from '../../data/economics/land.ts'
 import { costOfFillings } from '../../data/economics/missingPrices.ts'
 import '../index.ts'
 
@@ -35,9 +37,8 @@ async function economics() {
   const moves = await jana.call<PricedMove[]>('Orvana_Economics_GetPricedMoves', year)
   const costs = new Map(moves.map(({ _id, prices }) => [_id, prices.reduce((sum, { price }) => sum + price, 0)]))
   const priceList = {
-    rateOf: hourlyRates(await jana.call<HourlyPrice[]>('Orvana_Users_GetHourlyPricesByDate', year)),
-    cropOf: cropsOnLand(await jana.call<GrownCrop[]>('Orvana_Economics_GetGrownCrops', year)),
-    cropOfCard: () => null,
+    wages: wagesOf(works, hourlyRates(await jana.call<HourlyPrice[]>('Orvana_Users_GetHourlyPricesByDate', year))),
+    cropsOf: cropsOnLand(await jana.call<CropOfWorks[]>('Orvana_Reports_GetCropsOfWorks', year)),
     priceOfMove: (id: string) => costs.get(id) ?? 0,
     machineById: () => undefined,
     insuranceOf: () => 0,

@@ -1,0 +1,247 @@
+// What has been paid covers what is owed. A payment that was made for a year or month pays that one. All other money is
+// spent crown by crown on what is open, in this order: what was sent for a month or year and isn't needed there, what a
+// year has cost before its rent was divided anew, and what somebody has typed.
+import { type Day, dayOf } from '../../core/data/dates.ts'
+import { round } from '../../core/data/numbers.ts'
+import { agreementsOf, isWithin } from './agreements.ts'
+import { type Claim, claimsOf, costOf, isFor, isLate, isMoney, isTaken, partsOf, restOf, samePrice } from './claims.ts'
+import { enteredOn, termsOf } from './dues.ts'
+import type { Payment } from './payments.ts'
+import type { Rental, RentalPaymentTerm } from './rentals.ts'
+import { distance, inDays, isMonthly, isOneDay, yearlyTotal } from './terms.ts'
+
+/** Money without a claim of its own: typed by hand, sent for a term that is gone, or more than a term costs now. */
+interface Money {
+  lease: LeasePayments
+  payment: Payment
+  day: Day
+  /** What was sent for a year or month counts for no other; what was typed has none. */
+  period?: string | undefined
+  price: number
+  /** What it was more than enough for. */
+  beyond?: Claim
+}
+
+/** A lease with its payments, and the leases that took over its land and people. */
+export interface LeasePayments {
+  rental: Rental
+  payments: readonly Payment[]
+  heirs: ReadonlySet<string>
+}
+
+/** What leases owe until a day, or as far as anybody pays ahead, with all that was paid for them. */
+export function settle(leases: readonly LeasePayments[], to = ''): Claim[] {
+  // what was typed may be meant for next year
+  const far = inDays(dayOf(new Date()), 732)
+  const claims = leases
+    .filter(({ rental }) => !rental.deleted)
+    .flatMap(({ rental, payments }) =>
+      termsOf(rental).flatMap(term => claimsOf(rental, term, payments, to > far ? to : far)),
+    )
+    .sort((one, other) => (one.due === other.due ? 0 : one.due < other.due ? -1 : 1))
+
+  const loose = leases
+    .flatMap(lease => looseMoney(lease, claims))
+    .sort((one, other) => (one.day === other.day ? 0 : one.day < other.day ? -1 : 1))
+  const [typed, sent] = [loose.filter(({ period }) => !period), loose.filter(({ period }) => period)]
+  // what was sent for a month fits fewer claims than what was sent for a year
+  for (const money of sent.sort((one, other) => other.period!.length - one.period!.length)) spend(money, claims)
+  for (const { rental } of leases) {
+    const own = claims.filter(claim => claim.rental === rental)
+    coverDivided(rental, own)
+  }
+  for (const money of typed) spend(money, claims)
+  for (const claim of claims) if (wasJoint(claim, leases)) claim.covered += restOf(claim)
+  return claims.filter(({ due }) => !to || due <= to).map(decided)
+}
+
+/** What was typed stays with its lease while that stands; all else also counts for those that took over its land and people. */
+function spend(money: Money, claims: readonly Claim[]): void {
+  const { rental, heirs } = money.lease
+  const isLeft = !!money.period || !!rental.deleted
+  const reached = claims.filter(claim => claim.rental === rental || (isLeft && heirs.has(claim.rental._id)))
+  const claim = isLeft ? undefined : claimTyped(money, reached)
+  if (claim) {
+    claim.typed.push(money.payment)
+    claim.paid += money.price
+    if (claim.payment?.deleted ?? true) claim.payment = money.payment
+  } else pour(money, reached)
+  if (money.beyond) money.beyond.over = round(money.price, 2)
+}
+
+/** Kč of what was paid for a claim that it didn't need. */
+const surplusOf = (claim: Claim): number => claim.paid - costOf(claim)
+
+/** Money that has no claim. */
+function looseMoney(lease: LeasePayments, claims: readonly Claim[]): Money[] {
+  const { rental, payments } = lease
+  const terms = rental.deleted ? [] : termsOf(rental)
+  const strays = payments
+    .filter(payment => isMoney(payment) && payment.period && !terms.some(term => isFor(term, payment)))
+    .flatMap(payment =>
+      partsOf(payment).map(({ period, price }) => ({
+        lease,
+        payment,
+        price,
+        day: dayOf(payment.payment_date),
+        period: payment.term_id && period,
+      })),
+    )
+  const surplus = claims
+    .filter(claim => claim.rental === rental && !claim.term.until && claim.payment && surplusOf(claim) >= 1)
+    .map(claim => ({
+      lease,
+      payment: claim.payment!,
+      day: claim.due,
+      period: claim.period,
+      price: surplusOf(claim),
+      beyond: claim,
+    }))
+  return [...strays, ...surplus]
+}
+
+type Poured = Pick<Money, 'day' | 'period' | 'price'> & Partial<Pick<Money, 'payment'>>
+/** What was due before this day is overdue when money comes; what is typed for a day to come isn't meant for that. */
+const overdueBefore = ({ day, payment }: Poured): Day => (dayOf(payment?.created) >= day ? day : '')
+
+/** Money stands for what is due from about its day on. */
+const isAbout = ({ term, due }: Claim, day: Day): boolean => due >= inDays(day, isMonthly(term) ? -15 : -92)
+
+/** Nobody has said that it isn't owed, nor may it have been paid before its lease was entered. */
+const isCertain = (claim: Claim): boolean => !isLate(claim) && !claim.payment?.dismissed
+
+/** Nobody had agreed on it yet when the money was typed, though the sum may happen to be the same. */
+const isAgreedLater = ({ term, due }: Claim, { day, payment }: Money): boolean =>
+  due > day && !!term.former_prices?.some(({ changed }) => changed > payment.created)
+
+/**
+ * What typed money stands for as a whole, if just that sum is open there: what is due about that day, unless its term owes
+ * something before; else what was due last, or is due next. What was typed for a time before the entry stands for what was
+ * due then.
+ */
+function claimTyped(money: Money, claims: readonly Claim[]): Claim | undefined {
+  const { day, price } = money
+  const away = ({ due }: Claim) => distance(due, day)
+  const near = claims.filter(claim => away(claim) <= 366).sort((one, other) => away(one) - away(other))
+  const nearest = near.find(claim => restOf(claim))
+  const open = near
+    .filter(claim => samePrice(restOf(claim), price) && !isAgreedLater(claim, money))
+    .filter(claim => isCertain(claim) || (claim === nearest && away(claim) <= (isMonthly(claim.term) ? 0 : 122)))
+  const isFirst = ({ term, due }: Claim) =>
+    !claims.some(other => {
+      const isBefore = isAbout(other, day) || (isMonthly(term) && due > day && other.due < overdueBefore(money))
+      return other.term === term && other.due < due && isBefore && openFor(other, money)
+    })
+  return (
+    open.find(claim => away(claim) <= 31 && isFirst(claim)) ??
+    open.find(({ due }) => due <= day) ??
+    open.find(isFirst) ??
+    near.find(claim => isLate(claim) && day < enteredOn(claim) && !isTaken(claim))
+  )
+}
+
+/** Kč that a claim takes of other money. When somebody has decided on an offer, he has counted what was there. */
+function openFor(claim: Claim, { period }: Pick<Money, 'period'>): number {
+  const { payment, covered } = claim
+  if (payment?.covered === undefined) return restOf(claim)
+  const counted = Math.max(0, payment.covered - covered)
+  const mayChange = (period || isTaken(claim)) && !payment.dismissed && !payment.is_whole
+  return mayChange ? Math.max(counted, restOf(claim)) : counted
+}
+
+/**
+ * Each crown makes up for one claim: what was overdue when it was typed, so that no later agreement draws it away from that;
+ * else what is due about its day, a rent of the year before, what is due from then on, and what was open before.
+ */
+function pour(money: Poured, claims: readonly Claim[]): void {
+  const { day, period } = money
+  const rank = (claim: Claim) => {
+    const { due, term } = claim
+    if (due < overdueBefore(money)) return 0
+    if (!isMonthly(term) && distance(due, day) <= 31) return 1
+    if (!isMonthly(term) && due < day && due >= inDays(day, -366)) return 2
+    return isAbout(claim, day) ? 3 : 4
+  }
+  const isReached = (claim: Claim) => {
+    if (claim.doubt === 'beforeBegin' || claim.doubt === 'afterEnd') return false
+    if (period) return claim.period.startsWith(period) || period.startsWith(claim.period)
+    // nobody knows how what was due before the entry was paid
+    return claim.doubt === 'settled' ? claim.due >= day : !isLate(claim) || isAbout(claim, day)
+  }
+  const open = claims.filter(isReached).sort((one, other) => rank(one) - rank(other))
+  for (const claim of open) {
+    const part = Math.min(money.price, openFor(claim, money))
+    claim.covered += part
+    money.price -= part
+  }
+}
+
+/** Kč that a claim asks, whether or not they have been paid by now, without what other money stood for. */
+function askedBy(claim: Claim): number {
+  const { term, payment, doubt, paid, waived, covered } = claim
+  const isDropped = !!payment?.deleted && payment.dismissed !== 'covered'
+  const open = doubt || isDropped ? 0 : costOf(claim) - waived - covered
+  // of a term that stands, what was paid beyond its price is money of its own
+  return Math.max(open, term.until ? paid : Math.min(paid, costOf(claim)))
+}
+
+type Terms = Rental['payments']
+/** Each way in which the rent was divided for some time. Prices and the end of a lease change in between. */
+function divisionsOf(rental: Rental) {
+  const divisions: { first: Terms; last: Terms; changed?: Date | undefined }[] = []
+  for (const { payments, changed } of agreementsOf(rental)) {
+    const known = divisions.at(-1)
+    const isAlike = known?.last.length === payments.length && payments.every(term => known.last.some(isSameAs(term)))
+    if (isAlike) Object.assign(known, { last: payments, changed })
+    else divisions.push({ first: payments, last: payments, changed })
+  }
+  return divisions
+}
+
+/**
+ * A year is paid once, however its rent is divided. What was due in it before other instalments were agreed stands for these
+ * as far as the year would cost more than they come to.
+ */
+function coverDivided(rental: Rental, claims: readonly Claim[]): void {
+  const divisions = divisionsOf(rental)
+  for (const [i, { changed, last: before }] of divisions.slice(0, -1).entries()) {
+    const { first: now, changed: end } = divisions[i + 1]!
+    const day = dayOf(changed)
+    const year = day.slice(0, 4)
+    const ofYear = claims.filter(({ period, due }) => period.startsWith(year) && (!end || due <= dayOf(end)))
+    const price = ofYear.reduce((sum, claim) => sum + askedBy(claim), 0) - yearlyTotal(now)
+    const isAsBefore = (term: RentalPaymentTerm) =>
+      before.some(each => isSameAs(term)(each) && each.payment_price === term.payment_price)
+    const others = new Set(now.filter(term => !isAsBefore(term)).map(({ id }) => id))
+    if (price > 0)
+      pour(
+        { day, period: year, price },
+        ofYear.filter(({ due, term }) => due > day && others.has(term.id)),
+      )
+  }
+}
+const isSameAs =
+  (one: RentalPaymentTerm) =>
+  (other: RentalPaymentTerm): boolean =>
+    one.id === other.id && isOneDay(one, other)
+
+/** What was due before somebody got a lease of his own is the matter of the joint one, paid or not. */
+const wasJoint = (claim: Claim, leases: readonly LeasePayments[]): boolean =>
+  isLate(claim) &&
+  leases.some(
+    ({ rental, heirs }) =>
+      !rental.deleted &&
+      heirs.has(claim.rental._id) &&
+      rental.created < claim.rental.created &&
+      isWithin(rental, claim.due),
+  )
+
+/** With what people have to decide. What was dismissed may be owed since the reason has gone, as when a lease is prolonged. */
+function decided(claim: Claim): Claim {
+  const { covered, payment } = claim
+  const rest = restOf(claim)
+  const isSettled = claim.doubt === 'settled' || (isLate(claim) && covered && !rest)
+  const doubt = isSettled ? 'settled' : covered ? 'covered' : claim.doubt
+  const isOutdated = payment?.dismissed && payment.dismissed !== doubt
+  return { ...claim, rest, doubt, payment: isOutdated ? undefined : payment }
+}
