@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { test } from 'vitest'
-import { openPage, startFarm } from './help/farm.ts'
+import { Client } from '../src/platform/testing/server/client.ts'
+import { openPage, people, startFarm } from './help/farm.ts'
 
 const farm = await startFarm()
 
@@ -38,4 +39,29 @@ test('whoever becomes an administrator finds the farm’s firm, and what he mend
 
   await founder.goto(FIRM)
   await founder.getByRole('row', { name: /Farma Horní Lhota s\.r\.o\./ }).waitFor()
+})
+
+test('a person and a machine say that their firm was deleted', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const save = (name: string) => client.call<{ savedCompanyId: string }>('Orvana_User_SaveEagriAccount', { name })
+  await save('Lhota služby')
+  const { savedCompanyId: firm } = await save('Lhota lesy')
+  const machine = (name: string) =>
+    client.call<string>('Kelmora_Machines_SubmitMachine', { name, company_branch_id: firm })
+  const [kept, sold] = [await machine('Zetor z lesa'), await machine('Prodaný vyvážeč')]
+  const person = await client.call<string>('Orvana_Users_CreateOrUpdateUserInCompany', {
+    emails: [{ address: 'lesnik@farma.cz' }],
+    profile: { name: 'Karel Lesník', company_branch_id: firm, machine_id: [sold] },
+  })
+  await client.call('Orvana_User_DeleteCompany', { _id: firm })
+  await client.call('Kelmora_Machines_RemoveMachine', { _id: sold })
+  client.close()
+
+  const page = await openPage(farm, { as: 'farmer', path: `/lide/uprava/${person}` })
+  await page.getByRole('button', { name: 'Upravit', exact: true }).click()
+  for (const text of ['smazaný podnik', 'nedostupný stroj']) await page.getByRole('dialog').getByText(text).waitFor()
+  await page.goto(`/stroje/uprava/${kept}`)
+  await page.getByRole('button', { name: 'Upravit', exact: true }).click()
+  await page.getByRole('dialog').getByText('smazaný podnik').waitFor()
 })

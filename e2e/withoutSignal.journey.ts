@@ -310,6 +310,9 @@ test('a phone that ends the whole browser loses neither what was chosen nor what
   line.cut()
   await save(next)
   await waits(next).waitFor()
+  // the page that follows has it in hand at once, or the next work would be put at the same hours
+  await next.goto(list)
+  await waits(next).waitFor()
 
   await phone.kill()
   line.mend()

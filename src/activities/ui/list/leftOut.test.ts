@@ -19,6 +19,7 @@ const work: WorkingCopy = {
 
 test.each<[string, Filters | undefined, ReturnType<typeof leftOutBy>, WorkingCopy?]>([
   ['no list has been opened', undefined, undefined],
+  ['a drive, and no list has been opened', undefined, 'drives', { ...work, activity_type: 'transport' }],
   ['nothing is filtered', {}, undefined],
   ['its machine', { machines: ['zetor'] }, undefined],
   ['another machine', { machines: ['fendt'] }, 'others'],

@@ -1,6 +1,7 @@
 import { computeActivityCompleteArea } from '../../../core/data/workedArea.ts'
 import { stateOf, userId } from '../../../platform/browser.ts'
 import { matcher } from '../../../platform/data.ts'
+import { noActivityFilters } from '../../../widgets/data/activityFilters.ts'
 import { genFilterQuery } from '../../data/filterQuery.ts'
 import { activityFilterOf } from '../../data/listFilter.ts'
 import { minutesBetween } from '../../data/workTime.ts'
@@ -11,9 +12,9 @@ import { toSave, type WorkingCopy } from '../../store/workingCopy.ts'
  * no drives: it does so only when asked.
  */
 export function leftOutBy(work: WorkingCopy): 'drives' | 'others' | undefined {
-  // it comes with the list, and whoever began with the form has not been there
-  const { filters } = (stateOf('filterSetsStore') as ReturnType<typeof stateOf<'filterSetsStore'>> | undefined) ?? {}
-  if (!filters) return undefined
+  // it comes with the list, and whoever began with the form will see that as it is without a choice
+  const state = stateOf('filterSetsStore') as ReturnType<typeof stateOf<'filterSetsStore'>> | undefined
+  const filters = state?.filters ?? noActivityFilters()
   const { from_date, to_date } = work
   const stored = {
     ...toSave(work),

@@ -182,7 +182,7 @@ export function startSession(): void {
   addEventListener('pageshow', compare)
   document.addEventListener('visibilitychange', compare)
   // a tab that was closed meanwhile may have left something
-  setInterval(() => void (id.value && connected() && takeOver(id.value).then(sendAgain)), 30_000)
+  setInterval(() => void (id.value && takeOver(id.value).then(sendAgain)), 30_000)
   watchForSignal()
   subscribeByName(AccountsApi.PUB.ME.name, [])
   connect(`${location.protocol === 'https:' ? 'wss' : 'ws'}://${location.host}/websocket`, resume)
