@@ -38,23 +38,29 @@ test('a harvest goes to the granary of what grew there, also when another field 
   await page.getByText('Neukládat do skladu').waitFor()
 })
 
-test('a harvest that came after the crop’s last day is offered that crop', async () => {
+test('harvests that came after the last days of two crops go to the granary of each', async () => {
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.farmer, farm.password)
   const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000)
-  const field = { name: 'Pod lesem', size: 2, valid_from: daysAgo(400) }
-  const land_area_id = await client.call<string>('Orvana_Fields_CreateField', field)
-  const grown = { crop_id: '96', valid_from: daysAgo(200), valid_to: daysAgo(4) }
-  await client.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id, ...grown })
+  const grow = async (name: string, ...crops: [crop_id: string, from: number, to: number][]) => {
+    const field = { name, size: 2, valid_from: daysAgo(400) }
+    const land_area_id = await client.call<string>('Orvana_Fields_CreateField', field)
+    for (const [crop_id, from, to] of crops) {
+      const grown = { crop_id, valid_from: daysAgo(from), valid_to: daysAgo(to) }
+      await client.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id, ...grown })
+    }
+  }
+  await grow('Pod lesem', ['96', 200, 4])
+  await grow('Za humny', ['105', 200, 4], ['96', 3, -200])
   client.close()
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/harvesting?view=form', width: 390 })
-  await pickField(page, field.name)
+  await pickField(page, 'Pod lesem')
   await page.getByLabel('Výnos').fill('5')
-  await expect.poll(() => page.getByLabel('Co jste sklidili').inputValue()).toBe('Ječmen jarní')
   await page.getByText('Sýpka / Ječmen jarní').waitFor()
+  await pickField(page, 'Za humny')
+  await page.getByText('Ječmen jarní (Pod lesem), Pšenice ozimá (Za humny)').waitFor()
   await picture(page, 'late-harvest-390')
-  await page.getByRole('button', { name: /^Odebrat: / }).click()
-  await pickField(page, 'Pšenice ozimá')
+  await page.getByRole('button', { name: 'Odebrat: Pod lesem' }).click()
   await page.getByText('Sýpka / Pšenice ozimá').waitFor()
 })
 

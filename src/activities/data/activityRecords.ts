@@ -30,7 +30,6 @@ import {
 } from './finderQueries.ts'
 import { ActivitySchema } from './schemas/activities.ts'
 import { typeQuestions } from './typesOfWork.ts'
-import { shiftsDrivenBy } from './workTime.ts'
 
 export type Activity = Doc<typeof ActivitySchema> & { _id: string }
 /** An activity as a form or another area puts it together. */
@@ -166,8 +165,3 @@ function tellApart(draft: Pick<Activity, 'inputs'>): void {
 }
 Activities.before.insert.push(tellApart)
 Activities.before.update.push(tellApart)
-
-Activities.before.update.push((draft, before) => {
-  const { driver_id, shifts } = draft
-  if (driver_id && shifts && driver_id !== before.driver_id) draft.shifts = shiftsDrivenBy(driver_id, shifts, before)
-})

@@ -1,4 +1,7 @@
-import type { FieldCrop } from '../../fields/data/cropRecords.ts'
+import { addDays } from '../../core/data/dates.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
+import { LATE } from '../../reports/data/cropEnds.ts'
 import type { Activity } from './activityRecords.ts'
 import type { CropThere } from './questions.ts'
 
@@ -7,6 +10,27 @@ const YEAR = 366 * 86_400_000
 /** Clover stays and is harvested again and again; rape sown in August is entered up to the end of the next year. */
 const isOfOneYear = ({ valid_from, valid_to }: FieldCrop) =>
   !!valid_to && valid_to.getTime() - valid_from.getTime() < 1.5 * YEAR
+
+type Timed = Pick<Activity, 'from_date' | 'to_date'> & { activity_type?: string | null | undefined }
+
+/** Whether it can be ripe on that day. */
+export const isGrown = ({ valid_from }: FieldCrop, day: Date): boolean => valid_from <= addDays(day, -LATE)
+
+/**
+ * The crop that a field has during a work. Crops are entered up to a day and harvested when they are ripe: on bare land, and
+ * where the next one has hardly been sown, a harvest is that of the crop which ended lately.
+ */
+export function cropDuring(work: Timed, fieldId: string, userId?: string): FieldCrop | undefined {
+  const since = (day: Date) => FieldCrops.findByLandAreaIdWithGroups(fieldId, day, work.to_date, userId).fetch()
+  const standing = since(work.from_date)
+  if (work.activity_type !== ActivityType.HARVESTING) return standing[0]
+  const isOther = ({ crop_id }: FieldCrop) => standing.every(crop => crop.crop_id !== crop_id)
+  return (
+    standing.find(crop => isGrown(crop, work.from_date)) ??
+    since(addDays(work.from_date, -LATE)).find(isOther) ??
+    standing[0]
+  )
+}
 
 /** A crop of this field with its harvest, if it was among these; the latest harvest comes first. */
 export function withHarvest(

@@ -32,11 +32,19 @@ export function sizesOf(works: readonly Pick<Activity, 'land_areas' | 'land_area
   return sizes
 }
 
-/** Whoever works along an edge turns on the neighbouring field: a tenth of a small one, and ten ares of any other. */
-export const isMoreThanTurning =
-  (sizes: ReadonlyMap<string, number>) =>
-  ({ land_area_id, covered_area }: Area): boolean =>
-    (covered_area ?? Infinity) > Math.min(sizes.get(land_area_id) || 1, 1) / 10
+/**
+ * The fields that each work was done on. Whoever works along an edge turns on the neighbouring field: a tenth of a small one,
+ * and ten ares of any other. Weeds may grow on no more, but then he has hardly been elsewhere.
+ */
+export function fieldsWorked(works: readonly Activity[]): (work: Activity) => string[] {
+  const sizes = sizesOf(works)
+  return ({ land_areas = [] }) => {
+    const most = Math.max(...land_areas.map(area => area.covered_area ?? 0))
+    const isTouched = ({ land_area_id, covered_area }: Area) =>
+      (covered_area ?? Infinity) < Math.min(sizes.get(land_area_id) || 1, 1, most) / 10
+    return land_areas.filter(area => !isTouched(area)).map(area => area.land_area_id)
+  }
+}
 
 const productsOf = ({ inputs = [] }: Activity): string =>
   [
@@ -72,9 +80,10 @@ const isOn = ({ land_area_id: id }: Area, { land_areas }: Activity) =>
 export function joinLand(works: readonly Activity[], animals: boolean): Area[] {
   if (haveOtherProducts(works)) throw new Failure('incorect_product', 'activities.merge.otherProducts')
   const sizes = sizesOf(works)
-  const all = works.flatMap(work =>
-    (work.land_areas ?? []).filter(area => !works.some(other => isTrackOf(work, other) && isOn(area, other))),
-  )
+  const fieldsOf = fieldsWorked(works)
+  const isNew = (area: Area, work: Activity) => (entered: Activity) =>
+    !isTrackOf(work, entered) || (!isOn(area, entered) && fieldsOf(work).includes(area.land_area_id))
+  const all = works.flatMap(work => (work.land_areas ?? []).filter(area => works.every(isNew(area, work))))
   return joinEach(waysOfLand, all, area => area.land_area_id).map(area => {
     const there = works.filter(work => work.land_areas?.some(each => each.land_area_id === area.land_area_id))
     if (there.length < 2) return area

@@ -9,7 +9,7 @@ import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
 import { type Amount, mustLeaveFieldsAsTheyWere, productKey, productOf, waterOf } from './amountsOfFields.ts'
 import { type ActivityInput, doseIn, isLivestock, isSameProduct } from './joinedInputs.ts'
-import { isMoreThanTurning, joinEach, joinLand, sizesOf } from './joinedLand.ts'
+import { fieldsWorked, joinEach, joinLand, sizesOf } from './joinedLand.ts'
 import { asPeopleSaid, shareOf } from './fuelOfActivity.ts'
 import { add, differenceIn, joinFields, type Ways, type WorkedOut } from './joiningFields.ts'
 import { waysOfData, waysOfGroup, waysOfInput, waysOfObject, waysOfWork } from './joiningRules.ts'
@@ -236,16 +236,14 @@ function mustBeOneWork(works: readonly Activity[]): void {
  * crop. So work of several days is one only where it went on on the same fields.
  */
 function mustShareDays(works: readonly Activity[]): void {
-  const isWorked = isMoreThanTurning(sizesOf(works))
+  const fieldsOf = fieldsWorked(works)
   const spanOf = (some: readonly Activity[]) => {
     const shifts = some.flatMap(shiftsOf)
     return [shifts.map(({ from_date }) => dayOf(from_date)).sort()[0], shifts.map(endDayOf).sort().at(-1)]
   }
   const whole = spanOf(works)
   const onField = new Map<string, Activity[]>()
-  for (const work of works)
-    for (const { land_area_id: id } of work.land_areas?.filter(isWorked) ?? [])
-      onField.set(id, [...(onField.get(id) ?? []), work])
+  for (const work of works) for (const id of fieldsOf(work)) onField.set(id, [...(onField.get(id) ?? []), work])
   if ([...onField.values()].some(some => !same(spanOf(some), whole)))
     throw new Failure('incorect_days', 'activities.merge.otherDays')
 }

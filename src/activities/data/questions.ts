@@ -225,9 +225,9 @@ export const activityQuestions = {
     ...reading,
     gives: as<string[]>(),
   }),
-  /** What grows on each of the fields during the work: a form asks once, however many it has. */
+  /** What grows on each of the fields during the work, or is harvested there: a form asks once, however many it has. */
   getCropsOfFields: method('Orvana_Activities_GetCropsOfFields', {
-    args: [record({ fieldIds: ids().max(2000), fromDate: date(), toDate: date() })],
+    args: [record({ fieldIds: ids().max(2000), fromDate: date(), toDate: date(), activity_type: text().optional() })],
     may: [...SEE_ACTIVITIES, ...EDIT_ACTIVITIES],
     on: 'server',
     gives: as<Record<string, CropThere>>(),

@@ -3,6 +3,7 @@ import {
   busyWith,
   endAfter,
   minutesBetween,
+  minutesOfOthers,
   movedBegin,
   movedEnd,
   readDuration,
@@ -78,6 +79,15 @@ test.each([
   ['within its last shift', movedBegin, hour(33, 10), undefined],
 ])('a merged work keeps its hours when it turns out to have begun or ended %s', (_, moved, date, other) => {
   expect(moved(merged, date)).toEqual(other)
+})
+
+test.each<[string, object, object]>([
+  ['its first driver', {}, { eva: 240 }],
+  ['another driver', { driver_id: 'jan' }, { eva: 240 }],
+  ['the other as a helper', { coworkers: ['eva'] }, {}],
+  ['nobody', { driver_id: '' }, {}],
+])('a merged work that names %s tells whose hours stay beside', (_, changes, told) => {
+  expect(Object.fromEntries(minutesOfOthers({ ...merged, ...changes }))).toEqual(told)
 })
 
 test('who joined work that nobody is named in keeps his hours', () => {

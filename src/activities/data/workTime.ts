@@ -21,7 +21,8 @@ interface Shift {
 }
 type Worked = Shift & { shifts?: readonly Shift[] | null | undefined }
 
-const peopleOf = ({ driver_id, coworkers }: Shift) => [driver_id || '', ...(coworkers ?? [])].join()
+const peopleIn = ({ driver_id, coworkers }: Shift) => [driver_id || '', ...(coworkers ?? [])]
+const peopleOf = (shift: Shift) => peopleIn(shift).join()
 
 /**
  * When a work was done, by whom, and what it was. A merged record lasts from its first work to its last, and nobody worked
@@ -49,12 +50,6 @@ function putRight(shifts: readonly Shift[], whole: Shift): Shift[] {
   }))
 }
 
-/** The shifts of a merged work for which somebody has chosen another driver: he means all of it. The coworkers stay. */
-export function shiftsDrivenBy<S extends Shift>(driver_id: string, shifts: readonly S[], whole: Shift) {
-  const coworkers = putRight(shifts, whole).map(shift => (shift.coworkers ?? []).filter(id => id !== driver_id))
-  return shifts.map((shift, i) => ({ ...shift, driver_id, coworkers: coworkers[i]! }))
-}
-
 /** Whoever has driven animals to their pasture doesn't stay with them for days. */
 export const isWithHerd = (type: string | null | undefined): boolean =>
   type === ActivityType.STALLING || type === ActivityType.PASTURING
@@ -62,6 +57,15 @@ export const isWithHerd = (type: string | null | undefined): boolean =>
 /** When its people were at work. The stay of a herd is nobody's shift, whoever is named in it. */
 export const hoursOfPeople = (work: Worked): readonly Shift[] =>
   shiftsOf(work).filter(({ activity_type }) => !isWithHerd(activity_type))
+
+/** Minutes of those who did parts of a merged work and aren't named in the whole. */
+export function minutesOfOthers(work: Worked): Map<string, number> {
+  const [named, minutes] = [peopleIn(work), new Map<string, number>()]
+  for (const shift of hoursOfPeople(work))
+    for (const id of peopleIn(shift).filter(id => id && !named.includes(id)))
+      minutes.set(id, (minutes.get(id) ?? 0) + minutesBetween(shift.from_date, shift.to_date))
+  return minutes
+}
 
 /** Shifts as they were once the whole has got other times: all of them moved, or its first and last cut or gone on with. */
 function between(shifts: readonly Shift[], { from_date, to_date }: Shift): readonly Shift[] {

@@ -9,7 +9,7 @@ import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
 import { nameOfField } from '../data/fieldName.ts'
 import { all, live, onFields } from '../data/filterQuery.ts'
 import { confirmed, notPlanned } from '../data/finderQueries.ts'
-import { withHarvest } from '../data/harvestedCrop.ts'
+import { cropDuring, withHarvest } from '../data/harvestedCrop.ts'
 import type { CropThere } from '../data/questions.ts'
 
 type Placed = Pick<Activity, 'from_date' | 'land_areas'>
@@ -42,16 +42,16 @@ function harvestsBefore(day: Date, fieldIds: readonly string[]): readonly Readon
   }).frozen()
 }
 
-answer(ActivitiesApi.getCropsOfFields, async ({ fieldIds, fromDate, toDate }) => {
+answer(ActivitiesApi.getCropsOfFields, async ({ fieldIds, fromDate, toDate, activity_type }) => {
   const caller = currentCaller()
   caller.unblock() // whoever types on must not wait for it
   const { userId } = caller
-  const cropOf = (id: string) => FieldCrops.findByLandAreaIdWithGroups(id, fromDate, toDate, userId).fetch()[0]
+  const work = { activity_type, from_date: fromDate, to_date: toDate }
   const treated = await PlantsProtectionsReportApi.getTreatedCrops.call({ fieldIds, at: fromDate })
   const harvests = fieldIds.length ? harvestsBefore(fromDate, fieldIds) : []
   return Object.fromEntries(
     fieldIds.flatMap((id): [string, CropThere][] => {
-      const crop = cropOf(id)
+      const crop = cropDuring(work, id, userId)
       if (!crop) return []
       const there = withHarvest(crop, id, harvests)
       const inBook = treated[id]

@@ -14,10 +14,13 @@ let jana: Client
 beforeAll(async () => {
   server = await testServer()
   jana = await server.person('jana@farma.cz')
-  const year = { valid_from: new Date('2026-01-01T00:00:00'), valid_to: new Date('2026-12-31T23:59:59') }
-  asUser(jana.userId, () =>
-    FieldCrops.insert({ ...year, land_area_id: 'sown', crop_id: '5', crop_name: 'Ječmen jarní' } as never),
-  )
+  const grow = (land_area_id: string, crop_id: string, crop_name: string, from: string, to: string) =>
+    FieldCrops.insert({ land_area_id, crop_id, crop_name, valid_from: new Date(from), valid_to: new Date(to) } as never)
+  asUser(jana.userId, () => {
+    grow('sown', '5', 'Ječmen jarní', '2026-01-01T00:00:00', '2026-12-31T23:59:59')
+    grow('late', '9', 'Řepka ozimá', '2025-08-20T00:00:00', '2026-07-15T23:59:59')
+    grow('late', '7', 'Hořčice bílá', '2026-07-16T00:00:00', '2026-10-31T23:59:59')
+  })
 })
 afterAll(() => server.close())
 
@@ -51,7 +54,8 @@ test('a harvest gets the card of its crop, and none where nobody knows what it w
   await harvest(['bare', 'sown'], {})
   // what grows there is recorded since somebody has said something else
   await harvest(['sown'], wheat)
-  expect((await cards()).sort()).toEqual(['Ječmen jarní 5 30 t', 'Pšenice ozimá 1 10 t'])
+  await harvest(['late'], {})
+  expect((await cards()).sort()).toEqual(['Ječmen jarní 5 30 t', 'Pšenice ozimá 1 10 t', 'Řepka ozimá 9 10 t'])
 })
 
 test('a crop without a card comes to the store that holds harvests, and unasked to no other', async () => {

@@ -158,22 +158,25 @@ test('merged work took as long as its parts, and each was done by his own people
   expect(live()).toMatchObject([{ from_date }])
 })
 
-test('a merged work is all of the driver that somebody has chosen for it', async () => {
+test('a driver chosen for a merged work takes no hours of a colleague', async () => {
   const { companyId } = await jana.call<{ companyId: string }>('Orvana_User_Me')
-  const [petr, eva, tom] = await Promise.all(
+  const [petr, eva, tom] = (await Promise.all(
     ['petr', 'eva', 'tom'].map(async name => (await server.person(`${name}@farma.cz`, { companyId })).userId),
-  )
-  const tilled = (day: number, driver_id = petr!) => add({ activity_type: 'tilling', driver_id, ...may(day) })
-  await merge(tilled(4), tilled(5, eva), tilled(6))
-  const { _id } = live()[0]!
-  await write({ _id, coworkers: [tom!], before: { coworkers: null } })
-  await write({ _id, driver_id: jana.userId, before: { driver_id: petr } })
-  // who has helped one of them helped nobody else
-  expect(hoursOfPeople(live()[0]!).map(({ driver_id, coworkers }) => [driver_id, ...coworkers!])).toEqual([
-    [jana.userId, tom],
-    [jana.userId],
-    [jana.userId, tom],
-  ])
+  )) as [string, string, string]
+  const tilled = (day: number, driver_id?: string) =>
+    add({ activity_type: 'tilling', ...(driver_id && { driver_id }), ...may(day) })
+  for (const [first, ...chosen] of [
+    [petr, tom, petr],
+    [undefined, petr],
+  ]) {
+    Activities.remove({})
+    await merge(tilled(4, first), tilled(5, eva))
+    for (const driver_id of chosen) {
+      const { _id, driver_id: former = null } = live()[0]!
+      await write({ _id, driver_id, before: { driver_id: former } })
+    }
+    expect(hoursOfPeople(live()[0]!).map(shift => shift.driver_id)).toEqual([petr, eva])
+  }
 })
 
 test('work that was merged before records told of their parts’ times gets them at a start', async () => {
@@ -434,6 +437,7 @@ const turning = (name: string, neighbour: string): ActivityDraft => ({
   ...sprayed(rust),
   land_areas: [field(name, 2), field(neighbour, 0.05)],
 })
+const spot = (day: number, name: string) => on(2026, 5, day, { ...sprayed(rust), land_areas: [field(name, 0.08)] })
 const atNight = (name: string, from: number, to: number): ActivityDraft => ({
   ...sprayed(rust, name),
   from_date: new Date(2026, 4, 10, 0, from * 60),
@@ -458,6 +462,7 @@ test.each<[string, ActivityDraft, ActivityDraft, string | undefined]>([
     on(2026, 5, 11, turning('F2', 'F1')),
     'incorect_days',
   ],
+  ['two days with a spot on a field each', spot(10, 'F1'), spot(11, 'F2'), 'incorect_days'],
   ['one night on two fields', atNight('F1', 22, 23.6), atNight('F2', 23.7, 25), undefined],
 ])('books of a year and claims of a month keep what was done in them: %s', async (_, one, other, error) => {
   const merging = merge(add(one), add(other))
@@ -528,20 +533,20 @@ test('diesel of customers’ land never comes to the farm’s own, for which its
   await merge(tilled('F2', 10), tilled(theirs, 10))
 })
 
-test('the track of an entered work adds no hectares to it', async () => {
-  const times = { ...may(4), activity_type: 'tilling' }
-  const entered = add({ ...times, land_areas: [field(luh, 3.17)] })
+test('the track of an entered work adds no hectares to it, whatever it touches', async () => {
+  const entered = add({ ...spraying(3.17, may(4)), price: 1000 })
   const track = asUser(jana.userId, () =>
     Activities.insert({
-      ...times,
+      ...may(4),
+      activity_type: 'spraying',
       machine_id: 'Zetor',
       is_not_confirmed: true,
       closed: new Date(),
-      land_areas: [{ land_area_id: luh, covered_area: 2.9 }],
+      land_areas: [field(luh, 2.9), field('F2', 0.05)],
     }),
   )
   await merge(track, entered)
-  expect(live()).toMatchObject([{ covered_area: 3.17 }])
+  expect(live()).toMatchObject([{ covered_area: 3.17, land_areas: [field(luh, 3.17)] }])
 })
 
 test('what was sprayed before and after a field got its next crop is not joined', async () => {

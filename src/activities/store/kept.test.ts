@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { setSent, startMirror } from '../../platform/documents/browser/mirror.ts'
+import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import kept from './kept.ts'
 import { holdInForm } from './waitingWorks.ts'
@@ -67,6 +68,22 @@ test('without a signal a harvest that was carried into a store already is known'
   const stored = (...works: object[]) => answerTo('Orvana_Activities_GetStoredCrop', works, asked)
   expect(stored(moved('straw'), moved('barley'))).toEqual({ day: day('07-22'), card: 'barley' })
   expect(stored(moved('straw'))).toBeUndefined()
+})
+
+test('without a signal a harvest is that of what stood there before, or open where the device has forgotten it', () => {
+  const enter = (land_area_id: string, crop_id: string, from: string, to: string) => {
+    const crop = { _id: `${land_area_id} ${crop_id}`, land_area_id, crop_id, valid_from: day(from), valid_to: day(to) }
+    setSent(FieldCrops.name, crop._id, () => crop)
+  }
+  for (const field of ['luh', 'klin']) enter(field, 'wheat', '10-01', '12-31')
+  enter('luh', 'beet', '03-01', '09-30')
+  const asked = { fieldIds: ['luh', 'klin'], fromDate: day('10-05'), toDate: day('10-05') }
+  const known = (activity_type: string) =>
+    Object.entries(answerTo('Orvana_Activities_GetCropsOfFields', [], { ...asked, activity_type }) as object).map(
+      ([field, crop]) => `${field} ${(crop as { crop_id: string }).crop_id}`,
+    )
+  expect(known('spraying')).toEqual(['luh wheat', 'klin wheat'])
+  expect(known('harvesting')).toEqual(['luh beet'])
 })
 
 test('without a signal the device counts works that still wait for it, as they were corrected last', () => {

@@ -6,7 +6,7 @@ import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { CustomAttributesApi } from '../../definitions/data/customAttributes.ts'
 import { EagriFeedingCategories } from '../../eagri/data/codeLists/codeLists.ts'
 import { RegisterLookUps } from '../../eagri/data/codeLists/lookUps.ts'
-import { FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { type FieldCrop, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
 import { FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts'
 import { MImplementsApi } from '../../machines/data/implements.ts'
@@ -26,7 +26,7 @@ import {
   type FoundProduct,
   InputSearchApi,
 } from '../data/inputSearch.ts'
-import { withHarvest } from '../data/harvestedCrop.ts'
+import { cropDuring, isGrown, withHarvest } from '../data/harvestedCrop.ts'
 import type { CropThere, Filling, StoredCrop } from '../data/questions.ts'
 import type { ActivityFilter } from '../data/schemas/filters.ts'
 import { bringingCrop, fillingNear, storedBy } from '../data/storedAlready.ts'
@@ -88,7 +88,7 @@ type Asked<Name extends 'getCropsOfFields' | 'getStoredCrop' | 'getFillingNear'>
 /** By the crops and harvests that the device knows. Which crop comes next only the record books tell. */
 function cropsThere(
   works: Activity[],
-  { fieldIds, fromDate, toDate }: Asked<'getCropsOfFields'>,
+  { fieldIds, fromDate, toDate, activity_type }: Asked<'getCropsOfFields'>,
 ): Record<string, CropThere> {
   const harvests = foundWorks(works, {
     activityType: ActivityType.HARVESTING,
@@ -96,10 +96,13 @@ function cropsThere(
     activityPlanned: ActivityFilters.PLAN.CARRIED_OUT,
     to: fromDate,
   })
+  const work = { activity_type, from_date: fromDate, to_date: toDate }
+  // the device may have forgotten the crop before, which is harvested late
+  const isSure = (crop: FieldCrop) => activity_type !== ActivityType.HARVESTING || isGrown(crop, fromDate)
   return Object.fromEntries(
     fieldIds.flatMap((id): [string, CropThere][] => {
-      const [crop] = FieldCrops.findByLandAreaIdWithGroups(id, fromDate, toDate).fetch()
-      return crop ? [[id, withHarvest(crop, id, harvests)]] : []
+      const crop = cropDuring(work, id)
+      return crop && isSure(crop) ? [[id, withHarvest(crop, id, harvests)]] : []
     }),
   )
 }

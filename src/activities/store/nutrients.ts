@@ -58,14 +58,15 @@ function balancesOf({ activity, fieldCrops }: ActivitiesState, asked: { fieldId:
 
 export const nutrientActions = {
   async loadActivityCropInfo({ state, commit }: ActivitiesContext): Promise<void> {
-    const { from_date: fromDate, to_date } = state.activity
+    const { from_date: fromDate, to_date, activity_type } = state.activity
     const fieldIds = fieldsOf(state)
     if (!fromDate || !fieldIds.length) return
     const wait = (loading: boolean) =>
       fieldIds.forEach(fieldId => commit(type.SET_NUTRIENTS_LOADING, { fieldId, loading }))
     wait(true)
     const toDate = to_date && to_date > fromDate ? to_date : fromDate
-    const isLatest = await askingCrops(ActivitiesApi.getCropsOfFields.call({ fieldIds, fromDate, toDate }), crops =>
+    const asking = ActivitiesApi.getCropsOfFields.call({ fieldIds, fromDate, toDate, activity_type })
+    const isLatest = await askingCrops(asking, crops =>
       fieldIds.forEach(fieldId => commit(type.SET_FIELD_CROPS, { fieldId, fieldCrop: crops[fieldId] })),
     )
     if (isLatest) {
@@ -83,12 +84,13 @@ export const nutrientActions = {
   },
 
   async loadFieldCrop(
-    { commit }: ActivitiesContext,
+    { state, commit }: ActivitiesContext,
     { fieldId, fromDate, toDate }: { fieldId?: string; fromDate?: Date | null; toDate?: Date | null },
   ): Promise<void> {
     if (!fieldId || !fromDate) return
     commit(type.SET_NUTRIENTS_LOADING, { fieldId, loading: true })
-    const asked = { fieldIds: [fieldId], fromDate, toDate: toDate ?? fromDate }
+    const { activity_type } = state.activity
+    const asked = { fieldIds: [fieldId], fromDate, toDate: toDate ?? fromDate, activity_type }
     const crops = await ActivitiesApi.getCropsOfFields.call(asked).catch(noted)
     commit(type.SET_FIELD_CROPS, { fieldId, fieldCrop: crops?.[fieldId] })
     await act('activitiesStore/loadNutrients', { fieldId })

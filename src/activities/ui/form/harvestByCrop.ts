@@ -1,10 +1,8 @@
 import { computed, inject, type InjectionKey, provide, type Ref, ref } from 'vue'
-import { addDays } from '../../../core/data/dates.ts'
 import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
-import { FieldCrops, FieldCropsApi } from '../../../fields/data/fieldCrops.ts'
+import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { Fields } from '../../../fields/data/fieldRecords.ts'
-import { act, getterOf, stateOf, useAnswer } from '../../../platform/browser.ts'
-import { LATE } from '../../../reports/data/cropEnds.ts'
+import { act, getterOf, stateOf } from '../../../platform/browser.ts'
 import { nameOfField } from '../../data/fieldName.ts'
 import { ofEachPiece } from '../../data/joiningRules.ts'
 import { hectaresIn } from '../../store/getters.ts'
@@ -46,16 +44,6 @@ export const grewUnrecorded = computed((): boolean => {
       .some(crop => crop.crop_id)
   return !cropsOfWork.value.length && !land_areas.some(isKnownHere)
 })
-
-/** What had stood on bare land until lately: crops are entered up to a day, and harvested when they are ripe. */
-export const useLateCrop = () =>
-  useAnswer(() => {
-    const { activity_type, land_areas: [row] = [], from_date: day } = editedActivity()
-    if (activity_type !== ActivityType.HARVESTING || !grewUnrecorded.value || !row?.land_area_id || !day)
-      return undefined
-    const asked = { fieldId: row.land_area_id, fromDate: addDays(day, -LATE), toDate: day }
-    return FieldCropsApi.getFieldCropsByDate.call(asked)
-  })
 
 /** "Ječmen jarní (Klínek)" */
 export function cropWithFields({ name, rows }: HarvestedCrop): string {

@@ -1,6 +1,6 @@
 import type { Activity } from '../../../activities/data/activityRecords.ts'
+import { cropDuring } from '../../../activities/data/harvestedCrop.ts'
 import { treatedArea } from '../../../activities/data/treatedArea.ts'
-import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { same } from '../../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
 import { isBeforeCount, type StoreItem, StoreItems } from '../../data/storeItems.ts'
@@ -140,11 +140,12 @@ function detailsOf(work: Activity, before: Activity | undefined, name: string) {
 }
 
 /** What grew on the land of the work, each crop with the first field it was met on. */
-function cropAreas({ land_areas = [], from_date, to_date }: Activity): ItemMove['crop_areas'] {
+function cropAreas(work: Activity): ItemMove['crop_areas'] {
   const areas = new Map<string, { crop_id: string; crop_name: string; covered_area: number }>()
+  const { land_areas = [] } = work
   for (const { land_area_id, covered_area } of land_areas) {
     if (covered_area === undefined) continue
-    const crop = FieldCrops.findByLandAreaIdWithGroups(land_area_id, from_date, to_date).fetch()[0]
+    const crop = cropDuring(work, land_area_id)
     if (crop?.crop_name && !areas.has(crop._id))
       areas.set(crop._id, { crop_id: crop._id, crop_name: crop.crop_name, covered_area })
   }

@@ -1,10 +1,10 @@
 import { builtInTypes } from '../../../activities/data/tables/typesOfWork.ts'
+import { cropDuring } from '../../../activities/data/harvestedCrop.ts'
 import { UserActivities } from '../../../activities/data/userActivities.ts'
 import type { Activity } from '../../../activities/data/activityRecords.ts'
 import { ActivityType } from '../../../core/data/activityTypes.ts'
 import { Fuel } from '../../../core/data/fuel.ts'
 import { Units } from '../../../core/data/units.ts'
-import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { Failure, ownedWhere, t } from '../../../platform/data.ts'
 import { StoreItems } from '../../data/storeItems.ts'
 import type { CardWanted } from '../../data/storeItemsApi.ts'
@@ -36,10 +36,10 @@ const inputProduct: Partial<Record<string, (id: string | undefined) => CardWante
 const named = (name: string | undefined) => (name ? { name } : {})
 
 /** What grew on the first field of the work that has a crop, else what its people say. */
-function harvested({ land_areas = [], from_date, to_date, activity_data }: Activity): CardWanted {
-  const cropOf = (field: string) => FieldCrops.findByLandAreaIdWithGroups(field, from_date, to_date).fetch()[0]
-  let grown: ReturnType<typeof cropOf>
-  for (const { land_area_id } of land_areas) if ((grown = cropOf(land_area_id))) break
+function harvested(work: Activity): CardWanted {
+  const { land_areas = [], activity_data } = work
+  let grown: ReturnType<typeof cropDuring>
+  for (const { land_area_id } of land_areas) if ((grown = cropDuring(work, land_area_id))) break
   const crop = grown ?? activity_data
   const name = activity_data?.product_name || crop?.crop_name
   // all harvests that nobody has named would be on one card
