@@ -91,11 +91,18 @@ export function takenOut({ agreements = [] }: Rental, standing: Terms): Terms {
   return [...last.values()].filter(({ id }) => !standing.some(each => each.id === id)).reverse()
 }
 
-/** Whether a lease holds on a day. Of the time before it was renewed the former agreement speaks, if that ever began. */
-export function isWithin(rental: Rental, day: Day): boolean {
-  const last = agreementsOf(rental)
+/** Of the time before a lease was renewed the former agreement speaks, if that ever began. */
+const agreementOn = (rental: Rental, day: Day): Agreement | undefined =>
+  agreementsOf(rental)
     .filter(({ valid_from, changed }) => dayOf(valid_from) <= day && (!changed || dayOf(valid_from) < dayOf(changed)))
     .at(-1)
+
+/** The end of a lease as it was agreed by a day; "" for one without, and before its beginning. */
+export const endKnownOn = (rental: Rental, day: Day): Day => dayOf(agreementOn(rental, day)?.valid_to)
+
+/** Whether a lease holds on a day. */
+export function isWithin(rental: Rental, day: Day): boolean {
+  const last = agreementOn(rental, day)
   const end = dayOf(last?.valid_to)
   return !!last && (!end || day <= end)
 }

@@ -115,12 +115,16 @@ const isAgreedLater = ({ term, due }: Claim, { day, payment }: Money): boolean =
   due > day && !!term.former_prices?.some(({ changed }) => changed > payment.created)
 
 /**
- * What typed money stands for as a whole, if just that sum is open there: what is due about that day, unless its term owes
- * something before; else what was due last, or is due next. What was typed for a time before the entry stands for what was
- * due then.
+ * What typed money stands for as a whole, if just that sum is open there: all that is overdue; else what is due about that
+ * day, unless its term owes something before; else what was due last, or is due next. What was typed for a time before the
+ * entry stands for what was due then.
  */
 function claimTyped(money: Money, claims: readonly Claim[]): Claim | undefined {
   const { day, price } = money
+  const overdue = claims.filter(
+    claim => claim.due < overdueBefore(money) && isCertain(claim) && !claim.doubt && restOf(claim),
+  )
+  if (samePrice(sumOf(overdue), price)) return overdue.length === 1 ? overdue[0] : undefined
   const away = ({ due }: Claim) => distance(due, day)
   const near = claims.filter(claim => away(claim) <= 366).sort((one, other) => away(one) - away(other))
   const nearest = near.find(claim => restOf(claim))
@@ -139,6 +143,8 @@ function claimTyped(money: Money, claims: readonly Claim[]): Claim | undefined {
     near.find(claim => isLate(claim) && day < enteredOn(claim) && !isTaken(claim))
   )
 }
+
+const sumOf = (claims: readonly Claim[]): number => claims.reduce((sum, claim) => sum + restOf(claim), 0)
 
 /** Kč that a claim takes of other money. When somebody has decided on an offer, he has counted what was there. */
 function openFor(claim: Claim, { period }: Pick<Money, 'period'>): number {
@@ -225,7 +231,7 @@ const isSameAs =
   (other: RentalPaymentTerm): boolean =>
     one.id === other.id && isOneDay(one, other)
 
-/** What was due before somebody got a lease of his own is the matter of the joint one, paid or not. */
+/** What was due until a joint lease was divided is its matter, paid or not, and none of the leases that people got then. */
 const wasJoint = (claim: Claim, leases: readonly LeasePayments[]): boolean =>
   isLate(claim) &&
   leases.some(
@@ -233,6 +239,7 @@ const wasJoint = (claim: Claim, leases: readonly LeasePayments[]): boolean =>
       !rental.deleted &&
       heirs.has(claim.rental._id) &&
       rental.created < claim.rental.created &&
+      claim.due <= dayOf(rental.former?.since) &&
       isWithin(rental, claim.due),
   )
 

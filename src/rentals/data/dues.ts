@@ -1,8 +1,8 @@
 // What leases owe, as a plain list made from their agreements: each instalment is due once in each of its years or months,
 // on the day and at the price that held then. What has been paid changes nothing here.
 import { type Day, dayOf } from '../../core/data/dates.ts'
-import { type AgreedTerm as Term, isWithin, termsEver } from './agreements.ts'
-import { type Rental, Rentals } from './rentals.ts'
+import { type AgreedTerm as Term, endKnownOn, isWithin, termsEver } from './agreements.ts'
+import type { Rental } from './rentals.ts'
 import { dueBetween, dueIn, inDays, isMonthly } from './terms.ts'
 
 /** A year or month in which a term is due. */
@@ -20,21 +20,22 @@ export const termsOf = (rental: Rental): Term[] => {
   const ever = termsEver(rental)
   return ever.filter((term, i) => !ever.slice(i + 1).some(({ id }) => id === term.id))
 }
-const boundsOf = (rental: Rental) => [dayOf(rental.valid_from), dayOf(Rentals.getValidTo(rental))] as const
 export const enteredOn = ({ rental, term }: { rental: Rental; term: Term }): Day =>
   dayOf(term.entered ?? rental.created)
 
 /** Each year or month is due once, by what held on its day. What was due before the entry goes by what holds now. */
 export function duesOf(rental: Rental, term: Term, to: Day): Map<string, Due> {
-  const [, end] = boundsOf(rental)
   const entered = enteredOn({ rental, term })
   const dues = new Map<string, Due>()
   const add = (agreed: Term, from: Day, until: Day) => {
     const first = dayOf(agreed.payment_date)
-    // the first one after the end may still pay for the last year, and one agreed for before the beginning for the first
-    const last = end && dueBetween(agreed, end, nextYear(end)).find(({ due }) => due > end)?.due
+    // the first one after an end may still pay for the last year, and one agreed for before the beginning for the first
+    const isLast = (day: Day) => {
+      const end = endKnownOn(rental, day)
+      return !!end && dueBetween(agreed, end, nextYear(end)).find(({ due }) => due > end)?.due === day
+    }
     for (const { period, due } of dueBetween(agreed, from, until))
-      if (!dues.has(period) && (isWithin(rental, due) || due === last || due === first))
+      if (!dues.has(period) && (isWithin(rental, due) || due === first || isLast(due)))
         dues.set(period, { period, due, agreed })
   }
   const ever = termsEver(rental).filter(({ id }) => id === term.id)
@@ -64,7 +65,6 @@ export type Doubt = 'afterEnd' | 'beforeBegin' | 'covered' | 'enteredLate' | 'ra
 
 /** Of what was due before a term was entered somebody may know whether the last one was paid; the others are settled. */
 export function doubtsOf(rental: Rental, term: Term, dues: Iterable<Due>) {
-  const [begin, end] = boundsOf(rental)
   const entered = enteredOn({ rental, term })
   const newest = [...dues]
     .map(({ due }) => due)
@@ -74,8 +74,7 @@ export function doubtsOf(rental: Rental, term: Term, dues: Iterable<Due>) {
   const asked = term.entered && newest && newest >= inDays(entered, -366) ? newest : undefined
   return (due: Day): Doubt | 'settled' | undefined => {
     if (due < entered && due !== asked) return 'settled'
-    if (due < begin && !isWithin(rental, due)) return 'beforeBegin'
-    if (end && due > end) return 'afterEnd'
+    if (!isWithin(rental, due)) return endKnownOn(rental, due) ? 'afterEnd' : 'beforeBegin'
     return due < entered ? 'enteredLate' : undefined
   }
 }

@@ -1,5 +1,8 @@
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
+import { formerAgreements } from './agreements.ts'
+import { settle } from './covering.ts'
+import { entered } from './entered.ts'
 import { type Rental, type RentalPaymentTerm, Rentals } from './rentals.ts'
 import { dueBetween, dueIn, isMonthly, yearlyTotal } from './terms.ts'
 
@@ -36,6 +39,26 @@ export function droppedDue(
   const first = dayOf(term.payment_date)
   if (!known || !first || isMonthly(known) !== isMonthly(now)) return undefined
   return dueBetween(known, today, first).find(({ period }) => dueIn(now, period) < first)?.due
+}
+
+/** What a lease comes to this year with other instalments, in Kč, where that is less than its rent: some may begin too late. */
+export function shortYear(
+  stored: Rental,
+  { payments = [], valid_from }: Partial<Rental>,
+): { sum: number; rent: number } | undefined {
+  const now = new Date()
+  const year = dayOf(now).slice(0, 4)
+  const dueThisYear = (rental: Rental) =>
+    settle([{ rental, payments: [], heirs: new Set() }], `${year}-12-31`)
+      .filter(({ due }) => due.startsWith(year))
+      .reduce((sum, { rest }) => sum + rest, 0)
+  const terms = payments
+    .filter(({ payment_date, payment_price }) => payment_date && payment_price)
+    .map((term, i) => ({ ...term, id: term.id ?? `new ${i}` }))
+  const next = { ...stored, payments: entered(terms, stored, valid_from) }
+  const sum = dueThisYear({ ...next, agreements: formerAgreements(stored, next, now) })
+  const rent = Math.min(dueThisYear(stored), yearlyTotal(terms))
+  return rent - sum >= 1 ? { sum, rent } : undefined
 }
 
 export type InstalmentFault = 'none' | 'noDate' | 'differs'

@@ -32,13 +32,15 @@ function haveCommonLand(one: ReadonlySet<string>, other: ReadonlySet<string>): b
 export function keepFormer(rental: Rental, before: Rental): void {
   if (dayOf(before.created) === dayOf(new Date()) && !ownPayments(rental).some(wasSent)) return
   const [now, land] = [rental.lenders.map(identityOf), landOf(rental)]
+  const had = before.lenders.map(identityOf)
+  const stays = (one: Identity) => now.some(other => isSamePerson(one, other))
+  if (had.every(stays) && [...landOf(before)].every(key => land.has(key))) return
   const known = before.former ?? { people: [], plats: [] }
   const people: Identity[] = []
-  for (const one of [...known.people, ...before.lenders.map(identityOf)])
+  for (const one of [...known.people, ...had])
     if (![...now, ...people].some(other => isSamePerson(one, other))) people.push(one)
   const plats = [...new Set([...known.plats, ...landOf(before)])].filter(key => !land.has(key))
-  if (people.length || plats.length)
-    Rentals.update(rental._id, { $set: { former: { since: new Date(), people, plats } } })
+  Rentals.update(rental._id, { $set: { former: { since: new Date(), people, plats } } })
 }
 
 /** A lease with all that another one can be known by as the same. */

@@ -157,6 +157,8 @@ type Done = 'Pay' | 'order'
 interface Case {
   case: string
   had: Term[]
+  /** Its last day, before it changes. */
+  until?: string
   done?: [Done, string]
   now: (terms: Term[]) => Partial<Rental> | { payments: Term[] }
   /** Payments of this year after the change, and what is offered. */
@@ -201,6 +203,14 @@ const CASES: Case[] = [
       payments: terms.map(term => ({ ...term, payment_price: 900 })),
     }),
     made: ['2026-03-01 500', '2026-11-01 700'],
+  },
+  {
+    case: 'renewed in place some time after its end: what fell due just after that is still offered',
+    had: [yearly('2024-05-01', 1200)],
+    until: '2026-04-30',
+    now: () => ({ valid_from: at('2026-09-01'), valid_to: at('2031-12-31') }),
+    made: [],
+    offered: ['2026-05-01 1200 afterEnd'],
   },
   { case: 'a term taken out', had: [yearly('2026-10-01', 1200)], now: () => ({ payments: [] }), made: [] },
   {
@@ -380,9 +390,9 @@ const CASES: Case[] = [
   },
 ]
 
-test.each(CASES)('payments follow their lease: $case', async ({ had, done, now, made, offered = [] }) => {
+test.each(CASES)('payments follow their lease: $case', async ({ had, until, done, now, made, offered = [] }) => {
   clear()
-  const _id = await lease({ ...half, payments: had })
+  const _id = await lease({ ...half, ...(until && { valid_to: at(until) }), payments: had })
   if (done) {
     await generate('2026-01', done[1])
     const due = await list('2026-01', done[1])
@@ -657,6 +667,31 @@ test.each(['paid', 'unpaid'])(
     expect([await told('2025-03', '2026-12'), await offersOf()]).toEqual([due, []])
   },
 )
+
+test.each<[string, Partial<Rental>, Partial<Rental>]>([
+  [
+    'a co-owner with a lease of her own',
+    { lenders: people('Jan Novák'), plats: parcels('1') },
+    { lenders: people('Eva Malá'), plats: parcels('2') },
+  ],
+  [
+    'an owner who has sold a parcel and inherited the other half of one',
+    { plats: parcels('1') },
+    { lenders: people('Jan Novák'), plats: parcels('1') },
+  ],
+])('%s is asked for what was due since then, though that is written down late', async (_, left, own) => {
+  clear()
+  const joint = { ...half, lenders: people('Jan Novák', 'Eva Malá'), plats: parcels('1', '2') }
+  const _id = await lease({ ...joint, payments: [yearly('2024-10-01', 1000)] })
+  await change(_id, { ...left, payments: [{ ...Rentals.findOne(_id)!.payments[0]!, payment_price: 600 }] })
+  vi.setSystemTime('2026-10-05T09:00Z')
+  await change(_id, { note: 'beze změny' })
+  const payments = [yearly('2026-10-01', 400)]
+  await jana.call('Orvana_Rentals_SubmitRental', { ...half, ...own, valid_from: at(TODAY), payments } as never)
+  const offers = await coverageOf()
+  vi.setSystemTime(`${TODAY}T09:00Z`)
+  expect(offers).toEqual([[400, 0]])
+})
 
 test('a lease that is prolonged owes what was dismissed because it had ended', async () => {
   clear()
@@ -1036,6 +1071,24 @@ test.each<[string, string, Term[], (_id: string) => Promise<unknown>, string, nu
     1000,
     '2027-10-01 13000',
   ],
+  [
+    'is missing for one quarter',
+    '2026-01-05',
+    ['03-31', '06-30', '09-30', '12-31'].map(day => yearly(`2026-${day}`, 5000)),
+    async () => {},
+    '2026-05-31',
+    5000,
+    '2026-06-30 5000',
+  ],
+  [
+    'is missing for two instalments',
+    '2026-01-05',
+    [yearly('2026-03-31', 1000), yearly('2026-06-30', 2000), yearly('2026-09-30', 3000)],
+    async () => {},
+    '2026-08-24',
+    3000,
+    '2026-09-30 3000',
+  ],
 ])(
   'rent that %s and is typed later leaves the next instalment whole',
   async (_, entered, payments, before, ...then) => {
@@ -1049,7 +1102,7 @@ test.each<[string, string, Term[], (_id: string) => Promise<unknown>, string, nu
     const month = next.slice(0, 7)
     vi.setSystemTime(`${month}-01T09:00Z`)
     await generate(month)
-    const open = (await offersOf(month)).filter(({ covered }) => covered)
+    const open = (await offersOf(month)).filter(offer => offer.covered && restOfOffer(offer))
     vi.setSystemTime(`${TODAY}T09:00Z`)
     expect([await told(month), open]).toEqual([[next], []])
   },

@@ -89,7 +89,7 @@ const day = (key: string) => date().default(null).label(`rentals.form.${key}`)
 export const RentalsSchema = record({
   ...base,
   deleted: date().optional(),
-  /** People and land that it has lost since it was paid: what was sent for them counts for their own lease. */
+  /** People and land that it has lost, and when it last did: what was sent for them counts for their own lease. */
   former: record({
     since: date(),
     people: list(record({ born: said(), company: said(), name: said(500) })).max(10_000),

@@ -1,0 +1,61 @@
+import { dayOf, utcMidnight } from '../../core/data/dates.ts'
+import { randomId } from '../../platform/data.ts'
+import { takenOut, termsBefore } from './agreements.ts'
+import type { Rental } from './rentals.ts'
+import { formerPrices, isMonthly, isOneDay } from './terms.ts'
+
+type Terms = Rental['payments']
+type Term = Terms[number]
+const isOnePrice = (one: Term, other: Term) => one.payment_price === other.payment_price
+/** One that counts by months now and not by years is another one. */
+const isOneKind = (one: Term, other: Term) => isMonthly(one) === isMonthly(other)
+
+/**
+ * Terms as they are stored. One that takes the place of another stays the same for its payments, and what was due before a
+ * new one was entered may have been paid. A new price holds from today on, or since the lease is renewed, unless somebody has
+ * said since when.
+ */
+export function entered(terms: Terms, rental?: Rental, renewed?: Date | null): Terms {
+  const today = dayOf(new Date())
+  const before = rental ? termsBefore(rental, today) : []
+  // of several that become fewer, one with another day and price stands for more than it did
+  const isSameRow = (term: Term, old: Term) =>
+    terms.length >= before.length || isOneDay(term, old) || isOnePrice(term, old)
+  const stays = (term: Term, old: Term) => term.id === old.id && isOneKind(term, old) && isSameRow(term, old)
+  const gone = before.filter(old => !terms.some(term => stays(term, old)))
+  const added = terms.filter(term => !before.some(old => stays(term, old)))
+  const replaced = new Map<Term, Term>()
+  const isUsed = ({ id }: Term) => [...replaced.values()].some(old => old.id === id)
+  const replace = (olds: Terms, isFitting: (term: Term, old: Term) => boolean) => {
+    for (const term of added.filter(each => !replaced.has(each))) {
+      const old = olds.find(each => isOneKind(term, each) && !isUsed(each) && isFitting(term, each))
+      if (old) replaced.set(term, old)
+    }
+  }
+  replace(gone, isOneDay)
+  replace(gone, isOnePrice)
+  if (gone.length === added.length) replace(gone, () => true)
+  if (rental) replace(takenOut(rental, before), isOneDay)
+  // whoever pays less on one day and something on another has divided the rent anew, maybe a raised one
+  const isCheaper = (old: Term) => terms.some(term => stays(term, old) && term.payment_price < old.payment_price)
+  const isDivided = !!gone.length || before.some(isCheaper)
+  const since = isDivided
+    ? (gone.length ? gone : before).map(term => term.entered).sort((one, other) => +(one ?? 0) - +(other ?? 0))[0]
+    : new Date()
+  const changed = dayOf(renewed) > today ? dayOf(renewed) : today
+  return terms.map(sent => {
+    const { entered: _, former_prices: _f, ...term } = sent
+    const known = before.find(old => stays(sent, old)) ?? replaced.get(sent)
+    const date = known ? known.entered : since
+    const hasNewPrice = !!known?.payment_price && !isOnePrice(term, known)
+    const raised_since = term.raised_since ?? (hasNewPrice ? utcMidnight(changed) : known?.raised_since)
+    const former_prices = known && formerPrices(hasNewPrice ? { ...term, raised_since } : term, known, new Date())
+    return {
+      ...term,
+      id: known?.id ?? (isUsed(term) || before.some(({ id }) => id === term.id) ? randomId() : term.id),
+      ...(date && { entered: date }),
+      ...(former_prices?.length && { former_prices }),
+      ...(raised_since && { raised_since }),
+    }
+  })
+}
