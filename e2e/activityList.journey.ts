@@ -217,7 +217,7 @@ test('what a colleague saves moves nothing that is being read, and waits while a
   await page.mouse.wheel(0, 1400)
   await cards.nth(12).waitFor()
   const read = cards.and(page.locator(`[data-id="${await cards.nth(8).getAttribute('data-id')}"]`))
-  const top = async () => Math.round((await read.boundingBox())!.y)
+  const top = async () => (await read.boundingBox())!.y
   const before = await top()
 
   const [like] = await works({ activityType: 'tilling', limit: 1 })
@@ -232,7 +232,9 @@ test('what a colleague saves moves nothing that is being read, and waits while a
   }
   const save = () => colleagueSaves(work)
   await card(page, (await save())._id).waitFor()
-  expect(await top()).toBe(before)
+  // a scrolled page stands at whole pixels, what is on it at parts of one
+  const isStill = async () => Math.abs((await top()) - before) < 1.5
+  expect(await isStill()).toBe(true)
 
   const total = await page.locator('.page-sum').innerText()
   await page.mouse.down()
@@ -241,7 +243,7 @@ test('what a colleague saves moves nothing that is being read, and waits while a
   expect(await card(page, _id).count()).toBe(0)
   await page.mouse.up()
   await card(page, _id).waitFor()
-  expect(await top()).toBe(before)
+  expect(await isStill()).toBe(true)
 })
 
 test.each([
@@ -255,7 +257,7 @@ test.each([
   const [like] = await works({ activityType: 'tilling', limit: 1 })
   // plans for the next days stand above what is new
   const read = card(page, (await cards.nth(6).getAttribute('data-id'))!)
-  const top = async () => Math.round((await read.boundingBox())!.y)
+  const top = async () => (await read.boundingBox())!.y
   const before = await top()
 
   const day = new Date()

@@ -10,8 +10,7 @@ import { mixtureIn, validityOf } from './exports/csv.ts'
 /** In the order of the file. Other programs know its columns by their places, so a new one stands last. */
 const fieldNames = ['name', 'district', 'square', 'code', 'crop', 'cropSeason', 'mixture'] as const
 const workNames = ['area', 'coveredArea', 'date', 'activity', 'time'] as const
-const names = [...fieldNames, ...workNames] as const
-const heading = textTable('packages.ui-reports.pages.Report_activities_page.exportHeaders.', names)
+const heading = textTable('packages.ui-reports.pages.Report_activities_page.exportHeaders.', [...fieldNames, ...workNames])
 
 /** Cells of a work on the page. */
 export const pageCells = ['period', 'work', 'area', 'covered', 'time'] as const
@@ -41,7 +40,7 @@ const ofWork: Record<(typeof workNames)[number], { on: PageCell; file: WorkText;
   time: { on: 'time', file: work => formatMinutes(work.fieldDuration) },
 }
 
-export const fileHeadings = (): string[] => names.map(name => heading(name))
+export const fileHeadings = (): string[] => [...fieldNames, ...workNames].map(name => heading(name))
 export const fieldCells = (row: LandActivitiesRow) => fieldNames.map(name => ofField[name](row))
 export const workCells = (work: LandActivity): string[] => workNames.map(name => ofWork[name].file(work))
 
