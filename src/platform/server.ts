@@ -38,7 +38,7 @@ export { answersWithKey, asUser } from './link/server/context.ts'
 export { startReader } from './link/server/reader.ts'
 export { answerApart } from './link/server/readerThread.ts'
 export { renewPublication } from './link/server/session.ts'
-export { inTurns, turn } from './link/server/turns.ts'
+export { inTurns, turn, whenFree } from './link/server/turns.ts'
 export { type Mail, sendMail, textAsMarkup } from './mail/server/mail.ts'
 export { type Gateway, onTextGivenUp, sendText, textMessages } from './messages/server/messages.ts'
 export {

@@ -26,7 +26,7 @@ async function send(by: string, body: unknown) {
     headers: { authorization: `Bearer ${by}`, 'content-type': 'application/json' },
     body: JSON.stringify(body),
   })
-  return { status: answer.status, ...((await answer.json()) as object) }
+  return { status: answer.status, ...((await answer.json()) as { refused?: unknown[] }) }
 }
 const message = (station: string, minutes: number, temp1: number, ...more: object[]) => ({
   station,
@@ -165,6 +165,18 @@ test('a farm that sends much at once is told to come again, and keeps no other f
   await expect.poll(() => send(key, JSON.parse(long))).toMatchObject({ status: 200, taken: 1 })
 })
 
+test('a farm whose link broke twice amid sending can soon send again', async () => {
+  const long = JSON.stringify([message('broken', 0, 5), 'x'.repeat(500_000)])
+  const sendBroken = () => sendHalf(theirKey, long, 2 ** 21)
+  const halves = [await sendBroken(), await sendBroken(), await sendBroken()]
+  // of three one finds no place
+  expect(await Promise.race(halves.map(half => half.answered))).toBe('429 after 30 s')
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + MINUTE)
+  expect(await send(theirKey, JSON.parse(long))).toMatchObject({ status: 200 })
+  clock.mockRestore()
+  halves.forEach(half => half.leave())
+})
+
 test('neither false lengths nor many slow senders keep others from sending', async () => {
   const long = JSON.stringify([message('slow', 0, 5), 'x'.repeat(500_000)])
   const sendTheirs = () => send(theirKey, JSON.parse(long))
@@ -185,17 +197,25 @@ test('neither false lengths nor many slow senders keep others from sending', asy
   halves.forEach(half => half.leave())
 })
 
-test('a farm has only so many new stations in a day', async () => {
+test('a farm has only so many new stations in a day, and none of the others loses what it has measured', async () => {
   const eva = await server.person('eva@dvur.cz')
   const theirs = await eva.call<string>('Orvana_DeviceKeys_Get')
-  const many = Array.from({ length: 60 }, (_, i) => message(`s${i}`, 0, 5))
   // one that measures nothing takes none of them
   await send(theirs, message('broken', 0, -127))
-  const answer = await send(theirs, many)
-  expect(answer).toMatchObject({ status: 200, taken: 50, refused: many.slice(50).map(() => ({ name: 'station' })) })
-  expect(await send(theirs, message('s0', 1, 5))).toMatchObject({ status: 200, taken: 1 })
-  // it keeps what it has measured until there is room
-  expect(await send(theirs, message('s59', 0, 5))).toMatchObject({ status: 400 })
+  const many = Array.from({ length: 60 }, (_, i) => message(`s${i}`, 0, 5))
+  // whoever passes on many keeps them all until there is room
+  for (let i = 0; i < 2; i++) expect(await send(theirs, many)).toMatchObject({ status: 429 })
+  expect(await send(theirs, many.slice(0, 50))).toMatchObject({ status: 200, taken: 50 })
+  expect(await send(theirs, message('s59', 0, 5))).toMatchObject({ status: 429 })
+})
+
+test('of a message only as many channels are looked at as a station may have', async () => {
+  const crowd = message('crowd', 0, 5)
+  const { refused, ...answer } = await send(key, { ...crowd, channels: [...crowd.channels, ...'0'.repeat(200_000)] })
+  expect(answer).toEqual({ status: 200, taken: 1 })
+  expect(refused!.length).toBeLessThan(1000)
+  const nonsense = await send(key, [...'0'.repeat(40_000)])
+  expect([nonsense.status, nonsense.refused!.length]).toEqual([400, 1000])
 })
 
 test('a form that would take seconds to take apart is refused, whoever sends it', async () => {

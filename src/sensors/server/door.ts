@@ -1,3 +1,4 @@
+import { Failure } from '../../platform/data.ts'
 import { door, inTurns, isMissing, mayAddDevice, momentOf } from '../../platform/server.ts'
 import { measuredOf, type Reading, type Refused } from '../data/reported.ts'
 import { Sensors } from '../data/sensors.ts'
@@ -28,10 +29,17 @@ function mayReport(farm: string, station: string): boolean {
   return !!newest(address) || !!Sensors.findOne({ address }) || mayAddDevice(farm)
 }
 
+/** Of one moment; no station has nearly as many. */
+const MOST_CHANNELS = 200
+/** Of what was refused: an answer may be many times as long as the message. */
+const MOST_NAMED = 1000
+
 door('POST', '/api/measurements', async (farm, { messages }, reply) => {
   const taken = new Map<string, Said[]>()
   const refused: Fault[] = []
+  const refuse = (fault: Fault) => refused.length < MOST_NAMED && refused.push(fault)
   let nameless = 0
+  let mustWait = false
   let index = -1
   for await (const each of inTurns(messages)) {
     index++
@@ -40,18 +48,20 @@ door('POST', '/api/measurements', async (farm, { messages }, reply) => {
     const date = momentOf(time)
     // nobody measures more often, and very many moments of one hour would hold up everybody
     if (!isMissing(time)) date?.setMilliseconds(0)
-    const { measured, refused: wrong } = measuredOf(Array.isArray(channels) ? (channels.map(Object) as Reading[]) : [])
-    if (!Array.isArray(channels)) refused.push({ index, name: 'channels' })
-    refused.push(...wrong.map(fault => ({ index, ...fault })))
-    if (!date) refused.push({ index, name: 'time' })
+    const told: unknown[] = Array.isArray(channels) ? channels.slice(0, MOST_CHANNELS) : []
+    const { measured, refused: wrong } = measuredOf(told.map(Object) as Reading[])
+    if (!Array.isArray(channels) || channels.length > MOST_CHANNELS) refuse({ index, name: 'channels' })
+    for (const fault of wrong) refuse({ index, ...fault })
+    if (!date) refuse({ index, name: 'time' })
     const isEmpty = !date || !Object.keys(measured).length
-    if (!isName(name) || !(isEmpty || taken.has(name) || mayReport(farm, name))) {
-      refused.push({ index, name: 'station' })
+    if (!isName(name)) {
+      refuse({ index, name: 'station' })
       nameless++
     } else if (!isEmpty) {
       const said = taken.get(name)
       if (said) said.push({ date, ...measured })
-      else taken.set(name, [{ date, ...measured }])
+      else if (mayReport(farm, name)) taken.set(name, [{ date, ...measured }])
+      else mustWait = true
     }
   }
   for await (const [station, messages] of inTurns(taken)) {
@@ -61,6 +71,8 @@ door('POST', '/api/measurements', async (farm, { messages }, reply) => {
     // the station needn't wait for a mail server
     told.catch(console.error)
   }
+  // after a success it would forget also what there was no room for; what it repeats counts once
+  if (mustWait) throw new Failure(429, 'common.tooManyTries')
   // whoever has left out its name keeps what it has measured until he has mended that
   const isNameless = messages.length > 0 && nameless === messages.length
   return reply.code(isNameless ? 400 : 200).send({ taken: [...taken.values()].flat().length, refused })

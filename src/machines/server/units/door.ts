@@ -1,7 +1,6 @@
-import { setImmediate as turn } from 'node:timers/promises'
 import { Companies } from '../../../accounts/data/companies.ts'
 import { findUser } from '../../../platform/data.ts'
-import { door, inTurns, mayAddDevice, type Told } from '../../../platform/server.ts'
+import { door, inTurns, mayAddDevice, type Told, whenFree } from '../../../platform/server.ts'
 import { TrackerDevices } from '../../data/trackerDevices.ts'
 import { TrackersAssignments } from '../../data/trackersAssignments.ts'
 import { receive } from './receive.ts'
@@ -37,18 +36,6 @@ function holds(farm: string, unit: string): boolean {
   return true
 }
 
-/**
- * What came within a second is stored at once. Its answers take turns, as a thousand of them in a row would hold up
- * everybody else.
- */
-const SLICE = 20
-let turns = Promise.resolve()
-let answered = 0
-function myTurn(): Promise<void> {
-  if (++answered % SLICE === 0) turns = turns.then(() => turn())
-  return turns
-}
-
 interface Answer {
   taken: number
   refused: string[]
@@ -60,15 +47,14 @@ async function take(farm: string, { unit, report, speed, refused }: Heard): Prom
   if (!unit) return [400, { taken: 0, refused, error: 400, reason: 'common.badArguments' }]
   if (!holds(farm, unit))
     return [409, { taken: 0, refused: ['id'], error: 409, reason: 'machines.tracker.notAssigned' }]
-  if (report) {
-    await receive({ unit, ...report, speed: speedOf(unit, report, speed) })
-    await myTurn()
-  }
+  if (report) await receive({ unit, ...report, speed: speedOf(unit, report, speed) })
   return [200, { taken: report ? 1 : 0, refused }]
 }
 
 door('GET', '/api/positions', async (farm, { query }, reply) => {
   const [status, answer] = await take(farm, inParameters(query))
+  // what came within a second is stored at once, and a thousand answers in a row would hold up everybody
+  await whenFree()
   return reply.code(status).send(answer)
 })
 
@@ -80,6 +66,7 @@ door('POST', '/api/positions', async (farm, { query, messages }, reply) => {
     taken.push(take(farm, told.location instanceof Object ? inJson(told) : inParameters({ ...query, ...told })))
   }
   const answers = await Promise.all(taken)
+  await whenFree()
   const [status, fault] = answers.find(([code]) => code !== 200) ?? [200]
   const count = answers.reduce((sum, [, answer]) => sum + answer.taken, 0)
   return reply.code(status).send({ ...fault, taken: count, refused: answers.flatMap(([, { refused }]) => refused) })

@@ -63,7 +63,7 @@ export const callersPlace = (): string => placeOf(context()?.address ?? 'server'
 /** Who shares one turn with the caller: his farm, or a stranger's place. */
 export function callersFarm(): string {
   const { userId, user } = currentCaller()
-  return user?.companyId ?? userId ?? callersPlace()
+  return context()?.farm ?? user?.companyId ?? userId ?? callersPlace()
 }
 
 /** One household has as many addresses of the newer kind as it likes, alike in one half. */

@@ -7,7 +7,7 @@ import { unseal } from '../../documents/server/secrets.ts'
 import { countLarge, route } from '../../http/server/routes.ts'
 import { rowsApart, SHORT } from '../../jobs/server/apart.ts'
 import { answer } from '../../link/server/bodies.ts'
-import { answersWithKey } from '../../link/server/context.ts'
+import { answersWithKey, context } from '../../link/server/context.ts'
 import { whenFree } from '../../link/server/turns.ts'
 import { Failure } from '../../methods/failure.ts'
 import { currentCaller } from '../../rights/caller.ts'
@@ -58,7 +58,7 @@ async function readBody(request: FastifyRequest, farm: string | undefined): Prom
     const coming = (request.body as Readable | undefined)?.iterator({ destroyOnReturn: false }) ?? []
     for await (const part of coming as AsyncIterable<Buffer>) {
       size += part.length
-      if (size > SHORT) countLarge(request, most, farm)
+      if (size > SHORT) countLarge(request, most)
       if (size > most) throw tooLarge()
       parts.push(part)
     }
@@ -97,14 +97,17 @@ export function door(
   take: (farm: string, told: { query: Told; messages: Messages }, reply: FastifyReply) => unknown,
 ): void {
   async function answer(request: FastifyRequest, reply: FastifyReply) {
-    const ahead = farmAhead(request)
-    const body = await readBody(request, ahead)
+    const running = context()!
+    running.farm = farmAhead(request)
+    const body = await readBody(request, running.farm)
     await whenFree()
+    // it sends again what was not answered
+    running.gone?.throwIfAborted()
     // to decode all of a long one would hold up everybody
     const text = body.toString('utf8', 0, MEGABYTE)
     // whose it is, is found out before there is work with it
     const form = isJson(text) ? undefined : inForm(text)
-    const farm = ahead ?? farmWith(form ? named(form).key : keyIn(text))
+    const farm = (running.farm ??= farmWith(form ? named(form).key : keyIn(text)))
     if (!farm) {
       countWrongKey()
       return reply.code(401).send({ error: 601, reason: 'common.unauthorized' })
@@ -112,9 +115,7 @@ export function door(
     const messages = form
       ? messagesOf(form)
       : body.length > SHORT
-        ? await rowsApart<typeof readMessages>(new URL('./messages.ts', import.meta.url), 'readMessages', body, {
-            farm,
-          })
+        ? await rowsApart<typeof readMessages>(new URL('./messages.ts', import.meta.url), 'readMessages', body)
         : readMessages(body)
     return take(farm, { query: named(request.query), messages }, reply)
   }

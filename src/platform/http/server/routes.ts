@@ -43,26 +43,27 @@ const large = new Map<FastifyRequest, { farm: string; size: number; since: numbe
  * To be called before a body is read that may have so many bytes at most. Who finds no room for a large one sends it again
  * later; short ones always have some.
  */
-export function countLarge(request: FastifyRequest, most: number, farm = callersFarm()): void {
+export function countLarge(request: FastifyRequest, most: number): void {
   // what somebody says of its length may be untrue
   const size = Math.min(Number(request.headers['content-length'] ?? most), most)
   if (size <= SHORT || large.has(request)) return
-  const theirs = [...large.values()].filter(other => other.farm === farm)
-  if (theirs.length >= MOST_LARGE) throw new Failure(429, 'common.tooManyTries')
+  const farm = callersFarm()
+  const theirs = [...large.keys()].filter(other => large.get(other)!.farm === farm)
+  if (theirs.length >= MOST_LARGE && !theirs.some(givesWay)) throw new Failure(429, 'common.tooManyTries')
   if (!hasRoom(size)) throw new Failure(503, 'common.serverBusy')
   large.set(request, { farm, size, since: Date.now() })
 }
 
-/** A few who send slowly would otherwise keep everybody from sending. */
+/** A few who send slowly would otherwise keep everybody from sending, and a broken link its own farm. */
+function givesWay(request: FastifyRequest): boolean {
+  if (request.raw.complete || Date.now() - large.get(request)!.since < PATIENCE) return false
+  request.raw.destroy()
+  return large.delete(request)
+}
+
 function hasRoom(wanted: number): boolean {
-  let room = MOST_HELD - [...large.values()].reduce((sum, { size }) => sum + size, 0)
-  for (const [{ raw }, { size, since }] of large) {
-    if (room >= wanted) break
-    if (raw.complete || Date.now() - since < PATIENCE) continue
-    raw.destroy()
-    room += size
-  }
-  return room >= wanted
+  const isRoom = () => [...large.values()].reduce((sum, { size }) => sum + size, wanted) <= MOST_HELD
+  return isRoom() || [...large.keys()].some(other => givesWay(other) && isRoom())
 }
 
 /** The token of the "Authorization" header, else that of the login cookie, which pictures and downloads come with. */

@@ -19,8 +19,6 @@ import { type Packed, Rows } from './rows.ts'
 interface Bounds {
   seconds?: number
   megabytes?: number
-  /** Whose work it is, where that isn't the caller's. */
-  farm?: string
 }
 const USUAL = { seconds: 60, megabytes: 700 }
 
@@ -59,7 +57,8 @@ export async function rowsApart<W extends Work>(
   return new Rows(packed as Packed)
 }
 
-async function inTurn(wanted: Wanted, { farm = callersFarm(), ...bounds }: Bounds = {}): Promise<unknown> {
+async function inTurn(wanted: Wanted, bounds?: Bounds): Promise<unknown> {
+  const farm = callersFarm()
   const queue = queues.get(wanted.module) ?? { running: new Set(), waiting: new Set() }
   queues.set(wanted.module, queue)
   await turnOf(farm, queue)

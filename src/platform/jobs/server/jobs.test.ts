@@ -53,13 +53,15 @@ test('a job goes on however often the server was stopped amid it', async () => {
 })
 
 const trials = new URL('./apartTrial.ts', import.meta.url)
+const callFrom = <R>(address: string, work: () => R, gone?: AbortSignal) =>
+  within(new Context(() => undefined, { address, gone }), work)
 const tooMuch = { error: 413, reason: 'common.tooMuchAtOnce' }
 
 test('work apart ends at its bounds, told in a line, and fails with its own reason', async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue()
   const failures = await Promise.allSettled([
     workApart<typeof endless>(trials, 'endless', undefined, { seconds: 0.5 }),
-    workApart<typeof hungry>(trials, 'hungry', undefined, { megabytes: 50, farm: 'other' }),
+    callFrom('other', () => workApart<typeof hungry>(trials, 'hungry', undefined, { megabytes: 50 })),
     rowsApart<typeof numbers>(trials, 'numbers', 300_000),
   ])
   for (const failure of failures) expect(failure).toMatchObject({ reason: tooMuch })
@@ -76,12 +78,9 @@ test('work apart ends at its bounds, told in a line, and fails with its own reas
 
 test('however much work a farm has, others have their turn, and whoever leaves gives up his own', async () => {
   const gone = new AbortController()
-  const count = (farm: string) => rowsApart<typeof numbers>(trials, 'numbers', 3, { farm })
-  const greedy = within(new Context(() => undefined, { gone: gone.signal }), () =>
-    Promise.allSettled(
-      [1, 2, 3].map(() => workApart<typeof endless>(trials, 'endless', undefined, { farm: 'greedy', seconds: 2 })),
-    ),
-  )
+  const count = (farm: string) => callFrom(farm, () => rowsApart<typeof numbers>(trials, 'numbers', 3))
+  const workEndlessly = () => workApart<typeof endless>(trials, 'endless', undefined, { seconds: 2 })
+  const greedy = callFrom('greedy', () => Promise.allSettled([1, 2, 3].map(workEndlessly)), gone.signal)
   expect(await count('modest')).toHaveLength(3)
   gone.abort(new Failure(400, 'common.connectionLost'))
   // what is under way comes to its end: a device with little patience would never get rid of it

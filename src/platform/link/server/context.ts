@@ -13,6 +13,8 @@ export class Context implements Caller {
   readonly connection: Connection | undefined
   /** Aborted when the one who asked over HTTP has left. */
   readonly gone: AbortSignal | undefined
+  /** Whose device it is that reports: its key names a farm and no user. */
+  farm: string | undefined
   /** A write of this call that could not be kept after all. */
   failure: unknown
   /** Its answer opens a door, so nobody but the caller may ever see it. */

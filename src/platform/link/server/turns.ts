@@ -1,6 +1,6 @@
 import { AsyncResource } from 'node:async_hooks'
 import { performance } from 'node:perf_hooks'
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { callersFarm } from '../../accounts/server/throttle.ts'
 
 /** Milliseconds of one turn of the event loop that queued work may fill before it lets others in. */
 const TURN = 8
@@ -45,9 +45,30 @@ export function soon(work: () => void): void {
   else queueMicrotask(work)
 }
 
-let last: Promise<unknown> = Promise.resolve()
-/** Whatever takes long comes here between its steps: all stand in one line, so each time only one keeps others waiting. */
-export const turn = (): Promise<unknown> => (last = last.then(() => nextTurn()))
+/** Who waits for a turn, by farm; the farm whose turn is next stands first. */
+const lines = new Map<string, (() => void)[]>()
+
+/**
+ * Whatever takes long comes here between its steps: each time only one keeps others waiting, and however much a farm has to
+ * do, the next turn is another's.
+ */
+export function turn(): Promise<void> {
+  const farm = callersFarm()
+  return new Promise(begin => {
+    if (!lines.size) setImmediate(beginNext)
+    const line = lines.get(farm)
+    if (line) line.push(begin)
+    else lines.set(farm, [begin])
+  })
+}
+
+function beginNext(): void {
+  const [farm, line] = lines.entries().next().value!
+  line.shift()!()
+  lines.delete(farm)
+  if (line.length) lines.set(farm, line)
+  if (lines.size) setImmediate(beginNext)
+}
 
 /** Before a step that may come hundreds of times at once. */
 export async function whenFree(): Promise<void> {
