@@ -73,6 +73,11 @@ test('hectares that were typed wrong are put right, and land that went leaves th
   await page.keyboard.press('Enter')
   await page.getByRole('link', { name: 'Cípek', exact: true }).click()
   await page.getByRole('heading', { name: 'Cípek' }).waitFor()
+  // a new field begins with the year, which may have begun today
+  await page.getByText('Platnost pole').click()
+  await page.getByLabel('Platí od').fill('1.1.2020')
+  await page.getByRole('dialog').getByRole('button', { name: 'Uložit' }).click()
+  await page.getByText('od 01.01.2020').waitFor()
   await page.getByText('Přidat plodinu', { exact: true }).click()
   await page.getByRole('combobox', { name: 'Plodina' }).fill('Oves setý')
   await page

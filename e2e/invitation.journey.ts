@@ -9,7 +9,7 @@ const farm = await startFarm()
 const dialog = (page: Page) => page.getByRole('dialog')
 const tab = (page: Page, name: string) => page.getByRole('tab', { name }).click()
 
-test('somebody new is invited in one step, works a day with his phone, is paid for it, and loses a right while he watches', async () => {
+test('somebody new is invited in one step, works with his phone, is paid for it, and loses a right while he watches', async () => {
   const farmer = await openPage(farm, { as: 'farmer', path: '/lide/' })
   await farmer.getByRole('button', { name: 'Přidat zaměstnance' }).click()
   await dialog(farmer).getByLabel('Jméno a příjmení').fill('Eva Malá')
@@ -46,14 +46,14 @@ test('somebody new is invited in one step, works a day with his phone, is paid f
   await phone.getByRole('button', { name: 'Podmítka', exact: true }).click()
   await phone.getByRole('listitem').locator('[aria-pressed=false]').first().click()
   await phone.getByRole('button', { name: /^Pokračovat/ }).click()
-  await phone.getByLabel('Doba práce').fill('0800')
+  await phone.getByLabel('Doba práce').fill('0100')
   await phone.getByRole('button', { name: 'Uložit aktivitu' }).click()
   await phone.getByText('Aktivita je uložená.').waitFor()
 
   await tab(farmer, 'Hodinové sazby')
   await farmer.getByRole('button', { name: 'Přidat sazbu' }).click()
   await dialog(farmer).getByLabel('Hodinová sazba (Kč)').fill('200')
-  // soon after midnight his eight hours began the day before
+  // soon after midnight his hour began the day before
   await dialog(farmer).getByLabel('Platí od').fill('1.1.2020')
   await farmer.keyboard.press('Tab')
   await dialog(farmer).getByRole('button', { name: 'Uložit' }).click()
@@ -62,8 +62,8 @@ test('somebody new is invited in one step, works a day with his phone, is paid f
   await farmer
     .getByRole('row')
     .filter({ hasText: 'Celkem' })
-    .filter({ hasText: '8 h' })
-    .getByText('1 600,00 Kč')
+    .filter({ hasText: '1 h' })
+    .getByText('200,00 Kč')
     .waitFor()
 
   await phone.goto('/pole/')

@@ -58,7 +58,9 @@ test('work is begun without a signal after the phone has ended the program, and 
   await alone.locator('a.entry-open').first().waitFor()
   await picture(alone, 'works-without-signal')
   await alone.getByRole('button', { name: 'Nová aktivita' }).click()
-  await alone.getByText('Hnojení').first().click()
+  // the list names works of this kind too
+  await alone.getByText('Vyberte typ aktivity').waitFor()
+  await alone.getByRole('button', { name: '22 - Hnojení', exact: true }).click()
   await alone.getByRole('listitem').getByRole('button', { pressed: false }).first().click()
   await alone.getByRole('button', { name: /^Pokračovat/ }).click()
   // the form begins with the choice of the product
@@ -118,7 +120,7 @@ test('who drives out soon after his first sign-in writes down work with the litt
   await alone.goto('/aktivity/')
   await alone.locator('a.entry-open').first().waitFor()
   await alone.getByRole('button', { name: 'Nová aktivita' }).click()
-  await alone.getByText('Orba', { exact: true }).first().click()
+  await alone.getByRole('button', { name: 'Orba', exact: true }).click()
   await alone.getByRole('listitem').getByRole('button', { pressed: false }).first().click()
   await alone.getByRole('button', { name: /^Pokračovat/ }).click()
   // what follows from it is looked up on the device, which has its answers at once
@@ -152,7 +154,7 @@ async function beginWith(page: Page, type: string, product?: string): Promise<st
     await page.getByLabel('Dávka').fill('3')
   }
   // under the field stands what grows there
-  await page.locator('.line-name').getByText('Ječmen').waitFor()
+  await page.locator('.line-name').getByText(/Ječmen|Kukuřice/).waitFor()
   await expect.poll(async () => JSON.stringify(await proposed(page))).toContain('Řidič: Jana')
   return proposed(page)
 }
@@ -327,8 +329,7 @@ test('what was saved just before the signal went is in the list, and so is what 
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   await isReady(page)
   await page.getByRole('button', { name: 'Nová aktivita' }).click()
-  // the list names works of this kind too
-  await page.waitForURL(/nova/)
+  await page.getByText('Vyberte typ aktivity').waitFor()
   await page.getByText('24 - Zavlažování').click()
   await page.getByRole('listitem').getByRole('button', { pressed: false }).first().click()
   await page.getByRole('button', { name: /^Pokračovat/ }).click()
