@@ -100,6 +100,10 @@ export const beginWithBlock = (life: Life) =>
 export const takeOtherBlocks = (life: Life) =>
   update(life, [...registry, ...[15.05, 15.055].map((west, i) => block(`130${i}`, west, west + 0.005, '2023-05-01'))])
 
+/** Beside it in the east, though a border that was measured anew may have left a strip between them. */
+const neighbourOf = ({ west, east }: Block): Block | undefined =>
+  registry.find(other => other.west > west && Math.abs(other.west - east) < (other.east - west) * 0.02)
+
 const chosen = fc.nat(50)
 /** A field follows its block, also in how the books call that. */
 const sameLand = ['reports: what each field was given', 'fields: past harvests', 'crops: costs', 'stores: stocks']
@@ -158,11 +162,8 @@ export const registrySteps = {
     given: chosen,
     keeps: sameLand,
     async take(life, chosen) {
-      const one = life.pick(
-        registry.filter(each => registry.some(other => other.west === each.east)),
-        chosen,
-      )
-      const other = registry.find(each => each.west === one?.east)
+      const one = life.pick(registry.filter(neighbourOf), chosen)
+      const other = one && neighbourOf(one)
       if (!one || !other) return undefined
       const whole = block(`${one.code}+`, one.west, other.east, dayOf(life.day(0)))
       await follow(
