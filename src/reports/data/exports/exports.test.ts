@@ -6,6 +6,7 @@ import { addTexts, t } from '../../../platform/data.ts'
 import type { LandActivitiesRow } from '../activitiesOnLand.ts'
 import { productOf } from '../customObjects.ts'
 import type { CropsReportRow } from '../cropSequence.ts'
+import { pageTexts as fertilizerTexts } from '../fertilizerColumns.ts'
 import type { FertilizerReportRow } from '../fertilizerRows.ts'
 import type { ManureAnswer } from '../manures.ts'
 import { linesOf, pageTexts } from '../protectionColumns.ts'
@@ -43,6 +44,9 @@ test('the fertiliser record is written cell by cell', () => {
     rates: { N: 30 },
     volumeRates: { N: 39 },
     nutrients: { N: 39 },
+    nitrogenDose: 100,
+    nitrogenDoseUnit: 'l/ha',
+    absoluteValueInput: { dose: 800, dose_unit: 'l' },
   }
   const herd = {
     fertilizerSource: 'Krávy',
@@ -69,12 +73,23 @@ test('the fertiliser record is written cell by cell', () => {
   expect(fertilizersCsv([weighed])).toContain('"LAV 27";"150,000";"";"30,000"')
   const csv = fertilizersCsv([row, { ...row, activities: [] }])
   expect(csv.split('\n').slice(1)).toEqual([
-    '"Horní Lhota";"640-1130";"7204/3";"Pšenice";"20.09.2025 - 31.07.2026";"x";;;;;;;;;;;"39,000";"170";"1";',
-    ';;;;;;"x";"12,500";"10,000";"10.03.2026 08:00 - 17:00";;"DAM 390";"130,000";"100,000";"30,000";"39,00";"39,000";',
-    ';;;;;;;;;;;"Krávy(pastva 10,00 ks)";"";"";"";;"";',
+    '"Horní Lhota";"640-1130";"7204/3";"Pšenice";"20.09.2025 - 31.07.2026";"x";;;;;;;;;;;"39,000";"170";"1";;;',
+    ';;;;;;"x";"12,500";"10,000";"10.03.2026 08:00 - 17:00";;"DAM 390";"130,000";"100,000";"30,000";"39,00";"39,000";;;;"800,000 l";',
+    ';;;;;;;;;;;"Krávy(pastva 10,00 ks)";"";"";"";;"";;;;;',
     '',
   ])
   expect(csv.split(';').slice(0, 3)).toEqual(['Katastrální území', 'Čtverec', 'Kód PB'])
+  const [activity] = row.activities
+  expect(activity!.inputs.map(input => fertilizerTexts({ work: activity, input }))).toEqual([
+    {
+      period: ['10.03.2026', 'na rozklad slámy'],
+      input: ['DAM 390', ''],
+      area: ['10,000', ''],
+      dose: ['100,000 l/ha', '800,000 l'],
+      nitrogen: ['39,000', '30,00\u00a0%, 39,00 % objemu'],
+    },
+    expect.objectContaining({ input: ['Krávy (pastva 10 ks)', ''] }),
+  ])
   const named = fertilizersCsv([row], true)
   expect(named).toContain('"Horní Lhota";"U lesa; horní";"640-1130"')
 })
@@ -197,6 +212,7 @@ test('manures are written with the computation behind them, and their sums with 
     fromDate: new Date(2026, 0, 1),
     toDate: new Date(2026, 2, 15),
     animal_name: 'Dojnice',
+    barn: 'CZ00120011/1',
     stall: 'Podestýlka',
     animal_units: 12.5,
     days_in_stall: 73,
@@ -219,9 +235,9 @@ test('manures are written with the computation behind them, and their sums with 
   }
   const answer = { report: [herd], overall } as unknown as ManureAnswer
   const [headings, row, end] = manuresCsv(answer).split('\n')
-  expect(headings!.split(';')).toHaveLength(10)
+  expect(headings!.split(';')).toHaveLength(11)
   expect([row, end]).toEqual([
-    '"01.01.2026 00:00 - 15.03.2026 00:00";"Dojnice";"Podestýlka";"12,50 DJ / 365 x 73 =";"2,50";"13,00";"32,50";"162,50";"0,50"',
+    '"01.01.2026 00:00 - 15.03.2026 00:00";"Dojnice";"Podestýlka";"12,50 DJ / 365 x 73 =";"2,50";"13,00";"32,50";"162,50";"0,50";"CZ00120011/1"',
     '',
   ])
   expect(manuresSummaryCsv(answer).split('\n')).toEqual([

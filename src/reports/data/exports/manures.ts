@@ -1,36 +1,14 @@
-import { formatDatesFromTo, number } from '../../../core/data/formatting.ts'
+import { number } from '../../../core/data/formatting.ts'
 import { textTable } from '../../../platform/data.ts'
-import type { ManureAnswer, ManureRow, ManureSums } from '../manures.ts'
+import { fileCells, fileHeadings } from '../manureColumns.ts'
+import type { ManureAnswer, ManureSums } from '../manures.ts'
 import { line, quoted } from './csv.ts'
 
-const headings = [
-  'season',
-  'category',
-  'stallingType',
-  'djPerYear',
-  'djPerYearValue',
-  'productionSH',
-  'totalProductionSH',
-  'totalProductionN',
-  'ratioN',
-] as const
-const heading = textTable('packages.ui-reports.pages.Report_manures_page.exportHeaders.', [...headings, 'summary'])
-
-const rowOf = (row: ManureRow): string[] => [
-  formatDatesFromTo(row.fromDate, row.toDate),
-  row.animal_name,
-  row.stall,
-  `${number(row.animal_units)} DJ / 365 x ${row.days_in_stall} =`,
-  number(row.animal_units_year),
-  number(row.yearly_manures_per_dj),
-  number(row.yearly_manures_production),
-  number(row.nitrogen_input_kg),
-  number(row.nitrogen_ratio),
-]
+const heading = textTable('packages.ui-reports.pages.Report_manures_page.exportHeaders.', ['summary'])
 
 /** What each herd gave. Its lines end without a separator, unlike the headings. */
 export const manuresCsv = ({ report }: ManureAnswer): string =>
-  line(headings.map(name => heading(name))) + report.map(row => `${rowOf(row).map(quoted).join(';')}\n`).join('')
+  line(fileHeadings()) + report.map(row => `${fileCells(row).map(quoted).join(';')}\n`).join('')
 
 export const manureLabel = textTable('packages.ui-reports.pages.Report_manures_page.summaryRowsExport.', [
   'row1',

@@ -1,10 +1,10 @@
 import { number, semiPreciseNumber } from '../../../core/data/formatting.ts'
 import { t, textTable } from '../../../platform/data.ts'
+import { workCells } from '../fertilizerColumns.ts'
 import type { FertilizerInputRow } from '../fertilizerInputs.ts'
 import type { FertilizerReportRow } from '../fertilizerRows.ts'
 import type { Amounts } from '../nutrients.ts'
 import { blanks, codeOf, line, mixtureOf, quoted, validityOf } from './csv.ts'
-import { workOf } from './fertilizers.ts'
 
 const headings = [
   'cadastralCommunityCode',
@@ -60,7 +60,7 @@ export function nutrientsCsv(report: readonly FertilizerReportRow[]): string {
         activity.inputs.map((input, i) =>
           line([
             ...blanks(6),
-            ...(i ? blanks(5) : workOf(activity)),
+            ...(i ? blanks(5) : workCells(activity).map(quoted)),
             quoted(inputName(input) || '-'),
             quoted(semiPreciseNumber(input.doseKg)),
             quoted(semiPreciseNumber(input.isWeighed ? undefined : input.doseL)),

@@ -1,0 +1,195 @@
+// What the book of fertilisers tells of each crop, of each work on it and of all that was spread. A column stands here once,
+// for the file and for the page, which is printed too; one that lacks either doesn't compile.
+import {
+  formatDatesFromTo,
+  formatDatesFromToShort,
+  number,
+  semiPreciseNumber,
+  wholeNumber,
+} from '../../core/data/formatting.ts'
+import { Units } from '../../core/data/units.ts'
+import { t, textTable } from '../../platform/data.ts'
+import { csvNumber } from '../../widgets/data/sheets.ts'
+import { mixtureIn, validityOf } from './exports/csv.ts'
+import type { FertilizerInputRow } from './fertilizerInputs.ts'
+import { countedNitrogen, type FertilizerActivityRow, type FertilizerReportRow } from './fertilizerRows.ts'
+import { rangeOf, verdictOf } from './nitrogenVerdict.ts'
+import { type CellTexts, type OnPage, textsByCell } from './pageTexts.ts'
+
+/** In the order of the file. Other programs know its columns by their places, so a new one stands last. */
+const names = [
+  'district',
+  'name',
+  'square',
+  'code',
+  'crop',
+  'cropSeason',
+  'catchCrop',
+  'mixture',
+  'area',
+  'coveredArea',
+  'datePasture',
+  'dateTiling',
+  'fertilizerAnimals',
+  'doseKgHa',
+  'doseLHa',
+  'nitrogenContentMass',
+  'nitrogenContentVolume',
+  'nitrogenKgHa',
+  'nitrogenMax',
+  'nitrogenYield',
+  'nitrogenEffect',
+  'total',
+] as const
+const heading = textTable('packages.ui-reports.pages.Report_fields_fertilizers_page.exportHeaders.', names)
+const label = textTable('packages.ui-reports.pages.Report_fields_fertilizers_page.labels.', ['noCrop', 'pasture'])
+
+/** Cells of a work and of one of its inputs on the page. */
+export const pageCells = ['period', 'input', 'area', 'dose', 'nitrogen'] as const
+export type PageCell = (typeof pageCells)[number]
+
+/** A cell without a text is empty in the file. The page says the same as the file, or has words of its own. */
+type Text = string | undefined
+type OfCrop = (row: FertilizerReportRow, isNamed: boolean) => Text
+type OfWork = (work: FertilizerActivityRow) => Text
+type OfInput = (input: FertilizerInputRow) => Text
+/** The page has what is told of the crop in the line of its field, above the works. */
+type Column =
+  | { crop: OfCrop; work?: never; input?: never }
+  | { crop?: OfCrop; work: OfWork; input?: never; on: 'line of the field'; page?: never }
+  | ({ crop?: OfCrop; work: OfWork; input?: never; page?: OfWork } & OnPage<PageCell>)
+  | ({ crop?: OfCrop; input: OfInput; work?: never; page?: OfInput } & OnPage<PageCell>)
+
+const columns: Record<(typeof names)[number], Column> = {
+  district: { crop: row => row.landArea },
+  name: { crop: row => row.fieldName },
+  square: { crop: row => row.square },
+  // a field that lies on no land block goes by its name
+  code: { crop: (row, isNamed) => (isNamed ? row.code : row.code || row.fieldName) },
+  crop: { crop: row => row.crop || label('noCrop') },
+  cropSeason: { crop: validityOf },
+  catchCrop: { crop: row => (row.catchCrop ? 'x' : '') },
+  mixture: {
+    crop: row => (row.crops.length ? mixtureIn(row) : undefined),
+    work: work => (work.straw_decomposition ? 'x' : ''),
+    on: 'period',
+    page: work => (work.straw_decomposition ? t('reports.fertilizers.straw') : undefined),
+  },
+
+  area: { work: work => semiPreciseNumber(work.landAreaHa), on: 'line of the field' },
+  coveredArea: { work: work => semiPreciseNumber(work.coveredAreaHa), on: 'area', leads: true },
+  datePasture: {
+    work: work => formatDatesFromTo(work.fromDate, work.toDate),
+    on: 'period',
+    leads: true,
+    page: work => formatDatesFromToShort(work.fromDate, work.toDate),
+  },
+  dateTiling: {
+    work: work => (work.tillingFromDate ? formatDatesFromTo(work.tillingFromDate, work.tillingToDate) : undefined),
+    on: 'period',
+    page: ({ tillingFromDate: from, tillingToDate: to }) =>
+      from ? t('reports.fertilizers.tilled', { when: formatDatesFromToShort(from, to) }) : undefined,
+  },
+
+  fertilizerAnimals: { input: sourceOf, on: 'input', leads: true, page: sourceOnPage },
+  // the page has the dose as it was written down, be it in litres or by weight
+  doseKgHa: {
+    input: input => semiPreciseNumber(input.doseKg),
+    on: 'dose',
+    leads: true,
+    page: input => (isInLitres(input) ? undefined : writtenDose(input)),
+  },
+  doseLHa: {
+    input: input => semiPreciseNumber(input.isWeighed ? undefined : input.doseL),
+    on: 'dose',
+    leads: true,
+    page: input => (isInLitres(input) ? writtenDose(input) : undefined),
+  },
+  nitrogenContentMass: {
+    input: input => semiPreciseNumber(input.rates.N),
+    on: 'nitrogen',
+    page: ({ rates }) => (rates.N ? `${number(rates.N)}\u00a0%` : undefined),
+  },
+  nitrogenContentVolume: {
+    input: ({ volumeRates }) => (volumeRates.N ? number(volumeRates.N) : undefined),
+    on: 'nitrogen',
+    page: ({ volumeRates }) =>
+      volumeRates.N ? t('reports.fertilizers.ofVolume', { percent: number(volumeRates.N) }) : undefined,
+  },
+  nitrogenKgHa: {
+    crop: row => semiPreciseNumber(countedNitrogen(row)),
+    input: input => semiPreciseNumber(input.nutrients.N),
+    on: 'nitrogen',
+    leads: true,
+  },
+  nitrogenMax: { crop: limitOf },
+  nitrogenYield: {
+    crop: ({ nitrogenInputLimit, yieldLevel }) => (nitrogenInputLimit && yieldLevel ? String(yieldLevel) : undefined),
+  },
+  nitrogenEffect: {
+    input: ({ nitrogenEffect }) => (nitrogenEffect === undefined ? undefined : csvNumber(nitrogenEffect)),
+    on: 'nitrogen',
+    page: ({ rates, nitrogenEffect: percent }) =>
+      rates.N && percent ? t('reports.fertilizers.effect', { percent }) : undefined,
+  },
+  total: {
+    input: ({ absoluteValueInput: whole }) => whole && `${semiPreciseNumber(whole.dose)} ${whole.dose_unit}`,
+    on: 'dose',
+  },
+}
+
+/** "Krávy(pastva 10,00 ks)" */
+function sourceOf({ fertilizerSource, inputType, animalsCount, animalsCountUnit }: FertilizerInputRow): string {
+  const name = fertilizerSource || '-'
+  return inputType === 'pasture'
+    ? `${name}(${label('pasture')} ${number(animalsCount)} ${animalsCountUnit ?? ''})`
+    : name
+}
+function sourceOnPage({ fertilizerSource, inputType, animalsCount, animalsCountUnit }: FertilizerInputRow): string {
+  const what = fertilizerSource || '-'
+  const herd = { what, animals: number(animalsCount, 0), unit: animalsCountUnit ?? '' }
+  return inputType === 'pasture' ? t('reports.fertilizers.grazing', herd) : what
+}
+
+const isInLitres = ({ nitrogenDoseUnit }: FertilizerInputRow) => Units.LIQUID_VALUES.includes(nitrogenDoseUnit ?? '')
+const writtenDose = ({ nitrogenDose, nitrogenDoseUnit = '' }: FertilizerInputRow) =>
+  `${semiPreciseNumber(nitrogenDose)} ${nitrogenDoseUnit}`
+
+/** Where there is no number, why, and what can be told all the same. */
+function limitOf(row: FertilizerReportRow): Text {
+  if (row.nitrogenInputLimit) return wholeNumber(row.nitrogenInputLimit)
+  return verdictOf(row) || [row.nitrogenInputError, rangeOf(row)].filter(Boolean).join(' ') || undefined
+}
+
+interface FertilizerLine {
+  work: FertilizerActivityRow | undefined
+  input: FertilizerInputRow
+}
+
+const namesIn = (isNamed: boolean) => names.filter(name => isNamed || name !== 'name')
+export const fileHeadings = (isNamed: boolean): string[] => namesIn(isNamed).map(name => heading(name))
+
+export const cropCells = (row: FertilizerReportRow, isNamed: boolean): Text[] =>
+  namesIn(isNamed).map(name => columns[name].crop?.(row, isNamed))
+
+/** What all inputs of a work have in common stands in the line of the first. */
+export const inputCells = (work: FertilizerActivityRow, input: FertilizerInputRow, isNamed: boolean): Text[] =>
+  namesIn(isNamed).map(name => {
+    const column = columns[name]
+    return column.input ? column.input(input) : work.inputs[0] === input ? column.work?.(work) : undefined
+  })
+
+/** The same columns alone. */
+export const workCells = (work: FertilizerActivityRow): Text[] =>
+  Object.values(columns).flatMap(column => (column.work ? [column.work(work)] : []))
+
+/** What the page says of a work, of one of its inputs, or of both, cell by cell. */
+export const pageTexts = ({ work, input }: Partial<FertilizerLine>): Record<PageCell, CellTexts> =>
+  textsByCell(
+    pageCells,
+    Object.values(columns).flatMap(column => {
+      if (column.input) return input ? { ...column, text: (column.page ?? column.input)(input) } : []
+      if (!column.work || !work || column.on === 'line of the field') return []
+      return { ...column, text: (column.page ?? column.work)(work) }
+    }),
+  )
