@@ -60,13 +60,13 @@ async function fromMenu(page: Page, id: string, action: string) {
 }
 
 test('many records change at once, three are merged, and restoring one undoes that', async () => {
-  // one record has one day for all its fields, so only work of the same one goes together
+  // one record has one day and one amount of diesel for all its fields, so only work with the same goes together
   const from_date = new Date(Date.now() - 3_600_000)
   const sown = (await works({ activityType: 'planting' })).flatMap(work => work.land_areas ?? [])
   const parts: string[] = []
   for (const area of sown.filter((one, i) => sown.findIndex(each => each.land_area_id === one.land_area_id) === i)) {
     if (parts.length === 3) break
-    const work = { activity_type: 'planting', from_date, to_date: from_date, land_areas: [area] }
+    const work = { activity_type: 'planting', from_date, to_date: from_date, land_areas: [{ ...area, covered_area: 1 }] }
     parts.push((await asked<SentActivity>('farmer', 'Kelmora_Activities_SubmitActivity', work))._id)
   }
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })

@@ -34,6 +34,7 @@ test.each([
   ['of a range the upper end counts', [use('0,6-0,8 l/ha')], 'l/ha', 0.8],
   ['whoever doses in millilitres reads millilitres', [use('1 l/ha')], 'ml/ha', 1000],
   ['what is approved for rape says nothing of wheat', [use('1 l/ha', '105'), use('1,5 l/ha', '260')], 'l/ha', 1],
+  ['where it is approved for others alone, their doses tell a slip', [use('1 l/ha', '260')], 'l/ha', 1],
   ['against one pest more may be used than against another', [use('0,5 l/ha'), use('1 l/ha')], 'l/ha', 1],
   ['a dose in words may be any', [use('1 l/ha'), use('neředěný')], 'l/ha', undefined],
   ['a share of the mixture is no dose for a hectare', [use('0,1 %')], 'l/ha', undefined],

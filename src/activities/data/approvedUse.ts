@@ -54,16 +54,15 @@ export function highestDose(
 ): number | undefined {
   if (!unit?.endsWith('/ha')) return undefined
   const uses = asList(product?.ROZHODNUTI).flatMap(({ POUZITI }) => asList(POUZITI))
-  const doses = uses
-    .filter(({ PLODINY }) => {
-      const named = asList(PLODINY)
-      // of a crop that the farm has added itself the register knows nothing: any use may be meant
-      return !named.length || !crops.length || crops.some(crop => !crop?.['lpi:IDSKUPPLODIN'] || named.some(isOf(crop)))
-    })
-    .map(({ DAVKA }) => {
-      const [, amount = '', written = ''] = DOSE.exec(DAVKA ?? '') ?? []
-      return amount ? Units.convert(`${written.toLowerCase()}/ha`, unit, Number(amount.replace(',', '.'))) : undefined
-    })
+  const approved = uses.filter(({ PLODINY }) => {
+    const named = asList(PLODINY)
+    // of a crop that the farm has added itself the register knows nothing: any use may be meant
+    return !named.length || !crops.length || crops.some(crop => !crop?.['lpi:IDSKUPPLODIN'] || named.some(isOf(crop)))
+  })
+  const doses = (approved.length ? approved : uses).map(({ DAVKA }) => {
+    const [, amount = '', written = ''] = DOSE.exec(DAVKA ?? '') ?? []
+    return amount ? Units.convert(`${written.toLowerCase()}/ha`, unit, Number(amount.replace(',', '.'))) : undefined
+  })
   const known = doses.filter(dose => dose !== undefined)
   return known.length && known.length === doses.length ? Math.max(...known) : undefined
 }

@@ -13,6 +13,10 @@ const isOfOneYear = ({ valid_from, valid_to }: FieldCrop) =>
 
 type Timed = Pick<Activity, 'from_date' | 'to_date'> & { activity_type?: string | null | undefined }
 
+/** Work that takes from a field what has grown there, which may be after its entry has ended. */
+export const takesCrop = (type: string | null | undefined): boolean =>
+  type === ActivityType.HARVESTING || type === ActivityType.MOVING
+
 /** Whether it can be ripe on that day. */
 export const isGrown = ({ valid_from }: FieldCrop, day: Date): boolean => valid_from <= addDays(day, -LATE)
 
@@ -23,7 +27,7 @@ export const isGrown = ({ valid_from }: FieldCrop, day: Date): boolean => valid_
 export function cropDuring(work: Timed, fieldId: string, userId?: string): FieldCrop | undefined {
   const since = (day: Date) => FieldCrops.findByLandAreaIdWithGroups(fieldId, day, work.to_date, userId).fetch()
   const standing = since(work.from_date)
-  if (work.activity_type !== ActivityType.HARVESTING) return standing[0]
+  if (!takesCrop(work.activity_type)) return standing[0]
   const isOther = ({ crop_id }: FieldCrop) => standing.every(crop => crop.crop_id !== crop_id)
   return (
     standing.find(crop => isGrown(crop, work.from_date)) ??

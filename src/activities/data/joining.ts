@@ -281,6 +281,9 @@ export function joinShifts(works: readonly Activity[]): NonNullable<Activity['sh
   return works.flatMap(work =>
     shiftsOf(work).map(({ work_id = work._id, from_date, to_date, ...entered }) => {
       const { activity_type, driver_id, coworkers } = work.is_not_confirmed ? base : entered
+      const land_areas = (entered.land_areas ?? []).flatMap(({ land_area_id, covered_area }) =>
+        land_area_id ? { land_area_id, covered_area: Number(covered_area) || 0 } : [],
+      )
       return {
         work_id,
         from_date,
@@ -288,6 +291,7 @@ export function joinShifts(works: readonly Activity[]): NonNullable<Activity['sh
         ...(activity_type && { activity_type }),
         ...(driver_id && { driver_id }),
         ...(coworkers?.length && { coworkers: [...coworkers] }),
+        ...(land_areas.length && { land_areas }),
       }
     }),
   )

@@ -10,6 +10,10 @@ export const toMinute = (date: Date): Date => new Date(Math.floor(date.getTime()
 export const minutesBetween = (from: Date, to: Date): number =>
   (toMinute(to).getTime() - toMinute(from).getTime()) / MINUTE
 
+interface Land {
+  land_area_id?: string | null | undefined
+  covered_area?: number | string | null | undefined
+}
 interface Shift {
   from_date: Date
   to_date: Date
@@ -18,6 +22,7 @@ interface Shift {
   coworkers?: readonly string[] | null | undefined
   /** The record in which it was entered, of a merged one. */
   work_id?: string | undefined
+  land_areas?: readonly Land[] | null | undefined
 }
 type Worked = Shift & { shifts?: readonly Shift[] | null | undefined }
 
@@ -67,6 +72,17 @@ export function minutesOfOthers(work: Worked): Map<string, number> {
   return minutes
 }
 
+function movedBy<S extends Shift>(milliseconds: number, shifts: readonly S[]): S[] {
+  const moved = (date: Date) => new Date(date.getTime() + milliseconds)
+  return shifts.map(shift => ({ ...shift, from_date: moved(shift.from_date), to_date: moved(shift.to_date) }))
+}
+
+/** Shifts go along with a whole that is moved to another time: it may be cut or gone on with there later. */
+export function movedAlong<S extends Shift>(shifts: readonly S[], before: Times, now: Times): S[] {
+  const moved = toMinute(now.from_date).getTime() - toMinute(before.from_date).getTime()
+  return movedBy(minutesBetween(before.to_date, now.to_date) * MINUTE === moved ? moved : 0, shifts)
+}
+
 /** Shifts as they were once the whole has got other times: all of them moved, or its first and last cut or gone on with. */
 function between(shifts: readonly Shift[], { from_date, to_date }: Shift): readonly Shift[] {
   if (!shifts.length) return []
@@ -77,11 +93,7 @@ function between(shifts: readonly Shift[], { from_date, to_date }: Shift): reado
   const [from, to] = span([{ from_date, to_date }]) as [number, number]
   const [began, ended] = span(shifts) as [number, number]
   if (from === began && to === ended) return shifts
-  const moved = from - began
-  if (moved === to - ended) {
-    const move = (date: Date) => new Date(date.getTime() + moved)
-    return shifts.map(shift => ({ ...shift, from_date: move(shift.from_date), to_date: move(shift.to_date) }))
-  }
+  if (from - began === to - ended) return movedBy(from - began, shifts)
   const left = shifts.filter(shift => shift.to_date.getTime() > from && shift.from_date.getTime() < to)
   const [first, last] = span(left) as [number, number]
   return left.map(shift => ({

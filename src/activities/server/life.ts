@@ -402,7 +402,12 @@ export const life: LifeOfArea = {
     }),
     merge: step({
       given: fc.record({ chosen, next: fc.integer({ min: 1, max: 5 }) }),
-      keeps: ['stores: stocks', 'crops: costs', 'reports: what each field was given'],
+      keeps: [
+        'stores: stocks',
+        'crops: costs',
+        'reports: what each field was given',
+        'reports: how long each field took',
+      ],
       async take(life, { chosen, next }) {
         const one = life.pick(works(), chosen)
         const other = pieceBeside(life, one, next)

@@ -16,6 +16,7 @@ import type { TypeStatistics } from '../data/questions.ts'
 import { hoursOfPeople, minutesWorked } from '../data/workTime.ts'
 import { CustomObjects } from '../../definitions/data/customObjects.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
+import type { LandActivitiesRow } from '../../reports/data/activitiesOnLand.ts'
 import texts from '../texts/cs.json' with { type: 'json' }
 import { closeCarriedOut } from './closing.ts'
 import '../../reports/server/index.ts'
@@ -156,6 +157,28 @@ test('merged work took as long as its parts, and each was done by his own people
   await write({ _id, to_date: may(4).to_date, before: { to_date: live()[0]!.to_date } })
   expect(await minutes()).toEqual([120, 120])
   expect(live()).toMatchObject([{ from_date }])
+})
+
+test('a merged work that was moved to another day keeps its pauses, though it then lasts longer', async () => {
+  const tilled = (day: number) => add({ activity_type: 'tilling', land_areas: [field(luh, 1)], ...may(day) })
+  await merge(tilled(4), tilled(5))
+  const { _id } = live()[0]!
+  for (const [from_date, to_date, minutes] of [
+    [may(14).from_date, may(15).to_date, 240],
+    [may(14).from_date, may(15, 8, 11).to_date, 300],
+  ] as const) {
+    await write({ _id, from_date, to_date, before: {} })
+    expect(minutesWorked(live()[0]!)).toBe(minutes)
+  }
+})
+
+test('the book of works goes on telling how long each field took', async () => {
+  const tilled = (crop: string, from: number, to: number) =>
+    add({ activity_type: 'tilling', land_areas: [field(sownWith(crop), 10)], ...may(4, from, to) })
+  await merge(tilled('wheat', 8, 9), tilled('rape', 10, 13))
+  const book = await jana.call<LandActivitiesRow[]>('Orvana_Reports_GetFieldsActivitiesReport', { season: 2026 })
+  const took = book.flatMap(({ crop, activities }) => activities.map(work => `${crop} ${work.fieldDuration}`))
+  expect(took).toEqual(['wheat 60', 'rape 180'])
 })
 
 test('a driver chosen for a merged work takes no hours of a colleague', async () => {
@@ -397,7 +420,6 @@ test.each<[what: string, named: string, ActivityDraft, ActivityDraft]>([
   ],
   ['with more water on another field', 'Závlaha', watered(200, 'F1'), watered(400, 'F2')],
   ['with more grain from another field', 'Výnos', harvest('-1', 8, 't'), { ...harvest('-1', 4, 't'), ...land('F2') }],
-  ['at another price', 'Cena bez DPH', { ...land('F1'), price: 10_000 }, { ...land('F2'), price: 2000 }],
   ['by a service', 'Způsob aplikace', sprayed(rust), { ...sprayed(rust, 'F2'), application_type: 'S' }],
   ['beside the fuel book', 'Přehled spotřeby nafty', burnt(), burnt({ not_included_in_fuel_report: true })],
   ['of another kind of job', 'Vedlejší pracovní poměr', {}, { secondary_employment: true }],
@@ -464,6 +486,13 @@ test.each<[string, ActivityDraft, ActivityDraft, string | undefined]>([
   ],
   ['two days with a spot on a field each', spot(10, 'F1'), spot(11, 'F2'), 'incorect_days'],
   ['one night on two fields', atNight('F1', 22, 23.6), atNight('F2', 23.7, 25), undefined],
+  ['one night on a field', atNight('F1', 22, 23.6), atNight('F1', 24.2, 25), undefined],
+  [
+    'one night, with a field that was begun after midnight',
+    atNight('F1', 22, 23.6),
+    atNight('F2', 24.2, 25),
+    'incorect_days',
+  ],
 ])('books of a year and claims of a month keep what was done in them: %s', async (_, one, other, error) => {
   const merging = merge(add(one), add(other))
   if (error) await expect(merging).rejects.toMatchObject({ error })
@@ -471,22 +500,65 @@ test.each<[string, ActivityDraft, ActivityDraft, string | undefined]>([
   expect(live()).toHaveLength(error ? 2 : 1)
 })
 
+/** A field of ten hectares with a crop up to the end of July. */
+const sownWith = (crop_id: string): string =>
+  asUser(jana.userId, () => {
+    const land_area_id = Fields.insert({ name: crop_id, size: 10, valid_from: new Date(2020, 0, 1) })
+    const grown = { valid_from: new Date(2026, 0, 1), valid_to: new Date(2026, 6, 31, 23, 59) }
+    FieldCrops.insert({ ...grown, land_area_id, crop_id, crop_name: crop_id } as never)
+    return land_area_id
+  })
+const paid = (crop: string, hectares: number, more: ActivityDraft): ActivityDraft => ({
+  activity_type: 'tilling',
+  land_areas: [field(sownWith(crop), hectares)],
+  ...may(4),
+  ...more,
+})
+const hours = (hours: number) => ({ driver_id: jana.userId, ...may(4, 8, 8 + hours) })
+test.each<[string, () => ActivityDraft[], isMerged: boolean]>([
+  [
+    'the repair of another crop’s work',
+    () => [paid('wheat', 9, { machine_repair_price: 9000 }), paid('rape', 9, {})],
+    false,
+  ],
+  ['hired work', () => [paid('wheat', 9, { price: 10_000 }), paid('rape', 9, { price: 2000 })], false],
+  [
+    'hired work for the same crop',
+    () => [paid('wheat', 9, { price: 10_000 }), paid('wheat', 9, { price: 2000 })],
+    true,
+  ],
+  ['a round sum for a corner', () => [paid('wheat', 10, { price: 12_300 }), paid('rape', 0.07, { price: 100 })], true],
+  ['hours', () => [paid('wheat', 9, hours(8)), paid('rape', 9, hours(2))], false],
+  ['as many hours', () => [paid('wheat', 9, hours(4)), paid('rape', 9, { ...hours(4), ...may(4, 13, 17) })], true],
+])('each crop goes on bearing what its work has cost: %s', async (_, works, isMerged) => {
+  await jana.call('Orvana_Users_SaveHourlyPrice', {
+    user_id: jana.userId,
+    price: 200,
+    valid_from: new Date(2026, 0, 1),
+    valid_to: new Date(2026, 11, 31),
+  })
+  const merging = merge(...works().map(add))
+  if (isMerged) await merging
+  else await expect(merging).rejects.toMatchObject({ reason: 'activities.merge.otherCosts' })
+})
+
 test.each([
   ['', may(20)],
   [' that was late', { from_date: new Date(2026, 7, 4, 8), to_date: new Date(2026, 7, 4, 12) }],
 ])('a harvest of two crops%s is not joined, whether it goes to a store or not', async (_, times) => {
-  const sownWith = (crop_id: string): string =>
-    asUser(jana.userId, () => {
-      const land_area_id = Fields.insert({ name: crop_id, size: 10, valid_from: new Date(2020, 0, 1) })
-      const grown = { valid_from: new Date(2026, 0, 1), valid_to: new Date(2026, 6, 31) }
-      FieldCrops.insert({ ...grown, land_area_id, crop_id, crop_name: crop_id } as never)
-      return land_area_id
-    })
   const of = (name: string) => add({ ...harvest('-1', 8, 't/ha'), ...times, land_areas: [field(name, 10)] })
   const wheat = of(sownWith('wheat'))
   await expect(merge(wheat, of(sownWith('rape')))).rejects.toMatchObject({ reason: 'activities.merge.otherCrops' })
   await merge(wheat, of(sownWith('wheat')))
   expect(live().find(work => work.merged_from)).toMatchObject({ covered_area: 20, activity_data: { yield: 8 } })
+})
+
+test('a harvest that went on after the end of its crop’s entry is one', async () => {
+  const name = sownWith('wheat')
+  const of = (month: number, day: number) =>
+    add({ ...on(2026, month, day, harvest('-1', 8, 't/ha')), land_areas: [field(name, 5)] })
+  await merge(of(7, 31), of(8, 2))
+  expect(live()).toMatchObject([{ covered_area: 10 }])
 })
 
 const spread = (dose: number, ...land: [name: string, hectares: number][]): ActivityDraft => ({
@@ -499,6 +571,12 @@ const grazing = (cows: number, name: string, day: number): ActivityDraft => ({
   land_areas: [field(name, 10)],
   inputs: [{ input_type: 'pasture', livestock: { feeding_category_id: 'cow', number: cows, number_unit: 'ks' } }],
   ...may(day),
+})
+const ploughed = (name: string, hectares: number, litres: number): ActivityDraft => ({
+  activity_type: 'tilling',
+  land_areas: [field(name, hectares)],
+  fuel: { consumed: litres, unit: 'l' },
+  ...may(4),
 })
 test.each<[string, ActivityDraft[], string | undefined]>([
   ['a field that got nothing', [spread(200, ['F1', 20]), spread(0, ['F2', 10])], 'Dávka'],
@@ -515,6 +593,8 @@ test.each<[string, ActivityDraft[], string | undefined]>([
   ['loads that came to the same', [spread(95, ['F1', 9]), spread(105, ['F1', 9]), spread(100, ['F2', 9])], undefined],
   ['other herds on two pastures', [grazing(100, 'F1', 4), grazing(5, 'F2', 4)], 'pastvin'],
   ['a herd that went on to the next pasture', [grazing(50, 'F1', 4), grazing(50, 'F2', 5)], 'otherDays'],
+  ['diesel that the diary tells by fields', [ploughed('F1', 10, 300), ploughed('F2', 10, 150)], 'otherFuel'],
+  ['diesel in whole litres', [ploughed('F1', 3, 38), ploughed('F2', 4, 50)], undefined],
 ])('merging moves nothing from field to field: %s', async (_, works, refusal) => {
   const merging = merge(...works.map(add))
   if (refusal) await expect(merging).rejects.toMatchObject({ reason: expect.stringContaining(refusal) as string })
@@ -528,7 +608,7 @@ test('diesel of customers’ land never comes to the farm’s own, for which its
   const tilled = (name: string, consumed: number) =>
     add({ activity_type: 'tilling', land_areas: [field(name, 10)], fuel: { consumed, unit: 'l/ha' }, ...may(4) })
   await expect(merge(tilled('F1', 10), tilled(theirs, 30))).rejects.toMatchObject({
-    reason: expect.stringContaining('Vratka daně') as string,
+    reason: 'activities.merge.otherFuel',
   })
   await merge(tilled('F2', 10), tilled(theirs, 10))
 })
@@ -559,8 +639,6 @@ test('what was sprayed before and after a field got its next crop is not joined'
     crop('pea', new Date(2026, 2, 1), new Date(2026, 4, 20))
     crop('millet', new Date(2026, 4, 21), new Date(2026, 8, 1))
   })
-  const tilled = (day: number) => add({ activity_type: 'tilling', land_areas: [field(land_area_id, 1)], ...may(day) })
-  await expect(merge(tilled(20), tilled(21))).rejects.toMatchObject({ reason: 'activities.merge.cropChanged' })
   const on = (day: number) => add({ ...sprayed(rust), land_areas: [field(land_area_id, 2)], ...may(day) })
   const [before, after] = [on(15), on(25)]
   await expect(merge(before, after)).rejects.toMatchObject({ reason: 'activities.merge.cropChanged' })

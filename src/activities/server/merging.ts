@@ -1,17 +1,16 @@
-import { dayOf, endOfDay, startOfDay } from '../../core/data/dates.ts'
 import { Fuel } from '../../core/data/fuel.ts'
-import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
 import { Failure, newId, owned, same } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
-import { PlantsProtectionsReportApi } from '../../reports/data/protections.ts'
-import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
-import { productOf } from '../data/amountsOfFields.ts'
+import { Activities, ActivitiesApi } from '../data/activities.ts'
+import { mustLeaveFieldsTheirDiesel } from '../data/amountsOfFields.ts'
 import { all, live } from '../data/filterQuery.ts'
 import { confirmed, notPlanned } from '../data/finderQueries.ts'
 import { join } from '../data/joining.ts'
 import type { MergePreview } from '../data/methods.ts'
 import { allWritable, gone } from '../data/saving.ts'
+import { movedAlong } from '../data/workTime.ts'
+import { type CropsByField, cropsOfMerged, mustLeaveCropsTheirCosts } from './cropsOfMerged.ts'
 
 const fuelled = { machine_id: 1, fuel: 1, distance: 1, 'land_areas.covered_area': 1 } as const
 /** Shares of a filling are rounded to hundredths. */
@@ -40,7 +39,7 @@ function litresOf(ids: readonly string[], machineIds: readonly string[]) {
  * What a station has measured is shared anew among the work of a machine. A part that comes to another machine, or beyond
  * the next filling, has no share in it any more: other work would get its litres, or they would count twice.
  */
-function merge(ids: readonly string[]): MergePreview {
+function merge(ids: readonly string[], crops: CropsByField): MergePreview {
   const works = allWritable(ids)
   if (works.length < 2) throw gone()
   if (works.some(work => !work.closed)) throw new Failure('ERR_NOTCLOSED', 'activities.merge.notClosed')
@@ -54,55 +53,23 @@ function merge(ids: readonly string[]): MergePreview {
   const after = litresOf([_id], machineIds)
   if (differ(after.ofWorks, before.ofWorks) || differ(after.inAll, before.inAll))
     throw new Failure('incorect_fuel', 'activities.merge.measured')
+  const merged = Activities.findOne(_id)!
+  mustLeaveFieldsTheirDiesel(works, merged)
+  mustLeaveCropsTheirCosts(works, merged, crops)
   const movedLitres = machineIds.flatMap(id => {
     const litres = after.byMachine.get(id)! - before.byMachine.get(id)!
     return differ(litres, 0) ? [{ machine: Machines.findOne(owned(id))?.name ?? '', litres }] : []
   })
-  return { merged: Activities.findOne(_id)!, movedLitres }
+  return { merged, movedLitres }
 }
 
-/** Under which crops the books put a work, by field. */
-const cropsOf = ({ land_areas = [], activity_type }: Activity, at: Date) =>
-  PlantsProtectionsReportApi.getTreatedCrops.call({
-    fieldIds: land_areas.map(({ land_area_id }) => land_area_id),
-    at,
-    activity_type,
-  })
-
-/** What is entered for a field from the first to the last day of a work: the economics go by that. */
-const enteredFor = (fieldId: string, from: Date, to: Date): string[] =>
-  FieldCrops.findByLandAreaIdWithGroups(fieldId, from, to)
-    .fetch()
-    .flatMap(({ _id, valid_from, valid_to }) =>
-      startOfDay(valid_from) <= from && (!valid_to || endOfDay(valid_to) >= to) ? _id : [],
-    )
-
-/** The books put all of a record under the crops that its fields had when it began, and a harvest is that of one crop. */
-async function mustBeForOneCrop(ids: readonly string[]): Promise<void> {
-  const works = allWritable(ids).filter(work => work.land_areas?.length && !work.is_not_confirmed)
-  const begun = new Date(Math.min(...works.map(({ from_date }) => from_date.getTime())))
-  const ended = new Date(Math.max(...works.map(({ to_date }) => to_date.getTime())))
-  const harvested = new Set<string>()
-  for (const work of works) {
-    const isOther = ({ land_area_id: id }: { land_area_id: string }) =>
-      !same(enteredFor(id, work.from_date, work.to_date), enteredFor(id, begun, ended))
-    if (work.land_areas!.some(isOther)) throw new Failure('incorect_crop', 'activities.merge.cropChanged')
-    const isLater = dayOf(work.from_date) !== dayOf(begun)
-    if (!isLater && !productOf(work)) continue
-    const crops = await cropsOf(work, work.from_date)
-    const named = (of: typeof crops) => Object.entries(of).map(([field, each]) => [field, each.map(({ _id }) => _id)])
-    if (isLater && !same(named(crops), named(await cropsOf(work, begun))))
-      throw new Failure('incorect_crop', 'activities.merge.cropChanged')
-    if (!productOf(work)) continue
-    const grown = Object.values(crops).flatMap(each => each.map(({ crop_id }) => crop_id))
-    for (const crop of grown.length ? grown : [work.activity_data?.crop_id]) if (crop) harvested.add(crop)
-  }
-  if (harvested.size > 1) throw new Failure('incorect_product', 'activities.merge.otherCrops')
-}
+Activities.before.update.push((draft, before) => {
+  if (draft.shifts && same(draft.shifts, before.shifts)) draft.shifts = movedAlong(draft.shifts, before, draft)
+})
 
 answer(ActivitiesApi.mergeActivities, async ({ ids }) => {
-  await mustBeForOneCrop(ids)
-  transact(() => void merge(ids))
+  const crops = await cropsOfMerged(allWritable(ids))
+  transact(() => void merge(ids, crops))
 })
 
 /** Thrown to undo what was only tried. */
@@ -115,10 +82,10 @@ class Tried extends Error {
 }
 
 answer(ActivitiesApi.previewMerge, async ({ ids }) => {
-  await mustBeForOneCrop(ids)
+  const crops = await cropsOfMerged(allWritable(ids))
   try {
     return transact((): MergePreview => {
-      throw new Tried(merge(ids))
+      throw new Tried(merge(ids, crops))
     })
   } catch (outcome) {
     if (outcome instanceof Tried) return outcome.preview

@@ -108,12 +108,12 @@ test('a merge on top of a first keeps what was written between them', async () =
 
 test('what is in the record that comes back is not said to be lost', async () => {
   await back(parts[0]!)
-  await write(tomas, live()[1]!, { fuel: { consumed: 17, unit: 'l' } })
+  await write(tomas, live()[1]!, { note: 'mokro' })
   await merge(...parts)
   const [again] = live()
   await back(parts[0]!)
   await back(again!._id)
-  expect(live()).toMatchObject([{ _id: again!._id, fuel: { consumed: 27 } }])
+  expect(live()).toMatchObject([{ _id: again!._id, note: 'mokro' }])
 })
 
 test.each([0, 1])(

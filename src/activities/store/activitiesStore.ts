@@ -15,6 +15,7 @@ const bulk = async () => (await import('./bulk.ts')).bulkActions
 
 const selectionActions = {
   openBulkUpdate: async (context: ActivitiesContext) => (await bulk()).openBulkUpdate(context),
+  loadCropsOfSelected: async (context: ActivitiesContext) => (await bulk()).loadCropsOfSelected(context),
   bulkSaveActivities: async (context: ActivitiesContext, given: BulkSave) =>
     (await bulk()).bulkSaveActivities(context, given),
   stopBulkSave: async () => (await bulk()).stopBulkSave(),

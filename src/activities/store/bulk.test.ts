@@ -1,9 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { Failure } from '../../platform/data.ts'
-import { startMirror } from '../../platform/documents/browser/mirror.ts'
+import { setSent, startMirror } from '../../platform/documents/browser/mirror.ts'
 import { setRoad } from '../../platform/methods/method.ts'
 import { act, commit, stateOf } from '../../platform/store/browser/modules.ts'
 import { freshStores } from '../../platform/testing/browser/freshStores.ts'
+import { Activities } from '../data/activities.ts'
 import activitiesStore from './activitiesStore.ts'
 import type { WorkingCopy } from './workingCopy.ts'
 
@@ -210,6 +211,18 @@ test('the fields of the selection come after the form, and not into another one'
   name(['luh'])
   expect(await left).toBe(false)
   expect(state().activity.land_areas).toEqual([])
+})
+
+test('a late harvest that is changed with others is of the crop that has just ended', async () => {
+  const day = new Date(2026, 7, 4)
+  setSent(Activities.name, 'a', () => ({ _id: 'a', from_date: day, to_date: day }))
+  answers.Kelmora_Activities_GetDistinctLandAreas = ['luh']
+  answers.Orvana_Activities_GetCropsOfFields = ({ activity_type }: { activity_type: string }) => ({
+    luh: { crop_id: activity_type === 'harvesting' ? 'barley' : 'mustard' },
+  })
+  await bulk(['a'], { activity_type: 'harvesting' })
+  await act('activitiesStore/loadCropsOfSelected')
+  expect(state().fieldCrops).toEqual({ luh: { crop_id: 'barley' } })
 })
 
 test.each([

@@ -1,6 +1,6 @@
 import { CompaniesApi } from '../../accounts/data/companies.ts'
 import { UsersApi } from '../../accounts/data/usersApi.ts'
-import { endOfDay } from '../../core/data/dates.ts'
+import { addDays, endOfDay } from '../../core/data/dates.ts'
 import { called } from '../../core/data/saidNames.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { CustomAttributesApi } from '../../definitions/data/customAttributes.ts'
@@ -14,6 +14,7 @@ import { MachinesApi } from '../../machines/data/machines.ts'
 import { DepartmentsApi } from '../../people/data/departments.ts'
 import type { Kept, Question } from '../../platform/browser.ts'
 import { Failure, latinise, matcher } from '../../platform/data.ts'
+import { LATE } from '../../reports/data/cropEnds.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Stores } from '../../stores/data/stores.ts'
 import { Activities, ActivitiesApi, type Activity, ActivityFilters } from '../data/activities.ts'
@@ -26,7 +27,7 @@ import {
   type FoundProduct,
   InputSearchApi,
 } from '../data/inputSearch.ts'
-import { cropDuring, isGrown, withHarvest } from '../data/harvestedCrop.ts'
+import { cropDuring, isGrown, takesCrop, withHarvest } from '../data/harvestedCrop.ts'
 import type { CropThere, Filling, StoredCrop } from '../data/questions.ts'
 import type { ActivityFilter } from '../data/schemas/filters.ts'
 import { bringingCrop, fillingNear, storedBy } from '../data/storedAlready.ts'
@@ -98,7 +99,7 @@ function cropsThere(
   })
   const work = { activity_type, from_date: fromDate, to_date: toDate }
   // the device may have forgotten the crop before, which is harvested late
-  const isSure = (crop: FieldCrop) => activity_type !== ActivityType.HARVESTING || isGrown(crop, fromDate)
+  const isSure = (crop: FieldCrop) => !takesCrop(activity_type) || isGrown(crop, fromDate)
   return Object.fromEntries(
     fieldIds.flatMap((id): [string, CropThere][] => {
       const crop = cropDuring(work, id)
@@ -161,7 +162,10 @@ export default {
       UsersApi.PUB.COMPANY_ALL,
     ].map(({ name }): Question => [name]),
     [FieldsApi.PUB.LIST_FILTERED.name, { validIn: endOfDay(new Date()) }],
-    [FieldCropsApi.PUB.FIELDS_ALL_LIST.name, undefined, undefined, endOfDay(new Date())],
+    // what has ended lately may still be harvested
+    ...[0, -LATE].map((days): Question => {
+      return [FieldCropsApi.PUB.FIELDS_ALL_LIST.name, undefined, undefined, endOfDay(addDays(new Date(), days))]
+    }),
   ],
   answers: (): Question[] => [
     [ActivitiesApi.getActivityTypesOptions.name, true],

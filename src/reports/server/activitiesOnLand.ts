@@ -1,7 +1,7 @@
 import { ActivityFilters } from '../../activities/data/activities.ts'
 import { picked } from '../../activities/data/filterQuery.ts'
 import { typeQuestions } from '../../activities/data/typesOfWork.ts'
-import { minutesWorked } from '../../activities/data/workTime.ts'
+import { minutesBetween, minutesWorked, shiftsOf } from '../../activities/data/workTime.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import type { Selector } from '../../platform/data.ts'
@@ -27,15 +27,20 @@ function typesAsked(types: readonly string[] | undefined, group: string | undefi
   return { activity_type: chosen.length ? { $in: chosen } : { $nin: [...ActivityType.SCOUTS] } }
 }
 
+/** Each part of a merged work took its time on its own fields, as long as the work still names them. */
 function timesOf({ activity, land }: ActivityShare): Pick<LandActivity, 'duration' | 'fieldDuration'> {
-  const duration = Math.max(0, minutesWorked(activity))
-  const areas = activity.land_areas ?? []
-  const shares = sharesOf(
-    duration,
-    areas.map(area => Number(area.covered_area) || 0),
-  )
-  const own = shares.filter((_, i) => areas[i]!.land_area_id === land._id)
-  return { duration, fieldDuration: own.reduce((sum, minutes) => sum + minutes, 0) }
+  const { land_areas = [] } = activity
+  let fieldDuration = 0
+  for (const shift of shiftsOf(activity)) {
+    const there = shift.land_areas?.filter(one => land_areas.some(area => area.land_area_id === one.land_area_id))
+    const areas = there?.length ? there : land_areas
+    const shares = sharesOf(
+      Math.max(0, minutesBetween(shift.from_date, shift.to_date)),
+      areas.map(area => Number(area.covered_area) || 0),
+    )
+    areas.forEach((area, i) => (fieldDuration += area.land_area_id === land._id ? shares[i]! : 0))
+  }
+  return { duration: Math.max(0, minutesWorked(activity)), fieldDuration }
 }
 
 function landActivity(work: ActivityShare, common: ReturnType<typeof activityRow>): LandActivity {

@@ -60,6 +60,18 @@ async function given(life: Life, period: Period) {
   return Object.fromEntries([...sums].sort())
 }
 
+/** Minutes by field and crop, in however many works. */
+async function took(life: Life, period: Period) {
+  const minutes: Record<string, number> = {}
+  for (const book of books(period))
+    for (const { fieldName, crop, activities } of await life.call(ActivitiesReportApi.getReport, book)) {
+      const name = `${book.season} ${fieldName} ${crop}`
+      const sum = (minutes[name] ?? 0) + sumOf(activities, work => work.fieldDuration)
+      if (sum) minutes[name] = sum
+    }
+  return minutes
+}
+
 const sumOf = <T>(all: readonly T[], of: (one: T) => number) => all.reduce((sum, one) => sum + of(one), 0)
 
 /** Urea is all that is spread here. */
@@ -103,6 +115,7 @@ function mustBeOne(what: string, told: Readonly<Record<string, number>>) {
 export const life: LifeOfArea = {
   figures: {
     'what each field was given': given,
+    'how long each field took': took,
     fertilisers: (life, period) => told(period, book => life.call(FieldsFertilizersReportApi.getReport, book)),
     'plant protection': (life, period) => told(period, book => life.call(PlantsProtectionsReportApi.getReport, book)),
     'works on land': (life, period) => told(period, book => life.call(ActivitiesReportApi.getReport, book)),

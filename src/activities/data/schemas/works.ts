@@ -49,7 +49,7 @@ export const commonFields = record({
   outputs: list(ActivityOutputSchema).max(500).optional(),
   merged_from: ids(),
   merged_to: text().optional(),
-  /** What the works that it was merged from say of their times, people and kinds, its first one's ahead. */
+  /** What the works that it was merged from say of their times, people, kinds and land, its first one's ahead. */
   shifts: list(
     record({
       work_id: text(),
@@ -58,6 +58,7 @@ export const commonFields = record({
       activity_type: text().optional(),
       driver_id: text().optional(),
       coworkers: ids(),
+      land_areas: list(record({ land_area_id: text(), covered_area: amount() })).optional(),
     }),
   ).optional(),
   coworkers: ids().label('activities.form.coworkers'),

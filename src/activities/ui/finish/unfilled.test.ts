@@ -27,6 +27,7 @@ test.each<[string, object, Unfilled[], { type: string }?]>([
   ['work of a year ago', { from_date: new Date(2025, 11, 25, 7), to_date: new Date(2025, 11, 25, 7) }, []],
   ['a plan', { done: false }, []],
   ['what somebody wrote down by himself', { planned: undefined }, []],
+  ['the same, if somebody is paid for it', { planned: undefined, driver_id: 'petr' }, ['time']],
   ['what is in the archive', { archived: at(12) }, []],
 ])('what is left to fill in of %s', (_, work, left, machine = tractor) => {
   expect(unfilled({ ...ticked, ...work } as Activity, machine, at(20))).toEqual(left)

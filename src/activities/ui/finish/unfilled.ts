@@ -31,12 +31,12 @@ const DAYS_ASKED = 90
 
 /**
  * What whoever ticked off a plan has left for later. Pay and the diesel diary would miss it; whoever writes a work down
- * himself has seen the fields.
+ * himself has seen the fields, and is asked only for hours that somebody is paid for.
  */
 export function unfilled(work: Activity, machine: Machine, now = new Date()): Unfilled[] {
-  const { planned, done, archived, is_not_confirmed, fuel } = work
-  if (!planned || !done || archived || is_not_confirmed || work.to_date < addDays(now, -DAYS_ASKED)) return []
-  const lacksTime = minutesWorked(work) === 0
-  const lacksFuel = typeof fuel?.consumed !== 'number' && takesFuel(work, machine) && isInFuelDiary(work)
+  const { planned, done, archived, is_not_confirmed, fuel, driver_id, coworkers } = work
+  if (!done || archived || is_not_confirmed || work.to_date < addDays(now, -DAYS_ASKED)) return []
+  const lacksTime = (planned || !!driver_id || !!coworkers?.length) && minutesWorked(work) === 0
+  const lacksFuel = planned && typeof fuel?.consumed !== 'number' && takesFuel(work, machine) && isInFuelDiary(work)
   return UNFILLED.filter(what => (what === 'time' ? lacksTime : lacksFuel))
 }

@@ -1,0 +1,67 @@
+import { HourlyPrices } from '../../accounts/data/hourlyPrices.ts'
+import { dayOf } from '../../core/data/dates.ts'
+import { priceWork } from '../../crops/data/economics/activityCosts.ts'
+import { worksByCrop } from '../../crops/data/economics/cropRows.ts'
+import { hourlyRates, wagesOf } from '../../crops/data/economics/labour.ts'
+import { onItsLand } from '../../crops/data/economics/land.ts'
+import { currentCaller, Failure, same } from '../../platform/data.ts'
+import { PlantsProtectionsReportApi, type TreatedCrop } from '../../reports/data/protections.ts'
+import type { Activity } from '../data/activities.ts'
+import { isSameAmount, productOf } from '../data/amountsOfFields.ts'
+import { baseFirst } from '../data/joining.ts'
+import { add } from '../data/joiningFields.ts'
+
+// The books and the economics put all of a record under the crops that its fields had when it began.
+
+export type CropsByField = Readonly<Record<string, readonly TreatedCrop[]>>
+
+const fieldsOf = (works: readonly Activity[]) =>
+  works.flatMap(({ land_areas = [] }) => land_areas.map(({ land_area_id }) => land_area_id))
+
+/** The crops that works were for, if they are for the same ones as a single record; and a harvest is that of one crop. */
+export async function cropsOfMerged(selected: readonly Activity[]): Promise<CropsByField> {
+  const works = baseFirst(selected).filter(work => work.land_areas?.length && !work.is_not_confirmed)
+  const [base] = works
+  if (!base) return {}
+  const cropsOf = (fieldIds: string[], at: Date, { activity_type }: Activity) =>
+    PlantsProtectionsReportApi.getTreatedCrops.call({ fieldIds, at, activity_type })
+  const begun = new Date(Math.min(...works.map(({ from_date }) => from_date.getTime())))
+  const ofWhole: CropsByField = await cropsOf([...new Set(fieldsOf(selected))], begun, base)
+
+  const harvested = new Set<string>()
+  for (const work of works) {
+    const isAsWhole = dayOf(work.from_date) === dayOf(begun) && work.activity_type === base.activity_type
+    const fieldIds = fieldsOf([work])
+    const crops = isAsWhole ? ofWhole : await cropsOf(fieldIds, work.from_date, work)
+    const named = (of: CropsByField) => fieldIds.map(id => of[id]?.map(({ _id }) => _id))
+    if (!same(named(crops), named(ofWhole))) throw new Failure('incorect_crop', 'activities.merge.cropChanged')
+    if (!productOf(work)) continue
+    const grown = fieldIds.flatMap(id => crops[id]?.map(({ crop_id }) => crop_id) ?? [])
+    for (const crop of grown.length ? grown : [work.activity_data?.crop_id]) if (crop) harvested.add(crop)
+  }
+  if (harvested.size > 1) throw new Failure('incorect_product', 'activities.merge.otherCrops')
+  return ofWhole
+}
+
+/** Kč that each crop bears of what people were paid for works, of hired work and of repairs. */
+function costsOf(works: readonly Activity[], wages: ReadonlyMap<string, number>, crops: CropsByField) {
+  const cropsOf = (_: string, fieldId: string) =>
+    (crops[fieldId] ?? []).map((crop, _, all) => ({ crop, part: 1 / all.length }))
+  const prices = { wages, cropsOf, priceOfMove: () => 0, machineById: () => undefined, insuranceOf: () => 0 }
+  const priced = works.map(work => priceWork(onItsLand(work), prices))
+  return worksByCrop(priced, () => ({ price: 0, items: [] }))
+}
+
+/** Hired work is paid in round sums, and hours are written down by halves. */
+const rounding = (costs: number) => Math.max(100, 0.05 * costs)
+
+/** What was paid is shared out by the hectares of a record, whichever of its fields took longer. */
+export function mustLeaveCropsTheirCosts(works: readonly Activity[], merged: Activity, crops: CropsByField): void {
+  const rates = HourlyPrices.findByDate(merged.from_date, merged.to_date, currentCaller().userId ?? undefined)
+  const wages = wagesOf(works, hourlyRates(rates))
+  const before = costsOf(works, wages, crops)
+  const after = costsOf([merged], new Map([[merged._id, add([...wages.values()])]]), crops)
+  for (const [crop, { costs }] of after)
+    if (!isSameAmount(before.get(crop)?.costs, costs, rounding(costs)))
+      throw new Failure('incorect_difference', 'activities.merge.otherCosts')
+}
