@@ -16,7 +16,7 @@ export {
   userOfToken,
 } from './accounts/server/logins.ts'
 export { hashPassword } from './accounts/server/passwords.ts'
-export { rateLimit } from './accounts/server/throttle.ts'
+export { callersFarm, rateLimit, Throttle } from './accounts/server/throttle.ts'
 export { settled, transact } from './documents/server/engine.ts'
 export { clockAhead } from './devices/server/clock.ts'
 export { door, isMissing, momentOf, numberOf, type Told } from './devices/server/door.ts'

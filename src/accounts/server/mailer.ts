@@ -1,5 +1,6 @@
-import { currentCaller, Failure, publicSettings } from '../../platform/data.ts'
-import { type Mail, sendMail, textAsMarkup, settings } from '../../platform/server.ts'
+import { currentCaller, Failure, hasProvedAddress, publicSettings } from '../../platform/data.ts'
+import { callersFarm, type Mail, sendMail, settings, textAsMarkup, Throttle } from '../../platform/server.ts'
+import { Users } from '../data/users.ts'
 
 interface Message {
   email: string
@@ -14,12 +15,22 @@ interface MailTemplate {
   message: string
 }
 
+const DAY = 86_400_000
+/** Anybody may sign up. A farm's first day needs a few mails, whoever floods strangers many. */
+const unproved = new Throttle({ free: 10, longest: DAY, forget: DAY })
+function mustBeKnown({ userId }: ReturnType<typeof currentCaller>): void {
+  if (!settings.smtpUrl || hasProvedAddress(Users.findOne(userId))) return
+  if (unproved.wait(callersFarm())) throw new Failure(403, 'accounts.people.notProved')
+  unproved.count(callersFarm())
+}
+
 /**
  * For a mail that somebody sends to another: he waits for it, and is told when nothing has left. False where the server has
  * no way to send any, and the mail lies there.
  */
 export async function mailed(sending: () => Promise<void>): Promise<boolean> {
   const caller = currentCaller()
+  mustBeKnown(caller)
   caller.unblock()
   try {
     await sending()

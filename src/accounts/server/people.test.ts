@@ -239,6 +239,11 @@ test('an invitation brings a colleague his rights and the way in, or nothing of 
   mailed.mockResolvedValue(undefined)
   expect(await again()).toBe(false)
   settings.smtpUrl = 'smtp://127.0.0.1:1'
+  // anybody may sign up, with any address: a few leave, a flood doesn't
+  const flood: unknown[] = []
+  for (let i = 0; i < 12; i++) flood.push((await invite(jana, `brigadnik${i}@farma.cz`, [])).isMailed)
+  expect(flood).toEqual(Array.from({ length: 12 }, (_, i) => i < 10))
+  Users.update(jana.userId, { $set: { 'emails.0.verified': true } })
   expect(await again().finally(() => (settings.smtpUrl = ''))).toBe(true)
 })
 

@@ -21,6 +21,8 @@ export interface PriceInfo {
 const seeing = { may: 'real_estates.view', on: 'server' } as const
 const ordering = { may: 'real_estate.edit', on: 'server', clean: true } as const
 const id = () => text().max(50)
+/** A sheet's number, or its id in the cadastre. The office is asked for whatever is typed there. */
+export const sheetDigits = () => id().pattern(/^\s*\d[\s\d]*$/)
 /** The price was agreed to beforehand. */
 const automaticApprovement = flag().optional()
 
@@ -35,8 +37,8 @@ export const OrdersApi = {
     args: [
       record({
         cadastral_area_code: id().optional(),
-        ids: list(id()).max(1000).optional(),
-        cuzkIds: list(id()).max(1000).optional(),
+        ids: list(sheetDigits()).max(1000).optional(),
+        cuzkIds: list(sheetDigits()).max(1000).optional(),
         plat_user_data_id: text().optional(),
         automaticApprovement,
       }),

@@ -38,7 +38,7 @@ export const UserFiltersSchema = record({
   cultures: ids().optional(),
   /** Shown whether they are valid or not: an activity keeps the fields that it was done on. */
   ids: ids().optional(),
-  districts: ids().optional(),
+  districts: ids().max(1000).optional(),
   limit: whole().min(-1).optional(),
   skip: whole().min(0).optional(),
 }).open()

@@ -1,7 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
-import { type Client, testServer } from '../../platform/testing.ts'
-import type { Field } from '../data/fields.ts'
+import { asUser } from '../../platform/server.ts'
+import { type Client, testServer, turnsDuring } from '../../platform/testing.ts'
+import { type Field, FieldsApi } from '../data/fields.ts'
 import { knowCrops } from './testing.ts'
 import './index.ts'
 import '../../eagri/server/index.ts'
@@ -78,6 +79,12 @@ test('fields come by villages, each with its own pages', async () => {
   const next = await ask({ districts: ['Lhota'], limit: -1, skip: 2 })
   expect(next.districts.Lhota).toMatchObject({ count: 6, fields: { length: 6 } })
   expect(await ask({})).toBeUndefined()
+})
+
+test('others have their turn while very many villages are asked for', async () => {
+  const districts = Array.from({ length: 1000 }, (_, i) => `Lhota ${i}`)
+  const asking = () => FieldsApi.getFieldsForDistrict.call({ validIn: now, districts })
+  expect(await turnsDuring(() => asUser(jana.userId, asking))).toBeGreaterThan(5)
 })
 
 test('an empty filter archives nothing', async () => {

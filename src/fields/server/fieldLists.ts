@@ -1,7 +1,7 @@
 import { sortedInCzech } from '../../core/data/czech.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { FieldHelpers } from '../../core/data/fieldHelpers.ts'
-import { answer } from '../../platform/server.ts'
+import { answer, inTurns } from '../../platform/server.ts'
 import { currentCaller, type Options, securityQueryWrapper, type Selector, type Sort } from '../../platform/data.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
 import { getAllDistrictsCodes } from '../data/districts.ts'
@@ -152,16 +152,22 @@ export const fieldLists = {
     return [...sortedInCzech(names, name => name), ...elsewhere]
   },
 
-  getFieldsForDistrict(filters: UserFilters, light: boolean | undefined, userId: string | undefined, sort?: string) {
+  async getFieldsForDistrict(
+    filters: UserFilters,
+    light: boolean | undefined,
+    userId: string | undefined,
+    sort?: string,
+  ) {
     const { districts, limit, skip } = filters
     if (!districts) return undefined
     const query = listQuery(filters, userId)
     const page = { sort: sortBy(sort), limit: limit === -1 ? 0 : limit || 10, skip: skip ?? 0 }
-    const listed = districts.map(name => {
+    const listed: [string, { fields: Field[]; count: number }][] = []
+    for await (const name of inTurns(new Set(districts))) {
       const here = { $and: [query, inDistrict(name)] }
       const fields = fieldsOn(filters.validIn, here, { ...page, fields: light ? LIGHT : DRAWN })
-      return [name, { fields, count: Math.max(0, Fields.find(here).count() - page.skip) }] as const
-    })
+      listed.push([name, { fields, count: Math.max(0, Fields.find(here).count() - page.skip) }])
+    }
     return { districts: Object.fromEntries(listed) }
   },
 

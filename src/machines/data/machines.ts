@@ -35,7 +35,7 @@ const guarding = { may: 'machines_guarding.edit', refused: Refusals.save } as co
 const onlyId = record({ _id: text().optional() })
 
 /** The places of several records in the order that the farm has given them. */
-export const orderOfRows = record({ order: list(record({ _id: text(), order: number() })) })
+export const orderOfRows = record({ order: list(record({ _id: text(), order: number() })).max(2000) })
 
 export const MachinesApi = {
   PUB: {

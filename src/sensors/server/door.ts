@@ -26,7 +26,7 @@ const isName = (station: string) => /^[\w-]{1,75}$/.test(station) && !/_removed$
 /** What a station measures waits until its farm names it, so a farm has only so many new ones in a day. */
 function mayReport(farm: string, station: string): boolean {
   const address = addressOf(farm, station)
-  return !!newest(address) || !!Sensors.findOne({ address }) || mayAddDevice(farm)
+  return !!newest(address) || !!Sensors.findOne({ address }) || mayAddDevice(farm, 'station')
 }
 
 /** Of one moment; no station has nearly as many. */

@@ -1,7 +1,7 @@
 import { Users } from '../../accounts/data/users.ts'
 import { userEmailByUser } from '../../accounts/data/userNames.ts'
 import { afterCommit, publicSettings } from '../../platform/data.ts'
-import { answer, publish, renewPublication, sendMail } from '../../platform/server.ts'
+import { answer, publish, rateLimit, renewPublication, sendMail } from '../../platform/server.ts'
 import {
   PredictionsAggregated,
   PredictionsAggregatedApi,
@@ -45,8 +45,10 @@ Widget.after.update.push(renew)
 Sensors.after.update.push(renew)
 Sensors.after.remove.push(renew)
 
+const mayAsk = rateLimit(10)
 /** Whoever asks for a model is answered by mail, so support learns his address from his account. */
 PredictionsSuggestions.after.insert.push(({ user_id, suggestion }) => {
+  mayAsk()
   const user = Users.findOne(user_id ?? '')
   if (!user) return
   const email = userEmailByUser(user)

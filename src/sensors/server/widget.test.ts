@@ -87,4 +87,9 @@ test('support learns which model somebody misses, and where to answer him', asyn
   await expect.poll(() => mails).toHaveLength(1)
   expect(mails[0]).toMatchObject({ to: 'podpora@orvana.example', replyTo: 'jana@farma.cz' })
   expect(mails[0]!.text).toContain('Mandelinka')
+  const more = Array.from({ length: 20 }, () =>
+    jana.call('Orvana_PredictionsSuggestions_SubmitSuggestion', { suggestion: 'Nákup' }),
+  )
+  await Promise.allSettled(more)
+  expect(mails.length).toBeLessThanOrEqual(10)
 })

@@ -1,4 +1,4 @@
-import { collection, date, free, method, record, text } from '../../platform/data.ts'
+import { collection, date, free, method, record, smallerThan, text } from '../../platform/data.ts'
 
 /** What people do with the program, and on which devices: one record an event. */
 export const AppEvents = collection(
@@ -9,7 +9,7 @@ export const AppEvents = collection(
 
 export const AppEventsApi = {
   logAppEvent: method('Orvana_User_LogAppEvent', {
-    args: [text().max(100), free().optional()],
+    args: [text().max(100), free().check(smallerThan(20_000, 'common.badArguments')).optional()],
     may: 'signedIn',
     on: 'server',
   }),

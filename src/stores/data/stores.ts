@@ -81,7 +81,7 @@ export type Submitted<Form extends AnyRecord> =
 export const asHeld = <T extends object>() => anything<T>()
 export const onlyId = () => record({ _id: text() })
 export const onlyThese = () => record({ list: list(text()).optional() })
-export const newOrder = () => record({ order: list(record({ _id: text(), order: number() })) })
+export const newOrder = () => record({ order: list(record({ _id: text(), order: number() })).max(2000) })
 
 const server = { on: 'server' } as const
 

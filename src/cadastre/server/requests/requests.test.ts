@@ -55,7 +55,7 @@ beforeEach(async () => {
 })
 
 test('others have their turn while very many sheets are asked for', async () => {
-  const cuzkIds = Array.from({ length: 200 }, (_, i) => `of nobody ${i}`)
+  const cuzkIds = Array.from({ length: 200 }, (_, i) => `98${i}`)
   const asking = () => OrdersApi.downloadPropertySheet.call({ cuzkIds })
   expect(await turnsDuring(() => asUser(jana.userId, asking))).toBeGreaterThan(5)
 })
@@ -209,6 +209,8 @@ test('what the office refuses ends with its reason, and a cancelled request cost
   await reached(QueueState.ERROR)
   expect(requests()[0]!.messages).toEqual([{ level: 'chyba', message: 'Takový list vlastnictví v katastru není.' }])
   await expect(download({ cuzkIds: [] })).rejects.toMatchObject({ error: 400 })
+  // the office would be asked for it
+  await expect(download({ cadastral_area_code: '643205', ids: ['abc'] })).rejects.toMatchObject({ error: 501 })
 
   Queue.remove({})
   await download({ cuzkIds: [parcel.sheet.id] })

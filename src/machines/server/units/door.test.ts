@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../../accounts/server/index.ts'
 import '../../../activities/server/index.ts'
+import { mayAddDevice } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
 import type { CurrentTracker } from '../../data/currentTrackers.ts'
 import '../index.ts'
@@ -116,6 +117,15 @@ test('a place that jumps has no speed', async () => {
   expect(stored('jump').map(([, , , speed]) => speed)).toEqual([null, expect.closeTo(40, 0), null, null])
 })
 
+test('two weeks that a phone has kept come at once, also where it says its key after them', async () => {
+  const coords = { latitude: 49.71, longitude: 15.23, speed: 5, heading: -1, altitude: 420, accuracy: 5 }
+  const location = Array.from({ length: 14 * 24 * 60 }, (_, i) => ({ timestamp: begin - i * 60 * SECOND, coords }))
+  const body = JSON.stringify({ device_id: 'silent', location, key })
+  expect(body.length).toBeGreaterThan(2 ** 21)
+  const headers = { 'content-type': 'application/json' }
+  expect(await ask({}, { method: 'POST', headers, body })).toEqual([200, { taken: location.length, refused: [] }])
+})
+
 test('an object in place of a number is refused as any other wrong value', async () => {
   const broken = { toString: 1, valueOf: 1 }
   const body = JSON.stringify({ key, id: 'broken', lat: 49.7, lon: broken, speed: broken, accuracy: broken })
@@ -150,6 +160,16 @@ test('an unknown unit waits for a machine, and no farm reads or feeds the unit o
   await expect(
     karel.call('Kelmora_Machines_SubmitMachine', { name: 'Druhý', tracker_id: 'tractor' }),
   ).rejects.toMatchObject({ error: 'machines.tracker.notAssigned' })
+})
+
+test('a farm that comes here brings all its units, and the rest of very many keep what they tell', async () => {
+  const eva = await server.person('eva@dvur.cz')
+  const theirs = await eva.call<string>('Orvana_DeviceKeys_Get')
+  const { companyId } = await eva.call<{ companyId: string }>('Orvana_User_Me')
+  while (mayAddDevice(companyId, 'station'));
+  const tell = (i: number) => ask({ key: theirs, id: `fleet${i}`, lat: 49.7, lon: 15 })
+  const answers = await Promise.all(Array.from({ length: 101 }, (_, i) => tell(i)))
+  expect(answers.map(([status]) => status)).toEqual([...Array.from({ length: 100 }, () => 200), 429])
 })
 
 test('a key is told to administrators, ends with the next one, and wrong ones are counted', async () => {

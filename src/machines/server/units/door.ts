@@ -17,23 +17,28 @@ for (const hooks of [
 ])
   hooks.push(() => held.clear())
 
-/** Whether the farm holds the unit. One that nobody knows is the farm's from now on; nobody takes over another's. */
-function holds(farm: string, unit: string): boolean {
+type Refusal = readonly [status: number, reason: string]
+const STRANGE: Refusal = [409, 'machines.tracker.notAssigned']
+/** It keeps what it has to tell. */
+const TOMORROW: Refusal = [429, 'common.tooManyTries']
+
+/** Nothing for a unit of the farm. One that nobody knows is the farm's from now on; nobody takes over another's. */
+function refusalOf(farm: string, unit: string): Refusal | undefined {
   const [pair, now] = [`${farm} ${unit}`, Date.now()]
-  if ((held.get(pair) ?? 0) > now) return true
+  if ((held.get(pair) ?? 0) > now) return undefined
   const assigned = TrackersAssignments.find({ tracker_id: unit }).fetch()
   const isTheirs = assigned.some(
     ({ owner_id, from, to }) => +from <= now && (!to || +to >= now) && findUser(owner_id)?.companyId === farm,
   )
   if (!isTheirs) {
     const owner_id = Companies.findOne(farm)?.user_id
-    if (!owner_id || assigned.length || TrackerDevices.findOne({ tracker_id: unit })) return false
-    if (!mayAddDevice(farm)) return false
+    if (!owner_id || assigned.length || TrackerDevices.findOne({ tracker_id: unit })) return STRANGE
+    if (!mayAddDevice(farm, 'unit')) return TOMORROW
     // what it could not send before belongs to the farm too
     TrackersAssignments.insert({ tracker_id: unit, owner_id, from: new Date(0) })
   }
   held.set(pair, now + MINUTE)
-  return true
+  return undefined
 }
 
 interface Answer {
@@ -45,8 +50,8 @@ interface Answer {
 
 async function take(farm: string, { unit, report, speed, refused }: Heard): Promise<[status: number, answer: Answer]> {
   if (!unit) return [400, { taken: 0, refused, error: 400, reason: 'common.badArguments' }]
-  if (!holds(farm, unit))
-    return [409, { taken: 0, refused: ['id'], error: 409, reason: 'machines.tracker.notAssigned' }]
+  const [status, reason] = refusalOf(farm, unit) ?? []
+  if (status) return [status, { taken: 0, refused: ['id'], error: status, reason }]
   if (report) await receive({ unit, ...report, speed: speedOf(unit, report, speed) })
   return [200, { taken: report ? 1 : 0, refused }]
 }

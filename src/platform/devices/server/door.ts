@@ -49,24 +49,29 @@ const LONGEST_FORM = 16 * 1024
 
 const tooLarge = () => new Failure(413, 'common.fileTooLarge')
 
-async function readBody(request: FastifyRequest, farm: string | undefined): Promise<Buffer> {
-  const most = farm ? LONGEST : MEGABYTE
+async function readBody(request: FastifyRequest): Promise<Buffer> {
+  const most = Math.min(Number(request.headers['content-length'] ?? LONGEST), LONGEST)
   const parts: Buffer[] = []
   let size = 0
+  let long: Buffer | undefined
   try {
     // one that is refused amid its body is still to hear the answer
     const coming = (request.body as Readable | undefined)?.iterator({ destroyOnReturn: false }) ?? []
     for await (const part of coming as AsyncIterable<Buffer>) {
+      const before = size
       size += part.length
-      if (size > SHORT) countLarge(request, most)
-      if (size > most) throw tooLarge()
-      parts.push(part)
+      if (size > SHORT) countLarge(request, LONGEST)
+      if (size > LONGEST) throw tooLarge()
+      // to join all of a long one at its end would hold up everybody
+      if (size > SHORT && !long) Buffer.concat(parts).copy((long = Buffer.allocUnsafeSlow(most)))
+      if (long) part.copy(long, before)
+      else parts.push(part)
     }
   } catch (fault) {
     // who breaks off is none of our troubles
     throw fault instanceof Failure ? fault : new Failure(400, 'common.badArguments')
   }
-  return Buffer.concat(parts)
+  return long?.subarray(0, size) ?? Buffer.concat(parts)
 }
 
 /** The values of a form. Small devices call their JSON one, and some write it as such. */
@@ -79,8 +84,11 @@ function inForm(text: string): unknown {
 
 const isJson = (text: string) => /^\s*[{[]/.test(text)
 
-/** People type it, and phones capitalise. */
-const keyIn = (json: string) => /"key"\s*:\s*"\s*([\da-f]{30})\s*"/i.exec(json)?.[1]
+/** People type it, and phones capitalise. Some say it after all that has waited in them. */
+function keyIn(json: Buffer): string | undefined {
+  const ends = [json.subarray(0, MEGABYTE), json.subarray(-MEGABYTE)]
+  return ends.map(end => /"key"\s*:\s*"\s*([\da-f]{30})\s*"/i.exec(end.toString('latin1'))?.[1]).find(Boolean)
+}
 
 const countWrongKey = rateLimit(20)
 
@@ -99,7 +107,7 @@ export function door(
   async function answer(request: FastifyRequest, reply: FastifyReply) {
     const running = context()!
     running.farm = farmAhead(request)
-    const body = await readBody(request, running.farm)
+    const body = await readBody(request)
     await whenFree()
     // it sends again what was not answered
     running.gone?.throwIfAborted()
@@ -107,7 +115,7 @@ export function door(
     const text = body.toString('utf8', 0, MEGABYTE)
     // whose it is, is found out before there is work with it
     const form = isJson(text) ? undefined : inForm(text)
-    const farm = (running.farm ??= farmWith(form ? named(form).key : keyIn(text)))
+    const farm = (running.farm ??= farmWith(form ? named(form).key : keyIn(body)))
     if (!farm) {
       countWrongKey()
       return reply.code(401).send({ error: 601, reason: 'common.unauthorized' })

@@ -15,4 +15,10 @@ export function readJson(text: string): unknown {
   }
 }
 
-export const readMessages = (body: Uint8Array): unknown[] => messagesOf(readJson(new TextDecoder().decode(body)))
+/** Signs. Nobody has so much to say of one moment, and whoever heard it out would hold up everybody. */
+const LONGEST_MESSAGE = 100_000
+
+export const readMessages = (body: Uint8Array): unknown[] =>
+  messagesOf(readJson(new TextDecoder().decode(body))).map(message =>
+    JSON.stringify(message).length > LONGEST_MESSAGE ? undefined : message,
+  )

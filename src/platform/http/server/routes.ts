@@ -49,21 +49,29 @@ export function countLarge(request: FastifyRequest, most: number): void {
   if (size <= SHORT || large.has(request)) return
   const farm = callersFarm()
   const theirs = [...large.keys()].filter(other => large.get(other)!.farm === farm)
-  if (theirs.length >= MOST_LARGE && !theirs.some(givesWay)) throw new Failure(429, 'common.tooManyTries')
-  if (!hasRoom(size)) throw new Failure(503, 'common.serverBusy')
+  if (theirs.length >= MOST_LARGE && !theirs.some(other => givesWay(other)))
+    throw new Failure(429, 'common.tooManyTries')
+  if (!hasRoom(size, farm)) throw new Failure(503, 'common.serverBusy')
   large.set(request, { farm, size, since: Date.now() })
 }
 
 /** A few who send slowly would otherwise keep everybody from sending, and a broken link its own farm. */
-function givesWay(request: FastifyRequest): boolean {
-  if (request.raw.complete || Date.now() - large.get(request)!.since < PATIENCE) return false
+function givesWay(request: FastifyRequest, mustSoon = false): boolean {
+  if (request.raw.complete || (!mustSoon && Date.now() - large.get(request)!.since < PATIENCE)) return false
   request.raw.destroy()
   return large.delete(request)
 }
 
-function hasRoom(wanted: number): boolean {
-  const isRoom = () => [...large.values()].reduce((sum, { size }) => sum + size, wanted) <= MOST_HELD
-  return isRoom() || [...large.keys()].some(other => givesWay(other) && isRoom())
+const held = (farm?: string) =>
+  [...large.values()].reduce((sum, each) => sum + (!farm || each.farm === farm ? each.size : 0), 0)
+
+/** Whoever holds most gives way at once to those who want less. */
+function hasRoom(wanted: number, farm: string): boolean {
+  const isRoom = () => held() + wanted <= MOST_HELD
+  const heldWith = (request: FastifyRequest) => held(large.get(request)!.farm)
+  const most = held(farm) + wanted
+  const others = [...large.keys()].sort((one, other) => heldWith(other) - heldWith(one))
+  return isRoom() || others.some(other => givesWay(other, heldWith(other) > most) && isRoom())
 }
 
 /** The token of the "Authorization" header, else that of the login cookie, which pictures and downloads come with. */

@@ -3,9 +3,8 @@ import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { text } from 'node:stream/consumers'
 import { deserialize, serialize } from 'node:v8'
-import { callersFarm } from '../../accounts/server/throttle.ts'
 import { context } from '../../link/server/context.ts'
-import { turn } from '../../link/server/turns.ts'
+import { Places, turn } from '../../link/server/turns.ts'
 import { Failure } from '../../methods/failure.ts'
 import type { Told, Wanted } from './apartProcess.ts'
 import { type Packed, Rows } from './rows.ts'
@@ -27,12 +26,7 @@ export const SHORT = 100_000
 
 /** Pieces of work of one kind: each may take all the memory that it is allowed. */
 const MOST_AT_ONCE = 2
-interface Queue {
-  /** The farms whose work is under way, each with one piece. */
-  running: Set<string>
-  waiting: Set<{ farm: string; begin(): void }>
-}
-const queues = new Map<string, Queue>()
+const places = new Map<string, Places>()
 
 type Work = (given: never) => unknown
 type Made<W extends Work> = Awaited<ReturnType<W>>
@@ -57,56 +51,30 @@ export async function rowsApart<W extends Work>(
   return new Rows(packed as Packed)
 }
 
-async function inTurn(wanted: Wanted, bounds?: Bounds): Promise<unknown> {
-  const farm = callersFarm()
-  const queue = queues.get(wanted.module) ?? { running: new Set(), waiting: new Set() }
-  queues.set(wanted.module, queue)
-  await turnOf(farm, queue)
-  try {
-    return await run(wanted, { ...USUAL, ...bounds })
-  } finally {
-    queue.running.delete(farm)
-    beginNext(queue)
-  }
-}
-
-/** Comes as soon as there is a place, unless the one who asked has left by then. */
-function turnOf(farm: string, queue: Queue): Promise<void> {
-  const gone = context()?.gone
-  return new Promise((begin, leave) => {
-    const turn = { farm, begin }
-    queue.waiting.add(turn)
-    gone?.addEventListener('abort', () => {
-      queue.waiting.delete(turn)
-      leave(gone.reason as Error)
-    })
-    beginNext(queue)
-  })
-}
-
-/** However much work a farm has, it leaves a place to the others. */
-function beginNext({ running, waiting }: Queue): void {
-  const next = [...waiting].find(({ farm }) => !running.has(farm))
-  if (!next || running.size >= MOST_AT_ONCE) return
-  waiting.delete(next)
-  running.add(next.farm)
-  next.begin()
+function inTurn(wanted: Wanted, bounds?: Bounds): Promise<unknown> {
+  const here = places.get(wanted.module) ?? new Places(MOST_AT_ONCE)
+  places.set(wanted.module, here)
+  return here.take(() => run(wanted, { ...USUAL, ...bounds }), context()?.gone)
 }
 
 const tooMuch = () => new Failure(413, 'common.tooMuchAtOnce')
 
 async function run(wanted: Wanted, { seconds, megabytes }: typeof USUAL): Promise<unknown> {
-  // to write out a long body takes a while, and so does a new process of a large one: others come in between
+  // to write out a long text takes a while, and so does a new process of a large one: others come in between
   await turn()
-  const given = serialize(wanted)
+  // bytes are sent as they are
+  const bytes = wanted.given instanceof Uint8Array ? wanted.given : undefined
+  const written = serialize(bytes ? { ...wanted, given: undefined } : wanted)
   await turn()
   const program = join(import.meta.dirname, 'apartProcess.ts')
-  const apart = spawn(process.execPath, [`--max-old-space-size=${megabytes}`, program, String(seconds)], {
+  const about = [seconds, written.length].map(String)
+  const apart = spawn(process.execPath, [`--max-old-space-size=${megabytes}`, program, ...about], {
     stdio: ['pipe', 'inherit', 'pipe', 'pipe'],
   })
   // it may end before it has heard all
   apart.stdin!.on('error', () => {})
-  apart.stdin!.end(given)
+  apart.stdin!.write(written)
+  apart.stdin!.end(bytes)
   const ended = new Promise((resolve, reject) => apart.on('error', reject).on('exit', resolve))
   // Node's own way of joining them holds up everybody for a long answer
   const parts = (apart.stdio[3] as Readable).toArray() as Promise<Buffer[]>

@@ -31,6 +31,9 @@ async function work({ module, name, given, isList }: Wanted): Promise<Told> {
   }
 }
 
-const told = await work(deserialize(await buffer(process.stdin)) as Wanted)
+const heard = await buffer(process.stdin)
+const length = Number(process.argv[3])
+const wanted = deserialize(heard.subarray(0, length)) as Wanted
+const told = await work(length < heard.length ? { ...wanted, given: heard.subarray(length) } : wanted)
 // what is printed goes its usual way
 createWriteStream('', { fd: 3 }).end(serialize(told))

@@ -72,6 +72,7 @@ export interface Connection {
   /** Signs the connection in or out; its publications are run anew. */
   becomes(userId: string | undefined, token?: string): void
   readonly token: string | undefined
+  isOpen(): boolean
 }
 
 const storage = new AsyncLocalStorage<Context>()

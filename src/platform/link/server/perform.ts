@@ -37,9 +37,12 @@ export async function perform(
     )
     return ended()
   }
-  const carryOut = () =>
-    method.byReader && hasReader() ? readApart(context, name, params) : waited(context, method, body, params)
-  const answer = await (sent ? waitOnce(sent, context, carryOut, ended) : carryOut())
+  const carryOut = () => waited(context, method, body, params)
+  const answer = await (method.byReader && hasReader()
+    ? readApart(context, name, params)
+    : sent
+      ? waitOnce(sent, context, carryOut, ended)
+      : carryOut())
   settled(() => reply(context.failure === undefined ? answer : { error: context.failure }))
   ended()
 }

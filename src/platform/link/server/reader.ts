@@ -1,10 +1,12 @@
 // Record books of many years take seconds. They are read in a thread of its own, so that nobody else waits for them.
 import { Worker } from 'node:worker_threads'
+import { callersFarm } from '../../accounts/server/throttle.ts'
 import { openTables, settled } from '../../documents/server/engine.ts'
 import { Failure } from '../../methods/failure.ts'
 import type { WireError } from '../wire.ts'
-import type { Context } from './context.ts'
+import { type Context, within } from './context.ts'
 import type { Answer } from './repeatedCalls.ts'
+import { Places } from './turns.ts'
 
 export interface Question {
   id: number
@@ -25,6 +27,11 @@ export class Written {
     this.bytes = bytes
   }
 }
+
+/** Questions that are read at once: a short one need not wait for the books of many years. */
+const places = new Places(4)
+/** Questions of a farm that wait. Whoever asks still more is heard again once they are answered. */
+const MOST_WAITING = 50
 
 let start: (() => Worker) | undefined
 let thread: Worker | undefined
@@ -48,11 +55,19 @@ export function endReader(): void {
 export const hasReader = (): boolean => start !== undefined
 
 /** Carries out a method that only reads. The caller's next call need not wait for it. */
-export async function readApart(context: Context, method: string, params: readonly unknown[]): Promise<Answer> {
-  const { userId } = context
-  context.unblock()
-  // what the caller has written just before is a part of it
-  await new Promise<void>(settled)
+export const readApart = (context: Context, method: string, params: readonly unknown[]): Promise<Answer> =>
+  within(context, () => {
+    if (places.waitingOf(callersFarm()) < MOST_WAITING) context.unblock()
+    return places.take(async () => {
+      // whoever has lost his link asks anew
+      if (context.connection?.isOpen() === false) return { error: new Failure('link.lost', 'common.connectionLost') }
+      // what the caller has written just before is a part of it
+      await new Promise<void>(settled)
+      return ask(context.userId, method, params)
+    })
+  })
+
+function ask(userId: string | undefined, method: string, params: readonly unknown[]): Promise<Answer> {
   return new Promise(resolve => {
     const id = ++asked
     waiting.set(id, resolve)

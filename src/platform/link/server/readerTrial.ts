@@ -33,6 +33,19 @@ answer(write, () => {
 export const fall = method('Test_Sacks_Fall', apart)
 answer(fall, () => void setImmediate(() => Promise.reject(new Error('The reader falls'))))
 
+let begun = 0
+let letGo = () => {}
+export const hold = method('Test_Sacks_Hold', apart)
+answer(hold, () => {
+  begun++
+  return new Promise<void>(done => (letGo = done))
+})
+export const release = method('Test_Sacks_Release', { ...apart, gives: as<number>() })
+answer(release, () => {
+  letGo()
+  return begun
+})
+
 if (typeof workerData === 'string') {
   openToRead(workerData)
   answerApart()

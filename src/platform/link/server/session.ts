@@ -158,6 +158,10 @@ export class Session implements Connection {
     this.renew()
   }
 
+  isOpen(): boolean {
+    return sessions.has(this)
+  }
+
   /** The caller's rights have changed: what a publication no longer gives him leaves his page at once. */
   renew(name?: string): void {
     settled(() => {
@@ -212,7 +216,7 @@ export class Session implements Connection {
 
   private receive(data: RawData): void {
     // what had arrived before the end is nobody's any more
-    if (!sessions.has(this)) return
+    if (!this.isOpen()) return
     this.silent = 0
     const { length } = data as Buffer
     if (!this.userId && length > LONGEST_OF_STRANGER) return this.socket.terminate()
@@ -314,7 +318,7 @@ export class Session implements Connection {
         // bytes made now need not be made all at once at the end
         written.push(Buffer.from(text))
         text = ''
-        return sessions.has(this) ? later(goOn) : undefined
+        return this.isOpen() ? later(goOn) : undefined
       }
       this.send(written.length ? Buffer.concat([...written, Buffer.from(`${text}}`)]) : `${text}}`)
     }
@@ -331,6 +335,7 @@ export class Session implements Connection {
         this.becomes(userId, token)
       },
       token: this.token,
+      isOpen: () => this.isOpen(),
     }
     const context = new Context(() => caller.id, {
       address: this.address,

@@ -1,5 +1,6 @@
 import { AsyncResource } from 'node:async_hooks'
 import { performance } from 'node:perf_hooks'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { callersFarm } from '../../accounts/server/throttle.ts'
 
 /** Milliseconds of one turn of the event loop that queued work may fill before it lets others in. */
@@ -45,30 +46,59 @@ export function soon(work: () => void): void {
   else queueMicrotask(work)
 }
 
-/** Who waits for a turn, by farm; the farm whose turn is next stands first. */
-const lines = new Map<string, (() => void)[]>()
+/** Places for what takes long. A farm has one at a time, and however much it has to do, the next turn is another's. */
+export class Places {
+  private readonly most: number
+  private readonly taken = new Set<string>()
+  /** Who waits, by farm; the one whose turn is next stands first. */
+  private readonly lines = new Map<string, Set<() => void>>()
 
-/**
- * Whatever takes long comes here between its steps: each time only one keeps others waiting, and however much a farm has to
- * do, the next turn is another's.
- */
-export function turn(): Promise<void> {
-  const farm = callersFarm()
-  return new Promise(begin => {
-    if (!lines.size) setImmediate(beginNext)
-    const line = lines.get(farm)
-    if (line) line.push(begin)
-    else lines.set(farm, [begin])
-  })
+  constructor(most: number) {
+    this.most = most
+  }
+
+  waitingOf(farm: string): number {
+    return this.lines.get(farm)?.size ?? 0
+  }
+
+  /** Does the work as soon as there is a place, unless the one who asked is `gone` by then. */
+  async take<R>(work: () => Promise<R>, gone?: AbortSignal): Promise<R> {
+    const farm = callersFarm()
+    await new Promise<void>((begin, leave) => {
+      const line = this.lines.get(farm) ?? new Set()
+      this.lines.set(farm, line.add(begin))
+      gone?.addEventListener('abort', () => {
+        line.delete(begin)
+        leave(gone.reason as Error)
+      })
+      this.beginNext()
+    })
+    try {
+      return await work()
+    } finally {
+      this.taken.delete(farm)
+      this.beginNext()
+    }
+  }
+
+  private beginNext(): void {
+    if (this.taken.size >= this.most) return
+    for (const [farm, line] of this.lines) {
+      if (this.taken.has(farm)) continue
+      this.lines.delete(farm)
+      const [begin] = line
+      if (!begin) continue
+      line.delete(begin)
+      if (line.size) this.lines.set(farm, line)
+      this.taken.add(farm)
+      return begin()
+    }
+  }
 }
 
-function beginNext(): void {
-  const [farm, line] = lines.entries().next().value!
-  line.shift()!()
-  lines.delete(farm)
-  if (line.length) lines.set(farm, line)
-  if (lines.size) setImmediate(beginNext)
-}
+const turns = new Places(1)
+/** Whatever takes long comes here between its steps: each time only one keeps others waiting. */
+export const turn = (): Promise<void> => turns.take(() => nextTurn())
 
 /** Before a step that may come hundreds of times at once. */
 export async function whenFree(): Promise<void> {
