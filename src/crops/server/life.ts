@@ -11,11 +11,12 @@ import { restOf, salesByCrop, worksByCrop } from '../data/economics/cropRows.ts'
 import { EconomicsApi } from '../data/economics/economicsApi.ts'
 import { hourlyRates, wagesOf } from '../data/economics/labour.ts'
 import { cropsOnLand, onItsLand } from '../data/economics/land.ts'
+import { worksOf } from '../data/economics/works.ts'
 
 /** What each crop and all the rest cost in a period, from the same answers as the page of the economics. */
 async function economicsOf(life: Life, period: { dateFrom: Date; dateTo: Date }) {
-  const [works, crops, moves, cards, rates, sold] = await Promise.all([
-    life.call(ActivitiesApi.findByDates, period),
+  const [{ works, beside }, crops, moves, cards, rates, sold] = await Promise.all([
+    worksOf(period, each => life.call(ActivitiesApi.findByDates, each)),
     life.call(CropsOfWorksApi.getCropsOfWorks, period),
     life.call(EconomicsApi.getPricedMoves, period),
     life.call(StoreItemsApi.getStoreItems, { removed: true }),
@@ -24,9 +25,8 @@ async function economicsOf(life: Life, period: { dateFrom: Date; dateTo: Date })
   ])
   const prices = new Map(moves.map(move => [move._id, move.prices.reduce((sum, { price }) => sum + price, 0)]))
   const cropOfCard = (id: string) => cards.find(({ _id }) => _id === id)?.crop_id ?? null
-  const begun = works.filter(({ from_date }) => from_date >= period.dateFrom)
-  const wages = wagesOf(begun, hourlyRates(rates))
-  const priced = begun.map(work =>
+  const wages = wagesOf([...works, ...beside], hourlyRates(rates))
+  const priced = works.map(work =>
     priceWork(onItsLand(work), {
       wages,
       cropsOf: cropsOnLand(crops),
@@ -77,7 +77,9 @@ export const life: LifeOfArea = {
     },
     async 'work costs what its people are paid'(life) {
       const [from, to] = [new Date(2024, 0, 1), new Date(2028, 11, 31, 23, 59, 59, 999)]
-      const { priced } = await economicsOf(life, { dateFrom: from, dateTo: to })
+      // each year by itself, as a page shows it
+      const priced = []
+      for (const year of years({ from, to })) priced.push(...(await economicsOf(life, year)).priced)
       const attended = await life.call(AttendanceApi.getWorkedHours, { from, to })
       const sum = (of: readonly number[]) => of.reduce((total, each) => total + each, 0)
       const [costs, pay] = [sum(priced.map(work => work.user_price)), sum(attended.map(({ pay = 0 }) => pay))]

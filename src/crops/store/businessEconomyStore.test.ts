@@ -118,22 +118,28 @@ test('works that used what no store has given are counted, as nobody knows what 
   expect(store.state.businessEconomyStore.withoutStore).toBe(2)
 })
 
-test('a night into the next year is paid by the rates of both', async () => {
+test('a night into the next year is paid by the rates of both, but for what its driver did beside it by then', async () => {
   const rate = (year: number, price: number) => ({
     user_id: 'tom',
     price,
     valid_from: new Date(year, 0, 1),
     valid_to: new Date(year, 11, 31),
   })
-  const night = { from_date: new Date(2024, 11, 31, 22), to_date: new Date(2025, 0, 1, 2), driver_id: 'tom', price: 0 }
+  const toms = { driver_id: 'tom', price: 0 }
+  const night = { ...workOf(2024), ...toms, from_date: new Date(2024, 11, 31, 22), to_date: new Date(2025, 0, 1, 3) }
+  const beside = { ...workOf(2025), ...toms, from_date: new Date(2025, 0, 1, 1), to_date: new Date(2025, 0, 1, 2) }
   setRoad(async ({ name }, [asked]) => {
-    if (name === 'Orvana_Activities_findByDates') return [{ ...workOf(2024), ...night }]
     const { dateTo } = Object(asked) as { dateTo: Date }
+    if (name === 'Orvana_Activities_findByDates') return [night, beside].filter(({ from_date }) => from_date <= dateTo)
     if (name === 'Orvana_Users_GetHourlyPricesByDate')
       return [rate(2024, 100), rate(2025, 150)].filter(({ valid_from }) => valid_from <= dateTo)
     return grown[name] ?? []
   })
-  const store = opened()
-  await load(store, 2024)
-  expect(store.state.businessEconomyStore.cropsPrices.get('wheat')?.costs).toBe(2 * 100 + 2 * 150)
+  const costs = []
+  for (const year of [2024, 2025]) {
+    const store = opened()
+    await load(store, year)
+    costs.push(store.state.businessEconomyStore.cropsPrices.get('wheat')?.costs)
+  }
+  expect(costs).toEqual([2 * 100 + 2 * 150, 150])
 })

@@ -32,6 +32,7 @@ import {
   type PriceList,
   priceWork,
 } from '../data/economics/activityCosts.ts'
+import { worksOf } from '../data/economics/works.ts'
 import { businessEconomyMutationTypes as type } from './mutationTypes.ts'
 
 interface Period {
@@ -41,6 +42,8 @@ interface Period {
 
 const state = () => ({
   activities: [] as readonly (ActivityToPrice | PricedActivity)[],
+  /** Works of the next period that had begun before the last one of this had ended. */
+  worksBeside: [] as Parameters<typeof wagesOf>[0],
   hourlyPrices: [] as readonly HourlyPrice[],
   /** Kč that each machine's insurance comes to in the period. */
   insurancePrices: new Map<string, number>(),
@@ -90,6 +93,7 @@ const hold =
 
 const mutations = {
   [type.SET_ACTIVITIES]: hold('activities'),
+  [type.SET_WORKS_BESIDE]: hold('worksBeside'),
   [type.SET_HOURLY_PRICES]: hold('hourlyPrices'),
   [type.SET_INSURANCE_PRICES]: hold('insurancePrices'),
   [type.SET_LOADING]: hold('loading'),
@@ -143,13 +147,12 @@ const steps = {
       commit(type.SET_INSURANCE_PRICES, insuranceCosts(prices, period.dateFrom, period.dateTo)),
     ),
   loadActivities: ({ commit, state }: Context, period: Period) =>
-    asking(ActivitiesApi.findByDates.call(period), overlapping => {
-      // a work that goes on over New Year would cost the farm twice
-      const activities = overlapping.filter(({ from_date }) => from_date >= period.dateFrom)
+    asking(worksOf(period, ActivitiesApi.findByDates.call), ({ works: activities, beside }) => {
       const machines = atWork(state.machines, activities, period.dateFrom, period.dateTo)
       for (const machine of machines) commit(type.UPDATE_MACHINE, machine)
       commit(type.SET_WITHOUT_STORE, worksWithoutStore(activities))
       commit(type.SET_ACTIVITIES, activities.map(onItsLand))
+      commit(type.SET_WORKS_BESIDE, beside)
     }),
   loadHourlyPrices({ commit, state }: Context, { dateFrom, dateTo }: Period) {
     // a night's work may end by the rates of the next day
@@ -188,7 +191,7 @@ const steps = {
 
   calculatePriceOfActivities({ commit, state }: Context): boolean {
     const prices: PriceList = {
-      wages: wagesOf(state.activities, getters.priceByDateAndUserId(state)),
+      wages: wagesOf([...state.activities, ...state.worksBeside], getters.priceByDateAndUserId(state)),
       cropsOf: getters.cropByDateAndLandArea(state),
       priceOfMove: getters.storePriceByItemMove(state),
       machineById: getters.machineById(state),

@@ -1,5 +1,6 @@
 export const businessEconomyMutationTypes = {
   SET_ACTIVITIES: 'setActivities',
+  SET_WORKS_BESIDE: 'setWorksBeside',
   SET_HOURLY_PRICES: 'setHourlyPrices',
   SET_INSURANCE_PRICES: 'setInsurancePrices',
   SET_LOADING: 'setLoading',

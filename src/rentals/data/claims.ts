@@ -51,8 +51,16 @@ const sumFor = (period: string, payments: readonly Payment[]): number =>
     .filter(part => part.period === period)
     .reduce((sum, { price }) => sum + price, 0)
 
-/** What a term owes until a day, with the payments that were made for it. What was sent stays, whatever is agreed since. */
-export function claimsOf(rental: Rental, term: Term, payments: readonly Payment[], to: Day): Claim[] {
+/** What a lease owes until a day, with the payments that were made for it. What was sent stays, whatever is agreed since. */
+export function claimsOf(rental: Rental, payments: readonly Payment[], to: Day): Claim[] {
+  const all = duesOf(rental, to)
+  return termsOf(rental).flatMap(term => {
+    const dues = all.filter(({ term_id }) => term_id === term.id).map((due): [string, Due] => [due.period, due])
+    return claimsOfTerm(rental, term, new Map(dues), payments)
+  })
+}
+
+function claimsOfTerm(rental: Rental, term: Term, dues: Map<string, Due>, payments: readonly Payment[]): Claim[] {
   const own = payments.filter(payment => isFor(term, payment))
   const supplements = own.filter(payment => payment.supplements)
   const made = new Map<string, Payment>()
@@ -62,25 +70,25 @@ export function claimsOf(rental: Rental, term: Term, payments: readonly Payment[
     if (!known || known.deleted) made.set(payment.period!, payment)
   }
 
-  const dues = duesOf(rental, term, to)
   for (const [period, payment] of made) {
     // until it is sent it goes by what is agreed
     const isFollowing = payment.by_hand || isDerived(payment)
     if (payment.deleted || (isFollowing && dues.has(period))) continue
     if (!isDerived(payment) || staysDue(term, payment))
-      dues.set(period, { period, due: dayOf(payment.payment_date), agreed: dues.get(period)?.agreed ?? term })
+      dues.set(period, { agreed: term, ...dues.get(period), period, due: dayOf(payment.payment_date) })
   }
   const doubtOf = doubtsOf(rental, term, dues.values())
-  const claims = [...dues.values()].map(({ period, due, agreed }) => ({
+  const claims = [...dues.values()].map(({ period, due, agreed, left, covered = 0 }) => ({
     rental,
     term,
     period,
     due,
     agreed,
+    left,
     payment: made.get(period),
     doubt: doubtOf(due),
     typed: [],
-    covered: 0,
+    covered,
     rest: 0,
     over: 0,
     paid: sumFor(period, own.filter(isMoney)),
@@ -110,10 +118,10 @@ export const isLate = (claim: Claim): boolean => claim.due < enteredOn(claim)
 
 /** Kč that a year or month costs. What was corrected on the day of the entry was never the price of an earlier year. */
 export function costOf(claim: Claim): number {
-  const { agreed, due } = claim
-  if (!isLate(claim)) return priceOn(agreed, due)
+  const { agreed, due, left = 0 } = claim
+  if (!isLate(claim)) return priceOn(agreed, due) + left
   const raised = agreed.former_prices?.filter(({ until }) => dayOf(until) !== enteredOn(claim))
-  return priceOn({ ...agreed, former_prices: raised }, due)
+  return priceOn({ ...agreed, former_prices: raised }, due) + left
 }
 
 /** Kč that are still open. */
@@ -126,8 +134,7 @@ export function restOf(claim: Claim): number {
 
 /** Whether the lease, as it stands now, still owes a payment that was made from it. */
 export const isOwed = (rental: Rental, payment: Payment): boolean =>
-  termsOf(rental).some(
-    term =>
-      isFor(term, payment) &&
-      (staysDue(term, payment) || duesOf(rental, term, `${payment.period!.slice(0, 4)}-12-31`).has(payment.period!)),
+  termsOf(rental).some(term => isFor(term, payment) && staysDue(term, payment)) ||
+  duesOf(rental, `${payment.period?.slice(0, 4)}-12-31`).some(
+    ({ term_id, period }) => term_id === payment.term_id && period === payment.period,
   )

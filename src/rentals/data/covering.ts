@@ -1,14 +1,15 @@
 // What has been paid covers what is owed. A payment that was made for a year or month pays that one. All other money is
-// spent crown by crown on what is open, in this order: what was sent for a month or year and isn't needed there, what a
-// year has cost before its rent was divided anew, and what somebody has typed.
+// spent crown by crown on what is open: first what was sent for a month or year and isn't needed there, then what somebody
+// has typed.
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
-import { agreementsOf, isWithin } from './agreements.ts'
+import { isWithin } from './agreements.ts'
 import { type Claim, claimsOf, costOf, isFor, isLate, isMoney, isTaken, partsOf, restOf, samePrice } from './claims.ts'
 import { enteredOn, termsOf } from './dues.ts'
 import type { Payment } from './payments.ts'
-import type { Rental, RentalPaymentTerm } from './rentals.ts'
-import { distance, inDays, isMonthly, isOneDay, yearlyTotal } from './terms.ts'
+import type { Rental } from './rentals.ts'
+import { identityOf, isSamePerson } from './samePerson.ts'
+import { distance, inDays, isMonthly } from './terms.ts'
 
 /** Money without a claim of its own: typed by hand, sent for a term that is gone, or more than a term costs now. */
 interface Money {
@@ -35,9 +36,7 @@ export function settle(leases: readonly LeasePayments[], to = ''): Claim[] {
   const far = inDays(dayOf(new Date()), 732)
   const claims = leases
     .filter(({ rental }) => !rental.deleted)
-    .flatMap(({ rental, payments }) =>
-      termsOf(rental).flatMap(term => claimsOf(rental, term, payments, to > far ? to : far)),
-    )
+    .flatMap(({ rental, payments }) => claimsOf(rental, payments, to > far ? to : far))
     .sort((one, other) => (one.due === other.due ? 0 : one.due < other.due ? -1 : 1))
 
   const loose = leases
@@ -46,10 +45,6 @@ export function settle(leases: readonly LeasePayments[], to = ''): Claim[] {
   const [typed, sent] = [loose.filter(({ period }) => !period), loose.filter(({ period }) => period)]
   // what was sent for a month fits fewer claims than what was sent for a year
   for (const money of sent.sort((one, other) => other.period!.length - one.period!.length)) spend(money, claims)
-  for (const { rental } of leases) {
-    const own = claims.filter(claim => claim.rental === rental)
-    coverDivided(rental, own)
-  }
   for (const money of typed) spend(money, claims)
   for (const claim of claims) if (wasJoint(claim, leases)) claim.covered += restOf(claim)
   return claims.filter(({ due }) => !to || due <= to).map(decided)
@@ -182,54 +177,12 @@ function pour(money: Poured, claims: readonly Claim[]): void {
   }
 }
 
-/** Kč that a claim asks, whether or not they have been paid by now, without what other money stood for. */
-function askedBy(claim: Claim): number {
-  const { term, payment, doubt, paid, waived, covered } = claim
-  const isDropped = !!payment?.deleted && payment.dismissed !== 'covered'
-  const open = doubt || isDropped ? 0 : costOf(claim) - waived - covered
-  // of a term that stands, what was paid beyond its price is money of its own
-  return Math.max(open, term.until ? paid : Math.min(paid, costOf(claim)))
+/** When a joint lease lost the people who have one of their own now, or else its land. */
+function leftOn({ former }: Rental, { lenders }: Rental): Day {
+  const own = lenders.map(identityOf)
+  const person = former?.people.find(one => own.some(other => isSamePerson(one, other)))
+  return dayOf(person?.since ?? former?.since)
 }
-
-type Terms = Rental['payments']
-/** Each way in which the rent was divided for some time. Prices and the end of a lease change in between. */
-function divisionsOf(rental: Rental) {
-  const divisions: { first: Terms; last: Terms; changed?: Date | undefined }[] = []
-  for (const { payments, changed } of agreementsOf(rental)) {
-    const known = divisions.at(-1)
-    const isAlike = known?.last.length === payments.length && payments.every(term => known.last.some(isSameAs(term)))
-    if (isAlike) Object.assign(known, { last: payments, changed })
-    else divisions.push({ first: payments, last: payments, changed })
-  }
-  return divisions
-}
-
-/**
- * A year is paid once, however its rent is divided. What was due in it before other instalments were agreed stands for these
- * as far as the year would cost more than they come to.
- */
-function coverDivided(rental: Rental, claims: readonly Claim[]): void {
-  const divisions = divisionsOf(rental)
-  for (const [i, { changed, last: before }] of divisions.slice(0, -1).entries()) {
-    const { first: now, changed: end } = divisions[i + 1]!
-    const day = dayOf(changed)
-    const year = day.slice(0, 4)
-    const ofYear = claims.filter(({ period, due }) => period.startsWith(year) && (!end || due <= dayOf(end)))
-    const price = ofYear.reduce((sum, claim) => sum + askedBy(claim), 0) - yearlyTotal(now)
-    const isAsBefore = (term: RentalPaymentTerm) =>
-      before.some(each => isSameAs(term)(each) && each.payment_price === term.payment_price)
-    const others = new Set(now.filter(term => !isAsBefore(term)).map(({ id }) => id))
-    if (price > 0)
-      pour(
-        { day, period: year, price },
-        ofYear.filter(({ due, term }) => due > day && others.has(term.id)),
-      )
-  }
-}
-const isSameAs =
-  (one: RentalPaymentTerm) =>
-  (other: RentalPaymentTerm): boolean =>
-    one.id === other.id && isOneDay(one, other)
 
 /** What was due until a joint lease was divided is its matter, paid or not, and none of the leases that people got then. */
 const wasJoint = (claim: Claim, leases: readonly LeasePayments[]): boolean =>
@@ -239,7 +192,7 @@ const wasJoint = (claim: Claim, leases: readonly LeasePayments[]): boolean =>
       !rental.deleted &&
       heirs.has(claim.rental._id) &&
       rental.created < claim.rental.created &&
-      claim.due <= dayOf(rental.former?.since) &&
+      claim.due <= leftOn(rental, claim.rental) &&
       isWithin(rental, claim.due),
   )
 

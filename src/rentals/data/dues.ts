@@ -2,8 +2,9 @@
 // on the day and at the price that held then. What has been paid changes nothing here.
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { type AgreedTerm as Term, endKnownOn, isWithin, termsEver } from './agreements.ts'
+import { divided, lastDivision } from './divisions.ts'
 import type { Rental } from './rentals.ts'
-import { dueBetween, dueIn, inDays, isMonthly } from './terms.ts'
+import { dueBetween, inDays } from './terms.ts'
 
 /** A year or month in which a term is due. */
 export interface Due {
@@ -11,20 +12,37 @@ export interface Due {
   due: Day
   /** As the term stood then. */
   agreed: Term
+  /** Kč that it owes beside its price, as those that took its place begin too late to make up the year's rent. */
+  left?: number | undefined
+  /** Kč of it that were due earlier in the year, when its rent was divided another way. */
+  covered?: number | undefined
 }
+/** With the term that it is due for. */
+export type TermDue = Due & { term_id: string }
 
 const nextYear = (day: Day): Day => `${Number(day.slice(0, 4)) + 1}${day.slice(4)}`
 
 /** The instalments of a lease, and those that it had before: each as it was last. */
-export const termsOf = (rental: Rental): Term[] => {
-  const ever = termsEver(rental)
-  return ever.filter((term, i) => !ever.slice(i + 1).some(({ id }) => id === term.id))
-}
+export const termsOf = (rental: Rental, ever = termsEver(rental)): Term[] => [
+  ...new Map(ever.map(term => [term.id, term])).values(),
+]
 export const enteredOn = ({ rental, term }: { rental: Rental; term: Term }): Day =>
   dayOf(term.entered ?? rental.created)
 
+/** All that a lease owes until a day. */
+export function duesOf(rental: Rental, to: Day): TermDue[] {
+  const end = `${to.slice(0, 4)}-12-31`
+  const ever = termsEver(rental)
+  const agreed = termsOf(rental, ever).flatMap(term =>
+    [...agreedDues(rental, term, ever, end).values()].map(due => ({ ...due, term_id: term.id })),
+  )
+  const division = lastDivision(rental)
+  const dues = division ? divided(agreed, duesOf(division.former, end), division) : agreed
+  return dues.filter(({ due }) => due <= to)
+}
+
 /** Each year or month is due once, by what held on its day. What was due before the entry goes by what holds now. */
-export function duesOf(rental: Rental, term: Term, to: Day): Map<string, Due> {
+function agreedDues(rental: Rental, term: Term, ever: readonly Term[], to: Day): Map<string, Due> {
   const entered = enteredOn({ rental, term })
   const dues = new Map<string, Due>()
   const add = (agreed: Term, from: Day, until: Day) => {
@@ -38,26 +56,12 @@ export function duesOf(rental: Rental, term: Term, to: Day): Map<string, Due> {
       if (!dues.has(period) && (isWithin(rental, due) || due === first || isLast(due)))
         dues.set(period, { period, due, agreed })
   }
-  const ever = termsEver(rental).filter(({ id }) => id === term.id)
-  for (const [i, agreed] of ever.entries()) {
+  for (const agreed of ever.filter(({ id }) => id === term.id)) {
     const until = agreed.until ? inDays(agreed.until, -1) : to
     add(agreed, agreed.since > entered ? agreed.since : entered, until)
-    const skipped = skippedBy(agreed, ever.slice(0, i))
-    if (skipped && skipped.due <= until && !dues.has(skipped.period) && isWithin(rental, skipped.due))
-      dues.set(skipped.period, skipped)
   }
   if (!term.until) add(term, '', inDays(entered, -1))
   return dues
-}
-
-/** A year or month whose new day had passed when that was agreed is still due on the former one. */
-function skippedBy(term: Term, earlier: readonly Term[]) {
-  const period = term.since.slice(0, isMonthly(term) ? 7 : 4)
-  const former = period && earlier.filter(each => dueIn(each, period) >= term.since).at(-1)
-  const day = former && dueIn(term, period)
-  return day && day < term.since && day >= dayOf(term.payment_date)
-    ? { period, due: dueIn(former, period), agreed: former }
-    : undefined
 }
 
 /** Why people must decide whether something is owed at all. */

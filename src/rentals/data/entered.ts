@@ -35,7 +35,9 @@ export function entered(terms: Terms, rental?: Rental, renewed?: Date | null): T
   replace(gone, isOneDay)
   replace(gone, isOnePrice)
   if (gone.length === added.length) replace(gone, () => true)
-  if (rental) replace(takenOut(rental, before), isOneDay)
+  const out = rental ? takenOut(rental, before) : []
+  replace(out, isOneDay)
+  const isTaken = ({ id }: Term) => [...before, ...out].some(old => old.id === id)
   // whoever pays less on one day and something on another has divided the rent anew, maybe a raised one
   const isCheaper = (old: Term) => terms.some(term => stays(term, old) && term.payment_price < old.payment_price)
   const isDivided = !!gone.length || before.some(isCheaper)
@@ -52,7 +54,7 @@ export function entered(terms: Terms, rental?: Rental, renewed?: Date | null): T
     const former_prices = known && formerPrices(hasNewPrice ? { ...term, raised_since } : term, known, new Date())
     return {
       ...term,
-      id: known?.id ?? (isUsed(term) || before.some(({ id }) => id === term.id) ? randomId() : term.id),
+      id: known?.id ?? (isTaken(term) ? randomId() : term.id),
       ...(date && { entered: date }),
       ...(former_prices?.length && { former_prices }),
       ...(raised_since && { raised_since }),

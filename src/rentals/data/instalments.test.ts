@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { droppedDue, instalmentFault, sharedOut, shortYear } from './instalments.ts'
+import { instalmentFault, owedSinceEnd, sharedOut } from './instalments.ts'
 import type { Rental, RentalPaymentTerm } from './rentals.ts'
 
 const yearly = { payment_period: 'yearly' } as const
@@ -27,32 +27,17 @@ test.each([
   expect(instalmentFault({ total_price, payments })).toBe(fault)
 })
 
-const from = (day: string, id = 'a') => ({ ...yearly, id, payment_date: new Date(`${day}T00:00Z`), payment_price: 1 })
-const each = (day: string) => ({ ...from(day), ...monthly })
-test.each([
-  ['next year', from('2026-10-01'), from('2027-05-01'), '2026-10-01'],
-  ['next year, entered anew', from('2026-10-01'), from('2027-05-01', 'b'), '2026-10-01'],
-  ['later this year', from('2026-10-01'), from('2026-11-01'), undefined],
-  ['next year, when this year is over', from('2026-03-01'), from('2027-05-01'), undefined],
-  ['some months on', each('2026-01-05'), each('2026-09-05'), '2026-07-05'],
-])('a term that moves to %s drops what was due', (_, before, term, due) => {
-  expect(droppedDue(term, [term], [before], '2026-06-15')).toBe(due)
-})
-
-const costs = (payment_price: number, day = '2025-10-01', id = 'a') => ({ ...from(day, id), payment_price })
-test.each<[string, RentalPaymentTerm[], object | undefined]>([
-  ['with a half of it first due next spring', [costs(600), costs(600, '2027-04-01', 'b')], { sum: 600, rent: 1200 }],
-  [
-    'the same since next year',
-    [{ ...costs(600), raised_since: new Date('2027-01-01T00:00Z') }, costs(600, '2027-04-01', 'b')],
-    undefined,
-  ],
-  ['with both halves this autumn', [costs(600), costs(600, '2026-11-01', 'b')], undefined],
-  ['for less', [costs(900)], undefined],
-])('rent that is paid %s', (_, payments, short) => {
+test.each<[string, string, Partial<Rental>, number]>([
+  ['prolonged in place owes the rent of the time between', '2025-12-31', { valid_to: new Date('2030-12-31') }, 1200],
+  ['not changed owes nothing more', '2025-12-31', {}, 0],
+  ['begun anew owes nothing between', '2025-12-31', { valid_from: new Date('2026-06-15'), valid_to: null }, 0],
+  ['prolonged before its end owes what it did', '2026-06-15', { valid_to: new Date('2030-12-31') }, 0],
+])('a lease that is %s', (_, end, change, owed) => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-06-15T09:00Z') })
-  const [created, valid_from] = [new Date('2025-01-10T09:00Z'), new Date('2025-01-01T00:00Z')]
-  const stored = { created, valid_from, payments: [{ ...costs(1200), entered: created }] } as Rental
-  expect(shortYear(stored, { payments })).toEqual(short)
+  const [entered, payment_date] = [new Date('2024-01-10'), new Date('2024-03-01')]
+  const payments = [{ ...yearly, id: 'a', payment_date, payment_price: 1200, entered }]
+  const dates = { valid_from: new Date('2024-01-01'), valid_to: new Date(end) }
+  const stored = { created: entered, ...dates, payments } as Partial<Rental> as Rental
+  expect(owedSinceEnd(stored, { ...stored, ...change })).toBe(owed)
   vi.useRealTimers()
 })

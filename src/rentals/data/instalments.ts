@@ -1,10 +1,10 @@
-import { type Day, dayOf } from '../../core/data/dates.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { formerAgreements } from './agreements.ts'
 import { settle } from './covering.ts'
 import { entered } from './entered.ts'
 import { type Rental, type RentalPaymentTerm, Rentals } from './rentals.ts'
-import { dueBetween, dueIn, isMonthly, yearlyTotal } from './terms.ts'
+import { isMonthly, yearlyTotal } from './terms.ts'
 
 type Term = Partial<RentalPaymentTerm>
 const perYear = (term: Term): number => (isMonthly({ payment_date: null, payment_period: 'yearly', ...term }) ? 12 : 1)
@@ -24,41 +24,19 @@ export function sharedOut<T extends Term>(terms: readonly T[], total: number): T
   })
 }
 
-/** The next payment that nobody makes because its term begins later than it did; a term entered anew stands for the one that went. */
-export function droppedDue(
-  term: Term,
-  terms: readonly Term[],
-  before: readonly RentalPaymentTerm[],
-  today: Day,
-): Day | undefined {
-  const gone = before.filter(({ id }) => !terms.some(other => other.id === id))
-  const added = terms.filter(({ id }) => !before.some(other => other.id === id))
-  const replaced = gone.length === 1 && added.length === 1 && added[0] === term ? gone[0] : undefined
-  const known = before.find(({ id }) => id && id === term.id) ?? replaced
-  const now = { ...known, ...term } as RentalPaymentTerm
-  const first = dayOf(term.payment_date)
-  if (!known || !first || isMonthly(known) !== isMonthly(now)) return undefined
-  return dueBetween(known, today, first).find(({ period }) => dueIn(now, period) < first)?.due
-}
-
-/** What a lease comes to this year with other instalments, in Kč, where that is less than its rent: some may begin too late. */
-export function shortYear(
-  stored: Rental,
-  { payments = [], valid_from }: Partial<Rental>,
-): { sum: number; rent: number } | undefined {
+/**
+ * What is overdue of the time since a lease has ended, in Kč, once it is prolonged: it runs through then, unless it begins
+ * anew.
+ */
+export function owedSinceEnd(stored: Rental, { payments = [], ...values }: Partial<Rental>): number {
   const now = new Date()
-  const year = dayOf(now).slice(0, 4)
-  const dueThisYear = (rental: Rental) =>
-    settle([{ rental, payments: [], heirs: new Set() }], `${year}-12-31`)
-      .filter(({ due }) => due.startsWith(year))
-      .reduce((sum, { rest }) => sum + rest, 0)
-  const terms = payments
-    .filter(({ payment_date, payment_price }) => payment_date && payment_price)
-    .map((term, i) => ({ ...term, id: term.id ?? `new ${i}` }))
-  const next = { ...stored, payments: entered(terms, stored, valid_from) }
-  const sum = dueThisYear({ ...next, agreements: formerAgreements(stored, next, now) })
-  const rent = Math.min(dueThisYear(stored), yearlyTotal(terms))
-  return rent - sum >= 1 ? { sum, rent } : undefined
+  const [end, today] = [Rentals.getValidTo(stored), dayOf(now)]
+  if (!end || dayOf(end) >= today) return 0
+  const next = { ...stored, ...values, payments: entered(payments, stored, values.valid_from) }
+  const rental = { ...next, agreements: formerAgreements(stored, next, now) }
+  return settle([{ rental, payments: [], heirs: new Set() }], today)
+    .filter(({ due, doubt }) => due > dayOf(end) && due < today && !doubt)
+    .reduce((sum, { rest }) => sum + rest, 0)
 }
 
 export type InstalmentFault = 'none' | 'noDate' | 'differs'

@@ -153,13 +153,13 @@ const CASES: Case[] = [
     debts: ['2026-03-01 1200', ...monthsOf(2026, 9, 12, '05', '100 covered 100'), ...monthsOf(2027, 1, 12, '05')],
   },
   {
-    case: 'months move to a later day and become a year: nothing before that is owed twice',
+    case: 'months move to a later day and become a year, whose day has passed: they go on until the next one',
     steps: [
       [ENTERED, months],
       [SUMMER, [monthly('2026-07-05', 100)]],
       [SUMMER, [yearly('2025-03-01', 1200)]],
     ],
-    debts: [...monthsOf(2026, 1, 6, '15'), '2027-03-01 1200'],
+    debts: [...monthsOf(2026, 1, 12, '15'), '2027-03-01 1200'],
   },
   {
     case: 'the same with some days between',
@@ -168,7 +168,7 @@ const CASES: Case[] = [
       [SUMMER, [monthly('2026-07-05', 100)]],
       ['2026-06-20', [yearly('2025-03-01', 1200)]],
     ],
-    debts: [...monthsOf(2026, 1, 6, '15'), '2027-03-01 1200'],
+    debts: [...monthsOf(2026, 1, 6, '15'), ...monthsOf(2026, 7, 12, '05'), '2027-03-01 1200'],
   },
   {
     case: 'a new lease whose day was mistyped and put right the next morning',
@@ -216,12 +216,12 @@ const CASES: Case[] = [
     debts: ['2026-03-01 1200', '2027-03-01 600', '2027-10-01 600'],
   },
   {
-    case: 'months become quarters, whose earlier days were paid by month',
+    case: 'months become quarters, and the last one of these comes too late for one month',
     steps: [
       [ENTERED, months],
       ['2026-08-20', quarters],
     ],
-    debts: [...monthsOf(2026, 1, 8, '15'), '2026-11-01 300', ...quartersOf(2027)],
+    debts: [...monthsOf(2026, 1, 9, '15'), '2026-11-01 300', ...quartersOf(2027)],
   },
   {
     case: 'halves become a year that is due later, written into the row of the first',
@@ -232,6 +232,36 @@ const CASES: Case[] = [
     debts: ['2026-03-01 600', '2026-11-01 1200 covered 600', '2027-11-01 1200'],
   },
   {
+    case: 'months that were given up are typed again and become a year on the same day',
+    steps: [
+      [ENTERED, months],
+      [SUMMER, quarters],
+      ['2027-02-03', months],
+      ['2027-02-03', [yearly('2025-10-01', 1200)]],
+    ],
+    debts: [
+      ...monthsOf(2026, 1, 6, '15'),
+      '2026-08-01 300',
+      '2026-11-01 300',
+      '2027-02-01 300',
+      '2027-10-01 1200 covered 300',
+    ],
+  },
+  {
+    case: 'months that became cheaper become a year: it costs what they would have come to',
+    steps: [
+      [ENTERED, months],
+      ['2026-06-16', [monthly('2025-01-15', 50)]],
+      ['2026-09-20', [yearly('2025-10-01', 600)]],
+    ],
+    debts: [
+      ...monthsOf(2026, 1, 6, '15'),
+      ...monthsOf(2026, 7, 9, '15', '50'),
+      '2026-10-01 600 covered 450',
+      '2027-10-01 600',
+    ],
+  },
+  {
     case: 'a quarter that was due costs a quarter, also once rent is paid by the year again',
     steps: [
       [ENTERED, [yearly('2025-10-01', 1200)]],
@@ -239,7 +269,13 @@ const CASES: Case[] = [
       ['2027-03-10', months],
       ['2027-08-08', [yearly('2025-10-01', 1200)]],
     ],
-    debts: ['2026-10-01 1200', '2027-02-01 300', ...monthsOf(2027, 3, 7, '15'), '2027-10-01 1200 covered 800'],
+    debts: [
+      '2026-10-01 1200',
+      '2027-02-01 300',
+      '2027-03-15 100 covered 100',
+      ...monthsOf(2027, 4, 7, '15'),
+      '2027-10-01 1200 covered 700',
+    ],
   },
 ]
 
@@ -250,7 +286,7 @@ test.each(CASES)('$case', async ({ steps: [first, ...later], debts, paidMeanwhil
   expect(await debtsAfter([first, ...between]), 'paid meanwhile').toEqual(paidMeanwhile)
 })
 
-test('however a rent is divided, each year is paid once at most, and what was put right on the same day leaves no trace', async () => {
+test('however a rent is divided, each year is paid once, and what was put right on the same day leaves no trace', async () => {
   const ways = [year, [yearly('2025-10-01', 1200)], halves, quarters, months, [monthly('2025-01-05', 100)]]
   const days = ['2026-02-10', SUMMER, '2026-06-16', '2026-11-20', '2027-02-03']
   const change = fc.record({ day: fc.constantFrom(...days), rows: fc.constantFrom(...ways) })
@@ -266,7 +302,7 @@ test('however a rent is divided, each year is paid once at most, and what was pu
       for (const year of ['2026', '2027']) {
         const open = debts.filter(debt => debt.startsWith(year)).map(debt => debt.split(' '))
         const sum = open.reduce((sum, [, price, , covered]) => sum + Number(price) - Number(covered ?? 0), 0)
-        expect(sum, debts.join()).toBeLessThanOrEqual(1200)
+        expect(sum, debts.join()).toBe(1200)
       }
       const paid = await after(({ day, rows }) => [
         [day, 'pay'],

@@ -35,12 +35,13 @@ export function keepFormer(rental: Rental, before: Rental): void {
   const had = before.lenders.map(identityOf)
   const stays = (one: Identity) => now.some(other => isSamePerson(one, other))
   if (had.every(stays) && [...landOf(before)].every(key => land.has(key))) return
-  const known = before.former ?? { people: [], plats: [] }
-  const people: Identity[] = []
-  for (const one of [...known.people, ...had])
+  const known: Pick<NonNullable<Rental['former']>, 'people' | 'plats'> = before.former ?? { people: [], plats: [] }
+  const since = new Date()
+  const people: typeof known.people = []
+  for (const one of [...known.people, ...had.map(person => ({ ...person, since }))])
     if (![...now, ...people].some(other => isSamePerson(one, other))) people.push(one)
   const plats = [...new Set([...known.plats, ...landOf(before)])].filter(key => !land.has(key))
-  Rentals.update(rental._id, { $set: { former: { since: new Date(), people, plats } } })
+  Rentals.update(rental._id, { $set: { former: { since, people, plats } } })
 }
 
 /** A lease with all that another one can be known by as the same. */

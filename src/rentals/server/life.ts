@@ -3,6 +3,7 @@ import { dayOf } from '../../core/data/dates.ts'
 import { type Life, type LifeOfArea, step } from '../../platform/testing.ts'
 import { PaymentsApi } from '../data/payments.ts'
 import { type Rental, Rentals, RentalsApi } from '../data/rentals.ts'
+import { yearlyTotal } from '../data/terms.ts'
 
 const chosen = fc.nat(50)
 const leases = () => Rentals.find({ deleted: null }, { sort: { created: 1, _id: 1 } }).fetch()
@@ -174,10 +175,21 @@ export const life: LifeOfArea = {
       given: fc.record({ chosen, payment_period: fc.constantFrom('yearly' as const, 'monthly' as const) }),
       keeps: 'past',
       async take(life, { chosen, payment_period }) {
-        const lease = life.pick(leases(), chosen)
+        // what was typed at the entry was never agreed
+        const lease = life.pick(
+          leases().filter(({ created }) => created < life.day(0)),
+          chosen,
+        )
         if (!lease) return undefined
         const [{ id: _, ...term }] = lease.payments as [Rental['payments'][number]]
-        await save(life, lease, { payments: [{ ...term, payment_period, payment_date: life.day(30) }] })
+        const payment_price = yearlyTotal([term]) / (payment_period === 'monthly' ? 12 : 1)
+        const untilNewYear = new Date(life.day(0).getFullYear() + 1, 0)
+        const before = await owed(life, untilNewYear)
+        await save(life, lease, {
+          payments: [{ ...term, payment_period, payment_price, payment_date: life.day(30) }],
+        })
+        const after = await owed(life, untilNewYear)
+        if (Math.abs(before - after) > 1) throw new Error(`${before} Kč of this year became ${after} Kč`)
         return `${named(lease)}: ${payment_period} from the next month`
       },
     }),

@@ -14,6 +14,7 @@ import {
   restOfMonths,
   restOfOffer,
 } from '../data/payments.ts'
+import { owedSinceEnd } from '../data/instalments.ts'
 import { type ListedRental, type Rental, Rentals } from '../data/rentals.ts'
 import { priceOn } from '../data/terms.ts'
 
@@ -329,10 +330,10 @@ const CASES: Case[] = [
     made: ['2026-03-01 1200'],
   },
   {
-    case: 'a term that begins next year owes nothing this autumn',
+    case: 'a term that begins next year is still due this autumn',
     had: [yearly('2026-10-01', 1200)],
     now: ([term]) => ({ payments: [yearly('2027-05-01', 1200, term!.id)] }),
-    made: [],
+    made: ['2026-10-01 1200'],
   },
   {
     case: 'two terms change their days after one was paid',
@@ -643,32 +644,35 @@ test.each(['before', 'after'])(
   },
 )
 
+/** A lease of two owners, each with a parcel, and what becomes of it when they part. */
+async function jointLease(day: string) {
+  const lenders = people('Jan Novák', 'Eva Malá')
+  const _id = await lease({ ...half, lenders, plats: parcels('1', '2'), payments: [yearly(day, 1000)] })
+  const divide = (left: Partial<Rental> = { lenders: people('Jan Novák'), plats: parcels('1') }) =>
+    change(_id, { ...left, payments: [{ ...Rentals.findOne(_id)!.payments[0]!, payment_price: 600 }] })
+  return { _id, divide }
+}
+
 test.each(['paid', 'unpaid'])(
   'what was due to a joint lease, %s or not, is no matter of one that a co-owner gets later',
   async done => {
     clear()
-    const joint = { ...half, lenders: people('Jan Novák', 'Eva Malá'), plats: parcels('1', '2') }
-    const _id = await lease({ ...joint, contract_number: '1', payments: [yearly('2024-03-01', 1000)] })
+    const { divide } = await jointLease('2024-03-01')
     await generate('2025-03')
     await generate('2026-03')
     const due = await told('2025-03', '2026-03')
     if (done === 'paid')
       for (const payment of await list('2025-03', '2026-03'))
         await jana.call('Orvana_Rentals_Pay', { _id: payment._id })
-    const [term] = Rentals.findOne(_id)!.payments
     const own = { ...half, lenders: people('Eva Malá'), plats: parcels('2'), payments: [yearly('2024-03-01', 400)] }
-    await change(_id, {
-      lenders: people('Jan Novák'),
-      plats: parcels('1'),
-      payments: [{ ...term!, payment_price: 600 }],
-    })
+    await divide()
     await jana.call('Orvana_Rentals_SubmitRental', own as never)
     await generate('2026-01', '2026-12')
     expect([await told('2025-03', '2026-12'), await offersOf()]).toEqual([due, []])
   },
 )
 
-test.each<[string, Partial<Rental>, Partial<Rental>]>([
+test.each<[string, Partial<Rental>, Partial<Rental>, Partial<Rental>?]>([
   [
     'a co-owner with a lease of her own',
     { lenders: people('Jan Novák'), plats: parcels('1') },
@@ -679,13 +683,18 @@ test.each<[string, Partial<Rental>, Partial<Rental>]>([
     { plats: parcels('1') },
     { lenders: people('Jan Novák'), plats: parcels('1') },
   ],
-])('%s is asked for what was due since then, though that is written down late', async (_, left, own) => {
+  [
+    'a co-owner, when the other one has parted with his son meanwhile,',
+    { lenders: people('Jan Novák', 'Petr Novák'), plats: parcels('1') },
+    { lenders: people('Eva Malá'), plats: parcels('2') },
+    { lenders: people('Jan Novák') },
+  ],
+])('%s is asked for what was due since then, though that is written down late', async (_, left, own, later = {}) => {
   clear()
-  const joint = { ...half, lenders: people('Jan Novák', 'Eva Malá'), plats: parcels('1', '2') }
-  const _id = await lease({ ...joint, payments: [yearly('2024-10-01', 1000)] })
-  await change(_id, { ...left, payments: [{ ...Rentals.findOne(_id)!.payments[0]!, payment_price: 600 }] })
+  const { _id, divide } = await jointLease('2024-10-01')
+  await divide(left)
   vi.setSystemTime('2026-10-05T09:00Z')
-  await change(_id, { note: 'beze změny' })
+  await change(_id, { note: 'beze změny', ...later })
   const payments = [yearly('2026-10-01', 400)]
   await jana.call('Orvana_Rentals_SubmitRental', { ...half, ...own, valid_from: at(TODAY), payments } as never)
   const offers = await coverageOf()
@@ -1520,7 +1529,7 @@ test('whoever pays each month what is due pays the rent of each year once, less 
     .finally(() => vi.setSystemTime(`${TODAY}T09:00Z`))
 })
 
-test('what is owed on a day stays owed, whatever is agreed from then on', async () => {
+test('what is owed on a day stays owed, whatever is agreed from then on; one that had ended and is prolonged runs through', async () => {
   const step = fc.tuple(fc.nat(10), fc.nat(1000), fc.integer({ min: 1, max: 300 }))
   const owedBefore = async (day: string) =>
     (await jana.call<{ price: number } | undefined>('Orvana_Rentals_GetOverdue', { before: at(day) }))?.price ?? 0
@@ -1569,9 +1578,11 @@ test('what is owed on a day stays owed, whatever is agreed from then on', async 
           const owed = await owedBefore(today)
           const change_ = ways[way]
           if (change_) {
-            const now = change_(Rentals.findOne(_id)!.payments as Term[], today, n)
+            const stored = Rentals.findOne(_id)!
+            const now = change_(stored.payments as Term[], today, n)
+            const sinceEnd = owedSinceEnd(stored, { ...stored, ...now } as Rental)
             await change(_id, now)
-            expect(await owedBefore(today), `${today} ${JSON.stringify(now)}`).toBe(owed)
+            expect(await owedBefore(today), `${today} ${JSON.stringify(now)}`).toBe(owed + sinceEnd)
           } else if (owed) {
             // a part of it, or all
             const price = n % 2 ? owed : Math.ceil(owed / 3)

@@ -92,7 +92,7 @@ export const RentalsSchema = record({
   /** People and land that it has lost, and when it last did: what was sent for them counts for their own lease. */
   former: record({
     since: date(),
-    people: list(record({ born: said(), company: said(), name: said(500) })).max(10_000),
+    people: list(record({ born: said(), company: said(), name: said(500), since: date().optional() })).max(10_000),
     plats: list(text().max(100)).max(100_000),
   }).optional(),
   /**
