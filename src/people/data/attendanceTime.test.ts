@@ -43,12 +43,12 @@ test.each([
     [9, 1, 1, 3],
   ],
   [
-    'written down twice',
+    'the very same hours, which neither has alone',
     [
       [6, 10],
       [6, 10],
     ],
-    [0, 4],
+    [2, 2],
   ],
   [
     'begun together',

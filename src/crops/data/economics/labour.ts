@@ -57,13 +57,13 @@ export function wagesOf(works: readonly Worked[], rateOf: RateOf): Map<string, n
   return wages
 }
 
-function minutesByDay(times: readonly { from: Date; to: Date }[]): Map<Day, number> {
+function minutesByDay(times: readonly { from: Date; to: Date; among: number }[]): Map<Day, number> {
   const days = new Map<Day, number>()
-  for (const { from, to } of times)
+  for (const { from, to, among } of times)
     for (let begin = from; begin < to;) {
       const midnight = nextMidnight(begin)
       const day = dayOf(begin)
-      days.set(day, (days.get(day) ?? 0) + minutesBetween(begin, to < midnight ? to : midnight))
+      days.set(day, (days.get(day) ?? 0) + minutesBetween(begin, to < midnight ? to : midnight) / among)
       begin = midnight
     }
   return days
