@@ -74,6 +74,33 @@ test('a new work that waits for a signal is corrected before it is sent', async 
   expect(await page.getByText('se neuložila').count()).toBe(0)
 })
 
+test('a second tab puts its work ahead of that which waits in the first', async () => {
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  await isReady(page)
+  await page.context().setOffline(true)
+  line.cut()
+  const other = await openTab(line.farm, page, '/aktivity/')
+  const work = async (tab: Page) => {
+    await press(tab, 'Nová aktivita')
+    // the list names works of this kind too
+    await tab.waitForURL(/nova/)
+    await tab.getByText('24 - Zavlažování').click()
+    await tab.getByRole('listitem').getByRole('button', { pressed: false }).first().click()
+    await tab.getByRole('button', { name: /^Pokračovat/ }).click()
+    await tab.getByLabel('Doba práce (hh:mm)').fill('0:10')
+    const ends = () =>
+      tab.getByLabel(/^(Začátek|Konec)/).evaluateAll(all => all.map(each => (each as HTMLInputElement).value))
+    return { ends, save: () => press(tab, 'Uložit aktivitu') }
+  }
+  const first = await work(page)
+  const [start] = await first.ends()
+  await first.save()
+  await other.getByText('1 práce čeká na signál').waitFor()
+  const second = await work(other)
+  await expect.poll(async () => (await second.ends())[1]).toBe(start)
+})
+
 test('a window that waits is closed in the same way, and free for the next record', async () => {
   const line = await openLine(farm)
   const page = await openPage(line.farm, { as: 'farmer', path: '/pole/' })

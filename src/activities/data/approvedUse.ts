@@ -1,7 +1,13 @@
 import { asList } from '../../core/data/registry.ts'
 import { Units } from '../../core/data/units.ts'
-import type { ApprovedUse, Decision, Product } from '../../eagri/data/codeLists/protections.ts'
+import {
+  type ApprovedUse,
+  type Decision,
+  EagriPlantsProtections,
+  type Product,
+} from '../../eagri/data/codeLists/protections.ts'
 import { latinise } from '../../platform/data.ts'
+import { organismsOf } from '../../reports/data/protections.ts'
 
 /** What stands on the label of a product; the register also keeps entries that say that there is nothing. */
 export const labelsOf = ({ UDAJE }: Decision) => asList(UDAJE).filter(({ VYZNAM }) => VYZNAM !== 'Bez označení')
@@ -39,6 +45,16 @@ const isOf =
   (crop: RegisteredCrop) =>
   ({ TYP, KOD }: { TYP: string; KOD: string }): boolean =>
     KOD === (TYP === 'PL' ? crop['lpi:ID'] : crop['lpi:IDSKUPPLODIN'])
+
+/** What a work notes of why a product was used: all that it is approved against, and which of that it was. */
+export function purposeOf(product: Product, chosen?: string | null) {
+  const [only, ...others] = organismsOf(product)
+  return {
+    reason: EagriPlantsProtections.extractTargetOrganism(product),
+    // where it is approved against one thing nobody has to say so
+    targetOrganism: chosen || (only && !others.length ? only : null),
+  }
+}
 
 /** "0,6-0,8 l/ha" */
 const DOSE = /^\s*(?:\d+(?:[.,]\d+)?\s*[-–]\s*)?(\d+(?:[.,]\d+)?)\s*(ml|l|kg|g)\s*\/\s*ha\s*$/i

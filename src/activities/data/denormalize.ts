@@ -4,6 +4,7 @@ import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.t
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { currentCaller, owned, ownedWhere } from '../../platform/data.ts'
 import type { ActivityDraft } from './activityRecords.ts'
+import { purposeOf } from './approvedUse.ts'
 
 const entry = (id: string) => ownedWhere({ _id: id }, true)
 const nameOf = {
@@ -21,8 +22,13 @@ export function denormalize<A extends ActivityDraft>(activity: A): A {
   // a browser has only a few entries of the registers; the names it shows come from there all the same
   if (currentCaller().isSimulation) return activity
   for (const input of activity.inputs ?? []) {
-    if (isRegistered(input.input_type) && input.input_id)
-      input.input_name = nameOf[input.input_type](input.input_id) ?? input.input_name
+    const { input_type, input_id, protection } = input
+    if (!isRegistered(input_type) || !input_id) continue
+    input.input_name = nameOf[input_type](input_id) ?? input.input_name
+    // without a signal the form could not ask for it
+    const product =
+      input_type === 'protection' && !protection?.reason && EagriPlantsProtections.findOne(entry(input_id))
+    if (product) input.protection = { ...protection, ...purposeOf(product, protection?.targetOrganism) }
   }
   for (const object of activity.custom_objects ?? [])
     object.name = (object.custom_object_id && objectName(object.custom_object_id)) || object.name

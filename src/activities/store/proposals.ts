@@ -1,22 +1,37 @@
 import { nextTick } from 'vue'
 import { act, commit, go, loadStores } from '../../platform/browser.ts'
 import { noActivityFilters } from '../../widgets/data/activityFilters.ts'
+import type { Filters } from '../../widgets/data/filters.ts'
 import type { Activity } from '../data/activities.ts'
 import { ActivityFilters } from '../data/tables/activityFilters.ts'
 
-/** Opens the list with all that was done on the same fields, where the work is selected already. */
-export async function selectForMerging({ _id, closed, land_areas = [] }: Activity): Promise<void> {
+/** Opens the list with nothing but these works, to choose among them. */
+async function select(filters: Filters, chosen: [id: string, isClosed: boolean][] = []): Promise<void> {
   await loadStores(['activitiesStore', 'filterSetsStore'])
   await act('filterSetsStore/resetFilterSet')
-  commit('filterSetsStore/filters', {
-    ...noActivityFilters(),
-    fields: land_areas.map(area => area.land_area_id),
-    confirmed: ActivityFilters.CONFIRMED_NOT_FILTERED,
-  })
+  commit('filterSetsStore/filters', { ...noActivityFilters(), ...filters })
   await go('activities')
   // the list drops its selection when its filters change
   await nextTick()
   commit('activitiesStore/deleteAllSelected')
   commit('activitiesStore/setSelection', true)
-  commit('activitiesStore/setSelected', [[_id, !!closed]])
+  commit('activitiesStore/setSelected', chosen)
 }
+
+/** All that was done on the same fields; the work is selected already. */
+export const selectForMerging = ({ _id, closed, land_areas = [] }: Activity): Promise<void> =>
+  select(
+    {
+      fields: land_areas.map(area => area.land_area_id),
+      confirmed: ActivityFilters.CONFIRMED_NOT_FILTERED,
+    },
+    [[_id, !!closed]],
+  )
+
+/** What machines' tracks propose: many of them get their kind of work, and are confirmed by that, at once. */
+export const selectProposals = ({ field, machine }: { field?: unknown; machine?: unknown }): Promise<void> =>
+  select({
+    confirmed: ActivityFilters.NOT_CONFIRMED,
+    ...(typeof field === 'string' && { fields: [field] }),
+    ...(typeof machine === 'string' && { machines: [machine] }),
+  })

@@ -3,8 +3,8 @@ import { RegisterLookUps } from '../../eagri/data/codeLists/lookUps.ts'
 import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
 import { PlantsProtectionInfoParser } from '../../eagri/data/codeLists/restrictions.ts'
 import { act, answered, type Latest, latest } from '../../platform/browser.ts'
-import { organismsOf } from '../../reports/data/protections.ts'
 import { ClientFertilizers } from '../../shell/data/clientFertilizers.ts'
+import { purposeOf } from '../data/approvedUse.ts'
 import { type Found, type FoundFertilizer, type FoundProduct, InputSearchApi } from '../data/inputSearch.ts'
 import { ActivityHelpers, type FeedingOption } from './feeding.ts'
 import type { ActivitiesContext } from './mutations.ts'
@@ -63,15 +63,11 @@ async function tellOfProduct(context: ActivitiesContext, input: CopiedInput | un
   if (!found?.answer || current?.input_id !== chosen) return
   const product = EagriPlantsProtections.fixArrays(found.answer)
   const { plantsProtectionToInfo, parsePlantsProtectionInfo } = PlantsProtectionInfoParser
-  const reason = EagriPlantsProtections.extractTargetOrganism(product)
-  const [only, ...others] = organismsOf(product)
   fill(context, place, {
     input_info: parsePlantsProtectionInfo(plantsProtectionToInfo(product)),
     protection: {
       ...current.protection,
-      reason,
-      // where it is approved against one thing nobody has to say so
-      targetOrganism: (keepsPurpose && current.protection?.targetOrganism) || (only && !others.length ? only : null),
+      ...purposeOf(product, keepsPurpose ? current.protection?.targetOrganism : null),
       // marked zones belonged to the former product
       selected_rules: [],
     },

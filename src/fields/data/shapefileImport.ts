@@ -63,6 +63,8 @@ export interface ParcelImport {
   /** Outlines that could not be taken, by their row. */
   faults: {
     row: number
+    /** As the file calls the field. */
+    name?: string
     reason: string
     /** Other fields have the land. Whoever wants it all the same may have it. */
     isTaken?: boolean

@@ -144,7 +144,7 @@ test('land that is a field already is told, not counted twice', async () => {
     expect(await read(await store(...halves))).toMatchObject({ state: 'done', created: 2, faults: [] })
     expect(await read(over)).toMatchObject({
       created: 1,
-      faults: [{ row: 1, reason: 'fields.import.taken', isTaken: true }],
+      faults: [{ row: 1, name: 'Repiste', reason: 'fields.import.taken', isTaken: true }],
     })
     // however many there are, all can be had
     const strips = Array.from({ length: 105 }, (_, n) =>

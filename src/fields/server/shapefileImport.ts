@@ -109,8 +109,14 @@ function take(shapes: Rows<Shape>, asked: Asked, before: Reached, land: KnownLan
       const { reason, message } = fault as Partial<Failure>
       const isTaken = fault instanceof Taken
       // whoever wants the land that is taken all the same gets what is named here
-      if (isTaken || next.faults.length < MOST_FAULTS)
-        next.faults.push({ row: next.done, reason: reason ?? message ?? '', ...(isTaken && { isTaken }) })
+      if (!isTaken && next.faults.length >= MOST_FAULTS) continue
+      const name = nameIn(shape.properties, asked.templateName)
+      next.faults.push({
+        row: next.done,
+        ...(name && { name }),
+        reason: reason ?? message ?? '',
+        ...(isTaken && { isTaken }),
+      })
     }
   }
   return next

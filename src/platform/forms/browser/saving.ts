@@ -1,7 +1,7 @@
 import { nextTick, onScopeDispose, shallowRef } from 'vue'
 import { signingOut } from '../../accounts/browser/session.ts'
 import { randomId } from '../../documents/ids.ts'
-import { announce, cancel, waitingChanges } from '../../link/browser/calls.ts'
+import { announce, cancel, ownChanges } from '../../link/browser/calls.ts'
 import { letGoOf, takeInHand } from '../../link/browser/kept.ts'
 import { connected } from '../../link/browser/link.ts'
 import { isSilent } from '../../link/browser/pulse.ts'
@@ -31,10 +31,10 @@ export function failureText(failure: unknown): string {
  * Asks whether the device keeps what is being saved from now on and sends it by itself, so that nothing more is asked of
  * whoever saved it. What waits already is of others.
  */
-export function keptSince(earlier: readonly object[] = waitingChanges()): () => boolean {
+export function keptSince(earlier: readonly object[] = ownChanges()): () => boolean {
   return () => {
     if (connected() && !isSilent()) return false
-    const changes = waitingChanges().filter(change => !earlier.includes(change))
+    const changes = ownChanges().filter(change => !earlier.includes(change))
     return changes.length > 0 && changes.every(change => change.isKept)
   }
 }

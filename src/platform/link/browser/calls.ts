@@ -9,6 +9,7 @@ import { t } from '../../texts/texts.ts'
 import { KEPT } from '../wire.ts'
 import {
   changeKept,
+  changesElsewhere,
   dropChange,
   keepChange,
   keepRefused,
@@ -51,8 +52,13 @@ export type Change = Pick<
 /** Calls whose changes the page shows already, though the server has not confirmed them. */
 const changes = shallowReactive(new Map<Promise<unknown>, Change>())
 
-/** The changes that still wait for the server; reactive. */
-export const waitingChanges = (): Change[] => [...changes.values()]
+/** The changes of this page that still wait for the server; reactive. */
+export const ownChanges = (): Change[] => [...changes.values()]
+/** With those that this person has made in other tabs, which see to them; reactive. */
+export const waitingChanges = (): Change[] => [
+  ...changesElsewhere().map(change => ({ ...change, isKept: true })),
+  ...ownChanges(),
+]
 /** That which `method.call(…)` has made, as long as it waits. */
 export const changeOf = (work: Promise<unknown>): Change | undefined => changes.get(work)
 const idsIn = (given: unknown): unknown[] => {

@@ -268,6 +268,20 @@ test('what a form still has is not offered in another tab, until its own has end
   expect(other.refusedChanges()).toMatchObject([{ params: [{ name: 'bez střechy' }] }])
 })
 
+test('what another open tab has in hand is known here, but only that tab sends it', async () => {
+  const first = await openPage('jana')
+  first.add('jižní')
+  const beat = Object.entries({ ...localStorage }).find(([key]) => key.startsWith('orvana.tab.'))!
+  const other = await openPage('jana', () => localStorage.setItem(...beat))
+  other.add('severní')
+  const names = () => other.waitingChanges().map(({ params }) => (params[0] as { name: string }).name)
+  expect(names()).toEqual(['jižní', 'severní'])
+  expect(await other.connect()).toHaveLength(1)
+  localStorage.removeItem(beat[0])
+  other.sendAgain(await other.takeOver('jana'))
+  expect([names(), Line.last.calls.length]).toEqual([['severní', 'jižní'], 2])
+})
+
 test('who has left two works to themselves is not called away from a third when the first is stored', async () => {
   const page = await openPage('jana')
   const works = page.saveTwoLater()

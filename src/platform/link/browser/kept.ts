@@ -41,6 +41,9 @@ const PREFIX = 'orvana.change.'
 
 let person: string | undefined
 const refused = shallowRef<readonly KeptChange[]>([])
+const elsewhere = shallowRef<readonly KeptChange[]>([])
+/** What this person's other tabs have in hand and the server has not confirmed; also that of one that has just ended. */
+export const changesElsewhere = (): readonly KeptChange[] => elsewhere.value
 /** Keys of forms that still show what was saved from them, and write it down again if it is refused. */
 export const formsInHand = shallowReactive(new Set<string>())
 /** Changes that somebody has to look at, the oldest first. What a form still has is mended there, maybe in another tab. */
@@ -65,11 +68,13 @@ function stored(): KeptChange[] {
     })
     .sort((one, other) => one.at - other.at)
 }
+const waits = ({ refused, isTakenBack }: KeptChange) => !refused && !isTakenBack
 const own = () => stored().filter(change => change.person === person)
 function lookAgain(): void {
   const changes = own()
   const mended = new Set(changes.map(({ mends }) => mends))
   refused.value = changes.filter(({ refused, seed }) => refused && !mended.has(seed))
+  elsewhere.value = changes.filter(change => change.tab !== thisTab && waits(change))
 }
 
 /** Passwords don't lie about on a device. */
@@ -222,8 +227,6 @@ export async function takeOver(who: string | undefined): Promise<KeptChange[]> {
   if (left.length) lookAgain()
   return left.filter(change => !change.refused)
 }
-
-const waits = ({ refused, isTakenBack }: KeptChange) => !refused && !isTakenBack
 
 /** How many works wait on this device for the person of this id to have a signal. */
 export const waitingFor = (who: string | null): number =>

@@ -124,12 +124,12 @@ test('how a change ended that had to wait is told, though nobody waits for it an
   expect(outcome()).toBe('')
 })
 
-test('a call that was under way at three lost links fails', async () => {
+test('a call outlives a bad line, but not ten lost links', async () => {
   const result = add.call('x').then(
     () => 'done',
     (failure: { error: string }) => failure.error,
   )
-  for (let i = 0; i < 3; i++) {
+  for (let i = 0; i < 10; i++) {
     expect(Line.last.calls).toHaveLength(1)
     await Line.last.cut()
     link.reconnect()

@@ -4,8 +4,11 @@ import { t } from '../../texts/texts.ts'
 import { type CancelMessage, decode, encode, type MethodMessage, type ToBrowser, type WireError } from '../wire.ts'
 import { forgetStored, tellOutcome, tellStored } from './outcome.ts'
 
-/** A call that was under way when the link was lost so many times is given up, unless the device keeps it. */
-const MOST_LOSSES = 3
+/**
+ * A call that was under way when the link was lost so many times is given up, unless the device keeps it: it may be what
+ * ends the link. A bad line takes several with it, and what a page asks once would be missing there for good.
+ */
+const MOST_LOSSES = 10
 
 interface Call {
   text: string

@@ -4,7 +4,7 @@ import { AccountsApi, type SignedIn } from '../../accounts/users.ts'
 import { areas, type Kept, type Question } from '../../areas/browser/area.ts'
 import { randomId } from '../../documents/ids.ts'
 import type { Document } from '../../documents/types.ts'
-import { waitingChanges, watchStored } from '../../link/browser/calls.ts'
+import { ownChanges, waitingChanges, watchStored } from '../../link/browser/calls.ts'
 import { type Answered, connected, linkAddress } from '../../link/browser/link.ts'
 import { decode, encode, type ToBrowser, type ToServer, VERSION } from '../../link/wire.ts'
 import { forget, type Memory, remember, rememberStored } from './memory.ts'
@@ -176,7 +176,7 @@ export function startLearning(): void {
   watchStored(({ seed, method }, result) => void rememberStored(seed, method, result))
   watch(whose, () => setTimeout(() => void learn(), LATER), { immediate: true })
   watch(
-    () => waitingChanges().length,
+    () => ownChanges().length,
     (now, before) => now < before && (isOutdated = true),
   )
   setInterval(() => void (document.hidden || learn()), 60_000)
