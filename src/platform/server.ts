@@ -18,7 +18,7 @@ export {
 export { hashPassword } from './accounts/server/passwords.ts'
 export { callersFarm, rateLimit, Throttle } from './accounts/server/throttle.ts'
 export { settled, transact } from './documents/server/engine.ts'
-export { clockAhead } from './devices/server/clock.ts'
+export { clockAhead, clocksAhead } from './devices/server/clock.ts'
 export { door, isMissing, momentOf, numberOf, type Told } from './devices/server/door.ts'
 export { mayAddDevice } from './devices/server/newDevices.ts'
 export { setGeoIntersects } from './documents/selector.ts'

@@ -80,6 +80,8 @@ export interface BoardTab {
   name: string
   locked?: boolean
   custom?: boolean
+  /** Somebody has given it a name; without one it bears that of its sensor. */
+  isNamed?: boolean
 }
 /** Where a widget stands, in columns and rows of a board of so many columns. */
 export interface WidgetState {
@@ -94,7 +96,7 @@ export interface WidgetState {
 export interface BoardSettings {
   usersFirstSensorFlag?: boolean
   tabs?: BoardTab[]
-  /** Tabs that were laid out once; whoever removes one doesn't get it back. */
+  /** Tabs that were laid out once, and their sensors' channels; whoever removes one doesn't get it back. */
   sensors?: string[]
   overviews?: Record<string, string[]>
   [gridSize: `${number}`]: Record<string, WidgetState[]>
@@ -115,6 +117,7 @@ const tab = record({
   name: text().max(200),
   locked: flag().optional(),
   custom: flag().optional(),
+  isNamed: flag().optional(),
 })
 
 export const Sensors2SettingsApi = {
@@ -141,7 +144,7 @@ export const Sensors2SettingsApi = {
     },
   }),
   createOrUpdateSensors: method('Orvana_Sensors2Settings_SubmitSensors', {
-    args: [record({ sensors: list(text().max(50)).max(500) })],
+    args: [record({ sensors: list(text().max(50)).max(5000) })],
     ...writes,
     run: ({ sensors }) => store({ 'sensors2new.sensors': sensors }),
   }),

@@ -67,7 +67,7 @@ door('POST', '/api/measurements', async (farm, { messages }, reply) => {
   for await (const [station, messages] of inTurns(taken)) {
     const address = addressOf(farm, station)
     const { told } = await receiveAll(address, messages)
-    learnChannels(address)
+    learnChannels(address, messages)
     // the station needn't wait for a mail server
     told.catch(console.error)
   }

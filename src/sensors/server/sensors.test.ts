@@ -124,6 +124,15 @@ test('nobody reads what a stranger has measured, nor takes his address', async (
   await expect(stranger.call('Orvana_Alerts_SubmitAlert', alert)).rejects.toMatchObject({ reason: 'sensor_not_found' })
 })
 
+test('spreadsheets read the numbers of a file as such', async () => {
+  Sensors.update(station._id, { $set: { sensors: ['pressure'] } })
+  await say(0, 10, { data: { pressure: 100_452 } })
+  const asked = new URLSearchParams({ aggregationType: 'all', from: String(at(0, 48)), to: String(new Date()) })
+  const url = `http://127.0.0.1:${server.port}/export/aggregation/csv/${station.address}?${asked}`
+  const file = await fetch(url, { headers: { authorization: `Bearer ${jana.token}` } })
+  expect((await file.text()).split('\r\n')[1]).toMatch(/;1004,52$/)
+})
+
 test('placing a sensor keeps all else of it', async () => {
   await jana.call('Orvana_Sensors_SubmitSensor', { _id: station._id, name: 'Nová', location: { lat: 50, lng: 15 } })
   expect(Sensors.findOne(station._id)).toMatchObject({ name: 'Nová', address: station.address, type: 'meteo8' })
@@ -186,7 +195,8 @@ test('two late messages of one day have only their own hours read again', async 
   await receiveAll(station.address!, [day[0]!, day.at(-1)!])
   const rows = reads.mock.results.reduce((sum, { value }) => sum + (value as unknown[]).length, 0)
   reads.mockRestore()
-  expect(rows).toBeLessThanOrEqual(2 * 60 + 2)
+  // and the newest one's once more for what holds now
+  expect(rows).toBeLessThanOrEqual(3 * 60 + 2)
 })
 
 test('a warm day that comes late parts two frosts', async () => {

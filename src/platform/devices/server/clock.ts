@@ -5,6 +5,8 @@ const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 /** A clock may be so much ahead without harm: what it tells keeps its time, so that a repeat falls on the same one. */
 const MOST_AHEAD = 5 * MINUTE
+/** No zone is further ahead of UTC: a clock that is has lost its time, and soon finds it again. */
+const FARTHEST_ZONE = 14 * HOUR + MOST_AHEAD
 
 /** Milliseconds by which devices' clocks are ahead. What waits in a device is told by the same clock, also after a restart. */
 const Clocks = collection('Orvana.DeviceClocks', record({ _id: text().optional(), ahead: whole() }))
@@ -14,21 +16,37 @@ interface Clock {
   shift: number
   /** How far ahead it was when last it was seen to differ from before. */
   since?: { ahead: number; at: number }
+  /** The last time that can't have been yet, and what is taken off such times alone. */
+  doubted?: { time: number; ahead: number }
 }
 const clocks = new Map<string, Clock>()
 
+/** Milliseconds to take off the time of a message. */
+export const clockAhead = (device: string, time: number, now = Date.now()): number =>
+  clocksAhead(device, [time], now)(time)
+
 /**
- * Milliseconds to take off all times of a message, by its newest. Who tells local time as UTC is whole hours ahead, and of
- * a message that had to wait only its hour is known, so whole hours are taken off until the device speaks of the present.
+ * The same for each time of a list. One that can't have been yet is taken to be now. Only when a second one says the same is
+ * the clock believed to be ahead, and older times, which could be right, are told by it too.
  */
-export function clockAhead(device: string, newest: number, now = Date.now()): number {
+export function clocksAhead(device: string, times: readonly number[], now = Date.now()): (time: number) => number {
   const clock = clocks.get(device) ?? { shift: Clocks.findOne(device)?.ahead ?? 0 }
   clocks.set(device, clock)
-  const ahead = newest - now
-  const isNow = isPresent(clock, ahead, now)
-  if (ahead - clock.shift > MOST_AHEAD) set(device, clock, Math.ceil((ahead - MOST_AHEAD) / HOUR) * HOUR)
-  else if (clock.shift && isNow && clock.shift - ahead > MOST_AHEAD) set(device, clock, exact(ahead))
-  return clock.shift
+  const isAhead = (time: number) => time - now - clock.shift > MOST_AHEAD
+  const newest = times.reduce((last, time) => Math.max(last, time))
+  // a repeat says nothing new
+  if (newest !== clock.doubted?.time) {
+    const ahead = newest - now
+    const isNow = isPresent(clock, ahead, now)
+    const isSaidTwice = isNow || times.some(time => isAhead(time) && newest - time > MINUTE / 2)
+    const isBelieved = isAhead(newest)
+      ? isSaidTwice && ahead < FARTHEST_ZONE
+      : isNow && clock.shift > 0 && clock.shift - ahead > MOST_AHEAD
+    if (isBelieved) set(device, clock, exact(ahead))
+    else if (isAhead(newest) && !isLike(clock.doubted, ahead)) clock.doubted = { time: newest, ahead: exact(ahead) }
+  }
+  const { shift, doubted } = clock
+  return time => (doubted && (time === doubted.time || isAhead(time)) ? doubted.ahead : shift)
 }
 
 /** What had to wait comes faster than it was measured; who speaks of the present stays as far ahead as he was. */
@@ -38,6 +56,10 @@ function isPresent(clock: Clock, ahead: number, now: number): boolean {
   clock.since = { ahead, at: now }
   return false
 }
+
+/** What had to wait for less than an hour, or was told again, is by the same clock. */
+const isLike = (doubted: Clock['doubted'], ahead: number) =>
+  !!doubted && ahead - doubted.ahead <= MOST_AHEAD && doubted.ahead - ahead < HOUR
 
 /** Somebody has set the clock, or summer has ended. */
 function exact(ahead: number): number {

@@ -4,7 +4,7 @@ import type { Sensor } from '../../data/sensors.ts'
 import type { BoardTab } from '../../data/viewSettings.ts'
 import { moved } from '../../../widgets/data/columns.ts'
 import type { Diseases } from './catalogue.ts'
-import { openBoard, OVERVIEW } from './opening.ts'
+import { named, openBoard } from './opening.ts'
 import { arranged, bottomOf, fitted, type Content, type PlacedWidget, type Places } from './widgetSizes.ts'
 import type { StoredBoard } from './storing.ts'
 
@@ -30,15 +30,13 @@ export function useBoard({ stored, columns, isMobile, sensors, diseasesOf }: Boa
     for (const [id, widgets] of Object.entries(opening.widgets)) widgetsData[id] = widgets.map(asWidget)
     tabs.value = opening.tabs
     if (isMobile) return
-    if (opening.fresh.length) {
-      for (const id of opening.fresh) saveStateGrid(id)
+    const { fresh, grown, channels, added } = opening
+    for (const id of new Set([...fresh, ...grown])) saveStateGrid(id)
+    if (fresh.length || channels.length) {
       stored.saveTabs(tabs.value)
-      stored.saveSensorsIds(opening.fresh)
+      stored.saveSensorsIds([...fresh, ...channels])
     }
-    if (opening.added.length) {
-      saveStateGrid(OVERVIEW)
-      stored.saveOverviewIds(opening.added, columns)
-    }
+    if (added.length) stored.saveOverviewIds(added, columns)
   }
   const saveStateGrid = (tabId: string) => stored.saveGrid(columns, tabId, widgetsData[tabId] ?? [])
   const saveTabs = () => stored.saveTabs(tabs.value)
@@ -48,15 +46,12 @@ export function useBoard({ stored, columns, isMobile, sensors, diseasesOf }: Boa
   }
   open()
 
-  // a tab that bears its sensor's name goes on doing so
+  // whoever has just connected a station waits for it here, and for all that it begins to tell
+  watch(() => JSON.stringify(sensors().map(({ _id, sensors }) => [_id, sensors])), open)
+  const sensorOf = (tab: BoardTab) => sensors().find(({ _id }) => _id === tab.id)
   watch(
-    () => new Map(sensors().map(({ _id, name }) => [_id, name])),
-    (names, before) => {
-      const renamed = tabs.value.filter(({ id, name }) => names.has(id) && before.get(id) === name)
-      const changed = renamed.filter(({ id, name }) => names.get(id) !== name)
-      for (const tab of changed) tab.name = names.get(tab.id)!
-      if (changed.length && !isMobile) saveTabs()
-    },
+    () => JSON.stringify(sensors().map(({ name }) => name)),
+    () => (tabs.value = tabs.value.map(tab => named(tab, sensorOf(tab)))),
   )
 
   return {
