@@ -44,8 +44,7 @@ export const life: LifeOfArea = {
         }))
         await tell(whole, said)
         for (const [i, each] of said.entries())
-          for (let times = messages[i]!.isRepeated ? 2 : 1; times > 0; times--)
-            await tell(inPieces, [each])
+          for (let times = messages[i]!.isRepeated ? 2 : 1; times > 0; times--) await tell(inPieces, [each])
         return `${messages.length} times`
       },
     }),
