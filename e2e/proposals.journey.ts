@@ -28,6 +28,8 @@ test("the tractor's latest drive becomes a confirmed activity with the hectares 
   // the browser measures the track itself, beside what the server has written down
   const measured = async () => readNumber(/^\s*([\d\s,]+)ha/.exec((await covered.textContent()) ?? '')?.[1] ?? '') ?? 0
   await expect.poll(measured, { timeout: 60_000, interval: 200 }).toBeGreaterThan(0)
+  // what the page behind it has no need of is there too: the map's buttons, and the replay
+  expect(await dialog.innerHTML()).not.toMatch(/[">\s](map|machines|packages)\.\w+/)
   // a field that is as good as finished counts with its whole size, which may differ from its outline
   expect(Math.abs((await measured()) / latest!.covered_area! - 1)).toBeLessThan(0.1)
 

@@ -31,7 +31,8 @@ const router = openRouter()
 /** What the program opens with, and the step on the way there. */
 const FIRST_PAGES = new Set<unknown>(['home', 'activities'])
 router.beforeResolve(async to => {
-  const texts = FIRST_PAGES.has(to.name) ? firstPageTexts : allTexts
+  // a proposal opens over them with its map
+  const texts = FIRST_PAGES.has(to.name) && !to.query.zaznam ? firstPageTexts : allTexts
   // strangers read there what else only the farm does
   if (to.name === 'widget') await allTexts()
   if (!to.meta.open) await Promise.all([texts(), loadFirstStores(), loadFrameIcons()])

@@ -5,6 +5,7 @@ import { Machines } from '../../machines/data/machineRecords.ts'
 import { Failure, owned, unauthorized } from '../../platform/data.ts'
 import { Activities, type Activity } from './activityRecords.ts'
 import { closedSince } from './closing.ts'
+import { usualConsumption } from './fuelUnits.ts'
 import { crewOfDay } from './peopleOfDay.ts'
 import { mayWrite } from './rights.ts'
 import { mustHaveLand, writable } from './saving.ts'
@@ -27,10 +28,10 @@ function asProductOf(code: string, data: ActivityData, area: number): ActivityDa
 }
 
 /** A machine's usual consumption, for a record that has none yet. */
-function usualFuel({ machine_id, fuel }: Activity, code: string): Activity['fuel'] {
+function usualFuel({ machine_id, fuel, ...work }: Activity, activity_type: string): Activity['fuel'] {
   if (!machine_id || fuel) return fuel
-  const norm = Machines.findOne(owned(machine_id))?.fuel_cons?.find(each => each.activity_type === code)
-  return norm && { consumed: Math.max(0, norm.consumption), unit: Units.L_HA.value }
+  const usual = usualConsumption(Machines.findOne(owned(machine_id)), { ...work, activity_type })
+  return typeof usual === 'number' ? { consumed: Math.max(0, usual), unit: Units.L_HA.value } : undefined
 }
 
 /**

@@ -15,6 +15,7 @@ import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Stores } from '../../stores/data/stores.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi } from '../data/activities.ts'
+import { fuelUnitsFor } from '../data/fuelUnits.ts'
 import { turnedInto } from '../data/landAndInputsOfType.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
 import { ifThere } from './optionalAnswer.ts'
@@ -31,7 +32,6 @@ import {
   type CopiedInput,
   emptyRow,
   formCopy,
-  fuelUnitsFor,
   isBlankRow,
   type LandAreaRow,
   newInput,

@@ -91,10 +91,6 @@ export const ActivityHelpers = {
   ): number | null | undefined {
     const machine = machineId ? Machines.findOne(ownedWhere({ _id: machineId })) : undefined
     if (!Array.isArray(machine?.fuel_cons)) return undefined
-    const withImplement = Fuel.getImplementFuelConsumptionPreset(machine.m_implements ?? [], implementId ?? '')
-    const preset = withImplement?.consumption
-      ? withImplement
-      : Fuel.getActivityFuelConsumptionPreset(machine.fuel_cons, activityType ?? '')
-    return typeof preset.consumption === 'number' ? preset.consumption : null
+    return Fuel.getConsumptionPreset(machine, implementId, activityType) ?? null
   },
 }

@@ -2,6 +2,7 @@ import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { Units } from '../../core/data/units.ts'
 import { newId } from '../../platform/data.ts'
 import { type Activity, ApplicationTypes } from '../data/activities.ts'
+import { fuelUnitsFor } from '../data/fuelUnits.ts'
 import type { UsedProduct } from '../data/protectedLand.ts'
 import { typeOfWork } from '../data/typesOfWork.ts'
 
@@ -205,14 +206,6 @@ export function withField(row: LandAreaRow, { id, coveredArea, fieldsGroupId, wa
 export const emptyRow = (): LandAreaRow => ({ covered_area: null, land_area_id: null })
 /** A row that nobody has filled in says nothing. */
 export const isBlankRow = (row: LandAreaRow): boolean => !row.land_area_id && !Number(row.covered_area)
-
-const ON_ROAD: readonly string[] = ['moving', 'movingToField', 'movingToFieldReport', ActivityType.TRANSPORT]
-
-/** Drives are fuelled by the distance, work on fields by the hectare too. */
-export const fuelUnitsFor = (type: Text, ownUnit: Text) =>
-  ON_ROAD.includes(type ?? '') || ownUnit === Units.L_KM.value || !typeOfWork(type).onFields
-    ? [Units.L, Units.L_KM]
-    : [Units.L, Units.L_HA, Units.L_KM]
 
 /** In which somebody most likely tells what the work took. */
 export function usualFuelUnit(type: Text): string {

@@ -43,6 +43,10 @@ export interface ActivityConsumption {
   activity_type?: string | null
   consumption?: number | null
 }
+interface FuelNorms {
+  m_implements?: readonly ImplementConsumption[] | undefined
+  fuel_cons?: readonly ActivityConsumption[] | undefined
+}
 
 export const Fuel = {
   TYPE,
@@ -58,4 +62,14 @@ export const Fuel = {
     presets: readonly P[],
     activityType: string,
   ): Partial<P> => presets.find(preset => preset.activity_type === activityType) ?? {},
+  /** What a machine usually takes with an implement, else at a kind of work. */
+  getConsumptionPreset(
+    { m_implements, fuel_cons }: FuelNorms,
+    implementId: string | null | undefined,
+    activityType: string | null | undefined,
+  ): number | null | undefined {
+    const withImplement = Fuel.getImplementFuelConsumptionPreset(m_implements ?? [], implementId ?? '')
+    const atWork = Fuel.getActivityFuelConsumptionPreset(fuel_cons ?? [], activityType ?? '')
+    return withImplement?.consumption || atWork.consumption
+  },
 }

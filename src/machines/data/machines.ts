@@ -26,7 +26,7 @@ import { SEE_MACHINES } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { BluetoothSchema, GuardChange, MachineChange, MachineCosts } from './schemas/machines.ts'
 import { afterChange, type Carrier } from './trackerHistory.ts'
-import { mustHoldTracker } from './trackersAssignments.ts'
+import { mustHoldTracker, TrackersAssignments, unitOf } from './trackersAssignments.ts'
 
 export { type Machine, machineName, Machines, MachinesTypes, worksByDriving } from './machineRecords.ts'
 
@@ -51,7 +51,8 @@ export const MachinesApi = {
   submitMachine: method('Kelmora_Machines_SubmitMachine', {
     args: [MachineChange.extend({ before: free<Partial<Machine>>().optional() })],
     ...editing,
-    run({ _id, user_id: _, guard, before, ...given }) {
+    run({ _id, user_id: _, guard, before, ...typed }) {
+      const given = typed.tracker_id ? { ...typed, tracker_id: knownUnit(typed.tracker_id) } : typed
       const sent = { ...given, ...(guard !== undefined && mayGuard() && { guard }) }
       const stored = _id ? Machines.findOne(changeable(_id)) : undefined
       const change = stored ? mergedChanges(stored, before, sent) : sent
@@ -151,6 +152,12 @@ export const MachinesApi = {
 }
 
 export type BluetoothSettings = { _id?: string; tracker_id?: string; bte: Doc<typeof BluetoothSchema> }
+
+function knownUnit(typed: string): string {
+  const held = TrackersAssignments.getAssignedTrackersOptions().map(({ value }) => value)
+  const named = Machines.find(ownedWhere(notDeleted), { fields: { tracker_id: 1 } }).map(machine => machine.tracker_id)
+  return unitOf([...held, ...named], typed) ?? typed
+}
 
 /** A unit that reported before anybody said which machine it is in has been in this one all the time. */
 function historyWith(machine: Carrier, unit: string) {

@@ -9,6 +9,7 @@ import {
   publication,
   record,
   type Selector,
+  t,
   text,
   userIsInGroup,
 } from '../../platform/data.ts'
@@ -53,6 +54,13 @@ export const TrackersAssignments = collection('Orvana.TrackersAssignments', Trac
 })
 export type TrackerAssignment = DocumentOf<typeof TrackersAssignments>
 
+/**
+ * One of these units, as it is written there. Pages show ids in capitals, and phones begin with one: whoever types what he
+ * sees means the same unit.
+ */
+export const unitOf = (units: readonly string[], typed: string): string | undefined =>
+  units.find(unit => unit === typed) ?? units.find(unit => unit.toLowerCase() === typed.toLowerCase())
+
 /** The service's own people may try a unit that isn't assigned to anybody. */
 export const canInsertArbitraryTracker = (): boolean => userIsInGroup('admins', 'sales', 'gpsAdmins')
 
@@ -63,9 +71,16 @@ export const canInsertArbitraryTracker = (): boolean => userIsInGroup('admins', 
 export function mustHoldTracker(trackerId: string | null | undefined, former: string | undefined): void {
   if (!trackerId || trackerId === former || canInsertArbitraryTracker()) return
   if (TrackersAssignments.getAssignedTrackersOptions().some(({ value }) => value === trackerId)) return
-  if (TrackersAssignments.findOne({ tracker_id: trackerId }) || TrackerDevices.findOne({ tracker_id: trackerId }))
-    throw new Failure('machines.tracker.notAssigned')
+  if (!isKnown(trackerId)) return
+  // people invent the ids of phones, and call them alike
+  let number = 2
+  while (isKnown(`${trackerId}-${number}`)) number++
+  const free = `${trackerId}-${number}`
+  throw new Failure('machines.tracker.notAssigned', t('machines.tracker.notAssigned', { free }))
 }
+
+const isKnown = (tracker_id: string): boolean =>
+  !!(TrackersAssignments.findOne({ tracker_id }) ?? TrackerDevices.findOne({ tracker_id }))
 
 /** Sales staff give units to their own customers alone. */
 const isMyCustomer = (userId: string): boolean =>

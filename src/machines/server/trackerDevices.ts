@@ -1,7 +1,7 @@
 import { currentCaller, userIsInGroup } from '../../platform/data.ts'
 import { answer, asUser, publish, transact } from '../../platform/server.ts'
 import { TrackerDevices, TrackerDevicesApi } from '../data/trackerDevices.ts'
-import { TrackersAssignments, TrackersAssignmentsApi } from '../data/trackersAssignments.ts'
+import { TrackersAssignments, TrackersAssignmentsApi, unitOf } from '../data/trackersAssignments.ts'
 import { Positions } from './units/positions.ts'
 
 publish(TrackerDevicesApi.PUB.ALL, () => TrackerDevices.find({ archived: null, removed: null }), 'as asked')
@@ -32,9 +32,10 @@ answer(TrackerDevicesApi.searchTrackerDevices, ({ search }) => {
   return { results: found.map(({ _id, tracker_id }) => ({ _id, tracker_id })) }
 })
 
-answer(TrackerDevicesApi.lastHeard, unit => {
-  const isOurs = TrackersAssignments.getAssignedTrackersOptions().some(({ value }) => value === unit)
-  const last = isOurs ? Positions.latest(unit) : undefined
+answer(TrackerDevicesApi.lastHeard, typed => {
+  const ours = TrackersAssignments.getAssignedTrackersOptions().map(({ value }) => value)
+  const unit = unitOf(ours, typed)
+  const last = unit ? Positions.latest(unit) : undefined
   return last && new Date(last.time)
 })
 

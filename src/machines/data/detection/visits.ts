@@ -46,13 +46,13 @@ export function follow(
   const beside = mayWork && !field ? fieldBeside(place) : undefined
   const last = visits.at(-1)
   const goesOn = last && time - last.to <= pause
-  const metres = goesOn ? metresBetween(last.ended, place) : 0
+  // also the way to the next visit: a ride leads up to the field
+  if (goesOn) last.metres += metresBetween(last.ended, place)
   const isDivided = breaks.some(moment => last && last.to < moment && time >= moment)
   if (goesOn && !isDivided && last.field === field && last.beside === beside) {
     last.to = time
     last.ended = place
-    last.metres += metres
-  } else visits.push({ field, beside, from: time, to: time, metres, begun: place, ended: place })
+  } else visits.push({ field, beside, from: time, to: time, metres: 0, begun: place, ended: place })
 }
 
 /** Good for the short way from one report to the next. */

@@ -52,7 +52,11 @@ test('a day becomes a ride, work to be confirmed with the hectares that it cover
   const [there, tilled, home] = works(person)
   await measureSoon(tilled!._id)
   expect([there, home]).toMatchObject([
-    { activity_type: 'transport', fuel: { consumed: 30, unit: 'l/100km' }, to_location: { name: 'Za humny' } },
+    {
+      activity_type: 'transport',
+      fuel: { consumed: 30, unit: 'l/100km' },
+      to_location: { _id: field, name: 'Za humny' },
+    },
     { activity_type: 'transport' },
   ])
   expect(there!.distance).toBeGreaterThan(1300)

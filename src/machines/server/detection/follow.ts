@@ -11,7 +11,7 @@ import { ScoutStatus } from '../../data/loggerRecords.ts'
 import { type Machine, Machines } from '../../data/machineRecords.ts'
 import { notDeleted } from '../../data/ownership.ts'
 import { takeNews } from '../units/newReports.ts'
-import { isRecordOf, recordId } from '../units/positions.ts'
+import { isRecordOf, Positions, recordId } from '../units/positions.ts'
 import { type ReportWithPlace, reportsOf, withPlace } from '../units/reading.ts'
 import { writeStates } from '../units/state.ts'
 import { landOf, plotAt, plotBeside } from './land.ts'
@@ -25,6 +25,8 @@ const HOUR = 3_600_000
 const PAST = 48 * HOUR
 /** Milliseconds of a track that are read in one go. */
 const SLICE = 6 * HOUR
+/** Of a track whose works are written down in one go: a whole season would hold up everybody. */
+const PORTION = 48 * HOUR
 const LONGEST_SILENCE = 12 * HOUR
 
 /** How far a machine's way is known. */
@@ -32,10 +34,13 @@ interface Followed {
   /** The one that has told it; what another unit reports is other work. */
   unit: string
   visits: Visit[]
+  /** What was reported of a time until then has been looked at, or comes late. */
   seen: number
+  /** When something new was last heard, of whatever time: a phone without a signal tells of its day next morning. */
+  heard: number
   last?: ReportWithPlace | undefined
-  /** Works of these visits by their ids: when they began, and whether they were over when last written down. */
-  works: Map<string, { from: number; to: number; over: boolean }>
+  /** Works of these visits by their ids, as they were last written down. */
+  works: Map<string, { from: number; to: number; metres: number; over: boolean }>
 }
 const followed = new Map<string, Followed>()
 
@@ -56,7 +61,10 @@ function begin(machine: Machine, now: number, late = Infinity): Followed {
     unit: machine.tracker_id,
     visits: [],
     seen: since - 1,
-    works: new Map(works.map(({ _id, from_date }) => [_id, { from: from_date!.getTime(), to: 0, over: false }])),
+    heard: now,
+    works: new Map(
+      works.map(({ _id, from_date }) => [_id, { from: from_date!.getTime(), to: 0, metres: 0, over: false }]),
+    ),
   }
 }
 
@@ -106,8 +114,7 @@ async function followMachine(machine: Machine, news: number | undefined, now: nu
   }
   if (!isToldBy(machine, machine.tracker_id)) return
   // what a unit sends late may join what was taken for two works, also when the server has started anew meanwhile
-  if (!known) known = begin(machine, now, ScoutStatus.findOne(statusOf(machine)) && news)
-  else if (news !== undefined && news <= known.seen) known = begin(machine, now, news)
+  if (!known || (news !== undefined && news <= known.seen)) known = begin(machine, now, news)
   let kept = keptBy(machine, known)
   // somebody has said meanwhile when a work began or ended
   const divided = breaksOf(kept).find(time => known!.visits.some(({ from, to }) => from < time && to >= time))
@@ -116,13 +123,21 @@ async function followMachine(machine: Machine, news: number | undefined, now: nu
     kept = keptBy(machine, known)
   }
   followed.set(machine._id, known)
-  if (news !== undefined || divided !== undefined) await readOn(machine, known, now, kept)
+  if (news !== undefined) known.heard = now
+  const isToRead = news !== undefined || divided !== undefined
   const { user_id } = machine
-  // what could not be written is tried again
-  Object.assign(
-    known,
-    asUser(user_id, () => transact(() => settle(machine, known, kept, now))),
-  )
+  let from = known.seen + 1
+  do {
+    from = (isToRead && Positions.begins(known.unit, from)) || now
+    const until = Math.min(now, from + PORTION)
+    if (isToRead) await readOn(machine, known, until, kept, from)
+    // what could not be written is tried again
+    Object.assign(
+      known,
+      asUser(user_id, () => transact(() => settle(machine, known, kept, now))),
+    )
+    from = until + 1
+  } while (from <= now)
 }
 
 const keptBy = (machine: Machine, { visits, seen }: Followed): KeptActivity[] =>
@@ -156,9 +171,15 @@ export async function takeUpLeft(now = Date.now()): Promise<void> {
   }
 }
 
-async function readOn(machine: Machine, known: Followed, now: number, kept: readonly KeptActivity[]): Promise<void> {
+async function readOn(
+  machine: Machine,
+  known: Followed,
+  now: number,
+  kept: readonly KeptActivity[],
+  since = known.seen + 1,
+): Promise<void> {
   const breaks = breaksOf(kept)
-  for (let from = known.seen + 1; from <= now; from += SLICE) {
+  for (let from = since; from <= now; from += SLICE) {
     const reports = reportsOf(machine, new Date(from), new Date(Math.min(now, from + SLICE - 1)))
     const points = withPlace(reports).filter(({ unit }) => unit === known.unit)
     if (points.length) {
@@ -186,7 +207,7 @@ async function readOn(machine: Machine, known: Followed, now: number, kept: read
 /** Writes down what a machine has done, and gives what of it is still open. */
 function settle(
   machine: Machine,
-  { visits, works: before, seen }: Readonly<Followed>,
+  { visits, works: before, seen, heard }: Readonly<Followed>,
   kept: readonly KeptActivity[],
   now: number,
   hasLeft = false,
@@ -197,10 +218,10 @@ function settle(
   for (const work of shareOut(machine, works, visits, kept)) {
     const { id } = work
     const over = hasLeft || work.isPast || isOver(work, visits, machine, now)
-    written.set(id, { from: work.from, to: work.to, over })
-    const last = before.get(id)
+    const told = { from: work.from, to: work.to, metres: work.metres, over }
+    written.set(id, told)
     // what the unit could not send in time, or a neighbour that gives way, may still lengthen it
-    if (over && last?.over && last.from === work.from && last.to === work.to) continue
+    if (over && same(before.get(id), told)) continue
     writeDown(machine, work, landOf(machine.company_id, work.from), over).forEach(person => people.add(person))
     if (work.fields.length) measureNowAndThen(id, over, now)
   }
@@ -212,11 +233,13 @@ function settle(
   tellPeople(machine, [...people])
 
   // what a unit could not send yet may go on where it fell silent, but not for ever
-  const since = openSince(visits, works, machine, Math.max(seen, now - LONGEST_SILENCE))
+  const reachedBy = seen + Math.max(0, now - heard - LONGEST_SILENCE)
+  const since = openSince(visits, works, machine, reachedBy)
   const reached = recordId(machine.tracker_id, since)
   if (ScoutStatus.findOne(statusOf(machine))?.value !== reached)
     ScoutStatus.update(statusOf(machine), { $set: { value: reached } }, { upsert: true })
   return {
+    seen: Math.max(seen, since),
     visits: visits.filter(visit => visit.to >= since),
     works: new Map([...written].filter(([, { from }]) => from >= since)),
   }

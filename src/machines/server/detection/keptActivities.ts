@@ -4,6 +4,7 @@ import { divide, isWorthTelling } from '../../data/detection/divideWork.ts'
 import type { DetectedWork } from '../../data/detection/works.ts'
 import type { Machine } from '../../data/machineRecords.ts'
 import { isRecordOf, recordId } from '../units/positions.ts'
+import { thrownAwaySince } from './thrownAway.ts'
 import { isAsTold, isUntouched, timesTold } from './trackValues.ts'
 
 /** A record that people have made theirs, with the time in which the machine was at it. */
@@ -34,8 +35,23 @@ export function keptSince({ _id: machine_id, tracker_id: unit }: Machine, since:
     .frozen()
     .filter(record => isRecordOf(unit, record._id) && !isUntouched(record))
     .map(keptOf)
-  return [...proposed, ...writtenSince(machine_id, since)].sort(byTime)
+  return [...proposed, ...writtenSince(machine_id, since), ...deletedSince(machine_id, unit, since)].sort(byTime)
 }
+
+/** Deleted work takes no more with it than what the machine had done by then. */
+const deletedSince = (machine_id: string, unit: string, since: number): KeptActivity[] =>
+  thrownAwaySince(machine_id, since).map(({ from, to }) => ({
+    id: recordId(unit, from),
+    from,
+    to,
+    notBefore: undefined,
+    notAfter: undefined,
+    said: { from, to },
+    fields: [],
+    isRide: false,
+    isThrownAway: true,
+    isMerged: false,
+  }))
 
 /** Work on fields that people have written down themselves. */
 function writtenSince(machine_id: string, since: number): KeptActivity[] {

@@ -103,14 +103,14 @@ function metresToEdge(land: Polygon | MultiPolygon, [lng = 0, lat = 0]: Position
   return nearest
 }
 
-/** What people would call a place: the field, or the village. */
-export function placeName(plots: readonly Plot[], place: Position): string | undefined {
+/** What people would call a place: the field, which has an id, or the village. */
+export function calledPlace(plots: readonly Plot[], place: Position): { _id?: string; name: string } | undefined {
   const field = plotAt(plots, place)
-  if (field?.name) return field.name
+  if (field?.name) return { _id: field.id, name: field.name }
   let nearest: { village: string; away: number } | undefined
   for (const { village, box } of plots) {
     const away = metresBetween(place, [(box[0] + box[2]) / 2, (box[1] + box[3]) / 2])
     if (village && away < (nearest?.away ?? NEAR)) nearest = { village, away }
   }
-  return nearest?.village
+  return nearest && { name: nearest.village }
 }

@@ -14,7 +14,7 @@ import { findImplementWidth, USUAL_WIDTH } from '../../data/implementWidth.ts'
 import type { Machine } from '../../data/machineRecords.ts'
 import { recordId } from '../units/positions.ts'
 import { type Companions, companionsOf } from './companions.ts'
-import { landOf, type Plot, placeName } from './land.ts'
+import { calledPlace, landOf, type Plot } from './land.ts'
 import type { DetectedPart } from './keptActivities.ts'
 import { isThrownAway, retell } from './thrownAway.ts'
 import {
@@ -147,11 +147,10 @@ const PROPOSAL = { activity_type: ActivityType.SCOUT_UNDECIDED, is_not_confirmed
 
 function rideOf(machine: Machine, work: DetectedWork, plots: readonly Plot[], driver: string | undefined) {
   const { transport_fuel_consumption: litres } = machine
-  const [from, to] = [placeName(plots, work.begun), placeName(plots, work.ended)]
   return {
     fuel: litres ? { consumed: litres, unit: Units.L_KM.value } : undefined,
-    from_location: from ? { name: from } : undefined,
-    to_location: to ? { name: to } : undefined,
+    from_location: calledPlace(plots, work.begun),
+    to_location: calledPlace(plots, work.ended),
     private_track: Users.findOne(driver)?.profile?.scoutPrivateTrack === true,
   }
 }

@@ -29,6 +29,9 @@ Activities.after.remove.push(work => {
   ThrownAway.insert({ machine_id, ...timesTold(work) })
 })
 
+export const thrownAwaySince = (machine_id: string, since: number) =>
+  ThrownAway.find({ machine_id, to: { $gte: since } }).frozen()
+
 /** Whether somebody has deleted at least half of this. */
 export function isThrownAway(machine_id: string, { from, to }: Pick<DetectedWork, 'from' | 'to'>): boolean {
   const deleted = ThrownAway.find({ machine_id, from: { $lte: to }, to: { $gte: from } }).frozen()

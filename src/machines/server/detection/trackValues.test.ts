@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../../accounts/server/index.ts'
 import '../../../activities/server/index.ts'
+import '../../../reports/server/index.ts'
 import { Activities, type Activity } from '../../../activities/data/activities.ts'
 import { Fields } from '../../../fields/data/fields.ts'
 import { fieldWay } from '../simulator/ways.ts'
@@ -194,6 +195,24 @@ test.each([
   expect(spans()).toEqual([expect.stringMatching(/ 0-60$/)])
   expect(works()[0]).toMatchObject({ _id, closed: expect.any(Date) as Date })
   expect(works()[0]!.covered_area! / covered_area!).toBeCloseTo(3, 1)
+})
+
+test('what a machine does after somebody has deleted its work is proposed anew, once it is worth it', async () => {
+  const { person, tell, works, spans } = await atWork()
+  const remove = () => person.call('Kelmora_Activities_RemoveActivity', { id: works()[0]!._id })
+  await tell('0-18', 18)
+  await remove()
+  for (const [minute, expected] of [
+    [22, []],
+    [35, ['scout_undecided 18-35']],
+    [60, ['scout_undecided 18-60']],
+  ] as const) {
+    await tell(`18-${minute}`, minute)
+    expect(spans()).toEqual(expected)
+  }
+  await remove()
+  await tell('0-60')
+  expect(spans()).toEqual([])
 })
 
 test.each<[string, object | ((at: (minute: number) => number) => object), string[]]>([

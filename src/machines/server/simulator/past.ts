@@ -6,6 +6,7 @@ import { Fields } from '../../../fields/data/fields.ts'
 import { findImplementWidth, USUAL_WIDTH } from '../../data/implementWidth.ts'
 import { Machines } from '../../data/machineRecords.ts'
 import { attachTrack } from '../detection/records.ts'
+import { forgetNews } from '../units/newReports.ts'
 import { receive } from '../units/receive.ts'
 import { EVERY, type Ground, type Leg, reportAt } from './days.ts'
 import type { Habits } from './fleet.ts'
@@ -39,6 +40,7 @@ export async function drivePast(habits: Habits, ground: Ground, before: Date): P
     if (machine && driven[0]) attachTrack(work, machine, driveOf(legs, driven[0], driven.at(-1)!))
     await new Promise(setImmediate)
   }
+  forgetNews(habits.unit)
 }
 
 function driveOf(legs: readonly Leg[], from: number, to: number) {

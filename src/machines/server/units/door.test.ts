@@ -4,6 +4,7 @@ import '../../../activities/server/index.ts'
 import { mayAddDevice } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
 import type { CurrentTracker } from '../../data/currentTrackers.ts'
+import { Machines } from '../../data/machines.ts'
 import '../index.ts'
 import { Positions } from './positions.ts'
 import { writeStates } from './state.ts'
@@ -133,6 +134,13 @@ test('an object in place of a number is refused as any other wrong value', async
   expect(await ask({}, { method: 'POST', headers, body })).toEqual([200, { taken: 1, refused: ['lon', 'speed'] }])
 })
 
+test('a place that is written in another way is named', async () => {
+  const location = { type: 'Feature', geometry: { type: 'Point', coordinates: [15, 49.7] } }
+  const headers = { 'content-type': 'application/json' }
+  const body = JSON.stringify({ key, device_id: 'geojson', location })
+  expect(await ask({}, { method: 'POST', headers, body })).toEqual([200, { taken: 1, refused: ['lat', 'lon'] }])
+})
+
 test('an unknown unit waits for a machine, and no farm reads or feeds the unit of another', async () => {
   const now = Date.now()
   const drive = (by: string, ago: number) =>
@@ -170,6 +178,22 @@ test('a farm that comes here brings all its units, and the rest of very many kee
   const tell = (i: number) => ask({ key: theirs, id: `fleet${i}`, lat: 49.7, lon: 15 })
   const answers = await Promise.all(Array.from({ length: 101 }, (_, i) => tell(i)))
   expect(answers.map(([status]) => status)).toEqual([...Array.from({ length: 100 }, () => 200), 429])
+})
+
+test.each([
+  ['named in a machine', ['telefon-petr', 'TELEFON-PETR', 'Telefon-petr'], 'telefon-petr'],
+  ['heard before', ['Telefon-jan', 'TELEFON-JAN'], 'Telefon-jan'],
+])('a unit that was %s is the same in other capitals', async (known, spellings, unit) => {
+  const enter = (tracker_id: string) =>
+    jana.call<string>('Kelmora_Machines_SubmitMachine', { name: `Stroj ${unit}`, tracker_id })
+  if (known !== 'heard before') await enter(unit)
+  for (const [i, id] of spellings.entries())
+    expect((await ask({ key, id, timestamp: begin + i * SECOND, lat: 49.7, lon: 15 }))[0]).toBe(200)
+  expect(stored(unit)).toHaveLength(spellings.length)
+  expect(await jana.call('Orvana_TrackerDevices_LastHeard', unit.toUpperCase())).toBeTruthy()
+  const another = enter(unit.toUpperCase())
+  if (known === 'heard before') expect(Machines.findOne(await another)!.tracker_id).toBe(unit)
+  else await expect(another).rejects.toMatchObject({ error: 'machines.tracker.inOther' })
 })
 
 test('a key is told to administrators, ends with the next one, and wrong ones are counted', async () => {

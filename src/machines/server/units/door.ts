@@ -5,6 +5,7 @@ import { TrackerDevices } from '../../data/trackerDevices.ts'
 import { TrackersAssignments } from '../../data/trackersAssignments.ts'
 import { receive } from './receive.ts'
 import { speedOf } from './speeds.ts'
+import { unitCalled } from './spelling.ts'
 import { type Heard, inJson, inParameters } from './told.ts'
 
 /** Until when a farm's unit needn't be looked up again: a thousand of them report each second. */
@@ -48,7 +49,8 @@ interface Answer {
   reason?: string
 }
 
-async function take(farm: string, { unit, report, speed, refused }: Heard): Promise<[status: number, answer: Answer]> {
+async function take(farm: string, { id, report, speed, refused }: Heard): Promise<[status: number, answer: Answer]> {
+  const unit = id && unitCalled(farm, id)
   if (!unit) return [400, { taken: 0, refused, error: 400, reason: 'common.badArguments' }]
   const [status, reason] = refusalOf(farm, unit) ?? []
   if (status) return [status, { taken: 0, refused: ['id'], error: status, reason }]

@@ -6,7 +6,7 @@ import type { Report } from './receive.ts'
 
 export interface Heard {
   report: Omit<Report, 'unit' | 'speed'> | undefined
-  unit: string | undefined
+  id: string | undefined
   /** As it was told, with the km/h that stand for one of it where the form of the message says so. */
   speed: { value: number; unit?: number } | undefined
   refused: string[]
@@ -39,11 +39,11 @@ function heard(told: Told, isJson: boolean): Heard {
   const hasFix = !/^(false|0)$/i.test(textOf(told.valid)) && !(numberOf(told.accuracy) > VAGUE)
   // without a fix some tell the point where the equator meets the first meridian
   const isPlaced = hasFix && lat !== undefined && lng !== undefined && (lat !== 0 || lng !== 0)
-  const unit = textOf(told.id ?? told.deviceid)
-  const isNamed = !!unit && unit.length <= 100
+  const id = textOf(told.id ?? told.deviceid)
+  const isNamed = !!id && id.length <= 100
   if (!isNamed) refused.push('id')
   return {
-    unit: isNamed ? unit : undefined,
+    id: isNamed ? id : undefined,
     report: time && { time, ...(isPlaced && { lat, lng }), ...(alt !== undefined && { alt }) },
     speed: speed === undefined ? undefined : { value: speed, ...(isJson && { unit: M_PER_S }) },
     refused,
@@ -59,7 +59,10 @@ interface Json {
 
 export function inJson({ device_id, location }: Json): Heard {
   const { latitude, longitude, speed, altitude, accuracy } = Object(location?.coords) as Told
+  const hasPlace = latitude !== undefined && longitude !== undefined
   const told = { id: device_id, timestamp: location?.timestamp, lat: latitude, lon: longitude, altitude, accuracy }
   // −1 stands for what isn't known
-  return heard({ ...told, ...(speed !== -1 && { speed }) }, true)
+  const said = heard({ ...told, ...(speed !== -1 && { speed }) }, true)
+  // some write the place in a way that is not read here
+  return hasPlace ? said : { ...said, refused: [...said.refused, 'lat', 'lon'] }
 }

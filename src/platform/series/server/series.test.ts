@@ -30,6 +30,7 @@ test('a source gives its own points of a period in the order of time, however th
   ])
   expect(Weather.latest('yard')).toEqual({ time: 4000, temperature: null, rain: null })
   expect(Weather.latest('yard', 2999)?.time).toBe(1000)
+  expect([0, 1001, 4001].map(from => Weather.begins('yard', from))).toEqual([1000, 3000, undefined])
   expect([Weather.read('nowhere', 0, 9e12), Weather.latest('nowhere')]).toEqual([[], undefined])
   await Promise.all(stored)
 })

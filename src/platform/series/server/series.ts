@@ -10,13 +10,15 @@ export type Point<Field extends string> = { time: number } & { [F in Field]?: nu
 export interface Series<Field extends string> {
   /**
    * Takes a point in; another one of the same moment takes its place, so whoever is unsure sends again. The answer
-   * comes once the point is stored, within about a second. Reading knows it at once.
+   * comes once the point is stored. Reading knows it at once.
    */
   add(source: string, point: Point<Field>): Promise<void>
   /** All points of a source from one moment to another, both included, in the order of time. */
   read(source: string, from: number, to: number): Point<Field>[]
   /** The newest point, or the newest up to a moment. */
   latest(source: string, upTo?: number): Point<Field> | undefined
+  /** The time of the oldest point from a moment on. */
+  begins(source: string, from: number): number | undefined
 }
 
 /**
@@ -52,6 +54,10 @@ export function series<const Field extends string>(name: string, parts: Record<F
       const id = readable(source)
       return id === undefined ? undefined : (statements().latest.get(id, upTo) as Point<Field> | undefined)
     },
+    begins(source, from) {
+      const id = readable(source)
+      return id === undefined ? undefined : (statements().first.get(id, from)?.time as number | undefined)
+    },
   }
 }
 
@@ -59,6 +65,7 @@ interface Statements {
   insert: { run(...values: SQLInputValue[]): unknown }
   range: StatementSync
   latest: StatementSync
+  first: StatementSync
 }
 
 function prepared(database: DatabaseSync, table: string, parts: Record<string, number>): Statements {
@@ -90,5 +97,6 @@ function prepared(database: DatabaseSync, table: string, parts: Record<string, n
     ),
     range: database.prepare(`${select} AND time BETWEEN ? AND ? ORDER BY time`),
     latest: database.prepare(`${select} AND time <= ? ORDER BY time DESC LIMIT 1`),
+    first: database.prepare(`SELECT time FROM ${table} WHERE source = ? AND time >= ? ORDER BY time LIMIT 1`),
   }
 }

@@ -43,6 +43,7 @@ test.each<[string, Parameters<typeof filled>[0][], string[], Partial<PairingFilt
   ['the newest filling says whether a value is the key', [plate, { P: 'P', M: 't' }], ['2/1 P -']],
   ['unpaired rows come first', [{ P: 'P', M: 't' }, { C: 'C' }], ['1/0 C -', '1/1 P! -']],
   ['a key that the filling lacks pairs nothing', [{ C: 'C', M: 't' }], ['1/0 C -']],
+  ['a machine that was sold keeps its fillings', [{ P: 'P', M: 'sold' }, { C: 'C' }], ['1/0 C -', '1/1 P -']],
   ['paired rows alone', [{ P: 'P', M: 't' }, { C: 'C' }], ['1/1 P! -'], { show: 'paired' }],
   ['unpaired rows alone', [{ P: 'P', M: 't' }, { C: 'C' }], ['1/0 C -'], { show: 'to-pair' }],
 ])('%s', (_, fillings, rows, filters) => {

@@ -19,6 +19,8 @@ export interface KeyRow {
   names: (string | undefined)[]
   descriptions: string[]
   partners: Partner[]
+  /** Names of machines that were sold, and of people who have left: what they took stays theirs. */
+  former: string[]
 }
 
 export const isPartlyPaired = (row: KeyRow): boolean => !!row.refuelingPaired && row.refuelingPaired !== row.refueling
@@ -48,6 +50,7 @@ export function keyRows(
     if (!found.length) continue
     const name = filling[side.name] ?? undefined
     const partner = byId.get(filling[side.of]?._id ?? '')
+    const former = partner ? undefined : filling[side.of]
     const isPaired = !!partner?.key && found.some(({ value }) => value === partner.key)
     const placeOf = ({ kind, value }: (typeof found)[number]) =>
       JSON.stringify([kind, value, ...(allowGroupByName ? [] : [name ?? null])])
@@ -62,6 +65,7 @@ export function keyRows(
       values: {},
       descriptions: [],
       partners: [],
+      former: [],
       names: allowGroupByName ? [] : [name],
     })
     row.refueling++
@@ -70,6 +74,10 @@ export function keyRows(
       row.refuelingPaired++
       addOnce(row.activeKeys, partner.key)
       addOnce(row.partners, partner)
+    }
+    if (former) {
+      row.refuelingPaired++
+      addOnce(row.former, former.name ?? '')
     }
     for (const one of found) {
       const values = (row.values[one.kind] ??= [])
@@ -84,10 +92,10 @@ export function keyRows(
 
   const nameOf = ({ names }: KeyRow) => (allowGroupByName ? names.join(',') : names[0])
   return rows
-    .filter(row => isShown(filters, row.activeKeys.length > 0))
+    .filter(row => isShown(filters, row.refuelingPaired > 0))
     .sort(
       (a, b) =>
-        Number(a.activeKeys.length > 0) - Number(b.activeKeys.length > 0) ||
+        Number(a.refuelingPaired > 0) - Number(b.refuelingPaired > 0) ||
         Number(isPartlyPaired(b)) - Number(isPartlyPaired(a)) ||
         Number(b.names.length > 1) - Number(a.names.length > 1) ||
         b.refueling - a.refueling ||
