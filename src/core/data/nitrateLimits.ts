@@ -4,6 +4,7 @@ import { type NamedLimits, type NitroAnswers, Nitro2016Data } from './tables/nit
 
 export type { NitroAnswers } from './tables/nitrateLimits.ts'
 export type YieldLevel = 1 | 2 | 3
+export const yieldLevels: readonly YieldLevel[] = [1, 2, 3]
 
 const { appendix3tab4, appendix3tab5, appendix3tab6, appendix3tab1getYieldLevelByBpejCode } = Nitro2016Data
 
@@ -56,13 +57,15 @@ interface SoilRecord extends Dated, Overlapping {
   BPEJKOD?: string | null
 }
 interface FieldOnLand {
+  /** As the farmer says it. */
+  yield_level?: number | undefined
   land_area?: { VYNOSHLADINA?: OneOrMany<YieldRecord>; BPEJ?: OneOrMany<SoilRecord> } | null
 }
 
-/** What the registry says of the field's land on that day; where it says nothing, the level of its soil. */
+/** What the registry says of the field's land on that day, or of its soil; where it says nothing, the farmer's word. */
 function getYieldLevel(field: FieldOnLand | null | undefined, date: Date | string): YieldLevel | undefined {
   const records = asList(field?.land_area?.VYNOSHLADINA)
-  if (!records.length) return undefined
+  if (!records.length) return yieldLevels.find(level => level === field?.yield_level)
   const level = Number(largest(records.filter(record => validOn(record, date)))?.VYNOSHLADINAKOD)
   if (level === 1 || level === 2 || level === 3) return level
   const soil = largest(asList(field?.land_area?.BPEJ).filter(record => validOn(record, date)))

@@ -20,11 +20,11 @@ export const PublicLpisApi = {
   /**
    * Hectares and number of the blocks that have come, and of those whose outline is no field; -1 when none could. In part
    * when the register could not say what lies elsewhere. They are a customer's unless somebody says that they are the
-   * farm's own.
+   * farm's own. Fields without an outline are named, as they may be the same land.
    */
   importUserLandAreas: method('Orvana_PublicLpis_ImportUserLandAreas', {
     args: [text().max(100), flag().optional()],
     ...asking,
-    gives: as<{ number: number; area: number; leftOut: number; isPartial: boolean } | -1>(),
+    gives: as<{ number: number; area: number; leftOut: number; isPartial: boolean; typed?: string } | -1>(),
   }),
 }

@@ -122,20 +122,22 @@ export const registrySteps = {
     },
   }),
   'the registry measures a block anew': step({
-    given: chosen,
+    given: fc.record({ chosen, keepsCode: fc.boolean() }),
     keeps: sameLand,
-    async take(life, chosen) {
+    async take(life, { chosen, keepsCode }) {
       const one = life.pick(registry, chosen)!
       // the border is drawn elsewhere, and back again the next time
       const isFirst = one.measured.length % 2
       const east = isFirst ? one.east - (one.east - one.west) * 0.02 : one.west + (one.east - one.west) / 0.98
       const measured = { since: dayOf(life.day(0)), hectares: storedHectares(outlineOf({ ...one, east })) }
-      const anew = { ...one, id: ++lastId, east, measured: [...one.measured, measured] }
+      const id = ++lastId
+      const called = keepsCode || one.code === code ? one.code : `${one.code}/${id}`
+      const anew = { ...one, id, code: called, east, measured: [...one.measured, measured] }
       await follow(
         life,
         registry.map(each => (each === one ? anew : each)),
       )
-      return one.code
+      return `${one.code} as ${called}`
     },
   }),
   'the registry splits a block': step({

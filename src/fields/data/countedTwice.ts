@@ -1,3 +1,4 @@
+import { addDays, startOfDay } from '../../core/data/dates.ts'
 import { formatHectares } from '../../core/data/formatting.ts'
 import { oturf, partsOf } from '../../core/data/geometry/index.ts'
 import { type Land, landOf } from '../../core/data/geometry/shapes.ts'
@@ -5,7 +6,7 @@ import { owned, ownedWhere, same, type Selector, t } from '../../platform/data.t
 import { Fields } from './fieldRecords.ts'
 import { borneOut, storedHectares } from './outlineCheck.ts'
 import { type BoxedLand, boxed, sharedLand } from './sharedLand.ts'
-import { alive, landDuring } from './validity.ts'
+import { alive, landDuring, overlapping } from './validity.ts'
 
 // Whether land would count twice in a farm: one answer for what is drawn, edited and imported.
 
@@ -127,6 +128,19 @@ export class KnownLand {
     }
     return found
   }
+}
+
+/** Fields that somebody has written down with their hectares alone: nothing tells whether a new one has the same land. */
+export function fieldsWithoutOutline(): { field: string; name: string; hectares: number }[] {
+  const bare = { ...alive, polygon: null, 'land_area.IDDPB': null, 'land_area.customer': { $ne: 1 } }
+  // what ends today makes way for new land
+  const tomorrow = startOfDay(addDays(new Date(), 1))
+  const fields = Fields.find(ownedWhere({ ...bare, ...overlapping(tomorrow) }), { fields: { name: 1, size: 1 } })
+  return fields.map(({ _id, name, size = 0 }) => ({
+    field: _id,
+    name: name ?? t('fields.list.unnamed'),
+    hectares: size,
+  }))
 }
 
 /** "Za humny (1,25 ha), Klínek (0,30 ha)" */

@@ -76,7 +76,8 @@ export const fieldQuestions = {
   getCustomersCid: method('Orvana_Fields_GetCustomersCid', {
     args: [],
     ...reading,
-    gives: as<{ name: string; cid: string | undefined }[]>(),
+    /** A person has no registration number, and is known by his id in the land registry. */
+    gives: as<{ name: string; cid: string | undefined; user?: string }[]>(),
   }),
   getCustomersLandAreas: method('Orvana_Fields_GetCustomers_LandAreas', {
     args: [text().optional()],

@@ -27,6 +27,7 @@ export const LIGHT_FIELDS = only(
   'size',
   'can_update',
   'parcel',
+  'yield_level',
   ...ofLand('IDDPB', 'ZKOD', 'CTVEREC', 'STAV', 'VYMERA', 'PLATNOSTOD', 'PLATNOSTDO', 'KULTURA', 'KULTURAID'),
   ...ofLand('KULTURANAZEV', 'UZIVATEL', 'ZAKLADNI', 'VYNOSHLADINA', 'UDAJENS', 'OPATRENINS', 'district', 'BPEJ'),
 )

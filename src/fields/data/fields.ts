@@ -31,7 +31,7 @@ import { EDIT_ACTIVITIES, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import { landUse, landUseOf, mayChooseLandUse } from './landUses.ts'
 import { Refusals } from './refusals.ts'
 import { DrawnField, drawnOutline, fieldName } from './schemas/drawnOutline.ts'
-import { FieldsSchema, type Outline } from './schemas/fields.ts'
+import { FieldsSchema, type Outline, yieldLevel } from './schemas/fields.ts'
 
 export { type Field, Fields, withOutline } from './fieldRecords.ts'
 export { validAt } from './validity.ts'
@@ -161,14 +161,17 @@ export const FieldsApi = {
     },
   }),
 
-  /** Archives the land of customers, named by their registration numbers. */
+  /** Archives the land of customers, named by their registration numbers; of persons by their ids in the land registry. */
   removeFields: method('Orvana_Fields_RemoveFields', {
-    args: [record({ cids: ids() })],
+    args: [record({ cids: ids(), users: ids().optional() })],
     clean: true,
     ...editing,
-    run({ cids }) {
-      const theirs = ownedWhere({ archived: null, 'land_area.customer': 1, 'land_area.UZIVATEL.IC': { $in: cids } })
-      if (cids.length) Fields.change(theirs, { $set: { archived: new Date() } }, { multi: true })
+    run({ cids, users = [] }) {
+      const named = {
+        $or: [{ 'land_area.UZIVATEL.IC': { $in: cids } }, { 'land_area.UZIVATEL.IDUZIVATELE': { $in: users } }],
+      }
+      const theirs = ownedWhere({ archived: null, 'land_area.customer': 1, $and: [named] })
+      if (cids.length || users.length) Fields.change(theirs, { $set: { archived: new Date() } }, { multi: true })
     },
   }),
 
@@ -194,6 +197,13 @@ export const FieldsApi = {
       const said = Object.entries(landUseOf(use)).map(([key, value]) => [`land_area.${key}`, value])
       Fields.change(ownedAlive(_id), { $set: Object.fromEntries(said) as Record<string, string> })
     },
+  }),
+
+  /** Says how much land yields of which no register knows it; past seasons need it too, so the field may have ended. */
+  setYieldLevel: method('Orvana_Fields_SetYieldLevel', {
+    args: [record({ _id: text(), level: yieldLevel() })],
+    ...editing,
+    run: ({ _id, level }) => Fields.change(ownedAlive(_id), { $set: { yield_level: level } }),
   }),
 
   updateFieldGeometryPath: method('Orvana_Fields_UpdateFieldGeometryPath', {

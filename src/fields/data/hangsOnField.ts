@@ -87,9 +87,21 @@ function tell<W>(fields: readonly Plot[], what: W, told: (by: Hanging<unknown>) 
 }
 
 export const fieldEnded = (what: Ending): void => tell([what.field], what, hanging => hanging.ended)
-export const fieldDivided = (what: Division): void => tell([what.field], what, hanging => hanging.divided)
+
+/** The soil stays what it was, whoever has the land. */
+function passOnYieldLevel(from: readonly Plot[], to: readonly Plot[]): void {
+  const said = { ...owned(from.map(({ _id }) => _id)), yield_level: { $ne: null } }
+  const yield_level = Fields.findOne(said, { fields: { yield_level: 1 }, sort: { size: -1 } })?.yield_level
+  if (yield_level) Fields.update(owned(to.map(({ _id }) => _id)), { $set: { yield_level } }, { multi: true })
+}
+
+export function fieldDivided(what: Division): void {
+  passOnYieldLevel([what.field], what.parts)
+  tell([what.field], what, hanging => hanging.divided)
+}
 export function fieldsMerged(what: Merger): void {
   const ids = what.fields.map(({ _id }) => _id)
+  passOnYieldLevel(what.fields, [what.made])
   // parts name the field that they were made of; what was joined names what it became, archived or not
   Fields.update(owned(ids), { $set: { joined_into: what.made._id } }, { multi: true })
   tell(what.fields, what, hanging => hanging.merged)

@@ -69,6 +69,8 @@ export interface ParcelImport {
     /** Other fields have the land. Whoever wants it all the same may have it. */
     isTaken?: boolean
   }[]
+  /** Fields without an outline, which may be the same land. */
+  typed?: string
   /** Why nothing came at all. */
   failure?: string
 }

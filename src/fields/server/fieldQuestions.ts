@@ -1,5 +1,5 @@
 import { sortedInCzech } from '../../core/data/czech.ts'
-import { currentCaller, owned, ownedWhere, Users } from '../../platform/data.ts'
+import { currentCaller, owned, ownedWhere, t, Users } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
 import { type Field, Fields, FieldsApi, withOutline } from '../data/fields.ts'
@@ -55,10 +55,12 @@ answer(FieldsApi.getCustomers, () => {
 answer(FieldsApi.getCustomersCid, () => {
   const fields = Fields.find(ownedWhere(customers), { fields: { 'land_area.UZIVATEL': 1 } }).frozen()
   const users = fields.map(field => field.land_area?.UZIVATEL)
-  const byCid = new Map(users.map(user => [user?.IC ?? user?.OBCHODNIJMENO, user]))
-  const named = [...byCid.values()].flatMap(user =>
-    user?.OBCHODNIJMENO ? { name: user.OBCHODNIJMENO, cid: user.IC } : [],
-  )
+  const each = new Map(users.map(user => [user?.IC ?? user?.IDUZIVATELE ?? user?.OBCHODNIJMENO, user]))
+  const named = [...each.values()].flatMap(user => {
+    const { OBCHODNIJMENO, IC: cid, IDUZIVATELE: id } = user ?? {}
+    const name = OBCHODNIJMENO ?? (id && t('eagri.publicLand.unnamed', { id }))
+    return name ? { name, cid, ...(!cid && id && { user: id }) } : []
+  })
   return sortedInCzech(named, ({ name }) => name)
 })
 /** Some filters hold the customer's name, others the registration number. */

@@ -1,11 +1,13 @@
 import type { Polygon } from 'geojson'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { Nitro2016 } from '../../core/data/nitrateLimits.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import { asUser } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
 import { type CropsCoverages, FieldCrops } from '../data/fieldCrops.ts'
 import { Fields } from '../data/fields.ts'
 import { FieldsGroups } from '../data/fieldsGroups.ts'
+import { fieldDivided, fieldsMerged } from '../data/hangsOnField.ts'
 import { hectaresOn } from '../data/pastLand.ts'
 import '../../accounts/server/index.ts'
 import { knowCrops } from './testing.ts'
@@ -20,6 +22,7 @@ beforeAll(async () => {
 afterAll(() => server.close())
 
 const valid_from = new Date(2026, 0, 1)
+type OnLand = Parameters<typeof Nitro2016.getYieldLevel>[0]
 
 test('a colleague sees a new field and its new name at once, a neighbour never does', async () => {
   const jana = await server.person('jana@farma.cz')
@@ -249,6 +252,20 @@ test('who saves second is told what the first has made of it, and may insist', a
   }
 })
 
+test('the land of a customer is archived by his number, that of a person by his id in the land registry', async () => {
+  const jana = await server.person('sluzby@farma.cz')
+  const work = (name: string, UZIVATEL: object) =>
+    asUser(jana.userId, () => Fields.insert({ name, size: 1, valid_from, land_area: { customer: 1, UZIVATEL } }))
+  work('Firma', { OBCHODNIJMENO: 'Novák', IC: '00012343', IDUZIVATELE: '77' })
+  work('Osoba', { IDUZIVATELE: '88' })
+  work('Jiná osoba', { IDUZIVATELE: '89' })
+  const customers = () => jana.call<{ user?: string }[]>('Orvana_Fields_GetCustomersCid')
+  const person = { name: 'eagri.publicLand.unnamed', user: '88' }
+  expect(await customers()).toMatchObject([person, { ...person, user: '89' }, { name: 'Novák', cid: '00012343' }])
+  await jana.call('Orvana_Fields_RemoveFields', { cids: ['00012343'], users: ['88'] })
+  expect(await customers()).toMatchObject([{ user: '89' }])
+})
+
 test('lengths along water are written to fields that are there', async () => {
   const jana = await server.person('voda@farma.cz')
   const land_area_id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Luh', valid_from })
@@ -257,6 +274,26 @@ test('lengths along water are written to fields that are there', async () => {
   const gone = { land_area_id: 'nowhere', water_length: 3 }
   await expect(write({ land_area_id, water_length: 40 }, gone)).rejects.toMatchObject({ error: 404 })
   expect(Fields.findOne(land_area_id)?.water_length).toBe(12)
+})
+
+test('where no register knows how much land yields, the farmer says it, also of what it becomes', async () => {
+  const jana = await server.person('hladina@farma.cz')
+  const create = (name: string) => jana.call<string>('Orvana_Fields_CreateField', { name, size: 3, valid_from })
+  const levelOf = (id: string) => Nitro2016.getYieldLevel(Fields.findOne(id) as OnLand, new Date())
+  const say = (_id: string, level: number) => jana.call('Orvana_Fields_SetYieldLevel', { _id, level })
+  const _id = await create('Lán')
+  await say(_id, 2)
+  await expect(say(_id, 4)).rejects.toMatchObject({ error: 501 })
+  const [part, made] = [await create('Díl'), await create('Celý')]
+  const plot = (id: string) => Fields.findOne(id)!
+  asUser(jana.userId, () => {
+    fieldDivided({ field: plot(_id), parts: [plot(part)], at: new Date() })
+    fieldsMerged({ fields: [plot(part)], made: plot(made), at: new Date() })
+  })
+  expect([_id, part, made].map(levelOf)).toEqual([2, 2, 2])
+  const land_area = { VYNOSHLADINA: [{ VYNOSHLADINAKOD: '3', PLATNOSTOD: '2015-01-01' }] }
+  asUser(jana.userId, () => Fields.update(made, { $set: { land_area } }))
+  expect(levelOf(made)).toBe(3)
 })
 
 test('a farmer says himself what land is used for that no register describes', async () => {

@@ -6,6 +6,7 @@ import { zippedShapefile } from '../../core/data/geometry/shapefile.ts'
 import '../../eagri/server/index.ts'
 import { asUser, startJobs, stopJobs, storeFile } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
+import { Fields } from '../data/fields.ts'
 import { landUseOf } from '../data/landUses.ts'
 import { ParcelFiles } from '../data/parcelFiles.ts'
 import { firstRows, lettersOf } from '../data/shapefileLook.ts'
@@ -26,7 +27,7 @@ const square = (x: number, y: number, side: number): Polygon => {
 const written = (...polygons: Polygon[]) =>
   zippedShapefile(
     'pole/parcela',
-    polygons.map(geometry => ({ geometry, properties: { name: 'Řepiště' } })),
+    polygons.map(geometry => ({ geometry, properties: { name: 'Řepiště', zkod: '1001', ctverec: '660-1120' } })),
   )
 
 test.each([
@@ -135,13 +136,20 @@ test('land that is a field already is told, not counted twice', async () => {
         ...more,
       })
       const said = () => (ParcelFiles.findOne(_id)?.meta as { import?: ParcelImport }).import
-      await vi.waitUntil(() => said()?.state !== 'running', 10_000)
+      await vi.waitUntil(() => said()?.state !== 'running', 30_000)
       return said()
     }
+    // hectares alone don't tell whether they are the same land
+    asUser(jana.userId, () => Fields.insert({ name: 'U dubu', size: 1, valid_from: new Date('2024-01-01') }))
     // two neighbours, then one field over a part of each, with one that lies elsewhere
     const halves = [square(15, 49, 0.004), square(15.0041, 49, 0.004)]
     const over = await store(square(15.003, 49, 0.002), square(15.1, 49, 0.002))
-    expect(await read(await store(...halves))).toMatchObject({ state: 'done', created: 2, faults: [] })
+    expect(await read(await store(...halves))).toMatchObject({
+      state: 'done',
+      created: 2,
+      faults: [],
+      typed: 'U dubu (1,00\u00a0ha)',
+    })
     expect(await read(over)).toMatchObject({
       created: 1,
       faults: [{ row: 1, name: 'Repiste', reason: 'fields.import.taken', isTaken: true }],
@@ -160,6 +168,12 @@ test('land that is a field already is told, not counted twice', async () => {
     // whoever wants it all the same gets that one, once
     expect(await read(over, { anyway: true })).toMatchObject({ created: 2, faults: [] })
     await expect(read(over, { anyway: true })).rejects.toMatchObject({ reason: 'fields.import.twice' })
+
+    // a soil block that the farm has comes no second time, in whatever file
+    const blocks = [0, 1].map(() => store(square(15, 49, 0.002)))
+    const came = []
+    for (const file of blocks) came.push(await read(await file, { source: 'land_areas' }))
+    expect(came).toMatchObject([{ created: 1 }, { created: 0, faults: [{ reason: 'fields.import.blockThere' }] }])
   } finally {
     stopJobs()
     await server.close()

@@ -2,7 +2,7 @@ import { dayOf } from '../../core/data/dates.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import { currentCaller, Failure, latinise, owned, ownedWhere, t } from '../../platform/data.ts'
 import { answer, fileData, job, type Rows, type Running, transact } from '../../platform/server.ts'
-import { KnownLand, namesOfLand } from '../data/countedTwice.ts'
+import { fieldsWithoutOutline, KnownLand, namesOfLand } from '../data/countedTwice.ts'
 import { Fields } from '../data/fields.ts'
 import { landUseOf } from '../data/landUses.ts'
 import { judgedOutline, mustHaveLand, storedHectares } from '../data/outlineCheck.ts'
@@ -15,6 +15,7 @@ import {
   saidIn,
   SHAPEFILE_IMPORT,
 } from '../data/shapefileImport.ts'
+import type { LandArea } from '../data/schemas/fields.ts'
 import { landThere } from './landThere.ts'
 import { readShapefile, type Shape } from './shapefile.ts'
 
@@ -50,6 +51,14 @@ const tell = (fileId: string, progress: ParcelImport) =>
   ParcelFiles.documents.update(fileId, { $set: { 'meta.import': progress } })
 const from = (fileId: string) => ({ name: SHAPEFILE_IMPORT, id: fileId })
 
+function isBlockThere({ IDDPB, ZKOD, CTVEREC }: LandArea): boolean {
+  const named = [
+    ...(IDDPB ? [{ 'land_area.IDDPB': IDDPB }] : []),
+    ...(ZKOD && CTVEREC ? [{ 'land_area.ZKOD': ZKOD, 'land_area.CTVEREC': CTVEREC }] : []),
+  ]
+  return !!named.length && !!EagriLandAreas.findOne(ownedWhere({ archived: null, $and: [{ $or: named }] }))
+}
+
 /** Brings the land of one row, and answers how much it is. */
 function insert(
   { geometry, properties, fault }: Shape,
@@ -71,6 +80,7 @@ function insert(
   if (source === 'land_areas') {
     const record = { ...land_area, VYMERA: size, STAV: 'UCINNY', PLATNOSTOD: dayOf(new Date()) }
     const name = said('name')
+    if (isBlockThere(land_area)) throw new Failure(501, 'fields.import.blockThere')
     EagriLandAreas.insert({ polygon, size, ...(name && { name }), land_area: record, source: from(fileId) })
     return size
   }
@@ -162,7 +172,8 @@ async function importShapes(asked: Asked, running: Running<Reached>): Promise<vo
       })
       await others()
     }
-    tell(asked.fileId, { state: 'done', total: shapes.length, ...reached })
+    const typed = asked.source === 'fields' && reached.created ? namesOfLand(fieldsWithoutOutline()) : ''
+    tell(asked.fileId, { state: 'done', total: shapes.length, ...reached, ...(typed && { typed }) })
   } catch (fault) {
     const { reason, message } = fault as Partial<Failure>
     tell(asked.fileId, { state: 'failed', total: reached.done, ...reached, failure: reason ?? message ?? '' })

@@ -17,18 +17,23 @@ import { EntryRefusals } from './entries.ts'
 const plainRecord = () => record({ _id: text().optional() }).open()
 
 /** A cadastral area. */
-interface District {
-  kod_ku: string
-  nazev: string
-}
+const DistrictSchema = record({ _id: text().optional(), kod_ku: text(), nazev: text() }).open()
+
+/** Copies of those that somebody has looked for, as the office's list is no collection. */
+export const EagriDistricts = collection('Orvana.EagriDistricts', DistrictSchema, { indexes: ['kod_ku'] })
+
 export const EagriDistrictsApi = {
+  PUB: {
+    /** By a part of the name; programs beside this one ask for it. */
+    ALL_BY_NAME: publication('Orvana_Eagri_DistrictsByNamePart', { args: [text().optional()], may: 'signedIn' }),
+  },
   /** Those that the farm has, or has had, fields in. */
   getDistricts: method('Orvana_EagriDistricts_GetDistricts', {
     args: [],
     may: 'signedIn',
     refused: EntryRefusals.districts,
     on: 'server',
-    gives: as<District[]>(),
+    gives: as<{ kod_ku: string; nazev: string }[]>(),
   }),
 }
 

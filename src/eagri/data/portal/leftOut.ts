@@ -51,6 +51,6 @@ export const toldOf = ({
   ...(missing ? [t('eagri.update.missing', { count: missing })] : []),
   ...(kept.length ? [t('eagri.update.kept', { blocks: kept.map(inWords).join(', ') })] : []),
   ...(shared.length ? [t('eagri.update.shared', { fields: shared.map(inWords).join(', ') })] : []),
-  ...(written.length ? [t('eagri.update.written', { fields: written.map(inWords).join(', ') })] : []),
+  ...(written.length ? [t('fields.land.typed', { fields: written.map(inWords).join(', ') })] : []),
   ...(lost.length ? [t('eagri.update.lostFields', { fields: lost.map(inWords).join(', ') })] : []),
 ]

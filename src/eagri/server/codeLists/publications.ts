@@ -1,7 +1,12 @@
+import { cadastralAreas } from '../../../core/data/cadastralAreas.ts'
+import { sortedInCzech } from '../../../core/data/czech.ts'
+import { latinise } from '../../../platform/data.ts'
 import { publish } from '../../../platform/server.ts'
 import {
   CropsColors,
   EagriCrops,
+  EagriDistricts,
+  EagriDistrictsApi,
   EagriEnumerations,
   EagriEnumerationsApi,
   EagriFeedingCategories,
@@ -33,6 +38,22 @@ publish(USERS_ALL, () => EagriPlantsProtections.find())
 
 // These have no owners.
 const everybodys = 'as asked'
+const MOST_DISTRICTS = 50
+publish(
+  EagriDistrictsApi.PUB.ALL_BY_NAME,
+  (part = '') => {
+    const typed = latinise(part.trim())
+    const areas = typed ? cadastralAreas().filter(({ plain }) => plain.includes(typed)) : []
+    const found = sortedInCzech(areas, ({ n_katuz }) => n_katuz).slice(0, MOST_DISTRICTS)
+    for (const { c_katuz: kod_ku, n_katuz: nazev } of found) {
+      const known = EagriDistricts.findOne({ kod_ku })
+      if (!known) EagriDistricts.insert({ kod_ku, nazev })
+      else if (known.nazev !== nazev) EagriDistricts.update(known._id, { $set: { nazev } })
+    }
+    return EagriDistricts.find({ kod_ku: { $in: found.map(({ c_katuz }) => c_katuz) } }, { sort: { nazev: 1 } })
+  },
+  everybodys,
+)
 publish(EagriEnumerationsApi.PUB.ALL, () => EagriEnumerations.find(), everybodys)
 publish(EagriFeedingCategories.PUB.ALL, () => EagriFeedingCategories.find(), everybodys)
 publish(EagriNitroRules.PUB.ALL, () => EagriNitroRules.find(), everybodys)

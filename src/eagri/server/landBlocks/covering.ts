@@ -1,5 +1,6 @@
 import { dayOf } from '../../../core/data/dates.ts'
 import { formatDateShort, formatHectares } from '../../../core/data/formatting.ts'
+import { namesOfLand } from '../../../fields/data/countedTwice.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { borneOut } from '../../../fields/data/outlineCheck.ts'
 import { alive } from '../../../fields/data/validity.ts'
@@ -16,11 +17,11 @@ export const fieldsEver = (code: string, square: string): FieldOfBlock[] =>
     fields: { name: 1, size: 1, valid_from: 1, valid_to: 1 },
   }).fetch()
 
+// parts that were made on the map begin at the last instant of the whole
+const thereAt = (fields: readonly FieldOfBlock[], at: Date) =>
+  fields.filter(({ valid_from, valid_to }) => valid_from <= at && (!valid_to || valid_to > at))
 const hectaresAt = (fields: readonly FieldOfBlock[], at: Date) =>
-  fields
-    // parts that were made on the map begin at the last instant of the whole
-    .filter(({ valid_from, valid_to }) => valid_from <= at && (!valid_to || valid_to > at))
-    .reduce((sum, { size }) => sum + (size ?? 0), 0)
+  thereAt(fields, at).reduce((sum, { size }) => sum + (size ?? 0), 0)
 
 const hectaresOn = (block: LandBlock, day: Date) => Number(onDay(block, dayOf(day)).land_area?.VYMERA) || block.size
 
@@ -58,6 +59,11 @@ export function tooMuchOn(
 export function mustFit(...change: Parameters<typeof tooMuchOn>): void {
   const found = tooMuchOn(...change)
   if (!found) return
+  // of those that have ended since, a list of the present fields shows nothing
+  const there = thereAt(change[2], found.at).map(({ name, size = 0 }) => ({ name, hectares: size }))
   const [fields, land] = [found.covered, found.whole].map(formatHectares)
-  throw new Failure(409, t('eagri.blocks.tooMuch', { date: formatDateShort(found.at), fields, land }))
+  throw new Failure(
+    409,
+    t('eagri.blocks.tooMuch', { date: formatDateShort(found.at), fields, land, names: namesOfLand(there) }),
+  )
 }

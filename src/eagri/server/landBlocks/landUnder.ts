@@ -46,12 +46,16 @@ export function landUnder(outline: Land, about: Asked): LandUnder {
   const found = besides(about).flatMap(field => {
     const shared = field.polygon ? sharedHectares(boxed(field.polygon), asked) : 0
     // fields that were divided in a list all have the outline of their block
-    return shared > whole * STRIP ? [{ field, hectares: Math.min(shared, field.size ?? shared) }] : []
+    return shared > whole * STRIP ? [{ field, shared, hectares: Math.min(shared, field.size ?? shared) }] : []
   })
   const next = tomorrow()
   const isOver = ({ field }: (typeof found)[number]) => !!field.valid_to && field.valid_to < next
+  // where within its outline a field lies that has fewer hectares, nobody knows
   const mostOf = (fields: typeof found) =>
-    fields.reduce((sum, { hectares }) => sum + hectares, 0) > whole / 2 ? fields.map(({ field }) => field) : []
+    fields.some(({ shared }) => shared > whole / 2) ||
+    fields.reduce((sum, { hectares }) => sum + hectares, 0) > whole / 2
+      ? fields.map(({ field }) => field)
+      : []
   const ends = mostOf(found.filter(isOver)).map(({ valid_to }) => valid_to!.getTime() + 1)
   const there = found.filter(each => !isOver(each))
   const shared = there.reduce((sum, { field, hectares }) => sum + (followsBlock(field) ? 0 : hectares), 0)
@@ -76,6 +80,10 @@ export function grownOver(before: Land, outline: Land, about: Omit<Asked, 'since
 
 /** A hand on the map is no surveyor. */
 const ALIKE = 0.9
+
+/** Whether a piece of land lies in another one. */
+export const isWithin = (land: Land, whole: Land): boolean =>
+  sharedHectares(boxed(land), boxed(whole)) >= ALIKE * storedHectares(land)
 
 /** Whether two outlines are the same piece of land, drawn by two hands. */
 export function isSameLand(one: Land, other: Land): boolean {

@@ -1,20 +1,29 @@
-import { addDays, dayOf } from '../../../core/data/dates.ts'
+import { addDays, dayOf, startOfDay } from '../../../core/data/dates.ts'
 import type { LandArea } from '../../../fields/data/schemas/fields.ts'
 import type { LandBlock } from '../../data/landBlocks.ts'
 import type { PortalBlock } from './portal.ts'
 
 const hectares = ({ VYMERA }: LandArea) => Number(VYMERA) || 0
 
-/** Versions tell past seasons what the block had then. Since when it has another size, the public register doesn't say. */
+/** Versions tell past seasons what the block had then. Since when it has another size, the public register may not say. */
 function versionsWith(record: LandArea, { land_area, land_area_hist }: LandBlock): readonly LandArea[] | undefined {
   const { GEOMETRIE: _, ...alone } = land_area ?? {}
   const known = land_area_hist ?? [alone]
   const last = known.at(-1)
   if (!last?.PLATNOSTOD || hectares(last) === hectares(record)) return land_area_hist
-  const today = new Date()
-  if (dayOf(last.PLATNOSTOD) >= dayOf(today)) return [...known.slice(0, -1), { ...last, VYMERA: record.VYMERA! }]
-  const ended = { ...last, PLATNOSTDO: dayOf(addDays(today, -1)) }
-  return [...known.slice(0, -1), ended, { ...last, VYMERA: record.VYMERA!, PLATNOSTOD: dayOf(today) }]
+  const began = dayOf(last.PLATNOSTOD)
+  const since = dayOf(record.PLATNOSTOD ?? new Date())
+  // of what came from a file nobody knows since when it holds
+  if (since < began) return undefined
+  if (since === began) return [...known.slice(0, -1), { ...last, VYMERA: record.VYMERA! }]
+  const ended = { ...last, PLATNOSTDO: dayOf(addDays(startOfDay(since), -1)) }
+  return [...known.slice(0, -1), ended, { ...last, VYMERA: record.VYMERA!, PLATNOSTOD: since }]
+}
+
+/** The farm's own account may tell the present alone too. */
+export function withVersions(given: PortalBlock, before: LandBlock | undefined): PortalBlock {
+  const versions = given.versions ?? (before && versionsWith(given.record, before))
+  return { ...given, ...(versions && { versions }) }
 }
 
 /** The map names the land use in words of its own, without the code that crops and reports go by. */
@@ -37,6 +46,5 @@ export function withKnown(given: PortalBlock, before: LandBlock | undefined): Po
   const isSameUser = !!UZIVATEL && (record.UZIVATEL?.IDUZIVATELE ?? UZIVATEL.IDUZIVATELE) === UZIVATEL.IDUZIVATELE
   const user = isSameUser ? { ...UZIVATEL, ...record.UZIVATEL } : record.UZIVATEL
   const land = { ...known, ...record, ...landUseOf(record, before.land_area), ...(user && { UZIVATEL: user }) }
-  const versions = given.versions ?? versionsWith(record, before)
-  return { ...given, record: land, ...(versions && { versions }) }
+  return { ...withVersions(given, before), record: land }
 }

@@ -6,6 +6,7 @@ import { companyNumber } from '../../../core/data/companyLookup.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { currentCaller, ownedWhere } from '../../../platform/data.ts'
 import { answer, transact } from '../../../platform/server.ts'
+import { fieldsWithoutOutline, namesOfLand } from '../../../fields/data/countedTwice.ts'
 import { Fields } from '../../../fields/data/fields.ts'
 import type { LandArea } from '../../../fields/data/schemas/fields.ts'
 import { PublicLpisApi, type RegistryUser } from '../../data/publicRegister.ts'
@@ -64,13 +65,14 @@ answer(PublicLpisApi.importUserLandAreas, async (registryUser, isOwn) => {
   try {
     const { blocks, isPartial = false } = await portalApart().blocksOf(registryUser)
     const registered = new Set(blocks.flatMap(({ record }) => record.IDDPB ?? []))
-    let [number, area, leftOut] = [0, 0, 0]
+    let [number, area, leftOut, isAdded] = [0, 0, 0, false]
     for (let i = 0; i < blocks.length; i += PORTION) {
       transact(() => {
         for (const block of blocks.slice(i, i + PORTION)) {
           const record: LandArea = isOwn ? block.record : { ...block.record, customer: 1 }
           try {
-            transact(() => writeBlock({ ...block, record }, { asked: true, registered }))
+            const written = transact(() => writeBlock({ ...block, record }, { asked: true, registered }))
+            isAdded ||= !!isOwn && written.isAdded
             number++
             area += Number(record.VYMERA) || 0
           } catch (error) {
@@ -82,7 +84,8 @@ answer(PublicLpisApi.importUserLandAreas, async (registryUser, isOwn) => {
       await new Promise(resolve => setImmediate(resolve))
     }
     transact(markSteps)
-    return number ? { number, area: round(area, 2), leftOut, isPartial } : -1
+    const typed = isAdded ? namesOfLand(fieldsWithoutOutline()) : ''
+    return number ? { number, area: round(area, 2), leftOut, isPartial, ...(typed && { typed }) } : -1
   } catch (error) {
     console.error('The public land register:', error)
     return -1

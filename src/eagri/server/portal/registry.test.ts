@@ -334,7 +334,12 @@ test('a farm without an account loads its own land, also what it took for a cust
 test('a farm is known in the public register by its number', async () => {
   const eva = await server.person('ida@farma.cz')
   await eva.call('Orvana_User_SaveEagriAccount', { name: 'Beneš', id: '76543218' })
-  expect(await eva.call('Orvana_PublicLpis_Search', 'benes')).toMatchObject([{ isOwn: true }])
+  const found = await eva.call<{ IDUZIVATELE: string }[]>('Orvana_PublicLpis_Search', 'benes')
+  expect(found).toMatchObject([{ isOwn: true }])
+  // what was typed before has no outline that would tell whether it is the same land
+  await eva.call('Orvana_Fields_CreateField', { name: 'U dubu', size: 1, valid_from: new Date(), land_area: {} })
+  const came = await eva.call('Orvana_PublicLpis_ImportUserLandAreas', found[0]!.IDUZIVATELE, true)
+  expect(came).toMatchObject({ typed: 'U dubu (1,00\u00a0ha)' })
 })
 
 test('customers are found in the public register and come with their land', async () => {

@@ -10,6 +10,7 @@ import { Users } from '../../../accounts/data/users.ts'
 import { currentCaller, Failure, ownedWhere, t } from '../../../platform/data.ts'
 import { atStart, job, transact, unseal } from '../../../platform/server.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
+import { fieldsWithoutOutline } from '../../../fields/data/countedTwice.ts'
 import { Fields } from '../../../fields/data/fields.ts'
 import { currentLand } from '../../../fields/data/validity.ts'
 import { Machines } from '../../../machines/data/machines.ts'
@@ -21,8 +22,8 @@ import {
   archiveLostBlocks,
   type Choices,
   fieldsOfLostBlocks,
-  fieldsWithoutOutline,
   followNewId,
+  goOnFromEnded,
   writeBlock,
 } from './writing.ts'
 
@@ -117,6 +118,7 @@ export async function updateLand(
     if (!leftOut.missing) {
       const registryUser = registryUserOf(ids)
       archiveLostBlocks(ids, registryUser)
+      if (!choices.avoidSyncFields) goOnFromEnded(registered)
       const lost = choices.avoidSyncFields ? [] : fieldsOfLostBlocks(ids, registryUser)
       if (lost.length) leftOut.lost = lost
     }

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../../accounts/server/index.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
+import { startOfDay } from '../../../core/data/dates.ts'
 import { Fields } from '../../../fields/data/fields.ts'
 import { soundOutline } from '../../../fields/data/outlineCheck.ts'
 import { hectaresOn } from '../../../fields/data/pastLand.ts'
@@ -84,7 +85,7 @@ async function farm(mail: string) {
 }
 
 test('land whose blocks are numbered anew stays one field until the farmer ends it', async () => {
-  const { update, fields, change } = await farm('deleni@farma.cz')
+  const { as, update, fields, change } = await farm('deleni@farma.cz')
   await update([block('1', 0, 6), block('2', 1000, 4)])
   const divided = [block('1/1', 0, 3), block('1/2', 300, 3), block('2', 1000, 4)]
   const before = ['1 6', '2 4']
@@ -92,11 +93,53 @@ test('land whose blocks are numbered anew stays one field until the farmer ends 
     expect(await update(divided)).toMatchObject({ lost: [{ name: '1', hectares: 6 }] })
     expect(fields()).toEqual(before)
   }
+  const { _id } = as(() => Fields.findOne(ownedWhere({ name: '1' })))!
+  const wheat = { crop_id: '105', crop_name: 'Pšenice', valid_from: new Date(Date.now() - 1e9) }
+  as(() => FieldCrops.insert({ ...wheat, land_area_id: _id }))
   const valid_to = new Date(Date.now() - 1000)
   change('1', { valid_to })
-  expect(await update(divided)).not.toHaveProperty('lost')
-  expect(fields()).toEqual(['1/1 3', '1/2 3', '2 4'])
+  const declared = { id: 'x', crop: '105', from: wheat.valid_from }
+  const [first, ...others] = divided
+  for (let again = 0; again < 2; again++) {
+    expect(await update([{ ...first!, crops: [declared] }, ...others])).not.toHaveProperty('lost')
+    expect(fields()).toEqual(['1 1/1 3', '1 1/2 3', '2 4'])
+    // what was sown goes on there, and is told once
+    const parts = as(() => Fields.find(ownedWhere({ previous_field_id: _id })).map(part => part._id))
+    const grown = as(() => FieldCrops.find({ land_area_id: { $in: parts }, archived: null }).fetch())
+    expect(grown.map(({ land_area_id }) => land_area_id).sort()).toEqual(parts.sort())
+  }
 })
+
+test.each<[string, after: PortalBlock[], lost: number]>([
+  ['called otherwise', [block('1/9', 0, 5.9)], 0],
+  ['divided where the fields are', [block('1/1', 0, 2.95), block('1/2', 300, 2.95)], 0],
+  ['divided elsewhere', [block('1/1', 0, 4), block('1/2', 400, 2)], 1],
+])('fields that the farmer made on a block stay his when it is %s', async (name, after, lost) => {
+  const { as, update, fields, change } = await farm(`${name.length}.deleno@farma.cz`)
+  await update([block('1', 0, 6)])
+  const { _id, created: _, ...whole } = as(() => Fields.findOne(ownedWhere()))!
+  change('1', { size: 3, can_update: false, polygon: soundOutline(outlineIn(block('1/1', 0, 3).record)!) })
+  const polygon = soundOutline(outlineIn(block('1/2', 300, 3).record)!)
+  as(() => Fields.insert({ ...whole, name: 'Druhá', size: 3, can_update: false, polygon }))
+  const { lost: named = [] } = await update(after)
+  expect([fields(), named.length]).toEqual([['1 3', 'Druhá 3'], lost])
+  const codes = as(() => Fields.find(currentLand()).map(({ land_area }) => land_area?.ZKOD))
+  if (!lost) expect(new Set(codes)).toEqual(new Set(after.map(({ record }) => record.ZKOD)))
+})
+
+test.each([
+  ['drawn', soundOutline(outlineIn(block('1', 0, 1).record)!), ['1 1', '1/2 3']],
+  ['nobody knows where', soundOutline(outlineIn(block('1', 0, 6).record)!), ['1 1']],
+])(
+  'land of a block of which the farmer has a part, %s, counts once when it is divided',
+  async (where, polygon, has) => {
+    const { update, fields, change } = await farm(`${where.length}.cast@farma.cz`)
+    await update([block('1', 0, 6)])
+    change('1', { size: 1, can_update: false, polygon })
+    await update([block('1/1', 0, 3), block('1/2', 300, 3)])
+    expect(fields()).toEqual(has)
+  },
+)
 
 test('a block that gives land to a new one may come after it', async () => {
   const { update, fields } = await farm('poradi@farma.cz')
@@ -129,7 +172,7 @@ test.each<[string, before: PortalBlock[], after: PortalBlock[], fields: string[]
     [block('1', 0, 6), block('2', 600, 4)],
     [block('1', 0, 10)],
     ['1 6', '2 4'],
-    ['2'],
+    [],
   ],
   [
     'given land by a neighbour that is read after it',
@@ -149,6 +192,7 @@ test.each<[string, before: PortalBlock[], after: PortalBlock[], fields: string[]
     [],
   ],
   ['called otherwise, and the same land', [block('1', 0, 6)], [block('1/9', 0, 6)], ['1 6'], []],
+  ['called and measured otherwise', [block('1', 0, 6)], [block('1/9', 0, 5.9)], ['1 5.9'], []],
   ['told without its hectares', [block('1', 0, 6)], [block('1', 0, 6, { VYMERA: '' })], ['1 6'], []],
 ])('no hectare is doubled or lost when a block is %s', async (name, before, after, expected, lost) => {
   const { as, update, fields } = await farm(`${name.length}@farma.cz`)
@@ -160,7 +204,8 @@ test.each<[string, before: PortalBlock[], after: PortalBlock[], fields: string[]
     expect(named.map(field => field.name)).toEqual(lost)
     expect(fields()).toEqual(expected)
   }
-  if (!lost.length && after.every(({ record }) => record.VYMERA)) expect(outlines()).toEqual(after.map(outlineOf))
+  if (after.length === expected.length && after.every(({ record }) => record.VYMERA))
+    expect(outlines()).toEqual(after.map(outlineOf))
 })
 
 test('joined land is one field once the farmer has ended the other', async () => {
@@ -213,6 +258,15 @@ test('land that is taken once more brings back what nothing else has replaced', 
   expect(fields()).toEqual(['2 1', 'Nové 1'])
 })
 
+test('a block that came from a file first has its field since when the registry says', async () => {
+  const { as, write } = await farm('nejdriv@farma.cz')
+  const { record } = block('1', 0, 6)
+  const land_area = { ...record, VYMERA: '6.01', PLATNOSTOD: '2025-06-01' }
+  as(() => EagriLandAreas.insert({ land_area, size: 6.01, polygon: soundOutline(outlineIn(record)!) }))
+  write(block('1', 0, 6))
+  expect(as(() => Fields.findOne(ownedWhere()))?.valid_from).toEqual(startOfDay('2020-01-01'))
+})
+
 test("what the public register doesn't know of a block stays as the farm's own account has told it", async () => {
   const { as, write } = await farm('verejny@farma.cz')
   const own = block('1', 0, 2, { KULTURA: 'R', KULTURANAZEV: 'standardní orná půda', district: { KUNAZEV: 'Jáma' } })
@@ -231,6 +285,15 @@ test("what the public register doesn't know of a block stays as the farm's own a
   write({ record: { ...told, VYMERA: '2.10' } }, { asked: true })
   const on = (day: string) => hectaresOn(field(), new Date(day))
   expect([on('2021-06-01'), on('2024-06-01'), hectaresOn(field(), new Date())]).toEqual([1.5, 2, 2.1])
+})
+
+test('past seasons keep the hectares of their time, though the registry tells the present alone', async () => {
+  const { as, write } = await farm('historie@farma.cz')
+  write(block('1', 0, 6))
+  for (let again = 0; again < 2; again++) write(block('1', 0, 4, { IDDPB: '92', PLATNOSTOD: '2025-12-20' }))
+  const field = as(() => Fields.findOne(ownedWhere()))!
+  const on = ['2025-06-01', '2025-12-19', '2025-12-20'].map(day => hectaresOn(field, new Date(day)))
+  expect([...on, field.size]).toEqual([6, 6, 4, 4])
 })
 
 test("a customer's block that becomes the farm's own takes its divided fields along", async () => {

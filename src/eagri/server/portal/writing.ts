@@ -1,19 +1,20 @@
 import { AppLogsModel } from '../../data/portal/appLogs.ts'
-import { currentCaller, latinise, matcher, ownedWhere, same, t } from '../../../platform/data.ts'
+import { currentCaller, latinise, matcher, ownedWhere, same, type Selector, t } from '../../../platform/data.ts'
 import { startOfDay } from '../../../core/data/dates.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { EagriLandAreas } from '../../data/landBlocks.ts'
 import type { Land } from '../../../core/data/geometry/shapes.ts'
-import { soundOutline } from '../../../fields/data/outlineCheck.ts'
+import { fieldDivided } from '../../../fields/data/hangsOnField.ts'
+import { soundOutline, storedHectares } from '../../../fields/data/outlineCheck.ts'
 import { EagriCrops } from '../../data/codeLists/index.ts'
 import type { LandArea, Parcel } from '../../../fields/data/schemas/fields.ts'
 import { alive, overlapping } from '../../../fields/data/validity.ts'
 import type { FieldLeft } from '../../data/portal/leftOut.ts'
 import { fieldsEver, tooMuchOn } from '../landBlocks/covering.ts'
-import { followsBlock, grownOver, isSameLand, landUnder, tomorrow } from '../landBlocks/landUnder.ts'
+import { followsBlock, grownOver, isSameLand, isWithin, landUnder, tomorrow } from '../landBlocks/landUnder.ts'
 import { outlineIn } from '../landBlocks/outlines.ts'
-import { withKnown } from './knownBefore.ts'
+import { withKnown, withVersions } from './knownBefore.ts'
 import type { DeclaredCrop, PortalBlock } from './portal.ts'
 
 export interface Choices {
@@ -29,15 +30,28 @@ export interface Choices {
 const sizeOf = (record: LandArea) => Number(record.VYMERA) || 0
 
 /**
- * The registry may give a block another id with each change, but the place stays known by its square and code: all that the
- * farm has there, fields of the past too, follows the new id.
+ * The registry may give a block another id with each change, and another code too. The place stays known by its square and
+ * code, or by its land: all that the farm has there, fields of the past too, follows the new id.
  */
-export function followNewId({ IDDPB, ZKOD, CTVEREC }: LandArea): void {
-  if (!IDDPB || !ZKOD || !CTVEREC || EagriLandAreas.findEagriLandAreaByIDDPB(IDDPB)) return
-  const here = { 'land_area.ZKOD': ZKOD, 'land_area.CTVEREC': CTVEREC, 'land_area.IDDPB': { $ne: null } }
-  const change = { $set: { 'land_area.IDDPB': IDDPB } }
-  EagriLandAreas.update(ownedWhere(here), change, { multi: true })
-  Fields.update(ownedWhere(here), change, { multi: true })
+export function followNewId(
+  { IDDPB, ZKOD, CTVEREC }: LandArea,
+  outline?: Land,
+  registered?: ReadonlySet<string>,
+): void {
+  const isKnown = () => !!EagriLandAreas.findEagriLandAreaByIDDPB(IDDPB!)
+  if (!IDDPB || !ZKOD || !CTVEREC || isKnown()) return
+  const codes = { 'land_area.IDDPB': IDDPB, 'land_area.ZKOD': ZKOD, 'land_area.CTVEREC': CTVEREC }
+  function follow(there: Selector): void {
+    EagriLandAreas.update(ownedWhere(there), { $set: codes }, { multi: true })
+    Fields.update(ownedWhere(there), { $set: codes }, { multi: true })
+  }
+  follow({ 'land_area.ZKOD': ZKOD, 'land_area.CTVEREC': CTVEREC, 'land_area.IDDPB': { $ne: null } })
+  if (!outline || isKnown()) return
+  const gone = { ...alive, 'land_area.IDDPB': { $nin: [...(registered ?? []), null] } }
+  const former = EagriLandAreas.find(ownedWhere(gone))
+    .frozen()
+    .find(({ polygon }) => polygon && isSameLand(polygon, outline))
+  if (former) follow({ 'land_area.IDDPB': former.land_area!.IDDPB! })
 }
 
 interface WrittenBlock {
@@ -53,19 +67,20 @@ interface WrittenBlock {
 
 /** Brings the farm's copy of a block, its field and its crops to what the registry says. What is so already stays. */
 export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBlock {
-  const { avoidSyncFields, avoidSyncCrops, asked } = choices
+  const { avoidSyncFields, avoidSyncCrops, asked, registered } = choices
   const { IDDPB } = given.record
   const outline = outlineIn(given.record)
   if (!IDDPB || !outline) throw new Error(t('eagri.update.log.noOutline'))
   // half a record would leave the field without its hectares
   if (!sizeOf(given.record)) throw new Error(t('eagri.update.log.noSize'))
   const polygon = soundOutline(outline)
-  followNewId(given.record)
+  followNewId(given.record, polygon, registered)
+  const before = EagriLandAreas.findEagriLandAreaByIDDPB(IDDPB)
   // only the public register is asked for land by name
-  const known = asked ? withKnown(given, EagriLandAreas.findEagriLandAreaByIDDPB(IDDPB)) : given
+  const known = asked ? withKnown(given, before) : withVersions(given, before)
   const block = { ...known, polygon }
   const { record } = known
-  const isNew = !EagriLandAreas.findEagriLandAreaByIDDPB(IDDPB)
+  const isNew = !before
   const changes = [writeLandArea(block)]
   const written: WrittenBlock = { mayBeFreed: false, isKept: false, isAdded: false, shared: 0 }
   if (!avoidSyncFields) {
@@ -158,19 +173,28 @@ interface Written {
   shared?: number
 }
 
-/**
- * The farm has this land already: drawn by hand, or from a block that the registry calls otherwise now. What was drawn
- * keeps its outline and hectares.
- */
-function linked({ record, polygon }: Measured, taken: readonly Readonly<Field>[], { registered }: Choices): boolean {
+/** The farm has drawn this land by hand already. Its outline and hectares stay. */
+function linked({ record, polygon }: Measured, taken: readonly Readonly<Field>[]): boolean {
   const [field, ...others] = taken
   if (!field?.polygon || others.length || record.customer || !isSameLand(field.polygon, polygon)) return false
-  const { IDDPB } = field.land_area ?? {}
   const [had, has] = [field.size ?? 0, sizeOf(record)]
-  // a part that was made in a list has the outline of the whole
-  const isWhole = IDDPB ? Math.abs(had - has) < 0.005 : Math.min(had, has) > 0.9 * Math.max(had, has)
-  const isLost = !IDDPB || (!!registered && !registered.has(IDDPB))
-  return isWhole && isLost && Fields.update(field._id, { $set: { land_area: record } }) > 0
+  const isWhole = Math.min(had, has) > 0.9 * Math.max(had, has)
+  return isWhole && !field.land_area?.IDDPB && Fields.update(field._id, { $set: { land_area: record } }) > 0
+}
+
+const onLostBlocks = (registered: ReadonlySet<string>) => ({
+  ...alive,
+  'land_area.customer': { $ne: 1 },
+  'land_area.IDDPB': { $nin: [...registered, null] },
+})
+
+/** Fields whose own block the registry has divided, joined or renamed are on the one that has their land now. */
+function takeOver({ record, polygon }: Measured, registered: ReadonlySet<string> | undefined): Readonly<Field>[] {
+  if (!registered || record.customer) return []
+  const lost = Fields.find(ownedWhere({ ...onLostBlocks(registered), ...overlapping(tomorrow()) })).frozen()
+  const here = lost.filter(field => field.polygon && isWithin(field.polygon, polygon))
+  for (const { _id } of here) Fields.update(_id, { $set: { land_area: record } })
+  return here
 }
 
 /** Fields that came from a file know the codes of their block alone; what records and reports ask of it comes with the block. */
@@ -186,7 +210,9 @@ function writeField(block: Measured, choices: Choices): Written {
   const iddpb = record.IDDPB!
   if (choices.asked) takeAgain(block)
   const [isMadeOwn, isTold] = [makeOwn(record), tellFields(block)]
-  const unchanged = isMadeOwn || isTold ? t('eagri.update.log.changedField') : ''
+  const moved = takeOver(block, choices.registered)
+  const linkedTo = (fields: readonly Readonly<Field>[]) => t('eagri.update.log.linked', { field: namesOf(fields) })
+  const unchanged = moved.length ? linkedTo(moved) : isMadeOwn || isTold ? t('eagri.update.log.changedField') : ''
   const current = Fields.findFieldsByIddpb(iddpb).fetch()
   if (current.length > 1) return { change: unchanged }
   const size = sizeOf(record)
@@ -199,8 +225,7 @@ function writeField(block: Measured, choices: Choices): Written {
     if (Fields.updateOnlyExisting(record.UZIVATEL?.IDUZIVATELE ?? '', currentCaller().userId)) return { change: '' }
     const since = startOfDay(versions?.[0]?.PLATNOSTOD ?? record.PLATNOSTOD ?? '2004-05-01')
     const { taken, shared, free } = landUnder(polygon, { iddpb, customer: !!record.customer, since })
-    if (linked(block, taken, choices))
-      return { ...writeField(block, choices), change: t('eagri.update.log.linked', { field: namesOf(taken) }) }
+    if (linked(block, taken)) return { ...writeField(block, choices), change: linkedTo(taken) }
     if (taken.length) return { change: t('eagri.update.log.landTaken', { fields: namesOf(taken) }), taken }
     const called = name ?? `${record.district?.KUNAZEV ?? ''} ${record.ZKOD}`.trim()
     const id = Fields.insert({
@@ -217,6 +242,11 @@ function writeField(block: Measured, choices: Choices): Written {
     return { field: Fields.findOne(id), change: t('eagri.update.log.newField'), shared }
   }
   const field = Fields.findOne(current[0]._id)!
+  // land that was joined to its own is new to it: past seasons would have it too
+  if (moved.length && size > 1.1 * (field.size ?? 0)) {
+    Fields.update(field._id, { $set: { can_update: false } })
+    return { field, change: unchanged }
+  }
   const follows = field.can_update === true
   const values = { land_area: record, polygon, size, parcel }
   const differs = Object.entries(values).some(([key, value]) => !same(field[key as keyof typeof values], value))
@@ -290,10 +320,34 @@ export function fieldsOfLostBlocks(ids: readonly string[], registryUser: string 
   }))
 }
 
-/** Fields that somebody has written down with their hectares alone: nothing tells whether a new one has the same land. */
-export function fieldsWithoutOutline(): FieldLeft[] {
-  const bare = { ...alive, polygon: null, 'land_area.IDDPB': null, 'land_area.customer': { $ne: 1 } }
-  return Fields.find(ownedWhere({ ...bare, ...overlapping(tomorrow()) }), { fields: { name: 1, size: 1 } }).map(
-    ({ _id, name, size = 0 }) => ({ field: _id, name: name ?? t('fields.list.unnamed'), hectares: size }),
-  )
+/**
+ * A field that the farmer has ended because its block was divided: those that begin on its land right after go on with what
+ * grows there, and know what was done for it.
+ */
+export function goOnFromEnded(registered: ReadonlySet<string>): void {
+  const ended = { ...onLostBlocks(registered), valid_to: { $ne: null }, joined_into: null }
+  for (const field of Fields.find(ownedWhere(ended)).fetch()) {
+    const { polygon: land, size = 0 } = field
+    // parts that were made in a list have the outline of the whole: which land was whose, nobody knows
+    if (!land || size < 0.9 * storedHectares(land)) continue
+    const at = new Date(field.valid_to!.getTime() + 1)
+    const begun = { ...alive, valid_from: at, previous_field_id: null, 'land_area.IDDPB': { $in: [...registered] } }
+    const parts = Fields.find(ownedWhere(begun))
+      .fetch()
+      .filter(({ polygon }) => polygon && isWithin(polygon, land))
+    if (!parts.length) continue
+    const ids = parts.map(({ _id }) => _id)
+    for (const { _id, land_area } of parts) {
+      const name = [field.name, parts.length > 1 && land_area?.ZKOD].filter(Boolean).join(' ')
+      const named = name && { name, name_na: latinise(name) }
+      Fields.update(_id, { $set: { previous_field_id: field._id, ...named } })
+    }
+    const growing = FieldCrops.find({ ...alive, parent_id: null, land_area_id: field._id, ...overlapping(at) }).fetch()
+    // the registry has declared the same for them
+    for (const { valid_from, valid_to } of growing) {
+      const twins = { ...alive, land_area_id: { $in: ids }, ...overlapping(valid_from, valid_to) }
+      FieldCrops.update(twins, { $set: { archived: new Date() } }, { multi: true })
+    }
+    fieldDivided({ field, parts, at })
+  }
 }

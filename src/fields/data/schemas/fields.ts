@@ -70,6 +70,8 @@ const landArea = record({
   customer: number().optional(),
 }).open()
 
+export const yieldLevel = () => number().allowed([1, 2, 3]).label('fields.yield.title')
+
 /** Rings of points; of several parts, a list of such lists. */
 export type Outline = readonly (readonly Place[])[] | readonly (readonly (readonly Place[])[])[]
 
@@ -101,6 +103,8 @@ export const FieldsSchema = record({
   valid_from: date(),
   valid_to: date().optional(),
   water_length: number().optional(),
+  /** How much the land yields, where no register tells it: limits of nitrogen go by it. */
+  yield_level: yieldLevel().optional(),
   source: record({ name: text().optional(), id: text().optional() }).optional(),
   previous_field_id: text().optional(),
   /** The field that took its place together with that of others. */
