@@ -10,7 +10,11 @@ const sheets = (pdf: Buffer) => pdf.toString('latin1').match(/\/Type\s*\/Page\b/
 test('the fuel book names every litre, prints whole, and gives the statement of a month', async () => {
   const page = await openPage(farm, { as: 'farmer', path: `/evidence/denik-nafty/?${HARVEST_YEAR}` })
   // a lorry's drives are in the book, as the statement counts them too
-  await page.getByRole('row').filter({ hasText: 'Tatra Phoenix' }).getByText('28,00 l/100km').waitFor()
+  const consumption = page.getByRole('row').filter({ hasText: 'Tatra Phoenix' }).getByText('28,00 l/100km').first()
+  for (const width of [390, 1280]) {
+    await page.setViewportSize({ width, height: 800 })
+    await consumption.waitFor()
+  }
   expect(sheets(await page.pdf({ preferCSSPageSize: true }))).toBeGreaterThan(5)
 
   const exporting = page.waitForEvent('download')

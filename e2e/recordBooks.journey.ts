@@ -105,7 +105,11 @@ test('the sequence of crops is handed over with the application for subsidies', 
   const page = await openPage(farm, { as: 'farmer', path: '/evidence/sled-plodin/' })
   await showLastYear(page)
   const field = page.getByRole('row').filter({ hasText: 'Kopaniny' })
-  await expect.poll(() => field.getByRole('link').count()).toBe(3) // the field, its sowing, its harvest
+  for (const width of [390, 1280]) {
+    await page.setViewportSize({ width, height: 800 })
+    await field.getByText(/kód \d+/).waitFor()
+    await expect.poll(() => field.getByRole('link').count()).toBe(3) // the field, its sowing, its harvest
+  }
   await field
     .getByRole('link', { name: new RegExp(`\\d\\.${lastYear}$`) })
     .last()

@@ -72,6 +72,14 @@ const isTrackOf = (track: Activity, work: Activity) =>
 const isOn = ({ land_area_id: id }: Area, { land_areas }: Activity) =>
   !!land_areas?.some(area => area.land_area_id === id)
 
+/** What each work adds to the land of the whole. */
+export function landAdded(works: readonly Activity[]): (work: Activity) => Area[] {
+  const fieldsOf = fieldsWorked(works)
+  const isNew = (area: Area, work: Activity) => (entered: Activity) =>
+    !isTrackOf(work, entered) || (!isOn(area, entered) && fieldsOf(work).includes(area.land_area_id))
+  return work => (work.land_areas ?? []).filter(area => works.every(isNew(area, work)))
+}
+
 /**
  * The fields of works that become one. A record has one dose of each product for all its land and one time, so what was
  * done with something else, or to the same land once more, stays a record of its own. Hectares and doses go on telling
@@ -80,11 +88,7 @@ const isOn = ({ land_area_id: id }: Area, { land_areas }: Activity) =>
 export function joinLand(works: readonly Activity[], animals: boolean): Area[] {
   if (haveOtherProducts(works)) throw new Failure('incorect_product', 'activities.merge.otherProducts')
   const sizes = sizesOf(works)
-  const fieldsOf = fieldsWorked(works)
-  const isNew = (area: Area, work: Activity) => (entered: Activity) =>
-    !isTrackOf(work, entered) || (!isOn(area, entered) && fieldsOf(work).includes(area.land_area_id))
-  const all = works.flatMap(work => (work.land_areas ?? []).filter(area => works.every(isNew(area, work))))
-  return joinEach(waysOfLand, all, area => area.land_area_id).map(area => {
+  return joinEach(waysOfLand, works.flatMap(landAdded(works)), area => area.land_area_id).map(area => {
     const there = works.filter(work => work.land_areas?.some(each => each.land_area_id === area.land_area_id))
     if (there.length < 2) return area
     const [hectares, size] = [area.covered_area ?? 0, sizes.get(area.land_area_id)]

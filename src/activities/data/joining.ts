@@ -9,10 +9,11 @@ import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
 import { type Amount, mustLeaveFieldsAsTheyWere, productKey, productOf, waterOf } from './amountsOfFields.ts'
 import { type ActivityInput, doseIn, isLivestock, isSameProduct } from './joinedInputs.ts'
-import { fieldsWorked, joinEach, joinLand, sizesOf } from './joinedLand.ts'
+import { fieldsWorked, joinEach, joinLand, landAdded, sizesOf } from './joinedLand.ts'
 import { asPeopleSaid, shareOf } from './fuelOfActivity.ts'
 import { add, differenceIn, joinFields, type Ways, type WorkedOut } from './joiningFields.ts'
 import { waysOfData, waysOfGroup, waysOfInput, waysOfObject, waysOfWork } from './joiningRules.ts'
+import { type Lack, lackText, whatLacks } from './lacking.ts'
 import { treatedArea } from './treatedArea.ts'
 import { typeOfWork } from './typesOfWork.ts'
 import { endDayOf, shiftsOf, timeWorked } from './workTime.ts'
@@ -309,6 +310,19 @@ function joinVat(works: readonly Activity[]): number | undefined {
 export const baseFirst = (works: readonly Activity[]): readonly Activity[] =>
   [...works].sort((one, other) => Number(!!one.is_not_confirmed) - Number(!!other.is_not_confirmed))
 
+/**
+ * Whoever fills in a part later would no longer find what it lacks, and what the others tell of a hectare would come to less.
+ * The weight of a whole harvest is that of the whole, whichever part tells it.
+ */
+function mustHideNoLack(works: readonly Activity[], joined: Activity): void {
+  const { activity_type, activity_data } = joined
+  const lacksOf = (work: Activity) => whatLacks({ ...work, activity_type, is_not_confirmed: false })
+  const open: Lack[] = [...lacksOf(joined), ...(isPerArea(activity_data?.yield_unit) ? [] : (['yield'] as const))]
+  const added = landAdded(works)
+  const hidden = works.flatMap(work => (added(work).length ? lacksOf(work) : [])).find(lack => !open.includes(lack))
+  if (hidden) throw new Failure('incorect_product', t('activities.merge.lacks', { what: lackText(hidden) }))
+}
+
 /** The work of all the records as one. A track that a machine proposes only adds to work that somebody has entered. */
 export function join(selected: readonly Activity[]): Omit<Activity, '_id' | 'created'> {
   const works = baseFirst(selected)
@@ -355,6 +369,7 @@ export function join(selected: readonly Activity[]): Omit<Activity, '_id' | 'cre
     merged_from: selected.map(work => work._id),
   } satisfies Record<WorkedOut<typeof waysOfWork>, unknown>
   const joined = { ...joinFields(waysOfWork, works), ...workedOut } as Activity
+  mustHideNoLack(works, joined)
   mustLeaveFieldsAsTheyWere(works, joined)
   return joined
 }

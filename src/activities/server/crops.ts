@@ -47,14 +47,21 @@ answer(ActivitiesApi.getCropsOfFields, async ({ fieldIds, fromDate, toDate, acti
   caller.unblock() // whoever types on must not wait for it
   const { userId } = caller
   const work = { activity_type, from_date: fromDate, to_date: toDate }
-  const treated = await PlantsProtectionsReportApi.getTreatedCrops.call({ fieldIds, at: fromDate })
+  const isCarting = activity_type === ActivityType.MOVING
+  const treated = await PlantsProtectionsReportApi.getTreatedCrops.call({
+    fieldIds,
+    at: fromDate,
+    ...(isCarting && { activity_type }),
+  })
   const harvests = fieldIds.length ? harvestsBefore(fromDate, fieldIds) : []
   return Object.fromEntries(
     fieldIds.flatMap((id): [string, CropThere][] => {
-      const crop = cropDuring(work, id, userId)
+      const inBook = treated[id]
+      // whose harvest it was the books alone know
+      const carted = isCarting && inBook?.[0] && FieldCrops.findOne(ownedWhere({ _id: inBook[0]._id }))
+      const crop = carted || cropDuring(work, id, userId)
       if (!crop) return []
       const there = withHarvest(crop, id, harvests)
-      const inBook = treated[id]
       // some enter a crop for a field and its group
       const isThis = ({ _id, crop_id, valid_from }: TreatedCrop) =>
         _id === crop._id || (crop_id === crop.crop_id && valid_from.getTime() === crop.valid_from.getTime())

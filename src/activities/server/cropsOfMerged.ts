@@ -43,14 +43,16 @@ export async function cropsOfMerged(selected: readonly Activity[]): Promise<Crop
   return ofWhole
 }
 
-/** Kč that each crop bears of what people were paid for works, of hired work and of repairs. */
+/** What people were paid for works, hired work and repairs; shared out among their crops. */
 function costsOf(works: readonly Activity[], wages: ReadonlyMap<string, number>, crops: CropsByField) {
   const cropsOf = (_: string, fieldId: string) =>
     (crops[fieldId] ?? []).map((crop, _, all) => ({ crop, part: 1 / all.length }))
   const prices = { wages, cropsOf, priceOfMove: () => 0, machineById: () => undefined, insuranceOf: () => 0 }
-  const priced = works.map(work => priceWork(onItsLand(work), prices))
-  return worksByCrop(priced, () => ({ price: 0, items: [] }))
+  return works.map(work => priceWork(onItsLand(work), prices))
 }
+type Priced = ReturnType<typeof costsOf>
+const byCrop = (priced: Priced) => worksByCrop(priced, () => ({ price: 0, items: [] }))
+const sumOf = (priced: Priced) => add(priced.map(work => work.total_price))
 
 /** Hired work is paid in round sums, and hours are written down by halves. */
 const rounding = (costs: number) => Math.max(100, 0.05 * costs)
@@ -59,9 +61,14 @@ const rounding = (costs: number) => Math.max(100, 0.05 * costs)
 export function mustLeaveCropsTheirCosts(works: readonly Activity[], merged: Activity, crops: CropsByField): void {
   const rates = HourlyPrices.findByDate(merged.from_date, merged.to_date, currentCaller().userId ?? undefined)
   const wages = wagesOf(works, hourlyRates(rates))
-  const before = costsOf(works, wages, crops)
-  const after = costsOf([merged], new Map([[merged._id, add([...wages.values()])]]), crops)
-  for (const [crop, { costs }] of after)
-    if (!isSameAmount(before.get(crop)?.costs, costs, rounding(costs)))
-      throw new Failure('incorect_difference', 'activities.merge.otherCosts')
+  const priced = costsOf(works, wages, crops)
+  const before = byCrop(priced)
+  // a drive home is for no crop, until it is a part of what was done on a field
+  const onLand = sumOf(priced.filter(work => work.land_areas.length)) / (sumOf(priced) || 1)
+  const after = byCrop(costsOf([merged], new Map([[merged._id, add([...wages.values()])]]), crops))
+  for (const [crop, { costs }] of after) {
+    const isBorne = (now: number) => isSameAmount(before.get(crop)?.costs, now, rounding(costs))
+    if (!isBorne(costs * onLand)) throw new Failure('incorect_difference', 'activities.merge.otherCosts')
+    if (!isBorne(costs)) throw new Failure('incorect_difference', 'activities.merge.driveCosts')
+  }
 }

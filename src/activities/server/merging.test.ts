@@ -128,7 +128,19 @@ test.each<[string, () => ActivityDraft[], number | string]>([
   ['pieces whose edges overlap', () => [spraying(1.6, may(4)), spraying(1.65, may(5))], 3.25],
   ['the whole field twice', () => [spraying(3.17, may(4, 8)), spraying(3.17, may(4, 14))], 'incorect_land'],
   ['two sprays', () => [spraying(1, may(4, 8)), spraying(1, may(4, 11), 'Mesotrion')], 'incorect_product'],
-  ['a piece not filled in', () => [spraying(2, may(4, 8)), { ...spraying(1, may(4, 11)), inputs: [] }], 3],
+  [
+    'a piece not filled in',
+    () => [spraying(2, may(4, 8)), { ...spraying(1, may(4, 11)), inputs: [] }],
+    'incorect_product',
+  ],
+  [
+    'two pieces not filled in',
+    () => [
+      { ...spraying(2, may(4, 8)), inputs: [] },
+      { ...spraying(1, may(4, 11)), inputs: [] },
+    ],
+    3,
+  ],
 ])('work on the same land becomes one record only where it was one work: %s', async (_, works, expected) => {
   const ids = works().map(add)
   if (typeof expected === 'string') {
@@ -515,22 +527,40 @@ const paid = (crop: string, hectares: number, more: ActivityDraft): ActivityDraf
   ...more,
 })
 const hours = (hours: number) => ({ driver_id: jana.userId, ...may(4, 8, 8 + hours) })
-test.each<[string, () => ActivityDraft[], isMerged: boolean]>([
+const otherCosts = 'activities.merge.otherCosts'
+test.each<[string, () => ActivityDraft[], refusal: string | undefined]>([
   [
     'the repair of another crop’s work',
     () => [paid('wheat', 9, { machine_repair_price: 9000 }), paid('rape', 9, {})],
-    false,
+    otherCosts,
   ],
-  ['hired work', () => [paid('wheat', 9, { price: 10_000 }), paid('rape', 9, { price: 2000 })], false],
+  ['hired work', () => [paid('wheat', 9, { price: 10_000 }), paid('rape', 9, { price: 2000 })], otherCosts],
   [
     'hired work for the same crop',
     () => [paid('wheat', 9, { price: 10_000 }), paid('wheat', 9, { price: 2000 })],
-    true,
+    undefined,
   ],
-  ['a round sum for a corner', () => [paid('wheat', 10, { price: 12_300 }), paid('rape', 0.07, { price: 100 })], true],
-  ['hours', () => [paid('wheat', 9, hours(8)), paid('rape', 9, hours(2))], false],
-  ['as many hours', () => [paid('wheat', 9, hours(4)), paid('rape', 9, { ...hours(4), ...may(4, 13, 17) })], true],
-])('each crop goes on bearing what its work has cost: %s', async (_, works, isMerged) => {
+  [
+    'a round sum for a corner',
+    () => [paid('wheat', 10, { price: 12_300 }), paid('rape', 0.07, { price: 100 })],
+    undefined,
+  ],
+  ['hours', () => [paid('wheat', 9, hours(8)), paid('rape', 9, hours(2))], otherCosts],
+  ['as many hours', () => [paid('wheat', 9, hours(4)), paid('rape', 9, { ...hours(4), ...may(4, 13, 17) })], undefined],
+  [
+    'hours on land without a crop',
+    () => [
+      paid('wheat', 9, hours(1)),
+      { activity_type: 'tilling', land_areas: [field('F9', 9)], ...hours(5), ...may(4, 13, 18) },
+    ],
+    otherCosts,
+  ],
+  [
+    'a drive that is for no crop',
+    () => [paid('wheat', 9, hours(4)), { activity_type: 'transport', ...hours(1), ...may(4, 12, 13) }],
+    'activities.merge.driveCosts',
+  ],
+])('each crop goes on bearing what its work has cost: %s', async (_, works, refusal) => {
   await jana.call('Orvana_Users_SaveHourlyPrice', {
     user_id: jana.userId,
     price: 200,
@@ -538,8 +568,8 @@ test.each<[string, () => ActivityDraft[], isMerged: boolean]>([
     valid_to: new Date(2026, 11, 31),
   })
   const merging = merge(...works().map(add))
-  if (isMerged) await merging
-  else await expect(merging).rejects.toMatchObject({ reason: 'activities.merge.otherCosts' })
+  if (refusal) await expect(merging).rejects.toMatchObject({ reason: refusal })
+  else await merging
 })
 
 test.each([
@@ -578,8 +608,16 @@ const ploughed = (name: string, hectares: number, litres: number): ActivityDraft
   fuel: { consumed: litres, unit: 'l' },
   ...may(4),
 })
+const drive = (litres: number): ActivityDraft => ({
+  activity_type: 'transport',
+  fuel: { consumed: litres, unit: 'l' },
+  ...may(4, 10),
+})
+const unweighed: ActivityDraft = { activity_type: 'harvesting', land_areas: [field('F1', 2)], ...may(4) }
 test.each<[string, ActivityDraft[], string | undefined]>([
-  ['a field that got nothing', [spread(200, ['F1', 20]), spread(0, ['F2', 10])], 'Dávka'],
+  ['a field that nobody has filled in', [spread(200, ['F1', 20]), spread(0, ['F2', 10])], 'chybí hnojivo'],
+  ['yields by the hectare of half a field', [{ ...harvest('-1', 8, 't/ha'), ...may(4) }, unweighed], 'chybí výnos'],
+  ['the weight of a whole field', [{ ...harvest('-1', 80, 't'), ...may(4) }, unweighed], undefined],
   [
     'two passes on one of two fields',
     [spread(100, ['F1', 9]), spread(300, ['F1', 9]), spread(100, ['F2', 9])],
@@ -595,6 +633,14 @@ test.each<[string, ActivityDraft[], string | undefined]>([
   ['a herd that went on to the next pasture', [grazing(50, 'F1', 4), grazing(50, 'F2', 5)], 'otherDays'],
   ['diesel that the diary tells by fields', [ploughed('F1', 10, 300), ploughed('F2', 10, 150)], 'otherFuel'],
   ['diesel in whole litres', [ploughed('F1', 3, 38), ploughed('F2', 4, 50)], undefined],
+  [
+    'diesel as it is read from a tank',
+    [ploughed('F1', 12.4, 28), ploughed('F2', 8.1, 19), ploughed('F3', 5.3, 13)],
+    undefined,
+  ],
+  ['diesel of all fields, written into the last', [ploughed('F1', 12, 0), ploughed('F2', 12, 60)], 'otherFuel'],
+  ['diesel of the way home', [ploughed('F1', 12, 25), drive(4)], undefined],
+  ['diesel of a long drive', [ploughed('F1', 12, 25), drive(40)], 'driveFuel'],
 ])('merging moves nothing from field to field: %s', async (_, works, refusal) => {
   const merging = merge(...works.map(add))
   if (refusal) await expect(merging).rejects.toMatchObject({ reason: expect.stringContaining(refusal) as string })

@@ -11,8 +11,9 @@ import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { PassedLand } from '../../fields/data/lineage.ts'
 import { getCoveredArea } from './areas.ts'
 import type { ActivityShare } from './commonRows.ts'
+import { LATE } from './cropEnds.ts'
 import { isGroundWork, isProtection } from './groundWork.ts'
-import { bareSince, falls, type Harvest } from './harvests.ts'
+import { bareSince, daysAfter, falls, type Harvest, latest } from './harvests.ts'
 
 /** A crop on one field. */
 export interface Growing {
@@ -38,6 +39,8 @@ export interface Stand {
   groundFreeFrom: Date | undefined
   /** When somebody began to harvest the last of it, if that is written down. */
   reapedFrom: Date | undefined
+  /** Days on which some of it was harvested; where nobody has written that down, its last one. */
+  takenOn: readonly Day[]
   works: Standing[]
 }
 
@@ -79,6 +82,14 @@ function isFor({ growing, harvest, groundFreeFrom, reapedFrom }: Stand, work: Do
   return !(isGroundWork(work) ? isAfter(groundFreeFrom) : isProtection(work) && isAfter(reapedFrom))
 }
 
+/** Whoever carts something away takes it from what was harvested last, for some weeks, whatever has been sown since. */
+function stubbleOf(stands: readonly Stand[], work: Doing, day: Day): Stand[] {
+  if (work.activity_type !== ActivityType.MOVING) return []
+  const since = daysAfter(day, -LATE)
+  const lastTaken = (stand: Stand) => latest(stand.takenOn.filter(each => since <= each && each <= day)) ?? ''
+  return stands.filter(lastTaken).sort((one, other) => (lastTaken(one) > lastTaken(other) ? -1 : 1))
+}
+
 /** What crops leave of a field is a matter of measuring, up to this share of it. */
 const TRACE = 0.05
 
@@ -99,8 +110,7 @@ function sideBySide(stands: readonly Stand[], work: Doing): [Stand, number][] {
   const day = dayOf(work.from_date)
   const found: [Stand, number][] = []
   let rest = 1
-  for (const stand of stands) {
-    if (!isFor(stand, work, day)) continue
+  for (const stand of new Set([...stubbleOf(stands, work, day), ...stands.filter(each => isFor(each, work, day))])) {
     const part = Math.min(stand.growing.share, rest)
     found.push([stand, part])
     rest -= part

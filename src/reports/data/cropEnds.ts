@@ -67,6 +67,8 @@ const isNamedBy = (
 
 /** So many days after the end of its entry a harvest can still be the crop's own. */
 export const LATE = 30
+/** And so many where the harvest names it: maize for grain waits for frost. */
+const NAMED_LATE = 90
 
 /**
  * Whether a harvest was this crop's. It is what it names, if that stood there; else all that did. Of crops side by side it
@@ -75,10 +77,12 @@ export const LATE = 30
 export function isHarvestOf(crop: Entered, onField: readonly Entered[], harvest: Reaping): boolean {
   if (harvest.isCut) return !!crop.isMown
   const day = dayOf(harvest.to_date)
-  const monthBefore = daysAfter(day, -LATE)
-  const there = onField.filter(({ sown, end }) => sown < day && (!end || monthBefore <= end))
-  const named = there.filter(each => isNamedBy(harvest, each))
-  if (named.length) return named.includes(crop)
+  const lately = (days: number) =>
+    onField.filter(({ sown, end }) => sown < day && (!end || daysAfter(day, -days) <= end))
+  const there = lately(LATE)
+  const named = [there, lately(NAMED_LATE)].map(crops => crops.filter(each => isNamedBy(harvest, each)))
+  const meantByName = named.find(crops => crops.length)
+  if (meantByName) return meantByName.includes(crop)
   const { share = 1 } = harvest
   const meant = there.filter(one => there.some(other => areBeside(one, other)) && alike(one.share ?? 1, share))
   return meant.length !== 1 || meant[0] === crop || !areBeside(crop, meant[0]!)
@@ -108,7 +112,8 @@ export function untilHarvest<C extends Entered>(crop: C, others: readonly Entere
   const isOwn = (harvest: Reaping, day: Day) =>
     harvest.cropId || harvest.product ? isNamedBy(harvest, crop) : !(isReaped && next && next <= day)
   const days = harvests.map(harvest => ({ harvest, day: dayOf(harvest.to_date) }))
-  const late = days.filter(({ harvest, day }) => day > end && day <= daysAfter(end, LATE) && isOwn(harvest, day))
+  const latestOf = (harvest: Reaping) => daysAfter(end, isNamedBy(harvest, crop) ? NAMED_LATE : LATE)
+  const late = days.filter(({ harvest, day }) => day > end && day <= latestOf(harvest) && isOwn(harvest, day))
   return late.length ? { ...crop, end: latest(late.map(({ day }) => day)) } : crop
 }
 

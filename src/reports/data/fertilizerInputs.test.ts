@@ -63,6 +63,7 @@ test.each<Grazed>([
   const herd = { livestock: { number, number_unit, feeding_category_id: 'CZ1/1-9' } } as ActivityInput
   const row = grazingRow(herd, { from_date, to_date }, hectares, cows, cattle)
   expect(row.nitrogenDose).toBeCloseTo(tonnes, 6)
+  expect(row.doseKg).toBeCloseTo(1000 * tonnes, 3)
   expect(row.missing).toBe(tonnes ? undefined : 'time')
   expect(row.nutrients.N).toBeCloseTo(nitrogen, 6)
   expect(row.rates.N).toBeCloseTo(tonnes ? 0.32 : 0, 6)

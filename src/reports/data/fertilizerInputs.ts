@@ -195,6 +195,7 @@ export function grazingRow(
   return {
     ...row,
     ...(!days && { missing: 'time' as const }),
+    doseKg: dose * 1000,
     nitrogenDose: dose,
     nitrogenDoseUnit: tonnes,
     nitrogenInput: dose * n,

@@ -57,12 +57,7 @@ const columns: Record<(typeof names)[number], Column> = {
   mixture: { of: 'field', file: mixtureIn },
 
   area: { of: 'work', on: 'line of the field', file: work => number(work.landAreaHa) },
-  coveredArea: {
-    of: 'work',
-    on: 'area',
-    file: work => number(work.coveredAreaHa),
-    page: work => semiPreciseNumber(work.coveredAreaHa),
-  },
+  coveredArea: { of: 'work', on: 'area', file: work => semiPreciseNumber(work.coveredAreaHa) },
   applicationDate: { of: 'work', on: 'period', file: work => formatDatesFromTo(work.fromDate, work.toDate) },
   meansOfApplication: { of: 'work', on: 'period', file: work => work.applicationType },
 

@@ -18,7 +18,7 @@ import {
   type Reaping,
   untilHarvest,
 } from '../data/cropEnds.ts'
-import { aYearBefore, daysAfter, harvestsOf, isGrassland, latest } from '../data/harvests.ts'
+import { aYearBefore, daysAfter, falls, harvestsOf, isGrassland, latest } from '../data/harvests.ts'
 import type { Growing } from '../data/activitiesUnderCrops.ts'
 import type { Works } from './bookActivities.ts'
 
@@ -244,13 +244,16 @@ function setHarvests(crop: Grown, onField: readonly Grown[], until: Day): void {
   const { field, sown, last: end, former, next, isPlan } = crop
   const begun = former.length ? dayOf(field.valid_from) : ''
   const ended = next.size && !isPlan && field.valid_to ? dayOf(field.valid_to) : FOREVER
+  const reaped = crop.reaped.map(({ to_date }) => dayOf(to_date))
   for (const harvest of harvestsOf({ sown, end, formerEnd: crop.formerEnd, isGrassland: isGrassland(field) }, until))
     if (harvest.to >= begun && harvest.from <= ended) {
+      const taken = reaped.filter(day => falls(day, harvest))
       crop.stands.push({
         growing: crop,
         harvest,
         groundFreeFrom: groundFreeFrom(crop, harvest.to, onField, crop.reaped),
         reapedFrom: reapedFrom(crop, harvest.to, crop.reaped),
+        takenOn: taken.length ? taken : [harvest.to],
         works: [],
       })
     }

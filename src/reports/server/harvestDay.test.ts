@@ -8,6 +8,7 @@ import { dayOf } from '../../core/data/dates.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { asUser } from '../../platform/server.ts'
 import type { CropRow } from '../data/commonRows.ts'
+import type { CropOfWorks } from '../data/cropsOfWorks.ts'
 import type { CropsReportRow } from '../data/cropSequence.ts'
 import './index.ts'
 import { type Crop, instant, testFarm } from './testFarm.ts'
@@ -24,12 +25,12 @@ async function inBook(method: string, field: string): Promise<string[]> {
   return rows.flatMap(({ crop, activities }) => activities.map(() => crop ?? 'none'))
 }
 
-/** What the form says that a spraying will stand under. */
-async function inForm(field: string, hour: string): Promise<string> {
-  const fromDate = instant(`${DAY}T${hour}`)
-  const asked = { fieldIds: [field], fromDate, toDate: fromDate }
-  const crop = (await jana.call<Record<string, CropThere>>('Orvana_Activities_GetCropsOfFields', asked))[field]!
-  return (crop.next === undefined ? crop.crop_name : crop.next?.crop_name) ?? 'none'
+/** What the form says that a work will stand under. */
+async function inForm(field: string, at: string, activity_type = 'spraying'): Promise<string> {
+  const fromDate = instant(at)
+  const asked = { fieldIds: [field], fromDate, toDate: fromDate, activity_type }
+  const crop = (await jana.call<Record<string, CropThere>>('Orvana_Activities_GetCropsOfFields', asked))[field]
+  return (crop?.next === undefined ? crop?.crop_name : crop.next?.crop_name) ?? 'none'
 }
 
 type Hours = [fertilising: string, spraying: string, harvest?: string]
@@ -53,7 +54,7 @@ test.each<[what: string, hours: Hours, fertilised: string, sprayed: string]>([
     const found = {
       fertilised: await inBook('GetFieldsFertilizersReport', field),
       sprayed: await inBook('GetPlantsProtectionReport', field),
-      announced: await inForm(field, spraying),
+      announced: await inForm(field, `${DAY}T${spraying}`),
     }
     const named = (crop: string) => (crop === 'none' && next ? next : crop)
     expect(found).toEqual({ fertilised: [named(fertilised)], sprayed: [named(sprayed)], announced: named(sprayed) })
@@ -79,22 +80,81 @@ test.each<[what: string, day: string, product: string | undefined, harvested: st
 })
 
 type Sown = [crop: Crop, from: string, to: string]
-test.each<[what: string, crops: Sown[], sprayed: string, harvested: string, crop: string]>([
+test.each<[what: string, crops: Sown[], sprayed: string, harvested: string, crop: string, named?: true]>([
   ['barley', [['barley', '2025-03-20', '2025-07-31']], '2025-08-02', '2025-08-20', 'barley'],
   ['beet', [['beet', '2025-04-01', '2025-10-31']], '2025-11-02', '2025-11-12', 'beet'],
+  ['maize that it names', [['maize', '2025-04-20', '2025-09-30']], '2025-10-02', '2025-11-05', 'maize', true],
   ['what nobody has entered', [], '2025-07-20', '2025-08-10', 'none'],
 ])('no book puts the late harvest of %s under what is sown after it', async (...row) => {
-  const [what, crops, sprayed, harvested, crop] = row
+  const [what, crops, sprayed, harvested, crop, isNamed] = row
   for (const next of [undefined, '2025-11-20', '2026-03-10']) {
     const field = newField(`${what}, ${next}`)
     for (const entered of crops) grow(field, ...entered)
     if (next) grow(field, 'wheat', next, '2026-08-15')
     work('spraying', { [field]: 10 }, sprayed, { inputs: [] })
-    reap({ [field]: 10 }, harvested)
+    reap({ [field]: 10 }, harvested, isNamed && crop)
     const worked = await inBook('GetFieldsActivitiesReport', field)
     expect([next, worked.at(-1)]).toEqual([next, crop])
     if (crops.length) expect(await inBook('GetPlantsProtectionReport', field)).toEqual([crop])
   }
+})
+
+const wheat: Sown = ['wheat', '2024-09-25', '2025-12-31']
+const rape: Sown = ['rape', '2025-08-20', '2026-07-31']
+const undersown: Sown[] = [
+  ['barley', '2025-03-15', '2025-12-31'],
+  ['clover', '2025-04-01', '2026-12-31'],
+]
+type Taken = [type: 'harvesting' | 'cutting', day: string][]
+test.each<[when: string, crops: Sown[], harvests: Taken, carted: string, crop: string]>([
+  ['before the next crop is sown', [wheat, rape], [['harvesting', '2025-07-24']], '2025-07-26', 'wheat'],
+  ['when that has been sown', [wheat, rape], [['harvesting', '2025-07-24']], '2025-08-22', 'wheat'],
+  ['months later', [wheat, rape], [['harvesting', '2025-07-24']], '2025-11-10', 'rape'],
+  ['where nothing follows', [wheat], [['harvesting', '2025-07-24']], '2025-07-26', 'wheat'],
+  ['after a harvest that nobody has written down', [wheat, rape], [], '2025-08-22', 'wheat'],
+  [
+    'after an entry that had ended',
+    [['barley', '2025-03-15', '2025-07-31'], rape],
+    [['harvesting', '2025-08-05']],
+    '2025-08-06',
+    'barley',
+  ],
+  [
+    'after maize that waited for frost',
+    [['maize', '2025-04-20', '2025-09-30']],
+    [['harvesting', '2025-11-05']],
+    '2025-11-06',
+    'maize',
+  ],
+  ['from clover that was undersown', undersown, [['harvesting', '2025-07-28']], '2025-07-30', 'barley'],
+  [
+    'from clover that has been mown since',
+    undersown,
+    [
+      ['harvesting', '2025-07-28'],
+      ['cutting', '2025-08-18'],
+    ],
+    '2025-08-20',
+    'clover',
+  ],
+])('what is carted away was harvested last, in books, economics and form: %s', async (...row) => {
+  const [when, crops, harvests, carted, crop] = row
+  const field = newField(`Odvoz ${when}`)
+  for (const entered of crops) grow(field, ...entered)
+  const activity_data = { product_name: crops[0]![0] }
+  for (const [type, day] of harvests) work(type, { [field]: 10 }, day, { activity_data })
+  const id = work('moving', { [field]: 10 }, carted)
+  const book = await jana.call<(CropRow & { activities: { activity_id: string }[] })[]>(
+    'Orvana_Reports_GetFieldsActivitiesReport',
+    { season: 2025, fieldIds: [field] },
+  )
+  const period = { dateFrom: instant('2025-01-01'), dateTo: instant('2025-12-31') }
+  const paying = await jana.call<CropOfWorks[]>('Orvana_Reports_GetCropsOfWorks', period)
+  expect({
+    told: book.flatMap(row => (row.activities.some(each => each.activity_id === id) ? row.crop : [])),
+    paying: paying.flatMap(each => (each.works.some(([work]) => work === id) ? each.crop_name : [])),
+    announced: await inForm(field, carted, 'moving'),
+  }).toEqual({ told: [crop], paying: [crop], announced: crop })
 })
 
 test.each([

@@ -135,14 +135,15 @@ test('each product of a spraying has its place', () => {
         { ...product, purposes: ['pýr', 'bodlák'], activeSubs: null },
       ],
     },
-    { ...work, inputs: [] },
+    // a patch of thistles
+    { ...work, coveredAreaHa: 0.004, inputs: [] },
   ]
   const row = { ...field, crops: [], activities } as unknown as PlantProtectionRow
   const csv = protectionsCsv([row])
   expect(csv.split('\n').slice(1)).toEqual([
-    '"Horní Lhota";"640-1130";"7204/3";"bez plodiny";;;"12,50";"10,00";"10.03.2026 08:00 - 17:00";"tank-mix";"Travin";"0,5000 l/ha";"5 l";"glyfosát 360,0000 g/l";"pýr";"Ne";"4100-0";',
+    '"Horní Lhota";"640-1130";"7204/3";"bez plodiny";;;"12,50";"10,000";"10.03.2026 08:00 - 17:00";"tank-mix";"Travin";"0,5000 l/ha";"5 l";"glyfosát 360,0000 g/l";"pýr";"Ne";"4100-0";',
     ';;;;;;;;;;"Travin";"0,5000 l/ha";"5 l";;"nevybráno, přípravek je proti: pýr, bodlák";;"4100-0";',
-    ';;;;;;"12,50";"10,00";"10.03.2026 08:00 - 17:00";;',
+    ';;;;;;"12,50";"0,004";"10.03.2026 08:00 - 17:00";;',
     '',
   ])
   expect(cells(protectionsCsv([{ ...row, fieldName: 'Lán' }], true))).toEqual([18, 18, 11])
