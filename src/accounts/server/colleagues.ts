@@ -42,7 +42,7 @@ import { mayGrant, mayGrantRights, mustLeaveAdministrator, RolesApi } from '../d
 import { getUserName, userEmailByUser } from '../data/userNames.ts'
 import { type User, Users } from '../data/users.ts'
 import { tellFormerAddress } from './addressMails.ts'
-import { mailed } from './mailer.ts'
+import { mailed, mustBeKnown } from './mailer.ts'
 import { chipFor } from './users.ts'
 
 /** Whoever has a template there gets its rights anew once it has changed. */
@@ -223,6 +223,7 @@ async function mayReaddress(person: User, password: string): Promise<() => boole
 /** The former address may have been a stranger's by a slip: whoever has got in by it is out again. */
 function changeAddress(person: User, email: string): void {
   const isOwn = isCaller(person)
+  if (!person.withoutPassword) mustBeKnown()
   if (!isOwn) {
     mustLeaveAdministrator(person)
     endLogin(person._id)

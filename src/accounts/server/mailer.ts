@@ -18,7 +18,9 @@ interface MailTemplate {
 const DAY = 86_400_000
 /** Anybody may sign up. A farm's first day needs a few mails, whoever floods strangers many. */
 const unproved = new Throttle({ free: 10, longest: DAY, forget: DAY })
-function mustBeKnown({ userId }: ReturnType<typeof currentCaller>): void {
+/** To be called before a mail that a caller has sent to somebody else. */
+export function mustBeKnown(): void {
+  const { userId } = currentCaller()
   if (!settings.smtpUrl || hasProvedAddress(Users.findOne(userId))) return
   if (unproved.wait(callersFarm())) throw new Failure(403, 'accounts.people.notProved')
   unproved.count(callersFarm())
@@ -30,7 +32,7 @@ function mustBeKnown({ userId }: ReturnType<typeof currentCaller>): void {
  */
 export async function mailed(sending: () => Promise<void>): Promise<boolean> {
   const caller = currentCaller()
-  mustBeKnown(caller)
+  mustBeKnown()
   caller.unblock()
   try {
     await sending()

@@ -94,7 +94,7 @@ export const writingMethods = {
     args: [record({ ids: ids(), ...typeChange })],
     ...writing,
     run: ({ ids, activityType, secondaryType }): TypeChange[] =>
-      ids.map(id => changeType(id, activityType, kindOf(secondaryType))),
+      [...new Set(ids)].map(id => changeType(id, activityType, kindOf(secondaryType))),
   }),
 
   updateInputs: method('Kelmora_Activities_UpdateInputs', {
@@ -176,7 +176,7 @@ export const writingMethods = {
   submitActivitiesFuel: method('Kelmora_Activities_SubmitActivitiesFuel', {
     args: [record({ ids: ids(), consumed: consumed(), unit: unit() })],
     ...writing,
-    run: ({ ids, consumed, unit }): void => ids.forEach(_id => setFuel({ _id, consumed, unit })),
+    run: ({ ids, consumed, unit }): void => new Set(ids).forEach(_id => setFuel({ _id, consumed, unit })),
   }),
 
   /** Shares litres among records by their hectares, or gives each the same. */

@@ -66,17 +66,19 @@ async function getStatisticsInPortions(filter: ActivityFilter): Promise<TypeStat
   currentCaller().unblock()
   const { to } = filter
   const begin = filter.from ?? (to ? new Date(0) : aYearAgo())
-  const [first] = Activities.find(ownedWhere(), { sort: { from_date: 1 }, limit: 1 }).frozen()
+  const begun = (since: Date) => ownedWhere({ from_date: { $gte: since, ...(to && { $lte: to }) } })
+  const nextSince = (since: Date) =>
+    Activities.find(begun(since), { sort: { from_date: 1 }, limit: 1 }).frozen()[0]?.from_date
   const last = to ?? new Date()
   const sums = new Map<string, TypeStatistics>()
-  for (let from = first && (first.from_date > begin ? first.from_date : begin); from;) {
+  for (let from = nextSince(begin); from;) {
     const next: Date = addDays(from, PORTION)
     const isLast = next > last
     // without an end, plans for later count too where they are asked for
     const portion = getStatistics({ ...filter, from, to: isLast ? to : new Date(next.getTime() - 1) })
     for (const { _id, ...more } of portion) sums.set(_id, added(sums.get(_id), { _id, ...more }))
     if (isLast) break
-    from = next
+    from = nextSince(next)
     await turn()
   }
   return [...sums.values()]

@@ -19,7 +19,7 @@ import '../../people/server/index.ts'
 import { addTexts } from '../../platform/data.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
-import type { EkosoftExportRow, UnsettledLine } from '../data/payroll.ts'
+import { type EkosoftExportRow, PayrollDoubts, type UnsettledLine } from '../data/payroll.ts'
 import { checkErrors } from '../data/payrollColumns.ts'
 import './index.ts'
 
@@ -573,6 +573,12 @@ test('more than a day’s hours wait for somebody to put them right', async () =
   expect(row).toMatchObject({ hodiny: 60, dny: 3, errors: [expect.stringContaining('víc než 24 hodin')] })
   await jana.call(SAVE, { _id: row!._id, hodiny: 24, before: { hodiny: 60 } })
   expect(await rowsOf('2023-05')).toMatchObject([{ hodiny: 24, errors: [] }])
+})
+
+test('a mistyped year has no more than ten years of wages followed anew', () => {
+  const id = write('2021-05-10 06:00', '2021-05-10 12:00', { from_date: new Date(-59e12) })
+  expect(PayrollDoubts.find().count()).toBeLessThan(150)
+  asJana(() => Activities.remove(id))
 })
 
 test('a number that is typed for somebody counts for all his lines that have none', async () => {

@@ -16,10 +16,14 @@ export const monthsOf = ({ from, to }: Period): Period => ({ from: startOf(month
 
 type Owner = Pick<Activity, 'user_id' | 'company_id'>
 
+/** Nobody's wages are paid anew after so many. A mistyped year would bring thousands of months. */
+const YEARS = 10
+
 /** Has the months of a period followed again, for what may have changed in wages that are paid. Nobody is paid ahead. */
 export function doubt({ user_id, company_id }: Owner, from: Date, to: Date): void {
   const last = Math.min(+to, Date.now())
-  for (let month = monthOf(from); +startOf(month) <= last; month = monthAfter(month)) {
+  const first = new Date(Math.max(+from, +addDays(new Date(), -365 * YEARS)))
+  for (let month = monthOf(first); +startOf(month) <= last; month = monthAfter(month)) {
     // somebody may be following the month as it was before
     PayrollDoubts.remove({ month, ...(company_id ? { company_id } : { user_id }) })
     PayrollDoubts.insert({ user_id, company_id, month })

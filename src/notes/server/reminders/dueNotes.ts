@@ -20,12 +20,20 @@ const LATE_DAYS = 7
 type Asked = Pick<Note, '_id' | 'members' | 'user_id'>
 
 /** Its members, as far as they may still read it; a note that nobody else looks after is its author's. */
-function belongsTo({ members, user_id }: Asked, reader: string, company: string | null | undefined): boolean {
-  const mayRead = (id: string) =>
-    !!Users.findOne({ _id: id, deleted: null, ...(company && { companyId: company }) }) &&
-    asUser(id, () => userIsInRoleOrIsCompanyAdmin('notes.view'))
-  const able = (members ?? []).filter(mayRead)
-  return able.length ? able.includes(reader) : user_id === reader
+function belongsTo(reader: string, company: string | null | undefined): (note: Asked) => boolean {
+  const known = new Map<string, boolean>()
+  function mayRead(id: string): boolean {
+    const may =
+      known.get(id) ??
+      (!!Users.findOne({ _id: id, deleted: null, ...(company && { companyId: company }) }) &&
+        asUser(id, () => userIsInRoleOrIsCompanyAdmin('notes.view')))
+    known.set(id, may)
+    return may
+  }
+  return ({ members, user_id }) => {
+    const able = (members ?? []).filter(mayRead)
+    return able.length ? able.includes(reader) : user_id === reader
+  }
 }
 
 interface Due {
@@ -43,6 +51,7 @@ function dueFor({ _id, companyId, profile }: User, told: Record<string, string>,
     ['after', typeof after === 'number' ? [addDays(now, -after - LATE_DAYS), addDays(now, -after)] : undefined],
   ] as const
   const away = NoteLists.find(ownedWhere({ archived: { $ne: null } })).map(list => list._id)
+  const isHis = belongsTo(_id, companyId)
   const due = spans.flatMap(([when, span]) => {
     if (!span) return []
     const last = endOfDay(span[1]!)
@@ -52,7 +61,7 @@ function dueFor({ _id, companyId, profile }: User, told: Record<string, string>,
     return Notes.find(ownedWhere({ ...open, dueDate }), { sort: { dueDate: 1 } })
       .fetch()
       .map(note => ({ note, mark: `${when} ${dayOf(note.dueDate)}` }))
-      .filter(({ note, mark }) => told[note._id] !== mark && belongsTo(note, _id, companyId))
+      .filter(({ note, mark }) => told[note._id] !== mark && isHis(note))
   })
   // somebody who asks for both hears of it once
   return due.filter(({ note }, i) => due.findIndex(other => other.note._id === note._id) === i)
