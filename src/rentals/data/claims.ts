@@ -4,7 +4,7 @@ import type { AgreedTerm as Term } from './agreements.ts'
 import { type Doubt, type Due, doubtsOf, duesOf, enteredOn, termsOf } from './dues.ts'
 import type { Payment } from './payments.ts'
 import type { Rental } from './rentals.ts'
-import { isMonthly, priceOn } from './terms.ts'
+import { isMonthly, priceOn, withoutPrice } from './terms.ts'
 
 /** What a lease's term owes in one of its years or months. */
 export interface Claim extends Due {
@@ -75,7 +75,13 @@ function claimsOfTerm(rental: Rental, term: Term, dues: Map<string, Due>, paymen
     const isFollowing = payment.by_hand || isDerived(payment)
     if (payment.deleted || (isFollowing && dues.has(period))) continue
     if (!isDerived(payment) || staysDue(term, payment))
-      dues.set(period, { agreed: term, ...dues.get(period), period, due: dayOf(payment.payment_date) })
+      dues.set(period, {
+        // what was sent for an instalment that is gone is left for those in its place
+        agreed: isFollowing ? term : withoutPrice(term),
+        ...dues.get(period),
+        period,
+        due: dayOf(payment.payment_date),
+      })
   }
   const doubtOf = doubtsOf(rental, term, dues.values())
   const claims = [...dues.values()].map(({ period, due, agreed, left, covered = 0 }) => ({

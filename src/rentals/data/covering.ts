@@ -9,7 +9,7 @@ import { enteredOn, termsOf } from './dues.ts'
 import type { Payment } from './payments.ts'
 import type { Rental } from './rentals.ts'
 import { identityOf, isSamePerson } from './samePerson.ts'
-import { distance, inDays, isMonthly } from './terms.ts'
+import { distance, inDays, isMonthly, yearlyTotal } from './terms.ts'
 
 /** Money without a claim of its own: typed by hand, sent for a term that is gone, or more than a term costs now. */
 interface Money {
@@ -46,7 +46,9 @@ export function settle(leases: readonly LeasePayments[], to = ''): Claim[] {
   // what was sent for a month fits fewer claims than what was sent for a year
   for (const money of sent.sort((one, other) => other.period!.length - one.period!.length)) spend(money, claims)
   for (const money of typed) spend(money, claims)
-  for (const claim of claims) if (wasJoint(claim, leases)) claim.covered += restOf(claim)
+  for (const { rental: joint, heirs } of leases)
+    for (const { rental: own } of leases)
+      if (!joint.deleted && heirs.has(own._id) && joint.created < own.created) leaveToJoint(joint, own, claims)
   return claims.filter(({ due }) => !to || due <= to).map(decided)
 }
 
@@ -64,8 +66,8 @@ function spend(money: Money, claims: readonly Claim[]): void {
   if (money.beyond) money.beyond.over = round(money.price, 2)
 }
 
-/** Kč of what was paid for a claim that it didn't need. */
-const surplusOf = (claim: Claim): number => claim.paid - costOf(claim)
+/** Kč of what was paid for a claim that it didn't need, as it costs less now or was due earlier in the year. */
+const surplusOf = (claim: Claim): number => Math.min(claim.paid, claim.paid + claim.covered - costOf(claim))
 
 /** Money that has no claim. */
 function looseMoney(lease: LeasePayments, claims: readonly Claim[]): Money[] {
@@ -83,7 +85,7 @@ function looseMoney(lease: LeasePayments, claims: readonly Claim[]): Money[] {
       })),
     )
   const surplus = claims
-    .filter(claim => claim.rental === rental && !claim.term.until && claim.payment && surplusOf(claim) >= 1)
+    .filter(claim => claim.rental === rental && claim.payment && surplusOf(claim) >= 1)
     .map(claim => ({
       lease,
       payment: claim.payment!,
@@ -111,8 +113,8 @@ const isAgreedLater = ({ term, due }: Claim, { day, payment }: Money): boolean =
 
 /**
  * What typed money stands for as a whole, if just that sum is open there: all that is overdue; else what is due about that
- * day, unless its term owes something before; else what was due last, or is due next. What was typed for a time before the
- * entry stands for what was due then.
+ * day, unless its term owes something before; else what was due last, or is due next. Nothing is paid ahead while rent is
+ * overdue. What was typed for a time before the entry stands for what was due then.
  */
 function claimTyped(money: Money, claims: readonly Claim[]): Claim | undefined {
   const { day, price } = money
@@ -125,6 +127,7 @@ function claimTyped(money: Money, claims: readonly Claim[]): Claim | undefined {
   const nearest = near.find(claim => restOf(claim))
   const open = near
     .filter(claim => samePrice(restOf(claim), price) && !isAgreedLater(claim, money))
+    .filter(({ due }) => due <= dayOf(money.payment.created) || !overdue.length)
     .filter(claim => isCertain(claim) || (claim === nearest && away(claim) <= (isMonthly(claim.term) ? 0 : 122)))
   const isFirst = ({ term, due }: Claim) =>
     !claims.some(other => {
@@ -141,10 +144,13 @@ function claimTyped(money: Money, claims: readonly Claim[]): Claim | undefined {
 
 const sumOf = (claims: readonly Claim[]): number => claims.reduce((sum, claim) => sum + restOf(claim), 0)
 
-/** Kč that a claim takes of other money. When somebody has decided on an offer, he has counted what was there. */
+/**
+ * Kč that a claim takes of other money: none once its instalment is gone. When somebody has decided on an offer, he has
+ * counted what was there.
+ */
 function openFor(claim: Claim, { period }: Pick<Money, 'period'>): number {
   const { payment, covered } = claim
-  if (payment?.covered === undefined) return restOf(claim)
+  if (payment?.covered === undefined || !costOf(claim)) return restOf(claim)
   const counted = Math.max(0, payment.covered - covered)
   const mayChange = (period || isTaken(claim)) && !payment.dismissed && !payment.is_whole
   return mayChange ? Math.max(counted, restOf(claim)) : counted
@@ -184,17 +190,28 @@ function leftOn({ former }: Rental, { lenders }: Rental): Day {
   return dayOf(person?.since ?? former?.since)
 }
 
-/** What was due until a joint lease was divided is its matter, paid or not, and none of the leases that people got then. */
-const wasJoint = (claim: Claim, leases: readonly LeasePayments[]): boolean =>
-  isLate(claim) &&
-  leases.some(
-    ({ rental, heirs }) =>
-      !rental.deleted &&
-      heirs.has(claim.rental._id) &&
-      rental.created < claim.rental.created &&
-      claim.due <= leftOn(rental, claim.rental) &&
-      isWithin(rental, claim.due),
-  )
+/**
+ * What was due until a joint lease was divided is its matter, paid or not, and none of the leases that people got then. Of the
+ * year in which they parted these owe what the joint lease didn't.
+ */
+function leaveToJoint(joint: Rental, own: Rental, claims: readonly Claim[]): void {
+  const left = leftOn(joint, own)
+  const mine = claims.filter(({ rental }) => rental === own)
+  for (const claim of mine)
+    if (isLate(claim) && claim.due < left.slice(0, 4) && isWithin(joint, claim.due)) claim.covered += restOf(claim)
+
+  const inYear = ({ due }: Claim) => due.startsWith(left.slice(0, 4))
+  const rentOf = (some: readonly Claim[]) => some.reduce((sum, { term }) => sum + term.payment_price, 0)
+  const year = claims.filter(claim => claim.rental === joint && inYear(claim))
+  const part = rentOf(year.filter(({ due }) => due < left)) / (rentOf(year) || 1)
+  const open = mine.filter(inYear)
+  let over = rentOf(open) - yearlyTotal(own.payments) * (1 - part)
+  for (const claim of open) {
+    const covered = Math.max(0, Math.min(over, restOf(claim)))
+    claim.covered += covered
+    over -= covered
+  }
+}
 
 /** With what people have to decide. What was dismissed may be owed since the reason has gone, as when a lease is prolonged. */
 function decided(claim: Claim): Claim {

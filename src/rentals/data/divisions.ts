@@ -6,7 +6,7 @@ import { round } from '../../core/data/numbers.ts'
 import { same } from '../../platform/data.ts'
 import type { Due, TermDue } from './dues.ts'
 import type { Rental } from './rentals.ts'
-import { isOneDay, priceOn, yearlyTotal } from './terms.ts'
+import { isOneDay, priceOn, withoutPrice, yearlyTotal } from './terms.ts'
 
 type Terms = Rental['payments']
 interface Division {
@@ -63,7 +63,10 @@ export function divided(
   const years = new Set(before.map(({ due }) => due.slice(0, 4)))
   for (const year of [...years].filter(year => year >= changed.slice(0, 4))) {
     const [own, was] = [inYear(dues, year), inYear(before, year)]
-    const rent = newRent(now, former.payments, year) ?? sumOf(was)
+    const [next, last] = [rentIn(year, now), rentIn(year, former.payments)]
+    const past = sumOf(was.filter(isPast))
+    // a higher rent holds for the whole year, a lower one for what wasn't due yet
+    const rent = next - last >= 1 ? next : past + (sumOf(was) - past) * (last ? next / last : 1)
     const over = Math.min(sumOf(own) - rent, sumOf(own.filter(isPast)))
     coverEach(
       own.filter(due => !isAsBefore(due)),
@@ -82,12 +85,9 @@ export function divided(
 const haveSameDays = (now: Terms, former: Terms): boolean =>
   now.length === former.length && now.every(term => former.some(each => each.id === term.id && isOneDay(each, term)))
 
-/** Kč that new instalments come to in a year, if that isn't what the former ones did. */
-function newRent(now: Terms, former: Terms, year: string): number | undefined {
-  const rentOf = (terms: Terms) =>
-    yearlyTotal(terms.map(term => ({ ...term, payment_price: priceOn(term, `${year}-12-31`) })))
-  return Math.abs(rentOf(now) - rentOf(former)) < 1 ? undefined : rentOf(now)
-}
+/** Kč that instalments come to in a year. */
+const rentIn = (year: string, terms: Terms): number =>
+  yearlyTotal(terms.map(term => ({ ...term, payment_price: priceOn(term, `${year}-12-31`) })))
 
 function coverEach(dues: readonly TermDue[], sum: number): void {
   for (const due of dues) {
@@ -104,8 +104,7 @@ function goOn(dues: TermDue[], former: readonly TermDue[], missing: number): voi
     // a year can't always be divided to the heller
     if (left < 1) continue
     missing -= left
-    const agreed = { ...due.agreed, payment_price: 0, former_prices: undefined }
     if (other) other.left = left + (other.left ?? 0)
-    else dues.push({ ...due, agreed, left, covered: undefined })
+    else dues.push({ ...due, agreed: withoutPrice(due.agreed), left, covered: undefined })
   }
 }

@@ -43,6 +43,12 @@ const formerPriceOn = ({ former_prices = [] }: RentalPaymentTerm, due: Day) =>
 export const priceOn = (term: RentalPaymentTerm, due: Day): number =>
   formerPriceOn(term, due)?.price ?? term.payment_price
 
+export const withoutPrice = <T extends RentalPaymentTerm>(term: T): T => ({
+  ...term,
+  payment_price: 0,
+  former_prices: undefined,
+})
+
 /** What a term cost until its price was changed, today or since the day that somebody has named. */
 export function formerPrices(
   term: RentalPaymentTerm,

@@ -43,8 +43,8 @@ const row =
   })
 const [yearly, monthly] = [row('yearly'), row('monthly')]
 
-/** What happens on a day: the rows of the form are changed and saved, or all that is due by then is marked as paid. */
-type Step = [day: string, rows: Row[] | 'pay']
+/** What happens on a day: the rows of the form are changed and saved, or all that is due by then, or that year, is paid. */
+type Step = [day: string, rows: Row[] | 'pay' | 'payYear']
 /** The first one enters the lease. */
 type Life = [[day: string, rows: Row[]], ...Step[]]
 
@@ -67,6 +67,7 @@ async function debtsAfter([[entered, first], ...steps]: Life, years = [2026, 202
     vi.setSystemTime(`${day}T09:00Z`)
     await jana.call('Orvana_Rentals_GenerateAllPayments', yearOf(Number(day.slice(0, 4))))
     if (rows === 'pay') await pay(day)
+    else if (rows === 'payYear') await pay(`${day.slice(0, 4)}-12-31`)
     else {
       const { user_id: _u, company_id: _c, created: _n, updated: _d, ...stored } = Rentals.findOne(_id)! as Rental
       // a row that stays keeps its id
@@ -277,6 +278,38 @@ const CASES: Case[] = [
       '2027-10-01 1200 covered 700',
     ],
   },
+  {
+    case: 'a year that was paid some days before it is due becomes months',
+    steps: [
+      [ENTERED, [yearly('2025-10-01', 1200)]],
+      ['2026-09-20', 'payYear'],
+      ['2026-09-25', [monthly('2026-10-05', 100)]],
+    ],
+    debts: ['2026-10-01 1200', ...monthsOf(2026, 10, 12, '05', '100 covered 100'), ...monthsOf(2027, 1, 12, '05')],
+  },
+  {
+    case: 'halves that were both paid by June become quarters',
+    steps: [
+      [ENTERED, halves],
+      [SUMMER, 'payYear'],
+      [SUMMER, quarters],
+    ],
+    debts: [
+      '2026-03-01 600',
+      '2026-08-01 300 covered 300',
+      '2026-10-01 600',
+      '2026-11-01 300 covered 300',
+      ...quartersOf(2027),
+    ],
+  },
+  {
+    case: 'months become cheaper and move to another day: those that were due cost what they did',
+    steps: [
+      [ENTERED, months],
+      ['2026-06-16', [monthly('2025-01-05', 80)]],
+    ],
+    debts: [...monthsOf(2026, 1, 6, '15'), ...monthsOf(2026, 7, 12, '05', '80'), ...monthsOf(2027, 1, 12, '05', '80')],
+  },
 ]
 
 test.each(CASES)('$case', async ({ steps: [first, ...later], debts, paidMeanwhile = debts }) => {
@@ -286,24 +319,49 @@ test.each(CASES)('$case', async ({ steps: [first, ...later], debts, paidMeanwhil
   expect(await debtsAfter([first, ...between]), 'paid meanwhile').toEqual(paidMeanwhile)
 })
 
+const WAYS = [year, [yearly('2025-10-01', 1200)], halves, quarters, months, [monthly('2025-01-05', 100)]]
+/** Kč that are to be paid in a year. */
+const sumIn = (year: number, debts: readonly string[]) =>
+  debts
+    .filter(debt => debt.startsWith(String(year)))
+    .map(debt => debt.split(' '))
+    .reduce((sum, [, price, , covered]) => sum + Number(price) - Number(covered ?? 0), 0)
+
+test('rent that is halved costs half from then on, however it is divided with that', async () => {
+  const way = fc.constantFrom(...WAYS)
+  await fc.assert(
+    fc.asyncProperty(way, way, fc.constantFrom('2026-02-10', SUMMER, '2026-11-20'), async (first, then, day) => {
+      const due = (await debtsAfter([[ENTERED, first]])).filter(debt => debt <= `${day} ~`)
+      const before = sumIn(2026, due)
+      const cheaper = then.map(row => ({ ...row, payment_price: row.payment_price / 2 }))
+      const debts = await debtsAfter([
+        [ENTERED, first],
+        [day, cheaper],
+      ])
+      expect([sumIn(2026, debts), sumIn(2027, debts)], debts.join()).toEqual([before + (1200 - before) / 2, 600])
+    }),
+    { numRuns: 30, seed: 7 },
+  )
+})
+
 test('however a rent is divided, each year is paid once, and what was put right on the same day leaves no trace', async () => {
-  const ways = [year, [yearly('2025-10-01', 1200)], halves, quarters, months, [monthly('2025-01-05', 100)]]
   const days = ['2026-02-10', SUMMER, '2026-06-16', '2026-11-20', '2027-02-03']
-  const change = fc.record({ day: fc.constantFrom(...days), rows: fc.constantFrom(...ways) })
+  const change = fc.record({ day: fc.constantFrom(...days), rows: fc.constantFrom(...WAYS) })
   const slip = (rows: Row[]) =>
     rows.map((row, i) => ({ ...row, payment_price: 9999, payment_date: at(`2026-0${i + 1}-20`) }))
   const changes = fc.array(change, { minLength: 1, maxLength: 3 })
   await fc.assert(
-    fc.asyncProperty(fc.constantFrom(...ways), changes, async (first, changes) => {
+    fc.asyncProperty(fc.constantFrom(...WAYS), changes, async (first, changes) => {
       changes.sort((one, other) => (one.day < other.day ? -1 : 1))
       const after = (steps: (change: (typeof changes)[number]) => Step[]) =>
         debtsAfter([[ENTERED, first], ...changes.flatMap(steps)])
       const debts = await after(({ day, rows }) => [[day, rows]])
-      for (const year of ['2026', '2027']) {
-        const open = debts.filter(debt => debt.startsWith(year)).map(debt => debt.split(' '))
-        const sum = open.reduce((sum, [, price, , covered]) => sum + Number(price) - Number(covered ?? 0), 0)
-        expect(sum, debts.join()).toBe(1200)
-      }
+      const paidAhead = await after(({ day, rows }) => [
+        [day, 'payYear'],
+        [day, rows],
+      ])
+      for (const all of [debts, paidAhead])
+        expect([sumIn(2026, all), sumIn(2027, all)], all.join()).toEqual([1200, 1200])
       const paid = await after(({ day, rows }) => [
         [day, 'pay'],
         [day, rows],

@@ -702,6 +702,20 @@ test.each<[string, Partial<Rental>, Partial<Rental>, Partial<Rental>?]>([
   expect(offers).toEqual([[400, 0]])
 })
 
+test.each([
+  ['was paid in spring and hers is due in autumn', '2024-03-01', '2026-10-01', [400, 400]],
+  ['is due in autumn and hers was in spring', '2024-10-01', '2024-03-01', [400, 0]],
+])('a co-owner is owed her share of the year once when the joint rent %s', async (_, joint, own, offer) => {
+  clear()
+  const { divide } = await jointLease(joint)
+  await generate('2026-01', '2026-06')
+  for (const { _id } of await list('2026-01', '2026-06')) await jana.call('Orvana_Rentals_Pay', { _id })
+  await divide()
+  const hers = { lenders: people('Eva Malá'), plats: parcels('2'), payments: [yearly(own, 400)] }
+  await jana.call('Orvana_Rentals_SubmitRental', { ...half, ...hers } as never)
+  expect(await coverageOf()).toEqual([offer])
+})
+
 test('a lease that is prolonged owes what was dismissed because it had ended', async () => {
   clear()
   const _id = await lease({ ...half, valid_to: at('2026-09-20'), payments: [yearly('2026-10-01', 1200)] })
@@ -1098,6 +1112,28 @@ test.each<[string, string, Term[], (_id: string) => Promise<unknown>, string, nu
     3000,
     '2026-09-30 3000',
   ],
+  [
+    'is overdue in part after it was divided into halves',
+    '2026-01-05',
+    [yearly('2026-03-01', 12_000)],
+    async _id => {
+      vi.setSystemTime(`${TODAY}T09:00Z`)
+      const [term] = Rentals.findOne(_id)!.payments
+      await change(_id, { payments: [{ ...term!, payment_price: 6000 }, yearly('2026-10-01', 6000)] })
+    },
+    '2026-06-24',
+    6000,
+    '2027-03-01 6000',
+  ],
+  [
+    'is missing for two quarters, some days before the third,',
+    '2026-01-05',
+    ['01-10', '04-10', '07-10', '10-10'].map(day => yearly(`2026-${day}`, 5000)),
+    async () => {},
+    '2026-09-24',
+    5000,
+    '2026-10-10 5000',
+  ],
 ])(
   'rent that %s and is typed later leaves the next instalment whole',
   async (_, entered, payments, before, ...then) => {
@@ -1111,7 +1147,8 @@ test.each<[string, string, Term[], (_id: string) => Promise<unknown>, string, nu
     const month = next.slice(0, 7)
     vi.setSystemTime(`${month}-01T09:00Z`)
     await generate(month)
-    const open = (await offersOf(month)).filter(offer => offer.covered && restOfOffer(offer))
+    const isNext = ({ payment_date }: OfferedPayment) => next.startsWith(dayOf(payment_date))
+    const open = (await offersOf(month)).filter(offer => isNext(offer) && restOfOffer(offer))
     vi.setSystemTime(`${TODAY}T09:00Z`)
     expect([await told(month), open]).toEqual([[next], []])
   },
@@ -1593,7 +1630,7 @@ test('what is owed on a day stays owed, whatever is agreed from then on; one tha
               again: true,
               paid_on: at(today),
             })
-            if (n % 2) expect(await owedBefore(today), 'all is paid').toBe(0)
+            expect(await owedBefore(today), `${price} paid`).toBe(owed - price)
           }
           ;[last, left] = [today, await owedBefore(today)]
         }
