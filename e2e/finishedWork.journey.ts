@@ -140,3 +140,22 @@ test('a plan of somebody who has left asks who has done it', async () => {
   expect(driver_id).toEqual(expect.stringMatching(/./))
   expect(driver_id).not.toBe(userId)
 })
+
+test('a plan that was given to several asks which of them has done it', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  const assignees: (string | undefined)[] = []
+  for (const person of [people.driver, people.storekeeper]) {
+    await client.signIn(person, farm.password)
+    assignees.push(client.userId)
+  }
+  client.close()
+  const id = await plan({ assignees })
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  await tick(page, id)
+  await sheet(page).getByLabel('Řidič').fill('Dvořák')
+  await page.getByRole('option', { name: 'Tomáš Dvořák' }).click()
+  await picture(page, 'finish-which')
+  await finish(page).click()
+  await page.getByText('Práce je hotová.').waitFor()
+  expect((await stored(id)).driver_id).toBe(assignees[0])
+})

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Activity } from '../src/activities/data/activities.ts'
 import { readNumber } from '../src/core/data/numbers.ts'
 import { Client } from '../src/platform/testing/server/client.ts'
-import { openPage, people, startFarm } from './help/farm.ts'
+import { openPage, people, picture, startFarm } from './help/farm.ts'
 import { withoutPictures } from './help/map.ts'
 
 const farm = await startFarm()
@@ -76,4 +76,29 @@ test('a proposal waits for a kind, and whoever confirms it second is told what i
   await second.locator('.facts').getByText('Obdělávání').waitFor()
   await second.getByRole('option', { name: 'Setí / sázení' }).click()
   await second.getByText(/^Návrh mezitím potvrdil někdo jiný jako „.*Obdělávání“/).waitFor()
+})
+
+test('several proposals are confirmed at once, each as what its implement tells', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  await page.getByRole('link', { name: /z GPS ček/ }).click()
+  const proposed = page.locator('.entry').filter({ has: page.getByRole('button', { name: /^Druh práce/ }) })
+  await proposed.nth(1).waitFor()
+  const known = await Promise.all(
+    [0, 1].map(async i => {
+      const entry = proposed.nth(i)
+      const kind = await entry.getByRole('button', { name: /^Druh práce/ }).innerText()
+      return { id: await entry.getAttribute('data-id'), kind }
+    }),
+  )
+  await page.getByRole('button', { name: 'Potvrdit více najednou' }).click()
+  for (const { id, kind } of known) {
+    const entry = page.locator(`[data-id="${id}"]`)
+    await entry.getByText(kind, { exact: true }).waitFor()
+    await entry.locator('.entry-open').click()
+  }
+  await picture(page, 'confirm-many')
+  await page.getByRole('button', { name: 'Potvrdit', exact: true }).click()
+  await page.getByText('Potvrzeno: 2').waitFor()
+  const left = (await proposals()).map(({ _id }) => _id)
+  expect(known.filter(({ id }) => left.includes(id!))).toEqual([])
 })

@@ -74,6 +74,35 @@ test('a new work that waits for a signal is corrected before it is sent', async 
   expect(await page.getByText('se neuložila').count()).toBe(0)
 })
 
+test('a change of many works is not taken for stored without a signal, and its text outlives the page', async () => {
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  const pickTwo = async (page: Page) => {
+    await page.getByRole('button', { name: 'Vybrat', exact: true }).first().click()
+    for (const i of [0, 1]) await page.locator('.entry.selecting .entry-open').nth(i).click()
+    await press(page, 'Upravit hromadně')
+  }
+  await pickTwo(page)
+  await note(page).fill('podle agronoma')
+  line.cut()
+  await press(page, 'Změnit 2 aktivity')
+  await page.getByText('Program do té doby prosím nezavírejte').waitFor()
+  await picture(page, 'bulk-without-signal')
+  const next = await page.context().newPage()
+  await page.close()
+  line.mend()
+  await next.goto('/aktivity/')
+  await pickTwo(next)
+  await expect.poll(() => note(next).inputValue()).toBe('podle agronoma')
+  await press(next, 'Změnit 2 aktivity')
+  await next.getByText('Změněny 2 aktivity').waitFor()
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const works = await client.call<Work[]>('Kelmora_Activities_Filter', {})
+  client.close()
+  expect(works.filter(work => work.note === 'podle agronoma')).toHaveLength(2)
+})
+
 test('a second tab puts its work ahead of that which waits in the first', async () => {
   const line = await openLine(farm)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })

@@ -91,6 +91,32 @@ test('work is begun without a signal after the phone has ended the program, and 
   expect(await notes('fertilizing')).toEqual(['začato bez signálu'])
 })
 
+test('the list that was left with a filter has its works without a signal too', async () => {
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  await isReady(page)
+  await page
+    .getByRole('button', { name: /^Filtry/ })
+    .first()
+    .click()
+  await page.getByRole('combobox', { name: 'Druhy práce', exact: true }).click()
+  await page
+    .getByRole('option', { name: /Setí \/ sázení$/ })
+    .first()
+    .click()
+  await page.keyboard.press('Escape')
+  await page.locator('.filter-menu').getByRole('button', { name: 'Zavřít' }).click()
+  const kinds = async (page: Page) => [...new Set(await page.locator('.entry .type-label').allInnerTexts())]
+  await expect.poll(() => kinds(page)).toEqual([expect.stringMatching(/Setí/)])
+  await page.context().setOffline(true)
+  line.cut()
+  const alone = await end(page)
+  await alone.goto('/aktivity/')
+  await alone.getByText('Naposledy načteno').waitFor()
+  await picture(alone, 'filtered-without-signal')
+  expect(await kinds(alone)).toEqual([expect.stringMatching(/Setí/)])
+})
+
 test('who drives out soon after his first sign-in writes down work with the little that the phone has by then', async () => {
   const line = await openLine(farm)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
@@ -154,7 +180,10 @@ async function beginWith(page: Page, type: string, product?: string): Promise<st
     await page.getByLabel('Dávka').fill('3')
   }
   // under the field stands what grows there
-  await page.locator('.line-name').getByText(/Ječmen|Kukuřice/).waitFor()
+  await page
+    .locator('.line-name')
+    .getByText(/Ječmen|Kukuřice/)
+    .waitFor()
   await expect.poll(async () => JSON.stringify(await proposed(page))).toContain('Řidič: Jana')
   return proposed(page)
 }

@@ -1,6 +1,7 @@
 import { dayOf } from '../../core/data/dates.ts'
+import { userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import type { Activity, ActivityDraft } from './activityRecords.ts'
-import { crewOfDay } from './peopleOfDay.ts'
+import { crewOfDay, leftBefore } from './peopleOfDay.ts'
 import { toMinute } from './workTime.ts'
 
 interface Times {
@@ -20,7 +21,7 @@ export function timesOfFinished({ from_date, to_date }: Times, now = new Date())
 
 /**
  * Who is booked with a work that is saved. Whoever had left before its day isn't. Work that was given to somebody becomes
- * his own when he finishes it, or he would see it no more.
+ * his own when he finishes it, or when the office ticks it off for him.
  */
 export function finishedBy(
   userId: string | undefined,
@@ -28,8 +29,13 @@ export function finishedBy(
   given: ActivityDraft,
 ): Pick<ActivityDraft, 'driver_id' | 'coworkers'> {
   const crew = stored ? crewOfDay(stored, given) : {}
-  const { done, driver_id = stored?.driver_id, coworkers = stored?.coworkers } = { ...given, ...crew }
-  const isMine = !!userId && (driver_id === userId || !!coworkers?.includes(userId))
-  if (stored?.done !== false || !done || !userId || isMine || !stored.assignees?.includes(userId)) return crew
-  return driver_id ? { ...crew, coworkers: [...(coworkers ?? []), userId] } : { ...crew, driver_id: userId }
+  const { done = stored?.done, driver_id = stored?.driver_id, coworkers = stored?.coworkers } = { ...given, ...crew }
+  if (!stored || !done || !userId) return crew
+  const { assignees = [] } = stored
+  const wasPlan = stored.done === false
+  // a colleague may have been faster; whoever may write down his own work alone says by that that he was there
+  const isHis = assignees.includes(userId) && (wasPlan || !userIsInRoleOrIsCompanyAdmin('activities.edit'))
+  const doer = isHis ? userId : wasPlan && !driver_id && assignees.length === 1 ? assignees[0] : undefined
+  if (!doer || driver_id === doer || coworkers?.includes(doer) || leftBefore(stored, given).includes(doer)) return crew
+  return driver_id ? { ...crew, coworkers: [...(coworkers ?? []), doer] } : { ...crew, driver_id: doer }
 }

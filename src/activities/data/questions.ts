@@ -278,6 +278,7 @@ export const activityQuestions = {
   isUserConfirmed: method('Kelmora_Activities_IsUserConfirmed', {
     args: [record({ ids: ids() })],
     ...reading,
+    on: 'reader',
     gives: as<boolean>(),
   }),
 

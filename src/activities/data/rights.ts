@@ -30,14 +30,17 @@ const herdsmansOnly = () =>
   userIsInRoleOrIsCompanyAdmin('animals.view') &&
   !SEE_ACTIVITIES.some(role => role !== 'animals.view' && userIsInRoleOrIsCompanyAdmin(role))
 
-/** What somebody has done, also where it was merged into a record that names others, and what he was given to do. */
+/**
+ * What somebody has done, also where it was merged into a record that names others, and what he was given to do: a colleague
+ * may have ticked that off before he has written down his part.
+ */
 const worksOf = (userId: string): Selector => ({
   $or: [
     { driver_id: userId },
     { coworkers: userId },
     { 'shifts.driver_id': userId },
     { 'shifts.coworkers': userId },
-    { assignees: userId, done: false },
+    { assignees: userId },
   ],
 })
 
@@ -71,11 +74,10 @@ interface ActivityPeople {
   driver_id?: string | null | undefined
   coworkers?: readonly string[] | null | undefined
   assignees?: readonly string[] | null | undefined
-  done?: boolean | null | undefined
 }
 
-const isOwn = (userId: string, { driver_id, coworkers, assignees, done }: ActivityPeople): boolean =>
-  driver_id === userId || !!coworkers?.includes(userId) || (done === false && !!assignees?.includes(userId))
+const isOwn = (userId: string, { driver_id, coworkers, assignees }: ActivityPeople): boolean =>
+  driver_id === userId || !!coworkers?.includes(userId) || !!assignees?.includes(userId)
 
 /** Whoever may write down his own work alone, or that with animals, may neither change nor invent any other. */
 export function mayWrite(activity: ActivityPeople): boolean {

@@ -11,7 +11,7 @@ import { Activities, type Activity } from '../data/activities.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
-let [jana, tomas]: Client[] = []
+let [jana, tomas, eva]: Client[] = []
 let zetor = ''
 beforeAll(async () => {
   server = await testServer()
@@ -19,6 +19,7 @@ beforeAll(async () => {
   const { companyId } = await jana.call<{ companyId: string }>('Orvana_User_Me')
   const roles = ['companyUser', 'activities.view', 'activities.owner.view', 'activities.owner.edit']
   tomas = await server.person('tomas@farma.cz', { companyId, roles: { [companyId]: roles } })
+  eva = await server.person('eva@farma.cz', { companyId, roles: { [companyId]: roles } })
   zetor = asUser(jana.userId, () => Machines.insert({ name: 'Zetor', type: 'tractor', price: 2_150_000 } as never))
 })
 afterAll(() => server.close())
@@ -55,6 +56,18 @@ test('who finishes what a colleague was to drive has helped him', async () => {
   const _id = await plan({ assignees: [tomas!.userId], driver_id: jana!.userId })
   await tomas!.call(submit, { _id, done: true, before: { done: false } })
   expect(Activities.findOne(_id)).toMatchObject({ driver_id: jana!.userId, coworkers: [tomas!.userId] })
+})
+
+test.each<[string, () => string[], () => string | undefined]>([
+  ['to one person is his when the office ticks it off', () => [tomas!.userId!], () => tomas!.userId!],
+  ['to several is done by none of them until somebody says so', () => [tomas!.userId!, eva!.userId!], () => undefined],
+])('a work that was given %s, and he can still write down his hours', async (_, assignees, driver) => {
+  const _id = await plan({ assignees: assignees() })
+  await jana!.call(submit, { _id, done: true, before: { done: false } })
+  expect(Activities.findOne(_id)!.driver_id ?? undefined).toBe(driver())
+  const to_date = new Date(tomorrow.getTime() + 3_600_000)
+  await tomas!.call(submit, { _id, done: true, to_date, before: { done: false, to_date: tomorrow } })
+  expect(Activities.findOne(_id)).toMatchObject({ driver_id: tomas!.userId, to_date })
 })
 
 test('who has done a part of a merged work still finds it', async () => {

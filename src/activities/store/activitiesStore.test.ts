@@ -388,3 +388,18 @@ test('products of an earlier work keep dose and purpose, and get the restriction
     { ...used, protection: { targetOrganism: 'rez', reason: 'padlí, rez', selected_rules: [] } },
   ])
 })
+
+test('another product takes over nothing that was said of the former one, however late the register answers', async () => {
+  const arrive = offline('Orvana_Eagri_GetPlantsProtection')
+  const former = { reason: 'padlí', targetOrganism: 'padlí', selected_rules: ['okraj'], is_efficient: true }
+  write({ inputs: [{ id: 'a', input_type: 'protection', input_id: 'fungicide', protection: former }] })
+  await act('activitiesStore/openPlantsProtectionSearchModal', { index: 0 })
+  const choosing = act('activitiesStore/setPlantsProtectionToInput', { _id: 'p', OJP: 'Glyfosát', ROZHODNUTI: [] })
+  const purpose = () => state().activity.inputs![0]!.protection
+  expect(purpose()).toEqual({ reason: null, targetOrganism: null, selected_rules: [], is_efficient: true })
+
+  purpose()!.targetOrganism = 'pýr'
+  await arrive({ _id: 'p', OJP: 'Glyfosát', ROZHODNUTI: [{ POUZITI: ['pýr', 'pcháč'].map(SO => ({ SO })) }] })
+  await choosing
+  expect(purpose()).toMatchObject({ reason: 'pýr, pcháč', targetOrganism: 'pýr', selected_rules: [] })
+})

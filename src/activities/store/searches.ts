@@ -53,8 +53,8 @@ function fill(
   return state.activity.inputs?.[index]
 }
 
-/** What the register says of a chosen product. A purpose that came with it stays. */
-async function tellOfProduct(context: ActivitiesContext, input: CopiedInput | undefined, keepsPurpose = false) {
+/** What the register says of a chosen product. What somebody has said of its purpose by then stays. */
+async function tellOfProduct(context: ActivitiesContext, input: CopiedInput | undefined) {
   const chosen = input?.input_id
   if (!chosen) return
   const found = await answered(RegisterLookUps.getPlantsProtection.call(chosen))
@@ -66,10 +66,9 @@ async function tellOfProduct(context: ActivitiesContext, input: CopiedInput | un
   fill(context, place, {
     input_info: parsePlantsProtectionInfo(plantsProtectionToInfo(product)),
     protection: {
-      ...current.protection,
-      ...purposeOf(product, keepsPurpose ? current.protection?.targetOrganism : null),
-      // marked zones belonged to the former product
       selected_rules: [],
+      ...current.protection,
+      ...purposeOf(product, current.protection?.targetOrganism),
     },
   })
 }
@@ -133,7 +132,11 @@ export const searchActions = {
   /** Its restrictions follow when the register has told them: the search gives no more of a product than its names. */
   async setPlantsProtectionToInput(context: ActivitiesContext, { _id, OJP }: FoundProduct): Promise<void> {
     const index = context.state.plantsProtectionSearch.selectedInputIndex
-    await tellOfProduct(context, fill(context, index, { input_id: _id, input_name: OJP, input_info: null }))
+    const { protection } = context.state.activity.inputs?.[index ?? -1] ?? {}
+    // purpose and marked zones belonged to the former product, and without a signal the register says nothing of this one
+    const blank = { ...protection, reason: null, targetOrganism: null, selected_rules: [] }
+    const chosen = { input_id: _id, input_name: OJP, input_info: null, protection: blank }
+    await tellOfProduct(context, fill(context, index, chosen))
   },
   /**
    * Fills these inputs, by their ids, with what another work used. They take the way of what is chosen by hand, as that
@@ -144,7 +147,7 @@ export const searchActions = {
     const filled = used.flatMap(({ id, ...values }) => fill(context, placeOf(id), values) ?? [])
     await Promise.all(
       filled.map(async input => {
-        if (input.input_type === 'protection') await tellOfProduct(context, input, true)
+        if (input.input_type === 'protection') await tellOfProduct(context, input)
         else if (input.input_type === 'fertilizer')
           await act('activitiesStore/loadFertilizerToClientCollection', { fertilizerId: input.input_id ?? undefined })
       }),

@@ -18,7 +18,8 @@ interface Both<A extends readonly AnyField[], R> extends Settings<A, R> {
 interface ServerOnly<A extends readonly AnyField[], R> extends Settings<A, R> {
   /**
    * The body is given with `answer` on the server, and may wait. One that does nothing but read, and may do so for
-   * seconds, runs in the server's reader, where it holds up nobody else.
+   * seconds, runs in the server's reader, where it holds up nobody else. So does what a form asks before it saves: what
+   * else it calls then is a change, which the device keeps in place of the form.
    */
   on: 'server' | 'reader'
   /** Only for its type: `gives: as<number>()`. */
