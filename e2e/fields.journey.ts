@@ -138,7 +138,7 @@ test('a crop is added where none grows, and not over another one', async () => {
   await dialog.getByRole('button', { name: 'Zrušit' }).click()
 })
 
-test('fields from another program are imported once, a broken one is named by its row, and all can be taken back', async () => {
+test('fields from another program are imported once, a broken one is named, and all can be taken back', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/pole/' })
   const square = (x: number, y: number) => {
     const ring = [
@@ -162,7 +162,7 @@ test('fields from another program are imported once, a broken one is named by it
     .setInputFiles({ name: 'parcely.zip', mimeType: 'application/zip', buffer: Buffer.from(zip) })
   await dialog.getByRole('button', { name: 'Importovat' }).click()
   await dialog.getByText('Importováno 1 z 2').waitFor()
-  await dialog.getByText(/^Řádek 2:/).waitFor()
+  await dialog.getByText(/^Pariz:/).waitFor()
 
   await dialog.getByRole('button', { name: 'Historie' }).click()
   await page.getByRole('button', { name: 'Vrátit import parcely.zip' }).waitFor()
