@@ -3,7 +3,7 @@ import { formatHectares } from '../../core/data/formatting.ts'
 import { oturf, partsOf } from '../../core/data/geometry/index.ts'
 import { type Land, landOf } from '../../core/data/geometry/shapes.ts'
 import { owned, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
-import { Fields } from './fieldRecords.ts'
+import { type Field, Fields } from './fieldRecords.ts'
 import { borneOut, storedHectares } from './outlineCheck.ts'
 import { type BoxedLand, boxed, sharedLand } from './sharedLand.ts'
 import { alive, landDuring, overlapping } from './validity.ts'
@@ -130,17 +130,37 @@ export class KnownLand {
   }
 }
 
+/** Outlines that are read at once: of long ones a hundred hold up everybody else. */
+const PAGE = 20
+
+/** Fields one after another, so that others have their turn in between. */
+export function* eachField(asked: Selector, fields: Partial<Record<string, 1>>): Generator<Field> {
+  for (let skip = 0, read = PAGE; read === PAGE; skip += PAGE) {
+    const page = Fields.find(asked, { fields, sort: { _id: 1 }, skip, limit: PAGE }).fetch()
+    yield* page
+    read = page.length
+  }
+}
+
+interface WrittenField {
+  field: string
+  name: string
+  hectares: number
+}
+
 /** Fields that somebody has written down with their hectares alone: nothing tells whether a new one has the same land. */
-export function fieldsWithoutOutline(): { field: string; name: string; hectares: number }[] {
-  const bare = { ...alive, polygon: null, 'land_area.IDDPB': null, 'land_area.customer': { $ne: 1 } }
+export async function fieldsWithoutOutline(
+  inTurns: <T>(all: Iterable<T>) => AsyncIterable<T>,
+): Promise<WrittenField[]> {
   // what ends today makes way for new land
   const tomorrow = startOfDay(addDays(new Date(), 1))
-  const fields = Fields.find(ownedWhere({ ...bare, ...overlapping(tomorrow) }), { fields: { name: 1, size: 1 } })
-  return fields.map(({ _id, name, size = 0 }) => ({
-    field: _id,
-    name: name ?? t('fields.list.unnamed'),
-    hectares: size,
-  }))
+  const written = { ...alive, 'land_area.IDDPB': null, 'land_area.customer': { $ne: 1 }, ...overlapping(tomorrow) }
+  const found: WrittenField[] = []
+  for await (const field of inTurns(eachField(ownedWhere(written), { name: 1, size: 1, 'polygon.type': 1 }))) {
+    const { _id, name = t('fields.list.unnamed'), size: hectares = 0, polygon } = field
+    if (!polygon) found.push({ field: _id, name, hectares })
+  }
+  return found
 }
 
 /** "Za humny (1,25 ha), Klínek (0,30 ha)" */

@@ -1,29 +1,15 @@
 import { owned } from '../../platform/data.ts'
-import { answer } from '../../platform/server.ts'
-import { KnownLand, landSince } from '../data/countedTwice.ts'
+import { answer, inTurns } from '../../platform/server.ts'
+import { eachField, KnownLand, landSince } from '../data/countedTwice.ts'
 import { sameInstant } from '../data/endedFields.ts'
 import { type Field, Fields, FieldsApi } from '../data/fields.ts'
 import { landDuring } from '../data/validity.ts'
 
-/** Outlines that are read at once: of long ones a hundred hold up everybody else. */
-const PAGE = 20
-
-/** The land that the farm has had since a day, read in pieces between which others have their turn. */
+/** The land that the farm has had since a day. */
 export async function landThere(since: Date): Promise<KnownLand> {
   const land = new KnownLand()
-  const asked = landSince(since)
-  for (let skip = 0; ; skip += PAGE) {
-    const fields = Fields.find(asked, {
-      fields: { name: 1, polygon: 1, size: 1 },
-      sort: { _id: 1 },
-      skip,
-      limit: PAGE,
-    })
-    const page = fields.fetch()
-    for (const field of page) land.add(field)
-    if (page.length < PAGE) return land
-    await new Promise(resolve => setImmediate(resolve))
-  }
+  for await (const field of inTurns(eachField(landSince(since), { name: 1, polygon: 1, size: 1 }))) land.add(field)
+  return land
 }
 
 /** The times, each with its first and last instant, that a field doesn't have yet. One in the archive has none. */

@@ -1,7 +1,7 @@
 import { dayOf } from '../../core/data/dates.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import { currentCaller, Failure, latinise, owned, ownedWhere, t } from '../../platform/data.ts'
-import { answer, fileData, job, type Rows, type Running, transact } from '../../platform/server.ts'
+import { answer, fileData, inTurns, job, type Rows, type Running, transact } from '../../platform/server.ts'
 import { fieldsWithoutOutline, KnownLand, namesOfLand } from '../data/countedTwice.ts'
 import { Fields } from '../data/fields.ts'
 import { landUseOf } from '../data/landUses.ts'
@@ -172,7 +172,7 @@ async function importShapes(asked: Asked, running: Running<Reached>): Promise<vo
       })
       await others()
     }
-    const typed = asked.source === 'fields' && reached.created ? namesOfLand(fieldsWithoutOutline()) : ''
+    const typed = asked.source === 'fields' && reached.created ? namesOfLand(await fieldsWithoutOutline(inTurns)) : ''
     tell(asked.fileId, { state: 'done', total: shapes.length, ...reached, ...(typed && { typed }) })
   } catch (fault) {
     const { reason, message } = fault as Partial<Failure>

@@ -8,7 +8,7 @@ import { confirmed } from '../../../activities/data/finderQueries.ts'
 import { ownerOfFarm } from '../../../accounts/data/farmOwner.ts'
 import { Users } from '../../../accounts/data/users.ts'
 import { currentCaller, Failure, ownedWhere, t } from '../../../platform/data.ts'
-import { atStart, job, transact, unseal } from '../../../platform/server.ts'
+import { atStart, inTurns, job, transact, unseal } from '../../../platform/server.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { fieldsWithoutOutline } from '../../../fields/data/countedTwice.ts'
 import { Fields } from '../../../fields/data/fields.ts'
@@ -82,6 +82,7 @@ export async function updateLand(
   const now = new Date()
   count({ title, landAreasToUpdate: ids.length, landAreasUpdated: done, resetDate: now, lastIncDate: now })
   const registered = new Set(ids)
+  const written = await fieldsWithoutOutline(inTurns)
   for (let i = done; i < ids.length; i++) {
     const block = await portal.block(account, ids[i]!).catch((error: unknown) => ({ error }))
     if (steps.stopped()) return leftOut
@@ -92,8 +93,7 @@ export async function updateLand(
         if ('error' in block) throw block.error as Error
         const { mayBeFreed, isKept, isAdded, shared } = transact(() => writeBlock(block, { ...choices, registered }))
         if (isKept) (leftOut.kept ??= []).push(shortly(block))
-        const written = isAdded ? fieldsWithoutOutline() : []
-        if (written.length) leftOut.written = written
+        if (isAdded && written.length) leftOut.written = written
         if (shared) (leftOut.shared ??= []).push({ ...shortly(block), hectares: shared })
         // once more, after the block that gives the land away
         if (mayBeFreed && ids.indexOf(ids[i]!) === i) ids.push(ids[i]!)
