@@ -232,12 +232,14 @@ test('who writes work down has done it, unless he takes a tractor that somebody 
   // there is but one tank, whatever has burnt it
   await page.getByLabel('Spotřeba nafty').fill('5')
   await page.locator('.v-select').filter({ hasText: 'Nafta ze skladu' }).getByText('Nádrž na naftu / Nafta').waitFor()
-  await choose(machine, /Yeti/)
-  await choose(driver, /Dvořák/)
-  await page.getByRole('button', { name: 'Uložit aktivitu' }).click()
-  await page.getByText('Aktivita je uložená.').waitFor()
-
-  await page.goto(path)
+  const driveYeti = async (who: RegExp) => {
+    await choose(machine, /Yeti/)
+    await choose(driver, who)
+    await page.getByRole('button', { name: 'Uložit aktivitu' }).click()
+    await page.getByText('Aktivita je uložená.').waitFor()
+    await page.goto(path)
+  }
+  await driveYeti(/Dvořák/)
   await expect.poll(() => driver.inputValue()).toBe(me)
   await choose(machine, /Yeti/)
   await expect.poll(() => driver.inputValue()).toBe(other)
@@ -252,6 +254,15 @@ test('who writes work down has done it, unless he takes a tractor that somebody 
   await plan.uncheck()
   await expect.poll(() => driver.inputValue()).toBe(other)
   await machine.clear()
+  await expect.poll(() => driver.inputValue()).toBe(me)
+
+  // of two who drive it in turn, each writes for himself
+  await driveYeti(/Novotná/)
+  await driveYeti(/Dvořák/)
+  await choose(machine, /Yeti/)
+  await plan.check()
+  await expect.poll(() => driver.inputValue()).toBe('')
+  await plan.uncheck()
   await expect.poll(() => driver.inputValue()).toBe(me)
 })
 

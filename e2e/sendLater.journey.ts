@@ -103,6 +103,64 @@ test('a change of many works is not taken for stored without a signal, and its t
   expect(works.filter(work => work.note === 'podle agronoma')).toHaveLength(2)
 })
 
+test('whoever thinks better of it while it waits for a signal has deleted and merged nothing', async () => {
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  // what is still to be done can't be merged
+  const entries = page.locator('li[data-id]').filter({ hasNotText: 'Naplánováno' })
+  await entries.nth(3).waitFor()
+  const ids = await entries.evaluateAll(all => all.slice(0, 4).map(entry => entry.getAttribute('data-id')!))
+  const dialog = page.getByRole('dialog')
+  const remove = async (id: string) => {
+    await page.locator(`li[data-id="${id}"]`).getByRole('button', { name: 'Co s aktivitou' }).click()
+    await page.locator('.v-menu').getByText('Smazat', { exact: true }).click()
+    await dialog.getByRole('button', { name: 'Smazat' }).click()
+    await dialog.getByRole('button', { name: 'Odeslat později' }).waitFor()
+  }
+  line.cut()
+  await remove(ids[0]!)
+  await picture(page, 'deletion-without-signal')
+  await press(page, 'Zrušit')
+  await dialog.waitFor({ state: 'detached' })
+  await remove(ids[0]!)
+  await page.mouse.click(200, 20)
+  await dialog.waitFor({ state: 'detached' })
+
+  await page.getByRole('button', { name: 'Vybrat', exact: true }).first().click()
+  const tick = async (picked: string[]) => {
+    for (const id of picked) await page.locator(`li[data-id="${id}"] .entry-open`).click()
+  }
+  await tick(ids.slice(1, 3))
+  await press(page, 'Smazat')
+  await press(page, 'Smazat (2)')
+  await dialog.getByRole('button', { name: 'Odeslat později' }).waitFor()
+  await press(page, 'Zrušit')
+  await dialog.waitFor({ state: 'detached' })
+  await press(page, 'Sloučit')
+  await press(page, 'Sloučit 2 aktivity')
+  await dialog.getByRole('button', { name: 'Odeslat později' }).waitFor()
+  await picture(page, 'merge-without-signal')
+  await press(page, 'Zpět')
+  await dialog.waitFor({ state: 'detached' })
+  expect(await page.getByText('čeká na signál').count()).toBe(0)
+
+  await tick(ids.slice(1))
+  await press(page, 'Smazat')
+  await press(page, 'Smazat (1)')
+  await press(page, 'Odeslat později')
+  await page.getByText('1 práce čeká na signál').waitFor()
+  line.mend()
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const left = async () => {
+    const works = await client.call<{ _id: string }[]>('Kelmora_Activities_Filter', {})
+    return ids.filter(id => works.some(({ _id }) => _id === id))
+  }
+  // what was called off would have gone first
+  await expect.poll(left).toEqual(ids.slice(0, 3))
+  client.close()
+})
+
 test('a second tab puts its work ahead of that which waits in the first', async () => {
   const line = await openLine(farm)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })

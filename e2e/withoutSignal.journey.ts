@@ -334,8 +334,17 @@ test('a phone that ends the whole browser loses neither what was chosen nor what
 
   await phone.kill()
   const next = await phone.start(list)
+  // a tap on one of the kinds would begin another work
+  await next.evaluate(() => {
+    const look = () => {
+      if (document.body.innerText.includes('Vyberte typ aktivity')) document.body.dataset.kinds = 'shown'
+      requestAnimationFrame(look)
+    }
+    look()
+  })
   await beginWork(next)
   await next.getByText(/^1 pole/).waitFor()
+  expect(await next.evaluate(() => document.body.dataset.kinds)).toBeUndefined()
   await next.getByRole('button', { name: /^Pokračovat/ }).click()
   await next.getByLabel('Poznámka').fill('vybitý telefon')
   line.cut()

@@ -113,6 +113,7 @@ export default area({
   components,
   changes: {
     Kelmora_Activities_SubmitActivity: { label: 'activities.form.change', open: () => import('./ui/openDraft.ts') },
+    Kelmora_Activities_RemoveActivity: { label: 'activities.list.delete' },
   },
   keeps: () => import('./store/kept.ts'),
   start: () => void watch(userId, id => void (id && nameTypes()), { immediate: true }),

@@ -59,6 +59,7 @@ export {
   mendedSeed,
   openRoad,
   revocable,
+  stillRevocable,
   waitingChanges,
   waitsForSignal,
 } from './link/browser/calls.ts'

@@ -15,6 +15,7 @@ vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/forms/browser/latestAnswer.ts')),
   failureText: (failure: Error) => failure.message,
   userId: () => 'jana',
+  stillRevocable: () => (start: () => unknown) => start(),
 }))
 vi.mock('../../widgets/offers.ts', () => ({ feedback }))
 vi.mock('../../shell/offers.ts', () => ({ subsCache: { subscribe: vi.fn() } }))

@@ -122,6 +122,9 @@ async function changeAll(
   return outcome()
 }
 
+/** Whoever didn't wait for the answer may have picked others by now, or be writing a work of his own. */
+const areStillPicked = ({ state }: ActivitiesContext, ids: readonly string[]) =>
+  ids.some(id => state.selected.includes(id))
 const endSelection = ({ commit }: ActivitiesContext) => {
   void act('activitiesStore/clearSelected')
   void act('activitiesStore/loadStatistics')
@@ -203,12 +206,13 @@ export const bulkActions = {
     try {
       await ActivitiesApi.mergeActivities.call({ ids })
     } catch (failure) {
+      if ((failure as Partial<Failure>).error === 'link.cancelled') return false
       feedback(whyNotMerged(failure as Partial<Failure>))
       return false
     } finally {
-      void act('activitiesStore/closeBulkMerge')
+      if (areStillPicked(context, ids)) void act('activitiesStore/closeBulkMerge')
     }
-    endSelection(context)
+    if (areStillPicked(context, ids)) endSelection(context)
     // the first part takes all the others out with it
     feedbackWithUndo('activities.merge.done', () => takeBack(ids[0]!))
     return true
@@ -225,8 +229,9 @@ export const bulkActions = {
   },
   /** Fails if the server refuses. */
   async bulkDelete(context: ActivitiesContext): Promise<void> {
-    await ActivitiesApi.removeActivity.call({ id: context.state.selected })
-    end(context)
+    const id = [...context.state.selected]
+    await ActivitiesApi.removeActivity.call({ id })
+    if (areStillPicked(context, id)) end(context)
   },
 }
 

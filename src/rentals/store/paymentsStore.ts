@@ -54,12 +54,14 @@ async function perhapsAgain<T>(
   } catch (failure) {
     const { error, details } = failure as Failure
     if (error !== 409) throw failure
-    return new Promise((answer, fail) =>
+    return new Promise((answer, fail) => {
+      let isAgreed = false
       $dialog.ConfirmationDialog({
         props: { ...ask(details as Done), confirmCallback: () => work({ again: true }).then(answer, fail) },
-        on: { close: () => answer(undefined) },
-      }),
-    )
+        // what was left waiting for a signal is still answered
+        on: { 'on-confirm': () => (isAgreed = true), close: () => isAgreed || answer(undefined) },
+      })
+    })
   }
 }
 

@@ -4,7 +4,7 @@ import { FieldCrops, FieldCropsApi } from '../../../fields/data/fieldCrops.ts'
 import { fieldQuestions } from '../../../fields/data/fieldQuestions.ts'
 import { EDIT_CROPS } from '../../../fields/data/permissions.ts'
 import { failureText } from '../../../platform/browser.ts'
-import { t, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
+import { type Failure, t, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
 import { $dialog } from '../../../shell/offers.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { ActivitiesApi, type Activity, ActivityFilters } from '../../data/activities.ts'
@@ -109,6 +109,7 @@ export function offerOfCrop(work: WorkingCopy, stored?: Partial<Activity>): (() 
       }
       return FieldCropsApi.createOrUpdateFieldsCrop.call({ ...sown, ...days, alone: true })
     }
+    let left = changes
     $dialog.ConfirmationDialog({
       props: {
         title: isCorrected ? t('activities.sown.correct') : t('activities.sown.title', { crop: cropsSown }),
@@ -117,14 +118,14 @@ export function offerOfCrop(work: WorkingCopy, stored?: Partial<Activity>): (() 
         buttonConfirmationText: isCorrected ? t('activities.sown.doCorrect') : t('activities.sown.record'),
         buttonConfirmationPropText: false,
         async confirmCallback() {
-          try {
-            // whoever tries once more goes on where it failed
-            for (let next = changes[0]; next; next = changes[0]) {
-              await record(next)
-              changes.shift()
-            }
-          } catch (failure) {
-            feedback(failureText(failure), 5000)
+          // all set out at once: without a signal each of them is on the device before the page could end
+          const ended = await Promise.allSettled(left.map(record))
+          const refused = ended.find(({ status }) => status === 'rejected') as PromiseRejectedResult | undefined
+          // whoever tries once more goes on with what has failed
+          left = left.filter((_, i) => ended[i]!.status === 'rejected')
+          if (refused) {
+            const failure = refused.reason as Failure
+            if (failure.error !== 'link.cancelled') feedback(failureText(failure), 5000)
             throw failure
           }
           feedback(isCorrected ? 'activities.sown.corrected' : 'activities.sown.recorded')

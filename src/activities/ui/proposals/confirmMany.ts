@@ -5,21 +5,27 @@ import { usualKind } from './usualKind.ts'
 
 /** Each gets the kind that is proposed for it; where none is, it stays selected until somebody chooses one. */
 export async function confirmMany(ids: readonly string[]): Promise<void> {
-  let confirmed = 0
-  try {
-    for (const id of ids) {
-      // all may be selected, also those that the list has not come to
-      const work = Activities.findOne(id) ?? (await ActivitiesApi.getById.call(id))
-      const activityType = work && usualKind(work)
-      if (!activityType) continue
-      await ActivitiesApi.changeActivityType.call({ id, activityType })
-      commit('activitiesStore/deleteSelected', [[id, true]])
-      confirmed++
-    }
-  } catch (failure) {
-    feedback(failureText(failure), 5000)
-    return
-  }
+  // all set out at once: without a signal each of them is on the device before the page could end
+  const ended = await Promise.allSettled(ids.map(confirmOne))
+  const refused = ended.find(({ status }) => status === 'rejected') as PromiseRejectedResult | undefined
+  if (refused) return void feedback(failureText(refused.reason), 5000)
+  const confirmed = ended.filter(each => each.status === 'fulfilled' && each.value).length
   const isAll = confirmed === ids.length
   feedback(isAll ? 'activities.proposal.confirmedMany' : 'activities.proposal.kindMissing', 5000, { confirmed })
+}
+
+async function confirmOne(id: string): Promise<boolean> {
+  // all may be selected, also those that the list has not come to
+  const work = Activities.findOne(id) ?? (await ActivitiesApi.getById.call(id))
+  const activityType = work && usualKind(work)
+  if (!activityType) return false
+  const confirming = ActivitiesApi.changeActivityType.call({ id, activityType })
+  commit('activitiesStore/deleteSelected', [[id, true]])
+  try {
+    await confirming
+  } catch (failure) {
+    commit('activitiesStore/setSelected', [[id, !!work.closed]])
+    throw failure
+  }
+  return true
 }

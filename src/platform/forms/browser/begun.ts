@@ -18,7 +18,9 @@ export interface BegunForm<T> {
   /** It is being stored: as soon as the device keeps a change of it, what was typed is in that alone. */
   isSaving: () => boolean
   /** The page ended in the midst of it: this is what had been typed. */
-  goOn(typed: T): void
+  goOn(typed: T): unknown
+  /** There may be something of that kind: nobody is to begin anew until that is known and shown. */
+  looks?(isLooking: boolean): void
 }
 
 interface Begun {
@@ -78,7 +80,7 @@ function tellUnkept(): void {
  * Brings back what was typed into the form when the phone ended the page. A form that is closed has nothing to keep. Gives a
  * question whether the device has all that was typed, so that the page may end.
  */
-export function useBegun<T>({ name, typed, isSaving, goOn }: BegunForm<T>): () => boolean {
+export function useBegun<T>({ name, typed, isSaving, goOn, looks }: BegunForm<T>): () => boolean {
   if (!getCurrentScope()) return () => false
   let key = PREFIX + randomId()
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -147,6 +149,22 @@ export function useBegun<T>({ name, typed, isSaving, goOn }: BegunForm<T>): () =
     // the change is made in the same turn
     { flush: 'sync' },
   )
+  async function takeUp(where: string): Promise<void> {
+    const isAlive = await aliveTabs()
+    if (place() !== where || typed() !== undefined) return
+    // looked for and taken in one turn: another form of the same kind may be opening beside this one
+    const left = leftAt(where, isAlive)
+    if (!left) return
+    // under its own name: there is no moment at which the device has it twice, or not at all
+    key = left[0]
+    keepText(key, encode({ ...left[1], tab: thisTab }))
+    if (isRefusedOf(key)) {
+      formsInHand.add(key)
+      refusedAt = where
+      isRead = true
+    }
+    await goOn(left[1].typed as T)
+  }
   watch(
     place,
     async where => {
@@ -154,20 +172,8 @@ export function useBegun<T>({ name, typed, isSaving, goOn }: BegunForm<T>): () =
       if (where === undefined) return void write()
       await lastingTexts()
       if (!begunAt(where).length) return
-      const isAlive = await aliveTabs()
-      if (place() !== where || typed() !== undefined) return
-      // looked for and taken in one turn: another form of the same kind may be opening beside this one
-      const left = leftAt(where, isAlive)
-      if (!left) return
-      // under its own name: there is no moment at which the device has it twice, or not at all
-      key = left[0]
-      keepText(key, encode({ ...left[1], tab: thisTab }))
-      if (isRefusedOf(key)) {
-        formsInHand.add(key)
-        refusedAt = where
-        isRead = true
-      }
-      goOn(left[1].typed as T)
+      looks?.(true)
+      await takeUp(where).finally(() => looks?.(false))
     },
     { immediate: true },
   )

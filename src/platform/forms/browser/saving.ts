@@ -1,7 +1,7 @@
 import { nextTick, onScopeDispose, shallowRef } from 'vue'
 import { signingOut } from '../../accounts/browser/session.ts'
 import { randomId } from '../../documents/ids.ts'
-import { announce, cancel, ownChanges } from '../../link/browser/calls.ts'
+import { announce, cancel, ownChanges, revocable } from '../../link/browser/calls.ts'
 import { letGoOf, takeInHand } from '../../link/browser/kept.ts'
 import { connected } from '../../link/browser/link.ts'
 import { isSilent } from '../../link/browser/pulse.ts'
@@ -9,8 +9,11 @@ import type { Failure } from '../../methods/failure.ts'
 import { t } from '../../texts/texts.ts'
 
 export interface Saving {
-  /** True when the work has succeeded; a failure is kept to be shown beside what was typed. */
-  (work: Promise<unknown>): Promise<boolean>
+  /**
+   * True when the work has succeeded; a failure is kept to be shown beside what was typed. Work of several calls is given
+   * unstarted, so that all of them can be cancelled.
+   */
+  (work: Promise<unknown> | (() => Promise<unknown>)): Promise<boolean>
   readonly busy: boolean
   readonly failure: string
   /** The device keeps it, and sends it by itself as soon as there is a signal. */
@@ -51,6 +54,7 @@ export function useSaving(): Saving {
   const busy = shallowRef(false)
   const failure = shallowRef('')
   let newest: Promise<unknown> | undefined
+  let revoke = () => {}
   const left = new WeakSet<Promise<unknown>>()
   const form = randomId()
   /** Whoever has read why it was refused tries again, or goes without it. */
@@ -59,13 +63,16 @@ export function useSaving(): Saving {
   onScopeDispose(() => letGoOf(form, !signingOut()), true)
   let isRead = false
   function letWait(): void {
+    if (!busy.value) return
     announce()
     if (newest) left.add(newest)
     newest = undefined
     busy.value = false
   }
-  async function saving(work: Promise<unknown>): Promise<boolean> {
+  async function saving(given: Promise<unknown> | (() => Promise<unknown>)): Promise<boolean> {
+    const [work, takeBack] = typeof given === 'function' ? revocable(given) : [given, () => cancel(given)]
     newest = work
+    revoke = takeBack
     busy.value = true
     failure.value = ''
     forget()
@@ -85,7 +92,7 @@ export function useSaving(): Saving {
     }
   }
   return Object.defineProperties(saving, {
-    cancel: { value: () => newest && cancel(newest) },
+    cancel: { value: () => busy.value && revoke() },
     busy: { get: () => busy.value },
     waits: { get: () => busy.value && isAllKept() },
     letWait: { value: letWait },

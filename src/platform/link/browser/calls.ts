@@ -3,7 +3,7 @@ import { areas } from '../../areas/browser/area.ts'
 import { type Tried, tryOut } from '../../documents/browser/mirror.ts'
 import { idTime, inPlaceOf, randomId, seededIds } from '../../documents/ids.ts'
 import { type AnyMethod, methods, perform, setRoad } from '../../methods/method.ts'
-import type { Failure } from '../../methods/failure.ts'
+import { Failure } from '../../methods/failure.ts'
 import type { Caller } from '../../rights/caller.ts'
 import { t } from '../../texts/texts.ts'
 import { KEPT } from '../wire.ts'
@@ -169,16 +169,33 @@ const corrections = new WeakMap<Promise<unknown>, (record: object, rest: object 
 export const correct = (work: Promise<unknown>, record: object, rest: object | undefined): boolean =>
   corrections.get(work)?.(record, rest) ?? false
 
-let begun: Promise<unknown>[] | undefined
-/** Starts somebody's work and gives it with a way to take back the calls that it begins with. */
-export function revocable<T>(start: () => T): [work: T, revoke: () => void] {
+interface Begun {
+  calls: Promise<unknown>[]
+  isRevoked: boolean
+}
+let begun: Begun | undefined
+function during<T>(work: Begun | undefined, start: () => T): T {
   const outer = begun
-  const mine: Promise<unknown>[] = (begun = [])
+  begun = work
   try {
-    return [start(), () => mine.forEach(cancel)]
+    return start()
   } finally {
     begun = outer
   }
+}
+/** Starts somebody's work and gives it with a way to take back the calls that it begins with. */
+export function revocable<T>(start: () => T): [work: T, revoke: () => void] {
+  const mine: Begun = { calls: [], isRevoked: false }
+  const revoke = () => {
+    mine.isRevoked = true
+    mine.calls.forEach(cancel)
+  }
+  return [during(mine, start), revoke]
+}
+/** For work that has to wait before it calls: what it begins with then is taken back like the rest, or never sent. */
+export function stillRevocable(): <T>(start: () => T) => T {
+  const mine = begun
+  return start => during(mine, start)
 }
 
 const mendedBy = (method: AnyMethod) => (reopened?.method === method.name ? reopened : undefined)
@@ -234,7 +251,7 @@ function made(method: AnyMethod, args: unknown[], kept?: KeptChange, mended?: Ch
     trace = method.run && tried(method, now, seed)
     return true
   })
-  begun?.push(work)
+  begun?.calls.push(work)
   if (isChange) {
     changes.set(work, change)
     work.then(
@@ -278,6 +295,7 @@ export function openRoad(): void {
   effect(() => void (isSilent() && announce()))
   setRoad((method, args) => {
     if (trying) return within(method, args)
+    if (begun?.isRevoked) return Promise.reject(new Failure('link.cancelled', 'shell.connection.notSent'))
     // whoever asks anew when his question changes doesn't mean what the method reads
     pauseTracking()
     try {

@@ -13,12 +13,14 @@ interface Deletion {
   button?: string
   /** A refusal fails; whoever asks needn't tell it. */
   remove: () => Promise<unknown>
+  /** Leaves what showed it, as soon as it is gone or nobody waits for that any more. */
+  leave?: () => unknown
   /** Said once it is gone. */
   done?: string
 }
 
 /** The question before something goes for good. It stays open when that was refused, and says why. */
-export function askToDelete({ title, message = '', button, remove, done }: Deletion): void {
+export function askToDelete({ title, message = '', button, remove, leave, done }: Deletion): void {
   $dialog.ConfirmationDialog({
     props: {
       title,
@@ -40,5 +42,6 @@ export function askToDelete({ title, message = '', button, remove, done }: Delet
         if (done) feedback(done, 5000)
       },
     },
+    on: { 'on-confirm': () => void leave?.() },
   })
 }
