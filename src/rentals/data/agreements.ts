@@ -91,18 +91,22 @@ export function takenOut({ agreements = [] }: Rental, standing: Terms): Terms {
   return [...last.values()].filter(({ id }) => !standing.some(each => each.id === id)).reverse()
 }
 
-/** Of the time before a lease was renewed the former agreement speaks, if that ever began. */
-const agreementOn = (rental: Rental, day: Day): Agreement | undefined =>
-  agreementsOf(rental)
-    .filter(({ valid_from, changed }) => dayOf(valid_from) <= day && (!changed || dayOf(valid_from) < dayOf(changed)))
-    .at(-1)
-
-/** The end of a lease as it was agreed by a day; "" for one without, and before its beginning. */
-export const endKnownOn = (rental: Rental, day: Day): Day => dayOf(agreementOn(rental, day)?.valid_to)
-
-/** Whether a lease holds on a day. */
-export function isWithin(rental: Rental, day: Day): boolean {
-  const last = agreementOn(rental, day)
-  const end = dayOf(last?.valid_to)
-  return !!last && (!end || day <= end)
+/** When a lease holds, by what was agreed at the time. */
+export function validityOf(rental: Rental) {
+  const agreed = agreementsOf(rental).map(({ valid_from, valid_to, changed }) => ({
+    from: dayOf(valid_from),
+    to: dayOf(valid_to),
+    changed: dayOf(changed),
+  }))
+  // of the time before it was renewed the former agreement speaks, if that ever began
+  const begun = agreed.filter(({ from, changed }) => !changed || from < changed).reverse()
+  const agreedOn = (day: Day) => begun.find(({ from }) => from <= day)
+  return {
+    /** Its end as it was agreed by a day; "" for one without, and before its beginning. */
+    endKnownOn: (day: Day): Day => agreedOn(day)?.to ?? '',
+    isWithin(day: Day): boolean {
+      const last = agreedOn(day)
+      return !!last && (!last.to || day <= last.to)
+    },
+  }
 }

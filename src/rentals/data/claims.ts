@@ -17,7 +17,7 @@ export interface Claim extends Due {
   doubt?: Doubt | 'settled' | undefined
   /** Kč that were sent or typed for it. */
   paid: number
-  /** Kč of a raise that nobody owes, as somebody has said. */
+  /** Kč of a raise, or of former instalments, that nobody owes, as somebody has said. */
   waived: number
   /** Kč of other money that was paid for the same time. */
   covered: number
@@ -45,11 +45,12 @@ export const isFor = (term: Term, { term_id, period }: Payment): boolean =>
   term_id === term.id && !!period && period.includes('-') === isMonthly(term)
 /** The years or months that a payment stands for. */
 export const partsOf = ({ period, price, supplements }: Payment) => supplements ?? [{ period: period!, price }]
-const sumFor = (period: string, payments: readonly Payment[]): number =>
-  payments
-    .flatMap(partsOf)
-    .filter(part => part.period === period)
-    .reduce((sum, { price }) => sum + price, 0)
+/** What payments come to for each year or month. */
+function sumsOf(payments: readonly Payment[]): (period: string) => number {
+  const sums = new Map<string, number>()
+  for (const { period, price } of payments.flatMap(partsOf)) sums.set(period, (sums.get(period) ?? 0) + price)
+  return period => sums.get(period) ?? 0
+}
 
 /** What a lease owes until a day, with the payments that were made for it. What was sent stays, whatever is agreed since. */
 export function claimsOf(rental: Rental, payments: readonly Payment[], to: Day): Claim[] {
@@ -84,6 +85,9 @@ function claimsOfTerm(rental: Rental, term: Term, dues: Map<string, Due>, paymen
       })
   }
   const doubtOf = doubtsOf(rental, term, dues.values())
+  const paid = sumsOf(own.filter(isMoney))
+  const waived = sumsOf(supplements.filter(({ deleted, dismissed }) => deleted && dismissed))
+  const supplemented = sumsOf(supplements.filter(isDerived))
   const claims = [...dues.values()].map(({ period, due, agreed, left, covered = 0 }) => ({
     rental,
     term,
@@ -97,12 +101,9 @@ function claimsOfTerm(rental: Rental, term: Term, dues: Map<string, Due>, paymen
     covered,
     rest: 0,
     over: 0,
-    paid: sumFor(period, own.filter(isMoney)),
-    waived: sumFor(
-      period,
-      supplements.filter(({ deleted, dismissed }) => deleted && dismissed),
-    ),
-    isSupplemented: !!sumFor(period, supplements.filter(isDerived)),
+    paid: paid(period),
+    waived: waived(period),
+    isSupplemented: !!supplemented(period),
   }))
   return claims.map(claim => (isDearer(claim) ? { ...claim, payment: undefined } : claim))
 }
@@ -135,7 +136,7 @@ export function restOf(claim: Claim): number {
   const { paid, waived, covered } = claim
   const rest = round(costOf(claim) - paid - waived - (claim.payment?.is_whole ? 0 : covered), 2)
   // a year can't always be divided to the heller
-  return rest < (paid || covered ? 1 : 0) ? 0 : rest
+  return rest < (paid || covered || waived ? 1 : 0) ? 0 : rest
 }
 
 /** Whether the lease, as it stands now, still owes a payment that was made from it. */

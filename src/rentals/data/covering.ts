@@ -3,8 +3,9 @@
 // has typed.
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
-import { isWithin } from './agreements.ts'
+import { validityOf } from './agreements.ts'
 import { type Claim, claimsOf, costOf, isFor, isLate, isMoney, isTaken, partsOf, restOf, samePrice } from './claims.ts'
+import { dividedOn } from './divisions.ts'
 import { enteredOn, termsOf } from './dues.ts'
 import type { Payment } from './payments.ts'
 import type { Rental } from './rentals.ts'
@@ -39,6 +40,7 @@ export function settle(leases: readonly LeasePayments[], to = ''): Claim[] {
     .flatMap(({ rental, payments }) => claimsOf(rental, payments, to > far ? to : far))
     .sort((one, other) => (one.due === other.due ? 0 : one.due < other.due ? -1 : 1))
 
+  for (const lease of leases) leaveRemoved(lease, claims)
   const loose = leases
     .flatMap(lease => looseMoney(lease, claims))
     .sort((one, other) => (one.day === other.day ? 0 : one.day < other.day ? -1 : 1))
@@ -50,6 +52,31 @@ export function settle(leases: readonly LeasePayments[], to = ''): Claim[] {
     for (const { rental: own } of leases)
       if (!joint.deleted && heirs.has(own._id) && joint.created < own.created) leaveToJoint(joint, own, claims)
   return claims.filter(({ due }) => !to || due <= to).map(decided)
+}
+
+const isRemoved = ({ deleted, dismissed, supplements, term_id }: Payment): boolean =>
+  !!deleted && !dismissed && !supplements && !!term_id
+/** Rent of the same time, a year's or one of its months'. */
+const isSameTime = (one: string, other: string): boolean => one.startsWith(other) || other.startsWith(one)
+
+/** What somebody has removed before its year was divided anew isn't owed in the new instalments either. */
+function leaveRemoved({ rental, payments }: LeasePayments, claims: readonly Claim[]): void {
+  const removed = new Map(payments.filter(isRemoved).map(payment => [`${payment.term_id} ${payment.period}`, payment]))
+  if (!removed.size) return
+  const divided = dividedOn(rental)
+  const own = claims.filter(claim => claim.rental === rental)
+  for (const payment of removed.values()) {
+    const { term_id, period, price } = payment
+    const day = dayOf(payment.deleted)
+    const claim = own.find(({ term, period: claimed }) => term.id === term_id && claimed === period)
+    if (day > divided || (claim && claim.payment !== payment)) continue
+    let left = price - (claim ? costOf(claim) : 0)
+    for (const other of own.filter(each => each !== claim && each.due > day && isSameTime(each.period, period!))) {
+      const part = Math.max(0, Math.min(left, restOf(other)))
+      other.waived += part
+      left -= part
+    }
+  }
 }
 
 /** What was typed stays with its lease while that stands; all else also counts for those that took over its land and people. */
@@ -171,7 +198,7 @@ function pour(money: Poured, claims: readonly Claim[]): void {
   }
   const isReached = (claim: Claim) => {
     if (claim.doubt === 'beforeBegin' || claim.doubt === 'afterEnd') return false
-    if (period) return claim.period.startsWith(period) || period.startsWith(claim.period)
+    if (period) return isSameTime(period, claim.period)
     // nobody knows how what was due before the entry was paid
     return claim.doubt === 'settled' ? claim.due >= day : !isLate(claim) || isAbout(claim, day)
   }
@@ -196,9 +223,10 @@ function leftOn({ former }: Rental, { lenders }: Rental): Day {
  */
 function leaveToJoint(joint: Rental, own: Rental, claims: readonly Claim[]): void {
   const left = leftOn(joint, own)
+  const { isWithin } = validityOf(joint)
   const mine = claims.filter(({ rental }) => rental === own)
   for (const claim of mine)
-    if (isLate(claim) && claim.due < left.slice(0, 4) && isWithin(joint, claim.due)) claim.covered += restOf(claim)
+    if (isLate(claim) && claim.due < left.slice(0, 4) && isWithin(claim.due)) claim.covered += restOf(claim)
 
   const inYear = ({ due }: Claim) => due.startsWith(left.slice(0, 4))
   const rentOf = (some: readonly Claim[]) => some.reduce((sum, { term }) => sum + term.payment_price, 0)
@@ -210,6 +238,8 @@ function leaveToJoint(joint: Rental, own: Rental, claims: readonly Claim[]): voi
     const covered = Math.max(0, Math.min(over, restOf(claim)))
     claim.covered += covered
     over -= covered
+    // else what was due before the entry counts as paid, but the joint lease hadn't asked for this yet
+    if (claim.doubt === 'settled' && claim.due >= inDays(enteredOn(claim), -366)) claim.doubt = 'enteredLate'
   }
 }
 

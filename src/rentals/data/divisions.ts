@@ -4,6 +4,7 @@
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { same } from '../../platform/data.ts'
+import type { FormerAgreement } from './agreements.ts'
 import type { Due, TermDue } from './dues.ts'
 import type { Rental } from './rentals.ts'
 import { isOneDay, priceOn, withoutPrice, yearlyTotal } from './terms.ts'
@@ -22,7 +23,7 @@ interface Division {
  */
 export function lastDivision({ agreements = [], ...rental }: Rental): Division | undefined {
   const now = rental.payments
-  const last = agreements.map(({ payments }) => haveSameDays(now, payments)).lastIndexOf(false)
+  const last = lastDivided(now, agreements)
   if (last < 0) return undefined
   const first = agreements[last + 1]
   const changedAt = first && !same(first.payments, now) ? last + 1 : last
@@ -31,13 +32,28 @@ export function lastDivision({ agreements = [], ...rental }: Rental): Division |
   return { changed: dayOf(changed), now, former: { ...rental, payments, agreements: kept } }
 }
 
+/** The last agreement with other instalments. */
+const lastDivided = (now: Terms, agreements: readonly FormerAgreement[]): number =>
+  agreements.map(({ payments }) => haveSameDays(now, payments)).lastIndexOf(false)
+/** The day on which a lease got other instalments last; "" if it never did. */
+export const dividedOn = ({ payments, agreements = [] }: Rental): Day =>
+  dayOf(agreements[lastDivided(payments, agreements)]?.changed)
+
 const priceOf = ({ agreed, due }: Due): number => priceOn(agreed, due)
 const openOf = (due: Due): number => priceOf(due) + (due.left ?? 0) - (due.covered ?? 0)
 const sumOf = (dues: readonly Due[]): number => dues.reduce((sum, due) => sum + openOf(due), 0)
-const sameIn = (dues: readonly TermDue[], { term_id, period }: TermDue) =>
-  dues.find(each => each.term_id === term_id && each.period === period)
-const inYear = (dues: readonly TermDue[], year: string) =>
-  dues.filter(({ due }) => due.startsWith(year)).sort((one, other) => (one.due < other.due ? -1 : 1))
+const keyOf = ({ term_id, period }: TermDue): string => `${term_id} ${period}`
+const sameIn = (dues: readonly TermDue[], due: TermDue) => dues.find(each => keyOf(each) === keyOf(due))
+function byYear(dues: readonly TermDue[]): Map<string, TermDue[]> {
+  const years = new Map<string, TermDue[]>()
+  for (const due of [...dues].sort((one, other) => (one.due === other.due ? 0 : one.due < other.due ? -1 : 1))) {
+    const year = due.due.slice(0, 4)
+    const same = years.get(year)
+    if (same) same.push(due)
+    else years.set(year, [due])
+  }
+  return years
+}
 
 /** What a lease owes by its new instalments, and by what it owed before these. */
 export function divided(
@@ -47,22 +63,26 @@ export function divided(
 ): TermDue[] {
   const isPast = ({ due }: Due) => due <= changed
   const isOnlyPriced = haveSameDays(now, former.payments)
+  const known = new Map(before.map(due => [keyOf(due), due]))
   const isAsBefore = (due: TermDue) => {
-    const other = sameIn(before, due)
+    const other = known.get(keyOf(due))
     return other?.due === due.due && (isPast(due) || isOnlyPriced || priceOf(other) === priceOf(due))
   }
   const dues = agreed.map(due => {
-    const other = sameIn(before, due)
+    const other = known.get(keyOf(due))
     // what was left to an instalment stays due, though that has got a later day
     if (other?.left && isPast(other) && !isPast(due)) return other
-    return isAsBefore(due) ? { ...due, left: other?.left, covered: other?.covered } : due
+    return (other?.left || other?.covered) && isAsBefore(due)
+      ? { ...due, left: other.left, covered: other.covered }
+      : due
   })
   dues.push(...before.filter(due => (isPast(due) || isOnlyPriced) && due.left && !sameIn(dues, due)))
   if (isOnlyPriced) return dues
 
-  const years = new Set(before.map(({ due }) => due.slice(0, 4)))
-  for (const year of [...years].filter(year => year >= changed.slice(0, 4))) {
-    const [own, was] = [inYear(dues, year), inYear(before, year)]
+  const years = byYear(dues)
+  for (const [year, was] of byYear(before)) {
+    if (year < changed.slice(0, 4)) continue
+    const own = years.get(year) ?? []
     const [next, last] = [rentIn(year, now), rentIn(year, former.payments)]
     const past = sumOf(was.filter(isPast))
     // a higher rent holds for the whole year, a lower one for what wasn't due yet
@@ -98,6 +118,7 @@ function coverEach(dues: readonly TermDue[], sum: number): void {
 }
 
 function goOn(dues: TermDue[], former: readonly TermDue[], missing: number): void {
+  if (missing < 1) return
   for (const due of former) {
     const other = sameIn(dues, due)
     const left = round(Math.min(missing, openOf(due) - (other ? openOf(other) : 0)), 2)

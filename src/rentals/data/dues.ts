@@ -1,7 +1,7 @@
 // What leases owe, as a plain list made from their agreements: each instalment is due once in each of its years or months,
 // on the day and at the price that held then. What has been paid changes nothing here.
 import { type Day, dayOf } from '../../core/data/dates.ts'
-import { type AgreedTerm as Term, endKnownOn, isWithin, termsEver } from './agreements.ts'
+import { type AgreedTerm as Term, termsEver, validityOf } from './agreements.ts'
 import { divided, lastDivision } from './divisions.ts'
 import type { Rental } from './rentals.ts'
 import { dueBetween, inDays } from './terms.ts'
@@ -44,16 +44,18 @@ export function duesOf(rental: Rental, to: Day): TermDue[] {
 /** Each year or month is due once, by what held on its day. What was due before the entry goes by what holds now. */
 function agreedDues(rental: Rental, term: Term, ever: readonly Term[], to: Day): Map<string, Due> {
   const entered = enteredOn({ rental, term })
+  const { endKnownOn, isWithin } = validityOf(rental)
   const dues = new Map<string, Due>()
   const add = (agreed: Term, from: Day, until: Day) => {
     const first = dayOf(agreed.payment_date)
     // the first one after an end may still pay for the last year, and one agreed for before the beginning for the first
     const isLast = (day: Day) => {
-      const end = endKnownOn(rental, day)
-      return !!end && dueBetween(agreed, end, nextYear(end)).find(({ due }) => due > end)?.due === day
+      const end = endKnownOn(day)
+      if (!end || day > nextYear(end)) return false
+      return dueBetween(agreed, end, nextYear(end)).find(({ due }) => due > end)?.due === day
     }
     for (const { period, due } of dueBetween(agreed, from, until))
-      if (!dues.has(period) && (isWithin(rental, due) || due === first || isLast(due)))
+      if (!dues.has(period) && (isWithin(due) || due === first || isLast(due)))
         dues.set(period, { period, due, agreed })
   }
   for (const agreed of ever.filter(({ id }) => id === term.id)) {
@@ -70,6 +72,7 @@ export type Doubt = 'afterEnd' | 'beforeBegin' | 'covered' | 'enteredLate' | 'ra
 /** Of what was due before a term was entered somebody may know whether the last one was paid; the others are settled. */
 export function doubtsOf(rental: Rental, term: Term, dues: Iterable<Due>) {
   const entered = enteredOn({ rental, term })
+  const { endKnownOn, isWithin } = validityOf(rental)
   const newest = [...dues]
     .map(({ due }) => due)
     .filter(due => due < entered)
@@ -78,7 +81,7 @@ export function doubtsOf(rental: Rental, term: Term, dues: Iterable<Due>) {
   const asked = term.entered && newest && newest >= inDays(entered, -366) ? newest : undefined
   return (due: Day): Doubt | 'settled' | undefined => {
     if (due < entered && due !== asked) return 'settled'
-    if (!isWithin(rental, due)) return endKnownOn(rental, due) ? 'afterEnd' : 'beforeBegin'
+    if (!isWithin(due)) return endKnownOn(due) ? 'afterEnd' : 'beforeBegin'
     return due < entered ? 'enteredLate' : undefined
   }
 }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { instalmentFault, owedSinceEnd, sharedOut } from './instalments.ts'
+import type { Payment } from './payments.ts'
 import type { Rental, RentalPaymentTerm } from './rentals.ts'
 
 const yearly = { payment_period: 'yearly' } as const
@@ -27,17 +28,22 @@ test.each([
   expect(instalmentFault({ total_price, payments })).toBe(fault)
 })
 
-test.each<[string, string, Partial<Rental>, number]>([
-  ['prolonged in place owes the rent of the time between', '2025-12-31', { valid_to: new Date('2030-12-31') }, 1200],
+const prolonged = { valid_to: new Date('2030-12-31') }
+test.each<[string, string, Partial<Rental>, number, number?]>([
+  ['prolonged in place owes the rent of the time between', '2025-12-31', prolonged, 1200],
+  ['prolonged and was paid all the same owes nothing more', '2025-12-31', prolonged, 0, 1200],
+  ['prolonged and was paid in part owes the rest', '2025-12-31', prolonged, 700, 500],
   ['not changed owes nothing more', '2025-12-31', {}, 0],
   ['begun anew owes nothing between', '2025-12-31', { valid_from: new Date('2026-06-15'), valid_to: null }, 0],
-  ['prolonged before its end owes what it did', '2026-06-15', { valid_to: new Date('2030-12-31') }, 0],
-])('a lease that is %s', (_, end, change, owed) => {
+  ['prolonged before its end owes what it did', '2026-06-15', prolonged, 0],
+])('a lease that is %s', (_, end, change, owed, price = 0) => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-06-15T09:00Z') })
   const [entered, payment_date] = [new Date('2024-01-10'), new Date('2024-03-01')]
   const payments = [{ ...yearly, id: 'a', payment_date, payment_price: 1200, entered }]
   const dates = { valid_from: new Date('2024-01-01'), valid_to: new Date(end) }
   const stored = { created: entered, ...dates, payments } as Partial<Rental> as Rental
-  expect(owedSinceEnd(stored, { ...stored, ...change })).toBe(owed)
+  const due = new Date('2026-03-01')
+  const typed = { term_id: 'a', period: '2026', price, by_hand: true, created: due, paid: due, payment_date: due }
+  expect(owedSinceEnd(stored, { ...stored, ...change }, price ? [typed as Payment] : [])).toBe(owed)
   vi.useRealTimers()
 })

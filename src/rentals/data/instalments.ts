@@ -3,6 +3,7 @@ import { round } from '../../core/data/numbers.ts'
 import { formerAgreements } from './agreements.ts'
 import { settle } from './covering.ts'
 import { entered } from './entered.ts'
+import type { Payment } from './payments.ts'
 import { type Rental, type RentalPaymentTerm, Rentals } from './rentals.ts'
 import { isMonthly, yearlyTotal } from './terms.ts'
 
@@ -28,14 +29,18 @@ export function sharedOut<T extends Term>(terms: readonly T[], total: number): T
  * What is overdue of the time since a lease has ended, in Kč, once it is prolonged: it runs through then, unless it begins
  * anew.
  */
-export function owedSinceEnd(stored: Rental, { payments = [], ...values }: Partial<Rental>): number {
+export function owedSinceEnd(
+  stored: Rental,
+  { payments = [], ...values }: Partial<Rental>,
+  paid: readonly Payment[],
+): number {
   const now = new Date()
   const [end, today] = [Rentals.getValidTo(stored), dayOf(now)]
   if (!end || dayOf(end) >= today) return 0
   const next = { ...stored, ...values, payments: entered(payments, stored, values.valid_from) }
   const rental = { ...next, agreements: formerAgreements(stored, next, now) }
-  return settle([{ rental, payments: [], heirs: new Set() }], today)
-    .filter(({ due, doubt }) => due > dayOf(end) && due < today && !doubt)
+  return settle([{ rental, payments: paid, heirs: new Set() }], today)
+    .filter(({ due, doubt }) => due > dayOf(end) && due < today && (!doubt || doubt === 'covered'))
     .reduce((sum, { rest }) => sum + rest, 0)
 }
 

@@ -114,6 +114,8 @@ const One = record({ _id: text() })
 /** The day of a payment that was made before somebody writes it down; without one it is this day. */
 const PaidOn = { paid_on: dayOfLease().optional() }
 const seeing = { may: 'real_estates.view', on: 'server' } as const
+/** Each lease is reckoned through from its beginning. */
+const reckoning = { ...seeing, on: 'reader' } as const
 const editing = { may: 'real_estate.edit', on: 'server' } as const
 
 /** A year or month of a term. */
@@ -136,14 +138,18 @@ export const PaymentsApi = {
     gives: as<{ items: ListedPayment[]; totalItems: number }>(),
   }),
   /** The latest first day comes first. */
-  getAllPayments: method('Orvana_Rentals_GetAllPayments', { args: [Range], ...seeing, gives: as<ListedPayment[]>() }),
+  getAllPayments: method('Orvana_Rentals_GetAllPayments', {
+    args: [Range],
+    ...reckoning,
+    gives: as<ListedPayment[]>(),
+  }),
   /**
    * What leases may owe up to the end of the range, or to this day if that is later. Of rent that was due long before its
    * lease was entered only what falls into the range.
    */
   getOfferedPayments: method('Orvana_Rentals_GetOfferedPayments', {
     args: [Range],
-    ...seeing,
+    ...reckoning,
     gives: as<OfferedPayment[]>(),
   }),
   /** An offer that nobody owes; it doesn't come back. */
@@ -154,13 +160,13 @@ export const PaymentsApi = {
   /** What each term of a lease owes next. */
   getNextPayments: method('Orvana_Rentals_GetNextPayments', {
     args: [record({ rental_id: text() })],
-    ...seeing,
+    ...reckoning,
     gives: as<NextPayment[]>(),
   }),
   /** What was due before a day and hasn't been paid or ordered, whether or not anybody has made a payment of it. */
   getOverdue: method('Orvana_Rentals_GetOverdue', {
     args: [record({ before: dayOfLease() })],
-    ...seeing,
+    ...reckoning,
     gives: as<{ price: number; since: Date } | undefined>(),
   }),
   /**

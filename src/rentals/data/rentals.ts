@@ -248,6 +248,7 @@ export const RentalsApi = {
     args: [RentalsAsked],
     clean: true,
     ...seeing,
+    on: 'reader',
     gives: as<{ items: ListedRental[]; totalItems: number }>(),
   }),
   getRental: method('Orvana_Rentals_GetRental', { args: [One], ...seeing, gives: as<Rental | undefined>() }),
@@ -277,6 +278,7 @@ export const RentalsApi = {
       }),
     ],
     ...seeing,
+    on: 'reader',
     gives: as<SameLease[]>(),
   }),
   getPlatCodesInRentals: method('Orvana_Rentals_GetPlatCodesInRentals', {

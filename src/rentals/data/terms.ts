@@ -11,14 +11,7 @@ export const isOneDay = (one: Term, other: Term): boolean => dayOf(one.payment_d
 const two = (number: number) => String(number).padStart(2, '0')
 /** A month that is too short has the day at its end. */
 const dayIn = (year: number, month: number, day: number): Day =>
-  `${year}-${two(month)}-${two(Math.min(day, new Date(Date.UTC(year, month, 0)).getUTCDate()))}`
-
-/** When a term is due in one of its periods, "2026" or "2026-09". */
-export function dueIn(term: Term, period: string): Day {
-  const [, ownMonth, day] = dayOf(term.payment_date).split('-').map(Number)
-  const [year, month] = period.split('-').map(Number)
-  return dayIn(year!, month ?? ownMonth!, day!)
-}
+  `${year}-${two(month)}-${two(day > 28 ? Math.min(day, new Date(Date.UTC(year, month, 0)).getUTCDate()) : day)}`
 
 /** The years or months in which a term is due between two days, with the day; never before the term's own date. */
 export function dueBetween(term: Term, from: Day, to: Day): { period: string; due: Day }[] {
@@ -29,16 +22,20 @@ export function dueBetween(term: Term, from: Day, to: Day): { period: string; du
     number[],
     number[],
   ]
-  const periods: string[] = []
+  const [, ownMonth, day] = first.split('-').map(Number)
+  const dues: Day[] = []
   if (isMonthly(term))
     for (let i = year! * 12 + month! - 1; i < lastYear! * 12 + lastMonth!; i++)
-      periods.push(`${Math.floor(i / 12)}-${two((i % 12) + 1)}`)
-  else for (let i = year!; i <= lastYear!; i++) periods.push(String(i))
-  return periods.map(period => ({ period, due: dueIn(term, period) })).filter(({ due }) => due >= begin && due <= to)
+      dues.push(dayIn(Math.floor(i / 12), (i % 12) + 1, day!))
+  else for (let i = year!; i <= lastYear!; i++) dues.push(dayIn(i, ownMonth!, day!))
+  const periodOf = (due: Day) => due.slice(0, isMonthly(term) ? 7 : 4)
+  return dues.filter(due => due >= begin && due <= to).map(due => ({ period: periodOf(due), due }))
 }
 
-const formerPriceOn = ({ former_prices = [] }: RentalPaymentTerm, due: Day) =>
-  former_prices.find(({ until }) => due < dayOf(until))
+function formerPriceOn({ former_prices = [] }: RentalPaymentTerm, due: Day) {
+  const last = former_prices.at(-1)
+  return last && due < dayOf(last.until) ? former_prices.find(({ until }) => due < dayOf(until)) : undefined
+}
 /** Kč that a term costs when it is due on a day. */
 export const priceOn = (term: RentalPaymentTerm, due: Day): number =>
   formerPriceOn(term, due)?.price ?? term.payment_price

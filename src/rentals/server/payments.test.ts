@@ -15,7 +15,7 @@ import {
   restOfOffer,
 } from '../data/payments.ts'
 import { owedSinceEnd } from '../data/instalments.ts'
-import { type ListedRental, type Rental, Rentals } from '../data/rentals.ts'
+import { type ListedRental, type Rental, type RentalPaymentTerm, Rentals } from '../data/rentals.ts'
 import { priceOn } from '../data/terms.ts'
 
 const TODAY = '2026-06-15'
@@ -154,7 +154,7 @@ test('an unpaid payment follows its lease until it stands in a file for the bank
 
 const half = { valid_from: at('2024-01-01'), valid_to: at('2030-12-31') }
 /** Done to what was due by this day, before the lease changes. */
-type Done = 'Pay' | 'order'
+type Done = 'Pay' | 'DeletePayment' | 'order'
 interface Case {
   case: string
   had: Term[]
@@ -289,6 +289,28 @@ const CASES: Case[] = [
     offered: ['2026-11-05 100 covered 100', '2026-12-05 100 covered 100'],
   },
   {
+    case: 'a year that somebody has removed becomes months',
+    had: [yearly('2026-10-01', 1200)],
+    done: ['DeletePayment', '2026-10'],
+    now: ([term]) => ({ payments: [monthly('2026-07-05', 100, term!.id)] }),
+    made: [],
+  },
+  {
+    case: 'the same becomes halves',
+    had: [yearly('2026-10-01', 1200)],
+    done: ['DeletePayment', '2026-10'],
+    now: ([term]) => ({ payments: [{ ...term!, payment_price: 600 }, yearly('2026-11-01', 600)] }),
+    made: [],
+  },
+  {
+    case: 'months become a year after all so far were removed: only the others are owed',
+    had: [monthly('2026-01-05', 100)],
+    done: ['DeletePayment', '2026-06'],
+    now: ([term]) => ({ payments: [yearly('2026-10-01', 1200, term!.id)] }),
+    made: [],
+    offered: ['2026-10-01 1200 covered 600'],
+  },
+  {
     case: 'two halves become a whole after the first was paid',
     had: [yearly('2026-03-01', 500), yearly('2026-09-01', 500)],
     done: ['Pay', '2026-06'],
@@ -397,9 +419,9 @@ test.each(CASES)('payments follow their lease: $case', async ({ had, until, done
   if (done) {
     await generate('2026-01', done[1])
     const due = await list('2026-01', done[1])
-    if (done[0] === 'Pay') for (const payment of due) await jana.call('Orvana_Rentals_Pay', { _id: payment._id })
-    else
+    if (done[0] === 'order')
       await jana.call('Orvana_Rentals_GenerateAboForAllPayments', { ...months('2026-01', done[1]), today: new Date() })
+    else for (const { _id } of due) await jana.call(`Orvana_Rentals_${done[0]}`, { _id })
   }
   await change(_id, now(Rentals.findOne(_id)!.payments as Term[]))
   for (const again of [false, true]) {
@@ -645,11 +667,12 @@ test.each(['before', 'after'])(
 )
 
 /** A lease of two owners, each with a parcel, and what becomes of it when they part. */
-async function jointLease(day: string) {
+async function jointLease(...payments: Term[]) {
   const lenders = people('Jan Novák', 'Eva Malá')
-  const _id = await lease({ ...half, lenders, plats: parcels('1', '2'), payments: [yearly(day, 1000)] })
+  const _id = await lease({ ...half, lenders, plats: parcels('1', '2'), payments })
+  const without = (term: RentalPaymentTerm) => ({ ...term, payment_price: term.payment_price * 0.6 })
   const divide = (left: Partial<Rental> = { lenders: people('Jan Novák'), plats: parcels('1') }) =>
-    change(_id, { ...left, payments: [{ ...Rentals.findOne(_id)!.payments[0]!, payment_price: 600 }] })
+    change(_id, { ...left, payments: Rentals.findOne(_id)!.payments.map(without) })
   return { _id, divide }
 }
 
@@ -657,7 +680,7 @@ test.each(['paid', 'unpaid'])(
   'what was due to a joint lease, %s or not, is no matter of one that a co-owner gets later',
   async done => {
     clear()
-    const { divide } = await jointLease('2024-03-01')
+    const { divide } = await jointLease(yearly('2024-03-01', 1000))
     await generate('2025-03')
     await generate('2026-03')
     const due = await told('2025-03', '2026-03')
@@ -691,7 +714,7 @@ test.each<[string, Partial<Rental>, Partial<Rental>, Partial<Rental>?]>([
   ],
 ])('%s is asked for what was due since then, though that is written down late', async (_, left, own, later = {}) => {
   clear()
-  const { _id, divide } = await jointLease('2024-10-01')
+  const { _id, divide } = await jointLease(yearly('2024-10-01', 1000))
   await divide(left)
   vi.setSystemTime('2026-10-05T09:00Z')
   await change(_id, { note: 'beze změny', ...later })
@@ -702,19 +725,50 @@ test.each<[string, Partial<Rental>, Partial<Rental>, Partial<Rental>?]>([
   expect(offers).toEqual([[400, 0]])
 })
 
-test.each([
-  ['was paid in spring and hers is due in autumn', '2024-03-01', '2026-10-01', [400, 400]],
-  ['is due in autumn and hers was in spring', '2024-10-01', '2024-03-01', [400, 0]],
-])('a co-owner is owed her share of the year once when the joint rent %s', async (_, joint, own, offer) => {
-  clear()
-  const { divide } = await jointLease(joint)
-  await generate('2026-01', '2026-06')
-  for (const { _id } of await list('2026-01', '2026-06')) await jana.call('Orvana_Rentals_Pay', { _id })
-  await divide()
-  const hers = { lenders: people('Eva Malá'), plats: parcels('2'), payments: [yearly(own, 400)] }
-  await jana.call('Orvana_Rentals_SubmitRental', { ...half, ...hers } as never)
-  expect(await coverageOf()).toEqual([offer])
-})
+/** 1,200 Kč a year for both, of which 480 are hers. */
+const jointly = {
+  inSpring: [yearly('2024-03-01', 1200)],
+  inAutumn: [yearly('2024-10-01', 1200)],
+  inHalves: [yearly('2024-03-01', 600), yearly('2024-10-01', 600)],
+  monthly: [monthly('2024-01-05', 100)],
+}
+const hers = {
+  inSpring: [yearly('2024-03-01', 480)],
+  inAutumn: [yearly('2026-10-01', 480)],
+  inHalves: [yearly('2024-03-01', 240), yearly('2024-10-01', 240)],
+  monthly: [monthly('2026-01-05', 40)],
+}
+test.each<[keyof typeof jointly, keyof typeof hers, number]>([
+  ['inSpring', 'inAutumn', 0],
+  ['inSpring', 'monthly', 0],
+  ['inAutumn', 'inSpring', 480],
+  ['inAutumn', 'inHalves', 480],
+  ['inAutumn', 'monthly', 480],
+  ['inHalves', 'inAutumn', 240],
+  ['inHalves', 'monthly', 240],
+  ['monthly', 'inAutumn', 240],
+  ['monthly', 'inHalves', 240],
+  ['monthly', 'monthly', 240],
+])(
+  'rent due %s for two, then %s for one of them: she is owed what the year has not asked for',
+  async (both, own, owed) => {
+    clear()
+    const { divide } = await jointLease(...jointly[both])
+    await generate('2026-01', '2026-06')
+    for (const { _id } of await list('2026-01', '2026-06')) await jana.call('Orvana_Rentals_Pay', { _id })
+    await divide()
+    const rental_id = await jana.call<string>('Orvana_Rentals_SubmitRental', {
+      ...half,
+      lenders: people('Eva Malá'),
+      plats: parcels('2'),
+      payments: hers[own],
+    })
+    await generate('2026-01', '2026-12')
+    const made = (await list('2026-01', '2026-12')).filter(payment => payment.rental_id === rental_id)
+    const asked = [...made, ...(await offersOf())].map(each => each.price - ('doubt' in each ? each.covered : 0))
+    expect(asked.reduce((sum, each) => sum + each, 0)).toBeCloseTo(owed)
+  },
+)
 
 test('a lease that is prolonged owes what was dismissed because it had ended', async () => {
   clear()
@@ -1617,7 +1671,7 @@ test('what is owed on a day stays owed, whatever is agreed from then on; one tha
           if (change_) {
             const stored = Rentals.findOne(_id)!
             const now = change_(stored.payments as Term[], today, n)
-            const sinceEnd = owedSinceEnd(stored, { ...stored, ...now } as Rental)
+            const sinceEnd = owedSinceEnd(stored, { ...stored, ...now } as Rental, Payments.find({}).fetch())
             await change(_id, now)
             expect(await owedBefore(today), `${today} ${JSON.stringify(now)}`).toBe(owed + sinceEnd)
           } else if (owed) {

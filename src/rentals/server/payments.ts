@@ -2,8 +2,8 @@ import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
 import { addDays, type Day, dayOf, utcMidnight } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { pageOf } from '../../core/data/listRequest.ts'
-import { Failure, owned, ownedWhere, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
-import { answer, transact } from '../../platform/server.ts'
+import { Failure, owned, ownedWhere, randomId, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
+import { answer, transact, turn } from '../../platform/server.ts'
 import { aboFile } from '../data/abo.ts'
 import { readBankAccount } from '../data/bankAccount.ts'
 import { type Claim, costOf, isDerived, isMoney, isOwed, isTaken, samePrice } from '../data/claims.ts'
@@ -51,11 +51,16 @@ const made = ({ rental: { user_id, company_id, _id }, term, period }: Claim) => 
   period,
 })
 
+/** What a lease owes between two days, without what has a payment. */
+const missingOf = (rental: Rental, from: Day, to: Day, earlier: ReturnType<typeof earlierLeases>) =>
+  earlier
+    .claimsOf(rental, to)
+    .filter(({ due, payment, doubt, rest }) => due >= from && !payment && !doubt && rest)
+    .map(claim => ({ ...made(claim), price: claim.rest, payment_date: utcMidnight(claim.due) }))
+
 /** Makes what a lease owes between two days, each payment once. */
 export function makePayments(rental: Rental, from: Day, to: Day, earlier = earlierLeases()): void {
-  for (const claim of earlier.claimsOf(rental, to))
-    if (claim.due >= from && !claim.payment && !claim.doubt && claim.rest)
-      Payments.insert({ ...made(claim), price: claim.rest, payment_date: utcMidnight(claim.due) })
+  for (const payment of missingOf(rental, from, to, earlier)) Payments.insert(payment)
 }
 
 /** Payments that nobody has touched become what the lease says now. */
@@ -109,16 +114,23 @@ const sumOf = (parts: readonly { price: number }[]) =>
     2,
   )
 
-const makeAll = ({ start_date, end_date }: Range): void =>
-  transact(() => {
-    const [from, to] = [dayOf(start_date), dayOf(end_date)]
-    const earlier = earlierLeases()
-    for (const rental of Rentals.find(ownedWhere({ ...alive })).fetch()) makePayments(rental, from, to, earlier)
-  })
+/** Milliseconds of work after which others have their turn. */
+const PORTION = 20
 
-answer(PaymentsApi.generateAllPayments, range => {
+answer(PaymentsApi.generateAllPayments, async range => {
   if (isOverAYear(range)) throw new Failure(422, 'payments.errors.greater_than_1_year')
-  makeAll(range)
+  const [from, to] = [dayOf(range.start_date), dayOf(range.end_date)]
+  const ids = Rentals.find(ownedWhere({ ...alive }), { fields: { _id: 1 } }).map(({ _id }) => _id)
+  for (let next = 0; next < ids.length; await turn())
+    transact(() => {
+      // somebody may have changed them meanwhile
+      const earlier = earlierLeases()
+      const end = performance.now() + PORTION
+      while (next < ids.length && performance.now() < end) {
+        const rental = Rentals.findOne({ _id: ids[next++]!, ...alive })
+        if (rental) makePayments(rental, from, to, earlier)
+      }
+    })
 })
 
 const within = ({ start_date, end_date }: Range) => ({ payment_date: { $gte: start_date, $lte: end_date } })
@@ -163,31 +175,31 @@ function withSurplus(payments: ListedPayment[]): ListedPayment[] {
 }
 
 /**
- * Months that nobody has opened yet would seem to cost nothing to a colleague who may only look. What is due in them is
- * made for his question and undone again: only those who may edit leave payments in the leases.
+ * Months that nobody has opened yet would seem to cost nothing to a colleague who may only look: only those who may edit
+ * leave payments in the leases.
  */
-function withAllDue<R>(range: Range, read: () => R): R {
-  if (mayEdit() || isOverAYear(range)) return read()
-  const undone = new Error('Only looked at')
-  let found: { answer: R } | undefined
-  try {
-    return transact(() => {
-      makeAll(range)
-      found = { answer: read() }
-      throw undone
-    })
-  } catch (error) {
-    if (error !== undone) throw error
-    return found!.answer
-  }
+function plannedIn(range: Range): ListedPayment[] {
+  if (mayEdit() || isOverAYear(range)) return []
+  const [from, to] = [dayOf(range.start_date), dayOf(range.end_date)]
+  const earlier = earlierLeases()
+  const created = new Date()
+  const planned = (rental: Rental) =>
+    missingOf(rental, from, to, earlier).map(payment => ({
+      ...payment,
+      _id: randomId(),
+      created,
+      paid: null,
+      rental: payeeOf(rental),
+      isPlanned: true,
+    }))
+  return Rentals.find(ownedWhere({ ...alive }))
+    .fetch()
+    .flatMap(planned)
 }
+const byDay = (payments: readonly ListedPayment[]): ListedPayment[] =>
+  [...payments].sort((one, other) => +one.payment_date! - +other.payment_date!)
 
-answer(PaymentsApi.getAllPayments, range => {
-  const payments = withAllDue(range, () => withSurplus(listed(within(range))))
-  if (mayEdit()) return payments
-  const stored = new Set(Payments.find(ownedWhere(within(range)), { fields: { _id: 1 } }).map(({ _id }) => _id))
-  return payments.map(payment => (stored.has(payment._id) ? payment : { ...payment, isPlanned: true }))
-})
+answer(PaymentsApi.getAllPayments, range => byDay([...withSurplus(listed(within(range))), ...plannedIn(range)]))
 
 const standingLeases = () =>
   Rentals.find(ownedWhere({ ...alive, $or: [{ payments: { $ne: [] } }, { agreements: { $exists: true } }] })).fetch()
@@ -459,7 +471,9 @@ answer(PaymentsApi.generateAbo, ({ _id, today, again }) =>
 )
 
 answer(PaymentsApi.generateAboForAllPayments, ({ today, ...range }) =>
-  transact(() => withAllDue(range, () => order(listed({ ...within(range), paid: null, ordered: null }), today))),
+  transact(() =>
+    order(byDay([...listed({ ...within(range), paid: null, ordered: null }), ...plannedIn(range)]), today),
+  ),
 )
 
 answer(PaymentsApi.repeatAbo, ({ ordered, today }) =>
