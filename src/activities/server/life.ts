@@ -20,7 +20,11 @@ import { timesOfFinished } from '../data/finishing.ts'
 import { ActivitySystemTypes, UserActivitiesApi } from '../data/userActivities.ts'
 
 const HOUR = 3_600_000
-const recorded = () => Activities.find({ archived: null }, { sort: { from_date: 1, created: 1, _id: 1 } }).fetch()
+const living = (is_not_confirmed: unknown) =>
+  Activities.find({ archived: null, is_not_confirmed }, { sort: { from_date: 1, created: 1, _id: 1 } }).fetch()
+const recorded = () => living({ $ne: true })
+/** What was found by GPS is in no book until somebody says what it was. */
+const proposals = () => living(true)
 const works = () => recorded().filter(({ done }) => done !== false)
 const plans = () => recorded().filter(({ done }) => done === false)
 const machines = () => Machines.find({ deleted: { $ne: true } }, { sort: { created: 1, _id: 1 } }).fetch()
@@ -387,6 +391,15 @@ export const life: LifeOfArea = {
         await archive(life, one._id, false)
         await archive(life, one._id, true)
         return named(one)
+      },
+    }),
+    'say what a proposed work was': step({
+      given: fc.record({ chosen, kind: fc.constantFrom('tilling', 'fertilizing', 'transport') }),
+      async take(life, { chosen, kind }) {
+        const proposal = life.pick(proposals(), chosen)
+        if (!proposal) return undefined
+        await life.call(ActivitiesApi.changeActivityType, { id: proposal._id, activityType: kind })
+        return `${named(proposal)} as ${kind}`
       },
     }),
     'choose another kind and the former one again': step({

@@ -1,17 +1,77 @@
+import type { Polygon } from 'geojson'
 import * as fc from 'fast-check'
+import { Activities } from '../../activities/data/activities.ts'
+import { Fields } from '../../fields/data/fields.ts'
 import { type LifeOfArea, step } from '../../platform/testing.ts'
 import { Machines, MachinesApi } from '../data/machines.ts'
+import { detect } from './detection/follow.ts'
+import { allMeasured } from './detection/measuring.ts'
+import { fieldWay, placeAt } from './simulator/ways.ts'
+import { receive } from './units/receive.ts'
 
+const MINUTE = 60_000
 const machines = () => Machines.find({ deleted: { $ne: true } }, { sort: { created: 1, _id: 1 } }).fetch()
 const chosen = fc.nat(50)
+
+/** They drive the same ways: what the first tells at once comes from the second in pieces. */
+const UNITS = ['vcelku', 'po-castech'] as const
+/** Minutes between two pieces. */
+const PIECE = 15
+const trackers = () => UNITS.map(tracker_id => Machines.findOne({ tracker_id, deleted: { $ne: true } }))
+const drawn = () =>
+  Fields.find({ archived: null, valid_to: null }, { sort: { created: 1, name: 1, _id: 1 } })
+    .fetch()
+    .filter(({ polygon }) => polygon?.type === 'Polygon')
+
+/** What is proposed for a machine since then. */
+async function worksSince(machine_id: string, from: number) {
+  await allMeasured()
+  return Activities.find({ machine_id, from_date: { $gte: new Date(from) } }, { sort: { from_date: 1 } })
+    .fetch()
+    .map(({ activity_type, from_date, to_date, land_areas = [], distance = 0 }) =>
+      [
+        activity_type,
+        ...[from_date, to_date].map(date => Math.round((date.getTime() - from) / MINUTE)),
+        ...land_areas.map(({ land_area_id, covered_area }) => `${covered_area} ha of ${land_area_id}`),
+        `${Math.round(distance)} m`,
+      ].join(' '),
+    )
+}
 
 export const life: LifeOfArea = {
   async begin(life) {
     for (const name of ['Zetor', 'Fendt'])
       await life.call(MachinesApi.submitMachine, { name, refueling_machine_pairing_key: `chip ${name}` })
+    for (const tracker_id of UNITS) await life.call(MachinesApi.submitMachine, { name: tracker_id, tracker_id })
   },
 
   steps: {
+    'two tractors tell of the same work, one at once and one in pieces': step({
+      given: fc.record({ chosen, minutes: fc.integer({ min: 20, max: 90 }) }),
+      async take(life, { chosen, minutes }) {
+        const field = life.pick(drawn(), chosen)
+        const [whole, inPieces] = trackers()
+        if (!field || !whole || !inPieces) return undefined
+        const begun = Date.now()
+        const way = fieldWay(field.polygon as Polygon, 36)
+        const tell = (unit: string, from: number, to: number) => {
+          for (let minute = from; minute < to; minute += 0.5) {
+            const [lng = 0, lat = 0] = placeAt(way, (way.length * minute) / minutes)
+            const speed = way.length / 1000 / (minutes / 60)
+            void receive({ unit, time: new Date(begun + minute * MINUTE), lat, lng, speed, satellites: 9, chips: [] })
+          }
+        }
+        life.wait(24 * 60)
+        tell(whole.tracker_id, 0, minutes)
+        for (let minute = 0; minute < minutes; minute += PIECE) {
+          tell(inPieces.tracker_id, minute, Math.min(minutes, minute + PIECE))
+          await detect()
+        }
+        const [one, other] = [await worksSince(whole._id, begun), await worksSince(inPieces._id, begun)]
+        if (one.join() !== other.join()) throw new Error(`${one.join(', ')} at once became ${other.join(', ')} in pieces`)
+        return `${minutes} minutes on ${field.name}, ${one.length} works`
+      },
+    }),
     'buy a machine': step({
       given: fc.constant(0),
       keeps: 'everything',

@@ -71,6 +71,10 @@ export class Life {
     return new Date(now.getFullYear(), now.getMonth(), now.getDate() + after)
   }
 
+  wait(minutes: number): void {
+    this.setNow(new Date(Date.now() + (minutes * HOUR) / 60))
+  }
+
   sleep(days: number): void {
     this.setNow(new Date(this.day(days).getTime() + 9 * HOUR))
   }
