@@ -40,6 +40,7 @@ export { answerApart } from './link/server/readerThread.ts'
 export { renewPublication } from './link/server/session.ts'
 export { inTurns, turn, whenFree } from './link/server/turns.ts'
 export { type Mail, sendMail, textAsMarkup } from './mail/server/mail.ts'
+export { remind } from './mail/server/reminders.ts'
 export { type Gateway, onTextGivenUp, sendText, textMessages } from './messages/server/messages.ts'
 export {
   fillSampleFarm,

@@ -1,6 +1,6 @@
-import { setImmediate as turn } from 'node:timers/promises'
 import { addDays } from '../../core/data/dates.ts'
 import { currentCaller, type Options, ownedWhere, type Selector } from '../../platform/data.ts'
+import { turn } from '../../platform/server.ts'
 import { Activities, type Activity } from '../data/activities.ts'
 import { all } from '../data/filterQuery.ts'
 

@@ -1,5 +1,4 @@
-import { setImmediate as turn } from 'node:timers/promises'
-import { atStart } from '../../platform/server.ts'
+import { atStart, turn } from '../../platform/server.ts'
 import { Activities, type Activity } from '../data/activities.ts'
 import { CurrentActivities } from '../data/currentActivities.ts'
 import { baseFirst, joinShifts } from '../data/joining.ts'

@@ -1,4 +1,3 @@
-import { setImmediate as turn } from 'node:timers/promises'
 import {
   afterCommit,
   currentCaller,
@@ -8,7 +7,7 @@ import {
   type Sort,
   userIsInRole,
 } from '../../platform/data.ts'
-import { answer, publish } from '../../platform/server.ts'
+import { answer, publish, turn } from '../../platform/server.ts'
 import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
 import { all, confirmation, genFilterQuery, live, picked } from '../data/filterQuery.ts'
 import { BY_DATES, confirmed, inOrder, notPlanned, overlapping } from '../data/finderQueries.ts'

@@ -134,7 +134,7 @@ export class KnownLand {
 const PAGE = 20
 
 /** Fields one after another, so that others have their turn in between. */
-export function* eachField(asked: Selector, fields: Partial<Record<string, 1>>): Generator<Field> {
+export function* eachField(asked: Selector, fields: Record<string, 1>): Generator<Field> {
   for (let skip = 0, read = PAGE; read === PAGE; skip += PAGE) {
     const page = Fields.find(asked, { fields, sort: { _id: 1 }, skip, limit: PAGE }).fetch()
     yield* page

@@ -1,7 +1,7 @@
 import { dayOf } from '../../core/data/dates.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import { currentCaller, Failure, latinise, owned, ownedWhere, t } from '../../platform/data.ts'
-import { answer, fileData, inTurns, job, type Rows, type Running, transact } from '../../platform/server.ts'
+import { answer, fileData, inTurns, job, type Rows, type Running, transact, turn } from '../../platform/server.ts'
 import { fieldsWithoutOutline, KnownLand, namesOfLand } from '../data/countedTwice.ts'
 import { Fields } from '../data/fields.ts'
 import { landUseOf } from '../data/landUses.ts'
@@ -157,11 +157,9 @@ async function importShapes(asked: Asked, running: Running<Reached>): Promise<vo
     const data = await fileData(ParcelFiles.name, asked.fileId)
     const shapes = await readShapefile(data, asked.encoding)
     if (!shapes.length) throw new Failure(501, 'fields.import.empty')
-    /** They have their turn. */
-    const others = () => new Promise(resolve => setImmediate(resolve))
-    await others()
+    await turn()
     const land = asked.source === 'fields' ? await landThere(asked.since ?? new Date()) : new KnownLand()
-    await others()
+    await turn()
     while (reached.done < shapes.length) {
       if (running.stopped()) return
       reached = transact(() => {
@@ -170,7 +168,7 @@ async function importShapes(asked: Asked, running: Running<Reached>): Promise<vo
         tell(asked.fileId, { state: 'running', total: shapes.length, ...next })
         return next
       })
-      await others()
+      await turn()
     }
     const typed = asked.source === 'fields' && reached.created ? namesOfLand(await fieldsWithoutOutline(inTurns)) : ''
     tell(asked.fileId, { state: 'done', total: shapes.length, ...reached, ...(typed && { typed }) })

@@ -1,3 +1,4 @@
+import { orderOfRows, placesOf } from '../../core/data/schemas/order.ts'
 import { mergedChanges } from '../../definitions/data/attributeChanges.ts'
 import {
   as,
@@ -15,7 +16,6 @@ import {
 } from '../../platform/data.ts'
 import { changeableImplements, defaultImplements, type MImplement, MImplements } from './implementRecords.ts'
 import { seesAllImplements } from './roleLimits.ts'
-import { orderOfRows } from './machines.ts'
 import { notDeleted } from './ownership.ts'
 import { SEE_MACHINES } from './permissions.ts'
 import { Refusals } from './refusals.ts'
@@ -81,9 +81,9 @@ export const MImplementsApi = {
     clean: true,
     may: 'machines_guarding.edit',
     refused: Refusals.save,
-    run({ order: rows }) {
+    run(rows) {
       if (!seesAllImplements()) Refusals.save()
-      for (const { _id, order } of rows) MImplements.updateOrder(_id, order, currentCaller().user)
+      for (const [_id, order] of placesOf(rows)) MImplements.updateOrder(_id, order, currentCaller().user)
     },
   }),
 

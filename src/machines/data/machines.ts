@@ -1,3 +1,4 @@
+import { orderOfRows, placesOf } from '../../core/data/schemas/order.ts'
 import { mergedChanges } from '../../definitions/data/attributeChanges.ts'
 import {
   as,
@@ -9,7 +10,6 @@ import {
   type Input,
   list,
   method,
-  number,
   ownedWhere,
   publication,
   record,
@@ -33,9 +33,6 @@ export { type Machine, machineName, Machines, MachinesTypes, worksByDriving } fr
 const editing = { may: 'machines.edit', refused: Refusals.save } as const
 const guarding = { may: 'machines_guarding.edit', refused: Refusals.save } as const
 const onlyId = record({ _id: text().optional() })
-
-/** The places of several records in the order that the farm has given them. */
-export const orderOfRows = record({ order: list(record({ _id: text(), order: number() })).max(2000) })
 
 export const MachinesApi = {
   PUB: {
@@ -96,9 +93,9 @@ export const MachinesApi = {
     args: [orderOfRows],
     clean: true,
     ...guarding,
-    run({ order: rows }) {
+    run(rows) {
       if (!seesAllMachines()) Refusals.save()
-      for (const { _id, order } of rows) Machines.updateOrder(_id, order, currentCaller().user)
+      for (const [_id, order] of placesOf(rows)) Machines.updateOrder(_id, order, currentCaller().user)
     },
   }),
 

@@ -1,9 +1,9 @@
-import { getUserName, userEmailByUser } from '../../accounts/data/userNames.ts'
+import { getUserName } from '../../accounts/data/userNames.ts'
 import { getImplementsFromRoles, getMachinesFromRoles, type User, Users } from '../../accounts/data/users.ts'
 import { addDays } from '../../core/data/dates.ts'
 import { formatDateShort } from '../../core/data/formatting.ts'
 import { t } from '../../platform/data.ts'
-import { schedule, sendMail, settings } from '../../platform/server.ts'
+import { remind, schedule, settings } from '../../platform/server.ts'
 import { MImplements } from '../data/implementRecords.ts'
 import { Machines } from '../data/machineRecords.ts'
 import { SEE_MACHINES } from '../data/permissions.ts'
@@ -41,12 +41,10 @@ function dueFor(user: User, day: Date) {
 
 async function inform(user: User, day: Date): Promise<void> {
   const due = dueFor(user, day)
-  const to = user.profile?.info_email || userEmailByUser(user)
-  if (!due.length || !to) return
+  if (!due.length) return
   const list = due.map(({ name, registration }) => `– ${name}${registration ? ` (${registration})` : ''}`).join('\n')
   const date = formatDateShort(day)
-  await sendMail({
-    to,
+  await remind([user], {
     subject: t('machines.inspection.subject', { date }),
     text: t('machines.inspection.text', {
       person: getUserName(user),

@@ -68,7 +68,8 @@ export const life: LifeOfArea = {
           await detect()
         }
         const [one, other] = [await worksSince(whole._id, begun), await worksSince(inPieces._id, begun)]
-        if (one.join() !== other.join()) throw new Error(`${one.join(', ')} at once became ${other.join(', ')} in pieces`)
+        if (one.join() !== other.join())
+          throw new Error(`${one.join(', ')} at once became ${other.join(', ')} in pieces`)
         return `${minutes} minutes on ${field.name}, ${one.length} works`
       },
     }),

@@ -100,6 +100,18 @@ test('who may edit machines and not guard them leaves guard and order alone', as
   expect(Machines.findOne(_id)?.order).toBe(3)
 })
 
+test.each([
+  ['Kelmora_Machines_ChangeOrder', Machines, SUBMIT, { name: 'Zetor' }],
+  ['Kelmora_MImplements_ChangeOrder', MImplements, 'Orvana_MImplements_Submit', { name: 'Pluh', activity_type: 'tilling_2' }], // prettier-ignore
+])('%s writes a row once, however often it is named', async (method, rows, submit, given) => {
+  const jana = await server.person(`${method.toLowerCase()}@farma.cz`)
+  const _id = await jana.call<string>(submit, given)
+  let writes = 0
+  rows.after.update.push(() => void writes++)
+  await jana.call(method, { order: [1, 2, 3].map(order => ({ _id, order })) })
+  expect([writes, rows.findOne(_id)?.order]).toEqual([1, 3])
+})
+
 test('a farm puts in the units that it holds, and each machine keeps the rides of its own time', async () => {
   const jana = await server.person('gps@farma.cz')
   const _id = await jana.call<string>(SUBMIT, { name: 'Zetor' })

@@ -1,4 +1,3 @@
-import { setImmediate as turn } from 'node:timers/promises'
 import {
   type HourlyPrice,
   HourlyPrices,
@@ -15,7 +14,7 @@ import { addDays } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { machineName, Machines } from '../../machines/data/machineRecords.ts'
 import { currentCaller, owned, ownedWhere, type Selector } from '../../platform/data.ts'
-import { answer } from '../../platform/server.ts'
+import { answer, turn } from '../../platform/server.ts'
 import { AttendanceApi, type WorkedHours } from '../data/attendance.ts'
 import { type Attendance, priceAttendance } from '../data/attendancePay.ts'
 import { ownMinutes } from '../data/attendanceTime.ts'

@@ -29,6 +29,14 @@ export const hasProvedAddress = (
   user: { emails?: readonly { verified: boolean }[] | undefined } | undefined,
 ): boolean => !!user?.emails?.[0]?.verified
 
+export interface Reminded {
+  emails?: readonly { address?: string | undefined; verified: boolean }[] | undefined
+  profile?: { info_email?: string | null | undefined } | undefined
+}
+/** Where somebody is reminded: at the address that he has chosen for it, or where he signs in. */
+export const reminderAddress = (user: Reminded | undefined): string =>
+  user?.profile?.info_email || user?.emails?.[0]?.address || ''
+
 export interface SignedIn {
   id: string
   token: string

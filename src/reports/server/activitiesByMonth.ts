@@ -1,13 +1,10 @@
-import { setImmediate } from 'node:timers/promises'
 import { Activities, type Activity } from '../../activities/data/activities.ts'
 import { all } from '../../activities/data/filterQuery.ts'
 import { inOrder } from '../../activities/data/finderQueries.ts'
 import { addDays, endOfDay, localInstant } from '../../core/data/dates.ts'
 import { ownedWhere, type Selector } from '../../platform/data.ts'
+import { turn } from '../../platform/server.ts'
 import type { Harvest } from '../data/harvests.ts'
-
-/** Lets others have their turn: a book of many years takes seconds. */
-export const turn = (): Promise<void> => setImmediate()
 
 const DAYS = 30
 

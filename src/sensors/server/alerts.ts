@@ -1,5 +1,4 @@
-import { type User, Users } from '../../accounts/data/users.ts'
-import { userEmailByUser } from '../../accounts/data/userNames.ts'
+import { Users } from '../../accounts/data/users.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { formatDateTime } from '../../core/data/formatting.ts'
 import { writeNumber } from '../../core/data/numbers.ts'
@@ -9,6 +8,7 @@ import {
   type DocumentOf,
   hasProvedAddress,
   owned,
+  reminderAddress,
   t,
   textTable,
   userIsInRoleOrIsCompanyAdmin,
@@ -18,8 +18,8 @@ import {
   asUser,
   onTextGivenUp,
   publish,
+  remind,
   schedule,
-  sendMail,
   sendText,
   settings,
   textMessages,
@@ -223,21 +223,16 @@ async function tell(
   // a frost has to be heard of all the same
   const isInstead = way === 'sms' && !hasProvedAddress(person)
   const isText = way === 'sms' && !isInstead
-  const to = person && (isText ? person.profile?.phone : addressOf(person))
+  const to = person && (isText ? person.profile?.phone : reminderAddress(person))
   const message = `${_id} ${way}`
-  if (person && to && !isText && isStrange(person, to)) return false
   if (!to || onTheirWay.has(message) || !asUser(user_id, mayKnow)) return false
   onTheirWay.add(message)
   try {
     // the log bears the id of the text message, which may still fail
     const _id = isText ? sendText(person, text) : undefined
-    if (!isText) {
-      const more = [
-        `${settings.rootUrl}/senzory/?openTab=${sensor._id}`,
-        isInstead && t('common.services.smsNotProved'),
-      ]
-      await sendMail({ to, subject: text, text: [text, ...more].filter(Boolean).join('\n\n') })
-    }
+    const more = [`${settings.rootUrl}/senzory/?openTab=${sensor._id}`, isInstead && t('common.services.smsNotProved')]
+    const mail = { subject: text, text: [text, ...more].filter(Boolean).join('\n\n') }
+    if (!isText && !(await remind([person], mail))) return false
     const recipient = isText ? { recipient_phone: to } : { recipient_email: to }
     AlertsLogs.insert({
       ...(_id && { _id }),
@@ -262,13 +257,5 @@ onTextGivenUp(_id => {
   if (alert?._id && crossing?.beyond)
     Alerts.direct.update({ _id: alert._id, 'told.sms': crossing.beyond }, { $unset: { 'told.sms': true } })
 })
-
-const addressOf = (person: User) => person.profile?.info_email || userEmailByUser(person)
-
-/** Mails in a day to an address that nobody has proved to be his: it may be a stranger's. */
-const MOST_TO_STRANGERS = 200
-const isStrange = (person: User, address: string) =>
-  !(hasProvedAddress(person) && address === userEmailByUser(person)) &&
-  AlertsLogs.lastEmailsCount({ recipient_email: address }) >= MOST_TO_STRANGERS
 
 schedule('* * * * *', () => watchSilence())

@@ -1,9 +1,10 @@
+import { orderOfRows } from '../../core/data/schemas/order.ts'
 import { as, date, flag, free, method, number, record, text } from '../../platform/data.ts'
 import { ADD_CARDS, SEE_CARDS } from './permissions.ts'
 import type { StoreItemForm } from './schemas/storeItems.ts'
 import { StoreItemFiltersSchema } from './storeItemFilters.ts'
 import type { StoreItem } from './storeItems.ts'
-import { asHeld, newOrder, onlyId, onlyThese, type Submitted } from './stores.ts'
+import { asHeld, onlyId, onlyThese, type Submitted } from './stores.ts'
 
 /** What a card's moves come to. */
 export interface StoreItemStats {
@@ -66,7 +67,7 @@ export const StoreItemsApi = {
     gives: as<void>(),
   }),
   updateStoreItemOrder: method('Orvana_StoreItems_UpdateStoreItemOrder', {
-    args: [newOrder()],
+    args: [orderOfRows],
     ...editing,
     gives: as<void>(),
   }),

@@ -1,3 +1,4 @@
+import { orderOfRows } from '../../core/data/schemas/order.ts'
 import {
   type AnyRecord,
   anything,
@@ -7,7 +8,6 @@ import {
   type Input,
   list,
   method,
-  number,
   ownedWhere,
   publication,
   record,
@@ -81,7 +81,6 @@ export type Submitted<Form extends AnyRecord> =
 export const asHeld = <T extends object>() => anything<T>()
 export const onlyId = () => record({ _id: text() })
 export const onlyThese = () => record({ list: list(text()).optional() })
-export const newOrder = () => record({ order: list(record({ _id: text(), order: number() })).max(2000) })
 
 const server = { on: 'server' } as const
 
@@ -109,7 +108,7 @@ export const StoresApi = {
     gives: as<Store[]>(),
   }),
   updateStoreOrder: method('Orvana_Stores_UpdateStoreOrder', {
-    args: [newOrder()],
+    args: [orderOfRows],
     clean: true,
     may: 'stores.edit',
     ...server,

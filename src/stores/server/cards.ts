@@ -1,3 +1,4 @@
+import { placesOf } from '../../core/data/schemas/order.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { Failure, type Input, owned, ownedAlive, ownedWhere, t } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
@@ -119,8 +120,8 @@ answer(StoreItemsApi.getSelectOptions, ({ list }) =>
     unit,
   })),
 )
-answer(StoreItemsApi.updateStoreItemOrder, ({ order }) =>
+answer(StoreItemsApi.updateStoreItemOrder, rows =>
   transact(() => {
-    for (const { _id, order: place } of order) StoreItems.change(ownedAlive(_id), { $set: { order: place } })
+    for (const [_id, order] of placesOf(rows)) StoreItems.change(ownedAlive(_id), { $set: { order } })
   }),
 )

@@ -1,6 +1,6 @@
-import { setImmediate as turn } from 'node:timers/promises'
 import { addDays, endOfDay } from '../../core/data/dates.ts'
 import { ownedWhere } from '../../platform/data.ts'
+import { turn } from '../../platform/server.ts'
 import { type ItemMove, ItemMoves } from '../data/itemMoves.ts'
 
 const PORTION = 60

@@ -1,4 +1,5 @@
 import { endOfDay } from '../../core/data/dates.ts'
+import { placesOf } from '../../core/data/schemas/order.ts'
 import { type Input, owned, ownedAlive, ownedWhere } from '../../platform/data.ts'
 import { answer, publish, transact } from '../../platform/server.ts'
 import { ItemMoves } from '../data/itemMoves.ts'
@@ -62,9 +63,9 @@ answer(StoresApi.getStores, asked => Stores.getStores(asked).fetch())
 answer(StoresApi.getSelectOptions, asked =>
   Stores.getStores(asked).map(({ _id, name, theme }) => ({ text: name, value: _id, theme })),
 )
-answer(StoresApi.updateStoreOrder, ({ order }) =>
+answer(StoresApi.updateStoreOrder, rows =>
   transact(() => {
-    for (const { _id, order: place } of order) Stores.change(ownedAlive(_id), { $set: { order: place } })
+    for (const [_id, order] of placesOf(rows)) Stores.change(ownedAlive(_id), { $set: { order } })
   }),
 )
 

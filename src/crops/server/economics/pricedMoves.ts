@@ -1,6 +1,5 @@
-import { setImmediate as turn } from 'node:timers/promises'
 import { currentCaller, ownedWhere } from '../../../platform/data.ts'
-import { answer } from '../../../platform/server.ts'
+import { answer, turn } from '../../../platform/server.ts'
 import { inEconomics, type ItemMove, ItemMoves } from '../../../stores/data/itemMoves.ts'
 import {
   countedOn,

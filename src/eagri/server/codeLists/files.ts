@@ -2,7 +2,7 @@ import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { asList } from '../../../core/data/registry.ts'
 import { collection, type Document, record, t, text } from '../../../platform/data.ts'
-import { atStart, sample, schedule, settings } from '../../../platform/server.ts'
+import { atStart, sample, schedule, settings, turn } from '../../../platform/server.ts'
 import type { Product } from '../../data/codeLists/protections.ts'
 import { registerFiles, type Row } from './entries.ts'
 import { fetchRegisters, registerPath } from './fetching.ts'
@@ -84,17 +84,15 @@ function fillFromShort(given: NewFile): void {
   remember(given)
 }
 
-const turnOfOthers = () => new Promise(resolve => setImmediate(resolve))
-
 /** The longest register takes many seconds, in which everybody else goes on working. */
 async function fillFromFull(given: NewFile): Promise<void> {
   const { fills, entry } = registerFiles[given.register]!
   const { take, drop } = replacement(fills)
   for await (const rows of portionsOf(given.file)) {
     take(rows.map(entry) as Document[])
-    await turnOfOthers()
+    await turn()
   }
-  for (const _ of drop()) await turnOfOthers()
+  for (const _ of drop()) await turn()
   remember(given)
 }
 

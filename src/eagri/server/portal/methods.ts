@@ -5,7 +5,7 @@ import { ownerOfFarm } from '../../../accounts/data/farmOwner.ts'
 import { companyNumber } from '../../../core/data/companyLookup.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { currentCaller, ownedWhere } from '../../../platform/data.ts'
-import { answer, inTurns, transact } from '../../../platform/server.ts'
+import { answer, inTurns, transact, turn } from '../../../platform/server.ts'
 import { fieldsWithoutOutline, namesOfLand } from '../../../fields/data/countedTwice.ts'
 import { Fields } from '../../../fields/data/fields.ts'
 import type { LandArea } from '../../../fields/data/schemas/fields.ts'
@@ -81,7 +81,7 @@ answer(PublicLpisApi.importUserLandAreas, async (registryUser, isOwn) => {
           }
         }
       })
-      await new Promise(resolve => setImmediate(resolve))
+      await turn()
     }
     transact(markSteps)
     const typed = isAdded ? namesOfLand(await fieldsWithoutOutline(inTurns)) : ''

@@ -1,5 +1,6 @@
 import type { LandArea } from '../../../fields/data/schemas/fields.ts'
-import { download, settings } from '../../../platform/server.ts'
+import { currentCaller } from '../../../platform/data.ts'
+import { asUser, download, settings } from '../../../platform/server.ts'
 import { recordOf } from '../ministry/blocks.ts'
 import { elementsOf } from './reading.ts'
 
@@ -32,7 +33,10 @@ export async function blocksIn(area: string): Promise<readonly LandArea[]> {
   const known = kept.get(area)
   if (known?.day === day) return known.reading
   const url = `${settings.lpisExportUrl}/${day}-${area}-DPB-XML-A.zip`
-  const reading = elementsOf({ url, holding: 'IDDPB' }).then(blocks => blocks.map(recordOf))
+  // others may wait for it when the caller has left
+  const reading = asUser(currentCaller().userId, () => elementsOf({ url, holding: 'IDDPB' })).then(blocks =>
+    blocks.map(recordOf),
+  )
   // of two editions each would have the land of somebody else
   const village: Village = { day, reading, blocks: [] }
   kept.delete(area)

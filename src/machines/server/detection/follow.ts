@@ -3,7 +3,7 @@ import { CurrentActivities } from '../../../activities/data/currentActivities.ts
 import { addDays } from '../../../core/data/dates.ts'
 import { filterMalformerCoords, filterTrack } from '../../../core/data/tracks/index.ts'
 import { idTime, same } from '../../../platform/data.ts'
-import { asUser, transact } from '../../../platform/server.ts'
+import { asUser, transact, turn } from '../../../platform/server.ts'
 import { CurrentTrackers } from '../../data/currentTrackers.ts'
 import { follow, type Visit } from '../../data/detection/visits.ts'
 import { isOver, openSince, worksOf } from '../../data/detection/works.ts'
@@ -96,7 +96,7 @@ export async function detect(now = Date.now()): Promise<void> {
     } catch (error) {
       console.error('The work of a machine could not be told:', _id, error)
     }
-    await new Promise(setImmediate)
+    await turn()
   }
   const newest = Math.max(0, ...[...followed.values()].map(each => each.last?.time ?? 0))
   if (news.size && newest)
@@ -200,7 +200,7 @@ async function readOn(
       known.last = points.at(-1)
       known.seen = known.last!.time
     }
-    await new Promise(setImmediate)
+    await turn()
   }
 }
 

@@ -3,7 +3,7 @@ import { addDays, startOfDay } from '../../../core/data/dates.ts'
 import { oturf, partsOf } from '../../../core/data/geometry/index.ts'
 import { Fields } from '../../../fields/data/fields.ts'
 import { idTime } from '../../../platform/data.ts'
-import { atStart, sample, samplePerson, settings } from '../../../platform/server.ts'
+import { atStart, sample, samplePerson, settings, turn } from '../../../platform/server.ts'
 import { Machines } from '../../data/machineRecords.ts'
 import { detect } from '../detection/follow.ts'
 import { allMeasured } from '../detection/measuring.ts'
@@ -41,7 +41,7 @@ function unitOf(habits: Habits, ground: Ground) {
       const report = reportAt(habits, day.legs, ground, time)
       if (report) void receive(report)
       // others want to be served meanwhile
-      if (time % HOUR === 0) await new Promise(setImmediate)
+      if (time % HOUR === 0) await turn()
     }
   }
 }
@@ -67,7 +67,7 @@ async function catchUp(afterEach?: () => Promise<void>) {
     if (!known) await drivePast(habits, ground!, new Date(now - PAST))
     await send(Math.max(now - PAST, (known?.time ?? 0) + 1), now)
     units.push({ habits, send, told: now })
-    await (afterEach?.() ?? new Promise(setImmediate))
+    await (afterEach?.() ?? turn())
   }
   return units
 }

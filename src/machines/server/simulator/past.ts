@@ -3,6 +3,7 @@ import { Activities, type Activity } from '../../../activities/data/activities.t
 import { startOfDay } from '../../../core/data/dates.ts'
 import { partsOf } from '../../../core/data/geometry/index.ts'
 import { Fields } from '../../../fields/data/fields.ts'
+import { turn } from '../../../platform/server.ts'
 import { findImplementWidth, USUAL_WIDTH } from '../../data/implementWidth.ts'
 import { Machines } from '../../data/machineRecords.ts'
 import { attachTrack } from '../detection/records.ts'
@@ -38,7 +39,7 @@ export async function drivePast(habits: Habits, ground: Ground, before: Date): P
         driven.push(time)
       }
     if (machine && driven[0]) attachTrack(work, machine, driveOf(legs, driven[0], driven.at(-1)!))
-    await new Promise(setImmediate)
+    await turn()
   }
   forgetNews(habits.unit)
 }

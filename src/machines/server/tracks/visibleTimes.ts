@@ -4,6 +4,7 @@ import { visible } from '../../../activities/data/rights.ts'
 import { addDays } from '../../../core/data/dates.ts'
 import { cutToTracks, filterMalformerCoords, filterTrack } from '../../../core/data/tracks/index.ts'
 import { ownedWhere, userIsInRole } from '../../../platform/data.ts'
+import { turn } from '../../../platform/server.ts'
 import { allowedMachines, type Machine, Machines } from '../../data/machineRecords.ts'
 import { mustBeShort } from '../../data/trackSearch.ts'
 import { common } from '../units/carrier.ts'
@@ -60,7 +61,7 @@ export async function* byDay({ machine, from, to }: Seen): AsyncGenerator<Report
   for (let start = from; start < to; start = addDays(start, 1)) {
     const end = new Date(Math.min(addDays(start, 1).getTime() - 1, to.getTime()))
     yield withPlace(await allReportsOf(machine, start, end))
-    await new Promise(setImmediate)
+    await turn()
   }
 }
 

@@ -1,5 +1,5 @@
 import { type CurrentTracker, CurrentTrackers } from '../../data/currentTrackers.ts'
-import { schedule, transact } from '../../../platform/server.ts'
+import { schedule, transact, turn } from '../../../platform/server.ts'
 import { importFromTrackersIds } from '../trackerDevices.ts'
 import { dropSilent, hearChips, PATIENCE } from './chips.ts'
 import { claim } from './handover.ts'
@@ -64,7 +64,7 @@ export async function writeStates(): Promise<void> {
   news.clear()
   let spent = 0
   for (let i = 0; i < waiting.length; i += SLICE) {
-    if (i) await new Promise(setImmediate)
+    if (i) await turn()
     const begun = performance.now()
     try {
       transact(() => waiting.slice(i, i + SLICE).forEach(([unit, told]) => write(unit, told)))

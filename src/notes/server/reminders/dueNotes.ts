@@ -1,9 +1,17 @@
 import { type User, Users } from '../../../accounts/data/users.ts'
-import { userEmailByUser } from '../../../accounts/data/userNames.ts'
 import { addDays, dayOf, endOfDay, startOfDay } from '../../../core/data/dates.ts'
 import { formatDateTime } from '../../../core/data/formatting.ts'
-import { collection, free, ownedWhere, record, t, text, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
-import { asUser, atStart, schedule, sendMail, settings } from '../../../platform/server.ts'
+import {
+  collection,
+  Failure,
+  free,
+  ownedWhere,
+  record,
+  t,
+  text,
+  userIsInRoleOrIsCompanyAdmin,
+} from '../../../platform/data.ts'
+import { asUser, atStart, remind, schedule, settings } from '../../../platform/server.ts'
 import { NoteLists } from '../../data/noteLists.ts'
 import { type Note, Notes } from '../../data/notes.ts'
 
@@ -82,8 +90,7 @@ async function mailTo(person: User, now: Date): Promise<void> {
   const before = NoteMails.findOne(_id)
   if (before?.day === day) return
   const due = asUser(_id, () => dueFor(person, before?.told ?? {}, now))
-  const to = person.profile?.info_email || userEmailByUser(person)
-  if (!due.length || !to) return
+  if (!due.length) return
   const told = { ...before?.told, ...Object.fromEntries(due.map(({ note, mark }) => [note._id, mark])) }
   // a mail that is on its way isn't sent again by a run that begins meanwhile
   NoteMails.update({ _id }, { $set: { day, told: lately(told, now) } }, { upsert: true })
@@ -92,11 +99,11 @@ async function mailTo(person: User, now: Date): Promise<void> {
     return `${formatDateTime(note.dueDate)}  ${title}\n${settings.rootUrl}/poznamky/uprava/${note._id}`
   })
   try {
-    await sendMail({
-      to,
+    const isTold = await remind([person], {
       subject: t('notes.dueMail.subject', { count: due.length }),
       text: `${t('notes.dueMail.text')}\n\n${lines.join('\n\n')}`,
     })
+    if (!isTold) throw new Failure(429, 'common.tooManyTries')
   } catch (error) {
     if (before) NoteMails.update(_id, { $set: { day: before.day, told: before.told } })
     else NoteMails.remove(_id)

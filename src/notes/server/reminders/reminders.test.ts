@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../../accounts/server/index.ts'
-import { settings } from '../../../platform/server.ts'
+import { asUser, settings } from '../../../platform/server.ts'
 import { testServer } from '../../../platform/testing.ts'
 import { type ReminderEvent, Reminders } from '../../data/reminders.ts'
 import { remindsOf } from '../../data/reminderContexts.ts'
@@ -118,6 +118,27 @@ test('one that is stored with a slip of the pen holds up no other', async () => 
   Reminders.update({ _id: { $in: ids } }, { $set: { next_send_date: now } }, { multi: true })
   await sendReminders(now)
   expect(Reminders.find({ _id: { $in: ids }, sent: now, next_send_date: { $gt: now } }).count()).toBe(2)
+})
+
+test('an address that may be a stranger’s hears of 200 things in a day, and of the others on the next', async () => {
+  const jana = await server.person('jana@zahlceni.cz')
+  await jana.call('Orvana_User_SaveUserInfoMail', 'cizi@jinde.cz')
+  vi.useFakeTimers({ toFake: ['Date'], now: at('2026-03-10T09:00') })
+  const plan = { repetition: 'once', first_send_date: new Date(), next_send_date: new Date() } as const
+  asUser(jana.userId, () => {
+    for (let i = 0; i < 203; i++)
+      Reminders.insert({ ...plan, template: 'default', context: 'lease', context_id: 'potok', name: 'Flood' })
+  })
+  for (const [day, count] of [
+    ['2026-03-10T09:05', 200],
+    ['2026-03-10T10:00', 200],
+    ['2026-03-11T10:00', 203],
+  ] as const) {
+    vi.setSystemTime(at(day))
+    await sendReminders(new Date())
+    expect(sent().filter(subject => subject === 'Flood')).toHaveLength(count)
+  }
+  vi.useRealTimers()
 })
 
 test('the preview escapes, and a stranger learns nothing', async () => {

@@ -1,8 +1,7 @@
-import { userEmailByUser } from '../../../accounts/data/userNames.ts'
 import { type User, Users } from '../../../accounts/data/users.ts'
-import { endOfDay } from '../../../core/data/dates.ts'
-import { OTHER, userIsInRoleByUser } from '../../../platform/data.ts'
-import { asUser, atStart, schedule, sendMail, transact } from '../../../platform/server.ts'
+import { addDays, endOfDay } from '../../../core/data/dates.ts'
+import { OTHER, reminderAddress, userIsInRoleByUser } from '../../../platform/data.ts'
+import { asUser, atStart, remind, schedule, transact } from '../../../platform/server.ts'
 import { type ReminderEvent, Reminders } from '../../data/reminders.ts'
 import { contextOf } from '../../data/reminderContexts.ts'
 import { nextSending } from '../../data/sendingDates.ts'
@@ -32,29 +31,30 @@ export async function sendReminders(now = new Date()): Promise<void> {
       return reminder
     })
     if (!due) continue
+    // unless somebody has changed its dates meanwhile
+    const putOff = (date: typeof due.next_send_date) =>
+      Reminders.update(
+        { _id, next_send_date: nextSending(due, now) ?? null },
+        { $set: { sent: due.sent ?? null, next_send_date: date } },
+      )
     try {
-      await send(due, now)
+      if (!(await send(due, now))) putOff(addDays(now, 1))
     } catch (error) {
       console.error('A reminder could not be sent:', _id, error)
-      // unless somebody has changed its dates meanwhile
-      const next_send_date = nextSending(due, now) ?? null
-      Reminders.update(
-        { _id, next_send_date },
-        { $set: { sent: due.sent ?? null, next_send_date: due.next_send_date } },
-      )
+      putOff(due.next_send_date)
     }
   }
 }
 
-async function send(reminder: ReminderEvent, now: Date): Promise<void> {
+/** False when its readers have heard too much today. */
+async function send(reminder: ReminderEvent, now: Date): Promise<boolean> {
   // missed while the server was off, and its record has ended meanwhile; what was due in its last minutes still goes
-  if (reminder.active_to && endOfDay(reminder.active_to).getTime() + HOUR < now.getTime()) return
-  const people = readers(reminder)
+  if (reminder.active_to && endOfDay(reminder.active_to).getTime() + HOUR < now.getTime()) return true
+  const people = readers(reminder).filter(reminderAddress)
   const [first] = people
-  if (!first) return
+  if (!first) return true
   const mail = asUser(first._id, () => mailOf(reminder, () => contextOf(reminder.context)?.find(reminder.context_id)))
-  const to = people.map(person => person.profile?.info_email || userEmailByUser(person)).filter(Boolean)
-  if (mail && to.length) await sendMail({ to, ...mail })
+  return !mail || remind(people, mail)
 }
 
 atStart(() => sendReminders())

@@ -81,3 +81,18 @@ export function rateLimit(free: number): () => void {
   const times = new Throttle({ free })
   return () => countTry([times, callersPlace()])
 }
+
+/** Counts for each key what it does in a day, and refuses what would be more than `most`. */
+export function dailyShare(most: number): (key: string, count?: number) => boolean {
+  let day = ''
+  const counts = new Map<string, number>()
+  return (key, count = 1) => {
+    const today = new Date().toDateString()
+    if (day !== today) counts.clear()
+    day = today
+    const sum = (counts.get(key) ?? 0) + count
+    if (sum > most) return false
+    counts.set(key, sum)
+    return true
+  }
+}

@@ -1,7 +1,7 @@
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { createHash, randomBytes } from 'node:crypto'
 import type { Readable } from 'node:stream'
-import { rateLimit } from '../../accounts/server/throttle.ts'
+import { dailyShare, rateLimit } from '../../accounts/server/throttle.ts'
 import { transact } from '../../documents/server/engine.ts'
 import { unseal } from '../../documents/server/secrets.ts'
 import { countLarge, route } from '../../http/server/routes.ts'
@@ -84,13 +84,20 @@ function inForm(text: string): unknown {
 
 const isJson = (text: string) => /^\s*[{[]/.test(text)
 
-/** People type it, and phones capitalise. Some say it after all that has waited in them. */
+/**
+ * People type it, and phones capitalise. Some say it after all that has waited in them; of several the last one counts, as of
+ * all that JSON says twice.
+ */
 function keyIn(json: Buffer): string | undefined {
-  const ends = [json.subarray(0, MEGABYTE), json.subarray(-MEGABYTE)]
-  return ends.map(end => /"key"\s*:\s*"\s*([\da-f]{30})\s*"/i.exec(end.toString('latin1'))?.[1]).find(Boolean)
+  const ends = [json.subarray(-MEGABYTE), json.subarray(0, MEGABYTE)]
+  return ends.map(end => /^.*"key"\s*:\s*"\s*([\da-f]{30})\s*"/is.exec(end.toString('latin1'))?.[1]).find(Boolean)
 }
 
 const countWrongKey = rateLimit(20)
+
+/** Messages of a farm, each of one moment: five times what a hundred units tell that drive day and night. */
+const MOST_IN_DAY = 5_000_000
+export const mayTell = dailyShare(MOST_IN_DAY)
 
 /** What has come at once, message by message. */
 export type Messages = Iterable<unknown> & { readonly length: number }
@@ -125,6 +132,8 @@ export function door(
       : body.length > SHORT
         ? await rowsApart<typeof readMessages>(new URL('./messages.ts', import.meta.url), 'readMessages', body)
         : readMessages(body)
+    // one farm could otherwise fill the disk for all; its devices keep the rest until tomorrow
+    if (!mayTell(farm, messages.length)) throw new Failure(429, 'common.devicesTellTooMuch')
     return take(farm, { query: named(request.query), messages }, reply)
   }
   route(method, url, 'everyone', answer, 'as it comes')

@@ -18,7 +18,14 @@ export function readJson(text: string): unknown {
 /** Signs. Nobody has so much to say of one moment, and whoever heard it out would hold up everybody. */
 const LONGEST_MESSAGE = 100_000
 
+function isLong(message: unknown): boolean {
+  try {
+    return JSON.stringify(message).length > LONGEST_MESSAGE
+  } catch {
+    // lists within lists, deeper than can be written
+    return true
+  }
+}
+
 export const readMessages = (body: Uint8Array): unknown[] =>
-  messagesOf(readJson(new TextDecoder().decode(body))).map(message =>
-    JSON.stringify(message).length > LONGEST_MESSAGE ? undefined : message,
-  )
+  messagesOf(readJson(new TextDecoder().decode(body))).map(message => (isLong(message) ? undefined : message))

@@ -161,6 +161,13 @@ test('a page of what a person or his company owns is the same as without the ind
   )
 })
 
+test('a question may name thousands of pairs', () => {
+  const table = openStore(':memory:').table('Pairs', { indexes: [], kinds })
+  table.put({ _id: 'last', company: 'a', size: 9999 })
+  const pairs = Array.from({ length: 10_000 }, (_, size) => ({ company: 'a', size }))
+  expect(table.count({ $or: pairs })).toBe(1)
+})
+
 test('what was put in comes back', () => {
   const file = join(folder, 'made', 'farm.db')
   const document = {

@@ -17,11 +17,14 @@ const all: Where = { text: 'TRUE', args: [], exact: true }
 const none: Where = { text: 'FALSE', args: [], exact: true }
 const undecided: Where = { text: 'TRUE', args: [], exact: false }
 
+/** The database takes ever longer to read a row of conditions, and refuses one of a thousand. */
+const MOST_IN_ROW = 500
+
 /** Selectors that the matcher would refuse are never exact, so that it gets to refuse them. */
 export function where(selector: Selector, kinds: Kinds): Where {
   const parts = Object.entries(selector).map(([key, wanted]) => {
     if (!key.startsWith('$')) return condition(key, wanted, kinds)
-    if (!Array.isArray(wanted)) return undecided
+    if (!Array.isArray(wanted) || wanted.length > MOST_IN_ROW) return undecided
     const selectors = wanted.map(one => where(one as Selector, kinds))
     if (key === '$and') return and(selectors)
     if (key === '$or') return or(selectors)

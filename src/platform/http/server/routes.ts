@@ -5,6 +5,7 @@ import { callersFarm } from '../../accounts/server/throttle.ts'
 import { SHORT } from '../../jobs/server/apart.ts'
 import { Context, within } from '../../link/server/context.ts'
 import { Failure } from '../../methods/failure.ts'
+import { t } from '../../texts/texts.ts'
 
 type Answer = (request: FastifyRequest, reply: FastifyReply) => unknown
 interface Route {
@@ -122,7 +123,7 @@ export function openRoutes(server: FastifyInstance): void {
     if (error instanceof Failure) {
       const status = STATUS[error.error] ?? 400
       if (status === 429 || status === 503) void reply.header('retry-after', LATER)
-      return reply.code(status).send({ error: error.error, reason: error.reason })
+      return reply.code(status).send({ error: error.error, reason: error.reason, message: t(error.reason) })
     }
     const status = (error as { statusCode?: number }).statusCode ?? 500
     if (status >= 500) console.error(error)

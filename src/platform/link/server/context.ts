@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { randomId, type IdSource } from '../../documents/ids.ts'
 import { afterCommit, transact } from '../../documents/server/engine.ts'
+import { Failure } from '../../methods/failure.ts'
 import type { Caller, PlatformUser } from '../../rights/caller.ts'
 
 /** What runs on the server runs for somebody: a connection's user, a job's user, or nobody. */
@@ -19,6 +20,8 @@ export class Context implements Caller {
   failure: unknown
   /** Its answer opens a door, so nobody but the caller may ever see it. */
   givesLogin = false
+  /** It has done something, or is asked for again: it goes on to its end though its caller may have left. */
+  mustEnd = false
   /** Told of what a body that waits writes, within the same transaction. */
   onWrite: (() => void) | undefined
   onUnblock: (() => void) | undefined
@@ -55,8 +58,20 @@ export class Context implements Caller {
     this.onUnblock?.()
   }
 
+  /** Whoever has lost his link asks anew: what was only read for him needs no end. */
+  endIfLeft(): void {
+    if (!this.mustEnd && this.connection?.isOpen() === false) throw new Failure('link.lost', 'common.connectionLost')
+  }
+
+  /** To be called as a part of whatever it does that stays. */
+  hasActed(): void {
+    this.mustEnd = true
+    this.onWrite?.()
+  }
+
   /** A failure of such work can't undo what stands, so it is only reported. */
   afterCommit(work: () => unknown): void {
+    this.mustEnd = true
     const later = () => {
       void Promise.resolve()
         .then(() => within(this, work))

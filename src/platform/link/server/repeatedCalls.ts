@@ -54,7 +54,7 @@ export function keepAnswer({ call }: Sent, running: Context, result: unknown): v
 }
 
 /** Bodies that wait and have not ended: whoever asks for the same meanwhile gets the same answer. */
-const underway = new Map<string, { answer: Promise<Answer>; freed: Promise<unknown> }>()
+const underway = new Map<string, { running: Context; answer: Promise<Answer>; freed: Promise<unknown> }>()
 
 /** Carries out a body that waits, unless it has been or is being carried out already. */
 export function waitOnce(
@@ -65,6 +65,7 @@ export function waitOnce(
 ): Promise<Answer> {
   const first = underway.get(sent.call)
   if (first) {
+    first.running.mustEnd = true
     void first.freed.then(ended)
     return first.answer
   }
@@ -85,7 +86,7 @@ export function waitOnce(
       return begun ? await kept(sent, running, given) : given
     })
     .finally(() => underway.delete(sent.call))
-  underway.set(sent.call, { answer, freed: Promise.race([unblocked, answer]) })
+  underway.set(sent.call, { running, answer, freed: Promise.race([unblocked, answer]) })
   return answer
 }
 
@@ -125,7 +126,7 @@ export async function takeBack(call: string, reply: (answer: Answer) => void): P
  */
 export function reachesOut(): void {
   const running = context()
-  if (running?.onWrite) transact(running.onWrite)
+  if (running) transact(() => running.hasActed())
 }
 
 export function forgetOldAnswers(): void {

@@ -2,6 +2,7 @@ import { AsyncResource } from 'node:async_hooks'
 import { performance } from 'node:perf_hooks'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { callersFarm } from '../../accounts/server/throttle.ts'
+import { context } from './context.ts'
 
 /** Milliseconds of one turn of the event loop that queued work may fill before it lets others in. */
 const TURN = 8
@@ -97,8 +98,14 @@ export class Places {
 }
 
 const turns = new Places(1)
-/** Whatever takes long comes here between its steps: each time only one keeps others waiting. */
-export const turn = (): Promise<void> => turns.take(() => nextTurn())
+/**
+ * Whatever takes long comes here between its steps: each time only one keeps others waiting, and what nobody waits for any
+ * more ends.
+ */
+export async function turn(): Promise<void> {
+  await turns.take(() => nextTurn())
+  context()?.endIfLeft()
+}
 
 /** Before a step that may come hundreds of times at once. */
 export async function whenFree(): Promise<void> {

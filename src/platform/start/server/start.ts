@@ -32,7 +32,7 @@ export function openPlatform(folder?: string): void {
   const key = folder ? storedKey(folder) : randomBytes(32)
   openData(folder ? join(folder, 'orvana.db') : ':memory:', {
     committed,
-    written: () => context()?.onWrite?.(),
+    written: () => context()?.hasActed(),
     lost(failure) {
       const running = context()
       if (running) running.failure = failure

@@ -1,7 +1,7 @@
 import { effectScope, type EffectScope, onScopeDispose } from 'vue'
-import { userEmailByUser } from '../../../accounts/data/userNames.ts'
 import { currentUser } from '../../../accounts/data/users.ts'
 import { useSubscription } from '../../../platform/browser.ts'
+import { reminderAddress } from '../../../platform/data.ts'
 import { type Alert, Alerts, AlertsApi } from '../../data/alerts.ts'
 
 let following: EffectScope | undefined
@@ -18,4 +18,4 @@ export function useAlerts(): { alertOf(sensorId: string, channel: string): Alert
 }
 
 /** Where the user gets them. */
-export const alertEmail = (): string => currentUser()?.profile?.info_email || userEmailByUser(currentUser())
+export const alertEmail = (): string => reminderAddress(currentUser())

@@ -1,0 +1,47 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { testServer } from '../../testing.ts'
+import { deviceKey } from '../keys.ts'
+import { door, mayTell } from './door.ts'
+
+door('POST', '/api/echo', (farm, { messages }) => ({ farm, taken: [...messages].filter(Boolean).length }))
+
+let server: Awaited<ReturnType<typeof testServer>>
+const keys: Record<string, string> = {}
+beforeAll(async () => {
+  server = await testServer()
+  for (const companyId of ['oak', 'ash']) {
+    const owner = await server.person(`${companyId}@farm.cz`, { companyId, roles: { [companyId]: ['companyAdmin'] } })
+    keys[companyId] = await owner.call<string>(deviceKey.name)
+  }
+})
+afterAll(() => server.close())
+
+async function send(body: string) {
+  const answer = await fetch(`http://127.0.0.1:${server.port}/api/echo`, { method: 'POST', body })
+  return { status: answer.status, ...((await answer.json()) as object) }
+}
+const strange = 'a'.repeat(30)
+
+test.each([
+  ['one that is said twice', () => `{"key":"${keys.ash}","key":"${keys.oak}"}`, { farm: 'oak', taken: 1 }],
+  ['one after another program’s own', () => `{"app":{"key":"${strange}"},"key":"${keys.oak}"}`, { farm: 'oak' }],
+  [
+    'one before much else',
+    () => `[{"key":"${keys.oak}"},"${'x'.repeat(90_000)}","${'x'.repeat(1_100_000)}"]`,
+    { farm: 'oak', taken: 2 },
+  ],
+  [
+    'one beside lists within lists',
+    () => `[{"key":"${keys.oak}"},${'['.repeat(40_000)}${']'.repeat(40_000)}]`,
+    { taken: 1 },
+  ],
+])('the key of a message is found: %s', async (_, body, answer) => {
+  expect(await send(body())).toMatchObject({ status: 200, ...answer })
+})
+
+test('a farm’s devices keep what is too much for one day, and no other farm’s do', async () => {
+  for (const count of [10_000, 1]) while (mayTell('oak', count));
+  const tell = (farm: string) => send(`{"key":"${keys[farm]}"}`)
+  expect(await tell('oak')).toMatchObject({ status: 429, reason: 'common.devicesTellTooMuch' })
+  expect(await tell('ash')).toMatchObject({ status: 200 })
+})
