@@ -11,11 +11,12 @@ import { type Amount, mustLeaveFieldsAsTheyWere, productKey, productOf, waterOf 
 import { type ActivityInput, doseIn, isLivestock, isSameProduct } from './joinedInputs.ts'
 import { fieldsWorked, joinEach, joinLand, landAdded, sizesOf } from './joinedLand.ts'
 import { asPeopleSaid, shareOf } from './fuelOfActivity.ts'
-import { add, differenceIn, joinFields, type Ways, type WorkedOut } from './joiningFields.ts'
+import { add, differenceIn, isBlank, joinFields, type Ways, type WorkedOut } from './joiningFields.ts'
 import { waysOfData, waysOfGroup, waysOfInput, waysOfObject, waysOfWork } from './joiningRules.ts'
 import { type Lack, lackText, whatLacks } from './lacking.ts'
 import { treatedArea } from './treatedArea.ts'
 import { typeOfWork } from './typesOfWork.ts'
+import { unready } from './unreadyPiece.ts'
 import { endDayOf, shiftsOf, timeWorked } from './workTime.ts'
 
 // Several records become one. What they say for each hectare, kilometre or hour must go on saying the same for the whole:
@@ -148,9 +149,11 @@ function joinInputs(works: readonly Activity[], hectares: number): ActivityInput
           doseIn(other.dose_unit, input, area) !== undefined,
       )
       const unit = (product ?? input).dose_unit
-      const dose = doseIn(unit, input, area)! * shareIn(unit, works, hectares)(work)
-      if (product) addTo(product, input).dose = add([product.dose, dose])
-      else joined.push(entered({ ...input, dose: add([dose]) }, joined))
+      // what nobody knows yet is no zero
+      const dose = isBlank(input.dose) ? [] : [doseIn(unit, input, area)! * shareIn(unit, works, hectares)(work)]
+      const whole = dose.length ? { dose: add([product?.dose, ...dose]) } : {}
+      if (product) Object.assign(addTo(product, input), whole)
+      else joined.push(entered({ ...input, ...whole }, joined))
     }
   }
   return joined
@@ -319,8 +322,11 @@ function mustHideNoLack(works: readonly Activity[], joined: Activity): void {
   const lacksOf = (work: Activity) => whatLacks({ ...work, activity_type, is_not_confirmed: false })
   const open: Lack[] = [...lacksOf(joined), ...(isPerArea(activity_data?.yield_unit) ? [] : (['yield'] as const))]
   const added = landAdded(works)
-  const hidden = works.flatMap(work => (added(work).length ? lacksOf(work) : [])).find(lack => !open.includes(lack))
-  if (hidden) throw new Failure('incorect_product', t('activities.merge.lacks', { what: lackText(hidden) }))
+  for (const work of works) {
+    const hidden = added(work).length ? lacksOf(work).find(lack => !open.includes(lack)) : undefined
+    if (hidden && work.is_not_confirmed) throw unready(work, t('activities.merge.notConfirmed'))
+    if (hidden) throw unready(work, t('activities.merge.lacks', { what: lackText(hidden) }))
+  }
 }
 
 /** The work of all the records as one. A track that a machine proposes only adds to work that somebody has entered. */

@@ -4,12 +4,14 @@ import { priceWork } from '../../crops/data/economics/activityCosts.ts'
 import { worksByCrop } from '../../crops/data/economics/cropRows.ts'
 import { hourlyRates, wagesOf } from '../../crops/data/economics/labour.ts'
 import { onItsLand } from '../../crops/data/economics/land.ts'
-import { currentCaller, Failure, same } from '../../platform/data.ts'
+import { currentCaller, Failure, same, t } from '../../platform/data.ts'
 import { PlantsProtectionsReportApi, type TreatedCrop } from '../../reports/data/protections.ts'
 import type { Activity } from '../data/activities.ts'
 import { isSameAmount, productOf } from '../data/amountsOfFields.ts'
 import { baseFirst } from '../data/joining.ts'
 import { add } from '../data/joiningFields.ts'
+import { unready } from '../data/unreadyPiece.ts'
+import { shiftsOf } from '../data/workTime.ts'
 
 // The books and the economics put all of a record under the crops that its fields had when it began.
 
@@ -57,6 +59,9 @@ const sumOf = (priced: Priced) => add(priced.map(work => work.total_price))
 /** Hired work is paid in round sums, and hours are written down by halves. */
 const rounding = (costs: number) => Math.max(100, 0.05 * costs)
 
+const isAnybodyNamed = (work: Activity) =>
+  shiftsOf(work).some(({ driver_id, coworkers }) => driver_id || coworkers?.length)
+
 /** What was paid is shared out by the hectares of a record, whichever of its fields took longer. */
 export function mustLeaveCropsTheirCosts(works: readonly Activity[], merged: Activity, crops: CropsByField): void {
   const rates = HourlyPrices.findByDate(merged.from_date, merged.to_date, currentCaller().userId ?? undefined)
@@ -66,8 +71,11 @@ export function mustLeaveCropsTheirCosts(works: readonly Activity[], merged: Act
   // a drive home is for no crop, until it is a part of what was done on a field
   const onLand = sumOf(priced.filter(work => work.land_areas.length)) / (sumOf(priced) || 1)
   const after = byCrop(costsOf([merged], new Map([[merged._id, add([...wages.values()])]]), crops))
+  const unpaid = works.some(isAnybodyNamed) && works.find(work => work.land_areas?.length && !isAnybodyNamed(work))
   for (const [crop, { costs }] of after) {
     const isBorne = (now: number) => isSameAmount(before.get(crop)?.costs, now, rounding(costs))
+    if (!isBorne(costs * onLand) && unpaid)
+      throw unready(unpaid, t(unpaid.is_not_confirmed ? 'activities.merge.notConfirmed' : 'activities.merge.noDriver'))
     if (!isBorne(costs * onLand)) throw new Failure('incorect_difference', 'activities.merge.otherCosts')
     if (!isBorne(costs)) throw new Failure('incorect_difference', 'activities.merge.driveCosts')
   }

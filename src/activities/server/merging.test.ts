@@ -131,7 +131,7 @@ test.each<[string, () => ActivityDraft[], number | string]>([
   [
     'a piece not filled in',
     () => [spraying(2, may(4, 8)), { ...spraying(1, may(4, 11)), inputs: [] }],
-    'incorect_product',
+    'incorect_piece',
   ],
   [
     'two pieces not filled in',
@@ -225,6 +225,21 @@ test('work that was merged before records told of their parts’ times gets them
   expect(live()[0]!.shifts).toEqual(shifts)
 })
 
+test('whoever can’t merge yet is told which work waits for what', async () => {
+  const whole = add(spraying(2, may(4, 8)))
+  const piece = add({ ...spraying(1, may(4, 11)), inputs: [] })
+  for (const [isProposal, what] of [
+    [false, 'chybí přípravek'],
+    [true, 'jen návrh'],
+  ] as const) {
+    Activities.direct.update(piece, { $set: { is_not_confirmed: isProposal } })
+    await expect(merge(whole, piece)).rejects.toMatchObject({
+      reason: expect.stringMatching(`^Luh, 04.05.2026: .*${what}`) as string,
+      details: { _id: piece, isProposal },
+    })
+  }
+})
+
 test('hired work that was merged costs what it did, tax too', async () => {
   const hired = (price: number, price_vat: number, day: number) =>
     add({ activity_type: 'tilling', land_areas: [field(luh, 1)], ...may(day), price, price_vat })
@@ -289,6 +304,12 @@ test.each<[string, ActivityDraft, ActivityDraft, object]>([
     harvest('barn', 8, 't/ha'),
     harvest('barn', 12, 't'),
     { activity_data: { yield: 7, yield_unit: 't/ha' } },
+  ],
+  [
+    'a product whose dose nobody knows yet',
+    { inputs: [{ ...fertiliser('Močovina', 0, 'kg/ha'), dose: undefined }], ...land('F1') },
+    { inputs: [{ ...fertiliser('Močovina', 0, 'kg/ha'), dose: undefined }], ...land('F2') },
+    { inputs: [expect.not.objectContaining({ dose: expect.anything() as number })] },
   ],
   ['one with a harvest', { activity_type: 'harvesting' }, harvest('barn', 12, 't'), { activity_data: { yield: 12 } }],
   ['a herd on two days', herd(10, 0), herd(10, 4), { inputs: [{ livestock: { number: 10 } }] }],
@@ -546,6 +567,11 @@ test.each<[string, () => ActivityDraft[], refusal: string | undefined]>([
     undefined,
   ],
   ['hours', () => [paid('wheat', 9, hours(8)), paid('rape', 9, hours(2))], otherCosts],
+  [
+    'hours of somebody who isn’t named',
+    () => [paid('wheat', 9, hours(4)), paid('rape', 9, may(4, 13, 17))],
+    'rape, 04.05.2026: chybí řidič',
+  ],
   ['as many hours', () => [paid('wheat', 9, hours(4)), paid('rape', 9, { ...hours(4), ...may(4, 13, 17) })], undefined],
   [
     'hours on land without a crop',
@@ -568,7 +594,7 @@ test.each<[string, () => ActivityDraft[], refusal: string | undefined]>([
     valid_to: new Date(2026, 11, 31),
   })
   const merging = merge(...works().map(add))
-  if (refusal) await expect(merging).rejects.toMatchObject({ reason: refusal })
+  if (refusal) await expect(merging).rejects.toMatchObject({ reason: expect.stringContaining(refusal) as string })
   else await merging
 })
 

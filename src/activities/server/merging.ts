@@ -2,7 +2,8 @@ import { Fuel } from '../../core/data/fuel.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
 import { Failure, newId, owned, same } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
-import { Activities, ActivitiesApi } from '../data/activities.ts'
+import { ItemMoves } from '../../stores/data/itemMoves.ts'
+import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
 import { mustLeaveFieldsTheirDiesel } from '../data/amountsOfFields.ts'
 import { all, live } from '../data/filterQuery.ts'
 import { confirmed, notPlanned } from '../data/finderQueries.ts'
@@ -33,6 +34,26 @@ function litresOf(ids: readonly string[], machineIds: readonly string[]) {
 }
 
 /**
+ * A storekeeper may have deleted what a work took or brought, though the work goes on telling it. The whole would tell it
+ * too, of a card that knows the others' part alone.
+ */
+function mustAgreeWithStores(works: readonly Activity[]): void {
+  const parts = works.flatMap(({ _id: activity_id, fuel, activity_data: data, inputs = [] }) =>
+    [
+      { ...fuel, amount: fuel?.consumed },
+      { ...data, amount: data?.yield || data?.amount },
+      ...inputs.map(input => ({ ...input, amount: input.dose })),
+    ].flatMap(({ store_item_id, item_move_id, amount }) =>
+      store_item_id && amount ? { activity_id, store_item_id, item_move_id } : [],
+    ),
+  )
+  const known = new Set(parts.flatMap(part => (part.item_move_id ? part.store_item_id : [])))
+  const isDeleted = ({ activity_id, store_item_id, item_move_id }: (typeof parts)[number]) =>
+    !item_move_id && known.has(store_item_id) && !!ItemMoves.findOne({ activity_id, store_item_id })
+  if (parts.some(isDeleted)) throw new Failure('incorect_stock', 'activities.merge.deletedMove')
+}
+
+/**
  * Joins records into a new one, which takes their place. Its inputs keep their ids, so the warehouses know their moves
  * again; the parts are archived first, so that no stock is asked for twice.
  *
@@ -47,6 +68,7 @@ function merge(ids: readonly string[], crops: CropsByField): MergePreview {
   const before = litresOf(ids, machineIds)
   const _id = newId()
   const joined = join(works)
+  mustAgreeWithStores(works)
   for (const work of works) Activities.change(work._id, { $set: { archived: new Date(), merged_to: _id } })
   Activities.insert({ ...joined, _id, archived: null })
 

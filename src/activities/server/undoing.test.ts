@@ -111,6 +111,23 @@ test.each<[string, () => Promise<unknown>, string]>([
   expect(books()).toEqual(before)
 })
 
+test.each<[type: string, deleted: number, error?: string]>([
+  ['use', 1, 'incorect_stock'],
+  ['harvest', 1, 'incorect_stock'],
+  ['use', 3],
+])(
+  'a whole never tells more than its stores have moved: %s, deleted there of %i parts',
+  async (type, deleted, error) => {
+    for (let i = 0; i < deleted; i++) await jana.call('Orvana_ItemMoves_DeleteItemMove', { _id: move(type)._id })
+    const { moves } = books()
+    const merging = merge(...parts)
+    if (error) await expect(merging).rejects.toMatchObject({ error })
+    else await merging
+    const stock = (all: typeof moves) => all.reduce((sum, [, , amount]) => sum + (amount as number), 0)
+    expect(stock(books().moves)).toBeCloseTo(stock(moves))
+  },
+)
+
 test('a harvest that went to a store in two months stays in the stock of each', async () => {
   const harvested = async (from_date: Date) => {
     const activity_data = { yield: 7, yield_unit: 't/ha', store_item_id: cards[1] }

@@ -11,9 +11,9 @@ import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { PassedLand } from '../../fields/data/lineage.ts'
 import { getCoveredArea } from './areas.ts'
 import type { ActivityShare } from './commonRows.ts'
-import { LATE } from './cropEnds.ts'
+import { isNamedBy, LATE } from './cropEnds.ts'
 import { isGroundWork, isProtection } from './groundWork.ts'
-import { bareSince, daysAfter, falls, type Harvest, latest } from './harvests.ts'
+import { aYearBefore, bareSince, daysAfter, falls, type Harvest, latest } from './harvests.ts'
 
 /** A crop on one field. */
 export interface Growing {
@@ -69,7 +69,7 @@ export interface Standing {
   left: number
 }
 
-type Doing = Pick<Activity, 'from_date' | 'activity_type' | 'inputs'>
+type Doing = Pick<Activity, 'from_date' | 'activity_type' | 'inputs' | 'activity_data'>
 
 function isFor({ growing, harvest, groundFreeFrom, reapedFrom }: Stand, work: Doing, day: Day): boolean {
   // nobody reaps what isn't sown yet
@@ -82,12 +82,21 @@ function isFor({ growing, harvest, groundFreeFrom, reapedFrom }: Stand, work: Do
   return !(isGroundWork(work) ? isAfter(groundFreeFrom) : isProtection(work) && isAfter(reapedFrom))
 }
 
-/** Whoever carts something away takes it from what was harvested last, for some weeks, whatever has been sown since. */
+/**
+ * Whoever carts something away takes it from what was harvested last, for some weeks, whatever has been sown since. Beet
+ * lies in its heap until winter, but then he says what he carts.
+ */
 function stubbleOf(stands: readonly Stand[], work: Doing, day: Day): Stand[] {
   if (work.activity_type !== ActivityType.MOVING) return []
-  const since = daysAfter(day, -LATE)
-  const lastTaken = (stand: Stand) => latest(stand.takenOn.filter(each => since <= each && each <= day)) ?? ''
-  return stands.filter(lastTaken).sort((one, other) => (lastTaken(one) > lastTaken(other) ? -1 : 1))
+  const { crop_id: cropId, product_name: product } = work.activity_data ?? {}
+  const isNamed = ({ growing: { crop } }: Stand) =>
+    isNamedBy({ cropId, product }, { cropId: crop.crop_id, cropName: crop.crop_name })
+  const takenSince = (since: Day, of: readonly Stand[]) => {
+    const lastTaken = (stand: Stand) => latest(stand.takenOn.filter(each => since <= each && each <= day)) ?? ''
+    return of.filter(lastTaken).sort((one, other) => (lastTaken(one) > lastTaken(other) ? -1 : 1))
+  }
+  const named = takenSince(aYearBefore(day), stands.filter(isNamed))
+  return named.length ? named : takenSince(daysAfter(day, -LATE), stands)
 }
 
 /** What crops leave of a field is a matter of measuring, up to this share of it. */

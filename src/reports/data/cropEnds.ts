@@ -60,7 +60,7 @@ export const areBeside = (one: Pick<Entered, 'share'>, other: Pick<Entered, 'sha
 const alike = (one: number, other: number) => Math.abs(one - other) < 0.01
 
 /** Whether the harvest says that it brought this crop. */
-const isNamedBy = (
+export const isNamedBy = (
   { cropId, product }: Pick<Reaping, 'cropId' | 'product'>,
   crop: Pick<Entered, 'cropId' | 'cropName'>,
 ): boolean => (cropId ? crop.cropId === cropId : !!product && crop.cropName?.toLowerCase() === product.toLowerCase())
@@ -120,16 +120,24 @@ export function untilHarvest<C extends Entered>(crop: C, others: readonly Entere
 /**
  * The last day whose work is for this crop. Entries of the registry run to the end of the year, but what is spread after
  * the harvest is for the next crop. Where nobody has written the harvest down, the next crop's entry ends this one, and
- * the time of year does.
+ * the time of year does. A harvest that names the crop is its own, however early the next one was entered.
  */
-export function lastDayOf(crop: Entered, others: readonly Entered[], harvests: readonly Day[]): Day | undefined {
+export function lastDayOf(
+  crop: Entered,
+  others: readonly Entered[],
+  harvests: readonly Day[],
+  named: readonly Day[] = [],
+): Day | undefined {
   const { cropId, sown, end, isMown } = crop
   const next = nextAfter(crop, others)
   const until = earliest([end, next])
   if (!until && !isAnnual(crop)) return undefined
   const since = latest([monthAfter(sown), until ? aYearBefore(until) : sown])!
-  const last = earliest([end, next && monthAfter(next)]) ?? daysAfter(sown, 365)
-  const harvest = !isMown && latest(harvests.filter(day => day >= since && day <= last))
+  const lastBefore = (sowing: Day | undefined) => earliest([end, sowing && monthAfter(sowing)]) ?? daysAfter(sown, 365)
+  const ofSame = others.filter(other => other.cropId === cropId)
+  const [last, lastNamed] = [lastBefore(next), lastBefore(nextAfter(crop, ofSame))]
+  const isOwn = (day: Day) => day >= since && day <= (named.includes(day) ? lastNamed : last)
+  const harvest = !isMown && latest(harvests.filter(isOwn))
   if (harvest || !until) return harvest || undefined
   const year = yearIn(until) - (until.slice(5) < '09-01' ? 1 : 0)
   // in the mountains wheat is ripe in September, and whoever enters such an end knows it

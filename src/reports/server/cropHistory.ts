@@ -13,6 +13,7 @@ import {
   type Entered,
   groundFreeFrom,
   isHarvestOf,
+  isNamedBy,
   lastDayOf,
   reapedFrom,
   type Reaping,
@@ -217,8 +218,11 @@ function comeAlong(crop: Grown, madeOf: readonly PassedLand[]): void {
 }
 
 function setEnd(crop: Grown, onField: readonly Grown[]): void {
-  const days = crop.reaped.map(({ to_date }) => dayOf(to_date))
-  crop.last = isGrassland(crop.field) ? crop.end : lastDayOf(untilHarvest(crop, onField, crop.reaped), onField, days)
+  const daysOf = (harvests: readonly Reaping[]) => harvests.map(({ to_date }) => dayOf(to_date))
+  const named = daysOf(crop.reaped.filter(harvest => isNamedBy(harvest, crop)))
+  crop.last = isGrassland(crop.field)
+    ? crop.end
+    : lastDayOf(untilHarvest(crop, onField, crop.reaped), onField, daysOf(crop.reaped), named)
   const free = crop.last && groundFreeFrom(crop, crop.last, onField, crop.reaped)
   crop.free = free ? dayOf(free) : crop.last && daysAfter(crop.last, 1)
 }

@@ -13,7 +13,7 @@ import type { CropsReportRow } from '../data/cropSequence.ts'
 import './index.ts'
 import { type Crop, instant, testFarm } from './testFarm.ts'
 
-const { server, jana, newField, grow, work, reap, feed } = await testFarm()
+const { server, jana, newField, grow, work, reap, feed, arrange } = await testFarm()
 afterAll(() => server.close())
 
 const DAY = '2025-12-25'
@@ -87,7 +87,7 @@ test.each<[what: string, crops: Sown[], sprayed: string, harvested: string, crop
   ['what nobody has entered', [], '2025-07-20', '2025-08-10', 'none'],
 ])('no book puts the late harvest of %s under what is sown after it', async (...row) => {
   const [what, crops, sprayed, harvested, crop, isNamed] = row
-  for (const next of [undefined, '2025-11-20', '2026-03-10']) {
+  for (const next of [undefined, '2025-11-20', '2026-03-10', ...(isNamed ? ['2025-10-01'] : [])]) {
     const field = newField(`${what}, ${next}`)
     for (const entered of crops) grow(field, ...entered)
     if (next) grow(field, 'wheat', next, '2026-08-15')
@@ -105,7 +105,8 @@ const undersown: Sown[] = [
   ['barley', '2025-03-15', '2025-12-31'],
   ['clover', '2025-04-01', '2026-12-31'],
 ]
-type Taken = [type: 'harvesting' | 'cutting', day: string][]
+type Taken = [type: 'harvesting' | 'cutting' | 'arranged', day: string, ...hectares: number[]][]
+const harvested: Taken[number] = ['harvesting', '2025-07-24']
 test.each<[when: string, crops: Sown[], harvests: Taken, carted: string, crop: string]>([
   ['before the next crop is sown', [wheat, rape], [['harvesting', '2025-07-24']], '2025-07-26', 'wheat'],
   ['when that has been sown', [wheat, rape], [['harvesting', '2025-07-24']], '2025-08-22', 'wheat'],
@@ -137,24 +138,70 @@ test.each<[when: string, crops: Sown[], harvests: Taken, carted: string, crop: s
     '2025-08-20',
     'clover',
   ],
+  ['from a field that has been divided', [wheat], [harvested, ['arranged', '2025-07-27', 6, 4]], '2025-07-28', 'wheat'],
+  [
+    'from one divided after the entry had ended',
+    [['barley', '2025-03-15', '2025-07-25'], rape],
+    [harvested, ['arranged', '2025-07-27', 6, 4]],
+    '2025-08-22',
+    'barley',
+  ],
+  [
+    'from fields that have been joined',
+    [wheat],
+    [['arranged', '2025-06-01', 6, 4], harvested, ['arranged', '2025-07-27', 10]],
+    '2025-07-28',
+    'wheat',
+  ],
+  [
+    'from clover that was divided after its cut',
+    [undersown[1]!],
+    [
+      ['cutting', '2025-08-18'],
+      ['arranged', '2025-08-19', 6, 4],
+    ],
+    '2025-08-20',
+    'clover',
+  ],
+  ['months after the field was divided', [wheat], [harvested, ['arranged', '2025-07-27', 6, 4]], '2025-11-10', 'none'],
 ])('what is carted away was harvested last, in books, economics and form: %s', async (...row) => {
   const [when, crops, harvests, carted, crop] = row
-  const field = newField(`Odvoz ${when}`)
-  for (const entered of crops) grow(field, ...entered)
+  const name = `Odvoz ${when}`
+  let land: Record<string, number> = { [newField(name)]: 10 }
+  for (const entered of crops) grow(Object.keys(land)[0]!, ...entered)
   const activity_data = { product_name: crops[0]![0] }
-  for (const [type, day] of harvests) work(type, { [field]: 10 }, day, { activity_data })
-  const id = work('moving', { [field]: 10 }, carted)
+  for (const [type, day, ...sizes] of harvests)
+    if (type === 'arranged') {
+      const listed = sizes.map((size, i): [string, number] => [`${name} ${day} ${i}`, size])
+      land = Object.fromEntries((await arrange(name, listed, day)).map((id, i) => [id, sizes[i]!]))
+    } else work(type, land, day, { activity_data })
+  const id = work('moving', land, carted)
   const book = await jana.call<(CropRow & { activities: { activity_id: string }[] })[]>(
     'Orvana_Reports_GetFieldsActivitiesReport',
-    { season: 2025, fieldIds: [field] },
+    { season: 2025, fieldIds: Object.keys(land) },
   )
   const period = { dateFrom: instant('2025-01-01'), dateTo: instant('2025-12-31') }
   const paying = await jana.call<CropOfWorks[]>('Orvana_Reports_GetCropsOfWorks', period)
+  const told = book.flatMap(row => (row.activities.some(each => each.activity_id === id) ? (row.crop ?? 'none') : []))
+  const payers = paying.flatMap(each => (each.works.some(([work]) => work === id) ? each.crop_name : []))
   expect({
-    told: book.flatMap(row => (row.activities.some(each => each.activity_id === id) ? row.crop : [])),
-    paying: paying.flatMap(each => (each.works.some(([work]) => work === id) ? each.crop_name : [])),
-    announced: await inForm(field, carted, 'moving'),
-  }).toEqual({ told: [crop], paying: [crop], announced: crop })
+    told: [...new Set(told)],
+    paying: [...new Set(payers)],
+    announced: await inForm(Object.keys(land)[0]!, carted, 'moving'),
+  }).toEqual({ told: [crop], paying: crop === 'none' ? [] : [crop], announced: crop })
+})
+
+test.each<[what: string, activity_data: object, crop: string]>([
+  ['beet by its code', { crop_id: '2' }, 'beet'],
+  ['beet by its name', { product_name: 'Beet' }, 'beet'],
+  ['something else', { product_name: 'Kamení' }, 'wheat'],
+])('what is carted from its heap in winter is what the work names: %s', async (what, activity_data, crop) => {
+  const field = newField(`Hromada ${what}`)
+  grow(field, 'beet', '2025-04-01', '2025-10-31')
+  grow(field, 'wheat', '2025-11-01', '2026-08-15')
+  reap({ [field]: 10 }, '2025-10-12')
+  work('moving', { [field]: 10 }, '2025-12-10', { activity_data })
+  expect(await inBook('GetFieldsActivitiesReport', field)).toEqual(['beet', crop])
 })
 
 test.each([

@@ -1,8 +1,8 @@
-import { localInstant } from '../../core/data/dates.ts'
+import { dayOf, localInstant } from '../../core/data/dates.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
-import { type Lineage, lineageOf } from '../../fields/data/lineage.ts'
+import { type Lineage, lineageOf, type PassedLand } from '../../fields/data/lineage.ts'
 import type { Selector } from '../../platform/data.ts'
-import { type Harvest, yearIn } from '../data/harvests.ts'
+import { ALWAYS, aYearBefore, type Harvest, yearIn } from '../data/harvests.ts'
 import { type Ground, type Growing, placeWorks, type Stand, type Standing } from '../data/activitiesUnderCrops.ts'
 import { cropsOn } from './cropHistory.ts'
 import { type Works, worksDuring } from './bookActivities.ts'
@@ -28,14 +28,14 @@ export async function historyOf(
   const lineage = lineageOf(fields)
   const works = await worksDuring({ from: since, to: `${yearIn(to) + 1}-12-31` }, lineage.fields, which)
   const crops = cropsOn(lineage, since, to, works)
-  const grounds = new Map(
-    lineage.fields.map((field): [string, Ground] => {
-      const { _id } = field
-      const stands = crops.get(_id)!.flatMap(growing => growing.stands)
-      stands.sort((one, other) => (one.harvest.to < other.harvest.to ? -1 : 1))
-      return [_id, { field, stands, works: works.on(_id), became: lineage.became(_id), bare: [] }]
-    }),
-  )
+  const grounds = new Map<string, Ground>()
+  for (const field of lineage.fields) {
+    const { _id } = field
+    const stands = crops.get(_id)!.flatMap(growing => growing.stands)
+    stands.push(...stubbleOn(field, lineage.madeOf(_id), id => grounds.get(id)!.stands))
+    stands.sort((one, other) => (one.harvest.to < other.harvest.to ? -1 : 1))
+    grounds.set(_id, { field, stands, works: works.on(_id), became: lineage.became(_id), bare: [] })
+  }
   placeWorks([...grounds.values()])
   return {
     lineage,
@@ -44,6 +44,32 @@ export async function historyOf(
     standsOn: id => grounds.get(id)?.stands.filter(({ growing }) => !growing.isPlan) ?? [],
     bareOn: id => grounds.get(id)?.bare ?? [],
   }
+}
+
+/** No day is within it. */
+const OVER: Harvest = { from: ALWAYS.to, to: ALWAYS.from }
+
+/**
+ * What was harvested on the land in the year before it was divided or joined into this field. Nothing is done for it here
+ * any more, but it may still be carted away.
+ */
+function stubbleOn(
+  { _id, valid_from }: Readonly<Field>,
+  madeOf: readonly PassedLand[],
+  standsOn: (fieldId: string) => readonly Stand[],
+): Stand[] {
+  const since = aYearBefore(dayOf(valid_from))
+  const found = new Map<string, Stand>()
+  for (const { from, taken } of madeOf)
+    for (const { growing, takenOn, ...stand } of standsOn(from._id)) {
+      const next = growing.next.get(_id)
+      if (growing.isPlan || next?.stands.length || !takenOn.some(day => day >= since)) continue
+      const { _id: cropId } = (next ?? growing).crop
+      const share = growing.share * taken + (found.get(cropId)?.growing.share ?? 0)
+      const here = { ...growing, crop: asSown(growing), share, former: [], next: new Map<string, Growing>() }
+      found.set(cropId, { ...stand, growing: here, harvest: OVER, takenOn, works: [] })
+    }
+  return [...found.values()]
 }
 
 /** A crop as books date it: one that grew on when its field was divided or joined had been sown before. */
