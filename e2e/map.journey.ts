@@ -39,6 +39,13 @@ const pairs = (all: Position[], value: number, i: number) => (i % 2 ? all.at(-1)
 const between = (one: Position, other: Position) =>
   Math.hypot((one[0]! - other[0]!) * Math.cos((one[1]! * Math.PI) / 180), one[1]! - other[1]!) * 111_200
 
+/** Puts as many fingers on the screen as there are points, and moves them there. */
+async function fingersOn(page: Page) {
+  const screen = await page.context().newCDPSession(page)
+  return (type: 'touchStart' | 'touchMove' | 'touchEnd', ...points: Point[]) =>
+    screen.send('Input.dispatchTouchEvent', { type, touchPoints: points.map(([x, y], id) => ({ x, y, id })) })
+}
+
 /** A mouse, or a finger. */
 async function handOn(page: Page, finger: boolean) {
   if (!finger) {
@@ -53,9 +60,7 @@ async function handOn(page: Page, finger: boolean) {
       },
     }
   }
-  const screen = await page.context().newCDPSession(page)
-  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...points: Point[]) =>
-    screen.send('Input.dispatchTouchEvent', { type, touchPoints: points.map(([x, y]) => ({ x, y })) })
+  const touch = await fingersOn(page)
   return {
     tap: (x: number, y: number) => page.touchscreen.tap(x, y),
     async drag([from, ...way]: Point[]) {
@@ -105,8 +110,8 @@ async function openField(page: Page, name: string, tap: (x: number, y: number) =
   return { window, colour: shown.slice(0, 3) }
 }
 
-/** Where a place of the edited field lies on the screen, once the map has come to rest. */
-async function screenOf(page: Page, field: Field) {
+/** The corners of the edited field on the screen, once the map has come to rest. */
+async function cornersOnScreen(page: Page): Promise<Point[]> {
   const corners = () =>
     page.locator('.orv-grip:not(.orv-grip-edge)').evaluateAll(grips =>
       grips.map((grip): Point => {
@@ -124,6 +129,12 @@ async function screenOf(page: Page, field: Field) {
       return shown.length > 2 && shown.every(isInside) && JSON.stringify(shown) === before
     }, patience)
     .toBe(true)
+  return shown
+}
+
+/** Where a place of the edited field lies on the screen. */
+async function screenOf(page: Page, field: Field) {
+  const shown = await cornersOnScreen(page)
   const land = cornersOf(field)
   const scale = (axis: 0 | 1) => {
     const [places, points] = [land.map(place => place[axis]!), shown.map(point => point[axis])]
@@ -198,6 +209,45 @@ test.each([
     const seen = await openField(colleague, part.name!, (x, y) => colleague.mouse.click(x, y))
     await seen.window.getByRole('button', { name: 'Zavřít' }).click()
   }
+})
+
+test('two fingers on the border of an edited field zoom the map, and one alone moves its corner', async () => {
+  const page = await openMap('farmer', 390)
+  await page.goto('/mapa')
+  const { tap, drag } = await handOn(page, true)
+  const touch = await fingersOn(page)
+  const { window } = await openField(page, 'Klínek', tap)
+  await window.getByRole('button', { name: 'Další' }).click()
+  await window.getByRole('button', { name: 'Upravit hranici' }).click()
+  const hectares = () => page.getByRole('region', { name: 'Úprava hranice pole' }).getByRole('status').innerText()
+  const leftmost = async () => (await cornersOnScreen(page)).toSorted(([one], [other]) => one - other)[0]!
+  const width = async () => {
+    const all = (await cornersOnScreen(page)).map(([x]) => x)
+    return Math.max(...all) - Math.min(...all)
+  }
+
+  const [stored, wide, [x, y]] = [await hectares(), await width(), await leftmost()]
+  await touch('touchStart', [x, y])
+  await touch('touchStart', [x, y], [x + 200, y])
+  for (const closer of [20, 40, 60]) await touch('touchMove', [x + closer, y], [x + 200 - closer, y])
+  await touch('touchEnd')
+  await expect.poll(width, patience).toBeLessThan(wide * 0.7)
+  expect(await hectares()).toBe(stored)
+
+  const [left, top] = await leftmost()
+  await drag([[left, top], [left - 15, top], [left - 30, top]]) // prettier-ignore
+  const changed = await hectares()
+  expect(changed).not.toBe(stored)
+
+  const held = await leftmost()
+  const away: Point = [held[0] - 30, held[1]]
+  await touch('touchStart', held)
+  await touch('touchMove', away)
+  await expect.poll(hectares, patience).not.toBe(changed)
+  await touch('touchStart', away, [away[0] + 150, away[1]])
+  await touch('touchEnd')
+  await expect.poll(hectares, patience).toBe(changed)
+  expect(await leftmost()).toEqual(held)
 })
 
 test('on a phone a window of the map lies over its buttons, Escape closes it, and no corner is lost unasked', async () => {

@@ -98,8 +98,7 @@ function objectsOn(map: OpenMap) {
     takePencil()
     for (const shape of before?.shapes ?? []) {
       const overlay = library.GoogleGeoJson(shape, { map: fam.map }) as Drawn['overlay']
-      fam.registerMapObject(overlay, false)
-      pencil.drawnObjects.push({ type: KINDS[shape.type], overlay })
+      pencil.keep({ type: KINDS[shape.type], overlay })
     }
     hold(false)
     return before?.names

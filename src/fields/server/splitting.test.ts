@@ -95,7 +95,7 @@ test('what is harvested stays with the field, what grows or is planned passes to
 
   // a second time its land would double
   await expect(jana.call('Orvana_Fields_CreateNewFieldsFromPolygons', id, halves())).rejects.toMatchObject({
-    error: 404,
+    reason: 'fields.ended',
   })
 })
 

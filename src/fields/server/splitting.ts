@@ -48,9 +48,9 @@ export function createFieldsFromPolygons(
   return transact(() => {
     const field = fieldId ? Fields.findOneById(fieldId) : undefined
     if (!field) throw new Failure('Parcela nebyla nenalezena') // as screens have always been told
+    if (field.archived || field.valid_from > from) throw new Failure(404, 'common.notFound')
     // divided a second time, by a colleague or a tired finger, its land would double
-    const ended = field.valid_to && field.valid_to <= from
-    if (ended || field.archived || field.valid_from > from) throw new Failure(404, 'common.notFound')
+    if (field.valid_to && field.valid_to <= from) throw new Failure(501, 'fields.ended')
     if (!polygons.length) throw new Failure(501, 'fields.split.noParts')
     mustBeWorkable(field.polygon, polygons)
     const parts = polygons.map(soundOutline)

@@ -74,8 +74,9 @@ export class AzzpPointsControl extends BaseControl {
     const marker = GoogleGeoJson({ type: 'Point', coordinates: [lng, lat] }, options) as google.maps.Marker
     const window = this.map.createInfoWindow(contentOf(point))
     this.map.attach(marker, window)
-    marker.addListener('click', ({ latLng }: google.maps.MapMouseEvent) => {
-      window.setPosition(latLng)
+    marker.addListener('click', (event: google.maps.MapMouseEvent) => {
+      if (this.map.takesPress(event)) return
+      window.setPosition(event.latLng)
       window.open({ map: this.map.map, anchor: marker })
     })
     this.map.registerMapObject(marker, false)

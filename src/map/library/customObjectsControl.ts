@@ -66,8 +66,7 @@ export class CustomObjectsControl extends BaseControl {
     window.setContent(contentOf(record, edit && (() => edit()), onRemove && (() => onRemove(remove))))
     this.map.attach(shape, window)
     shape.addListener('click', (event: google.maps.MapMouseEvent) => {
-      if (this.map.takesClicks) return this.map.passClick(event)
-      if (this.editedObject || !event.latLng) return
+      if (this.map.takesPress(event) || this.editedObject || !event.latLng) return
       window.setPosition(event.latLng)
       window.open({ map: this.map.map })
     })

@@ -1,6 +1,7 @@
 import { EagriGeometry, type Place } from '../../core/data/geometry/index.ts'
 import { BaseControl } from './baseControl.ts'
-import type { DrawingEvent, DrawingManager, DrawingOptions, DrawnKind } from './drawingManager.ts'
+import type { DrawingEvent, DrawingManager, DrawingOptions, DrawnKind, DrawnOverlay } from './drawingManager.ts'
+import { maps } from './maps.ts'
 
 /** A finished drawing, and how the user has called it. */
 export interface DrawnObject extends DrawingEvent {
@@ -47,6 +48,7 @@ export class DrawingControl extends BaseControl {
     this.removePolygon()
     const polygon = this.map.addPolygon({ ...look, paths: EagriGeometry.checkDirection(paths) })
     this.polygon = polygon
+    this.letThrough(polygon)
     if (!onChange) return
     for (const change of ['set_at', 'insert_at', 'remove_at'])
       polygon.getPath().addListener(change, () => onChange(polygon))
@@ -64,13 +66,29 @@ export class DrawingControl extends BaseControl {
     options: Partial<DrawingOptions> = {},
   ): void {
     this.disableDrawing()
-    const keep = (drawn: DrawingEvent) => {
-      this.drawnObjects.push(drawn)
-      this.map.registerMapObject(drawn.overlay, false)
+    const complete = (drawn: DrawingEvent) => {
+      this.keep(drawn)
       onComplete?.(drawn)
     }
-    this.drawingManager = this.map.getDrawingManager(kinds, startingKind, keep, options)
+    this.drawingManager = this.map.getDrawingManager(kinds, startingKind, complete, options)
     this.drawingManager.setMap(this.map.map)
+  }
+
+  /** A shape that is finished, now or before its owner came back to it. */
+  keep(drawn: DrawnObject): void {
+    this.drawnObjects.push(drawn)
+    this.map.registerMapObject(drawn.overlay, false)
+    this.letThrough(drawn.overlay)
+  }
+
+  /** Neighbours are drawn in one go: the next shape begins at the corners of the last one. */
+  private letThrough(shape: DrawnOverlay): void {
+    shape.addListener('click', (event: google.maps.PolyMouseEvent) => {
+      if (!this.map.takesClicks) return
+      // a corner is meant exactly, however far from it the finger lies
+      if (event.vertex === undefined) this.map.passClick(event)
+      else maps.event.trigger(this.map.map, 'click', { latLng: event.latLng })
+    })
   }
 
   /** Shapes that are drawn stay. */
@@ -98,7 +116,7 @@ export class DrawingControl extends BaseControl {
   /** As if it had just been drawn. */
   putPolygon(paths: Place[][]): google.maps.Polygon {
     const overlay = this.map.addPolygon({ ...look, paths })
-    this.drawnObjects.push({ type: 'polygon', overlay })
+    this.keep({ type: 'polygon', overlay })
     return overlay
   }
 

@@ -1,9 +1,13 @@
 // @vitest-environment jsdom
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { TurfHelpers } from '../../core/data/geometry/index.ts'
 import { session } from '../../platform/browser.ts'
+import { publicSettings } from '../../platform/data.ts'
 import { type DrawingEvent, DrawingManager, type DrawnKind } from './drawingManager.ts'
+import type { ExtGoogleMap } from './extGoogleMap.ts'
 import { maps, useMaps } from './maps.ts'
 
+let fam: ExtGoogleMap
 let map: google.maps.Map
 let pencil: DrawingManager
 let drawn: [DrawnKind, number][]
@@ -18,15 +22,27 @@ beforeAll(async () => {
     },
   )
   vi.stubGlobal('matchMedia', () => ({ matches: true }))
-  Object.defineProperties(HTMLElement.prototype, { clientWidth: { value: 800 }, clientHeight: { value: 600 } })
+  Object.defineProperties(HTMLElement.prototype, {
+    clientWidth: { value: 800 },
+    clientHeight: { value: 600 },
+    setPointerCapture: { value: () => {} },
+  })
   HTMLCanvasElement.prototype.getContext = () => pen as never
-  const { loadMaps } = await import('../engine/index.ts')
+  publicSettings.ui = { showFixedButtonItemsMaxCount: 0, areaStoreDigits: 4 }
+  const [{ loadMaps }, { ExtGoogleMap }] = await Promise.all([
+    import('../engine/index.ts'),
+    import('./extGoogleMap.ts'),
+  ])
   useMaps(await loadMaps({}))
-  map = new maps.Map(document.body, { center: { lat: 49, lng: 15 }, zoom: 15 })
+  fam = new ExtGoogleMap(document.body)
+  map = fam.map
 })
 
 beforeEach(() => {
   pencil?.setMap(null)
+  fam.removeAllMapObjects()
+  fam.setCenter({ lat: 49, lng: 15 })
+  fam.setZoom(15)
   session.set('snackbartext', '')
   drawn = []
   pencil = new DrawingManager({
@@ -82,4 +98,72 @@ test.each([
   click(3)
   pencil.complete()
   expect(drawn).toEqual(expected)
+})
+
+const at = ([lat = 0, lng = 0]: number[]) => new maps.LatLng(lat, lng)
+
+function press(element: Element) {
+  for (const name of ['pointerdown', 'pointerup'])
+    element.dispatchEvent(Object.assign(new MouseEvent(name, { bubbles: true }), { pointerId: 1, isPrimary: true }))
+}
+
+test('a field that is drawn after its neighbour begins and ends at the same corner', () => {
+  pencil.setMap(null)
+  const control = fam.getDrawingControl()
+  control.enableDrawing(['polygon'], 'polygon', undefined, { polygonOptions: { editable: true } })
+  click(0, 1, 2)
+  control.complete()
+  const grip = document.querySelector('.orv-grip:not(.orv-grip-edge)')!
+  press(grip)
+  for (const place of [[49, 14.999], [49.001, 14.999]]) maps.event.trigger(map, 'click', { latLng: at(place) }) // prettier-ignore
+  press(grip)
+  const [first, second] = control.getDrawnObjects().map(({ overlay }) => (overlay as google.maps.Polygon).getPath())
+  expect(second?.getArray().map(place => place.lng())).toEqual([15, 14.999, 14.999])
+  expect(first!.getArray().some(corner => corner.equals(second!.getAt(0)))).toBe(true)
+})
+
+const inside = [49.0005, 15.0005]
+function putSoilPoint(): google.maps.Marker {
+  const [lat = 0, lng = 0] = inside
+  const AZPBOD = { geometry: { lat, lng }, MERENI: {} }
+  fam.getAzzpPointsControl().addAzzpPoints({ item: { ZAVAZEK: { PUDNIBLOK: { AZPBOD } } } })
+  return fam.getAzzpPointsControl().points[0]!
+}
+const pressPin = (pin: google.maps.Marker) => maps.event.trigger(pin, 'click', { latLng: pin.getPosition() })
+const windows = () => document.querySelectorAll('.orv-window').length
+
+test.each([
+  ['opens its window', false, false, 1, 0],
+  ['is no more than a place for whoever draws', true, true, 0, 1],
+  ['stays shut beside an outline that is being changed', false, true, 0, 0],
+])('a point where soil was tested %s', (_, draws, isDrawnOn, opened, begun) => {
+  pencil.setDrawingMode(draws ? 'polygon' : null)
+  fam.isDrawnOn = () => isDrawnOn
+  pressPin(putSoilPoint())
+  expect([windows(), pencil.corners.length]).toEqual([opened, begun])
+  fam.isDrawnOn = () => false
+})
+
+test('a hole is cut around what has a pin there, and the map comes close enough to hold its corners', () => {
+  pencil.setDrawingMode(null)
+  const editor = fam.getFieldEditControl()
+  editor.editField([corners.map(([lat = 0, lng = 0]) => ({ lat, lng }))])
+  editor.setInsertHoleMode()
+  maps.event.trigger(map, 'click', { latLng: at([49.002, 15]) })
+  expect(editor.getPaths()).toHaveLength(1)
+  pressPin(putSoilPoint())
+  expect([editor.getPaths().length, windows()]).toEqual([2, 0])
+  expect(fam.getZoom()).toBe(20)
+})
+
+test('a few square metres that a strip cuts off stay with what they touch', () => {
+  const editor = fam.getFieldEditControl()
+  // metres: behind a neck that is all strip lies a yard of which 5 x 5 m are left
+  const outline = [[0, 0], [0, 100], [100, 100], [100, 20], [140, 20], [140, 29], [169, 29], [169, 0]] // prettier-ignore
+  editor.editField([outline.map(([x = 0, y = 0]) => ({ lat: 49 + y / 111_210, lng: 15 + x / 73_170 }))])
+  editor.setFieldCutShapeMode()
+  editor.changeFieldShapeCutWidth(12)
+  const parts = editor.getNewPolygons()!.map(part => TurfHelpers.area(part))
+  expect(parts).toHaveLength(2)
+  expect(parts[0]! + parts[1]!).toBeCloseTo(TurfHelpers.area(editor.getEditedPolygon()), 3)
 })

@@ -9,7 +9,8 @@ import {
   type Place,
   TurfHelpers,
 } from '../../core/data/geometry/index.ts'
-import { toLocaleFixed } from '../../core/data/numbers.ts'
+import { preciseNumber } from '../../core/data/formatting.ts'
+import { smallestField } from '../../fields/data/outlineCheck.ts'
 import { BaseControl } from './baseControl.ts'
 import { BufferMapManager } from './bufferMapManager.ts'
 import { type MapObject, orv_getGeoJson } from './extensions.ts'
@@ -43,6 +44,8 @@ const backgroundLook = {
   snapable: true,
 }
 const holeSize = 0.00005
+/** A new hole is some hundred pixels high there. */
+const HOLE_ZOOM = 20
 
 /** Changes the outline of one field, or divides it. What comes out is saved by the screen. */
 export class FieldEditControl extends BaseControl {
@@ -111,25 +114,34 @@ export class FieldEditControl extends BaseControl {
     this.disable()
   }
 
-  /** The next click into the field cuts a small square out of it, whose corners are then moved like any other. */
+  /**
+   * The next click into the field cuts a small square out of it, whose corners are then moved like any other: the map comes
+   * so close that each can be held by itself.
+   */
   setInsertHoleMode(): void {
     this.unsetInsertHoleMode()
-    const edited = this.polysnapper?.polygon()
-    this.holeClick =
-      edited?.addListener('click', ({ latLng }: google.maps.PolyMouseEvent) => {
-        this.unsetInsertHoleMode()
-        if (latLng) this.polysnapper?.addPath(squareAround(latLng))
-      }) ?? null
+    // a hole is often made for what stands in the field and has a pin there
+    this.map.takeClicks(this, true)
+    this.holeClick = this.map.onMap('click', ({ latLng }: google.maps.MapMouseEvent) => {
+      const land = this.getEditedPolygon()
+      if (!latLng || !land || !isInside(latLng, land)) return
+      this.unsetInsertHoleMode()
+      this.polysnapper?.addPath(squareAround(latLng))
+      this.map.setCenter(latLng)
+      this.map.setZoom(Math.max(HOLE_ZOOM, this.map.getZoom()))
+    })
     this.map.setOptions({ draggableCursor: 'crosshair' })
   }
 
   unsetInsertHoleMode(): void {
+    this.map.takeClicks(this, false)
     this.holeClick?.remove()
     this.holeClick = null
     this.map.setOptions({ draggableCursor: null })
   }
 
   setFieldCutMode(): void {
+    this.unsetInsertHoleMode()
     this.unsetFieldCutMode()
     const cut = (line: google.maps.Polyline) => this.cutField(line)
     this.cutline = SmartPolyline({
@@ -152,6 +164,7 @@ export class FieldEditControl extends BaseControl {
   setFieldCutShapeMode(): void {
     const land = this.getEditedPolygon() ?? this.polygon
     if (!land) return
+    this.unsetInsertHoleMode()
     this.unsetFieldCutShapeMode()
     this.bufferManager = new BufferMapManager(this.map.map, land, undefined, undefined, 'shape')
   }
@@ -166,7 +179,7 @@ export class FieldEditControl extends BaseControl {
     manager.changeBufferWidth('new', width)
     const rest = this.transformMultiPolygonToPolygonArray(manager.getResultingPolygon())
     const strip = this.transformMultiPolygonToPolygonArray(manager.getBuffer('new')?.polygon)
-    if (rest.length && strip.length) this.newPolygonsGeoJson = [...rest, ...strip]
+    if (rest.length && strip.length) this.newPolygonsGeoJson = withoutSlivers([...rest, ...strip])
   }
 
   unsetFieldCutShapeMode(): void {
@@ -203,7 +216,7 @@ export class FieldEditControl extends BaseControl {
     this.newPolygonsGeoJson = pieces
     pieces.forEach((piece, i) => {
       const [lng = 0, lat = 0] = oturf.centerOfMass(piece).geometry.coordinates
-      const text = toLocaleFixed(TurfHelpers.area(piece), 4)
+      const text = preciseNumber(TurfHelpers.area(piece))
       const marker = textMarkerFactory(text, 'ha', { lat, lng }, { fill: 'red' }, true, this.newPolygonsMarkers[i])
       if (this.newPolygonsMarkers[i]) return
       marker.setOptions({ clickable: false, zIndex: 10 })
@@ -218,6 +231,21 @@ export class FieldEditControl extends BaseControl {
     this.map.removeObjects(this.newPolygonsMarkers.splice(0))
     this.newPolygonsGeoJson = null
   }
+}
+
+const isInside = (place: LatLng, land: Land) =>
+  oturf.booleanPointInPolygon([place.lng(), place.lat()], land, { ignoreBoundary: true })
+
+/** In a bend of the border a strip cuts off a few square metres, which are no field: they stay with what they touch. */
+function withoutSlivers(pieces: readonly Polygon[]): Polygon[] {
+  const fields = pieces.filter(piece => TurfHelpers.area(piece) >= smallestField)
+  for (const sliver of pieces.filter(piece => !fields.includes(piece))) {
+    const joined = fields.map(field => partsOf(oturf.union(field, sliver)))
+    const touched = joined.findIndex(parts => parts.length === 1)
+    if (touched < 0) fields.push(sliver)
+    else fields[touched] = joined[touched]![0]!
+  }
+  return fields
 }
 
 /** Clockwise and closed. */

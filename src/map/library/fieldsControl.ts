@@ -286,9 +286,9 @@ export class FieldsControl extends BaseControl {
 
   /** While a tool is in use it gets the click, and nothing opens. */
   private passes(event: google.maps.MapMouseEvent): boolean {
-    const passes = this.propagateEventsToMap || this.map.takesClicks
-    if (passes) this.map.passClick(event)
-    return passes
+    if (this.map.takesPress(event)) return true
+    if (this.propagateEventsToMap) this.map.passClick(event)
+    return this.propagateEventsToMap
   }
 
   private customersFields(): string[] {

@@ -318,11 +318,21 @@ export class GoogleMap2 extends OrvanaMap {
     else this.tools.delete(tool)
   }
 
-  /** An outline is being drawn or changed: a press that misses its corner must not open a pin or set the map moving. */
-  isDrawnOn = false
+  /** Whether an outline is being drawn or changed; the map's page knows. */
+  isDrawnOn = (): boolean => false
 
   get takesClicks(): boolean {
     return this.tools.size > 0
+  }
+
+  /**
+   * Whether a press on a shape or a pin is meant for what is being drawn. A tool that waits for clicks gets it; without one
+   * it has missed a corner, and must not open a window or set the map moving.
+   */
+  takesPress(event: google.maps.MapMouseEvent): boolean {
+    const isAwaited = this.takesClicks
+    if (isAwaited) this.passClick(event)
+    return isAwaited || this.isDrawnOn()
   }
 
   /** A shape hands a click on to the map, where a tool waits for it. */

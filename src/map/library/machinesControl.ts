@@ -101,8 +101,7 @@ export class MachinesControl extends BaseControl {
       if (!position) return undefined
       const marker = this.map.addMarker({ label, title, position })
       marker.addListener('click', (event: google.maps.MapMouseEvent) => {
-        if (this.map.takesClicks) this.map.passClick(event)
-        else onClick?.(null, marker.getPosition() ?? null)
+        if (!this.map.takesPress(event)) onClick?.(null, marker.getPosition() ?? null)
       })
       return marker
     }
@@ -139,7 +138,7 @@ export class MachinesControl extends BaseControl {
 
   /** Who draws around a track clicks on it, too. */
   private clicked(onClick?: Clicked): (event: google.maps.MapMouseEvent) => unknown {
-    return event => (this.map.takesClicks ? this.map.passClick(event) : onClick?.(event, event.latLng))
+    return event => this.map.takesPress(event) || onClick?.(event, event.latLng)
   }
 
   private fit(track: Track): void {

@@ -25,7 +25,8 @@ export class MarkersControl extends BaseControl {
   ) {
     if (!position || this.markers.has(id)) return
     const { lat, lng } = position
-    const options = { position: { lat, lng }, animation: maps.Animation.DROP, icon: machineIcon(machine, icon) }
+    const look = { animation: maps.Animation.DROP, icon: machineIcon(machine, icon) }
+    const options = { position: { lat, lng }, clickable: false, ...look }
     this.markers.set(id, this.map.addMarker({ ...options, ...(zIndex !== undefined && { zIndex }) }))
   }
 

@@ -161,7 +161,8 @@ export class PlatsControl extends BaseControl {
     this.map.attach(shape, window)
     window.addListener('closeclick', () => this.closeWindow())
     shape.addListener('click', (event: google.maps.MapMouseEvent) => {
-      if (this.propagateEventsToMap || this.map.takesClicks) {
+      if (this.map.takesPress(event)) return
+      if (this.propagateEventsToMap) {
         this.map.passClick(event)
         return
       }

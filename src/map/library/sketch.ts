@@ -94,6 +94,8 @@ export class Sketch {
     const place = this.snapped(latLng)
     if (this.kind === 'marker') return this.finished([latLng])
     if (this.places.at(-1)?.equals(place)) return // the second half of a double click
+    // where it shares its first corner with a finished shape, that one's grip lies over its start
+    if (this.kind === 'polygon' && this.places[0]?.equals(place)) return this.finish()
     this.places.push(place)
     this.update()
   }

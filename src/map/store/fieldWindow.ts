@@ -11,6 +11,8 @@ import type { OutlineEditing } from './outlineEditing.ts'
 import { fieldActions } from './mapParts.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
 
+const hasEnded = (field: FieldOnMap | null) => !!field?.valid_to && field.valid_to < new Date()
+
 /** Pixels around the place of a click. */
 const FINGER = 60
 
@@ -97,7 +99,8 @@ export function fieldWindow(screen: MapScreen, farm: FarmFields, editing: Outlin
       side: side.value,
       navigationUrl: place ? directionsTo(place) : undefined,
       onClose: close,
-      onPolygonEdit: after(editing.start),
+      // the map may show a day of the past, and what has ended stays as it was
+      ...(!hasEnded(state.showFieldDetailModal) && { onPolygonEdit: after(editing.start) }),
       onArchiveField: archive,
       onLandAreaSave: () => void farm.reload(),
       ...selecting(),

@@ -27,8 +27,8 @@ export function openMap(library: MapLibrary) {
   const tracks = machineTracks(screen, machines, plot.onEditDrawingClick)
   plot.follow(tracks.points)
 
+  screen.fam.isDrawnOn = screen.isDrawing
   watch(screen.isDrawing, draws => {
-    screen.fam.isDrawnOn = draws
     if (!draws) return
     // a map that follows a machine would slip away under the drawing hand, and a window would take its clicks
     machines.resetMachineFocus()

@@ -135,6 +135,30 @@ test('an outline over other fields is stored only if he wants that', async () =>
   expect([await saving, sent.mock.calls.length]).toEqual([false, 0])
 })
 
+test('an outline that crosses itself is refused before anything is asked about its wrong hectares', async () => {
+  const { sent, outline, editing } = editFields()
+  const crossing = [[15, 49], [15.01, 49.01], [15.01, 49], [15, 49.01], [15, 49]] // prettier-ignore
+  outline.now = { type: 'Polygon', coordinates: [crossing] }
+  await editing.start('lan')
+  expect([await editing.save(), sent.mock.calls.length, below.mock.calls.length, asked.length]).toEqual([
+    false,
+    0,
+    0,
+    0,
+  ])
+  expect(session.get('snackbartext')).toBe('common.outline.crossing')
+})
+
+test('whoever removes a corner is told, as a finger may only have rested on it', async () => {
+  const { outline, editing } = editFields()
+  const corners = drawn.coordinates[0]!
+  outline.now = { type: 'Polygon', coordinates: [[...corners.slice(0, 3), [15.001, 49.005], corners[0]!]] }
+  await editing.start('lan')
+  outline.now = drawn
+  ;(editField.mock.lastCall![2] as (polygon: unknown) => void)({})
+  expect(session.get('snackbartext')).toBe('map.edit.cornerRemoved')
+})
+
 /** An answer that a test gives when it likes. */
 function lateAnswer() {
   const answer = { resolve() {}, reject(_: Failure) {} }

@@ -19,6 +19,8 @@ interface Drawn extends Outline {
 
 const STRIP_WIDTH = 5
 
+const cornersOf = (land: Land | null) => partsOf(land).flatMap(({ coordinates }) => coordinates.flat()).length
+
 /** Changes a field's outline on the map screen, and divides fields. */
 export function outlineEditing(screen: MapScreen, farm: FarmFields) {
   const { fam, state, library } = screen
@@ -48,8 +50,11 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
   }
   function tellArea(polygon: google.maps.Polygon): void {
     state.editedFieldArea = library.orv_getArea(polygon)
+    const before = current
     // while a corner is still held, the outline itself has not changed
     remember(editor.getEditedPolygon())
+    // a finger may have rested on it without meaning that
+    if (cornersOf(current) < cornersOf(before)) feedback('map.edit.cornerRemoved', 5000)
   }
 
   function openEditor(land: Land): void {

@@ -57,7 +57,7 @@ export class MarkerMap extends TrackMap {
     this.machineMarkers[record._id] = marker
     this.fam.registerMapObject(marker, false)
     marker.addListener('click', (event: google.maps.MapMouseEvent) => {
-      if (this.passes(event) || this.fam.isDrawnOn) return
+      if (this.fam.takesPress(event)) return
       marker.setZIndex(++this.machineMarkerZIndex)
       this.focusMachine(record.tracker_id ?? null)
     })
@@ -134,7 +134,7 @@ export class MarkerMap extends TrackMap {
     const followed = this.focusedMachineTrackerId
     const apart = followed ? markers.find(marker => marker.get('tracker_id') === followed) : undefined
     const piles = { icon: machinesIcon, open: this.listMachines.bind(this) }
-    this.clusterer ??= new LabelClusterer(this.map, [], event => this.passes(event), GROUPED_UNTIL, piles)
+    this.clusterer ??= new LabelClusterer(this.map, [], event => this.fam.takesPress(event), GROUPED_UNTIL, piles)
     this.clusterer.load(markers, apart)
   }
 
@@ -228,13 +228,6 @@ export class MarkerMap extends TrackMap {
     this.removeAllRegisteredShapes()
     this.fam.getDrawingControl().removeAllMarkers()
     this.fam.getDrawingControl().removePolygon()
-  }
-
-  /** A tool that waits for clicks gets also those on machines. */
-  private passes(event: google.maps.MapMouseEvent): boolean {
-    const isMeant = this.fam.takesClicks || this.fam.getFieldsControl().propagateEventsToMap
-    if (isMeant) this.fam.passClick(event)
-    return isMeant
   }
 
   private showLegendOnHover(marker: google.maps.Marker, record: ShownTracker, options: MachineIconOptions): void {

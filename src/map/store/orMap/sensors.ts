@@ -62,8 +62,7 @@ export class SensorMarkers {
     const marker = this.fam.addMarker({ position: placeOf(sensor), ...look })
     this.markers[_id] = marker
     marker.addListener('click', (event: google.maps.MapMouseEvent) => {
-      if (this.fam.takesClicks) return this.fam.passClick(event)
-      if (this.fam.isDrawnOn) return
+      if (this.fam.takesPress(event)) return
       clearTimeout(this.timers.get(_id))
       const select = () => {
         commit('sensorsStore/setActiveSensor', _id)
@@ -74,7 +73,7 @@ export class SensorMarkers {
     if (!mayEdit) return
     let moving = false
     marker.addListener('dblclick', () => {
-      if (this.fam.takesClicks) return
+      if (this.fam.takesClicks || this.fam.isDrawnOn()) return
       clearTimeout(this.timers.get(_id))
       moving = !moving
       marker.setOptions({ opacity: moving ? 0.8 : 1, draggable: moving })
