@@ -37,6 +37,11 @@ const withoutStoreTools: Plugin = {
   transform: (code, id) => (/[\\/]vuex[\\/]dist/.test(id) ? code.replace('if (useDevtools)', 'if (false)') : undefined),
 }
 const source = join(import.meta.dirname, 'src').replaceAll('\\', '/')
+/** Neighbours in an area are opened one after another: what they need comes in one file. */
+function folderOf(id: string): string | undefined {
+  const [, area, folder] = /[\\/]src[\\/](\w+)[\\/](?:ui|store|data)[\\/]([\w-]+)[\\/]/.exec(id) ?? []
+  return area && `${area}-${folder}`
+}
 
 export default defineConfig({
   root: join(import.meta.dirname, 'src', 'app'),
@@ -62,14 +67,15 @@ export default defineConfig({
         codeSplitting: {
           // each takes along what its files import, as far as no earlier one has it
           groups: [
-            { name: 'start', tags: ['$initial'], priority: 4 },
+            { name: 'start', tags: ['$initial'], priority: 5 },
             ...Object.entries(together).map(([name, files], i) => ({
               name,
               test: (id: string) => files.some(file => id.replaceAll('\\', '/') === `${source}/${file}`),
-              priority: 3 - i,
+              priority: 4 - i,
             })),
-            { name: 'texts', test: /[\\/](widgets|activities|fields|eagri|crops)[\\/]texts[\\/]/, priority: 1 },
-            { name: 'words', test: /[\\/]texts[\\/]\w+\.json$/, priority: 0 },
+            { name: 'texts', test: /[\\/](widgets|activities|fields|eagri|crops)[\\/]texts[\\/]/, priority: 2 },
+            { name: 'words', test: /[\\/]texts[\\/]\w+\.json$/, priority: 1 },
+            { name: folderOf, test: id => !!folderOf(id), priority: 0 },
           ],
         },
       },

@@ -69,8 +69,8 @@ const OUTDOORS = [
   'words',
   'icons',
   'localforage',
-  'Activity_detail_page',
-  'FinishedWorkDialog',
+  'activities-page',
+  'activities-finish',
 ]
 
 /** The worker that opens the program without a network knows each file of this build. */
