@@ -45,3 +45,13 @@ test('a farm’s devices keep what is too much for one day, and no other farm’
   expect(await tell('oak')).toMatchObject({ status: 429, reason: 'common.devicesTellTooMuch' })
   expect(await tell('ash')).toMatchObject({ status: 200 })
 })
+
+test('a key that a device has just used opens nothing once the farm has another', async () => {
+  const owner = await server.person('elm@farm.cz', { companyId: 'elm', roles: { elm: ['companyAdmin'] } })
+  const key = await owner.call<string>(deviceKey.name)
+  const tell = (by: string) => send(`{"key":"${by}"}`)
+  expect(await tell(key)).toMatchObject({ status: 200, farm: 'elm' })
+  const next = await owner.call<string>(deviceKey.name, { anew: true })
+  expect(await tell(key)).toMatchObject({ status: 401 })
+  expect(await tell(next)).toMatchObject({ status: 200, farm: 'elm' })
+})

@@ -34,8 +34,17 @@ answer(deviceKey, asked =>
 export type Told = Readonly<Record<string, unknown>>
 const named = (value: unknown): Told => (value && typeof value === 'object' ? (value as Told) : {})
 
-const farmWith = (key: unknown): string | undefined =>
-  typeof key === 'string' ? DeviceKeys.findOne(hashOf(key.trim().toLowerCase()))?.company_id : undefined
+/** Whose a key is: a thousand devices say theirs each second. */
+const farms = new Map<string, string>()
+for (const hooks of [DeviceKeys.after.insert, DeviceKeys.after.remove]) hooks.push(() => farms.clear())
+
+function farmWith(typed: unknown): string | undefined {
+  if (typeof typed !== 'string') return undefined
+  const key = typed.trim().toLowerCase()
+  const farm = farms.get(key) ?? DeviceKeys.findOne(hashOf(key))?.company_id
+  if (farm) farms.set(key, farm)
+  return farm
+}
 
 /** Many devices can send no header, so the key may stand in the address. */
 const farmAhead = ({ headers, query }: FastifyRequest) =>
