@@ -153,6 +153,16 @@ test.each<[string, (tractor: Tractor) => Promise<unknown>]>([
     },
   ],
   [
+    'by a clock that was two hours ahead for the first field',
+    async ({ now, tell, look }) => {
+      for (let minute = 0; minute < END; minute += 5) {
+        now(minute + 5)
+        tell(minute, minute + 5, minute < 70 ? 2 * HOUR : 0)
+        await look()
+      }
+    },
+  ],
+  [
     'before it was entered in a machine',
     async ({ takeOut, now, tell, look, enter }) => [takeOut(), now(END), tell(), await look(), await enter()],
   ],
