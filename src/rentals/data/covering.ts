@@ -31,10 +31,12 @@ export interface LeasePayments {
   heirs: ReadonlySet<string>
 }
 
-/** What leases owe until a day, or as far as anybody pays ahead, with all that was paid for them. */
-export function settle(leases: readonly LeasePayments[], to = ''): Claim[] {
-  // what was typed may be meant for next year
-  const far = inDays(dayOf(new Date()), 732)
+/** As far as anybody pays ahead: what was typed may be meant for next year. */
+export const farthest = (): Day => inDays(dayOf(new Date()), 732)
+
+/** What leases owe until a day, with all that was paid for them. */
+export function settle(leases: readonly LeasePayments[], to: Day): Claim[] {
+  const far = farthest()
   const claims = leases
     .filter(({ rental }) => !rental.deleted)
     .flatMap(({ rental, payments }) => claimsOf(rental, payments, to > far ? to : far))
@@ -51,7 +53,7 @@ export function settle(leases: readonly LeasePayments[], to = ''): Claim[] {
   for (const { rental: joint, heirs } of leases)
     for (const { rental: own } of leases)
       if (!joint.deleted && heirs.has(own._id) && joint.created < own.created) leaveToJoint(joint, own, claims)
-  return claims.filter(({ due }) => !to || due <= to).map(decided)
+  return claims.filter(({ due }) => due <= to).map(decided)
 }
 
 const isRemoved = ({ deleted, dismissed, supplements, term_id }: Payment): boolean =>

@@ -1,13 +1,14 @@
-// A year owes its rent once, however that is divided meanwhile. What was due by the day of a change stays so, and stands for
-// the new instalments as far as the year would cost more with them. Where these begin too late to make up the year's rent,
-// the former ones go on until it is whole.
+// A year owes its rent once, however that is divided meanwhile: what the former instalments would have come to at the price
+// that held on the day of each. What was due by the day of a change stays so, and stands for the new instalments as far as
+// the year would cost more with them. Where these begin too late to make up the year's rent, the former ones go on until it
+// is whole.
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { same } from '../../platform/data.ts'
 import type { FormerAgreement } from './agreements.ts'
 import type { Due, TermDue } from './dues.ts'
 import type { Rental } from './rentals.ts'
-import { isOneDay, priceOn, withoutPrice, yearlyTotal } from './terms.ts'
+import { inDays, isOneDay, priceOn, withoutPrice, yearlyTotal } from './terms.ts'
 
 type Terms = Rental['payments']
 interface Division {
@@ -77,37 +78,52 @@ export function divided(
       : due
   })
   dues.push(...before.filter(due => (isPast(due) || isOnlyPriced) && due.left && !sameIn(dues, due)))
-  if (isOnlyPriced) return dues
+  if (isOnlyPriced) return dues.map(due => repriced(due, now, former.payments))
 
   const years = byYear(dues)
+  const since = newPriceSince(now, former.payments, changed)
   for (const [year, was] of byYear(before)) {
-    if (year < changed.slice(0, 4)) continue
+    if (year < since.slice(0, 4)) continue
     const own = years.get(year) ?? []
-    const [next, last] = [rentIn(year, now), rentIn(year, former.payments)]
-    const past = sumOf(was.filter(isPast))
-    // a higher rent holds for the whole year, a lower one for what wasn't due yet
-    const rent = next - last >= 1 ? next : past + (sumOf(was) - past) * (last ? next / last : 1)
-    const over = Math.min(sumOf(own) - rent, sumOf(own.filter(isPast)))
+    const rate = rateOn(`${year}-12-31`, now, former.payments)
+    const isNewlyPriced = ({ due }: Due) => due >= since
+    const costOf = (due: TermDue) => openOf(due) * (isNewlyPriced(due) ? rate : 1)
+    const missing = was.reduce((sum, due) => sum + costOf(due), 0) - sumOf(own)
     coverEach(
       own.filter(due => !isAsBefore(due)),
-      over,
+      Math.min(-missing, sumOf(own.filter(isPast)) * rate),
     )
-    const missing = Math.min(rent, sumOf(was)) - sumOf(own)
-    goOn(
-      dues,
-      was.filter(due => !isPast(due)),
-      missing,
-    )
+    goOn(dues, was.filter(isNewlyPriced), costOf, missing)
   }
   return dues
+}
+
+/** Since when a year costs what the new instalments come to: the day after the change, or an earlier one that was named. */
+function newPriceSince(now: Terms, former: Terms, changed: Day): Day {
+  const daysOf = (terms: Terms) => terms.map(term => dayOf(term.raised_since))
+  const named = daysOf(now).filter(day => day && day < changed && !daysOf(former).includes(day))
+  return [...named, inDays(changed, 1)].sort()[0]!
 }
 
 const haveSameDays = (now: Terms, former: Terms): boolean =>
   now.length === former.length && now.every(term => former.some(each => each.id === term.id && isOneDay(each, term)))
 
-/** Kč that instalments come to in a year. */
-const rentIn = (year: string, terms: Terms): number =>
-  yearlyTotal(terms.map(term => ({ ...term, payment_price: priceOn(term, `${year}-12-31`) })))
+/** Kč that instalments come to in a year, at the prices of a day. */
+const rentOn = (day: Day, terms: Terms): number =>
+  yearlyTotal(terms.map(term => ({ ...term, payment_price: priceOn(term, day) })))
+/** How many times as much. */
+function rateOn(day: Day, now: Terms, former: Terms): number {
+  const last = rentOn(day, former)
+  return last ? rentOn(day, now) / last : 1
+}
+
+/** What an earlier division has left to an instalment, or covered of it, changes with the rent. */
+function repriced(due: TermDue, now: Terms, former: Terms): TermDue {
+  const { left, covered } = due
+  if (!left && !covered) return due
+  const rate = rateOn(due.due, now, former)
+  return { ...due, left: left && round(left * rate, 2), covered: covered && round(covered * rate, 2) }
+}
 
 function coverEach(dues: readonly TermDue[], sum: number): void {
   for (const due of dues) {
@@ -117,11 +133,11 @@ function coverEach(dues: readonly TermDue[], sum: number): void {
   }
 }
 
-function goOn(dues: TermDue[], former: readonly TermDue[], missing: number): void {
+function goOn(dues: TermDue[], former: readonly TermDue[], costOf: (due: TermDue) => number, missing: number): void {
   if (missing < 1) return
   for (const due of former) {
     const other = sameIn(dues, due)
-    const left = round(Math.min(missing, openOf(due) - (other ? openOf(other) : 0)), 2)
+    const left = round(Math.min(missing, costOf(due) - (other ? openOf(other) : 0)), 2)
     // a year can't always be divided to the heller
     if (left < 1) continue
     missing -= left

@@ -93,6 +93,8 @@ export const restOfMonths = (offers: readonly OfferedPayment[], { start_date, en
 /** What a lease owes next, for whoever makes a payment by hand. */
 export interface NextPayment extends Pick<OfferedPayment, 'term_id' | 'period' | 'payment_date' | 'price'> {
   isMade: boolean
+  /** It is what is left of rent that was paid in part. */
+  isRest?: boolean
 }
 
 /** Whether the lease names another account than a bank was told: nobody knows to whom a repeated order should go. */
@@ -157,7 +159,7 @@ export const PaymentsApi = {
     args: [record({ rental_id: text(), ...Claimed })],
     ...editing,
   }),
-  /** What each term of a lease owes next. */
+  /** What is left of rents that were paid in part, and what each term of a lease owes next. */
   getNextPayments: method('Orvana_Rentals_GetNextPayments', {
     args: [record({ rental_id: text() })],
     ...reckoning,

@@ -96,10 +96,12 @@ const SUMMER = '2026-06-15'
 const year = [yearly('2025-03-01', 1200)]
 const halves = [yearly('2025-03-01', 600), yearly('2025-10-01', 600)]
 const months = [monthly('2025-01-15', 100)]
-const quartersOf = (year: number) => ['02', '05', '08', '11'].map(month => `${year}-${month}-01 300`)
+const quartersOf = (year: number, price = 300) => ['02', '05', '08', '11'].map(month => `${year}-${month}-01 ${price}`)
 const quarters = ['02', '05', '08', '11'].map(month => yearly(`2025-${month}-01`, 300))
 const monthsOf = (year: number, from: number, to: number, day: string, said = '100') =>
   Array.from({ length: to - from + 1 }, (_, i) => `${year}-${String(from + i).padStart(2, '0')}-${day} ${said}`)
+
+const dearer = (rows: Row[]) => rows.map(row => ({ ...row, payment_price: row.payment_price * 1.1 }))
 
 interface Case {
   case: string
@@ -310,6 +312,90 @@ const CASES: Case[] = [
     ],
     debts: [...monthsOf(2026, 1, 6, '15'), ...monthsOf(2026, 7, 12, '05', '80'), ...monthsOf(2027, 1, 12, '05', '80')],
   },
+  {
+    case: 'a year is raised since a past day and becomes months on the same day: it goes on for what these leave',
+    steps: [
+      [ENTERED, [yearly('2025-10-01', 1200)]],
+      [SUMMER, [yearly('2025-10-01', 1320, '2026-05-01')]],
+      [SUMMER, [monthly('2026-07-05', 110, '2026-05-01')]],
+    ],
+    debts: ['2026-10-01 660', ...monthsOf(2026, 7, 12, '05', '110'), ...monthsOf(2027, 1, 12, '05', '110')].sort(),
+  },
+  {
+    case: 'a year goes on for what months leave, and is raised with them',
+    steps: [
+      [ENTERED, [yearly('2025-10-01', 1200)]],
+      [SUMMER, [monthly('2026-07-05', 100)]],
+      ['2026-08-20', [monthly('2026-07-05', 110)]],
+    ],
+    debts: [
+      ...monthsOf(2026, 7, 8, '05'),
+      '2026-09-05 110',
+      '2026-10-01 660',
+      ...monthsOf(2026, 10, 12, '05', '110'),
+      ...monthsOf(2027, 1, 12, '05', '110'),
+    ],
+  },
+  {
+    case: 'a year that was due is raised since January and becomes months: these owe what it is dearer by',
+    steps: [
+      [ENTERED, year],
+      [SUMMER, [monthly('2026-07-05', 110, '2026-01-01')]],
+    ],
+    debts: [
+      '2026-03-01 1200',
+      ...monthsOf(2026, 7, 10, '05', '110 covered 110'),
+      '2026-11-05 110 covered 100',
+      '2026-12-05 110',
+      ...monthsOf(2027, 1, 12, '05', '110'),
+    ],
+  },
+  {
+    case: 'a year that was due becomes dearer halves: it stays as it was agreed',
+    steps: [
+      [ENTERED, year],
+      [SUMMER, [yearly('2025-03-01', 700), yearly('2025-10-01', 700)]],
+    ],
+    debts: ['2026-03-01 1200', '2026-10-01 700 covered 700', '2027-03-01 700', '2027-10-01 700'],
+  },
+  {
+    case: 'months become dearer quarters: those that were due cost what they did',
+    steps: [
+      [ENTERED, months],
+      [SUMMER, dearer(quarters)],
+    ],
+    debts: [...monthsOf(2026, 1, 6, '15'), '2026-08-01 330', '2026-11-01 330', ...quartersOf(2027, 330)],
+  },
+  {
+    case: 'months become a dearer year, whose day has passed: they go on at the new price',
+    steps: [
+      [ENTERED, months],
+      ['2026-09-20', dearer(year)],
+    ],
+    debts: [...monthsOf(2026, 1, 9, '15'), ...monthsOf(2026, 10, 12, '15', '110'), '2027-03-01 1320'],
+  },
+  {
+    case: 'months are raised and become quarters later in the year',
+    steps: [
+      [ENTERED, months],
+      ['2026-06-16', dearer(months)],
+      ['2026-08-20', dearer(quarters)],
+    ],
+    debts: [
+      ...monthsOf(2026, 1, 6, '15'),
+      ...monthsOf(2026, 7, 9, '15', '110'),
+      '2026-11-01 330',
+      ...quartersOf(2027, 330),
+    ],
+  },
+  {
+    case: 'halves become dearer quarters, the first of which comes too late',
+    steps: [
+      [ENTERED, halves],
+      ['2027-02-10', dearer(quarters)],
+    ],
+    debts: ['2026-03-01 600', '2026-10-01 600', '2027-03-01 330', ...quartersOf(2027, 330).slice(1)],
+  },
 ]
 
 test.each(CASES)('$case', async ({ steps: [first, ...later], debts, paidMeanwhile = debts }) => {
@@ -327,20 +413,24 @@ const sumIn = (year: number, debts: readonly string[]) =>
     .map(debt => debt.split(' '))
     .reduce((sum, [, price, , covered]) => sum + Number(price) - Number(covered ?? 0), 0)
 
-test('rent that is halved costs half from then on, however it is divided with that', async () => {
+test('a new rent holds from its day on, however it is divided with that', async () => {
   const way = fc.constantFrom(...WAYS)
+  const day = fc.constantFrom('2026-02-10', '2026-06-16', '2026-11-20')
   await fc.assert(
-    fc.asyncProperty(way, way, fc.constantFrom('2026-02-10', SUMMER, '2026-11-20'), async (first, then, day) => {
+    fc.asyncProperty(way, way, day, fc.constantFrom(0.5, 1.5), async (first, then, day, rate) => {
       const due = (await debtsAfter([[ENTERED, first]])).filter(debt => debt <= `${day} ~`)
       const before = sumIn(2026, due)
-      const cheaper = then.map(row => ({ ...row, payment_price: row.payment_price / 2 }))
+      const rows = then.map(row => ({ ...row, payment_price: row.payment_price * rate }))
       const debts = await debtsAfter([
         [ENTERED, first],
-        [day, cheaper],
+        [day, rows],
       ])
-      expect([sumIn(2026, debts), sumIn(2027, debts)], debts.join()).toEqual([before + (1200 - before) / 2, 600])
+      expect([sumIn(2026, debts), sumIn(2027, debts)], debts.join()).toEqual([
+        before + (1200 - before) * rate,
+        1200 * rate,
+      ])
     }),
-    { numRuns: 30, seed: 7 },
+    { numRuns: 40, seed: 7 },
   )
 })
 

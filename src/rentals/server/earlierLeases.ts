@@ -2,7 +2,7 @@ import { parcelCode } from '../../cadastre/data/parcelCode.ts'
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { ownedWhere } from '../../platform/data.ts'
 import type { Claim } from '../data/claims.ts'
-import { type LeasePayments, settle } from '../data/covering.ts'
+import { farthest, type LeasePayments, settle } from '../data/covering.ts'
 import { type Payment, Payments } from '../data/payments.ts'
 import { type Identity, identityOf, isSamePerson, plainAccount } from '../data/samePerson.ts'
 import { alive, plainNumber, platKey, type Rental, Rentals } from '../data/rentals.ts'
@@ -11,6 +11,12 @@ export const ownPayments = ({ _id }: Pick<Rental, '_id'>) =>
   Payments.find({ rental_id: _id }, { sort: { created: 1 } }).fetch()
 
 const wasSent = ({ paid, ordered, deleted }: Payment) => !deleted && !!(paid || ordered)
+/** Those for which something was sent: of a deleted lease nothing else is left to others. */
+function withMoney(rentals: readonly Rental[]): Rental[] {
+  const sent = { deleted: null, $or: [{ paid: { $ne: null } }, { ordered: { $ne: null } }] }
+  const ids = new Set(Payments.distinct('rental_id', { ...sent, rental_id: { $in: rentals.map(({ _id }) => _id) } }))
+  return rentals.filter(({ _id }) => ids.has(_id))
+}
 
 /** Of a parcel whose cadastral area nobody has filled in. */
 const SOMEWHERE = '? '
@@ -118,7 +124,7 @@ const firstDivided = ({ rental: one }: Marked, { rental: other }: Marked) =>
  */
 export function earlierLeases() {
   const ever = { $gt: new Date(0) }
-  const gone = Rentals.find(ownedWhere({ deleted: ever })).map(marked)
+  const gone = withMoney(Rentals.find(ownedWhere({ deleted: ever })).fetch()).map(marked)
   const divided = Rentals.find(ownedWhere({ ...alive, 'former.since': ever })).map(withFormer)
   const earlier = [...gone, ...divided]
   const earlierOf = byOwner(earlier)
@@ -143,7 +149,9 @@ export function earlierLeases() {
       for (const lease of standingOf(source)) if (isHeir(lease, source)) addHeir(lease)
     }
     earlier.filter(source => source.rental._id === rental._id).forEach(addSource)
-    if (!rental.deleted) addHeir(marked(rental))
+    // what counted for one that is deleted now may count for others
+    if (rental.deleted) open.push(marked(rental))
+    else addHeir(marked(rental))
     for (const lease of open) for (const source of earlierOf(lease)) if (isHeir(lease, source)) addSource(source)
     return { heirs: [...heirs.values()].sort(firstDivided), sources: [...sources] }
   }
@@ -166,20 +174,16 @@ export function earlierLeases() {
   return {
     /** What a lease owes until a day, or as far as anybody pays ahead. */
     claimsOf(rental: Rental, to?: Day): Claim[] {
-      const key = (_id: string) => `${_id} ${to ?? ''}`
+      const end = to && to > farthest() ? to : farthest()
+      const key = (_id: string) => `${_id} ${end}`
       if (!known.has(key(rental._id))) {
         const leases = leasesWithPayments(rental)
-        const claims = settle(leases, to)
-        for (const { rental: each } of leases)
-          known.set(
-            key(each._id),
-            claims.filter(claim => claim.rental === each),
-          )
+        for (const { rental: each } of leases) known.set(key(each._id), [])
+        for (const claim of settle(leases, end)) known.get(key(claim.rental._id))!.push(claim)
       }
-      return known.get(key(rental._id))!
+      return known.get(key(rental._id))!.filter(({ due }) => !to || due <= to)
     },
-    /** The standing leases whose claims may change with this one. */
-    relatedTo: (rental: Rental): Rental[] =>
-      groupOf(rental).heirs.flatMap(({ rental: other }) => (other._id === rental._id ? [] : [other])),
+    /** The standing leases whose claims may change with this one, itself among them. */
+    relatedTo: (rental: Rental): Rental[] => groupOf(rental).heirs.map(({ rental: other }) => other),
   }
 }

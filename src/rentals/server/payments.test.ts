@@ -8,6 +8,7 @@ import { testServer } from '../../platform/testing.ts'
 import {
   dayPaid,
   type ListedPayment,
+  type NextPayment,
   type OfferedPayment,
   type Payment,
   Payments,
@@ -409,7 +410,15 @@ const CASES: Case[] = [
     had: [yearly('2024-03-01', 1200)],
     now: ([term]) => ({ payments: [{ ...term!, payment_price: 700 }, yearly('2024-10-01', 700)] }),
     made: ['2026-03-01 1200'],
-    offered: ['2026-10-01 700 covered 500'],
+    offered: ['2026-10-01 700 covered 700'],
+  },
+  {
+    case: 'a year that was paid is raised since January and becomes months from next year on',
+    had: [yearly('2024-03-01', 1200)],
+    done: ['Pay', '2026-06'],
+    now: ([term]) => ({ payments: [{ ...monthly('2027-01-05', 110, term!.id), raised_since: at('2026-01-01') }] }),
+    made: ['2026-03-01 1200 paid'],
+    offered: ['2026-03-01 120 raised'],
   },
 ]
 
@@ -458,6 +467,8 @@ test.each([
   const rest = offer && (offer.doubt === 'raised' ? offer.price : restOfOffer(offer))
   const [payment] = await list('2026-07')
   expect([owed?.price, rest, payment?.over]).toEqual([overdue, missing, over])
+  const next = await jana.call<NextPayment[]>('Orvana_Rentals_GetNextPayments', { rental_id: _id })
+  expect(next.find(({ isRest }) => isRest)?.price, 'in the lease itself').toBe(missing)
 })
 
 test.each([

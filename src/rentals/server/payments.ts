@@ -23,9 +23,11 @@ import { alive, type Rental, Rentals } from '../data/rentals.ts'
 import { distance, isMonthly } from '../data/terms.ts'
 import { earlierLeases, ownPayments } from './earlierLeases.ts'
 
-/** What was sent for a lease that goes or is divided counts for those that take its place. */
-export function leaveToOthers(rental: Rental): void {
-  for (const other of earlierLeases().relatedTo(rental)) followLease(other)
+/** After a lease has changed: what was sent for one that goes or is divided counts for those that take its place. */
+export function followLeases(rental: Rental): void {
+  // those that share money are reckoned together
+  const earlier = earlierLeases()
+  for (const lease of earlier.relatedTo(rental)) followLease(lease, earlier)
 }
 
 const mayEdit = () => userIsInRoleOrIsCompanyAdmin('real_estate.edit')
@@ -64,13 +66,13 @@ export function makePayments(rental: Rental, from: Day, to: Day, earlier = earli
 }
 
 /** Payments that nobody has touched become what the lease says now. */
-export function followLease(rental: Rental): void {
+function followLease(rental: Rental, earlier = earlierLeases()): void {
   const derived = ownPayments(rental).filter(isDerived)
   const last = derived
     .map(({ payment_date }) => dayOf(payment_date))
     .sort()
     .at(-1)
-  const claims = earlierLeases().claimsOf(rental)
+  const claims = earlier.claimsOf(rental)
   for (const claim of claims) keepCounted(claim)
   for (const payment of derived) {
     const now = payment.supplements ? supplementNow(payment, claims) : paymentNow(payment, claims)
@@ -78,7 +80,7 @@ export function followLease(rental: Rental): void {
     else Payments.remove(payment._id)
   }
   // whatever took the place of those that went
-  if (last) makePayments(rental, '', notFar(utcMidnight(last)))
+  if (last) makePayments(rental, '', notFar(utcMidnight(last)), earlier)
 }
 
 /** Money that stands for a claim does so whatever that costs later. */
@@ -293,14 +295,18 @@ answer(PaymentsApi.dismissOffer, ({ rental_id, term_id, period }) => {
 answer(PaymentsApi.getNextPayments, ({ rental_id }) => {
   const rental = leaseOf(rental_id)
   const claims = earlierLeases().claimsOf(rental, notFar(addDays(new Date(), 366)))
+  const told = ({ term, period, due }: Claim) => ({ term_id: term.id, period, payment_date: utcMidnight(due) })
+  const partly = claims.filter(({ doubt, payment, rest }) => doubt === 'covered' && !payment && rest)
+  const rests = [...raisesOf(claims), ...partly.map(claim => ({ claim, price: claim.rest }))]
   const isOpen = ({ payment, due }: Claim) => !payment || (!payment.paid && !payment.deleted && due >= today())
-  return rental.payments.flatMap(({ id }) => {
+  const next = rental.payments.flatMap(({ id }) => {
     const own = claims.filter(({ term, doubt }) => term.id === id && !doubt)
-    const next = own.find(({ payment }) => !payment) ?? own.find(isOpen)
-    if (!next) return []
-    const { period, due, term, payment } = next
-    return { term_id: term.id, period, payment_date: utcMidnight(due), price: costOf(next), isMade: !!payment }
+    return own.find(({ payment }) => !payment) ?? own.find(isOpen) ?? []
   })
+  return [
+    ...rests.map(({ claim, price }) => ({ ...told(claim), price, isMade: false, isRest: true })),
+    ...next.map(claim => ({ ...told(claim), price: costOf(claim), isMade: !!claim.payment })),
+  ]
 })
 
 answer(PaymentsApi.getOverdue, ({ before }) => {

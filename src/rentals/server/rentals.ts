@@ -24,7 +24,7 @@ import { overlayAreaSum, priceSum, readShare, taxSum } from '../data/sums.ts'
 import { yearlyTotal } from '../data/terms.ts'
 import { withoutEmpty, tidyLender, tidyPlat } from '../data/tidy.ts'
 import { keepFormer } from './earlierLeases.ts'
-import { followLease, forgetUnpaid, leaveToOthers } from './payments.ts'
+import { followLeases, forgetUnpaid } from './payments.ts'
 
 publish(Rentals.PUB.ALL, () => Rentals.find({ ...alive }))
 
@@ -91,8 +91,7 @@ export const submitRental = ({ _id, before, ...sent }: Parameters<typeof Rentals
     Rentals.update(_id, { $set: { ...change, ...(payments && { payments }), agreements } })
     const now = standing(_id)!
     keepFormer(now, stored)
-    followLease(now)
-    leaveToOthers(standing(_id)!)
+    followLeases(standing(_id)!)
     return _id
   })
 answer(RentalsApi.submitRental, ({ payments, ...sent }) =>
@@ -183,7 +182,7 @@ answer(RentalsApi.deleteRental, ({ _id }) =>
     if (!rental) throw new Failure(404, 'common.notFound')
     Rentals.update(_id, { $set: { deleted: new Date() } })
     forgetUnpaid(_id)
-    leaveToOthers(Rentals.findOne(_id)!)
+    followLeases(Rentals.findOne(_id)!)
   }),
 )
 
