@@ -423,8 +423,8 @@ test.each([
 
   const page = await openPage('jana')
   expect([page.names(), await page.connect()]).toEqual([[], []])
-  const [asked] = Line.last.cancels
-  Line.last.tell({ msg: 'result', id: asked!.id, ...(error && { error: { error, reason: '', message: '' } }) })
+  const asked = await vi.waitUntil(() => Line.last.cancels[0])
+  Line.last.tell({ msg: 'result', id: asked.id, ...(error && { error: { error, reason: '', message: '' } }) })
   await worked()
   expect(page.outcome()).toMatch(told)
   expect(await (await openPage('jana')).takeOver('jana')).toEqual([])
