@@ -126,3 +126,18 @@ test('proposals that are confirmed without a signal are all on the phone, though
   await next.goto('/aktivity/')
   await expect.poll(() => leftOf(ids)).toEqual([])
 })
+
+test('without a signal those are confirmed that the list has come to, and the others stay picked', async () => {
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  await pickTwo(page)
+  await page.getByRole('button', { name: /^Vybrat vše \(/ }).click()
+  await page.getByRole('button', { name: /^Vybrat vše \(/ }).waitFor({ state: 'detached' })
+  line.cut()
+  await page.locator('.link-notice').first().waitFor({ timeout: 60_000 })
+  await page.getByRole('button', { name: 'Potvrdit', exact: true }).click()
+  const told = await page.getByText('Ostatní návrhy zůstaly označené').innerText()
+  await picture(page, 'confirm-all-without-signal')
+  const [left] = /\d+/.exec(told)!
+  await page.getByText(`Vybráno ${left} z`).waitFor()
+})

@@ -2,7 +2,8 @@
 import { beforeAll, expect, test, vi } from 'vitest'
 import { ActivitiesApi } from '../activities/data/activities.ts'
 import { startMirror } from '../platform/documents/browser/mirror.ts'
-import { openRoad, ownChanges, revocable } from '../platform/link/browser/calls.ts'
+import { openRoad, ownChanges } from '../platform/link/browser/calls.ts'
+import { revocable } from '../platform/link/browser/revocable.ts'
 import { Line } from '../platform/testing/browser/line.ts'
 import { TaxesApi } from '../rentals/data/taxes.ts'
 

@@ -58,8 +58,6 @@ export {
   correct,
   mendedSeed,
   openRoad,
-  revocable,
-  stillRevocable,
   waitingChanges,
   waitsForSignal,
 } from './link/browser/calls.ts'
@@ -73,6 +71,7 @@ export {
   type Subscription,
   subscribeByName,
 } from './link/browser/link.ts'
+export { revocable, stillRevocable } from './link/browser/revocable.ts'
 export { type Following, useSubscription } from './link/browser/subscription.ts'
 export { phone, type PhoneBridge } from './phone/browser/phone.ts'
 export { isSample, serviceNow, servicesNow } from './services/browser/services.ts'

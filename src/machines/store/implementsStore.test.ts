@@ -6,7 +6,7 @@ import { freshStores } from '../../platform/testing/browser/freshStores.ts'
 import implementsStore from './implementsStore.ts'
 
 const go = vi.hoisted(() => vi.fn())
-const route = vi.hoisted(() => ({ name: 'implements' }))
+const route = vi.hoisted(() => ({ name: 'implements', params: {} as { id?: string } }))
 vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/store/browser/answers.ts')),
   ...(await import('../../platform/store/browser/fieldPaths.ts')),
@@ -128,8 +128,19 @@ test.each([
   expect(asked(list)).toHaveLength(1)
 })
 
-test('whoever deletes an implement on its page comes back to the list', async () => {
-  route.name = 'implements.edit'
-  await act('implementsStore/deleteItem', 'plough')
-  expect(go).toHaveBeenCalledWith('implements')
+test('whoever deletes an implement on its page comes back to the list, unless he reads of another by then', async () => {
+  for (const [id, left] of [
+    ['roller', []],
+    ['plough', [['implements']]],
+  ] as const) {
+    Object.assign(route, { name: 'implements.edit', params: { id } })
+    await act('implementsStore/deleteItem', 'plough')
+    expect(go.mock.calls).toEqual(left)
+  }
+})
+
+test('whoever thinks better of a deletion leaves no complaint', async () => {
+  answers['Orvana_MImplements_Remove'] = new Failure('link.cancelled', 'shell.connection.notSent')
+  expect(await act('implementsStore/deleteItem', 'plough')).toBe(false)
+  expect(console.error).not.toHaveBeenCalled()
 })

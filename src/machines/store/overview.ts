@@ -92,7 +92,7 @@ export async function changed(
     await work
     return true
   } catch (failure) {
-    console.error(failure)
+    if ((failure as Partial<Failure>).error !== 'link.cancelled') console.error(failure)
     set(context, 'refusal', failure as Failure)
     return false
   }
@@ -225,7 +225,8 @@ export function overviewActions<Item extends { _id: string }, Filters extends Wo
 
     async deleteItem(context: ListContext, _id: string) {
       if (!(await changed(context, remove(_id)))) return false
-      if (isOn(page)) await goInstead(pathFor(list))
+      // it may have waited for a signal, and another one's page is open by now
+      if (isOn(page) && currentRoute().params['id'] === _id) await goInstead(pathFor(list))
       if (isOn(list)) await fetchData(context)
       return true
     },

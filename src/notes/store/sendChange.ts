@@ -1,4 +1,4 @@
-import { act, failureText, loadStores } from '../../platform/browser.ts'
+import { failureText } from '../../platform/browser.ts'
 import { feedback } from '../../widgets/offers.ts'
 
 /**
@@ -13,13 +13,3 @@ export async function answerOrRefusal<T>(work: Promise<T>): Promise<{ answer: T 
     return undefined
   }
 }
-
-/**
- * Sends a change through its store; nothing comes back when the server has refused it. What deletes or archives many at
- * once fails then: its question says why.
- */
-export const change = (async (action, ...given) => {
-  // a note also opens over pages of other areas, which haven't brought them
-  await loadStores([action.split('/')[0]!])
-  return act(action, ...given)
-}) as typeof act

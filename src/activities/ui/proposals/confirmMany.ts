@@ -1,10 +1,15 @@
-import { commit, failureText } from '../../../platform/browser.ts'
+import { commit, failureText, heldUp } from '../../../platform/browser.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { Activities, ActivitiesApi } from '../../data/activities.ts'
 import { usualKind } from './usualKind.ts'
 
 /** Each gets the kind that is proposed for it; where none is, it stays selected until somebody chooses one. */
-export async function confirmMany(ids: readonly string[]): Promise<void> {
+export async function confirmMany(selected: readonly string[]): Promise<void> {
+  // all may be selected, also those that the list has not come to: what they are can't be asked without a signal
+  const ids = heldUp(true) ? selected.filter(id => Activities.findOne(id)) : selected
+  const left = selected.length - ids.length
+  if (left) feedback('activities.proposal.notLoaded', 10_000, { left })
+  if (!ids.length) return
   // all set out at once: without a signal each of them is on the device before the page could end
   const ended = await Promise.allSettled(ids.map(confirmOne))
   const refused = ended.find(({ status }) => status === 'rejected') as PromiseRejectedResult | undefined
@@ -15,7 +20,6 @@ export async function confirmMany(ids: readonly string[]): Promise<void> {
 }
 
 async function confirmOne(id: string): Promise<boolean> {
-  // all may be selected, also those that the list has not come to
   const work = Activities.findOne(id) ?? (await ActivitiesApi.getById.call(id))
   const activityType = work && usualKind(work)
   if (!activityType) return false

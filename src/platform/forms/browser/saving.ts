@@ -1,10 +1,11 @@
 import { nextTick, onScopeDispose, shallowRef } from 'vue'
 import { signingOut } from '../../accounts/browser/session.ts'
 import { randomId } from '../../documents/ids.ts'
-import { announce, cancel, ownChanges, revocable } from '../../link/browser/calls.ts'
+import { announce, cancel, ownChanges } from '../../link/browser/calls.ts'
 import { letGoOf, takeInHand } from '../../link/browser/kept.ts'
 import { connected } from '../../link/browser/link.ts'
 import { isSilent } from '../../link/browser/pulse.ts'
+import { revocable } from '../../link/browser/revocable.ts'
 import type { Failure } from '../../methods/failure.ts'
 import { t } from '../../texts/texts.ts'
 

@@ -21,6 +21,7 @@ import {
 import { callServer, connected, disconnect, takeBackCall } from './link.ts'
 import { tellOutcome, tellSuccess } from './outcome.ts'
 import { isSilent } from './pulse.ts'
+import { begunWork, revocable } from './revocable.ts'
 
 /** Set while a method is tried on the mirror, ahead of the server's answer. */
 let trying: Pick<Caller, 'newId'> | undefined
@@ -169,35 +170,6 @@ const corrections = new WeakMap<Promise<unknown>, (record: object, rest: object 
 export const correct = (work: Promise<unknown>, record: object, rest: object | undefined): boolean =>
   corrections.get(work)?.(record, rest) ?? false
 
-interface Begun {
-  calls: Promise<unknown>[]
-  isRevoked: boolean
-}
-let begun: Begun | undefined
-function during<T>(work: Begun | undefined, start: () => T): T {
-  const outer = begun
-  begun = work
-  try {
-    return start()
-  } finally {
-    begun = outer
-  }
-}
-/** Starts somebody's work and gives it with a way to take back the calls that it begins with. */
-export function revocable<T>(start: () => T): [work: T, revoke: () => void] {
-  const mine: Begun = { calls: [], isRevoked: false }
-  const revoke = () => {
-    mine.isRevoked = true
-    mine.calls.forEach(cancel)
-  }
-  return [during(mine, start), revoke]
-}
-/** For work that has to wait before it calls: what it begins with then is taken back like the rest, or never sent. */
-export function stillRevocable(): <T>(start: () => T) => T {
-  const mine = begun
-  return start => during(mine, start)
-}
-
 const mendedBy = (method: AnyMethod) => (reopened?.method === method.name ? reopened : undefined)
 /** A call is tried here and made there; the trial's traces go once the server's own have arrived. */
 function made(method: AnyMethod, args: unknown[], kept?: KeptChange, mended?: Change): Promise<unknown> {
@@ -207,7 +179,9 @@ function made(method: AnyMethod, args: unknown[], kept?: KeptChange, mended?: Ch
   let trace = method.run && tried(method, args, seed)
   // of what the server alone can do the form says that it is to be stored
   const isChange =
-    !!kept || (!!method.run && (!trace || trace.written.length > 0)) || (!method.run && !method.byReader && !!begun)
+    !!kept ||
+    (!!method.run && (!trace || trace.written.length > 0)) ||
+    (!method.run && !method.byReader && !!begunWork())
   const mends = kept?.mends ?? mended?.seed
   const change: Change = shallowReactive({
     seed,
@@ -251,7 +225,7 @@ function made(method: AnyMethod, args: unknown[], kept?: KeptChange, mended?: Ch
     trace = method.run && tried(method, now, seed)
     return true
   })
-  begun?.calls.push(work)
+  begunWork()?.calls.push(() => cancel(work))
   if (isChange) {
     changes.set(work, change)
     work.then(
@@ -295,7 +269,7 @@ export function openRoad(): void {
   effect(() => void (isSilent() && announce()))
   setRoad((method, args) => {
     if (trying) return within(method, args)
-    if (begun?.isRevoked) return Promise.reject(new Failure('link.cancelled', 'shell.connection.notSent'))
+    if (begunWork()?.isRevoked) return Promise.reject(new Failure('link.cancelled', 'shell.connection.notSent'))
     // whoever asks anew when his question changes doesn't mean what the method reads
     pauseTracking()
     try {

@@ -1,6 +1,7 @@
 import type { StoreModules } from 'vue'
 import type { ActionContext } from 'vuex'
-import { store } from './store.ts'
+import { stillRevocable } from '../../link/browser/revocable.ts'
+import { loadStores, store } from './store.ts'
 
 // Calls of the store's modules by their full names. Each area declares its modules in its index.ts, so the compiler knows
 // what a name stands for, what it is given and what it answers.
@@ -29,12 +30,19 @@ export interface ModuleContext<State, Mutations> extends Pick<ActionContext<Stat
   commit<Name extends keyof Mutations & string>(name: Name, ...given: Given<Mutations[Name]>): void
 }
 
-/** Runs an action: `act('paymentsStore/pay', payment)`. */
+/**
+ * Runs an action: `act('paymentsStore/pay', payment)`. A window that opens over pages of other areas may be the first to
+ * need its module; what it begins can then be taken back all the same.
+ */
 export function act<Called extends Path<'actions'>>(
   name: Called,
   ...given: Given<Member<'actions', Called>>
 ): Promise<Awaited<Answer<Member<'actions', Called>>>> {
-  return store.dispatch(name, (given as unknown[])[0]) as Promise<Awaited<Answer<Member<'actions', Called>>>>
+  const run = () => store.dispatch(name, (given as unknown[])[0]) as Promise<Awaited<Answer<Member<'actions', Called>>>>
+  const module = name.split('/')[0]!
+  if (store.hasModule(module)) return run()
+  const begin = stillRevocable()
+  return loadStores([module]).then(() => begin(run))
 }
 
 /** Changes the state of a module: `commit('activitiesStore/setSelected', ids)`. */

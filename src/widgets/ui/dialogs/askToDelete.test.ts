@@ -1,8 +1,10 @@
 // @vitest-environment jsdom
 import { flushPromises, mount } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { openRoad, startMirror } from '../../../platform/browser.ts'
+import { act, openRoad, startMirror } from '../../../platform/browser.ts'
+import { addAreas } from '../../../platform/areas/browser/area.ts'
 import { Failure, method } from '../../../platform/data.ts'
+import { ownChanges } from '../../../platform/link/browser/calls.ts'
 import { takeOver } from '../../../platform/link/browser/kept.ts'
 import { connect } from '../../../platform/link/browser/link.ts'
 import { Line } from '../../../platform/testing/browser/line.ts'
@@ -51,16 +53,31 @@ test('whoever closes the question while it waits for a signal deletes nothing', 
   openRoad()
   await takeOver('jana')
   connect('ws://farm', async () => {})
+  // a window that opens over another area's page brings its store only now
+  const module = { actions: { remove: () => removeField.call() } }
+  addAreas([{ name: 'late', stores: { lateStore: async () => ({ default: module }) } }])
+  const removeLate = () => (act as unknown as (name: string) => Promise<unknown>)('lateStore/remove')
+  vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const back = () => dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
-  for (const close of [() => button('first').click(), back]) {
-    askToDelete({ title: 'Smazat pole Za humny?', remove: () => removeField.call() })
+  for (const [remove, close] of [
+    [removeLate, back],
+    [() => removeField.call(), () => button('first').click()],
+    [() => removeField.call(), back],
+  ] as const) {
+    askToDelete({ title: 'Smazat pole Za humny?', remove })
     await flushPromises()
     button('last').click()
+    await vi.waitUntil(() => ownChanges().length)
     await flushPromises()
+    // the browser itself knows of no network, and where nothing is asked that ends the waiting
+    vi.advanceTimersByTime(60_000)
+    expect(closed).not.toHaveBeenCalled()
     close()
     await vi.waitUntil(() => closed.mock.calls.length)
     closed.mockClear()
   }
+  vi.useRealTimers()
   await Line.last.greet()
   expect(Line.last.calls).toEqual([])
 })
