@@ -1,11 +1,10 @@
-import { addDays } from '../../core/data/dates.ts'
+import { addDays, dayOf } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
-import { LATE } from '../../reports/data/cropEnds.ts'
+import { LATE, ripeFrom } from '../../reports/data/cropEnds.ts'
 import type { Activity } from './activityRecords.ts'
 import type { CropThere } from './questions.ts'
 
-const MONTH = 30 * 86_400_000
 const YEAR = 366 * 86_400_000
 /** Clover stays and is harvested again and again; rape sown in August is entered up to the end of the next year. */
 const isOfOneYear = ({ valid_from, valid_to }: FieldCrop) =>
@@ -18,7 +17,8 @@ export const takesCrop = (type: string | null | undefined): boolean =>
   type === ActivityType.HARVESTING || type === ActivityType.MOVING
 
 /** Whether it can be ripe on that day. */
-export const isGrown = ({ valid_from }: FieldCrop, day: Date): boolean => valid_from <= addDays(day, -LATE)
+export const isGrown = ({ valid_from, valid_to }: FieldCrop, day: Date): boolean =>
+  ripeFrom({ sown: dayOf(valid_from), end: valid_to ? dayOf(valid_to) : undefined }) <= dayOf(day)
 
 /**
  * The crop that a field has during a work. Crops are entered up to a day and harvested when they are ripe: on bare land, and
@@ -42,11 +42,8 @@ export function withHarvest(
   fieldId: string,
   harvests: readonly Readonly<Pick<Activity, 'from_date' | 'land_areas'>>[],
 ): CropThere {
-  // entries are dated roughly: what was harvested in their first month had grown there before
-  const grown = crop.valid_from.getTime() + MONTH
   const harvest = harvests.find(
-    ({ land_areas, from_date }) =>
-      from_date.getTime() > grown && land_areas?.some(area => area.land_area_id === fieldId),
+    ({ land_areas, from_date }) => isGrown(crop, from_date) && land_areas?.some(area => area.land_area_id === fieldId),
   )
   return harvest && isOfOneYear(crop) ? { ...crop, harvested: harvest.from_date } : crop
 }

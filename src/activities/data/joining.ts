@@ -193,7 +193,9 @@ function joinProduct(works: readonly Activity[], hectares: number): Activity['ac
     throw new Failure('incorect_product', 'activities.merge.products')
   const ofKind = works.filter(work => work.activity_type === base.activity_type)
   const filledIn = ofKind.filter(hasAmounts)
-  mustBeAlike(waysOfData, dataOf(filledIn.length ? filledIn : ofKind))
+  // who spread manure and tells nothing more has not worked it in yet
+  const told = filledIn.map(({ activity_data }) => activity_data ?? {})
+  mustBeAlike(waysOfData, told.length ? told : dataOf(ofKind))
 
   const [first] = gained
   const all = dataOf(ofKind)

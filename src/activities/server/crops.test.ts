@@ -64,14 +64,16 @@ type Entry = [crop: string, from: Date, to: Date]
 const barley: Entry = ['96', new Date(2026, 2, 1), new Date(2026, 6, 31)]
 const beet: Entry = ['249', new Date(2026, 0, 1), new Date(2026, 8, 30)]
 const wheat: Entry = ['105', new Date(2026, 9, 1), new Date(2027, 6, 31)]
-test.each<[string, Entry[], Date, string | undefined]>([
+const earlyWheat: Entry = ['105', new Date(2026, 8, 1), new Date(2027, 7, 31)]
+test.each<[string, Entry[], Date, string | undefined, types?: string[]]>([
   ['what stands there', [beet, wheat], new Date(2026, 8, 20, 10), '249'],
   ['beet, though the wheat after it has been entered', [beet, wheat], new Date(2026, 9, 5, 10), '249'],
   ['beet on the night in which the wheat began', [beet, wheat], new Date(2026, 8, 30, 23), '249'],
   ['that wheat in the next summer', [beet, wheat], new Date(2027, 6, 20, 10), '105'],
   ['barley whose entry has just ended', [barley], new Date(2026, 7, 4, 10), '96'],
   ['nothing that is known where it ended long ago', [barley], new Date(2026, 8, 20, 10), undefined],
-])('a harvest brings %s, and so does whoever carries it away', async (_, entries, fromDate, crop) => {
+  ['beet weeks after wheat was entered', [beet, earlyWheat], new Date(2026, 9, 20, 10), '249', ['harvesting']],
+])('a harvest brings %s, and so does whoever carries it away', async (_, entries, fromDate, crop, types) => {
   const field = asUser(jana.userId, () => {
     const land_area_id = Fields.insert({ name: 'Dlouhé', size: 10, valid_from: new Date(2020, 0, 1) })
     for (const [crop_id, valid_from, valid_to] of entries)
@@ -79,7 +81,7 @@ test.each<[string, Entry[], Date, string | undefined]>([
     return land_area_id
   })
   const toDate = new Date(fromDate.getTime() + 2 * 3_600_000)
-  for (const activity_type of ['harvesting', 'moving']) {
+  for (const activity_type of types ?? ['harvesting', 'moving']) {
     const asked = { fieldIds: [field], fromDate, toDate, activity_type }
     const crops = await jana.call<Record<string, CropThere>>('Orvana_Activities_GetCropsOfFields', asked)
     expect(crops[field]?.crop_id).toBe(crop)

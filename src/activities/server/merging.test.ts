@@ -433,6 +433,11 @@ const sown = (variety: string): ActivityDraft => ({
   ],
 })
 const watered = (amount: number, name: string): ActivityDraft => ({ ...land(name), water: { amount, unit: 'l/ha' } })
+const manured = (name: string, tilling_from_date?: Date): ActivityDraft => ({
+  ...land(name),
+  inputs: [fertiliser('Hnůj', 30, 't/ha')],
+  ...(tilling_from_date && { activity_data: { tilling_from_date } }),
+})
 const burnt = (more: ActivityDraft = {}): ActivityDraft => ({ fuel: { consumed: 50, unit: 'l' }, ...more })
 
 test.each<[what: string, named: string, ActivityDraft, ActivityDraft]>([
@@ -468,6 +473,7 @@ test.each<[what: string, named: string, ActivityDraft, ActivityDraft]>([
     { activity_type: 'tilling', activity_data: { tilling_type: 1 } },
     { activity_type: 'tilling', activity_data: { tilling_type: 2 } },
   ],
+  ['that was worked in on one of two fields', 'Začátek zapravení', manured('F1'), manured('F2', hour(12))],
   ['of other departments', 'Středisko', { department_id: 'rv' }, { department_id: 'zv' }],
 ])('work %s is not joined, and the refusal says why', async (_, named, one, other) => {
   const ids = [one, other].map(({ department_id, ...work }) => {

@@ -3,13 +3,31 @@ import { instantAt } from '../../core/data/clock.ts'
 import { dayOf, endOfDay } from '../../core/data/dates.ts'
 import { freeAfter, mayEndBefore } from './clashes.ts'
 
+const [rape, beet] = ['260', '2']
 type Days = [from: string, to?: string]
 const stand = ([from, to]: Days) => ({
   valid_from: instantAt(...(from.split('-').map(Number) as [number, number, number])),
   valid_to: to ? endOfDay(to) : null,
 })
 
-test.each<[string, Days, Days, string, boolean]>([
+test.each<[string, Days, Days, string, boolean, crop?: string]>([
+  [
+    'wheat entered before the beet is lifted',
+    ['2026-01-01', '2026-12-31'],
+    ['2026-09-01', '2027-08-31'],
+    '2027-01-01',
+    false,
+    beet,
+  ],
+  [
+    'wheat on the day on which it follows beet',
+    ['2026-01-01', '2026-12-31'],
+    ['2026-10-20', '2027-08-31'],
+    '2027-01-01',
+    true,
+    beet,
+  ],
+  ['maize where no beet came up', ['2026-01-01', '2026-12-31'], ['2026-05-10', '2026-12-31'], '', true, beet],
   [
     'a year for a field that is bare since its rape',
     ['2025-09-01', '2026-08-31'],
@@ -27,9 +45,9 @@ test.each<[string, Days, Days, string, boolean]>([
   ['a crop in the place of another', ['2025-09-01', '2026-08-31'], ['2026-01-01', '2026-08-31'], '', false],
   ['a meadow without an end', ['2020-01-01'], ['2026-01-01', '2026-12-31'], '', true],
   ['what was there later', ['2026-03-01', '2026-07-31'], ['2026-01-01', '2026-12-31'], '2026-08-01', false],
-])('%s', (_, former, wanted, free, mayEnd) => {
+])('%s', (_, former, wanted, free, mayEnd, crop_id = rape) => {
   expect(dayOf(freeAfter([stand(former)], stand(wanted)))).toBe(free)
-  expect(mayEndBefore(stand(former), stand(wanted).valid_from)).toBe(mayEnd)
+  expect(mayEndBefore({ ...stand(former), crop_id }, stand(wanted).valid_from)).toBe(mayEnd)
 })
 
 test('several fields are free once the last of their crops is gone', () => {

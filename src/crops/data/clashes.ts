@@ -1,5 +1,6 @@
 import { farmTime } from '../../core/data/clock.ts'
 import { addDays, dayOf, startOfDay } from '../../core/data/dates.ts'
+import { isReapedInAutumn } from '../../reports/data/cropEnds.ts'
 import type { BulkEditItem } from './cells.ts'
 
 interface Stand {
@@ -43,10 +44,15 @@ export function freeAfter(former: readonly Stand[], wanted: Partial<Stand>): Dat
 
 /**
  * Whether a crop can end on the day before another begins. Nobody sows on New Year's Day: a crop that begins then was given
- * the whole year, and for that no wheat or rape ends before its harvest.
+ * the whole year, and for that no wheat or rape ends before its harvest. Nor do beet, maize or potatoes for a winter crop
+ * that is entered from the first of September.
  */
-export function mayEndBefore(former: Stand, begins: Date): boolean {
-  if (dayOf(former.valid_from) >= dayOf(begins)) return false
+export function mayEndBefore(former: Stand & { crop_id: string }, begins: Date): boolean {
+  const [sown, day] = [dayOf(former.valid_from), dayOf(begins)]
+  if (sown >= day) return false
+  const year = day.slice(0, 4)
+  const isUnripe = sown >= `${year}-01-01` && day >= `${year}-07-01` && day <= `${year}-09-01`
+  if (isUnripe && isReapedInAutumn(former.crop_id)) return false
   const shown = farmTime(begins)
   const isNewYear = !shown.getUTCMonth() && shown.getUTCDate() === 1
   return !isNewYear || !former.valid_to

@@ -26,7 +26,8 @@ const drawn = () =>
 /** What is proposed for a machine since then. */
 async function worksSince(machine_id: string, from: number) {
   await allMeasured()
-  return Activities.find({ machine_id, from_date: { $gte: new Date(from) } }, { sort: { from_date: 1 } })
+  const proposed = { machine_id, is_not_confirmed: true, from_date: { $gte: new Date(from) } }
+  return Activities.find(proposed, { sort: { from_date: 1 } })
     .fetch()
     .map(({ activity_type, from_date, to_date, land_areas = [], distance = 0 }) =>
       [

@@ -84,19 +84,21 @@ function isFor({ growing, harvest, groundFreeFrom, reapedFrom }: Stand, work: Do
 
 /**
  * Whoever carts something away takes it from what was harvested last, for some weeks, whatever has been sown since. Beet
- * lies in its heap until winter, but then he says what he carts.
+ * lies in its heap until winter, but then he says what he carts; what that leaves of a joined field was harvested before it
+ * or after it.
  */
 function stubbleOf(stands: readonly Stand[], work: Doing, day: Day): Stand[] {
   if (work.activity_type !== ActivityType.MOVING) return []
   const { crop_id: cropId, product_name: product } = work.activity_data ?? {}
   const isNamed = ({ growing: { crop } }: Stand) =>
     isNamedBy({ cropId, product }, { cropId: crop.crop_id, cropName: crop.crop_name })
-  const takenSince = (since: Day, of: readonly Stand[]) => {
+  const takenSince = (since: Day) => {
     const lastTaken = (stand: Stand) => latest(stand.takenOn.filter(each => since <= each && each <= day)) ?? ''
-    return of.filter(lastTaken).sort((one, other) => (lastTaken(one) > lastTaken(other) ? -1 : 1))
+    return stands.filter(lastTaken).sort((one, other) => (lastTaken(one) > lastTaken(other) ? -1 : 1))
   }
-  const named = takenSince(aYearBefore(day), stands.filter(isNamed))
-  return named.length ? named : takenSince(daysAfter(day, -LATE), stands)
+  const ofYear = takenSince(aYearBefore(day))
+  const named = ofYear.filter(isNamed)
+  return named.length ? [...named, ...ofYear] : takenSince(daysAfter(day, -LATE))
 }
 
 /** What crops leave of a field is a matter of measuring, up to this share of it. */

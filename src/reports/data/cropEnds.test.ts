@@ -5,6 +5,7 @@ const crop = (cropId: string, sown: string, end?: string, isMown = false): Enter
 const wheat = crop('105', '2025-09-20', '2026-12-31')
 const barley = crop('96', '2026-03-15', '2026-12-31')
 const maize = crop('433', '2026-04-20', '2026-12-31')
+const beet = crop('2', '2026-01-01', '2026-12-31')
 const clover = crop('72', '2026-04-01', '2027-12-31', true)
 
 test.each<[what: string, crop: Entered, others: Entered[], harvests: string[], last: string | undefined]>([
@@ -21,6 +22,20 @@ test.each<[what: string, crop: Entered, others: Entered[], harvests: string[], l
   ['rape entered before the harvest', wheat, [crop('260', '2026-07-15')], ['2026-07-24'], '2026-07-24'],
   ['the harvest of what was sown after it', wheat, [crop('250', '2026-08-05')], ['2026-10-20'], '2026-08-04'],
   ['the late harvest of what stood before', crop('260', '2026-08-01', '2027-07-31'), [], ['2026-08-05'], '2027-07-31'],
+  [
+    'beet lifted after wheat was entered',
+    beet,
+    [crop('105', '2026-09-01', '2027-08-31')],
+    ['2026-10-20'],
+    '2026-10-20',
+  ],
+  [
+    'wheat entered before the beet was lifted',
+    crop('105', '2026-09-01', '2027-08-31'),
+    [beet],
+    ['2026-10-20'],
+    '2027-08-31',
+  ],
   ['clover undersown in barley', barley, [clover], ['2026-07-30'], '2026-07-30'],
   ['clover after its cuts', clover, [barley], ['2026-07-30', '2027-06-01'], '2027-12-31'],
   ['clover that was ploughed in', clover, [crop('105', '2027-09-25')], ['2027-06-01'], '2027-09-24'],

@@ -49,8 +49,15 @@ const reapedInAutumn = new Set(
 )
 const isAnnual = ({ cropId }: Entered) => reapedInSummer.has(cropId) || reapedInAutumn.has(cropId)
 
-/** Entries are dated roughly: what is harvested in the first month of one was grown before it. */
-const monthAfter = (day: Day): Day => daysAfter(day, 30)
+/** Whether it is still in the ground when winter crops are entered for the next year. */
+export const isReapedInAutumn = (cropId: string): boolean => reapedInAutumn.has(cropId)
+
+/**
+ * From when on a harvest can be this crop's. Entries are dated roughly: what is harvested in the first month of one was
+ * grown before it, and what is entered from July into the next year has its harvest then.
+ */
+export const ripeFrom = ({ sown, end }: Pick<Entered, 'sown' | 'end'>): Day =>
+  sown.slice(5) >= '07-01' && end && yearIn(end) > yearIn(sown) ? `${yearIn(sown) + 1}-01-01` : daysAfter(sown, 30)
 const earliest = (days: readonly (Day | undefined)[]): Day | undefined => days.filter(day => !!day).sort()[0]
 
 /** Two crops that fit on the field stand side by side; a little more is a matter of measuring. */
@@ -88,8 +95,8 @@ export function isHarvestOf(crop: Entered, onField: readonly Entered[], harvest:
   return meant.length !== 1 || meant[0] === crop || !areBeside(crop, meant[0]!)
 }
 
-/** When the crop was sown that took this one's place. Clover of the same season is undersown, and the same crop entered twice. */
-function nextAfter(crop: Entered, others: readonly Entered[]): Day | undefined {
+/** The crop that took this one's place. Clover of the same season is undersown, and the same crop entered twice. */
+function nextAfter(crop: Entered, others: readonly Entered[]): Entered | undefined {
   const { cropId, sown, end } = crop
   const isSummers = sown.slice(5) < '07-01' || (!!end && yearIn(end) === yearIn(sown))
   const nextSeason = `${yearIn(sown) + (isSummers ? 0 : 1)}-07-01`
@@ -97,7 +104,7 @@ function nextAfter(crop: Entered, others: readonly Entered[]): Day | undefined {
     other.sown > sown &&
     !areBeside(crop, other) &&
     (other.sown >= nextSeason || (!other.isMown && other.cropId !== cropId))
-  return earliest(others.filter(isNext).map(other => other.sown))
+  return others.filter(isNext).sort((one, other) => (one.sown < other.sown ? -1 : 1))[0]
 }
 
 /**
@@ -105,12 +112,12 @@ function nextAfter(crop: Entered, others: readonly Entered[]): Day | undefined {
  * is for what stood there; only land that had been harvested and sown anew gives it to the next one.
  */
 export function untilHarvest<C extends Entered>(crop: C, others: readonly Entered[], harvests: readonly Reaping[]): C {
-  const { sown, end } = crop
+  const { end } = crop
   if (!end || crop.isMown) return crop
   const next = nextAfter(crop, others)
-  const isReaped = harvests.some(({ to_date }) => monthAfter(sown) <= dayOf(to_date) && dayOf(to_date) <= end)
+  const isReaped = harvests.some(({ to_date }) => ripeFrom(crop) <= dayOf(to_date) && dayOf(to_date) <= end)
   const isOwn = (harvest: Reaping, day: Day) =>
-    harvest.cropId || harvest.product ? isNamedBy(harvest, crop) : !(isReaped && next && next <= day)
+    harvest.cropId || harvest.product ? isNamedBy(harvest, crop) : !(isReaped && next && next.sown <= day)
   const days = harvests.map(harvest => ({ harvest, day: dayOf(harvest.to_date) }))
   const latestOf = (harvest: Reaping) => daysAfter(end, isNamedBy(harvest, crop) ? NAMED_LATE : LATE)
   const late = days.filter(({ harvest, day }) => day > end && day <= latestOf(harvest) && isOwn(harvest, day))
@@ -130,10 +137,10 @@ export function lastDayOf(
 ): Day | undefined {
   const { cropId, sown, end, isMown } = crop
   const next = nextAfter(crop, others)
-  const until = earliest([end, next])
+  const until = earliest([end, next?.sown])
   if (!until && !isAnnual(crop)) return undefined
-  const since = latest([monthAfter(sown), until ? aYearBefore(until) : sown])!
-  const lastBefore = (sowing: Day | undefined) => earliest([end, sowing && monthAfter(sowing)]) ?? daysAfter(sown, 365)
+  const since = latest([ripeFrom(crop), until ? aYearBefore(until) : sown])!
+  const lastBefore = (later: Entered | undefined) => earliest([end, later && ripeFrom(later)]) ?? daysAfter(sown, 365)
   const ofSame = others.filter(other => other.cropId === cropId)
   const [last, lastNamed] = [lastBefore(next), lastBefore(nextAfter(crop, ofSame))]
   const isOwn = (day: Day) => day >= since && day <= (named.includes(day) ? lastNamed : last)
@@ -145,7 +152,7 @@ export function lastDayOf(
   const hasLeft = sown < `${year}-07-01` && !isLate
   return earliest([
     end,
-    next && daysAfter(next, -1),
+    next && daysAfter(next.sown, -1),
     hasLeft && reapedInSummer.has(cropId) ? `${year}-08-31` : undefined,
     hasLeft && reapedInAutumn.has(cropId) ? `${year}-12-31` : undefined,
   ])
@@ -168,7 +175,7 @@ export function groundFreeFrom(
   const reaped = crop.isMown ? [] : harvests.map(({ to_date }) => dayOf(to_date))
   if (reaped.includes(to)) {
     // land harvested in two goes is worked after the first, and so it is before somebody fetches the straw
-    const grown = monthAfter(crop.sown)
+    const grown = ripeFrom(crop)
     const first = isAnnual(crop) && earliest(reaped.filter(day => day >= grown))
     return lastBegun(harvests.filter(({ to_date }) => dayOf(to_date) === (first || to)))
   }

@@ -102,6 +102,29 @@ test('joined fields keep what each crop got on its own land', async () => {
   expect(await fed([other])).toEqual(['wheat 15'])
 })
 
+test.each(['Wheat', 'Barley'])(
+  'what is carted from joined fields was harvested there: %s and the rest',
+  async product => {
+    const code = `Odvoz ${product}`
+    const [one, other] = [newField(`${code} A`, 6, code), newField(`${code} B`, 4, code)]
+    grow(one, 'barley', '2025-03-15', '2025-12-31')
+    grow(other, 'wheat', '2024-10-01', '2025-12-31')
+    reap({ [one]: 6 }, '2025-07-10', 'barley')
+    reap({ [other]: 4 }, '2025-08-01', 'wheat')
+    const [joined] = await arrange(code, [[code, 10]], '2025-08-05')
+    grow(joined!, 'rape', '2025-08-20', '2026-07-31')
+    work('moving', { [joined!]: 10 }, '2025-08-12', { activity_data: { product_name: product } })
+    const rows = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsActivitiesReport', {
+      season: 2025,
+      fieldIds: [joined],
+    })
+    const carted = rows.flatMap(({ crop, fieldName, activities }) =>
+      fieldName === code ? activities.map(each => `${crop} ${Math.round(each.coveredAreaHa)}`) : [],
+    )
+    expect(carted.sort()).toEqual(['barley 6', 'wheat 4'])
+  },
+)
+
 test('a part that was thrown away leaves its share with the field that it came from', async () => {
   const whole = newField('Stráň')
   grow(whole, 'barley', '2025-03-15', '2025-12-31')
@@ -307,6 +330,7 @@ test('whoever asks for a crop or a part of a field gets its share of each work i
   const inputs = [{ input_type: 'fertilizer', input_id: 'nitrate', dose: 100, dose_unit: 'kg/ha', store_item_id: '-1' }]
   for (const day of ['2025-05-02', '2025-09-18'])
     work('fertilizing', { [whole]: 10 }, day, { machine_id, inputs, fuel: { consumed: 10, unit: 'l/ha' } })
+  work('moving', { [whole]: 10 }, '2025-07-21', { machine_id, distance: 8000, fuel: { consumed: 50, unit: 'l' } })
   const listed: [string, number][] = [
     ['Dělené I', 6],
     ['Dělené II', 4],
@@ -328,8 +352,8 @@ test('whoever asks for a crop or a part of a field gets its share of each work i
   }
   expect(await litres({ cropNames: ['soya'] })).toEqual([60])
   expect(await litres({ cropNames: ['rye'] })).toEqual([40])
-  expect(await litres({ cropNames: ['barley'], fieldIds: [large] })).toEqual([60])
-  expect(await litres({ fieldIds: [small] })).toEqual([40, 40])
+  expect(await litres({ cropNames: ['barley'], fieldIds: [large] })).toEqual([60, 30])
+  expect(await litres({ fieldIds: [small] })).toEqual([40, 20, 40])
   expect(await hectares('GetFieldsFertilizersReport', { fieldIds: [small] })).toEqual([4, 4])
   expect(await hectares('GetFieldsFertilizersReport', { fieldIds: [large], cropNames: ['barley'] })).toEqual([6])
   // what reached a hectare is the same on each part

@@ -87,7 +87,7 @@ test.each<[what: string, crops: Sown[], sprayed: string, harvested: string, crop
   ['what nobody has entered', [], '2025-07-20', '2025-08-10', 'none'],
 ])('no book puts the late harvest of %s under what is sown after it', async (...row) => {
   const [what, crops, sprayed, harvested, crop, isNamed] = row
-  for (const next of [undefined, '2025-11-20', '2026-03-10', ...(isNamed ? ['2025-10-01'] : [])]) {
+  for (const next of [undefined, '2025-09-01', '2025-11-20', '2026-03-10', ...(isNamed ? ['2025-10-01'] : [])]) {
     const field = newField(`${what}, ${next}`)
     for (const entered of crops) grow(field, ...entered)
     if (next) grow(field, 'wheat', next, '2026-08-15')

@@ -2,7 +2,7 @@ import { dayOf, localInstant } from '../../core/data/dates.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { type Lineage, lineageOf, type PassedLand } from '../../fields/data/lineage.ts'
 import type { Selector } from '../../platform/data.ts'
-import { ALWAYS, aYearBefore, type Harvest, yearIn } from '../data/harvests.ts'
+import { aYearBefore, type Harvest, yearIn } from '../data/harvests.ts'
 import { type Ground, type Growing, placeWorks, type Stand, type Standing } from '../data/activitiesUnderCrops.ts'
 import { cropsOn } from './cropHistory.ts'
 import { type Works, worksDuring } from './bookActivities.ts'
@@ -46,8 +46,8 @@ export async function historyOf(
   }
 }
 
-/** No day is within it. */
-const OVER: Harvest = { from: ALWAYS.to, to: ALWAYS.from }
+/** No day is within it, and no period touches it, not even one that is open at both ends. */
+const OVER: Harvest = { from: '9999-12-31', to: '0000-01-01' }
 
 /**
  * What was harvested on the land in the year before it was divided or joined into this field. Nothing is done for it here

@@ -4,6 +4,7 @@ import { chosen, confirmed, notPlanned } from '../../activities/data/finderQueri
 import { visible } from '../../activities/data/rights.ts'
 import { typeQuestions } from '../../activities/data/typesOfWork.ts'
 import { ActivitySystemTypes, UserActivities } from '../../activities/data/userActivities.ts'
+import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
 import { withFormerLand } from '../../fields/data/lineage.ts'
 import { type Machine, Machines } from '../../machines/data/machines.ts'
@@ -89,7 +90,9 @@ export async function machineBook<Row>(filters: MachineBookAsked, book: Book<Row
     const land = ids.flatMap(id => fields.get(id) ?? [])
     const isAsked = (field: Readonly<Field>) => isLandAsked(field) && shareOn(work, field._id) > 0
     if (!ids.length) return !asked.customer || book.staysLandless(activity) ? [row()] : []
-    if (!isWhole(activity)) return land.filter(isAsked).map(row)
+    // a drive is told as one, but whoever chose crops or fields gets their share of it
+    const isShared = (!!onCrops || !!shares) && computeActivityCompleteArea(activity) > 0
+    if (!isWhole(activity) || isShared) return land.filter(isAsked).map(row)
     return !picked(asked.customer).length || land.some(isAsked) ? [row()] : []
   }
   const rows: Row[] = []
