@@ -38,7 +38,8 @@ const withParts = ({ _id }: FieldCrop) => ({ $or: [{ _id }, { parent_id: _id }] 
 /** What was on the whole field still is. */
 function corrected<M extends { covered_area?: number | undefined }>(record: M, { field, size }: Correction): M {
   const { covered_area } = record
-  const isWhole = covered_area !== undefined && !!field.size && !mayBeOtherLand(field.size, covered_area)
+  if (covered_area === undefined || !field.size) return record
+  const isWhole = covered_area >= field.size || !mayBeOtherLand(field.size, covered_area)
   return isWhole ? { ...record, covered_area: size } : record
 }
 

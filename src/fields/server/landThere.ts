@@ -1,6 +1,6 @@
 import { owned } from '../../platform/data.ts'
 import { answer, inTurns } from '../../platform/server.ts'
-import { eachField, KnownLand, landSince } from '../data/countedTwice.ts'
+import { eachField, KnownLand, type LandBelow, landSince } from '../data/countedTwice.ts'
 import { sameInstant } from '../data/endedFields.ts'
 import { type Field, Fields, FieldsApi } from '../data/fields.ts'
 import { landDuring } from '../data/validity.ts'
@@ -23,12 +23,17 @@ function gainedBy(field: Field, from = field.valid_from, to?: Date): [Date, Date
   ]
 }
 
-answer(FieldsApi.getLandBelow, ({ _id, valid_from, valid_to }) => {
-  const field = Fields.findOne(owned(_id))
-  const times = field?.polygon ? gainedBy(field, valid_from, valid_to) : []
-  if (!field?.polygon || !times.length) return []
+/** What the field would count a second time if it were there from one day to another. */
+export function landBelow(field: Field, from?: Date, to?: Date, besides: readonly string[] = []): LandBelow[] {
+  const times = field.polygon ? gainedBy(field, from, to) : []
+  if (!field.polygon || !times.length) return []
   const land = new KnownLand()
-  const there = { $or: times.map(([from, to]) => landDuring(from, to)), _id: { $ne: _id } }
+  const there = { $or: times.map(([since, until]) => landDuring(since, until)), _id: { $nin: [field._id, ...besides] } }
   for (const other of Fields.find(there).frozen()) land.add(other)
   return land.under({ polygon: field.polygon, size: field.size })
+}
+
+answer(FieldsApi.getLandBelow, ({ _id, valid_from, valid_to }) => {
+  const field = Fields.findOne(owned(_id))
+  return field ? landBelow(field, valid_from, valid_to) : []
 })

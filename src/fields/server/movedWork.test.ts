@@ -11,6 +11,18 @@ let server: Awaited<ReturnType<typeof testServer>>
 beforeAll(async () => void (server = await testServer()))
 afterAll(() => server.close())
 
+const square = {
+  type: 'Polygon' as const,
+  coordinates: [
+    [
+      [15.6, 49.4],
+      [15.603, 49.4],
+      [15.603, 49.403],
+      [15.6, 49.4],
+    ],
+  ],
+}
+
 test('work moves to the largest registered field of the same block, with its hectares', async () => {
   const jana = await server.person('jana@farma.cz')
   const { companyId } = await jana.call<{ companyId: string }>('Orvana_User_Me')
@@ -65,6 +77,23 @@ test('work moves to the largest registered field of the same block, with its hec
   expect(await move(part)).toBe('fields.move.some')
   const fieldOf = (id: string) => Activities.findOne(id)?.land_areas?.[0]?.land_area_id
   expect([planned, toDo, done].map(fieldOf)).toEqual([part, part, ended])
+
+  // work of autumn goes to the field of a block that began in spring, if nobody else had the land
+  const outline = { polygon: square, valid_from: new Date(2025, 2, 1) }
+  for (const [code, had, told] of [
+    ['11', [], 'fields.move.done'],
+    ['12', [{ polygon: square, valid_to: new Date(2025, 1, 28) }], 'fields.move.nowhere'],
+  ] as const) {
+    const typed = add('Psané', 6, code)
+    const young = add('Z registru', 6, code, '5')
+    Fields.update(young, { $set: outline })
+    for (const former of had) Fields.update(add('Dřívější', 6, '13'), { $set: former })
+    plan(new Date(2024, 8, 10), { land_areas: [worked(typed, 6)] })
+    expect(await move(typed)).toBe(told)
+    const since = had.length ? outline.valid_from : new Date(2024, 8, 10)
+    expect(Fields.findOne(young)?.valid_from).toEqual(since)
+    Fields.update(young, { $set: { archived: new Date() } })
+  }
   const karel = await server.person('karel@statek.cz')
   await expect(karel.call('Orvana_Migrate_MoveActivitiesToBiggestEagri', drawn)).rejects.toMatchObject({ error: 404 })
 })

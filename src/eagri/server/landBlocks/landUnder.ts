@@ -2,9 +2,11 @@ import { endOfDay } from '../../../core/data/dates.ts'
 import type { Land } from '../../../core/data/geometry/shapes.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { storedHectares } from '../../../fields/data/outlineCheck.ts'
-import { boxed, sharedHectares } from '../../../fields/data/sharedLand.ts'
+import type { LandArea } from '../../../fields/data/schemas/fields.ts'
+import { boxed, sharedHectares, sharedLand } from '../../../fields/data/sharedLand.ts'
 import { alive, overlapping } from '../../../fields/data/validity.ts'
 import { ownedWhere } from '../../../platform/data.ts'
+import { EagriLandAreas } from '../../data/landBlocks.ts'
 
 /** What ends today, as a farmer ends a field, makes way for what comes from the registry. */
 export const tomorrow = (): Date => new Date(endOfDay(new Date()).getTime() + 1)
@@ -78,12 +80,39 @@ export function grownOver(before: Land, outline: Land, about: Omit<Asked, 'since
   })
 }
 
+interface LandOfBlock {
+  record: LandArea
+  polygon: Land
+}
+
+/** The land, maybe only what is left of a field, as the registry divides it now among the farm's blocks. */
+export function onBlocks(land: Land, registered: Iterable<string>, whole = land): LandOfBlock[] {
+  const asked = boxed(land)
+  const strip = storedHectares(whole) * STRIP
+  const own = { ...alive, 'land_area.IDDPB': { $in: [...registered] }, 'land_area.customer': { $ne: 1 } }
+  return EagriLandAreas.find(ownedWhere(own))
+    .frozen()
+    .flatMap(({ land_area, polygon }) => {
+      const shared = polygon && sharedLand(boxed(polygon), asked)
+      return land_area && shared && storedHectares(shared) > strip ? [{ record: land_area, polygon: shared }] : []
+    })
+}
+
+/** Whether the farm had the land in a field that has ended by now. */
+export function hadBefore({ polygon, valid_from }: Readonly<Field>): boolean {
+  const ended = { ...alive, valid_to: { $ne: null, $lte: valid_from } }
+  const former = Fields.find(ownedWhere(ended), { fields: READ }).frozen()
+  return !!polygon && former.some(field => !!field.polygon && isWithin(polygon, field.polygon))
+}
+
 /** A hand on the map is no surveyor. */
 const ALIKE = 0.9
 
 /** Whether a piece of land lies in another one. */
-export const isWithin = (land: Land, whole: Land): boolean =>
-  sharedHectares(boxed(land), boxed(whole)) >= ALIKE * storedHectares(land)
+export function isWithin(land: Land, whole: Land): boolean {
+  const shared = sharedHectares(boxed(land), boxed(whole))
+  return shared > 0 && shared >= ALIKE * storedHectares(land)
+}
 
 /** Whether two outlines are the same piece of land, drawn by two hands. */
 export function isSameLand(one: Land, other: Land): boolean {

@@ -5,24 +5,31 @@ import type { PortalBlock } from './portal.ts'
 
 const hectares = ({ VYMERA }: LandArea) => Number(VYMERA) || 0
 
-/** Versions tell past seasons what the block had then. Since when it has another size, the public register may not say. */
-function versionsWith(record: LandArea, { land_area, land_area_hist }: LandBlock): readonly LandArea[] | undefined {
+/**
+ * Versions tell past seasons what the block had then, under whatever number. An account may tell the present alone, or what
+ * was since the block was numbered anew; since when it has another size, the public register may not say.
+ */
+function versionsWith({ record, versions }: PortalBlock, { land_area, land_area_hist }: LandBlock) {
   const { GEOMETRIE: _, ...alone } = land_area ?? {}
-  const known = land_area_hist ?? [alone]
+  const { IDDPB, ZKOD, CTVEREC } = alone
+  // lists compare the codes that the block has now
+  const known = (land_area_hist ?? [alone]).map((version): LandArea => ({ ...version, IDDPB, ZKOD, CTVEREC }))
   const last = known.at(-1)
-  if (!last?.PLATNOSTOD || hectares(last) === hectares(record)) return land_area_hist
+  if (!last?.PLATNOSTOD) return versions ?? land_area_hist
   const began = dayOf(last.PLATNOSTOD)
-  const since = dayOf(record.PLATNOSTOD ?? new Date())
+  const isAlike = hectares(last) === hectares(record)
+  const since = dayOf(versions?.[0]?.PLATNOSTOD ?? record.PLATNOSTOD ?? (isAlike ? began : new Date()))
+  if (!versions && isAlike && since === began) return land_area_hist && known
+  const earlier = known.filter(({ PLATNOSTOD }) => dayOf(PLATNOSTOD) < since)
+  const former = earlier.pop()
   // of what came from a file nobody knows since when it holds
-  if (since < began) return undefined
-  if (since === began) return [...known.slice(0, -1), { ...last, VYMERA: record.VYMERA! }]
-  const ended = { ...last, PLATNOSTDO: dayOf(addDays(startOfDay(since), -1)) }
-  return [...known.slice(0, -1), ended, { ...last, VYMERA: record.VYMERA!, PLATNOSTOD: since }]
+  if (!former) return versions
+  const ended = { ...former, PLATNOSTDO: dayOf(addDays(startOfDay(since), -1)) }
+  return [...earlier, ended, ...(versions ?? [{ ...last, VYMERA: record.VYMERA!, PLATNOSTOD: since }])]
 }
 
-/** The farm's own account may tell the present alone too. */
 export function withVersions(given: PortalBlock, before: LandBlock | undefined): PortalBlock {
-  const versions = given.versions ?? (before && versionsWith(given.record, before))
+  const versions = before ? versionsWith(given, before) : given.versions
   return { ...given, ...(versions && { versions }) }
 }
 

@@ -1,8 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../../accounts/server/index.ts'
-import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
-import { startOfDay } from '../../../core/data/dates.ts'
+import { cropQuestions, FieldCrops } from '../../../fields/data/fieldCrops.ts'
+import { endOfDay, startOfDay } from '../../../core/data/dates.ts'
 import { Fields } from '../../../fields/data/fields.ts'
+import { FieldsGroups } from '../../../fields/data/fieldsGroups.ts'
 import { soundOutline } from '../../../fields/data/outlineCheck.ts'
 import { hectaresOn } from '../../../fields/data/pastLand.ts'
 import { currentLand } from '../../../fields/data/validity.ts'
@@ -81,6 +82,9 @@ async function farm(mail: string) {
       as(() => Fields.find(currentLand(), { sort: { name: 1 } }).map(({ name, size }) => `${name} ${size}`)),
     change: (name: string, change: Record<string, unknown>) =>
       as(() => Fields.update(ownedWhere({ name }), { $set: change })),
+    /** Hectares of each crop of a year. */
+    grown: (season: number) =>
+      as(async () => (await cropQuestions.coverages.call({ season })).crops.map(crop => crop.land_area_ha)),
   }
 }
 
@@ -107,6 +111,64 @@ test('land whose blocks are numbered anew stays one field until the farmer ends 
     const parts = as(() => Fields.find(ownedWhere({ previous_field_id: _id })).map(part => part._id))
     const grown = as(() => FieldCrops.find({ land_area_id: { $in: parts }, archived: null }).fetch())
     expect(grown.map(({ land_area_id }) => land_area_id).sort()).toEqual(parts.sort())
+  }
+})
+
+test.each([
+  ['the day before', '2025-03-09'],
+  ['some days before', '2025-03-05'],
+  ['at the end of the year', '2024-12-31'],
+])('a field that the farmer ends %s its block was divided passes on its name and crop', async (when, day) => {
+  const { as, update, fields, change, grown } = await farm(`${when.length}.ukonceno@farma.cz`)
+  await update([block('1', 0, 8)])
+  const { _id: land_area_id } = as(() => Fields.findOne(ownedWhere()))!
+  const barley = { crop_id: '105', crop_name: 'Ječmen', valid_from: new Date('2024-09-20') }
+  as(() => FieldCrops.insert({ ...barley, land_area_id }))
+  const since = { PLATNOSTOD: '2025-03-10' }
+  const divided = [block('1/1', 0, 5, since), block('1/2', 500, 3, since)]
+  expect(await update(divided)).toMatchObject({ lost: [{ name: '1', until: '2025-03-09' }] })
+  change('1', { valid_to: endOfDay(day) })
+  for (let again = 0; again < 2; again++) {
+    await update(divided)
+    expect(fields()).toEqual(['1 1/1 5', '1 1/2 3'])
+    expect(as(() => Fields.find(ownedWhere({ previous_field_id: land_area_id })).count())).toBe(2)
+    expect(await grown(2025)).toEqual([8])
+  }
+})
+
+test('a crop of a group has the hectares that its fields have since they were measured anew', async () => {
+  const { as, update, grown } = await farm('hon@farma.cz')
+  const measured = (one: number, other: number) => update([block('1', 0, one), block('2', 2000, other)])
+  await measured(10, 10)
+  as(() => {
+    const land_areas = Fields.find(ownedWhere()).map(({ _id }) => ({ land_area_id: _id, covered_area: 10 }))
+    const land_areas_group_id = FieldsGroups.insert({ name: 'Hon', land_areas, covered_area: 20 })
+    FieldCrops.insert({ land_areas_group_id, crop_id: '105', crop_name: 'Ječmen', valid_from: new Date('2025-01-01') })
+  })
+  for (const one of [10.2, 9.8]) {
+    await measured(one, 20 - one)
+    expect(await grown(2025)).toEqual([expect.closeTo(20, 5)])
+  }
+})
+
+test('land of an ended field that lies on a block with other fields stays the farm’s', async () => {
+  const { as, update, fields, change } = await farm('zbytek@farma.cz')
+  await update([block('1', 0, 12)])
+  const { _id, created: _, ...whole } = as(() => Fields.findOne(ownedWhere()))!
+  const land = (east: number, size: number) => {
+    const polygon = soundOutline(outlineIn(block('1', east, size).record)!)
+    return { size, can_update: false, polygon }
+  }
+  change('1', land(0, 4))
+  as(() => Fields.insert({ ...whole, name: 'Druhá', ...land(400, 8) }))
+  const divided = [block('1/1', 0, 6), block('1/2', 600, 6)]
+  expect(await update(divided)).toMatchObject({ lost: [{ name: 'Druhá' }] })
+  change('Druhá', { valid_to: new Date(Date.now() - 1000) })
+  // what was entered without an outline is elsewhere, as this land was another field's
+  as(() => Fields.insert({ name: 'Psané', size: 3, valid_from: new Date('2024-01-01') }))
+  for (let again = 0; again < 2; again++) {
+    expect(await update(divided)).toEqual({ blocks: 0, hectares: 0, missing: 0 })
+    expect(fields()).toEqual(['1 4', expect.stringMatching(/^Druhá 1\/1 2(\.00|$)/), 'Druhá 1/2 6', 'Psané 3'])
   }
 })
 
@@ -287,13 +349,24 @@ test("what the public register doesn't know of a block stays as the farm's own a
   expect([on('2021-06-01'), on('2024-06-01'), hectaresOn(field(), new Date())]).toEqual([1.5, 2, 2.1])
 })
 
-test('past seasons keep the hectares of their time, though the registry tells the present alone', async () => {
-  const { as, write } = await farm('historie@farma.cz')
-  write(block('1', 0, 6))
-  for (let again = 0; again < 2; again++) write(block('1', 0, 4, { IDDPB: '92', PLATNOSTOD: '2025-12-20' }))
+const renumbered = block('1', 0, 6, { IDDPB: '93', PLATNOSTOD: '2025-03-10' })
+const measured = block('1', 0, 4, { IDDPB: '92', PLATNOSTOD: '2025-12-20' })
+test.each([
+  ['measured anew', [], measured],
+  ['numbered anew, and measured anew later', [renumbered], measured],
+  [
+    'told since its new number alone',
+    [],
+    { ...measured, versions: [renumbered, measured].map(({ record }) => ({ ...record, IDDPB: '92' })) },
+  ],
+])('past seasons keep the hectares of their time when a block is %s', async (how, meanwhile, now) => {
+  const { as, write } = await farm(`${how.length}.historie@farma.cz`)
+  for (const known of [block('1', 0, 6), ...meanwhile, now, now]) write(known)
   const field = as(() => Fields.findOne(ownedWhere()))!
-  const on = ['2025-06-01', '2025-12-19', '2025-12-20'].map(day => hectaresOn(field, new Date(day)))
-  expect([...on, field.size]).toEqual([6, 6, 4, 4])
+  const on = ['2024-06-01', '2025-06-01', '2025-12-19', '2025-12-20'].map(day => hectaresOn(field, new Date(day)))
+  expect([...on, field.size]).toEqual([6, 6, 6, 4, 4])
+  const versions = as(() => EagriLandAreas.findOne(ownedWhere()))!.land_area_hist!
+  expect(new Set(versions.map(({ IDDPB }) => IDDPB))).toEqual(new Set(['92']))
 })
 
 test("a customer's block that becomes the farm's own takes its divided fields along", async () => {

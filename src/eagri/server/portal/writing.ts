@@ -1,18 +1,28 @@
 import { AppLogsModel } from '../../data/portal/appLogs.ts'
 import { currentCaller, latinise, matcher, ownedWhere, same, type Selector, t } from '../../../platform/data.ts'
-import { startOfDay } from '../../../core/data/dates.ts'
+import { addDays, type Day, dayOf, startOfDay } from '../../../core/data/dates.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { EagriLandAreas } from '../../data/landBlocks.ts'
 import type { Land } from '../../../core/data/geometry/shapes.ts'
-import { fieldDivided } from '../../../fields/data/hangsOnField.ts'
+import { freeLand } from '../../../fields/data/countedTwice.ts'
+import { fieldCorrected, fieldDivided } from '../../../fields/data/hangsOnField.ts'
 import { soundOutline, storedHectares } from '../../../fields/data/outlineCheck.ts'
 import { EagriCrops } from '../../data/codeLists/index.ts'
 import type { LandArea, Parcel } from '../../../fields/data/schemas/fields.ts'
 import { alive, overlapping } from '../../../fields/data/validity.ts'
 import type { FieldLeft } from '../../data/portal/leftOut.ts'
 import { fieldsEver, tooMuchOn } from '../landBlocks/covering.ts'
-import { followsBlock, grownOver, isSameLand, isWithin, landUnder, tomorrow } from '../landBlocks/landUnder.ts'
+import {
+  followsBlock,
+  grownOver,
+  hadBefore,
+  isSameLand,
+  isWithin,
+  landUnder,
+  onBlocks,
+  tomorrow,
+} from '../landBlocks/landUnder.ts'
 import { outlineIn } from '../landBlocks/outlines.ts'
 import { withKnown, withVersions } from './knownBefore.ts'
 import type { DeclaredCrop, PortalBlock } from './portal.ts'
@@ -59,7 +69,7 @@ interface WrittenBlock {
   mayBeFreed: boolean
   /** The block is new, and has no field of its own, as the farm has its land in others. */
   isKept: boolean
-  /** Its field is new. */
+  /** Its field is new, and so is the land: no field that has ended had it. */
   isAdded: boolean
   /** Hectares of that field that the farm has in others too. */
   shared: number
@@ -88,7 +98,12 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
     changes.push(change)
     const mayBeFreed = taken.some(followsBlock)
     const isKept = isNew && taken.length > 0 && !mayBeFreed
-    Object.assign(written, { mayBeFreed, isKept, isAdded: shared !== undefined, shared: shared ?? 0 })
+    Object.assign(written, {
+      mayBeFreed,
+      isKept,
+      isAdded: shared !== undefined && !hadBefore(field!),
+      shared: shared ?? 0,
+    })
     if (field && !avoidSyncCrops) changes.push(writeCrops(field, given.crops ?? []))
   }
   const told = changes.filter(Boolean).join(', ')
@@ -259,6 +274,8 @@ function writeField(block: Measured, choices: Choices): Written {
   )
   if (taken.length) return { field, change: t('eagri.update.log.joined', { fields: namesOf(taken) }), taken }
   Fields.update(field._id, { $set: { ...values, last_update: new Date() } })
+  // what is on the whole field is on its new land too; of one that becomes smaller it has no more than the field by itself
+  if (size > (field.size ?? 0)) fieldCorrected({ field, size })
   return { field, change: t('eagri.update.log.changedField') }
 }
 
@@ -313,29 +330,56 @@ export function archiveLostBlocks(ids: readonly string[], registryUser: string |
 export function fieldsOfLostBlocks(ids: readonly string[], registryUser: string | undefined): FieldLeft[] {
   if (!ids.length || !registryUser) return []
   const left = ownedWhere({ ...alive, ...ofFarm(registryUser, ids), ...overlapping(tomorrow()) })
-  return Fields.find(left, { fields: { name: 1, size: 1 }, sort: { name: 1 } }).map(({ _id, name, size = 0 }) => ({
-    field: _id,
-    name: name ?? t('fields.list.unnamed'),
-    hectares: size,
-  }))
+  return Fields.find(left, { sort: { name: 1 } }).map(field => {
+    const { _id, name = t('fields.list.unnamed'), size: hectares = 0 } = field
+    const until = lastDayBefore(field, ids)
+    return { field: _id, name, hectares, ...(until && { until }) }
+  })
+}
+
+/** The last day on which the registry had the field's land as it was. */
+function lastDayBefore({ polygon, valid_from }: Field, ids: readonly string[]): Day | undefined {
+  const began = (polygon ? onBlocks(polygon, ids) : []).map(({ record }) => dayOf(record.PLATNOSTOD))
+  const [first] = began.filter(day => day > dayOf(valid_from)).sort()
+  return first && dayOf(addDays(startOfDay(first), -1))
+}
+
+/** Of land that was given up for longer nobody asks what grew there. */
+const A_YEAR = 366
+
+/** Land that has become free on blocks that have other fields already, which would leave it to nobody. */
+function addRest({ _id, polygon }: Field, at: Date, registered: ReadonlySet<string>): Field[] {
+  const others = Fields.find(ownedWhere({ ...alive, _id: { $ne: _id }, ...overlapping(at) }))
+    .frozen()
+    .flatMap(field => (field.polygon ? [{ polygon: field.polygon }] : []))
+  const free = freeLand(polygon!, others)
+  return (free ? onBlocks(free, registered, polygon) : []).flatMap(({ record, polygon: land }) => {
+    const rest = { land_area: record, polygon: land, size: storedHectares(land), can_update: false, valid_from: at }
+    return Fields.findOne(Fields.insert(rest)) ?? []
+  })
 }
 
 /**
- * A field that the farmer has ended because its block was divided: those that begin on its land right after go on with what
- * grows there, and know what was done for it.
+ * A field that the farmer has ended because its block was divided: the first ones on its land after it go on with what grows
+ * there, and know what was done for it.
  */
 export function goOnFromEnded(registered: ReadonlySet<string>): void {
   const ended = { ...onLostBlocks(registered), valid_to: { $ne: null }, joined_into: null }
   for (const field of Fields.find(ownedWhere(ended)).fetch()) {
-    const { polygon: land, size = 0 } = field
+    const { polygon: land, size = 0, valid_to: end } = field
     // parts that were made in a list have the outline of the whole: which land was whose, nobody knows
-    if (!land || size < 0.9 * storedHectares(land)) continue
-    const at = new Date(field.valid_to!.getTime() + 1)
-    const begun = { ...alive, valid_from: at, previous_field_id: null, 'land_area.IDDPB': { $in: [...registered] } }
-    const parts = Fields.find(ownedWhere(begun))
-      .fetch()
+    if (!land || !end || size < 0.9 * storedHectares(land)) continue
+    const soon = { ...alive, valid_from: { $gte: end, $lte: addDays(end, A_YEAR) } }
+    const later = Fields.find(ownedWhere(soon), { sort: { valid_from: 1 } })
+      .frozen()
       .filter(({ polygon }) => polygon && isWithin(polygon, land))
-    if (!parts.length) continue
+    const at = later[0]?.valid_from
+    const parts = later.filter(
+      ({ valid_from, previous_field_id, land_area }) =>
+        Number(valid_from) === Number(at) && !previous_field_id && registered.has(land_area?.IDDPB ?? ''),
+    )
+    if (!at || !parts.length) continue
+    parts.push(...addRest(field, at, registered))
     const ids = parts.map(({ _id }) => _id)
     for (const { _id, land_area } of parts) {
       const name = [field.name, parts.length > 1 && land_area?.ZKOD].filter(Boolean).join(' ')
