@@ -39,7 +39,7 @@ export function act<Called extends Path<'actions'>>(
   ...given: Given<Member<'actions', Called>>
 ): Promise<Awaited<Answer<Member<'actions', Called>>>> {
   const run = () => store.dispatch(name, (given as unknown[])[0]) as Promise<Awaited<Answer<Member<'actions', Called>>>>
-  const module = name.split('/')[0]!
+  const module = String(name).split('/')[0]!
   if (store.hasModule(module)) return run()
   const begin = stillRevocable()
   return loadStores([module]).then(() => begin(run))
