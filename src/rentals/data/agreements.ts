@@ -1,7 +1,7 @@
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { same } from '../../platform/data.ts'
 import { type Rental, type RentalPaymentTerm, Rentals } from './rentals.ts'
-import { inDays, isOneDay } from './terms.ts'
+import { inDays, isOneDay, priceOn } from './terms.ts'
 
 type Terms = Rental['payments']
 /** How a lease is paid and when it holds, as it stood until the day on which that was changed. */
@@ -29,12 +29,22 @@ const agreementNow = (rental: Rental): Omit<FormerAgreement, 'changed'> => ({
 export const agreementsOf = (rental: Rental): Agreement[] => [...(rental.agreements ?? []), agreementNow(rental)]
 
 /**
- * The instalments with which a lease began this day: whatever has been typed since then and is changed again never held. On
- * the day of its entry these are what it has, at the prices that were typed first.
+ * The instalments with which a lease began this day: whatever has been typed since then and is changed again never held, but
+ * for a price that was said to hold since a past day and isn't taken back. On the day of its entry these are what it has, at
+ * the prices that were typed first.
  */
-export function termsBefore({ agreements, payments, created }: Rental, today: Day): Terms {
+export function termsBefore({ agreements, payments, created }: Rental, today: Day, next: Terms): Terms {
   const last = agreements?.at(-1)
-  if (last && dayOf(last.changed) === today) return last.payments
+  if (last && dayOf(last.changed) === today) {
+    const yesterday = inDays(today, -1)
+    return last.payments.map(term => {
+      const typed = payments.find(each => each.id === term.id && isOneDay(each, term))
+      const isTakenBack = next.some(({ id, payment_price }) => id === term.id && payment_price === term.payment_price)
+      return typed?.payment_price && !isTakenBack && priceOn(typed, yesterday) !== priceOn(term, yesterday)
+        ? typed
+        : term
+    })
+  }
   if (dayOf(created) < today) return payments
   return payments.map(({ former_prices, ...term }) => ({
     ...term,
@@ -47,8 +57,11 @@ export function formerAgreements(stored: Rental, now: Rental, changed: Date): Fo
   const today = dayOf(changed)
   const known = stored.agreements ?? []
   if (dayOf(stored.created) === today) return known
-  const isChangedAgain = dayOf(known.at(-1)?.changed) === today
-  const former = isChangedAgain ? known : [...known, { ...agreementNow(stored), changed }]
+  const last = known.at(-1)
+  const payments = termsBefore(stored, today, now.payments)
+  const isChangedAgain = last && dayOf(last.changed) === today
+  const added = isChangedAgain ? { ...last, payments } : { ...agreementNow(stored), changed }
+  const former = isChangedAgain && same(payments, last.payments) ? known : [...known, added]
   const { changed: _, ...before } = former.at(-1)!
   // all is as it was this morning
   return same(before, agreementNow(now)) ? former.slice(0, -1) : former

@@ -133,6 +133,9 @@ const overdueBefore = ({ day, payment }: Poured): Day => (dayOf(payment?.created
 /** Money stands for what is due from about its day on. */
 const isAbout = ({ term, due }: Claim, day: Day): boolean => due >= inDays(day, isMonthly(term) ? -15 : -92)
 
+/** It was due when the lease didn't hold. */
+const isOutside = ({ doubt }: Claim): boolean => doubt === 'afterEnd' || doubt === 'beforeBegin'
+
 /** Nobody has said that it isn't owed, nor may it have been paid before its lease was entered. */
 const isCertain = (claim: Claim): boolean => !isLate(claim) && !claim.payment?.dismissed
 
@@ -187,19 +190,20 @@ function openFor(claim: Claim, { period }: Pick<Money, 'period'>): number {
 
 /**
  * Each crown makes up for one claim: what was overdue when it was typed, so that no later agreement draws it away from that;
- * else what is due about its day, a rent of the year before, what is due from then on, and what was open before.
+ * else what is due about its day, a rent of the year before, what is due from then on, and what was open before. What was
+ * due outside the lease may not be owed and comes last.
  */
 function pour(money: Poured, claims: readonly Claim[]): void {
   const { day, period } = money
   const rank = (claim: Claim) => {
     const { due, term } = claim
+    if (isOutside(claim)) return 5
     if (due < overdueBefore(money)) return 0
     if (!isMonthly(term) && distance(due, day) <= 31) return 1
     if (!isMonthly(term) && due < day && due >= inDays(day, -366)) return 2
     return isAbout(claim, day) ? 3 : 4
   }
   const isReached = (claim: Claim) => {
-    if (claim.doubt === 'beforeBegin' || claim.doubt === 'afterEnd') return false
     if (period) return isSameTime(period, claim.period)
     // nobody knows how what was due before the entry was paid
     return claim.doubt === 'settled' ? claim.due >= day : !isLate(claim) || isAbout(claim, day)
@@ -250,7 +254,7 @@ function decided(claim: Claim): Claim {
   const { covered, payment } = claim
   const rest = restOf(claim)
   const isSettled = claim.doubt === 'settled' || (isLate(claim) && covered && !rest)
-  const doubt = isSettled ? 'settled' : covered ? 'covered' : claim.doubt
+  const doubt = isSettled ? 'settled' : covered && !(isOutside(claim) && rest) ? 'covered' : claim.doubt
   const isOutdated = payment?.dismissed && payment.dismissed !== doubt
   return { ...claim, rest, doubt, payment: isOutdated ? undefined : payment }
 }

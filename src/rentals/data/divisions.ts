@@ -5,7 +5,7 @@
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { same } from '../../platform/data.ts'
-import type { FormerAgreement } from './agreements.ts'
+import { agreementsOf, type FormerAgreement } from './agreements.ts'
 import type { Due, TermDue } from './dues.ts'
 import type { Rental } from './rentals.ts'
 import { inDays, isOneDay, priceOn, withoutPrice, yearlyTotal } from './terms.ts'
@@ -40,11 +40,26 @@ const lastDivided = (now: Terms, agreements: readonly FormerAgreement[]): number
 export const dividedOn = ({ payments, agreements = [] }: Rental): Day =>
   dayOf(agreements[lastDivided(payments, agreements)]?.changed)
 
+/**
+ * A lease as if it hadn't got an earlier end since it was divided last, if it did: that takes away what is due after it, but
+ * leaves no more to what was due before.
+ */
+export function withoutNewEnd(rental: Rental): Rental | undefined {
+  const { payments, agreements = [] } = rental
+  const last = lastDivided(payments, agreements)
+  const then = agreements[last + 1]
+  const [end, endThen] = [agreementsOf(rental).at(-1), then].map(agreement => dayOf(agreement?.valid_to))
+  if (last < 0 || !then || !end || (endThen && endThen <= end)) return undefined
+  const { valid_to } = then
+  const kept = agreements.map((agreement, i) => (i > last ? { ...agreement, valid_to } : agreement))
+  return { ...rental, valid_to, notice_period_end_date: null, agreements: kept }
+}
+
 const priceOf = ({ agreed, due }: Due): number => priceOn(agreed, due)
 const openOf = (due: Due): number => priceOf(due) + (due.left ?? 0) - (due.covered ?? 0)
 const sumOf = (dues: readonly Due[]): number => dues.reduce((sum, due) => sum + openOf(due), 0)
 const keyOf = ({ term_id, period }: TermDue): string => `${term_id} ${period}`
-const sameIn = (dues: readonly TermDue[], due: TermDue) => dues.find(each => keyOf(each) === keyOf(due))
+export const sameIn = (dues: readonly TermDue[], due: TermDue) => dues.find(each => keyOf(each) === keyOf(due))
 function byYear(dues: readonly TermDue[]): Map<string, TermDue[]> {
   const years = new Map<string, TermDue[]>()
   for (const due of [...dues].sort((one, other) => (one.due === other.due ? 0 : one.due < other.due ? -1 : 1))) {

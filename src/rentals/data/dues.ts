@@ -2,9 +2,9 @@
 // on the day and at the price that held then. What has been paid changes nothing here.
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { type AgreedTerm as Term, termsEver, validityOf } from './agreements.ts'
-import { divided, lastDivision } from './divisions.ts'
+import { divided, lastDivision, sameIn, withoutNewEnd } from './divisions.ts'
 import type { Rental } from './rentals.ts'
-import { dueBetween, inDays } from './terms.ts'
+import { dueBetween, inDays, isMonthly } from './terms.ts'
 
 /** A year or month in which a term is due. */
 export interface Due {
@@ -36,6 +36,13 @@ export function duesOf(rental: Rental, to: Day): TermDue[] {
   const agreed = termsOf(rental, ever).flatMap(term =>
     [...agreedDues(rental, term, ever, end).values()].map(due => ({ ...due, term_id: term.id })),
   )
+  const lasting = withoutNewEnd(rental)
+  if (lasting) {
+    const { isWithin } = validityOf(rental)
+    // what is left of a year's rent may be due after the end
+    const stays = (due: TermDue) => isWithin(due.due) || sameIn(agreed, due) || (due.left && !isMonthly(due.agreed))
+    return duesOf(lasting, to).filter(stays)
+  }
   const division = lastDivision(rental)
   const dues = division ? divided(agreed, duesOf(division.former, end), division) : agreed
   return dues.filter(({ due }) => due <= to)
@@ -62,7 +69,7 @@ function agreedDues(rental: Rental, term: Term, ever: readonly Term[], to: Day):
     const until = agreed.until ? inDays(agreed.until, -1) : to
     add(agreed, agreed.since > entered ? agreed.since : entered, until)
   }
-  if (!term.until) add(term, '', inDays(entered, -1))
+  add(term, '', inDays(entered, -1))
   return dues
 }
 

@@ -17,7 +17,7 @@ const isOneKind = (one: Term, other: Term) => isMonthly(one) === isMonthly(other
  */
 export function entered(terms: Terms, rental?: Rental, renewed?: Date | null): Terms {
   const today = dayOf(new Date())
-  const before = rental ? termsBefore(rental, today) : []
+  const before = rental ? termsBefore(rental, today, terms) : []
   // of several that become fewer, one with another day and price stands for more than it did
   const isSameRow = (term: Term, old: Term) =>
     terms.length >= before.length || isOneDay(term, old) || isOnePrice(term, old)

@@ -87,7 +87,7 @@ export const dayPaid = ({ paid, paid_on }: Pick<Payment, 'paid' | 'paid_on'>): D
 /** What is missing in some months of rents that were paid in part. Offers reach to this day, also when those are over. */
 export const restOfMonths = (offers: readonly OfferedPayment[], { start_date, end_date }: Range): number =>
   offers
-    .filter(({ payment_date }) => payment_date >= start_date && payment_date <= end_date)
+    .filter(({ payment_date, doubt }) => doubt === 'covered' && payment_date >= start_date && payment_date <= end_date)
     .reduce((sum, offer) => sum + restOfOffer(offer), 0)
 
 /** What a lease owes next, for whoever makes a payment by hand. */

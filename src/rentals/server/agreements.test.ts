@@ -43,8 +43,8 @@ const row =
   })
 const [yearly, monthly] = [row('yearly'), row('monthly')]
 
-/** What happens on a day: the rows of the form are changed and saved, or all that is due by then, or that year, is paid. */
-type Step = [day: string, rows: Row[] | 'pay' | 'payYear']
+/** What happens on a day: the form's rows are changed, all that is due by then, or that year, is paid, or the lease ends. */
+type Step = [day: string, rows: Row[] | 'pay' | 'payYear' | 'end']
 /** The first one enters the lease. */
 type Life = [[day: string, rows: Row[]], ...Step[]]
 
@@ -71,8 +71,9 @@ async function debtsAfter([[entered, first], ...steps]: Life, years = [2026, 202
     else {
       const { user_id: _u, company_id: _c, created: _n, updated: _d, ...stored } = Rentals.findOne(_id)! as Rental
       // a row that stays keeps its id
-      const payments = rows.map((row, i) => ({ ...stored.payments[i], ...row }))
-      await jana.call('Orvana_Rentals_SubmitRental', { ...stored, payments })
+      const change =
+        rows === 'end' ? { valid_to: at(day) } : { payments: rows.map((row, i) => ({ ...stored.payments[i], ...row })) }
+      await jana.call('Orvana_Rentals_SubmitRental', { ...stored, ...change })
     }
   }
   const found: string[] = []
@@ -395,6 +396,64 @@ const CASES: Case[] = [
       ['2027-02-10', dearer(quarters)],
     ],
     debts: ['2026-03-01 600', '2026-10-01 600', '2027-03-01 330', ...quartersOf(2027, 330).slice(1)],
+  },
+  {
+    case: 'months that began before their entry become a year: what was due by then counts',
+    steps: [
+      ['2026-05-20', [monthly('2026-01-15', 100)]],
+      [SUMMER, [yearly('2026-10-01', 1200)]],
+    ],
+    debts: ['2026-05-15 100 enteredLate 0', '2026-06-15 100', '2026-10-01 1200 covered 600', '2027-10-01 1200'],
+  },
+  {
+    case: 'a year that was due before its entry becomes months: it was the rent of this year',
+    steps: [
+      ['2026-05-20', [yearly('2026-03-01', 1200)]],
+      [SUMMER, [monthly('2026-07-05', 100)]],
+    ],
+    debts: [
+      '2026-03-01 1200 enteredLate 0',
+      ...monthsOf(2026, 7, 12, '05', '100 covered 100'),
+      ...monthsOf(2027, 1, 12, '05'),
+    ],
+  },
+  {
+    case: 'a raise since a past day and one from today on, mistyped at first, are saved on the same day: both hold',
+    steps: [
+      [ENTERED, [yearly('2025-08-01', 1200)]],
+      ['2026-08-20', [yearly('2025-08-01', 1320, '2026-07-01')]],
+      ['2026-08-20', [yearly('2025-08-01', 14_000)]],
+      ['2026-08-20', [yearly('2025-08-01', 1400)]],
+    ],
+    debts: ['2026-08-01 1320', '2027-08-01 1400'],
+  },
+  {
+    case: 'a raise since a past day is corrected at once for the same time',
+    steps: [
+      [ENTERED, [yearly('2025-08-01', 1200)]],
+      ['2026-08-20', [yearly('2025-08-01', 1320, '2026-07-01')]],
+      ['2026-08-20', [yearly('2025-08-01', 1400, '2026-07-01')]],
+    ],
+    debts: ['2026-08-01 1400', '2027-08-01 1400'],
+    paidMeanwhile: ['2026-08-01 1320', '2026-08-01 80 raised 0', '2027-08-01 1400'],
+  },
+  {
+    case: 'a lease ends after its year became months: what was due before stays as it was',
+    steps: [
+      [ENTERED, [yearly('2025-06-20', 1200)]],
+      [SUMMER, [monthly('2026-07-05', 100)]],
+      ['2026-08-20', 'end'],
+    ],
+    debts: ['2026-06-20 600', ...monthsOf(2026, 7, 8, '05'), '2026-09-05 100 afterEnd 0'],
+  },
+  {
+    case: 'the same before the rest of the year is due: nobody knows whether that is owed',
+    steps: [
+      [ENTERED, [yearly('2025-10-01', 1200)]],
+      [SUMMER, [monthly('2026-07-05', 100)]],
+      ['2026-08-20', 'end'],
+    ],
+    debts: [...monthsOf(2026, 7, 8, '05'), '2026-09-05 100 afterEnd 0', '2026-10-01 600 afterEnd 0'],
   },
 ]
 

@@ -1,9 +1,10 @@
 import * as fc from 'fast-check'
 import { dayOf } from '../../core/data/dates.ts'
 import { type Life, type LifeOfArea, step } from '../../platform/testing.ts'
+import { agreementsOf, validityOf } from '../data/agreements.ts'
 import { PaymentsApi } from '../data/payments.ts'
 import { type Rental, Rentals, RentalsApi } from '../data/rentals.ts'
-import { yearlyTotal } from '../data/terms.ts'
+import { dueBetween, isMonthly, yearlyTotal } from '../data/terms.ts'
 
 const chosen = fc.nat(50)
 const leases = () => Rentals.find({ deleted: null }, { sort: { created: 1, _id: 1 } }).fetch()
@@ -21,6 +22,18 @@ const save = (life: Life, lease: Rental, change: Partial<Rental> = {}) =>
 const priced = ({ payments }: Rental, price: (before: number) => number, raised_since?: Date) => ({
   payments: payments.map(term => ({ ...term, payment_price: price(term.payment_price), raised_since })),
 })
+/**
+ * Where a year's rent isn't due as a whole, as before a lease begins, other instalments may owe more of it. So may a year that
+ * was due before its entry and gets another day: that was mistyped.
+ */
+function owesWholeYear(lease: Rental, year: number): boolean {
+  const [term] = agreementsOf(lease)[0]!.payments
+  const { isWithin } = validityOf(lease)
+  if (!term) return false
+  const first = isMonthly(term) ? '' : dayOf(lease.created)
+  const dues = dueBetween(term, `${year}-01-01`, `${year}-12-31`).filter(({ due }) => due >= first && isWithin(due))
+  return dues.length === (isMonthly(term) ? 12 : 1)
+}
 /** What was due and hasn't been paid. */
 const owed = async (life: Life, before: Date) => (await life.call(PaymentsApi.getOverdue, { before }))?.price ?? 0
 const named = ({ payments }: Rental) =>
@@ -41,7 +54,9 @@ async function paymentsOf(life: Life, years: readonly number[]) {
 async function rent(life: Life, month: number, payment_period: 'yearly' | 'monthly', payment_price: number) {
   const payments = [{ payment_date: new Date(Date.UTC(2026, month, 15)), payment_period, payment_price }]
   const lenders = [{ type: 'FO', name: 'Jan Novák' }]
-  const plats = ['12/1', '12/2'].map(plat_code => ({ plat_code, cadastral_community_code: '600016' }))
+  // nobody lends the same land twice
+  const number = 12 + leases().length
+  const plats = [`${number}/1`, `${number}/2`].map(plat_code => ({ plat_code, cadastral_community_code: '600016' }))
   const lease = { lenders, plats, bank_account_number: '1011038930/5500', variable_symbol: '7', payments }
   await life.call(RentalsApi.submitRental, lease as Partial<Rental> as Rental)
 }
@@ -177,11 +192,11 @@ export const life: LifeOfArea = {
       async take(life, { chosen, payment_period }) {
         // what was typed at the entry was never agreed
         const lease = life.pick(
-          leases().filter(({ created }) => created < life.day(0)),
+          leases().filter(lease => lease.created < life.day(0) && owesWholeYear(lease, life.day(0).getFullYear())),
           chosen,
         )
         if (!lease) return undefined
-        const [{ id: _, ...term }] = lease.payments as [Rental['payments'][number]]
+        const [{ id: _, raised_since: _r, ...term }] = lease.payments as [Rental['payments'][number]]
         const payment_price = yearlyTotal([term]) / (payment_period === 'monthly' ? 12 : 1)
         const untilNewYear = new Date(life.day(0).getFullYear() + 1, 0)
         const before = await owed(life, untilNewYear)

@@ -261,6 +261,13 @@ const CASES: Case[] = [
     offered: ['2026-10-01 1200 covered 600'],
   },
   {
+    case: 'the same, and the lease ends before that: nobody knows whether the rest is owed',
+    had: [monthly('2026-01-05', 100)],
+    now: ([term]) => ({ payments: [yearly('2026-10-01', 1200, term!.id)], valid_to: at('2026-09-20') }),
+    made: months6(100),
+    offered: ['2026-10-01 1200 afterEnd 600'],
+  },
+  {
     case: 'paid months become a year',
     had: [monthly('2026-01-05', 100)],
     done: ['Pay', '2026-06'],
@@ -1058,6 +1065,18 @@ test('what was due before a lease was entered is settled, and can be typed by ha
   await expect(jana.call('Orvana_Rentals_GeneratePayment', old)).rejects.toMatchObject({ error: 409 })
 })
 
+test('money beyond what is overdue stands for what was due just after the end', async () => {
+  clear()
+  const payments = [yearly('2026-03-01', 500), yearly('2026-06-10', 700)]
+  const _id = await lease({ ...half, valid_to: at('2026-05-31'), payments })
+  expect(await coverageOf()).toEqual([[700, 0]])
+  await jana.call('Orvana_Rentals_GeneratePayment', { rental_id: _id, price: 1200, payment_date: at(TODAY) })
+  expect(await coverageOf()).toEqual([
+    [500, 500],
+    [700, 700],
+  ])
+})
+
 test.each([
   ['some days before it is due', '2026-09-20', 500, [], []],
   [
@@ -1299,8 +1318,9 @@ test.each([
 })
 
 test('the rest of a rent that was paid in part belongs to its own month', () => {
-  const offer = (day: string) => ({ payment_date: at(day), price: 1000, covered: 400 }) as OfferedPayment
-  const offers = [offer('2026-02-10'), offer('2026-03-10'), offer('2026-05-10')]
+  const offer = (day: string, doubt: OfferedPayment['doubt'] = 'covered') =>
+    ({ payment_date: at(day), price: 1000, covered: 400, doubt }) as OfferedPayment
+  const offers = [offer('2026-02-10'), offer('2026-03-10'), offer('2026-03-20', 'afterEnd'), offer('2026-05-10')]
   expect(restOfMonths(offers, months('2026-03'))).toBe(600)
 })
 
