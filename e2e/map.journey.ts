@@ -374,6 +374,25 @@ test('an unfinished drawing outlives the page for whoever has drawn it, until he
   await expect.poll(isKept, patience).toBe(false)
 })
 
+test('so does a corner that was moved', async () => {
+  const page = await openMap('farmer', 390)
+  await page.goto('/mapa')
+  const { tap, drag } = await handOn(page, true)
+  const { window } = await openField(page, 'Klínek', tap)
+  await window.getByRole('button', { name: 'Další' }).click()
+  await window.getByRole('button', { name: 'Upravit hranici' }).click()
+  const [corner] = await cornersOnScreen(page)
+  const size = page.getByRole('region', { name: 'Úprava hranice pole' }).getByText(/\d ha/)
+  const before = await size.innerText()
+  await drag([corner!, [corner![0] + 20, corner![1] + 20], [corner![0] + 30, corner![1] + 30]])
+  await expect.poll(() => size.innerText(), patience).not.toBe(before)
+  const changed = await size.innerText()
+  const isKept = () => page.evaluate(() => Object.keys(localStorage).some(key => key.startsWith('orvana.begun.')))
+  await expect.poll(isKept, patience).toBe(true)
+  await page.reload()
+  await page.getByText(changed).waitFor()
+})
+
 test('fields that a bad line has kept back come once it is better', async () => {
   const line = await openLine(farm)
   const page = await openMap('farmer', 1280, line.farm)

@@ -1,4 +1,5 @@
 import { Popup } from 'leaflet'
+import { t } from '../../platform/data.ts'
 import { tellOfWindow, topmost } from '../../widgets/offers.ts'
 import { event } from './events.ts'
 import type { Map as EngineMap } from './map.ts'
@@ -56,6 +57,10 @@ export class InfoWindow extends MVCObject {
     })
     this.popup = popup
     popup.openOn(map.leaflet)
+    popup
+      .getElement()
+      ?.querySelector('.leaflet-popup-close-button')
+      ?.setAttribute('aria-label', t('common.buttons.close'))
     if (askedFrom?.matches('.orv-pin'))
       popup.getElement()?.querySelector<HTMLElement>(CHOICE)?.focus({ preventScroll: true })
     tellOfWindow()

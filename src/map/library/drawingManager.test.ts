@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { TurfHelpers } from '../../core/data/geometry/index.ts'
+import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { outlineFault, oturf, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { session } from '../../platform/browser.ts'
 import { publicSettings } from '../../platform/data.ts'
 import { type DrawingEvent, DrawingManager, type DrawnKind } from './drawingManager.ts'
@@ -154,6 +154,68 @@ test('a hole is cut around what has a pin there, and the map comes close enough 
   pressPin(putSoilPoint())
   expect([editor.getPaths().length, windows()]).toEqual([2, 0])
   expect(fam.getZoom()).toBe(20)
+})
+
+describe('what is cut out of a field is taken away', () => {
+  /** Metres to the east and the north of a corner. */
+  const place = ([x = 0, y = 0]: number[]) => ({ lat: 49 + y / 111_210, lng: 15 + x / 73_170 })
+  const ring = (west: number, south: number, side: number) =>
+    [[0, 0], [side, 0], [side, side], [0, side], [0, 0]].map(([x = 0, y = 0]) => place([west + x, south + y])) // prettier-ignore
+  function edit(...parts: ReturnType<typeof ring>[][]) {
+    const editor = fam.getFieldEditControl()
+    const coordinates = parts.map(rings => rings.map(one => one.map(({ lat, lng }) => [lng, lat])))
+    editor.editField(parts.flat(), [], undefined, { type: 'MultiPolygon', coordinates })
+    const cutAt = (x: number, y: number) => {
+      editor.setInsertHoleMode()
+      maps.event.trigger(map, 'click', { latLng: new maps.LatLng(place([x, y])) })
+    }
+    return { editor, cutAt, squareMetres: () => oturf.area(editor.getEditedPolygon()) }
+  }
+  // a new hole has some 7.3 x 11.1 m
+  const hole = 7.317 * 11.121
+
+  test.each([
+    ['in the middle', [50, 50], 10_000 - hole],
+    ['a metre from the border', [1, 50], 10_000 - hole * (0.5 + 1 / 7.317)],
+    ['in a corner', [1, 1], 10_000 - hole * (0.5 + 1 / 7.317) * (0.5 + 1 / 11.121)],
+  ])('%s', (_, [x = 0, y = 0], left) => {
+    const { cutAt, squareMetres, editor } = edit([ring(0, 0, 100)])
+    cutAt(x, y)
+    expect(squareMetres()).toBeCloseTo(left, -1)
+    expect(outlineFault(editor.getEditedPolygon())).toBeUndefined()
+  })
+
+  test('also where a stored hole is moved over the border, and from the part around it alone', () => {
+    // an island in the hole of the first part
+    const { editor, cutAt, squareMetres } = edit([ring(0, 0, 100), ring(20, 20, 60)], [ring(30, 30, 40)])
+    expect(squareMetres()).toBeCloseTo(10_000 - 3600 + 1600, -1)
+    cutAt(31, 50)
+    expect(squareMetres()).toBeCloseTo(10_000 - 3600 + 1600 - hole * (0.5 + 1 / 7.317), -1)
+    const corners = editor.polysnapper!.polygon()!.getPaths().getAt(1)
+    for (const [i, x] of [[0, -80], [3, -80]] as const) corners.setAt(i, new maps.LatLng(place([x, i ? 80 : 20]))) // prettier-ignore
+    expect(squareMetres()).toBeCloseTo(10_000 - 4800 + 1600 - hole * (0.5 + 1 / 7.317), -1)
+  })
+
+  test('until it has only two corners', () => {
+    const { editor, cutAt } = edit([ring(0, 0, 100)])
+    cutAt(50, 50)
+    const polygon = editor.polysnapper!.polygon()!
+    for (const _ of 'ab') maps.event.trigger(polygon, 'rightclick', { path: 1, vertex: 1 })
+    expect(editor.getEditedPolygon()!.coordinates).toHaveLength(1)
+  })
+})
+
+test('the corners of a field hold still while it is cut by a line', async () => {
+  const grips = () => document.querySelectorAll('.orv-grip').length
+  const others = grips()
+  const editor = fam.getFieldEditControl()
+  editor.editField([corners.map(([lat = 0, lng = 0]) => ({ lat, lng }))])
+  await Promise.resolve() // they are drawn once for all changes in a row
+  expect(grips()).toBeGreaterThan(others)
+  editor.setFieldCutMode()
+  expect(grips()).toBe(others)
+  editor.unsetFieldCutMode()
+  expect(grips()).toBeGreaterThan(others)
 })
 
 test('a few square metres that a strip cuts off stay with what they touch', () => {

@@ -1,6 +1,7 @@
 import type { Position } from 'geojson'
 import { hectares } from '../../core/data/geometry/ellipsoid.ts'
-import type { Land } from '../../core/data/geometry/index.ts'
+import { type Land, oturf, outlineFault } from '../../core/data/geometry/index.ts'
+import { landOf, noLand, polygonsOf } from '../../core/data/geometry/shapes.ts'
 import { round } from '../../core/data/numbers.ts'
 import { publicSettings } from '../../platform/data.ts'
 import { type LatLng, maps } from './maps.ts'
@@ -9,14 +10,14 @@ import { type LatLng, maps } from './maps.ts'
 export interface MapObject {
   setMap(map: google.maps.Map | null): void
 }
-type WithPaths = { getPaths(): { getArray(): { getArray(): LatLng[] }[] } }
+type WithPaths = { getPaths(): { getArray(): { getArray(): LatLng[] }[] }; get(name: string): unknown }
 
 const ringsOf = (polygon: WithPaths): Position[][] =>
   polygon
     .getPaths()
     .getArray()
     .map(path => path.getArray().map(place => [place.lng(), place.lat()]))
-    .filter(ring => ring.length > 2)
+const isRing = (corners: Position[]) => corners.length > 2
 
 export function orv_getBounds(polygon: WithPaths): google.maps.LatLngBounds {
   const bounds = new maps.LatLngBounds()
@@ -26,7 +27,28 @@ export function orv_getBounds(polygon: WithPaths): google.maps.LatLngBounds {
 
 /** The land that a map polygon shows: its paths are outlines of one or several parts with their holes. */
 export function orv_getGeoJson(polygon: WithPaths): Land {
-  return landOfRings(ringsOf(polygon))
+  if (polygon.get('parts')) return landOf(orv_getParts(polygon).flatMap(polygonsOf))
+  return landOfRings(ringsOf(polygon).filter(isRing))
+}
+
+/**
+ * The land of each part of a shape that is being changed. Its `parts` have the number of each path's part: the first path
+ * of a part is its outline, and the others stay cut out of it wherever their corners are moved.
+ */
+export function orv_getParts(polygon: WithPaths): Land[] {
+  const parts = polygon.get('parts') as readonly number[]
+  const rings = ringsOf(polygon)
+  return [...new Set(parts)].map(part => {
+    const [outline = [], ...holes] = rings.filter((_, i) => parts[i] === part)
+    return isRing(outline) ? cutOut([outline, ...holes.filter(isRing)].map(close)) : noLand()
+  })
+}
+
+/** Rings stay as they were drawn, unless a hole reaches over the border or another hole. */
+function cutOut(coordinates: Position[][]): Land {
+  const part: Land = { type: 'Polygon', coordinates }
+  const reachesOver = coordinates.length > 1 && outlineFault(part) === 'common.outline.holeOutside'
+  return reachesOver ? (oturf.union(part, null)?.geometry ?? noLand()) : part
 }
 
 /** Hectares, rounded as they are stored. */
@@ -63,7 +85,7 @@ function close(ring: Position[]): Position[] {
   return first[0] === last[0] && first[1] === last[1] ? ring : [...ring, [...first]]
 }
 
-/** By most of its corners: a hole may touch the outline around it, or reach over it while it is being drawn. */
+/** By most of its corners: a hole may touch the outline around it. */
 function liesIn(ring: Position[], other: Position[]): boolean {
   const corners = ring.slice(1)
   return corners.filter(corner => contains(other, corner)).length * 2 > corners.length

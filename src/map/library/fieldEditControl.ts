@@ -1,4 +1,5 @@
 import type { LineString, Polygon } from 'geojson'
+import { shallowRef } from 'vue'
 import {
   cutByLine,
   cutLineFault,
@@ -13,7 +14,7 @@ import { preciseNumber } from '../../core/data/formatting.ts'
 import { smallestField } from '../../fields/data/outlineCheck.ts'
 import { BaseControl } from './baseControl.ts'
 import { BufferMapManager } from './bufferMapManager.ts'
-import { type MapObject, orv_getGeoJson } from './extensions.ts'
+import { type MapObject, orv_getGeoJson, orv_getParts } from './extensions.ts'
 import { GoogleGeoJson, shapesIn } from './googleGeoJson.ts'
 import type { LatLng } from './maps.ts'
 import { type FieldGeometry, ringsIn } from './rings.ts'
@@ -52,12 +53,14 @@ export class FieldEditControl extends BaseControl {
   polysnapper: PolygonEditor | null = null
   path: PathLike[] = []
   polygon: Land | null = null
+  /** Of each path the number of its part. */
+  private parts: number[] = []
   cutline: PolylineEditor | null = null
   bufferManager: BufferMapManager | null = null
   newPolygonsGeoJson: Polygon[] | null = null
   newPolygonsMarkers: google.maps.Marker[] = []
   background: google.maps.Polygon[] = []
-  private holeClick: google.maps.MapsEventListener | null = null
+  private readonly holeClick = shallowRef<google.maps.MapsEventListener | null>(null)
 
   /** `outline` is the field's rings; those of all parts of a field are edited together, so that none is lost. */
   editField(
@@ -69,10 +72,13 @@ export class FieldEditControl extends BaseControl {
     this.polysnapper?.disable()
     this.path = ringsIn(outline)
     this.polygon = polygon ?? null
+    this.parts = polygon
+      ? partsOf(polygon).flatMap(({ coordinates }, part) => coordinates.map(() => part))
+      : this.path.map(() => 0)
     this.polysnapper = SmartPolygon({
       map: this.map.map,
       path: this.path,
-      polystyle: fieldLook,
+      polystyle: { ...fieldLook, parts: this.parts },
       threshold: 5,
       // hectares are told while the corner is still moving
       onVertexDrag: changed => onChange?.(changed),
@@ -122,10 +128,12 @@ export class FieldEditControl extends BaseControl {
     this.unsetInsertHoleMode()
     // a hole is often made for what stands in the field and has a pin there
     this.map.takeClicks(this, true)
-    this.holeClick = this.map.onMap('click', ({ latLng }: google.maps.MapMouseEvent) => {
-      const land = this.getEditedPolygon()
-      if (!latLng || !land || !isInside(latLng, land)) return
+    this.holeClick.value = this.map.onMap('click', ({ latLng }: google.maps.MapMouseEvent) => {
+      const edited = this.polysnapper?.polygon()
+      const part = latLng && edited ? orv_getParts(edited).findIndex(land => isInside(latLng, land)) : -1
+      if (!latLng || part < 0) return
       this.unsetInsertHoleMode()
+      this.parts.push(part)
       this.polysnapper?.addPath(squareAround(latLng))
       this.map.setCenter(latLng)
       this.map.setZoom(Math.max(HOLE_ZOOM, this.map.getZoom()))
@@ -135,9 +143,14 @@ export class FieldEditControl extends BaseControl {
 
   unsetInsertHoleMode(): void {
     this.map.takeClicks(this, false)
-    this.holeClick?.remove()
-    this.holeClick = null
+    this.holeClick.value?.remove()
+    this.holeClick.value = null
     this.map.setOptions({ draggableCursor: null })
+  }
+
+  /** Reactive. */
+  isInsertingHole(): boolean {
+    return !!this.holeClick.value
   }
 
   setFieldCutMode(): void {
@@ -153,11 +166,14 @@ export class FieldEditControl extends BaseControl {
       onVertexDrag: cut,
     })
     this.cutline.enable()
+    // a finger that misses the line's end would move the border
+    this.polysnapper?.polygon()?.setEditable(false)
   }
 
   unsetFieldCutMode(): void {
     this.cutline?.disable()
     this.cutline = null
+    this.polysnapper?.polygon()?.setEditable(true)
     this.forgetPieces()
   }
 
@@ -248,10 +264,13 @@ function withoutSlivers(pieces: readonly Polygon[]): Polygon[] {
   return fields
 }
 
-/** Clockwise and closed. */
 function squareAround(place: LatLng): Place[] {
   const [north, south] = [place.lat() + holeSize, place.lat() - holeSize]
   const [west, east] = [place.lng() - holeSize, place.lng() + holeSize]
-  const start = { lat: north, lng: west }
-  return [start, { lat: north, lng: east }, { lat: south, lng: east }, { lat: south, lng: west }, { ...start }]
+  return [
+    { lat: north, lng: west },
+    { lat: north, lng: east },
+    { lat: south, lng: east },
+    { lat: south, lng: west },
+  ]
 }

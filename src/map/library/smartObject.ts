@@ -226,8 +226,8 @@ export class SmartObject<Shape extends EditedShape> {
         corners.removeAt(i)
         removed++
       }
-      // a hole of two corners is none
-      if (ring && corners.getLength() < 3 && 'getPaths' in this.shape) this.shape.getPaths().removeAt(ring)
+      // a hole of two corners is none; its place among the others stays
+      if (ring && corners.getLength() < 3) corners.clear()
     }
     if (removed) this.changed()
   }
@@ -278,7 +278,7 @@ export class SmartObject<Shape extends EditedShape> {
     const corners = paths[drag.path]
     if (drag.vertex !== undefined) corners?.splice(drag.vertex, 1, snapped ?? position)
     else corners?.splice(drag.edge! + 1, 0, snapped ?? position)
-    const preview = this.kind.createMapObject({})
+    const preview = this.kind.createMapObject({ ...this.options.polystyle })
     this.kind.setPaths(preview, paths)
     this.kind.updateMeasurementMarker?.(preview)
     this.options.onVertexDrag?.(preview)

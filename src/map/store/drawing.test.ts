@@ -219,3 +219,11 @@ test.each([
   expect([await saving, sent.mock.calls.length, state.creationField]).toEqual([true, times, false])
   expect(sent.mock.lastCall![0].before).toEqual({ polygon: times === 2 ? first : null })
 })
+
+test('fields that are drawn in one go can be told apart', async () => {
+  const { pencil, sent, drawn, overlay } = draw()
+  pencil.drawnObjects.push({ type: 'polygon', overlay: { ...overlay } })
+  sent.mockResolvedValue({ _id: 'novy' } as never)
+  await drawn.save('Lán')
+  expect(sent.mock.calls.map(([{ name }]) => name)).toEqual(['Lán 1', 'Lán 2'])
+})

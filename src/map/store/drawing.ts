@@ -7,14 +7,14 @@ import { seasonPeriod } from '../../crops/data/season.ts'
 import { createField, FieldsApi } from '../../fields/data/fields.ts'
 import { type LandUse, landUseOf } from '../../fields/data/landUses.ts'
 import { borneOut } from '../../fields/data/outlineCheck.ts'
-import { currentRoute, failureText, keepBegun, signingOut, useBegun } from '../../platform/browser.ts'
+import { failureText } from '../../platform/browser.ts'
 import { type ChangedMeanwhile, copy, type Failure, t } from '../../platform/data.ts'
 import { clearCallCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import type { DrawnObject } from '../library/drawingControl.ts'
 import { type FarmFields, nameOf } from './farmFields.ts'
 import { mayLieThere } from './landBelow.ts'
-import { drawingToResume, type LeftDrawing, offerAgain } from './leftDrawings.ts'
+import { offerAgain, useLeftDrawings } from './leftDrawings.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
 import { isMineToHold, type Outline, storeOutline } from './storeOutline.ts'
 
@@ -34,16 +34,11 @@ export interface Draft {
   field?: FieldOnMap | null
 }
 
-/** Under this name the device keeps what is being drawn. */
-const FORM = 'drawing'
-
 /** New fields drawn on the map, and measuring. */
 export function drawing(screen: MapScreen, farm: FarmFields) {
   const { fam, state, library } = screen
   const pencil = fam.getDrawingControl()
   const measures = fam.getMeasurementsControl()
-  /** Of the map: a drawing may be left by going to another page. */
-  const { path } = currentRoute()
   /** An answer that comes late leaves alone what is drawn by then. */
   let run = 0
   /** The run whose drawing is on its way: should the server refuse it, it is offered again then. */
@@ -53,8 +48,6 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
   const strokes = ref(0)
   /** Of a field that is taken up again. */
   let block: LandArea | undefined
-  /** What was being drawn when its owner signed out: by the time the device keeps it, the map is empty. */
-  let interrupted: Draft | undefined
 
   const draw = () =>
     pencil.enableDrawing(['polygon'], 'polygon', follow, { polygonOptions: { editable: true }, onCorner: measureDrawn })
@@ -134,8 +127,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     const isLost = isUnsaved()
     const draft = drawnSoFar()
     end()
-    if (isLost && signingOut()) interrupted = copy(draft)
-    else if (isLost) offerAgain(screen, againOf(draft))
+    if (isLost) left.leave(draft)
   }
   function drawnSoFar(): Draft {
     const coordinates = pencil.getDrawnObjects().map(drawn => landOf(drawn).coordinates)
@@ -149,37 +141,19 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
       field: state.outlinedField,
     }
   }
-  // a phone that needs its memory ends the page, and whoever reloads it doesn't think of the drawing
-  const keepNow = useBegun<Draft>({
-    name: () => FORM,
-    typed: () => {
-      if (interrupted) return interrupted
+  const { keepNow, againOf, ...left } = useLeftDrawings<Draft>(screen, {
+    form: 'drawing',
+    typed() {
       const isBegun = strokes.value > 0 && pencil.holdsWork
       // a name alone is left over once its field is stored
       const isWorth = isBegun || (isTyped() && !isSending.value)
       return state.creationField && isWorth ? copy(drawnSoFar()) : undefined
     },
     isSaving: () => isSending.value,
-    goOn(draft) {
-      const left = againOf(draft)
-      const wanted = drawingToResume.value
-      // what somebody has just asked for comes first
-      const resume: LeftDrawing['resume'] = map => {
-        wanted?.resume(map)
-        offerAgain(screen, left)
-      }
-      drawingToResume.value = wanted ? { ...wanted, resume } : left
-    },
-  })
-  const againOf = (draft: Draft): LeftDrawing => ({
-    name: draft.name.trim() || t('map.draw.title'),
-    resume: map => map.drawing.resume(draft),
-    keep() {
-      const letGo = keepBegun(path, FORM, copy(draft))
-      // from now on it is there, and not in the form as well
-      keepNow()
-      return letGo
-    },
+    again: draft => ({
+      name: draft.name.trim() || t('map.draw.title'),
+      resume: map => map.drawing.resume(draft),
+    }),
   })
 
   const landOf = ({ overlay }: DrawnObject) => library.orv_getGeoJson(overlay as google.maps.Polygon) as Polygon
@@ -209,9 +183,12 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     }
     if (field) return saveOutline(field, drawn.map(landOf), drawOn)
     let isSaved = true
-    for (const one of drawn) {
+    const typed = name?.trim()
+    for (const [i, one] of drawn.entries()) {
       const polygon = landOf(one)
-      const drawnField = createField(name?.trim() || undefined, TurfHelpers.area(polygon), polygon)
+      // two of one name could not be told apart in any list
+      const ownName = typed && drawn.length > 1 ? `${typed} ${i + 1}` : typed
+      const drawnField = createField(ownName || undefined, TurfHelpers.area(polygon), polygon)
       const onLand = { ...(land_area ?? drawnField.land_area), ...landUseOf(landUse) }
       const made = { ...drawnField, land_area: onLand, valid_from: since }
       const left = againOf({ name: made.name, land: polygon, land_area, since, landUse })

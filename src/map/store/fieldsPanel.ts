@@ -44,8 +44,11 @@ export interface FieldsPanelData {
   onEditFieldCancel: () => void
   onEditFieldUndo: () => void
   canUndoFieldEdit: boolean
+  isCornerRemoved: boolean
   onEditFieldShapeByEagri: () => void
   onEditFieldInsertHole: () => void
+  /** A tap into the field is awaited. */
+  isInsertingHole: boolean
   onEditFieldCut: () => void
   onEditFieldCutShape: () => void
   onShapeCutWidthChange: (metres: number) => void
@@ -104,8 +107,10 @@ export default function fieldsPanelData({ screen, farm, editing, drawing, askToD
     onEditFieldCancel: editing.leave,
     onEditFieldUndo: editing.undo,
     canUndoFieldEdit: state.editedFieldSteps > 0,
+    isCornerRemoved: state.isCornerRemoved,
     onEditFieldShapeByEagri: editing.takeBlockShape,
     onEditFieldInsertHole: editing.insertHole,
+    isInsertingHole: editing.isInsertingHole(),
     onEditFieldCut: editing.cutByLine,
     onEditFieldCutShape: editing.cutStrip,
     onShapeCutWidthChange: editing.setStripWidth,

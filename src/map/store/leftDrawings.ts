@@ -1,6 +1,6 @@
 import { shallowRef, watch } from 'vue'
-import { failureText, go, onUserChange } from '../../platform/browser.ts'
-import { t } from '../../platform/data.ts'
+import { currentRoute, failureText, go, keepBegun, onUserChange, signingOut, useBegun } from '../../platform/browser.ts'
+import { copy, t } from '../../platform/data.ts'
 import { $dialog } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import type { Draft } from './drawing.ts'
@@ -31,6 +31,52 @@ export type BegunField = Pick<Draft, 'name' | 'since' | 'landUse'>
 export function drawField(begun: BegunField): void {
   drawingToResume.value = { name: begun.name, resume: map => map.drawing.resume(begun) }
   void go('map')
+}
+
+interface Drawn<T> {
+  /** Under this name the device keeps it. */
+  form: string
+  /** Undefined while nothing would be lost. */
+  typed: () => T | undefined
+  isSaving: () => boolean
+  again: (drawn: T) => LeftDrawing
+}
+
+/** A phone that needs its memory ends the page, and whoever reloads it doesn't think of the drawing: the device keeps it. */
+export function useLeftDrawings<T>(screen: MapScreen, { form, typed, isSaving, again }: Drawn<T>) {
+  /** Of the map: a drawing may be left by going to another page. */
+  const { path } = currentRoute()
+  /** What was being drawn when its owner signed out: by the time the device keeps it, the map is empty. */
+  let interrupted: T | undefined
+  const keepNow = useBegun<T>({
+    name: () => form,
+    typed: () => interrupted ?? typed(),
+    isSaving,
+    goOn(drawn) {
+      const left = againOf(drawn)
+      const wanted = drawingToResume.value
+      // what somebody has just asked for comes first
+      const resume: LeftDrawing['resume'] = map => {
+        wanted?.resume(map)
+        offerAgain(screen, left)
+      }
+      drawingToResume.value = wanted ? { ...wanted, resume } : left
+    },
+  })
+  const againOf = (drawn: T): LeftDrawing => ({
+    ...again(drawn),
+    keep() {
+      const letGo = keepBegun(path, form, copy(drawn))
+      // from now on it is there, and not in the form as well
+      keepNow()
+      return letGo
+    },
+  })
+  function leave(drawn: T): void {
+    if (signingOut()) interrupted = copy(drawn)
+    else offerAgain(screen, againOf(drawn))
+  }
+  return { keepNow, againOf, leave }
 }
 
 /**

@@ -21,6 +21,11 @@ vi.mock('../../shell/offers.ts', () => ({
   clearCallCache: () => {},
 }))
 
+vi.mock('../../platform/areas/browser/router.ts', async original => ({
+  ...(await original<object>()),
+  currentRoute: () => ({ path: '/mapa' }),
+}))
+
 const land = (east: number): Polygon => ({
   type: 'Polygon',
   coordinates: [
@@ -53,7 +58,8 @@ function editFields() {
   const state = reactive({ editedFieldId: null as string | null, editedFieldArea: 3, editedFieldSteps: 0 })
   const isDrawing = () => !!state.editedFieldId
   const outline = { now: drawn }
-  const editor = idle({ getEditedPolygon: () => outline.now, editField: editField.mockReset() })
+  const getPaths = () => outline.now.coordinates
+  const editor = idle({ getEditedPolygon: () => outline.now, getPaths, editField: editField.mockReset() })
   const fam = idle({ getFieldEditControl: () => editor })
   const library = { orv_getArea: () => 3 }
   const screen = { fam, state, library, isDrawing, openPanel() {}, onLeave() {}, isOpen: () => true }
@@ -150,13 +156,13 @@ test('an outline that crosses itself is refused before anything is asked about i
 })
 
 test('whoever removes a corner is told, as a finger may only have rested on it', async () => {
-  const { outline, editing } = editFields()
+  const { state, outline, editing } = editFields()
   const corners = drawn.coordinates[0]!
   outline.now = { type: 'Polygon', coordinates: [[...corners.slice(0, 3), [15.001, 49.005], corners[0]!]] }
   await editing.start('lan')
   outline.now = drawn
   ;(editField.mock.lastCall![2] as (polygon: unknown) => void)({})
-  expect(session.get('snackbartext')).toBe('map.edit.cornerRemoved')
+  expect(state).toMatchObject({ isCornerRemoved: true })
 })
 
 /** An answer that a test gives when it likes. */

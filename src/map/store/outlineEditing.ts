@@ -1,13 +1,14 @@
+import { shallowRef } from 'vue'
 import { round } from '../../core/data/numbers.ts'
 import { type Land, partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { freeLand } from '../../fields/data/countedTwice.ts'
 import { type Field, FieldsApi } from '../../fields/data/fields.ts'
 import { failureText } from '../../platform/browser.ts'
-import { type ChangedMeanwhile, type Failure, publicSettings, same } from '../../platform/data.ts'
+import { type ChangedMeanwhile, copy, type Failure, publicSettings, same } from '../../platform/data.ts'
 import { clearCallCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { type FarmFields, nameOf } from './farmFields.ts'
-import { type LeftDrawing, offerAgain } from './leftDrawings.ts'
+import { offerAgain, useLeftDrawings } from './leftDrawings.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
 import { isMineToHold, type Outline, storeOutline } from './storeOutline.ts'
 
@@ -17,9 +18,10 @@ interface Drawn extends Outline {
   run: number
 }
 
-const STRIP_WIDTH = 5
+/** What is kept of an outline that was left. */
+type Changed = Pick<Drawn, 'field' | 'polygon' | 'before'>
 
-const cornersOf = (land: Land | null) => partsOf(land).flatMap(({ coordinates }) => coordinates.flat()).length
+const STRIP_WIDTH = 5
 
 /** Changes a field's outline on the map screen, and divides fields. */
 export function outlineEditing(screen: MapScreen, farm: FarmFields) {
@@ -35,7 +37,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
   /** Answers for a field that is edited no longer come too late. */
   let run = 0
   /** The outline that is on its way: should the server refuse it, it is offered again then. */
-  let sent: Land | undefined
+  const sent = shallowRef<Land>()
 
   const edited = (): FieldOnMap | undefined => (state.editedFieldId ? farm.fields.get(state.editedFieldId) : undefined)
 
@@ -48,13 +50,16 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     current = changed
     state.editedFieldSteps = former.length
   }
+  /** How many can be held: a hole that is moved over the border leaves the land with fewer. */
+  let corners = 0
+  const countCorners = () => (corners = editor.getPaths().flat().length)
   function tellArea(polygon: google.maps.Polygon): void {
     state.editedFieldArea = library.orv_getArea(polygon)
-    const before = current
+    const before = corners
     // while a corner is still held, the outline itself has not changed
     remember(editor.getEditedPolygon())
     // a finger may have rested on it without meaning that
-    if (cornersOf(current) < cornersOf(before)) feedback('map.edit.cornerRemoved', 5000)
+    state.isCornerRemoved = countCorners() < before
   }
 
   function openEditor(land: Land): void {
@@ -62,6 +67,8 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     const outline = rings.map(ring => ring.map(([lng = 0, lat = 0]) => ({ lat, lng })))
     editor.editField(outline, control.fieldPolygons, tellArea, land)
     current = editor.getEditedPolygon()
+    countCorners()
+    state.isCornerRemoved = false
   }
 
   async function start(fieldId: string): Promise<void> {
@@ -101,20 +108,23 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     control.fieldPolygonsByIds.get(state.editedFieldId)?.setOptions({ visible: false })
   }
 
-  const isUnsaved = () => state.editedFieldSteps > 0 && !same(editor.getEditedPolygon(), sent)
+  const isUnsaved = () => state.editedFieldSteps > 0 && !same(editor.getEditedPolygon(), sent.value)
 
   /** Given up, or left for something else: which of them it is, its owner says himself. */
   function leave(): void {
-    const [field, polygon] = [edited(), editor.getEditedPolygon()]
-    const drawn = field &&
-      polygon &&
-      isUnsaved() && { field, polygon, size: state.editedFieldArea, before: stored, run }
+    const drawn = isUnsaved() && drawnSoFar()
     stop()
-    if (drawn) offerAgain(screen, againOf(drawn))
+    if (drawn) left.leave(drawn)
   }
-  const againOf = (drawn: Drawn): LeftDrawing => ({
-    name: nameOf(drawn.field),
-    resume: ({ editing }) => editing.resume(drawn),
+  function drawnSoFar(): Changed | undefined {
+    const [field, polygon] = [edited(), editor.getEditedPolygon()]
+    return field && polygon ? { field, polygon, before: stored } : undefined
+  }
+  const { againOf, ...left } = useLeftDrawings<Changed>(screen, {
+    form: 'outline',
+    typed: () => (state.editedFieldSteps > 0 ? copy(drawnSoFar()) : undefined),
+    isSaving: () => !!sent.value,
+    again: changed => ({ name: nameOf(changed.field), resume: ({ editing }) => editing.resume(changed) }),
   })
 
   /** Leaves the field as it is stored. */
@@ -129,7 +139,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
       control.resetColorForFieldPolygon(fieldId)
     }
     Object.assign(state, { editedFieldId: null, editedFieldName: null, editedFieldSteps: 0 })
-    stored = sent = undefined
+    stored = sent.value = undefined
     block = beforeStrip = current = null
     former = []
   }
@@ -150,12 +160,11 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
   /** The answer ends only the editing that it belongs to: he may have gone on to another field, or begun anew with this. */
   async function send(drawn: Drawn): Promise<boolean> {
     const { field, polygon } = drawn
-    if (drawn.run === run) sent = polygon
+    if (drawn.run === run) sent.value = polygon
     let kept: FieldOnMap | undefined
     try {
-      kept = await storeOutline(drawn)
+      kept = await storeOutline(drawn).finally(() => drawn.run === run && (sent.value = undefined))
     } catch (failure) {
-      if (drawn.run === run) sent = undefined
       const { error, reason, details } = failure as Failure
       if (error === 'common.changedMeanwhile') {
         void askWhose(drawn, details as ChangedMeanwhile).catch(console.error)
@@ -168,8 +177,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
       return false
     }
     if (!kept) {
-      if (drawn.run === run) sent = undefined
-      else offerAgain(screen, againOf(drawn))
+      if (drawn.run !== run) offerAgain(screen, againOf(drawn))
       return false
     }
     clearCallCache()
@@ -187,7 +195,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
   }
 
   /** Goes on with an outline that was left before the server refused it. */
-  async function resume({ field, polygon, before }: Drawn): Promise<void> {
+  async function resume({ field, polygon, before }: Changed): Promise<void> {
     // the map may show another day
     if (!farm.fields.has(field._id)) await farm.refresh(field._id).catch(console.error)
     void start(field._id)
@@ -297,7 +305,9 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     resume,
     undo,
     takeBlockShape,
-    insertHole: () => editor.setInsertHoleMode(),
+    /** The next tap into the field cuts it, unless the button is pressed again. */
+    insertHole: () => (editor.isInsertingHole() ? editor.unsetInsertHoleMode() : editor.setInsertHoleMode()),
+    isInsertingHole: () => editor.isInsertingHole(),
     cutByLine,
     cutStrip,
     setStripWidth: (metres: number) => editor.changeFieldShapeCutWidth(metres),

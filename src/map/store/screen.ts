@@ -60,6 +60,8 @@ const atStart = () => ({
   editedFieldArea: 0,
   /** Changes of the outline that can be taken back. */
   editedFieldSteps: 0,
+  /** The last one of them has taken a corner away. */
+  isCornerRemoved: false,
   /** A cut by a line, or of a strip, waits for its confirmation. */
   confirmFieldEditAction: false,
   confirmFieldEditShapeAction: false,

@@ -24,6 +24,10 @@ const outline = (...rings: string[]): Polygon => ({
   type: 'Polygon',
   coordinates: rings.map(places).map(ring => [...ring, ring[0]!]),
 })
+const both = (...parts: Polygon[]): MultiPolygon => ({
+  type: 'MultiPolygon',
+  coordinates: parts.map(({ coordinates }) => coordinates),
+})
 
 const square = '0 0, 10 0, 10 10, 0 10'
 const hole = '4 4, 6 4, 6 6, 4 6'
@@ -43,6 +47,9 @@ test.each([
   ],
   ['a hole over the edge', outline(square, '8 4, 12 4, 12 6, 8 6'), 'common.outline.holeOutside'],
   ['a hole twice', outline(square, hole, hole), 'common.outline.holeOutside'],
+  ['parts side by side', both(outline(square), outline('10 0, 20 0, 20 10, 10 10')), undefined],
+  ['a part in the hole of another', both(outline(square, hole), outline(hole)), undefined],
+  ['parts that overlap', both(outline(square), outline('9 0, 19 0, 19 10, 9 10')), 'common.outline.overlap'],
 ])('an outline with %s', (_, land, fault) => {
   expect(outlineFault(land)).toBe(fault)
 })
@@ -102,8 +109,7 @@ describe('cutting', () => {
 
   test('no land is lost: not of other parts, not of a strip around a hole', () => {
     const other = outline('20 0, 30 0, 30 10, 20 0')
-    const both: MultiPolygon = { type: 'MultiPolygon', coordinates: [field.coordinates, other.coordinates] }
-    expect(cutByLine(both, line('5 -1, 5 11'))).toHaveLength(3)
+    expect(cutByLine(both(field, other), line('5 -1, 5 11'))).toHaveLength(3)
 
     const ring = outline(square, hole)
     const parts = cutByStrip(ring, JstsFieldHelpers.getBufferGeoJsonFromFieldShape(ring, -5))

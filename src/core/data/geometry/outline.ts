@@ -15,7 +15,9 @@ export function outlineFault(land: AnyGeometry): string | undefined {
     const fault = polygonFault(rings)
     if (fault) return fault
   }
-  return undefined
+  // land that lies in two parts would count twice
+  const isTwice = polygons.length > 1 && squareMetres(land) - squareMetres(union(land)) > noticed
+  return isTwice ? 'common.outline.overlap' : undefined
 }
 
 function polygonFault([outline = [], ...holes]: Position[][]): string | undefined {
