@@ -30,6 +30,7 @@ export const hasProvedAddress = (
 ): boolean => !!user?.emails?.[0]?.verified
 
 export interface Reminded {
+  companyId?: string | undefined
   emails?: readonly { address?: string | undefined; verified: boolean }[] | undefined
   profile?: { info_email?: string | null | undefined } | undefined
 }

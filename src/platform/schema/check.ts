@@ -5,6 +5,7 @@ import { harmless, isRecord } from './free.ts'
 import { isShape } from './geometry.ts'
 import { type Fault, told } from './messages.ts'
 import { memberAt } from './paths.ts'
+import { isHuge } from './rows.ts'
 import { brokenRules, isRuled } from './rules.ts'
 import { largest } from './sizes.ts'
 
@@ -53,7 +54,8 @@ function typeOf(field: AnyField): z.ZodMiniType {
   return type
 }
 
-function builtType({ kind, rules }: AnyField): z.ZodMiniType {
+function builtType(field: AnyField): z.ZodMiniType {
+  const { kind, rules } = field
   const { min, max, pattern, allowed, inner = {}, open, shapes } = rules
   const most = (max as number | undefined) ?? largest[kind as keyof typeof largest]
   const length = [min !== undefined && z.minLength(min as number), most !== undefined && z.maxLength(most)]
@@ -73,7 +75,10 @@ function builtType({ kind, rules }: AnyField): z.ZodMiniType {
     case 'flag':
       return z.boolean().check(...given([choice]))
     case 'list':
-      return z.array(typeOf(inner.$!)).check(...given(length))
+      return z.pipe(
+        custom(value => !isHuge(field, value), 'maxCount'),
+        z.array(typeOf(inner.$!)).check(...given(length)),
+      )
     case 'record': {
       const members = Object.fromEntries(Object.entries(inner).map(([name, member]) => [name, typeOf(member)]))
       const record = open ? z.pipe(custom(harmless), z.looseObject(members)) : z.strictObject(members)
@@ -88,8 +93,8 @@ function builtType({ kind, rules }: AnyField): z.ZodMiniType {
   }
 }
 
-const custom = (test: (value: unknown) => boolean) =>
-  z.unknown().check(z.refine(test, { params: { type: 'expectedType' } }))
+const custom = (test: (value: unknown) => boolean, type = 'expectedType') =>
+  z.unknown().check(z.refine(test, { params: { type } }))
 
 /** Documents inherit their helpers, which are none of their keys; and a key set to undefined is not there. */
 function ownKeys(value: unknown): unknown {

@@ -1,6 +1,7 @@
 import type { AnyField, Owner } from './fields.ts'
 import { copied, isRecord } from './free.ts'
 import { withoutHeights } from './geometry.ts'
+import { isHuge } from './rows.ts'
 
 export interface CleanOptions {
   /** False for a document that exists already: what it lacks is not filled with defaults. */
@@ -34,7 +35,7 @@ function converted(field: AnyField, value: unknown, options: CleanOptions): unkn
     case 'flag':
       return typeof value === 'string' ? flagIn(value.trim()) : value
     case 'list': {
-      if (!Array.isArray(value)) return value
+      if (!Array.isArray(value) || isHuge(field, value)) return value
       const { $: item } = field.rules.inner!
       return value.map(entry => cleaned(item!, entry, options)).filter(entry => entry !== undefined)
     }

@@ -1,6 +1,7 @@
 import type { AnyField, Owner } from './fields.ts'
 import { isRecord } from './free.ts'
 import type { Fault } from './messages.ts'
+import { isHuge } from './rows.ts'
 
 const ruled = new WeakMap<AnyField, boolean>()
 
@@ -30,7 +31,7 @@ export function brokenRules(root: AnyField, value: unknown, wrong: boolean): Fau
       const answer = ask(() => check(value, owner)) ?? true
       if (answer !== true) faults.push({ path, type: answer, field, value })
     }
-    if (field.kind === 'list' && Array.isArray(value) && isRuled(inner!.$!))
+    if (field.kind === 'list' && Array.isArray(value) && isRuled(inner!.$!) && !isHuge(field, value))
       value.forEach((entry, i) => visit(inner!.$!, entry, owner, [...path, i]))
     if (field.kind === 'record' && isRecord(value))
       for (const [name, member] of Object.entries(inner!))

@@ -197,6 +197,23 @@ test('deep and huge values are refused without a crash', () => {
   expect(faults(Work, unknown).length).toBeLessThan(200)
 })
 
+test.each([
+  ['long', Array.from({ length: 20_001 }, () => ({}))],
+  [
+    'short, but with long ones in it',
+    Array.from({ length: 5 }, () => ({ kinds: Array.from({ length: 5000 }, () => ({})) })),
+  ],
+])('the rows of a huge list are not looked at, which is %s', (_, all) => {
+  let looked = 0
+  const name = text().default(() => `${looked++}`)
+  const named = text().check(() => !!looked++ || 'x')
+  const Row = record({ name, named, kinds: list(record({ name, named })).optional() })
+  const Lists = record({ all: list(Row) })
+  expect(Lists.faults({ all })).toMatchObject([{ name: 'all', type: 'maxCount' }])
+  expect(faults(Lists, { all })).toEqual(['all maxCount: Nesmí být vícekrát než 10000'])
+  expect(looked).toBe(0)
+})
+
 test('helpers that a document inherits are not taken for keys', () => {
   const document = Object.setPrototypeOf({ name: 'ab' }, { title: () => 'x' }) as object
   expect(Work.strict(document)).toStrictEqual({ name: 'ab' })

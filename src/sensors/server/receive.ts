@@ -93,18 +93,28 @@ function hoursOf(moments: readonly Moment[]): { from: number; to: number }[] {
 const NEWS = HOUR
 /** The newest moment of each sensor that was watched: its document may know a newer one that still waits for that. */
 const watched = new Map<string, number>()
+/** Messages of each sensor that are looked through. The next ones wait: a past warm day would part their frost in two. */
+const watching = new Map<string, Promise<void>>()
 
 async function tell(sensors: readonly Sensor[], moments: readonly Moment[]) {
-  for (const sensor of sensors) {
+  const told = sensors.map(sensor => {
     // what a station could not send at once changes nothing of how it stands now
     const last = Number(sensor.last_data?.date ?? 0)
     if (moments.at(-1)!.time >= last) noteNewest(sensor)
-    const since = watched.get(sensor._id) ?? last
-    const news = moments.filter(({ time }) => time >= since)
-    if (news.length) watched.set(sensor._id, news.at(-1)!.time)
-    for await (const { time, measured } of inTurns(news))
-      await watchValues(sensor, measured, new Date(time), Date.now() - time < NEWS)
-  }
+    const before = watching.get(sensor._id) ?? Promise.resolve()
+    const work = before.catch(() => {}).then(() => watch(sensor, moments, last))
+    watching.set(sensor._id, work)
+    return work
+  })
+  await Promise.all(told)
+}
+
+async function watch(sensor: Sensor, moments: readonly Moment[], last: number): Promise<void> {
+  const since = watched.get(sensor._id) ?? last
+  const news = moments.filter(({ time }) => time >= since)
+  if (news.length) watched.set(sensor._id, news.at(-1)!.time)
+  for await (const { time, measured } of inTurns(news))
+    await watchValues(sensor, measured, new Date(time), Date.now() - time < NEWS)
 }
 
 /** A sensor's document bears its newest record, for lists, maps and boards. */

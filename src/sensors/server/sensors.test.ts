@@ -180,6 +180,19 @@ test('the frosts of past days that a station could not tell are no news, the one
   expect(mails).toHaveLength(1)
 })
 
+test('a frost is told once, also when the next message comes while the past week is still looked through', async () => {
+  const alert = { sensor_id: station._id, data_type: 'temp1', is_active: true, send_email: true, soft_min: 0 }
+  await jana.call('Orvana_Alerts_SubmitAlert', alert)
+  const week = Array.from({ length: 1000 }, (_, i) => ({
+    date: ago(10 * (1000 - i)),
+    data: { temp1: i < 990 ? 7 : -2 },
+  }))
+  const { told } = await receiveAll(station.address!, week)
+  await say(0, -3, { date: ago(1) })
+  await told
+  expect(mails).toHaveLength(1)
+})
+
 test('others have their turn while very much is stored, and while people are told of it', async () => {
   const backlog = Array.from({ length: 2000 }, (_, i) => ({ date: ago(i / 60), data: { temp1: i % 20 } }))
   let told = Promise.resolve()

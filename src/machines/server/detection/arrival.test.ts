@@ -35,7 +35,7 @@ let farms = 0
 async function tractor() {
   vi.useFakeTimers({ toFake: ['Date'], now: BEGUN })
   const person = await server.person(`den-${++farms}@farma.cz`)
-  const { _id, unit, drive } = await farmOf(person, `den-${farms}`)
+  const { _id, unit, drive, telling } = await farmOf(person, `den-${farms}`)
   asUser(person.userId, () =>
     Fields.insert({ name: 'Vedle', polygon: eastOf(polygon), size: 4.8, valid_from: new Date(2020, 0, 1) }),
   )
@@ -56,6 +56,8 @@ async function tractor() {
           ])
     },
     look: () => detect(),
+    /** From now on the unit tells no speed. */
+    keepSpeed: () => void (telling.speed = false),
     async restart() {
       const again = './follow.ts?restarted'
       ;({ detect } = (await import(again)) as typeof running)
@@ -88,6 +90,15 @@ async function inParts({ tell, look }: Tractor, minutes: number, from = 0, to = 
   }
 }
 const MORNING = 24 * HOUR
+
+async function booksAfter(arrives: (tractor: Tractor) => Promise<unknown>): Promise<string[]> {
+  const day = await tractor()
+  await arrives(day)
+  await day.look()
+  day.now(5 * MORNING)
+  await day.look()
+  return day.books()
+}
 
 test.each<[string, (tractor: Tractor) => Promise<unknown>]>([
   [
@@ -190,17 +201,50 @@ test.each<[string, (tractor: Tractor) => Promise<unknown>]>([
     },
   ],
 ])('a day is the same in the books, told %s', async (_, arrives) => {
-  const day = await tractor()
-  await arrives(day)
-  await day.look()
-  day.now(5 * MORNING)
-  await day.look()
-  expect(await day.books()).toEqual([
+  expect(await booksAfter(arrives)).toEqual([
     'transport 0-5: 0 ha, 1.7 km, 0.5 l',
     'spraying 5-65: 4.8 ha, 8.0 km, 24.0 l',
     'transport 65-70: 0 ha, 1.3 km, 0.4 l',
     'transport 150-155: 0 ha, 1.9 km, 0.6 l',
     'spraying 155-215: 4.8 ha, 8.2 km, 24.0 l',
     'transport 215-220: 0 ha, 1.4 km, 0.4 l',
+  ])
+})
+
+test.each<[string, (tractor: Tractor) => Promise<unknown>]>([
+  [
+    'each place looked at, and the rest in parts',
+    async tractor => [await inParts(tractor, 1 / 6, 0, 5), await inParts(tractor, 27, 5)],
+  ],
+  [
+    'morning and afternoon in turns',
+    async ({ tell, look }) => {
+      for (let minute = 0; minute < 70; minute++) {
+        tell(150 + minute, 151 + minute)
+        tell(minute, minute + 1)
+        if (minute % 10 === 9) await look()
+      }
+    },
+  ],
+  [
+    'in any order',
+    async ({ tell }) => {
+      // 83 and 220 have no common divisor
+      for (let i = 0; i < END; i++) tell((i * 83) % END, ((i * 83) % END) + 1)
+    },
+  ],
+])('a tractor whose unit tells no speed has its day in the books, told %s', async (_, arrives) => {
+  const books = await booksAfter(day => {
+    day.keepSpeed()
+    day.now(MORNING)
+    return arrives(day)
+  })
+  expect(books).toEqual([
+    'transport 0-5: 0 ha, 1.7 km, 0.5 l',
+    'spraying 5-65: 4.8 ha, 7.9 km, 24.0 l',
+    'transport 65-70: 0 ha, 1.4 km, 0.4 l',
+    'transport 150-155: 0 ha, 1.9 km, 0.6 l',
+    'spraying 155-215: 4.8 ha, 8.2 km, 24.0 l',
+    'transport 215-220: 0 ha, 1.3 km, 0.4 l',
   ])
 })

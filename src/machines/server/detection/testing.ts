@@ -44,13 +44,14 @@ export async function farmOf(person: Client, name: string) {
   const field = asUser(person.userId, () =>
     Fields.insert({ name: 'Za humny', polygon, size: 4.8, valid_from: new Date(2020, 0, 1) }),
   )
+  const telling = { speed: true }
   const at = (time: number, [lng = 0, lat = 0]: Position, speed: number, mac?: string, teller = unit) =>
     void receive({
       unit: teller,
       time: new Date(time),
       lat,
       lng,
-      speed,
+      ...(telling.speed && { speed }),
       satellites: 9,
       chips: mac ? [{ mac, signal: 50 }] : [],
     })
@@ -69,7 +70,7 @@ export async function farmOf(person: Client, name: string) {
     for (let time = from; time < to; time += every)
       at(time, placeAt(way, speed * (time - begun)), speed * 3600, mac, teller)
   }
-  return { person, _id, unit, field, drive }
+  return { person, _id, unit, field, drive, telling }
 }
 export const worksOf = ({ userId }: Client): Activity[] => {
   const { company_id } = Machines.findOne({ user_id: userId })!

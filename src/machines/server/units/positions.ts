@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto'
+import type { Place } from '../../../core/data/geometry/index.ts'
 import type { LoggerRecord } from '../../data/loggerRecords.ts'
 import { series } from '../../../platform/server.ts'
+import { drivenBetween, LONGEST } from './speeds.ts'
 
 /** Everything that GPS units have reported, by their ids. A place is told to a centimetre. */
 export const Positions = series('positions', {
@@ -15,7 +17,25 @@ export const Positions = series('positions', {
   mrpm: 1,
   mtemp: 1,
 })
-type Stored = ReturnType<typeof Positions.read>[number]
+export type Stored = ReturnType<typeof Positions.read>[number]
+
+const hasPlace = (point: Stored): point is Stored & Place =>
+  typeof point.lat === 'number' && typeof point.lng === 'number'
+
+/**
+ * Everything that a unit reported from one moment to another. A speed that it doesn't tell is that of its way from the place
+ * before, which may have come later.
+ */
+export function readTrack(unit: string, from: number, to: number): Stored[] {
+  const points = Positions.read(unit, from - LONGEST, to)
+  let last: (Stored & Place) | undefined
+  for (const point of points) {
+    if (!hasPlace(point)) continue
+    if (last) point.speed ??= drivenBetween(last, point)
+    last = point
+  }
+  return points.filter(({ time }) => time >= from)
+}
 
 const marks = new Map<string, string>()
 function markOf(unit: string): string {

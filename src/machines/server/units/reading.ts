@@ -3,7 +3,7 @@ import type { LoggerRecord } from '../../data/loggerRecords.ts'
 import type { Machine } from '../../data/machineRecords.ts'
 import { LoggerRecordsArchive } from '../loggerRecordsArchive.ts'
 import { common, timesHeld, type Period } from './carrier.ts'
-import { asRecord, Positions } from './positions.ts'
+import { asRecord, readTrack, type Stored } from './positions.ts'
 
 /** Which unit was in the machine when, as far as the farm may see what it reported. */
 export function unitsIn(machine: Machine, asked: Period): (Period & { unit: string })[] {
@@ -21,8 +21,6 @@ export function unitsIn(machine: Machine, asked: Period): (Period & { unit: stri
     })
     .sort((one, other) => one.from.getTime() - other.from.getTime())
 }
-
-type Stored = ReturnType<typeof Positions.read>[number]
 
 /**
  * What a unit reported of one moment, as far as tracks are made of it. A day has thousands of them, of which few leave the
@@ -59,7 +57,7 @@ const reported = (unit: string, stored: Stored): Reported => ({
 /** All that was reported of the machine from one moment to another, in the order of time. */
 export function reportsOf(machine: Machine, from: Date, to: Date): Reported[] {
   return unitsIn(machine, { from, to }).flatMap(period =>
-    Positions.read(period.unit, period.from.getTime(), (period.to ?? to).getTime()).map(point =>
+    readTrack(period.unit, period.from.getTime(), (period.to ?? to).getTime()).map(point =>
       reported(period.unit, point),
     ),
   )

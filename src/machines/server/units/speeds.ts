@@ -7,18 +7,33 @@ import type { Report } from './receive.ts'
 /** km/h that one may stand for: a knot, a kilometre an hour, a metre a second. */
 const UNITS = [1.852, 1, 3.6] as const
 
+interface Moment {
+  time: number
+  lat: number
+  lng: number
+}
 interface Way {
-  last?: { time: number; place: [lng: number, lat: number]; told: number | undefined; kmh: number | undefined }
+  last?: Moment & { told: number }
   /** How often each unit was the right one; the usual one needs no proof. */
   proofs: [number, number, number]
 }
 const ways = new Map<string, Way>()
 
 /** Milliseconds after which a way may have led anywhere, and metres that are no mere inaccuracy. */
-const LONGEST = 60_000
+export const LONGEST = 60_000
 const SHORTEST = 50
 /** km/h that no machine of a farm drives: its place has jumped. */
 const JUMP = 150
+
+const metresOf = (one: Moment, other: Moment) => metresBetween([one.lng, one.lat], [other.lng, other.lat])
+
+/** km/h of the way from one place to the next, where that tells anything. */
+export function drivenBetween(one: Moment, other: Moment): number | undefined {
+  const pause = Math.abs(other.time - one.time)
+  if (!pause || pause > LONGEST) return undefined
+  const driven = (metresOf(one, other) / pause) * 3600
+  return driven <= JUMP ? driven : undefined
+}
 
 interface Told {
   value: number
@@ -26,26 +41,21 @@ interface Told {
   unit?: number
 }
 
-/** km/h of a moment, from what the unit tells; where it tells nothing, from its way. */
+/** km/h of a moment, as the unit tells them. */
 export function speedOf(id: string, { time, lat, lng }: Omit<Report, 'unit'>, told: Told | undefined) {
-  const way: Way = ways.get(id) ?? { proofs: [3, 0, 0] }
-  const { last, proofs } = way
+  if (!told) return undefined
+  const { last, proofs }: Way = ways.get(id) ?? { proofs: [3, 0, 0] }
   const usual = UNITS[proofs.indexOf(Math.max(...proofs))]!
-  const said = told && told.value * (told.unit ?? usual)
-  if (lat === undefined || lng === undefined) return said
-  // once more, as it hadn't heard our answer
-  if (last?.time === time.getTime()) return last.kmh
-
-  const pause = last ? Math.abs(time.getTime() - last.time) : Infinity
-  const metres = pause <= LONGEST ? metresBetween(last!.place, [lng, lat]) : undefined
-  const driven = metres === undefined ? undefined : (metres / pause) * 3600
-  const covered = driven !== undefined && driven <= JUMP ? driven : undefined
-  // a machine that has braked meanwhile proves nothing
-  const isSteady = !!told?.value && !!last?.told && Math.abs(told.value - last.told) < told.value / 5
-  if (isSteady && covered && metres! >= SHORTEST) proofs[nearest(covered / told.value)]!++
-  const kmh = said ?? covered
-  ways.set(id, { last: { time: time.getTime(), place: [lng, lat], told: told?.value, kmh }, proofs })
-  return kmh
+  const { value, unit = usual } = told
+  if (lat !== undefined && lng !== undefined) {
+    const now = { time: time.getTime(), lat, lng, told: value }
+    const driven = last && drivenBetween(last, now)
+    // a machine that has braked meanwhile proves nothing
+    const isSteady = !!last?.told && Math.abs(value - last.told) < value / 5
+    if (driven && isSteady && metresOf(last, now) >= SHORTEST) proofs[nearest(driven / value)]!++
+    ways.set(id, { last: now, proofs })
+  }
+  return value * unit
 }
 
 function nearest(ratio: number): number {

@@ -3,7 +3,7 @@ import { schedule, transact, turn } from '../../../platform/server.ts'
 import { importFromTrackersIds } from '../trackerDevices.ts'
 import { dropSilent, hearChips, PATIENCE } from './chips.ts'
 import { claim } from './handover.ts'
-import { asRecord } from './positions.ts'
+import { asRecord, readTrack } from './positions.ts'
 import type { Report } from './receive.ts'
 
 /**
@@ -112,10 +112,12 @@ function firstHeard(unit: string): CurrentTracker {
   return claim(unit)
 }
 
-function recordOf({ unit, time, lat, lng, speed, alt, accel, satellites }: Report) {
+function recordOf({ unit, time: date, lat, lng, speed: told, alt, accel, satellites }: Report) {
   const hasFix = lat !== undefined && lng !== undefined
+  const time = date.getTime()
+  const speed = told ?? readTrack(unit, time, time)[0]?.speed
   return {
-    ...asRecord(unit, { time: time.getTime(), speed, alt, accel, satellites, status: hasFix ? 1 : 0 }),
+    ...asRecord(unit, { time, speed, alt, accel, satellites, status: hasFix ? 1 : 0 }),
     ...(hasFix && { lat, lng, point: { type: 'Point' as const, coordinates: [lng, lat] } }),
   }
 }

@@ -2,14 +2,18 @@ import { dailyShare } from '../../accounts/server/throttle.ts'
 import { hasProvedAddress, type Reminded, reminderAddress } from '../../accounts/users.ts'
 import { type Mail, sendMail } from './mail.ts'
 
-/** Mails in a day to an address that nobody has proved to be his: it may be a stranger's. */
-const MOST_TO_STRANGERS = 200
-const mayWriteTo = dailyShare(MOST_TO_STRANGERS)
+/**
+ * Mails that a farm may send in a day to an address that nobody has proved to be his, and to all of those together: they may
+ * be strangers'. Each farm has its own share, so that nobody uses up what another has to tell.
+ */
+const mayWriteTo = dailyShare(200)
+const mayWriteFrom = dailyShare(500)
 
 function mayHear(person: Reminded): boolean {
-  const address = reminderAddress(person)
-  const isHis = hasProvedAddress(person) && address === person.emails?.[0]?.address
-  return !!address && (isHis || mayWriteTo(address))
+  const address = reminderAddress(person).toLowerCase()
+  const isHis = hasProvedAddress(person) && address === person.emails?.[0]?.address?.toLowerCase()
+  const farm = person.companyId ?? ''
+  return !!address && (isHis || (mayWriteTo(`${farm} ${address}`) && mayWriteFrom(farm)))
 }
 
 /** Tells people what they have asked to hear of. False when it reaches nobody today. */
