@@ -68,6 +68,17 @@ test('without a signal a harvest that was carried into a store already is known'
   const stored = (...works: object[]) => answerTo('Orvana_Activities_GetStoredCrop', works, asked)
   expect(stored(moved('straw'), moved('barley'))).toEqual({ day: day('07-22'), card: 'barley' })
   expect(stored(moved('straw'))).toBeUndefined()
+
+  // what still waits has no move in the store yet
+  for (const card of ['barley', StoreItems.CREATE_NEW_STORE_SELECT_VALUE]) {
+    const { _id, ...carried } = moved(card)
+    const harvest = { ...carried, activity_type: 'harvesting', activity_data: { store_item_id: card, yield: 5 } }
+    const method = 'Kelmora_Activities_SubmitActivity'
+    waitingChanges.mockReturnValue([{ seed: 'harvest', method, params: [harvest] }])
+    const carting = answerTo('Orvana_Activities_GetStoredCrop', [], { ...asked, activity_type: 'moving' })
+    expect(carting).toEqual({ day: day('07-22'), card })
+  }
+  waitingChanges.mockReturnValue([])
 })
 
 test('without a signal a harvest is that of what stood there before, or open where the device has forgotten it', () => {

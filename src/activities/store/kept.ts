@@ -109,12 +109,18 @@ function cropsThere(
 }
 
 function storedCrop(works: Activity[], asked: Asked<'getStoredCrop'>): StoredCrop | undefined {
-  const cards = StoreItems.find({ type: StoreItems.TYPE.CROP, archived: null }).frozen()
-  const others = bringingCrop(
-    asked,
-    cards.map(({ _id }) => _id),
-  )
-  return others && storedBy(works.find(matcher(others)))
+  const cards = StoreItems.find({ type: StoreItems.TYPE.CROP, archived: null }).map(({ _id }) => _id)
+  // a harvest brings nothing but a crop, also on a card that is made with it
+  if (asked.activity_type === ActivityType.MOVING) cards.push(StoreItems.CREATE_NEW_STORE_SELECT_VALUE)
+  const others = bringingCrop(asked, cards)
+  if (!others) return undefined
+  const unsent = new Set(unsentWorks().map(({ _id }) => _id))
+  // its move in the store is made when it arrives
+  const withMove = (work: Activity): Activity =>
+    unsent.has(work._id) && work.activity_data?.yield
+      ? { ...work, activity_data: { ...work.activity_data, item_move_id: work._id } }
+      : work
+  return storedBy(works.map(withMove).find(matcher(others)))
 }
 const nearFilling = (fillings: Filling[], { machine_id, day }: Asked<'getFillingNear'>) =>
   fillingNear(
