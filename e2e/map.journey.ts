@@ -219,7 +219,7 @@ test('two fingers on the border of an edited field zoom the map, and one alone m
   const { window } = await openField(page, 'Klínek', tap)
   await window.getByRole('button', { name: 'Další' }).click()
   await window.getByRole('button', { name: 'Upravit hranici' }).click()
-  const hectares = () => page.getByRole('region', { name: 'Úprava hranice pole' }).getByRole('status').innerText()
+  const hectares = () => page.getByRole('region', { name: 'Úprava hranice pole' }).getByText(/\d ha/).innerText()
   const leftmost = async () => (await cornersOnScreen(page)).toSorted(([one], [other]) => one - other)[0]!
   const width = async () => {
     const all = (await cornersOnScreen(page)).map(([x]) => x)
@@ -374,8 +374,9 @@ test('an unfinished drawing outlives the page for whoever has drawn it, until he
   await expect.poll(isKept, patience).toBe(false)
 })
 
-test('so does a corner that was moved', async () => {
-  const page = await openMap('farmer', 390)
+test('so does a corner that was moved, also when it could not be stored', async () => {
+  const line = await openLine(farm)
+  const page = await openMap('farmer', 390, line.farm)
   await page.goto('/mapa')
   const { tap, drag } = await handOn(page, true)
   const { window } = await openField(page, 'Klínek', tap)
@@ -391,6 +392,22 @@ test('so does a corner that was moved', async () => {
   await expect.poll(isKept, patience).toBe(true)
   await page.reload()
   await page.getByText(changed).waitFor()
+
+  const panel = page.getByRole('region', { name: 'Úprava hranice pole' })
+  line.cut()
+  await panel.getByRole('button', { name: 'Uložit' }).click()
+  await page
+    .getByText(/Čeká|spojení/i)
+    .first()
+    .waitFor()
+  await panel.getByRole('button', { name: 'Zrušit' }).click()
+  const back = page.getByRole('button', { name: 'Vrátit se ke kresbě' })
+  await back.waitFor()
+  line.mend()
+  await back.click()
+  await page.getByText(changed).waitFor()
+  const stored = async () => (await fieldsOf('farmer')).find(field => field.name === 'Klínek')!.size!
+  expect(await stored()).toBeCloseTo(Number(before.replace(/[^\d,]/g, '').replace(',', '.')), 2)
 })
 
 test('fields that a bad line has kept back come once it is better', async () => {
