@@ -374,9 +374,8 @@ test('an unfinished drawing outlives the page for whoever has drawn it, until he
   await expect.poll(isKept, patience).toBe(false)
 })
 
-test('so does a corner that was moved, also when it could not be stored', async () => {
-  const line = await openLine(farm)
-  const page = await openMap('farmer', 390, line.farm)
+test('so does a corner that was moved', async () => {
+  const page = await openMap('farmer', 390)
   await page.goto('/mapa')
   const { tap, drag } = await handOn(page, true)
   const { window } = await openField(page, 'Klínek', tap)
@@ -392,22 +391,6 @@ test('so does a corner that was moved, also when it could not be stored', async 
   await expect.poll(isKept, patience).toBe(true)
   await page.reload()
   await page.getByText(changed).waitFor()
-
-  const panel = page.getByRole('region', { name: 'Úprava hranice pole' })
-  line.cut()
-  await panel.getByRole('button', { name: 'Uložit' }).click()
-  await page
-    .getByText(/Čeká|spojení/i)
-    .first()
-    .waitFor()
-  await panel.getByRole('button', { name: 'Zrušit' }).click()
-  const back = page.getByRole('button', { name: 'Vrátit se ke kresbě' })
-  await back.waitFor()
-  line.mend()
-  await back.click()
-  await page.getByText(changed).waitFor()
-  const stored = async () => (await fieldsOf('farmer')).find(field => field.name === 'Klínek')!.size!
-  expect(await stored()).toBeCloseTo(Number(before.replace(/[^\d,]/g, '').replace(',', '.')), 2)
 })
 
 test('fields that a bad line has kept back come once it is better', async () => {

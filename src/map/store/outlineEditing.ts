@@ -3,7 +3,7 @@ import { round } from '../../core/data/numbers.ts'
 import { type Land, partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { freeLand } from '../../fields/data/countedTwice.ts'
 import { type Field, FieldsApi } from '../../fields/data/fields.ts'
-import { failureText, heldUp, revocable } from '../../platform/browser.ts'
+import { failureText } from '../../platform/browser.ts'
 import { type ChangedMeanwhile, copy, type Failure, publicSettings, same } from '../../platform/data.ts'
 import { clearCallCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
@@ -38,7 +38,6 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
   let run = 0
   /** The outline that is on its way: should the server refuse it, it is offered again then. */
   const sent = shallowRef<Land>()
-  let callOff = () => {}
 
   const edited = (): FieldOnMap | undefined => (state.editedFieldId ? farm.fields.get(state.editedFieldId) : undefined)
 
@@ -113,8 +112,6 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
 
   /** Given up, or left for something else: which of them it is, its owner says himself. */
   function leave(): void {
-    // its questions would come when he has long been doing something else, or never: it is offered again instead
-    if (sent.value && heldUp(true)) callOff()
     const drawn = isUnsaved() && drawnSoFar()
     stop()
     if (drawn) left.leave(drawn)
@@ -166,15 +163,9 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     if (drawn.run === run) sent.value = polygon
     let kept: FieldOnMap | undefined
     try {
-      const [storing, revoke] = revocable(() => storeOutline(drawn))
-      callOff = revoke
-      kept = await storing.finally(() => drawn.run === run && (sent.value = undefined))
+      kept = await storeOutline(drawn).finally(() => drawn.run === run && (sent.value = undefined))
     } catch (failure) {
       const { error, reason, details } = failure as Failure
-      if (error === 'link.cancelled') {
-        offerAgain(screen, againOf(drawn))
-        return false
-      }
       if (error === 'common.changedMeanwhile') {
         void askWhose(drawn, details as ChangedMeanwhile).catch(console.error)
         return false
