@@ -70,13 +70,16 @@ test('without a signal a harvest that was carried into a store already is known'
   expect(stored(moved('straw'))).toBeUndefined()
 
   // what still waits has no move in the store yet
-  for (const card of ['barley', StoreItems.CREATE_NEW_STORE_SELECT_VALUE]) {
+  for (const [activity_type, card, next, brought] of [
+    ['harvesting', 'barley', 'moving', { yield: 5 }],
+    ['harvesting', StoreItems.CREATE_NEW_STORE_SELECT_VALUE, 'moving', { yield: 5 }],
+    ['moving', 'barley', 'harvesting', { amount: 100 }],
+  ] as const) {
     const { _id, ...carried } = moved(card)
-    const harvest = { ...carried, activity_type: 'harvesting', activity_data: { store_item_id: card, yield: 5 } }
-    const method = 'Kelmora_Activities_SubmitActivity'
-    waitingChanges.mockReturnValue([{ seed: 'harvest', method, params: [harvest] }])
-    const carting = answerTo('Orvana_Activities_GetStoredCrop', [], { ...asked, activity_type: 'moving' })
-    expect(carting).toEqual({ day: day('07-22'), card })
+    const work = { ...carried, activity_type, activity_data: { store_item_id: card, ...brought } }
+    waitingChanges.mockReturnValue([{ seed: 'a', method: 'Kelmora_Activities_SubmitActivity', params: [work] }])
+    const told = answerTo('Orvana_Activities_GetStoredCrop', [], { ...asked, activity_type: next })
+    expect(told).toEqual({ day: day('07-22'), card })
   }
   waitingChanges.mockReturnValue([])
 })

@@ -117,7 +117,7 @@ function storedCrop(works: Activity[], asked: Asked<'getStoredCrop'>): StoredCro
   const unsent = new Set(unsentWorks().map(({ _id }) => _id))
   // its move in the store is made when it arrives
   const withMove = (work: Activity): Activity =>
-    unsent.has(work._id) && work.activity_data?.yield
+    unsent.has(work._id) && (work.activity_data?.yield || work.activity_data?.amount)
       ? { ...work, activity_data: { ...work.activity_data, item_move_id: work._id } }
       : work
   return storedBy(works.map(withMove).find(matcher(others)))
