@@ -7,6 +7,7 @@ import './index.ts'
 import '../../stores/server/index.ts'
 import '../../reports/server/index.ts'
 import { Activities } from '../../activities/data/activityRecords.ts'
+import { REWRITTEN } from '../../activities/data/archiving.ts'
 import { round } from '../../core/data/numbers.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { Machines } from '../../machines/data/machines.ts'
@@ -125,7 +126,14 @@ function begin() {
       })
     },
     archive: a => !isArchived(one(a)) && farm.jana.call('Kelmora_Activities_ArchiveActivity', { id: one(a) }),
-    restore: a => farm.jana.call('Kelmora_Activities_ArchiveActivity', { id: one(a), returnFromArchive: true }),
+    async restore(a) {
+      try {
+        await farm.jana.call('Kelmora_Activities_ArchiveActivity', { id: one(a), returnFromArchive: true })
+      } catch (failure) {
+        // the whole says something else by now, and whoever is asked leaves it so
+        expect((failure as Failure).error).toBe(REWRITTEN)
+      }
+    },
     move: (a, b) => set(one(a), { from_date: at(0), to_date: at(time(b)) }),
     handOver: (a, b) => set(one(a), { machine_id: chosen(machines, b) }),
     measure: (a, b) => set(one(a), { land_areas: [{ land_area_id: 'f1', covered_area: b % 5 }], distance: b * 100 }),
