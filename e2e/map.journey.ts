@@ -374,8 +374,9 @@ test('an unfinished drawing outlives the page for whoever has drawn it, until he
   await expect.poll(isKept, patience).toBe(false)
 })
 
-test('so does a corner that was moved', async () => {
-  const page = await openMap('farmer', 390)
+test('so does a corner that was moved; without a signal it is stored later on, unless that is called off', async () => {
+  const line = await openLine(farm)
+  const page = await openMap('farmer', 390, line.farm)
   await page.goto('/mapa')
   const { tap, drag } = await handOn(page, true)
   const { window } = await openField(page, 'Klínek', tap)
@@ -391,6 +392,27 @@ test('so does a corner that was moved', async () => {
   await expect.poll(isKept, patience).toBe(true)
   await page.reload()
   await page.getByText(changed).waitFor()
+
+  const panel = page.getByRole('region', { name: 'Úprava hranice pole' })
+  async function saveWithoutSignal() {
+    await panel.getByRole('button', { name: 'Uložit' }).click()
+    await page.getByRole('button', { name: 'Přesto uložit' }).click()
+    await panel.getByText('Čeká v tomto zařízení na signál').waitFor()
+  }
+  const hectares = (told: string) => Number(told.replace(/[^\d,]/g, '').replace(',', '.'))
+  const stored = async () => (await fieldsOf('farmer')).find(field => field.name === 'Klínek')!.size!
+  line.cut()
+  await saveWithoutSignal()
+  await panel.getByRole('button', { name: 'Zrušit' }).click()
+  await page.getByRole('button', { name: 'Vrátit se ke kresbě' }).click()
+  await page.getByText(changed).waitFor()
+
+  await saveWithoutSignal()
+  await page.getByRole('button', { name: 'Otevřít menu' }).click()
+  await page.getByRole('link', { name: 'Sklady', exact: true }).click()
+  line.mend()
+  await expect.poll(stored, patience).toBeCloseTo(hectares(changed), 2)
+  expect(line.calls.get('Orvana_Fields_UpdateFieldGeometryPath')).toBe(1)
 })
 
 test('fields that a bad line has kept back come once it is better', async () => {

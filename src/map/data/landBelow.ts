@@ -14,6 +14,6 @@ export const getLandBelow = method('Orvana_Map_GetLandBelow', {
     }).optional(),
   ],
   may: 'fields.edit',
-  on: 'server',
+  on: 'reader',
   gives: as<LandBelow[]>(),
 })

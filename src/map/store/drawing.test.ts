@@ -198,7 +198,7 @@ test('whoever draws the outline that a field lacks says that there was none, so 
   vi.spyOn(getLandBelow, 'call').mockResolvedValue([])
   const sent = vi.spyOn(FieldsApi.updateFieldGeometryPath, 'call').mockResolvedValue(undefined)
   const field = { _id: 'f', size: 1, valid_from: new Date(2020, 0, 1) } as FieldOnMap
-  await storeOutline({ field, polygon, size: 1, before: undefined })
+  await storeOutline({} as FarmFields, { field, polygon, size: 1, before: undefined })
   expect(JSON.parse(JSON.stringify(sent.mock.lastCall![0]))).toMatchObject({ before: { polygon: null } })
 })
 

@@ -7,7 +7,7 @@ import { seasonPeriod } from '../../crops/data/season.ts'
 import { createField, FieldsApi } from '../../fields/data/fields.ts'
 import { type LandUse, landUseOf } from '../../fields/data/landUses.ts'
 import { borneOut } from '../../fields/data/outlineCheck.ts'
-import { failureText } from '../../platform/browser.ts'
+import { failureText, stillRevocable } from '../../platform/browser.ts'
 import { type ChangedMeanwhile, copy, type Failure, t } from '../../platform/data.ts'
 import { clearCallCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
@@ -160,6 +160,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
 
   /** What could not be saved stays drawn, so that it can be tried again. */
   async function save(name?: string): Promise<boolean> {
+    const begin = stillRevocable()
     pencil.complete()
     const drawn = pencil.getDrawnObjects().filter(({ type }) => type === 'polygon')
     if (!drawn.length) {
@@ -193,7 +194,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
       const made = { ...drawnField, land_area: onLand, valid_from: since }
       const left = againOf({ name: made.name, land: polygon, land_area, since, landUse })
       try {
-        if (!(await mayLieThere(polygon, { since }))) {
+        if (!(await mayLieThere(farm, polygon, { since }))) {
           isSaved = false
           if (mine !== run) {
             offerAgain(screen, left)
@@ -202,7 +203,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
           drawOn()
           return false
         }
-        const { _id } = await FieldsApi.createDrawnField.call(made)
+        const { _id } = await begin(() => FieldsApi.createDrawnField.call(made))
         pencil.drawnObjects = pencil.drawnObjects.filter(other => other !== one)
         fam.removeObjects([one.overlay])
         strokes.value++
@@ -241,7 +242,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     const size = field.size && Math.abs(field.size - drawn) <= drawn * borneOut ? field.size : drawn
     let isMine = true
     const send = (outline: Outline): Promise<FieldOnMap | undefined> =>
-      storeOutline(outline).catch(async (failure: Failure) => {
+      storeOutline(farm, outline).catch(async (failure: Failure) => {
         if (failure.error !== 'common.changedMeanwhile') throw failure
         const meanwhile = failure.details as ChangedMeanwhile
         isMine = await isMineToHold(field, meanwhile)

@@ -144,7 +144,7 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
     const field = { ...createField(name, TurfHelpers.area(drawn), drawn), land_area: blockOf(given) }
     sent = drawn
     try {
-      if (!(await mayLieThere(drawn))) {
+      if (!(await mayLieThere(farm, drawn))) {
         if (plot.rendered !== drawn) leave(drawn, given)
         sent = null
         return false

@@ -1,6 +1,6 @@
 import { shallowRef, watch } from 'vue'
 import { currentRoute, failureText, go, keepBegun, onUserChange, signingOut, useBegun } from '../../platform/browser.ts'
-import { copy, t } from '../../platform/data.ts'
+import { copy, type Failure, t } from '../../platform/data.ts'
 import { $dialog } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import type { Draft } from './drawing.ts'
@@ -84,9 +84,11 @@ export function useLeftDrawings<T>(screen: MapScreen, { form, typed, isSaving, a
  * it, as soon as nothing else is being drawn.
  */
 export function offerAgain(screen: MapScreen, left: LeftDrawing): void {
-  const reason = left.failure ? failureText(left.failure) : ''
+  // what its owner has called off is as unsaved as before
+  const isRefused = !!left.failure && (left.failure as Failure).error !== 'link.cancelled'
+  const reason = isRefused ? failureText(left.failure) : ''
   // what was refused is in the list of changes that wait for their owner
-  const kept = left.letGo || left.failure || !left.keep ? left : { ...left, letGo: left.keep() }
+  const kept = left.letGo || isRefused || !left.keep ? left : { ...left, letGo: left.keep() }
   // what he has left it for may be another drawing, which begins in the same breath
   queueMicrotask(() => {
     if (!screen.isDrawing()) return ask(screen, kept, reason)

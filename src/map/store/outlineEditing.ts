@@ -163,7 +163,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     if (drawn.run === run) sent.value = polygon
     let kept: FieldOnMap | undefined
     try {
-      kept = await storeOutline(drawn).finally(() => drawn.run === run && (sent.value = undefined))
+      kept = await storeOutline(farm, drawn).finally(() => drawn.run === run && (sent.value = undefined))
     } catch (failure) {
       const { error, reason, details } = failure as Failure
       if (error === 'common.changedMeanwhile') {

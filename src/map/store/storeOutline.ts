@@ -2,10 +2,11 @@ import { dayOf } from '../../core/data/dates.ts'
 import type { Land } from '../../core/data/geometry/index.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
 import { mayBeOtherLand, type SizeMeaning } from '../../fields/data/sizeChange.ts'
+import { stillRevocable } from '../../platform/browser.ts'
 import { type ChangedMeanwhile, t } from '../../platform/data.ts'
 import { $dialog } from '../../shell/offers.ts'
 import { whoseHolds } from '../../widgets/offers.ts'
-import { nameOf } from './farmFields.ts'
+import { type FarmFields, nameOf } from './farmFields.ts'
 import { mayLieThere } from './landBelow.ts'
 import type { FieldOnMap } from './screen.ts'
 import { askAboutSize } from './sizeQuestion.ts'
@@ -26,17 +27,18 @@ export interface Outline {
  * answer is the field that has the outline now, another one if the former ended; nothing if somebody wants to go on
  * drawing.
  */
-export async function storeOutline(outline: Outline): Promise<FieldOnMap | undefined> {
+export async function storeOutline(farm: FarmFields, outline: Outline): Promise<FieldOnMap | undefined> {
+  const begin = stillRevocable()
   const { field, polygon, size, before } = outline
-  const meaning = (outline.meaning ??= await meaningOf(outline))
+  const meaning = (outline.meaning ??= await meaningOf(farm, outline))
   if (!meaning) return undefined
   // what is undefined would not arrive, and whoever draws the missing outline second would not be told of the first
   const began = { polygon: before ?? null } as { polygon: Land }
   if (meaning === 'correction') {
-    await FieldsApi.updateFieldGeometryPath.call({ _id: field._id, polygon, size, before: began })
+    await begin(() => FieldsApi.updateFieldGeometryPath.call({ _id: field._id, polygon, size, before: began }))
     return { ...field, polygon, size, geometry: undefined }
   }
-  const made = await FieldsApi.reshapeField.call({ _id: field._id, polygon, ...meaning, before: began })
+  const made = await begin(() => FieldsApi.reshapeField.call({ _id: field._id, polygon, ...meaning, before: began }))
   return { ...made, fieldCrop: field.fieldCrop }
 }
 
@@ -60,8 +62,8 @@ export function isMineToHold(field: FieldOnMap, { who }: ChangedMeanwhile): Prom
   )
 }
 
-async function meaningOf({ field, polygon, size, before }: Outline): Promise<SizeMeaning | undefined> {
-  if (!(await mayLieThere(polygon, { field_id: field._id }))) return undefined
+async function meaningOf(farm: FarmFields, { field, polygon, size, before }: Outline): Promise<SizeMeaning | undefined> {
+  if (!(await mayLieThere(farm, polygon, { field_id: field._id }))) return undefined
   const had = field.size ?? 0
   const hasPast = dayOf(field.valid_from) < dayOf(new Date())
   const change = { _id: field._id, name: field.name, valid_from: field.valid_from, before: had, after: size }
