@@ -29,7 +29,7 @@ const together = {
   ],
 }
 /** Those whose weight is watched. */
-const named = new Set([...Object.keys(together), 'index', 'texts', 'localforage'])
+const named = new Set([...Object.keys(together), 'index', 'texts'])
 /** The store decides only at run time whether its tools for developers are wanted, so everybody would load them. */
 const withoutStoreTools: Plugin = {
   name: 'without-store-tools',

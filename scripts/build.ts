@@ -8,7 +8,7 @@ import { cache, root, tool } from './tools.ts'
 /** What is loaded, by the names that vite.config.ts gives these files. `npm run bench` measures it in a browser. */
 const loads: [name: string, files: string[], kilobytes: number][] = [
   ['sign-in page', ['index', 'visitor', 'inter-latin', 'inter-latin-ext'], 240],
-  ['signed-in start', ['index', 'visitor', 'inter-latin', 'inter-latin-ext', 'farm', 'texts', 'localforage'], 435],
+  ['signed-in start', ['index', 'visitor', 'inter-latin', 'inter-latin-ext', 'farm', 'texts'], 430],
 ]
 
 const dist = join(root, 'dist')
@@ -68,7 +68,6 @@ const OUTDOORS = [
   'texts',
   'words',
   'icons',
-  'localforage',
   'activities-page',
   'activities-finish',
 ]
@@ -125,7 +124,7 @@ function writePreloads(folder: string): void {
   const script = readFileSync(join(root, 'src', 'app', 'ahead.js'), 'utf8')
   const ahead = `assets/${createHash('sha256').update(script).digest('hex').slice(0, 7)}.js`
   writeFileSync(join(folder, ahead), script)
-  const farm = `${links(['farm', 'texts', 'localforage'], 'data-then')}<script async src="/${ahead}"></script>`
+  const farm = `${links(['farm', 'texts'], 'data-then')}<script async src="/${ahead}"></script>`
   const page = join(folder, 'index.html')
   writeFileSync(page, readFileSync(page, 'utf8').replace('</head>', `<!--signed-in ${farm}--></head>`))
 }

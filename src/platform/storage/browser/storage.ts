@@ -1,5 +1,6 @@
 import { toRaw } from 'vue'
 import { decode, encode } from '../../link/wire.ts'
+import { type AreaName, inArea } from './database.ts'
 
 /** One named area of what the device remembers; dates come back as dates. */
 export interface StorageArea {
@@ -11,7 +12,7 @@ export interface StorageArea {
 }
 
 /** Areas with what the server has told somebody. The others hold settings of the device, which stay for whoever comes. */
-const CACHES = ['CACHE', 'TIME_CACHE', 'MEMORY']
+const CACHES: readonly AreaName[] = ['CACHE', 'TIME_CACHE', 'MEMORY']
 const OWNER = 'orvana.keptFor'
 /** A device that doesn't answer keeps nobody from signing in or out. */
 const PATIENCE = 3000
@@ -22,13 +23,7 @@ let person: string | undefined
 /** Browsers lose or refuse their database. Whatever lies there can be asked for anew, and nobody's page ends with it. */
 const unusable = (fault: unknown): void => console.warn('The storage of this device can not be used:', fault)
 
-export function storageArea(name: string): StorageArea {
-  let opened: Promise<LocalForage> | undefined
-  // nobody needs it before his first page
-  const area = () =>
-    (opened ??= import('localforage').then(({ default: forage }) =>
-      forage.createInstance({ name: 'orvana', storeName: name }),
-    ))
+export function storageArea(name: AreaName): StorageArea {
   // a page that somebody has just left, here or in another tab, neither reads nor writes in the next one's answers
   const isCache = CACHES.includes(name)
   const isOpen = () => !isCache || owner() === person
@@ -36,29 +31,26 @@ export function storageArea(name: string): StorageArea {
   const mark = () => (isCache ? `${person} ` : '')
   return {
     async getItem<T>(key: string) {
-      const text = await area()
-        .then(held => held.getItem<string>(key))
-        .catch(async fault => {
-          unusable(fault)
-          // one that is damaged stays so
-          await this.removeItem(key).catch(unusable)
-          return null
-        })
+      const text = await inArea(name, 'readonly', area => area.get(key) as IDBRequest<string | undefined>).catch(async fault => {
+        unusable(fault)
+        // one that is damaged stays so
+        await this.removeItem(key).catch(unusable)
+        return undefined
+      })
       return text?.startsWith(mark()) && isOpen() ? (decode(text.slice(mark().length)) as T) : null
     },
     async setItem(key, value) {
       const text = mark() + encode(toRaw(value))
       try {
-        const held = await area()
-        if (isOpen()) await held.setItem(key, text)
+        await inArea(name, 'readwrite', area => (isOpen() ? area.put(text, key) : undefined))
       } catch (fault) {
         unusable(fault)
       }
       return value
     },
-    removeItem: async key => (await area()).removeItem(key),
-    keys: async () => (await area()).keys(),
-    clear: async () => (await area()).clear(),
+    removeItem: async key => inArea(name, 'readwrite', area => area.delete(key)),
+    keys: async () => (await inArea(name, 'readonly', area => area.getAllKeys())) as string[],
+    clear: async () => inArea(name, 'readwrite', area => area.clear()),
   }
 }
 
