@@ -62,7 +62,10 @@ export function isMineToHold(field: FieldOnMap, { who }: ChangedMeanwhile): Prom
   )
 }
 
-async function meaningOf(farm: FarmFields, { field, polygon, size, before }: Outline): Promise<SizeMeaning | undefined> {
+async function meaningOf(
+  farm: FarmFields,
+  { field, polygon, size, before }: Outline,
+): Promise<SizeMeaning | undefined> {
   if (!(await mayLieThere(farm, polygon, { field_id: field._id }))) return undefined
   const had = field.size ?? 0
   const hasPast = dayOf(field.valid_from) < dayOf(new Date())

@@ -31,12 +31,14 @@ export function storageArea(name: AreaName): StorageArea {
   const mark = () => (isCache ? `${person} ` : '')
   return {
     async getItem<T>(key: string) {
-      const text = await inArea(name, 'readonly', area => area.get(key) as IDBRequest<string | undefined>).catch(async fault => {
-        unusable(fault)
-        // one that is damaged stays so
-        await this.removeItem(key).catch(unusable)
-        return undefined
-      })
+      const text = await inArea(name, 'readonly', area => area.get(key) as IDBRequest<string | undefined>).catch(
+        async fault => {
+          unusable(fault)
+          // one that is damaged stays so
+          await this.removeItem(key).catch(unusable)
+          return undefined
+        },
+      )
       return text?.startsWith(mark()) && isOpen() ? (decode(text.slice(mark().length)) as T) : null
     },
     async setItem(key, value) {
