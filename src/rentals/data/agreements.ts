@@ -1,7 +1,7 @@
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { same } from '../../platform/data.ts'
 import { type Rental, type RentalPaymentTerm, Rentals } from './rentals.ts'
-import { inDays, isOneDay, priceOn } from './terms.ts'
+import { inDays, isOneDay, raisedSince, yearlyTotal } from './terms.ts'
 
 type Terms = Rental['payments']
 /** How a lease is paid and when it holds, as it stood until the day on which that was changed. */
@@ -30,26 +30,34 @@ export const agreementsOf = (rental: Rental): Agreement[] => [...(rental.agreeme
 
 /**
  * The instalments with which a lease began this day: whatever has been typed since then and is changed again never held, but
- * for a price that was said to hold since a past day and isn't taken back. On the day of its entry these are what it has, at
- * the prices that were typed first.
+ * for a price that was said to hold since a past day, until that is put right. On the day of its entry these are what it has,
+ * at the prices that were typed first.
  */
-export function termsBefore({ agreements, payments, created }: Rental, today: Day, next: Terms): Terms {
-  const last = agreements?.at(-1)
-  if (last && dayOf(last.changed) === today) {
-    const yesterday = inDays(today, -1)
-    return last.payments.map(term => {
-      const typed = payments.find(each => each.id === term.id && isOneDay(each, term))
-      const isTakenBack = next.some(({ id, payment_price }) => id === term.id && payment_price === term.payment_price)
-      return typed?.payment_price && !isTakenBack && priceOn(typed, yesterday) !== priceOn(term, yesterday)
-        ? typed
-        : term
-    })
+export const termsBefore = (rental: Rental, today: Day, next: Terms): Terms => heldToday(rental, today, next).at(-1)!
+
+/** With what these were before each price since a past day. */
+function heldToday({ agreements = [], payments, created }: Rental, today: Day, next: Terms): Terms[] {
+  const held = agreements.filter(({ changed }) => dayOf(changed) === today).map(agreement => agreement.payments)
+  if (held.length) {
+    if (raisedSince(payments, held.at(-1)!, today)) held.push(payments)
+    while (held.length > 1 && isPutRight(held.at(-2)!, held.at(-1)!, next, today)) held.pop()
+    return held
   }
-  if (dayOf(created) < today) return payments
-  return payments.map(({ former_prices, ...term }) => ({
-    ...term,
-    payment_price: former_prices?.[0]?.price ?? term.payment_price,
-  }))
+  if (dayOf(created) < today) return [payments]
+  return [
+    payments.map(({ former_prices, ...term }) => ({
+      ...term,
+      payment_price: former_prices?.[0]?.price ?? term.payment_price,
+    })),
+  ]
+}
+
+/** Somebody has typed the former price again, or another one since the same day. */
+function isPutRight(before: Terms, raised: Terms, next: Terms, today: Day): boolean {
+  const isOneRent = (terms: Terms) => Math.abs(yearlyTotal(next) - yearlyTotal(terms)) < 1
+  return (
+    isOneRent(before) || (!isOneRent(raised) && raisedSince(next, before, today) === raisedSince(raised, before, today))
+  )
 }
 
 /** What a lease keeps of its agreements when it changes: each as it stood at the end of a day. */
@@ -57,11 +65,10 @@ export function formerAgreements(stored: Rental, now: Rental, changed: Date): Fo
   const today = dayOf(changed)
   const known = stored.agreements ?? []
   if (dayOf(stored.created) === today) return known
-  const last = known.at(-1)
-  const payments = termsBefore(stored, today, now.payments)
-  const isChangedAgain = last && dayOf(last.changed) === today
-  const added = isChangedAgain ? { ...last, payments } : { ...agreementNow(stored), changed }
-  const former = isChangedAgain && same(payments, last.payments) ? known : [...known, added]
+  const isEarlier = (agreement: FormerAgreement) => dayOf(agreement.changed) !== today
+  const morning = known.find(agreement => !isEarlier(agreement)) ?? { ...agreementNow(stored), changed }
+  const held = heldToday(stored, today, now.payments).map(payments => ({ ...morning, payments }))
+  const former = [...known.filter(isEarlier), ...held]
   const { changed: _, ...before } = former.at(-1)!
   // all is as it was this morning
   return same(before, agreementNow(now)) ? former.slice(0, -1) : former
@@ -75,8 +82,13 @@ export function termsEver(rental: Rental): AgreedTerm[] {
   const ever: AgreedTerm[] = []
   /** Since when the price of an instalment is missing. If it is typed again, it was never meant to go. */
   const emptied = new Map<AgreedTerm, Day>()
-  let from: Day = ''
-  for (const { payments, changed } of agreementsOf(rental)) {
+  let before: Agreement | undefined
+  for (const agreement of agreementsOf(rental)) {
+    const { payments } = agreement
+    const last = before
+    before = agreement
+    if (last?.payments === payments) continue
+    const from = last?.changed ? inDays(dayOf(last.changed), 1) : ''
     const terms = payments.filter(isAgreed)
     for (const one of ever.filter(({ until }) => !until)) {
       const now = payments.find(term => term.id === one.id && isOneDay(term, one))
@@ -92,7 +104,6 @@ export function termsEver(rental: Rental): AgreedTerm[] {
         !ever.some(({ id }) => id === term.id) && !!term.entered && inDays(dayOf(term.entered), 1) === from
       ever.push({ ...term, since: isAdded ? '' : from })
     }
-    if (changed) from = inDays(dayOf(changed), 1)
   }
   for (const [one, since] of emptied) one.until ??= since
   return ever

@@ -140,8 +140,9 @@ const isOutside = ({ doubt }: Claim): boolean => doubt === 'afterEnd' || doubt =
 const isCertain = (claim: Claim): boolean => !isLate(claim) && !claim.payment?.dismissed
 
 /** Nobody had agreed on it yet when the money was typed, though the sum may happen to be the same. */
-const isAgreedLater = ({ term, due }: Claim, { day, payment }: Money): boolean =>
-  due > day && !!term.former_prices?.some(({ changed }) => changed > payment.created)
+const isAgreedLater = ({ agreed, term, due }: Claim, { day, payment }: Money): boolean =>
+  due > day &&
+  (agreed.since > dayOf(payment.created) || !!term.former_prices?.some(({ changed }) => changed > payment.created))
 
 /**
  * What typed money stands for as a whole, if just that sum is open there: all that is overdue; else what is due about that
@@ -229,6 +230,8 @@ function leftOn({ former }: Rental, { lenders }: Rental): Day {
  */
 function leaveToJoint(joint: Rental, own: Rental, claims: readonly Claim[]): void {
   const left = leftOn(joint, own)
+  // people write their new lease down some days before or after that; an older one is for another share of the land
+  if (inDays(dayOf(own.created), 31) < left) return
   const { isWithin } = validityOf(joint)
   const mine = claims.filter(({ rental }) => rental === own)
   for (const claim of mine)

@@ -8,34 +8,39 @@ import { same } from '../../platform/data.ts'
 import { agreementsOf, type FormerAgreement } from './agreements.ts'
 import type { Due, TermDue } from './dues.ts'
 import type { Rental } from './rentals.ts'
-import { inDays, isOneDay, priceOn, withoutPrice, yearlyTotal } from './terms.ts'
+import { haveSameDays, inDays, isOneDay, priceOn, raisedSince, withoutPrice, yearlyRent } from './terms.ts'
 
 type Terms = Rental['payments']
-interface Division {
+export interface Division {
   changed: Day
+  /** Since when a year costs what the new instalments come to: maybe an earlier day that was named. */
+  since: Day
   now: Terms
   /** The lease as if its instalments hadn't been changed then. */
   former: Rental
 }
 
-/**
- * When a lease got other instalments last, if it ever did. Where their prices have changed since then, that comes first: such a
- * change divides nothing.
- */
+/** When the instalments of a lease were changed last, if they ever were. */
 export function lastDivision({ agreements = [], ...rental }: Rental): Division | undefined {
   const now = rental.payments
-  const last = lastDivided(now, agreements)
+  const last = lastWith(agreements, payments => !same(payments, now))
   if (last < 0) return undefined
-  const first = agreements[last + 1]
-  const changedAt = first && !same(first.payments, now) ? last + 1 : last
-  const { payments, changed } = agreements[changedAt]!
-  const kept = agreements.map((agreement, i) => (i > changedAt ? { ...agreement, payments } : agreement))
-  return { changed: dayOf(changed), now, former: { ...rental, payments, agreements: kept } }
+  const { payments, changed } = agreements[last]!
+  const kept = agreements.map((agreement, i) => (i > last ? { ...agreement, payments } : agreement))
+  const day = dayOf(changed)
+  // what is due on the day of a change costs a new price, but isn't divided anew
+  const since = raisedSince(now, payments, day) ?? (haveSameDays(now, payments) ? day : inDays(day, 1))
+  return { changed: day, since, now, former: { ...rental, payments, agreements: kept } }
 }
 
 /** The last agreement with other instalments. */
 const lastDivided = (now: Terms, agreements: readonly FormerAgreement[]): number =>
-  agreements.map(({ payments }) => haveSameDays(now, payments)).lastIndexOf(false)
+  lastWith(agreements, payments => !haveSameDays(now, payments))
+function lastWith(agreements: readonly FormerAgreement[], isWanted: (payments: Terms) => boolean): number {
+  let last = agreements.length - 1
+  while (last >= 0 && !isWanted(agreements[last]!.payments)) last--
+  return last
+}
 /** The day on which a lease got other instalments last; "" if it never did. */
 export const dividedOn = ({ payments, agreements = [] }: Rental): Day =>
   dayOf(agreements[lastDivided(payments, agreements)]?.changed)
@@ -71,15 +76,21 @@ function byYear(dues: readonly TermDue[]): Map<string, TermDue[]> {
   return years
 }
 
+/** What a lease owes, and the rent that it comes to in a year, as that was agreed last for a day. */
+export interface Reckoning {
+  dues: TermDue[]
+  rentOn: (day: Day) => number
+}
+
 /** What a lease owes by its new instalments, and by what it owed before these. */
 export function divided(
   agreed: readonly TermDue[],
-  before: readonly TermDue[],
-  { changed, now, former }: Division,
-): TermDue[] {
+  before: Reckoning,
+  { changed, since, now, former }: Division,
+): Reckoning {
   const isPast = ({ due }: Due) => due <= changed
   const isOnlyPriced = haveSameDays(now, former.payments)
-  const known = new Map(before.map(due => [keyOf(due), due]))
+  const known = new Map(before.dues.map(due => [keyOf(due), due]))
   const isAsBefore = (due: TermDue) => {
     const other = known.get(keyOf(due))
     return other?.due === due.due && (isPast(due) || isOnlyPriced || priceOf(other) === priceOf(due))
@@ -92,52 +103,46 @@ export function divided(
       ? { ...due, left: other.left, covered: other.covered }
       : due
   })
-  dues.push(...before.filter(due => (isPast(due) || isOnlyPriced) && due.left && !sameIn(dues, due)))
-  if (isOnlyPriced) return dues.map(due => repriced(due, now, former.payments))
+  dues.push(...before.dues.filter(due => (isPast(due) || isOnlyPriced) && due.left && !sameIn(dues, due)))
+
+  const rentOn = (day: Day) => (day < since ? before.rentOn(day) : yearlyRent(day, now))
+  /** How many times as much as before. */
+  const rateOn = (day: Day) => (before.rentOn(day) ? rentOn(day) / before.rentOn(day) : 1)
+  if (isOnlyPriced) return { dues: dues.map(due => repriced(due, rateOn(due.due), now)), rentOn }
 
   const years = byYear(dues)
-  const since = newPriceSince(now, former.payments, changed)
-  for (const [year, was] of byYear(before)) {
+  for (const [year, was] of byYear(before.dues)) {
     if (year < since.slice(0, 4)) continue
     const own = years.get(year) ?? []
-    const rate = rateOn(`${year}-12-31`, now, former.payments)
-    const isNewlyPriced = ({ due }: Due) => due >= since
-    const costOf = (due: TermDue) => openOf(due) * (isNewlyPriced(due) ? rate : 1)
+    const costOf = (due: TermDue) => openOf(due) * rateOn(due.due)
     const missing = was.reduce((sum, due) => sum + costOf(due), 0) - sumOf(own)
+    // a year of which less was due before may owe more now, beside the share of its rent that was due by the change
+    const rent = rentOn(`${year}-12-31`)
+    const shareOf = (due: TermDue) => (costOf(due) * rent) / (rentOn(due.due) || rent || 1)
+    const past = own.filter(isPast).reduce((sum, due) => sum + shareOf(due) + openOf(due) - costOf(due), 0)
     coverEach(
       own.filter(due => !isAsBefore(due)),
-      Math.min(-missing, sumOf(own.filter(isPast)) * rate),
+      Math.min(-missing, past),
     )
-    goOn(dues, was.filter(isNewlyPriced), costOf, missing)
+    goOn(
+      dues,
+      was.filter(({ due }) => due >= since),
+      costOf,
+      missing,
+    )
   }
-  return dues
+  return { dues, rentOn }
 }
 
-/** Since when a year costs what the new instalments come to: the day after the change, or an earlier one that was named. */
-function newPriceSince(now: Terms, former: Terms, changed: Day): Day {
-  const daysOf = (terms: Terms) => terms.map(term => dayOf(term.raised_since))
-  const named = daysOf(now).filter(day => day && day < changed && !daysOf(former).includes(day))
-  return [...named, inDays(changed, 1)].sort()[0]!
-}
-
-const haveSameDays = (now: Terms, former: Terms): boolean =>
-  now.length === former.length && now.every(term => former.some(each => each.id === term.id && isOneDay(each, term)))
-
-/** Kč that instalments come to in a year, at the prices of a day. */
-const rentOn = (day: Day, terms: Terms): number =>
-  yearlyTotal(terms.map(term => ({ ...term, payment_price: priceOn(term, day) })))
-/** How many times as much. */
-function rateOn(day: Day, now: Terms, former: Terms): number {
-  const last = rentOn(day, former)
-  return last ? rentOn(day, now) / last : 1
-}
-
-/** What an earlier division has left to an instalment, or covered of it, changes with the rent. */
-function repriced(due: TermDue, now: Terms, former: Terms): TermDue {
-  const { left, covered } = due
-  if (!left && !covered) return due
-  const rate = rateOn(due.due, now, former)
-  return { ...due, left: left && round(left * rate, 2), covered: covered && round(covered * rate, 2) }
+/**
+ * What an earlier division has left to an instalment, or covered of it, changes with the rent. So does one that is gone, where
+ * the rent was raised since a day before it was due.
+ */
+function repriced(due: TermDue, rate: number, now: Terms): TermDue {
+  const isGone = !now.some(term => term.id === due.term_id && isOneDay(term, due.agreed))
+  const left = (due.left ?? 0) * rate + (isGone ? priceOf(due) * (rate - 1) : 0)
+  const covered = (due.covered ?? 0) * rate
+  return { ...due, left: round(left, 2), covered: round(covered, 2) }
 }
 
 function coverEach(dues: readonly TermDue[], sum: number): void {

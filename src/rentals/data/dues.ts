@@ -2,9 +2,9 @@
 // on the day and at the price that held then. What has been paid changes nothing here.
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { type AgreedTerm as Term, termsEver, validityOf } from './agreements.ts'
-import { divided, lastDivision, sameIn, withoutNewEnd } from './divisions.ts'
+import { type Division, divided, lastDivision, type Reckoning, sameIn, withoutNewEnd } from './divisions.ts'
 import type { Rental } from './rentals.ts'
-import { dueBetween, inDays, isMonthly } from './terms.ts'
+import { dueBetween, inDays, isMonthly, yearlyRent } from './terms.ts'
 
 /** A year or month in which a term is due. */
 export interface Due {
@@ -30,30 +30,62 @@ export const enteredOn = ({ rental, term }: { rental: Rental; term: Term }): Day
   dayOf(term.entered ?? rental.created)
 
 /** All that a lease owes until a day. */
-export function duesOf(rental: Rental, to: Day): TermDue[] {
-  const end = `${to.slice(0, 4)}-12-31`
+export const duesOf = (rental: Rental, to: Day): TermDue[] =>
+  reckoned(rental, lastDayOf(to)).dues.filter(({ due }) => due <= to)
+
+/** What a lease owes in whole years. */
+function reckoned(rental: Rental, to: Day, validity = validityOf(rental)): Reckoning {
   const ever = termsEver(rental)
-  const agreed = termsOf(rental, ever).flatMap(term =>
-    [...agreedDues(rental, term, ever, end).values()].map(due => ({ ...due, term_id: term.id })),
-  )
+  const agreedSince = (from: Day): TermDue[] =>
+    termsOf(rental, ever).flatMap(term =>
+      [...agreedDues(term, ever, enteredOn({ rental, term }), validity, [from, to]).values()].map(due => ({
+        ...due,
+        term_id: term.id,
+      })),
+    )
   const lasting = withoutNewEnd(rental)
   if (lasting) {
-    const { isWithin } = validityOf(rental)
+    const agreed = agreedSince('')
     // what is left of a year's rent may be due after the end
-    const stays = (due: TermDue) => isWithin(due.due) || sameIn(agreed, due) || (due.left && !isMonthly(due.agreed))
-    return duesOf(lasting, to).filter(stays)
+    const stays = (due: TermDue) =>
+      validity.isWithin(due.due) || sameIn(agreed, due) || (due.left && !isMonthly(due.agreed))
+    const { dues, rentOn } = reckoned(lasting, to)
+    return { dues: dues.filter(stays), rentOn }
   }
   const division = lastDivision(rental)
-  const dues = division ? divided(agreed, duesOf(division.former, end), division) : agreed
-  return dues.filter(({ due }) => due <= to)
+  if (!division) return { dues: agreedSince(''), rentOn: day => yearlyRent(day, rental.payments) }
+  // earlier years stay as they were, and later ones go by the new instalments alone
+  const [begin, end] = touchedBy(division, rental)
+  const { dues, rentOn } = reckoned(division.former, end < to ? end : to, validity)
+  const isEarlier = ({ due }: Due) => due < begin
+  const now = divided(agreedSince(begin), { dues: dues.filter(due => !isEarlier(due)), rentOn }, division)
+  return { ...now, dues: [...dues.filter(isEarlier), ...now.dues] }
 }
 
-/** Each year or month is due once, by what held on its day. What was due before the entry goes by what holds now. */
-function agreedDues(rental: Rental, term: Term, ever: readonly Term[], to: Day): Map<string, Due> {
-  const entered = enteredOn({ rental, term })
-  const { endKnownOn, isWithin } = validityOf(rental)
+const lastDayOf = (day: Day): Day => `${day.slice(0, 4)}-12-31`
+/** The first and the last day of the years that a change touches. */
+function touchedBy({ changed, since, now, former }: Division, rental: Rental): [Day, Day] {
+  // what has just been entered, or had no price, may have been due before
+  const isNew = (term: Rental['payments'][number]) =>
+    !term.payment_price || changed <= inDays(dayOf(term.entered ?? rental.created), PUT_RIGHT)
+  const last = [changed, ...now.map(term => dayOf(term.payment_date))].sort().at(-1)!
+  return [[...now, ...former.payments].some(isNew) ? '' : `${since.slice(0, 4)}-01-01`, lastDayOf(last)]
+}
+
+/** Days in which whoever has entered a lease puts right what he has mistyped. */
+const PUT_RIGHT = 7
+
+/** Each year or month is due once, by what held on its day. What was due before the entry goes by what was entered. */
+function agreedDues(
+  term: Term,
+  ever: readonly Term[],
+  entered: Day,
+  validity: ReturnType<typeof validityOf>,
+  [from, to]: readonly [Day, Day],
+): Map<string, Due> {
+  const { endKnownOn, isWithin } = validity
   const dues = new Map<string, Due>()
-  const add = (agreed: Term, from: Day, until: Day) => {
+  const add = (agreed: Term, since: Day, until: Day) => {
     const first = dayOf(agreed.payment_date)
     // the first one after an end may still pay for the last year, and one agreed for before the beginning for the first
     const isLast = (day: Day) => {
@@ -61,15 +93,17 @@ function agreedDues(rental: Rental, term: Term, ever: readonly Term[], to: Day):
       if (!end || day > nextYear(end)) return false
       return dueBetween(agreed, end, nextYear(end)).find(({ due }) => due > end)?.due === day
     }
-    for (const { period, due } of dueBetween(agreed, from, until))
+    for (const { period, due } of dueBetween(agreed, since > from ? since : from, until < to ? until : to))
       if (!dues.has(period) && (isWithin(due) || due === first || isLast(due)))
         dues.set(period, { period, due, agreed })
   }
-  for (const agreed of ever.filter(({ id }) => id === term.id)) {
+  const own = ever.filter(({ id, until }) => id === term.id && !(until && until <= from))
+  const begun = own.find(({ until }) => !until || until > inDays(entered, PUT_RIGHT)) ?? term
+  add(begun, '', inDays(entered, -1))
+  for (const agreed of own) {
     const until = agreed.until ? inDays(agreed.until, -1) : to
     add(agreed, agreed.since > entered ? agreed.since : entered, until)
   }
-  add(term, '', inDays(entered, -1))
   return dues
 }
 

@@ -1,4 +1,4 @@
-import { addDays, type Day, dayOf, daysBetween, utcMidnight } from '../../core/data/dates.ts'
+import { type Day, dayOf, daysBetween, utcMidnight } from '../../core/data/dates.ts'
 import type { RentalPaymentTerm } from './rentals.ts'
 import { paymentPeriods } from './tables/kinds.ts'
 
@@ -6,7 +6,11 @@ type Term = Pick<RentalPaymentTerm, 'payment_date' | 'payment_period'>
 
 export const isMonthly = ({ payment_period: period }: Term): boolean => period === paymentPeriods.MONTHLY
 
-export const isOneDay = (one: Term, other: Term): boolean => dayOf(one.payment_date) === dayOf(other.payment_date)
+export const isOneDay = ({ payment_date: one }: Term, { payment_date: other }: Term): boolean =>
+  one?.getTime() === other?.getTime() || dayOf(one) === dayOf(other)
+/** Whether only prices differ. */
+export const haveSameDays = (now: readonly RentalPaymentTerm[], former: readonly RentalPaymentTerm[]): boolean =>
+  now.length === former.length && now.every(term => former.some(each => each.id === term.id && isOneDay(each, term)))
 
 const two = (number: number) => String(number).padStart(2, '0')
 /** A month that is too short has the day at its end. */
@@ -69,7 +73,8 @@ export function formerPrices(
   return [...known.filter(({ until }) => dayOf(until) < since), { until: utcMidnight(since), price, changed }]
 }
 
-export const inDays = (day: Day, days: number): Day => dayOf(addDays(utcMidnight(day), days))
+export const inDays = (day: Day, days: number): Day =>
+  new Date(utcMidnight(day).getTime() + days * 86_400_000).toISOString().slice(0, 10)
 export const distance = (one: Day, other: Day): number => Math.abs(daysBetween(utcMidnight(one), utcMidnight(other)))
 
 /** The next day on which a term is due, today included. */
@@ -86,3 +91,24 @@ export const yearlyTotal = (terms: readonly Partial<Pick<RentalPaymentTerm, 'pay
       sum + (price || 0) * (period === paymentPeriods.MONTHLY ? 12 : 1),
     0,
   )
+/** The same at the prices of a day. */
+export const yearlyRent = (day: Day, terms: readonly RentalPaymentTerm[]): number =>
+  yearlyTotal(terms.map(term => ({ ...term, payment_price: priceOn(term, day) })))
+
+/** The past day since which terms have another price than before, where somebody has named one. */
+export function raisedSince(
+  terms: readonly RentalPaymentTerm[],
+  before: readonly RentalPaymentTerm[],
+  today: Day,
+): Day | undefined {
+  const isKnown = (term: RentalPaymentTerm) => {
+    const old = before.find(({ id }) => id === term.id)
+    const known = old ? [old].filter(each => each.payment_price === term.payment_price) : before
+    return known.some(each => dayOf(each.raised_since) === dayOf(term.raised_since))
+  }
+  return terms
+    .filter(term => !isKnown(term))
+    .map(term => dayOf(term.raised_since))
+    .filter(day => day && day < today)
+    .sort()[0]
+}

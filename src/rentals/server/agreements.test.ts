@@ -418,6 +418,14 @@ const CASES: Case[] = [
     ],
   },
   {
+    case: 'the same gets another day some weeks later',
+    steps: [
+      ['2026-05-20', [yearly('2026-03-01', 1200)]],
+      [SUMMER, [yearly('2026-10-01', 1200)]],
+    ],
+    debts: ['2026-03-01 1200 enteredLate 0', '2027-10-01 1200'],
+  },
+  {
     case: 'a raise since a past day and one from today on, mistyped at first, are saved on the same day: both hold',
     steps: [
       [ENTERED, [yearly('2025-08-01', 1200)]],
@@ -436,6 +444,47 @@ const CASES: Case[] = [
     ],
     debts: ['2026-08-01 1400', '2027-08-01 1400'],
     paidMeanwhile: ['2026-08-01 1320', '2026-08-01 80 raised 0', '2027-08-01 1400'],
+  },
+  {
+    case: 'a year becomes months, is raised and becomes a year again: that owes what these have left',
+    steps: [
+      [ENTERED, [yearly('2025-10-01', 1200)]],
+      ['2026-03-20', [monthly('2026-04-15', 100)]],
+      ['2026-06-16', [monthly('2026-04-15', 200)]],
+      ['2026-08-20', [yearly('2026-10-01', 2400)]],
+    ],
+    debts: [
+      ...monthsOf(2026, 4, 6, '15'),
+      '2026-07-15 200',
+      '2026-08-15 200',
+      '2026-10-01 2400 covered 1000',
+      '2027-10-01 2400',
+    ],
+  },
+  {
+    case: 'a rent is raised since a past day between two other changes of that day',
+    steps: [
+      [ENTERED, [yearly('2025-07-01', 1200)]],
+      ['2026-08-20', [monthly('2026-09-05', 100)]],
+      ['2026-08-20', [monthly('2026-09-05', 110, '2026-01-01')]],
+      ['2026-08-20', dearer(quarters)],
+    ],
+    debts: ['2026-07-01 1200', '2026-11-01 330 covered 210', ...quartersOf(2027, 330)],
+  },
+  {
+    case: 'a rent is raised since a day before it became quarters: what was due by then is dearer too',
+    steps: [
+      [ENTERED, [yearly('2025-07-01', 1200)]],
+      ['2026-08-05', quarters],
+      ['2026-08-20', dearer(quarters).map(row => ({ ...row, raised_since: at('2026-01-01') }))],
+    ],
+    debts: ['2026-07-01 1320', '2026-11-01 330 covered 330', ...quartersOf(2027, 330)],
+    paidMeanwhile: [
+      '2026-07-01 120 raised 0',
+      '2026-07-01 1200',
+      '2026-11-01 330 covered 330',
+      ...quartersOf(2027, 330),
+    ],
   },
   {
     case: 'a lease ends after its year became months: what was due before stays as it was',

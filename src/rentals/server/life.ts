@@ -23,14 +23,16 @@ const priced = ({ payments }: Rental, price: (before: number) => number, raised_
   payments: payments.map(term => ({ ...term, payment_price: price(term.payment_price), raised_since })),
 })
 /**
- * Where a year's rent isn't due as a whole, as before a lease begins, other instalments may owe more of it. So may a year that
- * was due before its entry and gets another day: that was mistyped.
+ * Where a year's rent isn't due as a whole, or the next instalment comes before the lease begins, other instalments may owe
+ * more of it, or less. So may a year that was due before its entry and gets another day within a week: that was mistyped.
  */
-function owesWholeYear(lease: Rental, year: number): boolean {
+function owesWholeYear(lease: Rental, today: Date, next: Date): boolean {
   const [term] = agreementsOf(lease)[0]!.payments
   const { isWithin } = validityOf(lease)
-  if (!term) return false
-  const first = isMonthly(term) ? '' : dayOf(lease.created)
+  if (!term || !isWithin(dayOf(next))) return false
+  const isNew = today.getTime() - lease.created.getTime() < 8 * 86_400_000
+  const first = isNew && !isMonthly(term) ? dayOf(lease.created) : ''
+  const year = today.getFullYear()
   const dues = dueBetween(term, `${year}-01-01`, `${year}-12-31`).filter(({ due }) => due >= first && isWithin(due))
   return dues.length === (isMonthly(term) ? 12 : 1)
 }
@@ -192,7 +194,7 @@ export const life: LifeOfArea = {
       async take(life, { chosen, payment_period }) {
         // what was typed at the entry was never agreed
         const lease = life.pick(
-          leases().filter(lease => lease.created < life.day(0) && owesWholeYear(lease, life.day(0).getFullYear())),
+          leases().filter(lease => lease.created < life.day(0) && owesWholeYear(lease, life.day(0), life.day(30))),
           chosen,
         )
         if (!lease) return undefined

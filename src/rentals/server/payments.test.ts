@@ -551,6 +551,18 @@ test('of a rent that was paid in part what is overdue stays the same when the pr
   expect(await owed(), 'changed once more').toEqual([2000, 2000])
 })
 
+test('a part of a rent stays with it, though a month that is agreed later costs as much', async () => {
+  clear()
+  const _id = await lease({ ...half, payments: [yearly('2026-06-10', 1200)] })
+  const owed = async () =>
+    (await jana.call<{ price: number }>('Orvana_Rentals_GetOverdue', { before: at(TODAY) })).price
+  await jana.call('Orvana_Rentals_GeneratePayment', { rental_id: _id, payment_date: at('2026-06-05'), price: 100 })
+  for (const payment of await list('2026-06')) await jana.call('Orvana_Rentals_Pay', { _id: payment._id })
+  const before = await owed()
+  await change(_id, { payments: [monthly('2026-07-05', 100)] })
+  expect([before, await owed()]).toEqual([1100, 1100])
+})
+
 test.each([
   ['its instalments, where nothing else has a price', {}, 12_000],
   ['the sum agreed for the whole', { total_price: 9000 }, 9000],
@@ -741,6 +753,16 @@ test.each<[string, Partial<Rental>, Partial<Rental>, Partial<Rental>?]>([
   const offers = await coverageOf()
   vi.setSystemTime(`${TODAY}T09:00Z`)
   expect(offers).toEqual([[400, 0]])
+})
+
+test('a lease of another share of a parcel owes its rent, also once the other one loses that parcel', async () => {
+  clear()
+  const { divide } = await jointLease(yearly('2024-03-01', 1000))
+  const other = { ...half, lenders: people('Jan Novák'), plats: parcels('2'), payments: [yearly('2025-10-01', 400)] }
+  await lease(other, '2025-01-10')
+  await divide({ plats: parcels('1') })
+  await generate('2026-10')
+  expect([await told('2026-10'), await offersOf()]).toEqual([['2026-10-01 400'], []])
 })
 
 /** 1,200 Kč a year for both, of which 480 are hers. */
