@@ -129,6 +129,6 @@ function reviveFields(record: Record<string, unknown>): unknown {
 }
 
 function isMark(record: Record<string, unknown>): boolean {
-  const keys = Object.keys(record)
-  return keys.length === 1 && (keys[0] === '$date' || keys[0] === '$escape')
+  // of very many keys a list takes long to make, and few records have one of these
+  return ('$date' in record || '$escape' in record) && Object.keys(record).length === 1
 }

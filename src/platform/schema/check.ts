@@ -82,7 +82,11 @@ function builtType(field: AnyField): z.ZodMiniType {
     case 'record': {
       const members = Object.fromEntries(Object.entries(inner).map(([name, member]) => [name, typeOf(member)]))
       const record = open ? z.pipe(custom(harmless), z.looseObject(members)) : z.strictObject(members)
-      return z.pipe(z.transform(ownKeys), record)
+      const mostKeys = open ? Infinity : Object.keys(members).length + mostDetails
+      return z.pipe(
+        z.transform(value => ownKeys(value, mostKeys)),
+        record,
+      )
     }
     case 'free':
       return custom(value => isRecord(value) && harmless(value))
@@ -96,11 +100,19 @@ function builtType(field: AnyField): z.ZodMiniType {
 const custom = (test: (value: unknown) => boolean, type = 'expectedType') =>
   z.unknown().check(z.refine(test, { params: { type } }))
 
-/** Documents inherit their helpers, which are none of their keys; and a key set to undefined is not there. */
-function ownKeys(value: unknown): unknown {
+/**
+ * Documents inherit their helpers, which are none of their keys; and a key set to undefined is not there. Of more than can be
+ * right so many are left as show it: to copy all of them would hold up everybody.
+ */
+function ownKeys(value: unknown, most: number): unknown {
   if (!isRecord(value)) return value
+  const keys = Object.keys(value)
+  if (keys.length > most) {
+    const there = keys.filter(key => value[key] !== undefined).slice(0, most)
+    return Object.fromEntries(there.map(key => [key, value[key]]))
+  }
   const own: Owner = { ...value }
-  for (const key of Object.keys(own)) if (own[key] === undefined) delete own[key]
+  for (const key of keys) if (own[key] === undefined) delete own[key]
   return own
 }
 

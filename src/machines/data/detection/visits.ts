@@ -27,6 +27,8 @@ export interface Passing {
 const STANDING = 1
 export const FASTEST_WORK = 20
 
+export const isDriving = ({ speed }: { speed?: number | null | undefined }): boolean => (speed ?? 0) >= STANDING
+
 /**
  * Adds a moment to what is known of a machine's way. `pause` are the milliseconds that end a drive; at `breaks` a visit is
  * divided, though the machine goes on.
@@ -39,7 +41,7 @@ export function follow(
   fieldBeside: (place: Position) => string | undefined = () => undefined,
   breaks: readonly number[] = [],
 ): void {
-  if (speed < STANDING) return
+  if (!isDriving({ speed })) return
   const place = [lng, lat]
   const mayWork = speed <= FASTEST_WORK
   const field = mayWork ? fieldAt(place) : undefined

@@ -127,6 +127,17 @@ test.each<[string, (tractor: Tractor) => Promise<unknown>]>([
     },
   ],
   [
+    'next morning in any order, looked at in between',
+    async ({ now, tell, look }) => {
+      now(MORNING)
+      // 83 and 220 have no common divisor
+      for (let i = 0; i < END; i++) {
+        tell((i * 83) % END, ((i * 83) % END) + 1)
+        if (i % 10 === 0) await look()
+      }
+    },
+  ],
+  [
     'twice',
     async tractor => [tractor.now(END), await inParts(tractor, 50), tractor.now(MORNING), await inParts(tractor, 27)],
   ],

@@ -1,17 +1,16 @@
 import { Activities } from '../../../activities/data/activityRecords.ts'
 import { CurrentActivities } from '../../../activities/data/currentActivities.ts'
-import { addDays } from '../../../core/data/dates.ts'
 import { filterMalformerCoords, filterTrack } from '../../../core/data/tracks/index.ts'
 import { idTime, same } from '../../../platform/data.ts'
-import { asUser, transact, turn } from '../../../platform/server.ts'
+import { asUser, transact, turn, whenFree } from '../../../platform/server.ts'
 import { CurrentTrackers } from '../../data/currentTrackers.ts'
-import { follow, type Visit } from '../../data/detection/visits.ts'
+import { follow, isDriving, type Visit } from '../../data/detection/visits.ts'
 import { isOver, openSince, worksOf } from '../../data/detection/works.ts'
 import { ScoutStatus } from '../../data/loggerRecords.ts'
 import { type Machine, Machines } from '../../data/machineRecords.ts'
 import { notDeleted } from '../../data/ownership.ts'
 import { takeNews } from '../units/newReports.ts'
-import { isRecordOf, Positions, recordId } from '../units/positions.ts'
+import { isRecordOf, Positions, readTrack, recordId } from '../units/positions.ts'
 import { type ReportWithPlace, reportsOf, withPlace } from '../units/reading.ts'
 import { writeStates } from '../units/state.ts'
 import { landOf, plotAt, plotBeside } from './land.ts'
@@ -28,6 +27,7 @@ const SLICE = 6 * HOUR
 /** Of a track whose works are written down in one go: a whole season would hold up everybody. */
 const PORTION = 48 * HOUR
 const LONGEST_SILENCE = 12 * HOUR
+const LONGEST_WORK = 72 * HOUR
 
 /** How far a machine's way is known. */
 interface Followed {
@@ -47,10 +47,10 @@ const followed = new Map<string, Followed>()
 const statusOf = (machine: Machine) => ({ name: `machine ${machine._id}` })
 
 /** Begins again where nothing was open, as after a restart, or before something that has come late. */
-function begin(machine: Machine, now: number, late = Infinity): Followed {
+async function begin(machine: Machine, now: number, late = Infinity): Promise<Followed> {
   const reached = ScoutStatus.findOne(statusOf(machine))?.value
-  const open = reached ? idTime(reached).getTime() : beginningAround(machine, now - PAST)
-  const since = Math.min(open, beginningAround(machine, late))
+  const open = reached ? idTime(reached).getTime() : await beginningAround(machine, now - PAST)
+  const since = Math.min(open, await beginningAround(machine, late))
   const told = { machine_id: machine._id, from_date: { $gte: new Date(since) } }
   const fields = { from_date: 1 } as const
   const works = [
@@ -68,18 +68,29 @@ function begin(machine: Machine, now: number, late = Infinity): Followed {
   }
 }
 
-/** The beginning of the works that something at this time may belong to. */
-function beginningAround(machine: Machine, time: number): number {
+/**
+ * The last moment up to this one at which nothing can have been going on: before it the machine had stood for longer than any
+ * work is interrupted. What it did there may be too little to be told yet.
+ */
+async function beginningAround(machine: Machine, time: number): Promise<number> {
   if (time === Infinity) return time
-  const pause = machine.new_activity_break_time * 1000
-  // by the track, as people may have typed other times
-  const around = {
-    from_date: { $gte: addDays(new Date(time), -3), $lte: addDays(new Date(time), 3) },
-    first_record_id: { $lte: recordId(machine.tracker_id, time + pause) },
-    last_record_id: { $gte: recordId(machine.tracker_id, time - pause) },
+  const { _id: machine_id, tracker_id: unit, new_activity_break_time, new_track_break_time } = machine
+  const pause = Math.max(new_activity_break_time, new_track_break_time) * 1000
+  let begun = time
+  while (begun > time - LONGEST_WORK) {
+    await whenFree()
+    const driven = readTrack(unit, begun - pause, begun - 1).find(isDriving)
+    if (!driven) break
+    begun = driven.time
   }
-  const works = Activities.find({ machine_id: machine._id, ...around }).frozen()
-  return Math.min(time, ...works.map(work => timesTold(work).from))
+  // the farmer may have meant other pauses when these were told; by the track, as people may have typed other times
+  const around = {
+    from_date: { $gte: new Date(begun - LONGEST_WORK), $lte: new Date(begun + LONGEST_WORK) },
+    first_record_id: { $lte: recordId(unit, begun) },
+    last_record_id: { $gte: recordId(unit, begun) },
+  }
+  const works = Activities.find({ machine_id, ...around }).frozen()
+  return Math.min(begun, ...works.map(work => timesTold(work).from))
 }
 
 /** Looks at what is new of all machines, and at those whose work may be over as nothing is heard of them. */
@@ -114,12 +125,12 @@ async function followMachine(machine: Machine, news: number | undefined, now: nu
   }
   if (!isToldBy(machine, machine.tracker_id)) return
   // what a unit sends late may join what was taken for two works, also when the server has started anew meanwhile
-  if (!known || (news !== undefined && news <= known.seen)) known = begin(machine, now, news)
+  if (!known || (news !== undefined && news <= known.seen)) known = await begin(machine, now, news)
   let kept = keptBy(machine, known)
   // somebody has said meanwhile when a work began or ended
   const divided = breaksOf(kept).find(time => known!.visits.some(({ from, to }) => from < time && to >= time))
   if (divided !== undefined) {
-    known = begin(machine, now, divided)
+    known = await begin(machine, now, divided)
     kept = keptBy(machine, known)
   }
   followed.set(machine._id, known)
@@ -162,7 +173,7 @@ export async function takeUpLeft(now = Date.now()): Promise<void> {
     const unit = carried.find(each => isRecordOf(each, _id))
     if (!unit || isToldBy(machine, unit)) continue
     const carrying = { ...machine, tracker_id: unit }
-    const known = begin(carrying, now, from_date.getTime())
+    const known = await begin(carrying, now, from_date.getTime())
     await readOn(machine, known, to_date.getTime(), keptBy(carrying, known))
     // what it reported later was not to be followed
     known.seen = now
