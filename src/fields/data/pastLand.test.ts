@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { hectaresForWork } from './pastLand.ts'
+import { hectaresForWork, hectaresOn } from './pastLand.ts'
 
 const on = (covered_area: number, more: object = {}) => [{ land_area_id: 'A', covered_area, ...more }]
 
@@ -17,4 +17,16 @@ test.each<[what: string, work: Parameters<typeof hectaresForWork>[1], known: num
 test('the registry measures its land itself', () => {
   const work = { land_areas: on(4, { full_area: 9 }) }
   expect(hectaresForWork({ _id: 'A', can_update: true }, work, 5)).toBe(5)
+})
+
+test.each([
+  ['follows the registry', true, 3, 6],
+  ['has stopped following it', false, 3, 6],
+  ['was measured by the farmer since', false, 3.2, 3.2],
+])('a field that %s has had so many hectares before', (_, can_update, size, hectares) => {
+  const PARCELAVERZE = [
+    { PARCELAVERZEOD: '2015-05-01', PARCELAVERZEDO: '2025-03-09', VYMERA: '6.00' },
+    { PARCELAVERZEOD: '2025-03-10', VYMERA: '3.00' },
+  ]
+  expect(hectaresOn({ can_update, size, parcel: { PARCELAVERZE } }, new Date('2024-06-01'))).toBe(hectares)
 })

@@ -1,5 +1,5 @@
 import { addDays, dayOf, startOfDay } from '../../../core/data/dates.ts'
-import type { LandArea } from '../../../fields/data/schemas/fields.ts'
+import type { LandArea, Parcel } from '../../../fields/data/schemas/fields.ts'
 import type { LandBlock } from '../../data/landBlocks.ts'
 import type { PortalBlock } from './portal.ts'
 
@@ -31,6 +31,17 @@ function versionsWith({ record, versions }: PortalBlock, { land_area, land_area_
 export function withVersions(given: PortalBlock, before: LandBlock | undefined): PortalBlock {
   const versions = before ? versionsWith(given, before) : given.versions
   return { ...given, ...(versions && { versions }) }
+}
+
+/** A block that was joined from others begins with them as one, and its field had land of its own before. */
+export function withPast(parcel: Parcel, before: Parcel | undefined): Parcel {
+  const { PARCELAVERZE: versions = [] } = parcel
+  const since = dayOf(versions[0]?.PARCELAVERZEOD)
+  const earlier = before?.PARCELAVERZE?.filter(({ PARCELAVERZEOD }) => dayOf(PARCELAVERZEOD) < since) ?? []
+  const former = earlier.pop()
+  if (!former) return parcel
+  const ended = { ...former, PARCELAVERZEDO: dayOf(addDays(startOfDay(since), -1)) }
+  return { ...parcel, PARCELAVERZE: [...earlier, ended, ...versions] }
 }
 
 /** The map names the land use in words of its own, without the code that crops and reports go by. */

@@ -125,7 +125,8 @@ test.each([
   const barley = { crop_id: '105', crop_name: 'Ječmen', valid_from: new Date('2024-09-20') }
   as(() => FieldCrops.insert({ ...barley, land_area_id }))
   const since = { PLATNOSTOD: '2025-03-10' }
-  const divided = [block('1/1', 0, 5, since), block('1/2', 500, 3, since)]
+  // one of the parts was measured once more since
+  const divided = [block('1/1', 0, 5, since), block('1/2', 500, 3, { PLATNOSTOD: '2025-03-20' })]
   expect(await update(divided)).toMatchObject({ lost: [{ name: '1', until: '2025-03-09' }] })
   change('1', { valid_to: endOfDay(day) })
   for (let again = 0; again < 2; again++) {
@@ -172,10 +173,40 @@ test('land of an ended field that lies on a block with other fields stays the fa
   }
 })
 
+test.each([
+  ['two blocks', [block('1', 0, 8), block('3', 800, 8)], ['1 6', '2 1 2', '2 3 2', '3 6']],
+  ['one block, the rest given up', [block('1', 0, 8), block('3', 1000, 6)], ['1 6', '2 2', '3 6']],
+])(
+  'land of an ended field that has come to %s with fields drawn by hand gets its own',
+  async (where, after, expected) => {
+    const { as, update, fields, change } = await farm(`${where.length}.kreslene@farma.cz`)
+    await update([block('1', 0, 6), block('2', 600, 4), block('3', 1000, 6)])
+    for (const name of ['1', '3']) change(name, { can_update: false })
+    expect(await update(after)).toMatchObject({ lost: [{ name: '2', hectares: 4 }] })
+    change('2', { valid_to: new Date(Date.now() - 1000) })
+    for (let again = 0; again < 2; again++) {
+      expect(await update(after)).toEqual({ blocks: 0, hectares: 0, missing: 0 })
+      expect(fields().map(field => field.replace(/\.0+\d*$/, ''))).toEqual(expected)
+    }
+    // who doesn't want it isn't given it again
+    as(() =>
+      Fields.update(
+        ownedWhere({ previous_field_id: { $ne: null } }),
+        { $set: { archived: new Date() } },
+        { multi: true },
+      ),
+    )
+    await update(after)
+    expect(fields()).toEqual(['1 6', '3 6'])
+  },
+)
+
 test.each<[string, after: PortalBlock[], lost: number]>([
   ['called otherwise', [block('1/9', 0, 5.9)], 0],
   ['divided where the fields are', [block('1/1', 0, 2.95), block('1/2', 300, 2.95)], 0],
   ['divided elsewhere', [block('1/1', 0, 4), block('1/2', 400, 2)], 1],
+  ['divided, and one half keeps its number', [block('1', 0, 3), block('1/2', 300, 3)], 0],
+  ['given up by half of it', [block('1', 0, 3)], 1],
 ])('fields that the farmer made on a block stay his when it is %s', async (name, after, lost) => {
   const { as, update, fields, change } = await farm(`${name.length}.deleno@farma.cz`)
   await update([block('1', 0, 6)])
@@ -277,6 +308,20 @@ test('joined land is one field once the farmer has ended the other', async () =>
   change('2', { valid_to: new Date(Date.now() - 1000) })
   await update([block('1', 0, 10)])
   expect(fields()).toEqual(['1 10'])
+})
+
+test('past seasons keep their hectares when a field gets the land of another one by a block that is new', async () => {
+  const { as, update, fields, change } = await farm('predtim@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  const joined = [block('3', 0, 10, { PLATNOSTOD: '2025-03-10' })]
+  await update(joined)
+  change('2', { valid_to: endOfDay('2025-03-09') })
+  for (let again = 0; again < 2; again++) {
+    await update(joined)
+    expect(fields()).toEqual(['1 10'])
+    const field = as(() => Fields.findOne(ownedWhere({ name: '1' })))!
+    expect(['2025-03-09', '2025-03-10'].map(day => hectaresOn(field, new Date(day)))).toEqual([6, 10])
+  }
 })
 
 test('two updates at once bring the land once', async () => {

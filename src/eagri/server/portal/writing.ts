@@ -1,6 +1,6 @@
 import { AppLogsModel } from '../../data/portal/appLogs.ts'
 import { currentCaller, latinise, matcher, ownedWhere, same, type Selector, t } from '../../../platform/data.ts'
-import { addDays, type Day, dayOf, startOfDay } from '../../../core/data/dates.ts'
+import { addDays, type Day, dayOf, endOfDay, startOfDay } from '../../../core/data/dates.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { EagriLandAreas } from '../../data/landBlocks.ts'
@@ -24,7 +24,7 @@ import {
   tomorrow,
 } from '../landBlocks/landUnder.ts'
 import { outlineIn } from '../landBlocks/outlines.ts'
-import { withKnown, withVersions } from './knownBefore.ts'
+import { withKnown, withPast, withVersions } from './knownBefore.ts'
 import type { DeclaredCrop, PortalBlock } from './portal.ts'
 
 export interface Choices {
@@ -202,12 +202,18 @@ const onLostBlocks = (registered: ReadonlySet<string>) => ({
   'land_area.customer': { $ne: 1 },
   'land_area.IDDPB': { $nin: [...registered, null] },
 })
+const madeByHand = { can_update: { $ne: true }, 'land_area.customer': { $ne: 1 }, 'land_area.IDDPB': { $ne: null } }
 
-/** Fields whose own block the registry has divided, joined or renamed are on the one that has their land now. */
+/**
+ * Fields whose own block the registry has divided, joined or renamed are on the one that has their land now. A block that is
+ * left with its number may have had fields made by hand on what is another one since.
+ */
 function takeOver({ record, polygon }: Measured, registered: ReadonlySet<string> | undefined): Readonly<Field>[] {
   if (!registered || record.customer) return []
-  const lost = Fields.find(ownedWhere({ ...onLostBlocks(registered), ...overlapping(tomorrow()) })).frozen()
-  const here = lost.filter(field => field.polygon && isWithin(field.polygon, polygon))
+  const isWithoutFields = !Fields.findFieldByIDDPB(record.IDDPB!)
+  const moving = isWithoutFields ? { $or: [onLostBlocks(registered), madeByHand] } : onLostBlocks(registered)
+  const others = Fields.find(ownedWhere({ ...alive, ...overlapping(tomorrow()), $and: [moving] })).frozen()
+  const here = others.filter(field => field.polygon && isWithin(field.polygon, polygon))
   for (const { _id } of here) Fields.update(_id, { $set: { land_area: record } })
   return here
 }
@@ -263,7 +269,7 @@ function writeField(block: Measured, choices: Choices): Written {
     return { field, change: unchanged }
   }
   const follows = field.can_update === true
-  const values = { land_area: record, polygon, size, parcel }
+  const values = { land_area: record, polygon, size, parcel: withPast(parcel, field.parcel) }
   const differs = Object.entries(values).some(([key, value]) => !same(field[key as keyof typeof values], value))
   if (!follows || !differs) return { field, change: unchanged }
   const isRedrawn = !!field.polygon && !same(field.polygon, polygon)
@@ -329,12 +335,23 @@ export function archiveLostBlocks(ids: readonly string[], registryUser: string |
 /** Fields that stay on such blocks. Only the farmer knows whether he has given up the land, so he ends them himself. */
 export function fieldsOfLostBlocks(ids: readonly string[], registryUser: string | undefined): FieldLeft[] {
   if (!ids.length || !registryUser) return []
-  const left = ownedWhere({ ...alive, ...ofFarm(registryUser, ids), ...overlapping(tomorrow()) })
-  return Fields.find(left, { sort: { name: 1 } }).map(field => {
+  const there = ownedWhere({ ...alive, ...ofFarm(registryUser, []), ...overlapping(tomorrow()) })
+  const left = Fields.find(there, { sort: { name: 1 } })
+    .fetch()
+    .filter(field => !ids.includes(field.land_area!.IDDPB!) || isGivenUp(field, ids))
+  return left.map(field => {
     const { _id, name = t('fields.list.unnamed'), size: hectares = 0 } = field
     const until = lastDayBefore(field, ids)
     return { field: _id, name, hectares, ...(until && { until }) }
   })
+}
+
+/** Its block is left, but without the part on which the field was made. */
+function isGivenUp({ polygon, land_area }: Field, ids: readonly string[]): boolean {
+  const iddpb = land_area!.IDDPB!
+  const whole = EagriLandAreas.findEagriLandAreaByIDDPB(iddpb)?.polygon
+  if (!polygon || !whole || same(whole, polygon)) return false
+  return !onBlocks(polygon, [iddpb]).length && !onBlocks(polygon, ids).length
 }
 
 /** The last day on which the registry had the field's land as it was. */
@@ -354,9 +371,19 @@ function addRest({ _id, polygon }: Field, at: Date, registered: ReadonlySet<stri
     .flatMap(field => (field.polygon ? [{ polygon: field.polygon }] : []))
   const free = freeLand(polygon!, others)
   return (free ? onBlocks(free, registered, polygon) : []).flatMap(({ record, polygon: land }) => {
+    if (Fields.updateOnlyExisting(record.UZIVATEL?.IDUZIVATELE ?? '', currentCaller().userId)) return []
     const rest = { land_area: record, polygon: land, size: storedHectares(land), can_update: false, valid_from: at }
     return Fields.findOne(Fields.insert(rest)) ?? []
   })
+}
+
+/** When an ended field's land is on the blocks of today, whose own fields don't reach there; never, if he wanted none again. */
+function freeSince(field: Field, end: Date, registered: ReadonlySet<string>): Date | undefined {
+  const wasMade = { previous_field_id: field._id, valid_from: { $gte: end } }
+  if (end >= tomorrow() || Fields.findOne(ownedWhere(wasMade))) return undefined
+  const until = lastDayBefore(field, [...registered])
+  const at = new Date(Math.max(end.getTime(), until ? endOfDay(until).getTime() : 0) + 1)
+  return at <= addDays(end, A_YEAR) ? at : undefined
 }
 
 /**
@@ -373,13 +400,14 @@ export function goOnFromEnded(registered: ReadonlySet<string>): void {
     const later = Fields.find(ownedWhere(soon), { sort: { valid_from: 1 } })
       .frozen()
       .filter(({ polygon }) => polygon && isWithin(polygon, land))
-    const at = later[0]?.valid_from
+    const at = later[0]?.valid_from ?? freeSince(field, end, registered)
     const parts = later.filter(
-      ({ valid_from, previous_field_id, land_area }) =>
-        Number(valid_from) === Number(at) && !previous_field_id && registered.has(land_area?.IDDPB ?? ''),
+      ({ previous_field_id, land_area }) => !previous_field_id && registered.has(land_area?.IDDPB ?? ''),
     )
-    if (!at || !parts.length) continue
+    // those after other fields go on from these
+    if (!at || (later.length && Number(parts[0]?.valid_from) !== Number(at))) continue
     parts.push(...addRest(field, at, registered))
+    if (!parts.length) continue
     const ids = parts.map(({ _id }) => _id)
     for (const { _id, land_area } of parts) {
       const name = [field.name, parts.length > 1 && land_area?.ZKOD].filter(Boolean).join(' ')
