@@ -114,6 +114,21 @@ test('many records change at once, three are merged, and restoring one undoes th
   expect(live.sort()).toEqual(planted.map(work => work._id).sort())
 })
 
+test('whoever is sent to fill in a work that lacks but its driver stands where he is named', async () => {
+  const [like] = await works({ activityType: 'tilling', limit: 1 })
+  const { land_area_id } = like!.land_areas![0]!
+  const day = new Date()
+  const { _id } = await asked<SentActivity>('farmer', 'Kelmora_Activities_SubmitActivity', {
+    activity_type: 'tilling',
+    from_date: day,
+    to_date: day,
+    land_areas: [{ land_area_id, covered_area: 1 }],
+  })
+  const page = await openPage(farm, { as: 'farmer', path: `/aktivity/uprava/${_id}?fill=1`, width: 390 })
+  const driver = page.getByRole('combobox', { name: 'Řidič', exact: true })
+  await expect.poll(() => driver.evaluate(field => field === document.activeElement)).toBe(true)
+})
+
 test.each([390, 1280])(
   'a spraying is written down, changed, archived and restored at %d pixels, and everybody sees what it comes to',
   async width => {

@@ -1,7 +1,7 @@
 import { addDays, dayOf } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
-import { LATE, ripeFrom } from '../../reports/data/cropEnds.ts'
+import { isReapedInAutumn, LATE, ripeFrom, VERY_LATE } from '../../reports/data/cropEnds.ts'
 import type { Activity } from './activityRecords.ts'
 import type { CropThere } from './questions.ts'
 
@@ -22,16 +22,19 @@ export const isGrown = ({ valid_from, valid_to }: FieldCrop, day: Date): boolean
 
 /**
  * The crop that a field has during a work. Crops are entered up to a day and harvested when they are ripe: on bare land, and
- * where the next one has hardly been sown, a harvest is that of the crop which ended lately.
+ * where the next one has hardly been sown, a harvest is that of the crop which ended lately. In young wheat it is that of
+ * the beet or maize before it, though their entry may have been ended for the wheat.
  */
 export function cropDuring(work: Timed, fieldId: string, userId?: string): FieldCrop | undefined {
   const since = (day: Date) => FieldCrops.findByLandAreaIdWithGroups(fieldId, day, work.to_date, userId).fetch()
   const standing = since(work.from_date)
   if (!takesCrop(work.activity_type)) return standing[0]
   const isOther = ({ crop_id }: FieldCrop) => standing.every(crop => crop.crop_id !== crop_id)
+  const isOfAutumn = (crop: FieldCrop) => isOther(crop) && isReapedInAutumn(crop.crop_id)
   return (
     standing.find(crop => isGrown(crop, work.from_date)) ??
     since(addDays(work.from_date, -LATE)).find(isOther) ??
+    (standing[0] && since(addDays(work.from_date, -VERY_LATE)).find(isOfAutumn)) ??
     standing[0]
   )
 }

@@ -7,7 +7,7 @@ import { Units } from '../../core/data/units.ts'
 import { copy, Failure, newId, same, t } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
-import { type Amount, mustLeaveFieldsAsTheyWere, productKey, productOf, waterOf } from './amountsOfFields.ts'
+import { type Amount, isOfOneProduct, mustLeaveFieldsAsTheyWere, productOf, waterOf } from './amountsOfFields.ts'
 import { type ActivityInput, doseIn, isLivestock, isSameProduct } from './joinedInputs.ts'
 import { fieldsWorked, joinEach, joinLand, landAdded, sizesOf } from './joinedLand.ts'
 import { asPeopleSaid, shareOf } from './fuelOfActivity.ts'
@@ -106,8 +106,6 @@ function herdShare(works: readonly Activity[]): (work: Activity) => number {
   const whole = timeThere(works)
   return work => (whole ? timeThere([work]) / whole : 1 / works.length)
 }
-
-const isOfOneProduct = (one: ActivityInput, other: ActivityInput) => productKey(one) === productKey(other)
 
 /** Each field of the whole would have been treated with whatever the inputs say. */
 function mustBeSpreadAlike(works: readonly Activity[]): void {

@@ -13,10 +13,14 @@ export interface UnreadyPiece {
 
 const NAMED = 2
 
-/** Among many selected works nobody finds by himself the one that waits for something: "Klín, 15.12.2026: …". */
-export function unready({ _id, land_areas = [], from_date, is_not_confirmed }: Activity, what: string): Failure {
+/** Among many selected works nobody finds by himself the one that is meant: "Klín, 15.12.2026: …". */
+export function saidOf({ land_areas = [], from_date }: Activity, what: string): string {
   const fieldIds = land_areas.slice(0, NAMED).map(area => area.land_area_id)
   const fields = Fields.find(owned(fieldIds), { fields: { name: 1, land_area: 1 } }).map(nameOfField)
-  const details: UnreadyPiece = { _id, isProposal: !!is_not_confirmed }
-  return new Failure(UNREADY, `${[...fields, formatDateShort(from_date)].join(', ')}: ${what}`, details)
+  return `${[...fields, formatDateShort(from_date)].join(', ')}: ${what}`
+}
+
+export function unready(work: Activity, what: string): Failure {
+  const details: UnreadyPiece = { _id: work._id, isProposal: !!work.is_not_confirmed }
+  return new Failure(UNREADY, saidOf(work, what), details)
 }

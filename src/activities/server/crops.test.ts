@@ -63,6 +63,7 @@ test.each([
 type Entry = [crop: string, from: Date, to: Date]
 const barley: Entry = ['96', new Date(2026, 2, 1), new Date(2026, 6, 31)]
 const beet: Entry = ['249', new Date(2026, 0, 1), new Date(2026, 8, 30)]
+const endedBeet: Entry = ['249', new Date(2026, 0, 1), new Date(2026, 7, 31)]
 const wheat: Entry = ['105', new Date(2026, 9, 1), new Date(2027, 6, 31)]
 const earlyWheat: Entry = ['105', new Date(2026, 8, 1), new Date(2027, 7, 31)]
 test.each<[string, Entry[], Date, string | undefined, types?: string[]]>([
@@ -73,6 +74,8 @@ test.each<[string, Entry[], Date, string | undefined, types?: string[]]>([
   ['barley whose entry has just ended', [barley], new Date(2026, 7, 4, 10), '96'],
   ['nothing that is known where it ended long ago', [barley], new Date(2026, 8, 20, 10), undefined],
   ['beet weeks after wheat was entered', [beet, earlyWheat], new Date(2026, 9, 20, 10), '249', ['harvesting']],
+  ['beet that was ended for the wheat', [endedBeet, earlyWheat], new Date(2026, 9, 20, 10), '249', ['harvesting']],
+  ['no barley, though wheat is all that stands there', [barley, earlyWheat], new Date(2026, 9, 20, 10), '105'],
 ])('a harvest brings %s, and so does whoever carries it away', async (_, entries, fromDate, crop, types) => {
   const field = asUser(jana.userId, () => {
     const land_area_id = Fields.insert({ name: 'Dlouhé', size: 10, valid_from: new Date(2020, 0, 1) })

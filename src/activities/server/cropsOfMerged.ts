@@ -4,7 +4,7 @@ import { priceWork } from '../../crops/data/economics/activityCosts.ts'
 import { worksByCrop } from '../../crops/data/economics/cropRows.ts'
 import { hourlyRates, wagesOf } from '../../crops/data/economics/labour.ts'
 import { onItsLand } from '../../crops/data/economics/land.ts'
-import { currentCaller, Failure, same, t } from '../../platform/data.ts'
+import { currentCaller, Failure, same, t, textTable } from '../../platform/data.ts'
 import { PlantsProtectionsReportApi, type TreatedCrop } from '../../reports/data/protections.ts'
 import type { Activity } from '../data/activities.ts'
 import { isSameAmount, productOf } from '../data/amountsOfFields.ts'
@@ -56,6 +56,17 @@ type Priced = ReturnType<typeof costsOf>
 const byCrop = (priced: Priced) => worksByCrop(priced, () => ({ price: 0, items: [] }))
 const sumOf = (priced: Priced) => add(priced.map(work => work.total_price))
 
+const KINDS = ['user_price', 'activity_price', 'total_machine_repair_price'] as const
+const nameOfKind = textTable('activities.merge.costs.', KINDS)
+
+/** What a crop would pay for most differently: whoever has only ploughed one field more slowly thinks of no costs. */
+function mostUnlike(crop: string, before: Priced, after: Priced): string {
+  const costs = (priced: Priced, kind: (typeof KINDS)[number]) =>
+    byCrop(priced.map(work => ({ ...work, total_price: work[kind] }))).get(crop)?.costs ?? 0
+  const unlike = KINDS.map(kind => ({ kind, by: Math.abs(costs(after, kind) - costs(before, kind)) }))
+  return nameOfKind(unlike.sort((one, other) => other.by - one.by)[0]!.kind)
+}
+
 /** Hired work is paid in round sums, and hours are written down by halves. */
 const rounding = (costs: number) => Math.max(100, 0.05 * costs)
 
@@ -70,13 +81,16 @@ export function mustLeaveCropsTheirCosts(works: readonly Activity[], merged: Act
   const before = byCrop(priced)
   // a drive home is for no crop, until it is a part of what was done on a field
   const onLand = sumOf(priced.filter(work => work.land_areas.length)) / (sumOf(priced) || 1)
-  const after = byCrop(costsOf([merged], new Map([[merged._id, add([...wages.values()])]]), crops))
+  const whole = costsOf([merged], new Map([[merged._id, add([...wages.values()])]]), crops)
   const unpaid = works.some(isAnybodyNamed) && works.find(work => work.land_areas?.length && !isAnybodyNamed(work))
-  for (const [crop, { costs }] of after) {
+  for (const [crop, { costs }] of byCrop(whole)) {
     const isBorne = (now: number) => isSameAmount(before.get(crop)?.costs, now, rounding(costs))
     if (!isBorne(costs * onLand) && unpaid)
       throw unready(unpaid, t(unpaid.is_not_confirmed ? 'activities.merge.notConfirmed' : 'activities.merge.noDriver'))
-    if (!isBorne(costs * onLand)) throw new Failure('incorect_difference', 'activities.merge.otherCosts')
+    if (!isBorne(costs * onLand)) {
+      const what = mostUnlike(crop, priced, whole)
+      throw new Failure('incorect_difference', t('activities.merge.otherCosts', { what }))
+    }
     if (!isBorne(costs)) throw new Failure('incorect_difference', 'activities.merge.driveCosts')
   }
 }

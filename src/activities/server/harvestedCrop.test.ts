@@ -51,11 +51,12 @@ test('a harvest gets the card of its crop, and none where nobody knows what it w
 
   const wheat = { crop_id: '1', crop_name: 'Pšenice ozimá' }
   await harvest(['bare'], wheat)
+  await harvest(['bare'], { ...wheat, amount: 3, unit: 't' }, { activity_type: 'moving' })
   await harvest(['bare', 'sown'], {})
   // what grows there is recorded since somebody has said something else
   await harvest(['sown'], wheat)
   await harvest(['late'], {})
-  expect((await cards()).sort()).toEqual(['Ječmen jarní 5 30 t', 'Pšenice ozimá 1 10 t', 'Řepka ozimá 9 10 t'])
+  expect((await cards()).sort()).toEqual(['Ječmen jarní 5 30 t', 'Pšenice ozimá 1 13 t', 'Řepka ozimá 9 10 t'])
 })
 
 test('a crop without a card comes to the store that holds harvests, and unasked to no other', async () => {

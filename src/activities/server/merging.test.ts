@@ -311,6 +311,12 @@ test.each<[string, ActivityDraft, ActivityDraft, object]>([
     { inputs: [{ ...fertiliser('Močovina', 0, 'kg/ha'), dose: undefined }], ...land('F2') },
     { inputs: [expect.not.objectContaining({ dose: expect.anything() as number })] },
   ],
+  [
+    'what came from two cards to one field',
+    { inputs: [{ ...fertiliser('Močovina', 100, 'kg'), store_item_id: 'dear' }], ...land('F1') },
+    { inputs: [{ ...fertiliser('Močovina', 100, 'kg'), store_item_id: 'cheap' }], ...land('F1') },
+    { inputs: [{ dose: 100 }, { dose: 100 }] },
+  ],
   ['one with a harvest', { activity_type: 'harvesting' }, harvest('barn', 12, 't'), { activity_data: { yield: 12 } }],
   ['a herd on two days', herd(10, 0), herd(10, 4), { inputs: [{ livestock: { number: 10 } }] }],
   ['two herds at one time', herd(10, 0), herd(4, 0, 'CZ1/1-9'), { inputs: [{ livestock: { number: 10 } }, {}] }],
@@ -438,6 +444,10 @@ const manured = (name: string, tilling_from_date?: Date): ActivityDraft => ({
   inputs: [fertiliser('Hnůj', 30, 't/ha')],
   ...(tilling_from_date && { activity_data: { tilling_from_date } }),
 })
+const ureaFrom = (store_item_id: string, name: string): ActivityDraft => ({
+  ...land(name),
+  inputs: [{ ...fertiliser('Močovina', 100, 'kg/ha'), store_item_id }],
+})
 const burnt = (more: ActivityDraft = {}): ActivityDraft => ({ fuel: { consumed: 50, unit: 'l' }, ...more })
 
 test.each<[what: string, named: string, ActivityDraft, ActivityDraft]>([
@@ -458,6 +468,12 @@ test.each<[what: string, named: string, ActivityDraft, ActivityDraft]>([
   ],
   ['with more water on another field', 'Závlaha', watered(200, 'F1'), watered(400, 'F2')],
   ['with more grain from another field', 'Výnos', harvest('-1', 8, 't'), { ...harvest('-1', 4, 't'), ...land('F2') }],
+  [
+    'with goods from another card on another field',
+    'Močovina: Ze skladu',
+    ureaFrom('dear', 'F1'),
+    ureaFrom('cheap', 'F2'),
+  ],
   ['by a service', 'Způsob aplikace', sprayed(rust), { ...sprayed(rust, 'F2'), application_type: 'S' }],
   ['beside the fuel book', 'Přehled spotřeby nafty', burnt(), burnt({ not_included_in_fuel_report: true })],
   ['of another kind of job', 'Vedlejší pracovní poměr', {}, { secondary_employment: true }],
@@ -554,14 +570,13 @@ const paid = (crop: string, hectares: number, more: ActivityDraft): ActivityDraf
   ...more,
 })
 const hours = (hours: number) => ({ driver_id: jana.userId, ...may(4, 8, 8 + hours) })
-const otherCosts = 'activities.merge.otherCosts'
 test.each<[string, () => ActivityDraft[], refusal: string | undefined]>([
   [
     'the repair of another crop’s work',
     () => [paid('wheat', 9, { machine_repair_price: 9000 }), paid('rape', 9, {})],
-    otherCosts,
+    'opravy stroje',
   ],
-  ['hired work', () => [paid('wheat', 9, { price: 10_000 }), paid('rape', 9, { price: 2000 })], otherCosts],
+  ['hired work', () => [paid('wheat', 9, { price: 10_000 }), paid('rape', 9, { price: 2000 })], 'cena práce'],
   [
     'hired work for the same crop',
     () => [paid('wheat', 9, { price: 10_000 }), paid('wheat', 9, { price: 2000 })],
@@ -572,7 +587,11 @@ test.each<[string, () => ActivityDraft[], refusal: string | undefined]>([
     () => [paid('wheat', 10, { price: 12_300 }), paid('rape', 0.07, { price: 100 })],
     undefined,
   ],
-  ['hours', () => [paid('wheat', 9, hours(8)), paid('rape', 9, hours(2))], otherCosts],
+  [
+    'hours of whoever went more slowly there',
+    () => [paid('wheat', 9, hours(8)), paid('rape', 9, hours(2))],
+    'hodiny lidí',
+  ],
   [
     'hours of somebody who isn’t named',
     () => [paid('wheat', 9, hours(4)), paid('rape', 9, may(4, 13, 17))],
@@ -585,7 +604,7 @@ test.each<[string, () => ActivityDraft[], refusal: string | undefined]>([
       paid('wheat', 9, hours(1)),
       { activity_type: 'tilling', land_areas: [field('F9', 9)], ...hours(5), ...may(4, 13, 18) },
     ],
-    otherCosts,
+    'hodiny lidí',
   ],
   [
     'a drive that is for no crop',

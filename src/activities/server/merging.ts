@@ -1,6 +1,6 @@
 import { Fuel } from '../../core/data/fuel.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
-import { Failure, newId, owned, same } from '../../platform/data.ts'
+import { Failure, newId, owned, same, t } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
 import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
@@ -10,6 +10,7 @@ import { confirmed, notPlanned } from '../data/finderQueries.ts'
 import { join } from '../data/joining.ts'
 import type { MergePreview } from '../data/methods.ts'
 import { allWritable, gone } from '../data/saving.ts'
+import { saidOf } from '../data/unreadyPiece.ts'
 import { movedAlong } from '../data/workTime.ts'
 import { type CropsByField, cropsOfMerged, mustLeaveCropsTheirCosts } from './cropsOfMerged.ts'
 
@@ -50,7 +51,9 @@ function mustAgreeWithStores(works: readonly Activity[]): void {
   const known = new Set(parts.flatMap(part => (part.item_move_id ? part.store_item_id : [])))
   const isDeleted = ({ activity_id, store_item_id, item_move_id }: (typeof parts)[number]) =>
     !item_move_id && known.has(store_item_id) && !!ItemMoves.findOne({ activity_id, store_item_id })
-  if (parts.some(isDeleted)) throw new Failure('incorect_stock', 'activities.merge.deletedMove')
+  const deleted = parts.find(isDeleted)
+  const work = works.find(({ _id }) => _id === deleted?.activity_id)
+  if (work) throw new Failure('incorect_stock', saidOf(work, t('activities.merge.deletedMove')))
 }
 
 /**

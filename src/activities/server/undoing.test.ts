@@ -121,7 +121,8 @@ test.each<[type: string, deleted: number, error?: string]>([
     for (let i = 0; i < deleted; i++) await jana.call('Orvana_ItemMoves_DeleteItemMove', { _id: move(type)._id })
     const { moves } = books()
     const merging = merge(...parts)
-    if (error) await expect(merging).rejects.toMatchObject({ error })
+    const reason = expect.stringMatching(/^04\.05\.2026: pohyb/) as string
+    if (error) await expect(merging).rejects.toMatchObject({ error, reason })
     else await merging
     const stock = (all: typeof moves) => all.reduce((sum, [, , amount]) => sum + (amount as number), 0)
     expect(stock(books().moves)).toBeCloseTo(stock(moves))

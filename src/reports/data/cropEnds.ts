@@ -74,8 +74,14 @@ export const isNamedBy = (
 
 /** So many days after the end of its entry a harvest can still be the crop's own. */
 export const LATE = 30
-/** And so many where the harvest names it: maize for grain waits for frost. */
-const NAMED_LATE = 90
+/** And so many where the harvest names it, or nothing else there is ripe: maize for grain waits for frost. */
+export const VERY_LATE = 90
+
+/** Some have ended beet or maize with August, to enter wheat from September, and lift them in October. */
+function daysLate(crop: Entered, onField: readonly Entered[], day: Day): number {
+  const next = isReapedInAutumn(crop.cropId) && nextAfter(crop, onField)
+  return next && next.sown <= day && day < ripeFrom(next) ? VERY_LATE : LATE
+}
 
 /**
  * Whether a harvest was this crop's. It is what it names, if that stood there; else all that did. Of crops side by side it
@@ -84,10 +90,10 @@ const NAMED_LATE = 90
 export function isHarvestOf(crop: Entered, onField: readonly Entered[], harvest: Reaping): boolean {
   if (harvest.isCut) return !!crop.isMown
   const day = dayOf(harvest.to_date)
-  const lately = (days: number) =>
-    onField.filter(({ sown, end }) => sown < day && (!end || daysAfter(day, -days) <= end))
-  const there = lately(LATE)
-  const named = [there, lately(NAMED_LATE)].map(crops => crops.filter(each => isNamedBy(harvest, each)))
+  const lately = (daysFor: (crop: Entered) => number) =>
+    onField.filter(each => each.sown < day && (!each.end || daysAfter(day, -daysFor(each)) <= each.end))
+  const there = lately(each => daysLate(each, onField, day))
+  const named = [there, lately(() => VERY_LATE)].map(crops => crops.filter(each => isNamedBy(harvest, each)))
   const meantByName = named.find(crops => crops.length)
   if (meantByName) return meantByName.includes(crop)
   const { share = 1 } = harvest
@@ -119,8 +125,9 @@ export function untilHarvest<C extends Entered>(crop: C, others: readonly Entere
   const isOwn = (harvest: Reaping, day: Day) =>
     harvest.cropId || harvest.product ? isNamedBy(harvest, crop) : !(isReaped && next && next.sown <= day)
   const days = harvests.map(harvest => ({ harvest, day: dayOf(harvest.to_date) }))
-  const latestOf = (harvest: Reaping) => daysAfter(end, isNamedBy(harvest, crop) ? NAMED_LATE : LATE)
-  const late = days.filter(({ harvest, day }) => day > end && day <= latestOf(harvest) && isOwn(harvest, day))
+  const latestOf = (harvest: Reaping, day: Day) =>
+    daysAfter(end, isNamedBy(harvest, crop) ? VERY_LATE : daysLate(crop, others, day))
+  const late = days.filter(({ harvest, day }) => day > end && day <= latestOf(harvest, day) && isOwn(harvest, day))
   return late.length ? { ...crop, end: latest(late.map(({ day }) => day)) } : crop
 }
 

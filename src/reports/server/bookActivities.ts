@@ -34,7 +34,8 @@ export async function worksDuring(time: Harvest, fields: readonly Readonly<Field
   )
   const cropOf = cropsOfCards()
   for await (const portion of fieldIds.length <= FEW ? [onFew(fieldIds, time, query)] : inPortions(query, time))
-    for (const activity of portion) {
+    for (const read of portion) {
+      const activity = withCropOfCard(read, cropOf)
       const isWanted = isAsked(activity)
       if (isWanted) asked.push(activity)
       for (const id of new Set(activity.land_areas?.map(area => area.land_area_id))) {
@@ -56,6 +57,12 @@ function cropsOfCards(): (card: string | undefined) => string | undefined {
   const cards = StoreItems.find(ownedWhere({ type: StoreItems.TYPE.CROP }), { fields: { crop_id: 1 } }).frozen()
   const crops = new Map(cards.map(({ _id, crop_id }) => [_id, crop_id]))
   return card => (card ? crops.get(card) : undefined)
+}
+
+/** Whoever carts something to the card of a crop has said what it is. */
+function withCropOfCard(work: Activity, cropOf: ReturnType<typeof cropsOfCards>): Activity {
+  const crop_id = work.activity_type === ActivityType.MOVING && cropOf(work.activity_data?.store_item_id)
+  return crop_id ? { ...work, activity_data: { ...work.activity_data, crop_id } } : work
 }
 
 const reapingOf = (

@@ -7,6 +7,7 @@ import '../../fields/server/index.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { asUser } from '../../platform/server.ts'
+import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { CropRow } from '../data/commonRows.ts'
 import type { CropOfWorks } from '../data/cropsOfWorks.ts'
 import type { CropsReportRow } from '../data/cropSequence.ts'
@@ -84,6 +85,16 @@ test.each<[what: string, crops: Sown[], sprayed: string, harvested: string, crop
   ['barley', [['barley', '2025-03-20', '2025-07-31']], '2025-08-02', '2025-08-20', 'barley'],
   ['beet', [['beet', '2025-04-01', '2025-10-31']], '2025-11-02', '2025-11-12', 'beet'],
   ['maize that it names', [['maize', '2025-04-20', '2025-09-30']], '2025-10-02', '2025-11-05', 'maize', true],
+  [
+    'beet that was ended for wheat',
+    [
+      ['beet', '2025-04-01', '2025-08-31'],
+      ['wheat', '2025-09-01', '2026-08-15'],
+    ],
+    '2025-09-10',
+    '2025-10-20',
+    'beet',
+  ],
   ['what nobody has entered', [], '2025-07-20', '2025-08-10', 'none'],
 ])('no book puts the late harvest of %s under what is sown after it', async (...row) => {
   const [what, crops, sprayed, harvested, crop, isNamed] = row
@@ -191,7 +202,10 @@ test.each<[when: string, crops: Sown[], harvests: Taken, carted: string, crop: s
   }).toEqual({ told: [crop], paying: crop === 'none' ? [] : [crop], announced: crop })
 })
 
+const ofBeet = { store_id: 'yard', name: 'Řepa', type: 'crop', crop_id: '2', unit: 't' } as const
+const store_item_id = asUser(jana.userId, () => StoreItems.insert(ofBeet))
 test.each<[what: string, activity_data: object, crop: string]>([
+  ['beet by its card', { store_item_id }, 'beet'],
   ['beet by its code', { crop_id: '2' }, 'beet'],
   ['beet by its name', { product_name: 'Beet' }, 'beet'],
   ['something else', { product_name: 'Kamení' }, 'wheat'],

@@ -51,6 +51,8 @@ export const ActivityOutputSchema = record({
 
 const stock = { store_item_id: text().optional(), item_move_id: text().optional() }
 const quality = ProductQualitySchema.optional()
+/** What was taken from fields that no crop is recorded on. */
+const crop = { crop_id: text().optional(), crop_name: text().optional() }
 /** The store in which the crop gets its card, if it has none. */
 const new_in = text().optional()
 
@@ -58,9 +60,7 @@ export const HarvestingSchema = record({
   yield: number().min(0.01).optional(),
   yield_unit: text().allowed(UnitTable.SOLID_VALUES).optional(),
   product_name: text().optional(),
-  /** What was harvested from fields that no crop is recorded on. */
-  crop_id: text().optional(),
-  crop_name: text().optional(),
+  ...crop,
   ...stock,
   store_item_id: text().requiredWhen((harvest: { yield?: number | null }) => !!harvest.yield),
   new_in,
@@ -74,6 +74,7 @@ export const MovingSchema = record({
     .optional()
     .hint({ options: [...UnitTable.AMOUNT_UNITS].reverse() }),
   product_name: text().optional(),
+  ...crop,
   ...stock,
   new_in,
   product_quality: quality,
