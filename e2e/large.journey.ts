@@ -35,6 +35,17 @@ test('the map shows them all, and one is opened for a change', async () => {
   await page.getByRole('region', { name: 'Úprava hranice pole' }).waitFor()
 })
 
+test('the crop plan is put on paper whole', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/plodiny/' })
+  await page.getByRole('rowheader', { name: /ha/ }).first().waitFor()
+  await page.emulateMedia({ media: 'print' })
+  const printed = await page.locator('.grid').evaluate(grid => {
+    dispatchEvent(new Event('beforeprint'))
+    return [grid.querySelectorAll('th[scope=row]').length, grid.scrollHeight - grid.clientHeight]
+  })
+  expect(printed).toEqual([602, 0])
+})
+
 test('work on twenty fields at once is saved, and the store gives what it took', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/' })
   await page.getByRole('button', { name: '23 - Postřikování', exact: true }).click()

@@ -70,6 +70,7 @@ export interface CropThere extends FieldCrop {
   /** Where books put what is sprayed then under another crop: that one, or null where nobody has entered any. */
   next?: Pick<FieldCrop, 'crop_id' | 'crop_name'> | null
 }
+export type Harvest = Pick<Activity, 'from_date' | 'land_areas'>
 export interface Filling {
   machine_id: string
   date: Date
@@ -231,6 +232,13 @@ export const activityQuestions = {
     may: [...SEE_ACTIVITIES, ...EDIT_ACTIVITIES],
     on: 'server',
     gives: as<Record<string, CropThere>>(),
+  }),
+  /** All of the last year, the latest first: the device keeps them for times without a signal. */
+  getLatestHarvests: method('Orvana_Activities_GetLatestHarvests', {
+    args: [],
+    may: EDIT_ACTIVITIES,
+    on: 'server',
+    gives: as<Harvest[]>(),
   }),
   /** The farm's land at this place, as it is today. */
   getFieldAt: method('Orvana_Activities_GetFieldAt', {

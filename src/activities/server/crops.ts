@@ -32,11 +32,11 @@ export function grewThere(names: readonly string[]): (work: Placed) => boolean {
 
 const YEAR = 366 * 86_400_000
 
-/** When the fields were harvested within the year before a work, the latest first. */
-function harvestsBefore(day: Date, fieldIds: readonly string[]): readonly Readonly<Activity>[] {
+/** When the fields, or all of them, were harvested within the year before a work, the latest first. */
+function harvestsBefore(day: Date, fieldIds?: readonly string[]): readonly Readonly<Activity>[] {
   const lately = { $gte: new Date(day.getTime() - YEAR), $lte: day }
   const harvests = { activity_type: ActivityType.HARVESTING, from_date: lately }
-  return Activities.find(ownedWhere(all(harvests, live, confirmed, notPlanned, onFields(fieldIds))), {
+  return Activities.find(ownedWhere(all(harvests, live, confirmed, notPlanned, fieldIds && onFields(fieldIds))), {
     fields: { from_date: 1, to_date: 1, land_areas: 1 },
     sort: { from_date: -1 },
   }).frozen()
@@ -71,6 +71,13 @@ answer(ActivitiesApi.getCropsOfFields, async ({ fieldIds, fromDate, toDate, acti
   }
   return crops
 })
+
+answer(ActivitiesApi.getLatestHarvests, () =>
+  harvestsBefore(new Date()).map(({ from_date, land_areas = [] }) => ({
+    from_date,
+    land_areas: land_areas.map(({ land_area_id }) => ({ land_area_id })),
+  })),
+)
 
 answer(ActivitiesApi.getFieldAt, ({ lat, lng }) => {
   const now = new Date()

@@ -93,11 +93,23 @@ test('without a signal a harvest is that of what stood there before, or open whe
   enter('luh', 'beet', '03-01', '09-30')
   const asked = { fieldIds: ['luh', 'klin'], fromDate: day('10-05'), toDate: day('10-05') }
   const known = (activity_type: string) =>
-    Object.entries(answerTo('Orvana_Activities_GetCropsOfFields', [], { ...asked, activity_type }) as object).map(
+    Object.entries(answerTo('Orvana_Activities_GetCropsOfFields', [[]], { ...asked, activity_type }) as object).map(
       ([field, crop]) => `${field} ${(crop as { crop_id: string }).crop_id}`,
     )
   expect(known('spraying')).toEqual(['luh wheat', 'klin wheat'])
   expect(known('harvesting')).toEqual(['luh beet'])
+})
+
+test('without a signal a harvest of the summer is known, though much has been done since', () => {
+  const crop = { land_area_id: 'lan', crop_id: 'barley', valid_from: day('03-01'), valid_to: day('12-31') }
+  setSent(FieldCrops.name, 'lan barley', () => ({ _id: 'lan barley', ...crop }))
+  const harvests = [{ from_date: day('07-22'), land_areas: [{ land_area_id: 'lan' }] }]
+  const harvested = (on: string) => {
+    const asked = { fieldIds: ['lan'], fromDate: day(on), toDate: day(on), activity_type: 'tilling' }
+    return answerTo('Orvana_Activities_GetCropsOfFields', [[], harvests], asked)
+  }
+  expect(harvested('09-20')).toMatchObject({ lan: { harvested: day('07-22') } })
+  expect(harvested('07-10')).toMatchObject({ lan: expect.not.objectContaining({ harvested: expect.anything() }) })
 })
 
 test('without a signal the device counts works that still wait for it, as they were corrected last', () => {

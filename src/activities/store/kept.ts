@@ -28,7 +28,7 @@ import {
   InputSearchApi,
 } from '../data/inputSearch.ts'
 import { cropDuring, isGrown, takesCrop, withHarvest } from '../data/harvestedCrop.ts'
-import type { CropThere, Filling, StoredCrop } from '../data/questions.ts'
+import type { CropThere, Filling, Harvest, StoredCrop } from '../data/questions.ts'
 import type { ActivityFilter } from '../data/schemas/filters.ts'
 import { bringingCrop, fillingNear, storedBy } from '../data/storedAlready.ts'
 import { getTypeNames } from '../data/typeNames.ts'
@@ -89,14 +89,17 @@ type Asked<Name extends 'getCropsOfFields' | 'getStoredCrop' | 'getFillingNear'>
 /** By the crops and harvests that the device knows. Which crop comes next only the record books tell. */
 function cropsThere(
   works: Activity[],
+  former: readonly Harvest[],
   { fieldIds, fromDate, toDate, activity_type }: Asked<'getCropsOfFields'>,
 ): Record<string, CropThere> {
-  const harvests = foundWorks(works, {
+  const latest = foundWorks(works, {
     activityType: ActivityType.HARVESTING,
     activityConfirmed: ActivityFilters.CONFIRMED,
     activityPlanned: ActivityFilters.PLAN.CARRIED_OUT,
     to: fromDate,
   })
+  // hundreds of works may have been written down since the summer
+  const harvests = [...latest, ...former.filter(({ from_date }) => from_date <= fromDate)]
   const work = { activity_type, from_date: fromDate, to_date: toDate }
   // the device may have forgotten the crop before, which is harvested late
   const isSure = (crop: FieldCrop) => !takesCrop(activity_type) || isGrown(crop, fromDate)
@@ -135,17 +138,15 @@ function withNewer(works: Activity[], newer: readonly Activity[]): Activity[] {
     if (!(Number(known.get(work._id)?.last_update) > Number(work.last_update))) known.set(work._id, work)
   return [...known.values()].sort((one, other) => Number(other.from_date) - Number(one.from_date))
 }
-/** Looks among all works that the device knows. It has the only word of those that still wait for a signal. */
+/** All that the device knows. It has the only word of those that still wait for a signal. */
+const withUnsent = (works: Activity[]): Activity[] =>
+  withNewer(
+    works.map(work => withWaiting(work._id, work)),
+    unsentWorks(),
+  )
 const amongWorks = <Asked extends unknown[], Told>(find: (works: Activity[], ...asked: Asked) => Told) => ({
   in: ActivitiesApi.getTimeline.name,
-  find: (works: Activity[], ...asked: Asked) =>
-    find(
-      withNewer(
-        works.map(work => withWaiting(work._id, work)),
-        unsentWorks(),
-      ),
-      ...asked,
-    ),
+  find: (works: Activity[], ...asked: Asked) => find(withUnsent(works), ...asked),
 })
 const inSight = () => Activities.find(genFilterQuery({}), { sort: { from_date: -1 }, limit: LATEST }).frozen()
 
@@ -183,6 +184,7 @@ export default {
     ['Orvana_CustomObjects_GetCustomObjects'],
     [ActivitiesApi.getCropCards.name],
     [ActivitiesApi.getLatestFillings.name],
+    [ActivitiesApi.getLatestHarvests.name],
     [ActivitiesApi.getTimeline.name, { limit: LATEST }],
     ...searches.map(({ name }): Question => [name, { limit: MOST, skip: 0 }]),
   ],
@@ -194,7 +196,11 @@ export default {
       find: (found: Found<Row>, id: string) => entryOf(found, id)?.dose_unit,
     },
     [ActivitiesApi.getTimeline.name]: amongWorks(foundWorks),
-    [ActivitiesApi.getCropsOfFields.name]: amongWorks(cropsThere),
+    [ActivitiesApi.getCropsOfFields.name]: {
+      in: [ActivitiesApi.getTimeline.name, ActivitiesApi.getLatestHarvests.name],
+      find: ([works, harvests = []]: [Activity[], Harvest[]?], asked: Asked<'getCropsOfFields'>) =>
+        cropsThere(withUnsent(works), harvests, asked),
+    },
     [ActivitiesApi.getStoredCrop.name]: amongWorks(storedCrop),
     [ActivitiesApi.getFillingNear.name]: { in: ActivitiesApi.getLatestFillings.name, find: nearFilling },
     [ActivitiesApi.getById.name]: amongWorks(foundWork),

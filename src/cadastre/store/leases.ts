@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
 import { round } from '../../core/data/numbers.ts'
-import { act, loadStores } from '../../platform/browser.ts'
+import { act, loadStores, stillRevocable } from '../../platform/browser.ts'
 import { Failure } from '../../platform/data.ts'
 import { createRentalPlat } from '../../rentals/data/factories.ts'
 import { sharedOut } from '../../rentals/data/instalments.ts'
@@ -38,6 +38,7 @@ export async function addToLease(
   _id: string,
   plats: readonly Plat[],
 ): Promise<{ rental: Rental; alsoIn: string[]; isFree: boolean }> {
+  const begin = stillRevocable()
   // the list that it was chosen from may be old
   const before = await RentalsApi.getRental.call({ _id })
   if (!before) throw new Failure(404, 'common.notFound')
@@ -53,7 +54,7 @@ export async function addToLease(
   const rental = whole.calculate_total_price
     ? { ...whole, total_price: total, payments: sharedOut(whole.payments, total) }
     : whole
-  await RentalsApi.submitRental.call({ ...rental, before })
+  await begin(() => RentalsApi.submitRental.call({ ...rental, before }))
   changes.value++
   const holders = await RentalsApi.getSameLeases.call({ _id, contract_number: '', plats: priced.map(named) })
   return {

@@ -4,7 +4,7 @@ import { addDays, endOfDay } from '../../core/data/dates.ts'
 import { EagriCropsApi } from '../../eagri/data/codeLists/crops.ts'
 import { type FieldCrop, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
-import { answered, latest, type ModuleContext, put } from '../../platform/browser.ts'
+import { answered, latest, type ModuleContext, put, stillRevocable } from '../../platform/browser.ts'
 import { Failure, t, textTable } from '../../platform/data.ts'
 import { ClientStorage } from '../../shell/offers.ts'
 import { feedback, feedbackWithUndo } from '../../widgets/offers.ts'
@@ -71,12 +71,13 @@ async function inPortions<T>(
   send: (portion: T[]) => Promise<(string | null)[]>,
   done: (finished: BulkEditItem[]) => void,
 ): Promise<void> {
+  const begin = stillRevocable()
   let failed = 0
   let why = ''
   const names = new Set<string>()
   for (let at = 0; at < items.length; at += PORTION) {
     const portion = items.slice(at, at + PORTION)
-    const refusals = await send(portion.map(of))
+    const refusals = await begin(() => send(portion.map(of)))
     done(portion.filter((_, i) => refusals[i] === null))
     failed += refusals.filter(refusal => refusal !== null).length
     portion.forEach(({ landArea }, i) => refusals[i] !== null && names.add(getName(landArea, true)))
@@ -287,7 +288,10 @@ const cropsStore = {
       else items.delete(keyOf(item))
       commit('setBulkEditItems', items)
     },
-    /** All crops of a season, on fields that aren't in sight too; where nothing grows yet, all free places. */
+    /**
+     * All crops of a season, on fields that aren't in sight too, and its free places: grassland lasts for years, and the next
+     * season is still to be planned around it.
+     */
     async bulkEditSelectAllByYear(
       { commit, state: now }: Context,
       { year, filters, value }: { year: number; filters: SeasonFilters; value: boolean },
@@ -296,9 +300,10 @@ const cropsStore = {
       const find = async () => {
         const fields = new Map((await FieldsApi.getFieldsFiltered.call(filters)).map(field => [field._id, field]))
         const crops = await CropPlanApi.ofSeason.call([...fields.keys()], year)
-        if (!crops.length && !filters.showOnlyFilteredCrops)
-          return [...fields.values()].map(landArea => ({ landArea, fieldCrop: undefined }))
-        return crops.map(({ fieldId, fieldCrop }) => ({ landArea: fields.get(fieldId)!, fieldCrop }))
+        const grown = crops.map(({ fieldId, fieldCrop }) => ({ landArea: fields.get(fieldId)!, fieldCrop }))
+        if (filters.showOnlyFilteredCrops) return grown
+        for (const { fieldId } of crops) fields.delete(fieldId)
+        return [...grown, ...[...fields.values()].map(landArea => ({ landArea, fieldCrop: undefined }))]
       }
       const found = (await answered(find()))?.answer
       if (!found) {

@@ -99,3 +99,11 @@ test('a farm without attributes of its own has no inputs for them', async () => 
   isBuilt = false
   expect((await opened()).form.findAllComponents(VTextField)).toEqual([])
 })
+
+test('without a signal a list says that it waits for one, instead of loading for hours', async () => {
+  setRoad(({ name }) =>
+    name.includes('Enumeration') ? new Promise(() => {}) : Promise.resolve(answers[name]?.({}) as object),
+  )
+  const { shift } = await opened()
+  expect([shift.props('loading'), shift.props('noDataText')]).toEqual([false, 'common.waitsForConnection'])
+})

@@ -122,8 +122,11 @@ export interface Kept {
   subscriptions(): readonly Question[]
   /** Of methods that do nothing but read. */
   answers(): readonly Question[]
-  /** By the method: finds what it is asked for in the kept answer that `in` names, or throws why it can't be told. */
-  finders?: Readonly<Record<string, { in: string; find(known: never, ...asked: never[]): unknown }>>
+  /**
+   * By the method: finds what it is asked for in the kept answer that `in` names, or throws why it can't be told. Of several
+   * it is given a list, in which only the first is always there.
+   */
+  finders?: Readonly<Record<string, { in: string | readonly string[]; find(known: never, ...asked: never[]): unknown }>>
   /** By the method that stores something: what its result makes of the kept answer that `in` names. */
   stored?: Readonly<Record<string, { in: string; take(known: never, result: never): unknown }>>
   /** By a name that `stored` has a place for: what screens show of it just now, colleagues' changes too; reactive. */

@@ -84,6 +84,20 @@ test('what was stored since then is a part of it, until the server is asked anew
   expect(await kinds()).toEqual({ result: ['zděná'] })
 })
 
+test('what is looked for in several answers is found also where the device has only the first', async () => {
+  const page = await openPage('jana')
+  const { areas } = await import('../../areas/browser/area.ts')
+  const find = ([kinds, sizes]: unknown[], asked: string) => [kinds, sizes, asked]
+  const finders = { Barns_Find: { in: ['Barns_Kinds', 'Barns_Sizes'], find } }
+  const kept = { subscriptions: () => [], answers: () => [], finders }
+  ;(areas as unknown[]).push({ name: 'barns', keeps: () => Promise.resolve({ default: kept }) })
+  const found = async () => (await page.recall())?.answer('Barns_Find', ['seno'])
+  await page.remember(known)
+  expect(await found()).toEqual({ result: [['zděná'], undefined, 'seno'] })
+  await page.remember({ ...known, answers: [...known.answers, ['Barns_Sizes', [], { result: [3] }]] })
+  expect(await found()).toEqual({ result: [['zděná'], [3], 'seno'] })
+})
+
 test('a device without room keeps what it knew, and one that is damaged knows nothing', async () => {
   const page = await openPage('jana')
   await page.remember(known)

@@ -95,8 +95,11 @@ export async function recall(): Promise<(StandIn & Pick<Memory, 'documents'>) | 
       documents,
       answer(method, params) {
         const finder = find[method]
-        const [, , held] = (finder && answers.find(([name]) => name === finder.in)) ?? []
-        if (finder && held && !held.error) return found(() => finder.find(held.result as never, ...(params as never[])))
+        const held = [finder?.in ?? []].flat().map(each => answers.find(([name]) => name === each)?.[2])
+        if (finder && held[0] && !held[0].error) {
+          const known = held.map(answer => answer?.result)
+          return found(() => finder.find((known.length > 1 ? known : known[0]) as never, ...(params as never[])))
+        }
         return answers.find(([name, asked]) => name === method && questionOf(asked) === questionOf(params))?.[2]
       },
     }

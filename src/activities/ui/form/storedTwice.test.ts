@@ -1,0 +1,35 @@
+// @vitest-environment jsdom
+import { flushPromises, mount } from '@vue/test-utils'
+import { expect, test } from 'vitest'
+import { startMirror, stateOf } from '../../../platform/browser.ts'
+import { setSent } from '../../../platform/documents/browser/mirror.ts'
+import { setRoad } from '../../../platform/methods/method.ts'
+import { freshStores } from '../../../platform/testing/browser/freshStores.ts'
+import { StoreItems } from '../../../stores/data/storeItems.ts'
+import { kit } from '../../../widgets/testing.ts'
+import activitiesStore from '../../store/activitiesStore.ts'
+import { editedActivity } from '../editedActivity.ts'
+import ActivityProduct from './ActivityProduct.vue'
+
+test.each([
+  ['its own crop', 'barley', true],
+  ['another crop', 'wheat', false],
+])('of a harvest that still waits for its new card, whoever carts it to a card of %s is warned: %#', async (...row) => {
+  const [, store_item_id, isWarned] = row
+  startMirror()
+  freshStores({ activitiesStore })
+  for (const crop_id of ['barley', 'wheat'])
+    setSent(StoreItems.name, crop_id, () => ({ _id: crop_id, type: StoreItems.TYPE.CROP, crop_id }))
+  const stored = { day: new Date(2026, 6, 20), card: StoreItems.CREATE_NEW_STORE_SELECT_VALUE }
+  setRoad(async ({ name }) => (name === 'Orvana_Activities_GetStoredCrop' ? stored : { seed: [], seedAlone: [] }))
+  stateOf('activitiesStore').fieldCrops = { lan: { crop_id: 'barley' } as never }
+  Object.assign(editedActivity(), {
+    activity_type: 'moving',
+    from_date: new Date(2026, 6, 21),
+    land_areas: [{ land_area_id: 'lan' }],
+    activity_data: { amount: 5, unit: 't', store_item_id },
+  })
+  const form = mount(ActivityProduct, { global: { plugins: [kit()] } })
+  await flushPromises()
+  expect(form.text().includes('activities.harvest.storedTwice')).toBe(isWarned)
+})
