@@ -66,7 +66,12 @@ test('many records change at once, three are merged, and restoring one undoes th
   const parts: string[] = []
   for (const area of sown.filter((one, i) => sown.findIndex(each => each.land_area_id === one.land_area_id) === i)) {
     if (parts.length === 3) break
-    const work = { activity_type: 'planting', from_date, to_date: from_date, land_areas: [{ ...area, covered_area: 1 }] }
+    const work = {
+      activity_type: 'planting',
+      from_date,
+      to_date: from_date,
+      land_areas: [{ ...area, covered_area: 1 }],
+    }
     parts.push((await asked<SentActivity>('farmer', 'Kelmora_Activities_SubmitActivity', work))._id)
   }
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
