@@ -39,8 +39,10 @@ const withParts = ({ _id }: FieldCrop) => ({ $or: [{ _id }, { parent_id: _id }] 
 function corrected<M extends { covered_area?: number | undefined }>(record: M, { field, size }: Correction): M {
   const { covered_area } = record
   if (covered_area === undefined || !field.size) return record
-  const isWhole = covered_area >= field.size || !mayBeOtherLand(field.size, covered_area)
-  return isWhole ? { ...record, covered_area: size } : record
+  const isOther = mayBeOtherLand(field.size, covered_area)
+  if (isOther && covered_area < field.size) return record
+  // what is more than all of the field is of a time when it had more
+  return { ...record, covered_area: isOther ? Math.max(size, covered_area) : size }
 }
 
 /**

@@ -50,8 +50,8 @@ export class DrawingControl extends BaseControl {
     this.polygon = polygon
     this.letThrough(polygon)
     if (!onChange) return
-    for (const change of ['set_at', 'insert_at', 'remove_at'])
-      polygon.getPath().addListener(change, () => onChange(polygon))
+    for (const path of polygon.getPaths().getArray())
+      for (const change of ['set_at', 'insert_at', 'remove_at']) path.addListener(change, () => onChange(polygon))
   }
 
   removePolygon(): void {

@@ -122,6 +122,19 @@ test('a field that is drawn after its neighbour begins and ends at the same corn
   expect(first!.getArray().some(corner => corner.equals(second!.getAt(0)))).toBe(true)
 })
 
+test('a corner of a hole that is moved counts as the outline does', () => {
+  const ring = (from: number, to: number) =>
+    [[from, from], [from, to], [to, to], [to, from]].map(([lat = 0, lng = 0]) => ({ lat: 49 + lat, lng: 15 + lng })) // prettier-ignore
+  const control = fam.getDrawingControl()
+  const changed = vi.fn()
+  control.renderPolygon([ring(0, 0.01), ring(0.004, 0.006)], changed)
+  fam.setSnapListeners(control.polygon!)
+  const hole = control.polygon!.getPaths().getAt(1)
+  hole.setAt(0, at([49.003, 15.003]))
+  expect(changed).toHaveBeenCalledWith(control.polygon)
+  expect(fam.snapablePoints.map(place => place.lat())).toContain(49.003)
+})
+
 const inside = [49.0005, 15.0005]
 function putSoilPoint(): google.maps.Marker {
   const [lat = 0, lng = 0] = inside

@@ -266,8 +266,10 @@ export class GoogleMap2 extends OrvanaMap {
   }
 
   setSnapListeners(shape: google.maps.Polygon | google.maps.Polyline): void {
-    for (const change of ['set_at', 'insert_at', 'remove_at'])
-      shape.getPath().addListener(change, () => this.updateSnapablePoints())
+    const paths = 'getPaths' in shape ? shape.getPaths().getArray() : [shape.getPath()]
+    for (const path of paths)
+      for (const change of ['set_at', 'insert_at', 'remove_at'])
+        path.addListener(change, () => this.updateSnapablePoints())
   }
 
   addPolygon(options: ShapeOptions<google.maps.PolygonOptions>): google.maps.Polygon {

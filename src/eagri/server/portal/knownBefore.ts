@@ -1,4 +1,4 @@
-import { addDays, dayOf, startOfDay } from '../../../core/data/dates.ts'
+import { addDays, type Day, dayOf, startOfDay } from '../../../core/data/dates.ts'
 import type { LandArea, Parcel } from '../../../fields/data/schemas/fields.ts'
 import type { LandBlock } from '../../data/landBlocks.ts'
 import type { PortalBlock } from './portal.ts'
@@ -33,15 +33,20 @@ export function withVersions(given: PortalBlock, before: LandBlock | undefined):
   return { ...given, ...(versions && { versions }) }
 }
 
-/** A block that was joined from others begins with them as one, and its field had land of its own before. */
-export function withPast(parcel: Parcel, before: Parcel | undefined): Parcel {
+/**
+ * A block that was joined from others begins with them as one, and its field had land of its own before: until `whole`, if
+ * another field went on beside it on the same block.
+ */
+export function withPast(parcel: Parcel, before: Parcel | undefined, whole: Day = ''): Parcel {
   const { PARCELAVERZE: versions = [] } = parcel
-  const since = dayOf(versions[0]?.PARCELAVERZEOD)
+  const [first, ...later] = versions.filter(({ PARCELAVERZEDO: to }) => !to || dayOf(to) >= whole)
+  const began = dayOf(first?.PARCELAVERZEOD)
+  const since = whole > began ? whole : began
   const earlier = before?.PARCELAVERZE?.filter(({ PARCELAVERZEOD }) => dayOf(PARCELAVERZEOD) < since) ?? []
   const former = earlier.pop()
   if (!former) return parcel
   const ended = { ...former, PARCELAVERZEDO: dayOf(addDays(startOfDay(since), -1)) }
-  return { ...parcel, PARCELAVERZE: [...earlier, ended, ...versions] }
+  return { ...parcel, PARCELAVERZE: [...earlier, ended, { ...first, PARCELAVERZEOD: since }, ...later] }
 }
 
 /** The map names the land use in words of its own, without the code that crops and reports go by. */

@@ -24,6 +24,8 @@ import {
   fieldsOfLostBlocks,
   followNewId,
   goOnFromEnded,
+  goOnFromWholes,
+  type WholeField,
   writeBlock,
 } from './writing.ts'
 
@@ -47,6 +49,7 @@ interface UpdateReached {
   /** How many of them are done. */
   done: number
   leftOut?: LeftOut
+  wholes?: WholeField[]
 }
 
 interface Steps {
@@ -73,6 +76,7 @@ export async function updateLand(
     ids,
     done,
     leftOut = { blocks: 0, hectares: 0, missing: 0 },
+    wholes = [],
   } = steps.reached ?? {
     ids: [...(await portal.blockIds(account))],
     done: 0,
@@ -91,7 +95,10 @@ export async function updateLand(
     transact(() => {
       try {
         if ('error' in block) throw block.error as Error
-        const { mayBeFreed, isKept, isAdded, shared } = transact(() => writeBlock(block, { ...choices, registered }))
+        const { mayBeFreed, isKept, isAdded, shared, whole } = transact(() =>
+          writeBlock(block, { ...choices, registered }),
+        )
+        if (whole) wholes.push(whole)
         if (isKept) (leftOut.kept ??= []).push(shortly(block))
         if (isAdded && written.length) leftOut.written = written
         if (shared) (leftOut.shared ??= []).push({ ...shortly(block), hectares: shared })
@@ -110,10 +117,11 @@ export async function updateLand(
         else leftOut.missing = (leftOut.missing ?? 0) + 1
       }
       count({ landAreasToUpdate: ids.length, landAreasUpdated: i + 1, lastIncDate: new Date() })
-      steps.reach({ ids, done: i + 1, leftOut })
+      steps.reach({ ids, done: i + 1, leftOut, wholes })
     })
   }
   transact(() => {
+    goOnFromWholes(wholes, registered)
     // one that has not been read may be a block that the farm knows by an earlier id
     if (!leftOut.missing) {
       const registryUser = registryUserOf(ids)

@@ -152,6 +152,22 @@ test('a crop of a group has the hectares that its fields have since they were me
   }
 })
 
+test('a harvest of a group keeps its hectares when a field has become smaller, and is measured anew since', async () => {
+  const { as, update, grown } = await farm('sklizen@farma.cz')
+  const measured = (hectares: number, PLATNOSTOD: string) =>
+    update([block('1', 0, hectares, { PLATNOSTOD }), block('2', 2000, 4)])
+  await measured(6, '2020-01-01')
+  as(() => {
+    const land_areas = Fields.find(ownedWhere()).map(({ _id, size = 0 }) => ({ land_area_id: _id, covered_area: size }))
+    const land_areas_group_id = FieldsGroups.insert({ name: 'Hon', land_areas, covered_area: 10 })
+    const sown = { crop_id: '260', crop_name: 'Řepka', valid_from: new Date('2024-08-20') }
+    FieldCrops.insert({ ...sown, land_areas_group_id, valid_to: endOfDay('2025-07-20') })
+  })
+  await measured(3, '2026-03-10')
+  await measured(3.1, '2026-04-10')
+  expect(await grown(2025)).toEqual([10])
+})
+
 test('land of an ended field that lies on a block with other fields stays the farm’s', async () => {
   const { as, update, fields, change } = await farm('zbytek@farma.cz')
   await update([block('1', 0, 12)])
@@ -201,6 +217,18 @@ test.each([
   },
 )
 
+test('land that the farmer has given up stays away, however its neighbours and itself are numbered and measured', async () => {
+  const { update, fields, change } = await farm('pacht@farma.cz')
+  const own = [block('1', 0, 6), block('3', 1000, 6)]
+  await update([...own, block('2', 600, 4)])
+  change('2', { valid_to: new Date(Date.now() - 1000) })
+  // the registry may have it in his name until spring
+  for (const after of [[...own, block('2/9', 600, 4)], own, [block('1/1', 0, 6.1), block('3/1', 990, 6.1)]]) {
+    expect(await update(after)).toEqual({ blocks: 0, hectares: 0, missing: 0 })
+    expect(fields()).toEqual([expect.stringMatching(/^1 6/), expect.stringMatching(/^3 6/)])
+  }
+})
+
 test.each<[string, after: PortalBlock[], lost: number]>([
   ['called otherwise', [block('1/9', 0, 5.9)], 0],
   ['divided where the fields are', [block('1/1', 0, 2.95), block('1/2', 300, 2.95)], 0],
@@ -238,7 +266,7 @@ test('a block that gives land to a new one may come after it', async () => {
   const { update, fields } = await farm('poradi@farma.cz')
   await update([block('1', 0, 6)])
   expect(await update([block('1/2', 300, 3), block('1', 0, 3)])).not.toHaveProperty('lost')
-  expect(fields()).toEqual(['1 3', '1/2 3'])
+  expect(fields()).toEqual(['1 3', '1 1/2 3'])
 })
 
 test('who has drawn fields before he loads his blocks is told what has no field of its own, and what counts twice', async () => {
@@ -321,6 +349,56 @@ test('past seasons keep their hectares when a field gets the land of another one
     expect(fields()).toEqual(['1 10'])
     const field = as(() => Fields.findOne(ownedWhere({ name: '1' })))!
     expect(['2025-03-09', '2025-03-10'].map(day => hectaresOn(field, new Date(day)))).toEqual([6, 10])
+  }
+})
+
+test.each([
+  ['first', 0],
+  ['last', 1],
+])('the half of a block that gets a new number, and is read %s, goes on as the field did', async (order, at) => {
+  const { as, update, fields, grown } = await farm(`${order}.pulka@farma.cz`)
+  await update([block('1', 0, 6)])
+  const { _id: land_area_id } = as(() => Fields.findOne(ownedWhere()))!
+  as(() => {
+    Fields.update(land_area_id, { $set: { name: 'Za humny' } })
+    FieldCrops.insert({ land_area_id, crop_id: '105', crop_name: 'Ječmen', valid_from: new Date('2024-09-20') })
+  })
+  const since = { PLATNOSTOD: '2025-03-10' }
+  const crops = [{ id: 'x', crop: '101', from: new Date('2025-01-01') }]
+  const divided = [block('1', 0, 4, since)]
+  divided.splice(at, 0, { ...block('1/2', 400, 2, since), crops })
+  for (let again = 0; again < 2; again++) {
+    expect(await update(divided)).toEqual({ blocks: 0, hectares: 0, missing: 0 })
+    expect(fields()).toEqual(['Za humny 4', 'Za humny 1/2 2'])
+    expect(await grown(2025)).toEqual([6])
+    // what was done for the whole is known to both
+    expect(as(() => Fields.find(ownedWhere({ previous_field_id: land_area_id })).count())).toBe(2)
+  }
+  await update([block('1', 0, 4, since), block('1/2', 400, 1), block('1/3', 500, 1)])
+  expect(fields()).toEqual(['Za humny 4', 'Za humny 1/2 1', 'Za humny 1/2 1/3 1'])
+})
+
+test('land that a block gives to one with another field is not left to nobody', async () => {
+  const { update, fields } = await farm('posun@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 2)])
+  const moved = [block('1', 0, 4), block('3', 400, 4)]
+  for (let again = 0; again < 2; again++) {
+    expect(await update(moved)).toEqual({ blocks: 0, hectares: 0, missing: 0 })
+    expect(fields().map(field => field.replace(/\.0+\d*$/, ''))).toEqual(['1 4', '1 3 2', '2 2'])
+  }
+})
+
+test('a field that gets the land of its neighbour has it since that has ended', async () => {
+  const { as, update, change } = await farm('soused@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  const joined = [block('1', 0, 10, { PLATNOSTOD: '2024-03-10' })]
+  await update(joined)
+  change('2', { valid_to: endOfDay('2025-10-31') })
+  for (let again = 0; again < 2; again++) {
+    await update(joined)
+    const field = as(() => Fields.findOne(ownedWhere({ name: '1' })))!
+    const on = ['2024-01-01', '2025-10-31', '2025-11-01'].map(day => hectaresOn(field, new Date(day)))
+    expect([...on, field.size]).toEqual([6, 6, 10, 10])
   }
 })
 

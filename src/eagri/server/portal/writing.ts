@@ -64,6 +64,9 @@ export function followNewId(
   if (former) follow({ 'land_area.IDDPB': former.land_area!.IDDPB! })
 }
 
+/** A field as it was before its block gave land away. */
+export type WholeField = Pick<Field, '_id' | 'size' | 'polygon' | 'parcel'>
+
 interface WrittenBlock {
   /** A field of another block has the land, which may be smaller once that block has been written too. */
   mayBeFreed: boolean
@@ -73,6 +76,8 @@ interface WrittenBlock {
   isAdded: boolean
   /** Hectares of that field that the farm has in others too. */
   shared: number
+  /** Its field, if it has given land away. */
+  whole?: WholeField | undefined
 }
 
 /** Brings the farm's copy of a block, its field and its crops to what the registry says. What is so already stays. */
@@ -94,7 +99,7 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
   const changes = [writeLandArea(block)]
   const written: WrittenBlock = { mayBeFreed: false, isKept: false, isAdded: false, shared: 0 }
   if (!avoidSyncFields) {
-    const { field, change, taken = [], shared } = writeField(block, choices)
+    const { field, change, taken = [], shared, whole } = writeField(block, choices)
     changes.push(change)
     const mayBeFreed = taken.some(followsBlock)
     const isKept = isNew && taken.length > 0 && !mayBeFreed
@@ -103,6 +108,7 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
       isKept,
       isAdded: shared !== undefined && !hadBefore(field!),
       shared: shared ?? 0,
+      whole,
     })
     if (field && !avoidSyncCrops) changes.push(writeCrops(field, given.crops ?? []))
   }
@@ -186,6 +192,7 @@ interface Written {
   taken?: readonly Readonly<Field>[]
   /** Of a new field: hectares that others have too. */
   shared?: number
+  whole?: WholeField | undefined
 }
 
 /** The farm has drawn this land by hand already. Its outline and hectares stay. */
@@ -223,6 +230,13 @@ function tellFields({ record }: Measured): boolean {
   if (record.customer) return false
   const bare = { ...alive, 'land_area.IDDPB': record.IDDPB, 'land_area.VYMERA': null, 'land_area.customer': null }
   return Fields.update(ownedWhere(bare), { $set: { land_area: record } }, { multi: true }) > 0
+}
+
+/** Since when a field has all of its block, where others that were joined with it went on beside it. */
+function wholeSince({ _id, valid_from }: Field, iddpb: string): Day | undefined {
+  const beside = { ...alive, _id: { $ne: _id }, 'land_area.IDDPB': iddpb, valid_to: { $gte: valid_from } }
+  const end = Fields.findOne(ownedWhere(beside), { sort: { valid_to: -1 } })?.valid_to
+  return end && dayOf(new Date(end.getTime() + 1))
 }
 
 /** The one field that the block is worked as, and what has happened to it. A divided block is the farmer's own doing. */
@@ -269,7 +283,7 @@ function writeField(block: Measured, choices: Choices): Written {
     return { field, change: unchanged }
   }
   const follows = field.can_update === true
-  const values = { land_area: record, polygon, size, parcel: withPast(parcel, field.parcel) }
+  const values = { land_area: record, polygon, size, parcel: withPast(parcel, field.parcel, wholeSince(field, iddpb)) }
   const differs = Object.entries(values).some(([key, value]) => !same(field[key as keyof typeof values], value))
   if (!follows || !differs) return { field, change: unchanged }
   const isRedrawn = !!field.polygon && !same(field.polygon, polygon)
@@ -282,7 +296,9 @@ function writeField(block: Measured, choices: Choices): Written {
   Fields.update(field._id, { $set: { ...values, last_update: new Date() } })
   // what is on the whole field is on its new land too; of one that becomes smaller it has no more than the field by itself
   if (size > (field.size ?? 0)) fieldCorrected({ field, size })
-  return { field, change: t('eagri.update.log.changedField') }
+  const isLess = isRedrawn && size < 0.95 * (field.size ?? 0)
+  const whole = isLess ? { _id: field._id, size: field.size, polygon: field.polygon, parcel: field.parcel } : undefined
+  return { field, change: t('eagri.update.log.changedField'), whole }
 }
 
 /**
@@ -364,17 +380,16 @@ function lastDayBefore({ polygon, valid_from }: Field, ids: readonly string[]): 
 /** Of land that was given up for longer nobody asks what grew there. */
 const A_YEAR = 366
 
-/** Land that has become free on blocks that have other fields already, which would leave it to nobody. */
-function addRest({ _id, polygon }: Field, at: Date, registered: ReadonlySet<string>): Field[] {
-  const others = Fields.find(ownedWhere({ ...alive, _id: { $ne: _id }, ...overlapping(at) }))
+/** Land that is free on blocks that have other fields already, which would leave it to nobody. */
+function restOf({ polygon }: Pick<Field, 'polygon'>, at: Date, registered: ReadonlySet<string>) {
+  // a field that has ended at this very instant is over
+  const others = Fields.find(ownedWhere({ ...alive, ...overlapping(new Date(at.getTime() + 1)) }))
     .frozen()
     .flatMap(field => (field.polygon ? [{ polygon: field.polygon }] : []))
   const free = freeLand(polygon!, others)
-  return (free ? onBlocks(free, registered, polygon) : []).flatMap(({ record, polygon: land }) => {
-    if (Fields.updateOnlyExisting(record.UZIVATEL?.IDUZIVATELE ?? '', currentCaller().userId)) return []
-    const rest = { land_area: record, polygon: land, size: storedHectares(land), can_update: false, valid_from: at }
-    return Fields.findOne(Fields.insert(rest)) ?? []
-  })
+  return (free ? onBlocks(free, registered, polygon) : []).filter(
+    ({ record }) => !Fields.updateOnlyExisting(record.UZIVATEL?.IDUZIVATELE ?? '', currentCaller().userId),
+  )
 }
 
 /** When an ended field's land is on the blocks of today, whose own fields don't reach there; never, if he wanted none again. */
@@ -386,40 +401,71 @@ function freeSince(field: Field, end: Date, registered: ReadonlySet<string>): Da
   return at <= addDays(end, A_YEAR) ? at : undefined
 }
 
-/**
- * A field that the farmer has ended because its block was divided: the first ones on its land after it go on with what grows
- * there, and know what was done for it.
- */
+/** Fields that the farmer has ended because their blocks were divided pass on what grows there, and what was done for them. */
 export function goOnFromEnded(registered: ReadonlySet<string>): void {
   const ended = { ...onLostBlocks(registered), valid_to: { $ne: null }, joined_into: null }
-  for (const field of Fields.find(ownedWhere(ended)).fetch()) {
-    const { polygon: land, size = 0, valid_to: end } = field
-    // parts that were made in a list have the outline of the whole: which land was whose, nobody knows
-    if (!land || !end || size < 0.9 * storedHectares(land)) continue
-    const soon = { ...alive, valid_from: { $gte: end, $lte: addDays(end, A_YEAR) } }
-    const later = Fields.find(ownedWhere(soon), { sort: { valid_from: 1 } })
-      .frozen()
-      .filter(({ polygon }) => polygon && isWithin(polygon, land))
-    const at = later[0]?.valid_from ?? freeSince(field, end, registered)
-    const parts = later.filter(
-      ({ previous_field_id, land_area }) => !previous_field_id && registered.has(land_area?.IDDPB ?? ''),
-    )
-    // those after other fields go on from these
-    if (!at || (later.length && Number(parts[0]?.valid_from) !== Number(at))) continue
-    parts.push(...addRest(field, at, registered))
-    if (!parts.length) continue
-    const ids = parts.map(({ _id }) => _id)
-    for (const { _id, land_area } of parts) {
-      const name = [field.name, parts.length > 1 && land_area?.ZKOD].filter(Boolean).join(' ')
-      const named = name && { name, name_na: latinise(name) }
-      Fields.update(_id, { $set: { previous_field_id: field._id, ...named } })
-    }
-    const growing = FieldCrops.find({ ...alive, parent_id: null, land_area_id: field._id, ...overlapping(at) }).fetch()
-    // the registry has declared the same for them
-    for (const { valid_from, valid_to } of growing) {
-      const twins = { ...alive, land_area_id: { $in: ids }, ...overlapping(valid_from, valid_to) }
-      FieldCrops.update(twins, { $set: { archived: new Date() } }, { multi: true })
-    }
-    fieldDivided({ field, parts, at })
+  for (const field of Fields.find(ownedWhere(ended)).fetch()) goOnFrom(field, registered)
+}
+
+/** The first fields on its land after it go on from a field that has ended. */
+function goOnFrom(field: Field, registered: ReadonlySet<string>): void {
+  const { polygon: land, size = 0, valid_to: end } = field
+  // parts that were made in a list have the outline of the whole: which land was whose, nobody knows
+  if (!land || !end || size < 0.9 * storedHectares(land)) return
+  const soon = { ...alive, valid_from: { $gte: end, $lte: addDays(end, A_YEAR) } }
+  const later = Fields.find(ownedWhere(soon), { sort: { valid_from: 1 } })
+    .frozen()
+    .filter(({ polygon }) => polygon && isWithin(polygon, land))
+  const at = later[0]?.valid_from ?? freeSince(field, end, registered)
+  const parts = later.filter(
+    ({ previous_field_id, land_area }) => !previous_field_id && registered.has(land_area?.IDDPB ?? ''),
+  )
+  // those after other fields go on from these
+  if (!at || (later.length && Number(parts[0]?.valid_from) !== Number(at))) return
+  for (const { record, polygon } of restOf(field, at, registered)) {
+    const rest = { land_area: record, polygon, size: storedHectares(polygon), can_update: false, valid_from: at }
+    parts.push(Fields.findOne(Fields.insert(rest))!)
+  }
+  if (!parts.length) return
+  const ids = parts.map(({ _id }) => _id)
+  for (const { _id, land_area } of parts) {
+    const isOther = parts.length > 1 && land_area?.ZKOD !== field.land_area?.ZKOD
+    const name = [field.name, isOther && land_area?.ZKOD].filter(Boolean).join(' ')
+    const named = name && { name, name_na: latinise(name) }
+    Fields.update(_id, { $set: { previous_field_id: field._id, ...named } })
+  }
+  const growing = FieldCrops.find({ ...alive, parent_id: null, land_area_id: field._id, ...overlapping(at) }).fetch()
+  // the registry has declared the same for them
+  for (const { valid_from, valid_to } of growing) {
+    const twins = { ...alive, land_area_id: { $in: ids }, ...overlapping(valid_from, valid_to) }
+    FieldCrops.update(twins, { $set: { archived: new Date() } }, { multi: true })
+  }
+  fieldDivided({ field, parts, at })
+}
+
+/**
+ * A block was divided, and the part that has kept its number the field too: the whole is a field of the past, and that part
+ * goes on from it as the others do.
+ */
+export function goOnFromWholes(wholes: readonly WholeField[], registered: ReadonlySet<string>): void {
+  for (const { _id, ...whole } of wholes) {
+    const found = Fields.findOne(ownedWhere({ ...alive, _id, ...overlapping(tomorrow()) }))
+    if (!found) continue
+    const { _id: _, created: _c, previous_field_id: _p, ...part } = found
+    const sinceThen = { created: { $gte: part.last_update } }
+    const made = { ...alive, ...sinceThen, 'land_area.customer': { $ne: 1 }, previous_field_id: null }
+    const others = Fields.find(ownedWhere(made), { sort: { valid_from: 1 } })
+      .fetch()
+      .filter(({ polygon }) => polygon && isWithin(polygon, whole.polygon!))
+    const now = new Date()
+    if (!others.length && !restOf(whole, now, registered).length) continue
+    const began = others[0]?.valid_from
+    const at = began && began > part.valid_from ? began : now
+    for (const other of others) if (other.valid_from < at) Fields.update(other._id, { $set: { valid_from: at } })
+    const land_area_id = Fields.insert({ ...part, valid_from: at })
+    // what the registry has declared by now is for this part alone
+    FieldCrops.update(ownedWhere({ land_area_id: _id, ...sinceThen }), { $set: { land_area_id } }, { multi: true })
+    Fields.update(_id, { $set: { ...whole, valid_to: new Date(at.getTime() - 1) } })
+    goOnFrom(Fields.findOne(_id)!, registered)
   }
 }
