@@ -408,6 +408,7 @@ test('so does a corner that was moved; without a signal it is stored later on, u
   await page.getByText(changed).waitFor()
 
   await saveWithoutSignal()
+  await panel.getByRole('button', { name: 'Odeslat později' }).click()
   await page.getByRole('button', { name: 'Otevřít menu' }).click()
   await page.getByRole('link', { name: 'Sklady', exact: true }).click()
   line.mend()

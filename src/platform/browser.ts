@@ -61,7 +61,7 @@ export {
   waitingChanges,
   waitsForSignal,
 } from './link/browser/calls.ts'
-export { holdsSecret, keepInHand } from './link/browser/kept.ts'
+export { holdsSecret, keepInHand, settleRefusal } from './link/browser/kept.ts'
 export {
   connected,
   isRemembering,

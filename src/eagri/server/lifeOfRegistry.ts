@@ -8,6 +8,7 @@ import type { LandArea } from '../../fields/data/schemas/fields.ts'
 import { currentLand } from '../../fields/data/validity.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Life, step } from '../../platform/testing.ts'
+import type { LeftOut } from '../data/portal/leftOut.ts'
 import type { Portal, PortalBlock } from './portal/portal.ts'
 import { samplePortal } from './portal/samplePortal.ts'
 import { updateLand } from './portal/update.ts'
@@ -66,7 +67,7 @@ const hectares = () =>
   Fields.find({ $and: [currentLand(), { 'land_area.IDDPB': { $ne: null } }] })
     .fetch()
     .reduce((sum, { size = 0 }) => sum + size, 0)
-async function update(life: Life, blocks: readonly Block[], choices = {}): Promise<void> {
+async function update(life: Life, blocks: readonly Block[], choices = {}): Promise<LeftOut> {
   registry = blocks
   const portal: Portal = {
     ...samplePortal(0),
@@ -74,19 +75,20 @@ async function update(life: Life, blocks: readonly Block[], choices = {}): Promi
     block: (_, asked) => Promise.resolve(answerOf(blocks.find(({ id }) => String(id) === asked)!)),
   }
   const account = { username: '', key: '', subjectId: '' }
-  await asUser(life.farmer.userId, () => updateLand(portal, account, choices))
+  return asUser(life.farmer.userId, () => updateLand(portal, account, choices))
 }
-/** What the registry changes is the same land: nothing of it gets lost or counts twice. */
+/** What the registry changes is the same land: nothing of it gets lost, or counts twice without a word. */
 async function follow(life: Life, blocks: readonly Block[]): Promise<void> {
   const had = asUser(life.farmer.userId, hectares)
-  await update(life, blocks)
+  const { shared = [] } = await update(life, blocks)
+  const told = shared.reduce((sum, { hectares }) => sum + hectares, 0)
   const has = asUser(life.farmer.userId, hectares)
   // what the farmer has left out of his fields may come back with a new block
   const most = Math.max(
     had,
     blocks.reduce((sum, { measured }) => sum + measured.at(-1)!.hectares, 0),
   )
-  if (has < had * 0.98 || has > most * 1.02) throw new Error(`${had} ha became ${has} ha`)
+  if (has < had * 0.98 || has - told > most * 1.02) throw new Error(`${had} ha became ${has} ha`)
 }
 
 /** The block whose fields are edited as a list: its id in the registry, and its hectares. */
@@ -95,9 +97,9 @@ export const listed = () => {
   return { id: String(id), size: measured.at(-1)!.hectares }
 }
 /** The farm has the list's block, and makes fields on it by itself. */
-export const beginWithBlock = (life: Life) =>
+export const beginWithBlock = (life: Life): Promise<unknown> =>
   update(life, [block(code, 15.04, 15.048, '2015-05-01')], { avoidSyncFields: true })
-export const takeOtherBlocks = (life: Life) =>
+export const takeOtherBlocks = (life: Life): Promise<unknown> =>
   update(life, [...registry, ...[15.05, 15.055].map((west, i) => block(`130${i}`, west, west + 0.005, '2023-05-01'))])
 
 /** Beside it in the east, though a border that was measured anew may have left a strip between them. */

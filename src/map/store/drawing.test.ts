@@ -224,6 +224,10 @@ test('fields that are drawn in one go can be told apart', async () => {
   const { pencil, sent, drawn, overlay } = draw()
   pencil.drawnObjects.push({ type: 'polygon', overlay: { ...overlay } })
   sent.mockResolvedValue({ _id: 'novy' } as never)
-  await drawn.save('Lán')
+  const saving = drawn.save('Lán')
+  await flushPromises()
+  // the second lies on the first
+  asked[0]!.on['on-confirm']()
+  await saving
   expect(sent.mock.calls.map(([{ name }]) => name)).toEqual(['Lán 1', 'Lán 2'])
 })

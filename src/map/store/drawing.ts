@@ -7,7 +7,7 @@ import { seasonPeriod } from '../../crops/data/season.ts'
 import { createField, FieldsApi } from '../../fields/data/fields.ts'
 import { type LandUse, landUseOf } from '../../fields/data/landUses.ts'
 import { borneOut } from '../../fields/data/outlineCheck.ts'
-import { failureText, stillRevocable } from '../../platform/browser.ts'
+import { failureText, settleRefusal, stillRevocable } from '../../platform/browser.ts'
 import { type ChangedMeanwhile, copy, type Failure, t } from '../../platform/data.ts'
 import { clearCallCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
@@ -34,6 +34,8 @@ export interface Draft {
   field?: FieldOnMap | null
 }
 
+type DrawnField = ReturnType<typeof createField> & { polygon: Polygon; valid_from: Date }
+
 /** New fields drawn on the map, and measuring. */
 export function drawing(screen: MapScreen, farm: FarmFields) {
   const { fam, state, library } = screen
@@ -48,6 +50,8 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
   const strokes = ref(0)
   /** Of a field that is taken up again. */
   let block: LandArea | undefined
+  /** New fields that were called off when the server may have had them: until there is a signal nobody knows. */
+  const inDoubt: DrawnField[] = []
 
   const draw = () =>
     pencil.enableDrawing(['polygon'], 'polygon', follow, { polygonOptions: { editable: true }, onCorner: measureDrawn })
@@ -183,51 +187,60 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
       draw()
     }
     if (field) return saveOutline(field, drawn.map(landOf), drawOn)
-    let isSaved = true
     const typed = name?.trim()
-    for (const [i, one] of drawn.entries()) {
-      const polygon = landOf(one)
-      // two of one name could not be told apart in any list
-      const ownName = typed && drawn.length > 1 ? `${typed} ${i + 1}` : typed
-      const drawnField = createField(ownName || undefined, TurfHelpers.area(polygon), polygon)
-      const onLand = { ...(land_area ?? drawnField.land_area), ...landUseOf(landUse) }
-      const made = { ...drawnField, land_area: onLand, valid_from: since }
-      const left = againOf({ name: made.name, land: polygon, land_area, since, landUse })
+    const draft = drawnSoFar()
+    const goOnDrawing = (failure?: unknown): false => {
+      if (mine !== run) offerAgain(screen, { ...againOf(draft), failure })
+      else drawOn()
+      return false
+    }
+    const made: (DrawnField & { one: (typeof drawn)[number] })[] = []
+    try {
+      for (const [i, one] of drawn.entries()) {
+        const polygon = landOf(one)
+        // two of one name could not be told apart in any list
+        const ownName = typed && drawn.length > 1 ? `${typed} ${i + 1}` : typed
+        const field = createField(ownName || undefined, TurfHelpers.area(polygon), polygon)
+        const onLand = { ...(land_area ?? field.land_area), ...landUseOf(landUse) }
+        if (!(await mayLieThere(farm, polygon, { since }, [...inDoubt, ...made]))) return goOnDrawing()
+        made.push({ ...field, polygon, land_area: onLand, valid_from: since, one })
+      }
+    } catch (failure) {
+      console.warn(failure)
+      if (mine === run) tellRefusal(failure)
+      return goOnDrawing(failure)
+    }
+    async function store({ one, ...field }: (typeof made)[number]): Promise<boolean> {
       try {
-        if (!(await mayLieThere(farm, polygon, { since }))) {
-          isSaved = false
-          if (mine !== run) {
-            offerAgain(screen, left)
-            continue
-          }
-          drawOn()
-          return false
-        }
-        const { _id } = await begin(() => FieldsApi.createDrawnField.call(made))
+        const { _id } = await begin(() => FieldsApi.createDrawnField.call(field))
         pencil.drawnObjects = pencil.drawnObjects.filter(other => other !== one)
         fam.removeObjects([one.overlay])
         strokes.value++
-        if (mine === run) {
-          // the list of changes had this one alone; the device has to keep the others anew
-          isSending.value = false
-          isSending.value = true
-        }
         if (screen.isOpen()) await farm.refresh(_id).catch(console.error)
+        return true
       } catch (failure) {
         console.warn(failure)
-        isSaved = false
-        if (mine === run) {
-          drawOn()
-          feedback((failure as Failure).reason || 'packages.ui-map.pages.Map_page.feedbacks.failedSavingField', 6000)
-          return false
+        const { error, reason } = failure as Failure
+        if (error === 'link.cancelled' && reason === 'shell.connection.cancelling') inDoubt.push(field)
+        if (mine === run) tellRefusal(failure)
+        else {
+          const { name, polygon } = field
+          offerAgain(screen, { ...againOf({ name, land: polygon, land_area, since, landUse }), failure })
         }
-        offerAgain(screen, { ...left, failure })
+        return false
       }
     }
-    if (mine === run) end()
+    // all of them set out at once: the device has each, or none
+    const isSaved = (await Promise.all(made.map(store))).every(Boolean)
+    if (mine === run) {
+      if (isSaved) end()
+      else drawOn()
+    }
     if (isSaved) feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
     return isSaved
   }
+  const tellRefusal = (failure: unknown) =>
+    feedback((failure as Failure).reason || 'packages.ui-map.pages.Map_page.feedbacks.failedSavingField', 6000)
 
   /** All that was drawn is the outline of one field. */
   async function saveOutline(field: FieldOnMap, parts: Polygon[], drawOn: () => void): Promise<boolean> {
@@ -246,6 +259,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
         if (failure.error !== 'common.changedMeanwhile') throw failure
         const meanwhile = failure.details as ChangedMeanwhile
         isMine = await isMineToHold(field, meanwhile)
+        settleRefusal(failure)
         return isMine ? send({ ...outline, before: meanwhile.now.polygon as Land }) : field
       })
     try {

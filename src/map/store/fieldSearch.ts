@@ -3,9 +3,11 @@ import { endOfDay } from '../../core/data/dates.ts'
 import { writeNumber } from '../../core/data/numbers.ts'
 import { FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { type Field, FieldsApi } from '../../fields/data/fields.ts'
+import { latinise } from '../../platform/data.ts'
 import { subsCache } from '../../shell/offers.ts'
 import { staticMapFactory } from '../library/staticMap.ts'
 import { escapeMarkup } from '../library/textIcons.ts'
+import type { FieldOnMap } from './screen.ts'
 
 export interface MapSearch {
   search?: string | undefined
@@ -51,6 +53,16 @@ export async function loadMapSearchResults(asked: MapSearch): Promise<FieldSearc
     items: answer.fields.map(field => resultOf(field, crops.get(field._id)?.crop_id)),
     allCount: answer.allCount,
   }
+}
+
+/** The same among fields that are known here. */
+export function searchAmong(fields: Iterable<FieldOnMap>, { search = '' }: MapSearch): FieldSearchPage {
+  const wanted = latinise(search)
+  const items = [...fields]
+    .map(field => resultOf(field, field.fieldCrop?.crop_id))
+    .filter(({ name, headline, subtitle }) => [name, headline, subtitle].some(text => latinise(text).includes(wanted)))
+    .sort((one, other) => one.name.localeCompare(other.name, 'cs'))
+  return { items, allCount: items.length }
 }
 
 /** Nobody waits for colours longer than a moment. */

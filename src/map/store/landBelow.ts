@@ -1,45 +1,40 @@
-import { watch } from 'vue'
 import { type Land, outlineFault } from '../../core/data/geometry/index.ts'
 import { KnownLand, type LandBelow } from '../../fields/data/countedTwice.ts'
 import { mayCountTwice } from '../../fields/offers.ts'
-import { heldUp } from '../../platform/browser.ts'
 import { Failure, t } from '../../platform/data.ts'
 import { getLandBelow } from '../data/landBelow.ts'
 import type { FarmFields } from './farmFields.ts'
+import type { FieldOnMap } from './screen.ts'
+import { withSignal } from './withSignal.ts'
 
 interface Drawn {
   /** The field whose outline this is to be. */
   field_id?: string | undefined
   since?: Date | undefined
 }
+type Neighbour = Pick<FieldOnMap, 'name' | 'polygon' | 'size'>
 
 /**
  * Whether an outline may be stored, of a new field or of one that has been there. Of what is no land nothing is asked, as
- * its hectares are wrong and the server would refuse it after all the answers.
+ * its hectares are wrong and the server would refuse it after all the answers. `unsent` are outlines of which the server
+ * doesn't know yet, or maybe does.
  */
-export async function mayLieThere(farm: FarmFields, outline: Land, field: Drawn = {}): Promise<boolean> {
+export async function mayLieThere(
+  farm: FarmFields,
+  outline: Land,
+  field: Drawn = {},
+  unsent: readonly Neighbour[] = [],
+): Promise<boolean> {
   const fault = outlineFault(outline)
   if (fault) throw new Failure(501, fault)
-  return mayCountTwice(await landBelow(farm, outline, field), t('map.below.back'))
+  const told = await withSignal(getLandBelow.call(outline, field))
+  const own = told ? below(outline, unsent) : below(outline, [...farm.fields.values(), ...unsent], field.field_id)
+  return mayCountTwice([...(told ?? []), ...own], t('map.below.back'))
 }
 
-/** Without a signal the map answers by the fields that it shows, so that the device has the outline at once. */
-async function landBelow(farm: FarmFields, outline: Land, field: Drawn): Promise<LandBelow[]> {
-  let stop = () => {}
-  const withoutSignal = new Promise<void>(resolve => {
-    stop = watch(
-      () => !!heldUp(true),
-      is => is && resolve(),
-      { immediate: true },
-    )
-  })
-  const told = await Promise.race([getLandBelow.call(outline, field), withoutSignal]).finally(() => stop())
-  return told ?? shownBelow(farm, outline, field)
-}
-
-function shownBelow({ fields }: FarmFields, polygon: Land, { field_id = '' }: Drawn): LandBelow[] {
+function below(polygon: Land, others: readonly (Neighbour & { _id?: string })[], fieldId?: string): LandBelow[] {
   const land = new KnownLand()
-  for (const field of fields.values()) if (field._id !== field_id) land.add(field)
-  const before = fields.get(field_id)
+  for (const other of others) if (!fieldId || other._id !== fieldId) land.add(other)
+  const before = fieldId ? others.find(({ _id }) => _id === fieldId) : undefined
   return land.under({ polygon }, before?.polygon && { polygon: before.polygon, size: before.size })
 }

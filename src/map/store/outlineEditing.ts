@@ -3,7 +3,7 @@ import { round } from '../../core/data/numbers.ts'
 import { type Land, partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { freeLand } from '../../fields/data/countedTwice.ts'
 import { type Field, FieldsApi } from '../../fields/data/fields.ts'
-import { failureText } from '../../platform/browser.ts'
+import { failureText, settleRefusal } from '../../platform/browser.ts'
 import { type ChangedMeanwhile, copy, type Failure, publicSettings, same } from '../../platform/data.ts'
 import { clearCallCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
@@ -123,7 +123,8 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
   const { againOf, ...left } = useLeftDrawings<Changed>(screen, {
     form: 'outline',
     typed: () => (state.editedFieldSteps > 0 ? copy(drawnSoFar()) : undefined),
-    isSaving: () => !!sent.value,
+    // corners that are moved after that aren't in what was sent
+    isSaving: () => !!sent.value && !isUnsaved(),
     again: changed => ({ name: nameOf(changed.field), resume: ({ editing }) => editing.resume(changed) }),
   })
 
@@ -167,7 +168,9 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     } catch (failure) {
       const { error, reason, details } = failure as Failure
       if (error === 'common.changedMeanwhile') {
-        void askWhose(drawn, details as ChangedMeanwhile).catch(console.error)
+        void askWhose(drawn, details as ChangedMeanwhile)
+          .then(() => settleRefusal(failure as Failure))
+          .catch(console.error)
         return false
       }
       console.warn(failure)
@@ -278,6 +281,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     try {
       created = await FieldsApi.createNewFieldsFromPolygons.call(field._id, parts)
     } catch (failure) {
+      if ((failure as Failure).error === 'link.cancelled') return false
       // he may have gone on to another field
       feedback('map.edit.notDivided', 8000, { name: nameOf(field), reason: failureText(failure) })
       return false

@@ -1,10 +1,11 @@
 import { storeLayerVisibility } from '../../accounts/data/users.ts'
 import { endOfDay } from '../../core/data/dates.ts'
 import { userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
-import { type FieldSearchResult, loadMapSearchResults, type MapSearch, newSearch } from './fieldSearch.ts'
+import { type FieldSearchResult, loadMapSearchResults, type MapSearch, newSearch, searchAmong } from './fieldSearch.ts'
 import { isLayerOn } from './layerSwitches.ts'
 import type { OpenMap } from './openMap.ts'
 import { type MapFinding, searches } from './mapParts.ts'
+import { withSignal } from './withSignal.ts'
 
 /** Things of one kind that were found beside the fields. */
 export interface FoundThings {
@@ -19,9 +20,9 @@ export default function searchPanelData(map: OpenMap) {
   const { farm, machines, screen } = map
   let asked: MapSearch = newSearch()
   return {
-    onSearch(text?: string) {
+    async onSearch(text?: string) {
       asked = newSearch(text, endOfDay(screen.state.fieldsValidIn))
-      return loadMapSearchResults(asked)
+      return (await withSignal(loadMapSearchResults(asked))) ?? searchAmong(farm.fields.values(), asked)
     },
     onLoadMore() {
       asked = { ...asked, skip: asked.skip + asked.limit }

@@ -3,6 +3,7 @@ import { type Found, InputSearchApi } from '../../activities/data/inputSearch.ts
 import { dayOf } from '../../core/data/dates.ts'
 import { OrvApi } from '../../core/data/methodNames.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
+import { Machines, MachinesApi } from '../../machines/data/machines.ts'
 import type { Kept, Question } from '../../platform/browser.ts'
 import { Failure } from '../../platform/data.ts'
 import { StoreItems } from '../data/storeItems.ts'
@@ -35,7 +36,7 @@ const { EagriCropsApi, EagriFertilizersNitroApi, EagriPlantsProtectionsApi } = O
 
 /** What lies in the stores, which is looked up in the shop and in the yard too. */
 export default {
-  // the forms of works keep the stores and their cards
+  // the forms of works keep the stores, their cards and the machines
   subscriptions: () => [],
   answers: (): Question[] => [
     [STATS, { date_to: new Date() }],
@@ -52,6 +53,10 @@ export default {
     [StoreItemsApi.getStoreItems.name]: {
       in: STATS,
       find: (_: unknown, asked: Asked<typeof StoreItemsApi.getStoreItems>) => StoreItems.getStoreItems(asked),
+    },
+    [MachinesApi.getSelectOptions.name]: {
+      in: STATS,
+      find: (_: unknown, asked: Asked<typeof MachinesApi.getSelectOptions>) => Machines.getSelectOptions(asked ?? {}),
     },
     [FieldsApi.getSelectOptions.name]: { in: FieldsApi.getSelectOptions.name, find: chosen },
     [EagriCropsApi.GetSelectOptions]: { in: InputSearchApi.crops.name, find: namedBy('lpi:NAZEV') },

@@ -140,6 +140,11 @@ export function saveAnew(form: string): void {
 const refusals = new WeakMap<object, string>()
 /** Links what the caller is told to the change that waits for somebody to mend it. */
 export const noteRefusal = (failure: object, seed: string): void => void refusals.set(failure, seed)
+/** Somebody was asked about it, and his answer takes its place. */
+export function settleRefusal(failure: object): void {
+  const seed = refusals.get(failure)
+  if (seed) settleChange(seed)
+}
 /** The form says itself why this was refused, beside what was typed; until it lets go, the list of changes doesn't. */
 export function takeInHand(failure: object, form: string): void {
   const seed = refusals.get(failure)
