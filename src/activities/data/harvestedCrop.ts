@@ -1,7 +1,9 @@
 import { addDays, dayOf } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
-import { isReapedInAutumn, LATE, ripeFrom, VERY_LATE } from '../../reports/data/cropEnds.ts'
+import { withFormerLand } from '../../fields/data/lineage.ts'
+import { begunOn, eachOnce } from '../../fields/data/passedOnCrops.ts'
+import { type Entered, isStillThere, ripeFrom, VERY_LATE } from '../../reports/data/cropEnds.ts'
 import type { Activity } from './activityRecords.ts'
 import type { CropThere } from './questions.ts'
 
@@ -16,27 +18,30 @@ type Timed = Pick<Activity, 'from_date' | 'to_date'> & { activity_type?: string 
 export const takesCrop = (type: string | null | undefined): boolean =>
   type === ActivityType.HARVESTING || type === ActivityType.MOVING
 
+const entered = ({ crop_id, valid_from, valid_to }: FieldCrop): Entered => ({
+  cropId: crop_id,
+  sown: dayOf(valid_from),
+  end: valid_to ? dayOf(valid_to) : undefined,
+})
+
 /** Whether it can be ripe on that day. */
-export const isGrown = ({ valid_from, valid_to }: FieldCrop, day: Date): boolean =>
-  ripeFrom({ sown: dayOf(valid_from), end: valid_to ? dayOf(valid_to) : undefined }) <= dayOf(day)
+export const isGrown = (crop: FieldCrop, day: Date): boolean => ripeFrom(entered(crop)) <= dayOf(day)
 
 /**
- * The crop that a field has during a work. Crops are entered up to a day and harvested when they are ripe: on bare land, and
- * where the next one has hardly been sown, a harvest is that of the crop which ended lately. In young wheat it is that of
- * the beet or maize before it, though their entry may have been ended for the wheat.
+ * The crop that a field has during a work. Crops are entered up to a day and harvested when they are ripe, which may be
+ * after their entry has ended, the next one was sown, or the land was divided or joined.
  */
 export function cropDuring(work: Timed, fieldId: string, userId?: string): FieldCrop | undefined {
-  const since = (day: Date) => FieldCrops.findByLandAreaIdWithGroups(fieldId, day, work.to_date, userId).fetch()
+  const since = (day: Date, id = fieldId) =>
+    FieldCrops.findByLandAreaIdWithGroups(id, day, work.to_date, userId).fetch()
   const standing = since(work.from_date)
   if (!takesCrop(work.activity_type)) return standing[0]
-  const isOther = ({ crop_id }: FieldCrop) => standing.every(crop => crop.crop_id !== crop_id)
-  const isOfAutumn = (crop: FieldCrop) => isOther(crop) && isReapedInAutumn(crop.crop_id)
-  return (
-    standing.find(crop => isGrown(crop, work.from_date)) ??
-    since(addDays(work.from_date, -LATE)).find(isOther) ??
-    (standing[0] && since(addDays(work.from_date, -VERY_LATE)).find(isOfAutumn)) ??
-    standing[0]
-  )
+  const day = dayOf(work.from_date)
+  const land = [...withFormerLand([fieldId]).keys()]
+  const lately = land.flatMap(id => since(addDays(work.from_date, -VERY_LATE), id))
+  const onLand = eachOnce(lately).map(crop => ({ ...entered(crop), sown: dayOf(begunOn(crop, lately)), crop }))
+  const ripe = onLand.filter(each => ripeFrom(each) <= day && isStillThere(each, onLand, day)).map(({ crop }) => crop)
+  return standing.find(({ _id }) => ripe.some(crop => crop._id === _id)) ?? ripe[0] ?? standing[0]
 }
 
 /** A crop of this field with its harvest, if it was among these; the latest harvest comes first. */

@@ -13,7 +13,7 @@ import { fieldsWorked, joinEach, joinLand, landAdded, sizesOf } from './joinedLa
 import { asPeopleSaid, shareOf } from './fuelOfActivity.ts'
 import { add, differenceIn, isBlank, joinFields, type Ways, type WorkedOut } from './joiningFields.ts'
 import { waysOfData, waysOfGroup, waysOfInput, waysOfObject, waysOfWork } from './joiningRules.ts'
-import { type Lack, lackText, whatLacks } from './lacking.ts'
+import { type Lack, lacksPurpose, lackText, whatLacks } from './lacking.ts'
 import { treatedArea } from './treatedArea.ts'
 import { typeOfWork } from './typesOfWork.ts'
 import { unready } from './unreadyPiece.ts'
@@ -107,6 +107,12 @@ function herdShare(works: readonly Activity[]): (work: Activity) => number {
   return work => (whole ? timeThere([work]) / whole : 1 / works.length)
 }
 
+const mustBeFilledIn = (work: Activity, lack: Lack) =>
+  unready(
+    work,
+    work.is_not_confirmed ? t('activities.merge.notConfirmed') : t('activities.merge.lacks', { what: lackText(lack) }),
+  )
+
 /** Each field of the whole would have been treated with whatever the inputs say. */
 function mustBeSpreadAlike(works: readonly Activity[]): void {
   const known: { work: Activity; input: ActivityInput }[] = []
@@ -115,7 +121,11 @@ function mustBeSpreadAlike(works: readonly Activity[]): void {
       if (isLivestock(input)) continue
       const same = known.filter(other => isOfOneProduct(other.input, input))
       const others = same.filter(other => other.work !== work)
-      for (const other of others) mustBeAlike(waysOfInput, [other.input, input], input.input_name)
+      for (const other of others) {
+        const untold = [other, { work, input }].filter(each => lacksPurpose(each.input))
+        if (untold.length === 1) throw mustBeFilledIn(untold[0]!.work, 'purpose')
+        mustBeAlike(waysOfInput, [other.input, input], input.input_name)
+      }
       if (!others.length) known.push({ work, input })
     }
 }
@@ -324,8 +334,7 @@ function mustHideNoLack(works: readonly Activity[], joined: Activity): void {
   const added = landAdded(works)
   for (const work of works) {
     const hidden = added(work).length ? lacksOf(work).find(lack => !open.includes(lack)) : undefined
-    if (hidden && work.is_not_confirmed) throw unready(work, t('activities.merge.notConfirmed'))
-    if (hidden) throw unready(work, t('activities.merge.lacks', { what: lackText(hidden) }))
+    if (hidden) throw mustBeFilledIn(work, hidden)
   }
 }
 

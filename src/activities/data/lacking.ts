@@ -33,6 +33,8 @@ interface Purposeful {
 export const hasPurpose = ({ protection }: Purposeful): boolean =>
   !!protection?.targetOrganism || new Set(protection?.reason?.split(', ').filter(Boolean)).size === 1
 
+export const lacksPurpose = (input: Input): boolean => input.input_type === 'protection' && !hasPurpose(input)
+
 /** What the law or the stores still need of a record of finished work. Nothing of plans, proposals and archived records. */
 export function whatLacks(activity: Told): Lack[] {
   const { activity_type: type = '', done, is_not_confirmed, archived, activity_data, custom_objects } = activity
@@ -45,7 +47,7 @@ export function whatLacks(activity: Told): Lack[] {
   const lacks: [Lack | undefined, boolean][] = [
     [lack, !products.some(isUsed)],
     ['dose', products.some(({ dose }) => !dose)],
-    ['purpose', products.some(input => input.input_type === 'protection' && !hasPurpose(input))],
+    ['purpose', products.some(lacksPurpose)],
     ['yield', type === ActivityType.HARVESTING && !activity_data?.yield],
     ['land', onLand && !custom_objects?.length && !computeActivityCompleteArea(activity)],
   ]

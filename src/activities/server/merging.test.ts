@@ -133,6 +133,7 @@ test.each<[string, () => ActivityDraft[], number | string]>([
     () => [spraying(2, may(4, 8)), { ...spraying(1, may(4, 11)), inputs: [] }],
     'incorect_piece',
   ],
+  ['a piece that does not tell its purpose', () => [sprayed(rust), sprayed({})], 'incorect_piece'],
   [
     'two pieces not filled in',
     () => [
@@ -452,7 +453,6 @@ const burnt = (more: ActivityDraft = {}): ActivityDraft => ({ fuel: { consumed: 
 
 test.each<[what: string, named: string, ActivityDraft, ActivityDraft]>([
   ['against something else', 'Azoxystrobin: Proti čemu', sprayed(rust), sprayed({ targetOrganism: 'padlí travní' })],
-  ['of which one part has no purpose', 'Azoxystrobin: Proti čemu', sprayed(rust), sprayed({})],
   [
     'that has failed in part',
     'Azoxystrobin: Ošetření bylo účinné',

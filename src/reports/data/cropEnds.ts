@@ -52,12 +52,16 @@ const isAnnual = ({ cropId }: Entered) => reapedInSummer.has(cropId) || reapedIn
 /** Whether it is still in the ground when winter crops are entered for the next year. */
 export const isReapedInAutumn = (cropId: string): boolean => reapedInAutumn.has(cropId)
 
+/** What is sown from September on is ripe next summer; before that the end of the entry tells it from a catch crop. */
+const isRipeNextSummer = ({ sown, end }: Pick<Entered, 'sown' | 'end'>) =>
+  end ? sown.slice(5) >= '07-01' && yearIn(end) > yearIn(sown) : sown.slice(5) >= '09-01'
+
 /**
  * From when on a harvest can be this crop's. Entries are dated roughly: what is harvested in the first month of one was
- * grown before it, and what is entered from July into the next year has its harvest then.
+ * grown before it.
  */
-export const ripeFrom = ({ sown, end }: Pick<Entered, 'sown' | 'end'>): Day =>
-  sown.slice(5) >= '07-01' && end && yearIn(end) > yearIn(sown) ? `${yearIn(sown) + 1}-01-01` : daysAfter(sown, 30)
+export const ripeFrom = (crop: Pick<Entered, 'sown' | 'end'>): Day =>
+  isRipeNextSummer(crop) ? `${yearIn(crop.sown) + 1}-01-01` : daysAfter(crop.sown, 30)
 const earliest = (days: readonly (Day | undefined)[]): Day | undefined => days.filter(day => !!day).sort()[0]
 
 /** Two crops that fit on the field stand side by side; a little more is a matter of measuring. */
@@ -79,9 +83,15 @@ export const VERY_LATE = 90
 
 /** Some have ended beet or maize with August, to enter wheat from September, and lift them in October. */
 function daysLate(crop: Entered, onField: readonly Entered[], day: Day): number {
-  const next = isReapedInAutumn(crop.cropId) && nextAfter(crop, onField)
-  return next && next.sown <= day && day < ripeFrom(next) ? VERY_LATE : LATE
+  // who has ended potatoes with June has dug them by July
+  if (!isReapedInAutumn(crop.cropId) || !crop.end || crop.end.slice(5) < '08-01') return LATE
+  const next = nextAfter(crop, onField)
+  return next && ripeFrom(next) <= day ? LATE : VERY_LATE
 }
+
+/** Whether a harvest on that day finds the crop on the field, though its entry may have ended. */
+export const isStillThere = (crop: Entered, onField: readonly Entered[], day: Day, late?: number): boolean =>
+  crop.sown < day && (!crop.end || day <= daysAfter(crop.end, late ?? daysLate(crop, onField, day)))
 
 /**
  * Whether a harvest was this crop's. It is what it names, if that stood there; else all that did. Of crops side by side it
@@ -90,10 +100,9 @@ function daysLate(crop: Entered, onField: readonly Entered[], day: Day): number 
 export function isHarvestOf(crop: Entered, onField: readonly Entered[], harvest: Reaping): boolean {
   if (harvest.isCut) return !!crop.isMown
   const day = dayOf(harvest.to_date)
-  const lately = (daysFor: (crop: Entered) => number) =>
-    onField.filter(each => each.sown < day && (!each.end || daysAfter(day, -daysFor(each)) <= each.end))
-  const there = lately(each => daysLate(each, onField, day))
-  const named = [there, lately(() => VERY_LATE)].map(crops => crops.filter(each => isNamedBy(harvest, each)))
+  const lately = (late?: number) => onField.filter(each => isStillThere(each, onField, day, late))
+  const there = lately()
+  const named = [there, lately(VERY_LATE)].map(crops => crops.filter(each => isNamedBy(harvest, each)))
   const meantByName = named.find(crops => crops.length)
   if (meantByName) return meantByName.includes(crop)
   const { share = 1 } = harvest

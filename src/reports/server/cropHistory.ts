@@ -19,7 +19,7 @@ import {
   type Reaping,
   untilHarvest,
 } from '../data/cropEnds.ts'
-import { aYearBefore, daysAfter, falls, harvestsOf, isGrassland, latest } from '../data/harvests.ts'
+import { aYearBefore, daysAfter, falls, harvestsOf, isGrassland, latest, yearIn } from '../data/harvests.ts'
 import type { Growing } from '../data/activitiesUnderCrops.ts'
 import type { Works } from './bookActivities.ts'
 
@@ -71,6 +71,7 @@ export function cropsOn(
     if (kept.length < here.length) crops.set(_id, kept)
   }
 
+  standUntilHarvest(lineage, crops, works)
   findEnds(lineage, crops, works)
   for (const { _id } of [...lineage.fields].reverse()) {
     const here = crops.get(_id)!
@@ -83,6 +84,31 @@ export function cropsOn(
     for (const crop of here) setHarvests(crop, here, until)
   }
   return crops
+}
+
+/** A crop whose entry had ended when the land was divided or joined grew on there, if it was harvested only then. */
+function standUntilHarvest(lineage: Lineage, crops: ReadonlyMap<string, Grown[]>, works: Works): void {
+  for (const field of lineage.fields) {
+    const [here, begun] = [crops.get(field._id)!, dayOf(field.valid_from)]
+    const before = lineage.madeOf(field._id).flatMap(({ from, taken }) => {
+      const left = crops.get(from._id)!.filter(crop => !crop.next.has(field._id))
+      return left.map(crop => ({ crop, there: { ...crop, share: crop.share * taken } }))
+    })
+    const onLand = [...before.map(({ there }) => there), ...here]
+    for (const { crop, there } of before) {
+      if (!crop.end || crop.end >= begun) continue
+      const year = yearIn(crop.end)
+      const reaped = [crop.field, field].flatMap(({ _id }) => works.harvestsOn(_id))
+      const own = reaped.filter(harvest => isHarvestOf(there, onLand, harvest))
+      const { end } = untilHarvest(there, onLand, own)
+      if (!end || end < begun) continue
+      const same = here.find(other => other.cropId === crop.cropId && !!other.end && yearIn(other.end) === year)
+      const next = same ?? enteredAs(crop.crop, field, undefined)
+      if (!same) here.push(next)
+      crop.next.set(field._id, next)
+      next.former.push(crop)
+    }
+  }
 }
 
 /** When each crop was sown and harvested, by what is known of its field and of what that was made of. */

@@ -97,6 +97,19 @@ test.each<[what: string, crops: Said[], harvests: string[], works: [string, numb
     ['wheat 100', '60'],
   ],
   [
+    'autumn manure for wheat without an end, though the beet before it was lifted later',
+    [
+      ['beet', '2025-04-01', '2025-08-31'],
+      ['wheat', '2025-09-01'],
+    ],
+    ['2025-10-20'],
+    [
+      ['2025-06-10', 100],
+      ['2025-10-25', 60],
+    ],
+    ['beet 100', 'wheat 60'],
+  ],
+  [
     'green rye and maize in one year, both entered to its end',
     [
       ['rye', '2024-10-01', '2025-12-31'],

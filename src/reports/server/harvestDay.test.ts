@@ -5,6 +5,7 @@ import '../../activities/server/index.ts'
 import '../../eagri/server/index.ts'
 import '../../fields/server/index.ts'
 import { dayOf } from '../../core/data/dates.ts'
+import { daysAfter } from '../data/harvests.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { asUser } from '../../platform/server.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
@@ -21,8 +22,8 @@ const DAY = '2025-12-25'
 type Book = (CropRow & { activities: object[] })[]
 
 /** Under which crop each book has its work of the field. */
-async function inBook(method: string, field: string): Promise<string[]> {
-  const rows = await jana.call<Book>(`Orvana_Reports_${method}`, { season: 2025, fieldIds: [field] })
+async function inBook(method: string, ...fieldIds: string[]): Promise<string[]> {
+  const rows = await jana.call<Book>(`Orvana_Reports_${method}`, { season: 2025, fieldIds })
   return rows.flatMap(({ crop, activities }) => activities.map(() => crop ?? 'none'))
 }
 
@@ -31,6 +32,7 @@ async function inForm(field: string, at: string, activity_type = 'spraying'): Pr
   const fromDate = instant(at)
   const asked = { fieldIds: [field], fromDate, toDate: fromDate, activity_type }
   const crop = (await jana.call<Record<string, CropThere>>('Orvana_Activities_GetCropsOfFields', asked))[field]
+  if (activity_type === 'harvesting') return crop?.crop_name ?? 'none'
   return (crop?.next === undefined ? crop?.crop_name : crop.next?.crop_name) ?? 'none'
 }
 
@@ -80,7 +82,7 @@ test.each<[what: string, day: string, product: string | undefined, harvested: st
   }
 })
 
-type Sown = [crop: Crop, from: string, to: string]
+type Sown = [crop: Crop, from: string, to?: string]
 test.each<[what: string, crops: Sown[], sprayed: string, harvested: string, crop: string, named?: true]>([
   ['barley', [['barley', '2025-03-20', '2025-07-31']], '2025-08-02', '2025-08-20', 'barley'],
   ['beet', [['beet', '2025-04-01', '2025-10-31']], '2025-11-02', '2025-11-12', 'beet'],
@@ -95,23 +97,41 @@ test.each<[what: string, crops: Sown[], sprayed: string, harvested: string, crop
     '2025-10-20',
     'beet',
   ],
+  [
+    'beet that was ended for wheat without an end',
+    [
+      ['beet', '2025-04-01', '2025-08-31'],
+      ['wheat', '2025-09-01'],
+    ],
+    '2025-09-10',
+    '2025-10-20',
+    'beet',
+  ],
+  ['maize that waited for frost', [['maize', '2025-04-20', '2025-09-30']], '2025-10-02', '2025-11-10', 'maize'],
   ['what nobody has entered', [], '2025-07-20', '2025-08-10', 'none'],
 ])('no book puts the late harvest of %s under what is sown after it', async (...row) => {
   const [what, crops, sprayed, harvested, crop, isNamed] = row
-  for (const next of [undefined, '2025-09-01', '2025-11-20', '2026-03-10', ...(isNamed ? ['2025-10-01'] : [])]) {
-    const field = newField(`${what}, ${next}`)
-    for (const entered of crops) grow(field, ...entered)
-    if (next) grow(field, 'wheat', next, '2026-08-15')
-    work('spraying', { [field]: 10 }, sprayed, { inputs: [] })
-    reap({ [field]: 10 }, harvested, isNamed && crop)
-    const worked = await inBook('GetFieldsActivitiesReport', field)
-    expect([next, worked.at(-1)]).toEqual([next, crop])
-    if (crops.length) expect(await inBook('GetPlantsProtectionReport', field)).toEqual([crop])
-  }
+  const sowings = [undefined, '2025-09-01', '2025-11-20', '2026-03-10', ...(isNamed ? ['2025-10-01'] : [])]
+  for (const next of sowings)
+    for (const sizes of [[10], [6, 4]]) {
+      const name = `${what}, ${next}, ${sizes}`
+      const field = newField(name)
+      for (const entered of crops) grow(field, ...entered)
+      if (next) grow(field, 'wheat', next, '2026-08-15')
+      work('spraying', { [field]: 10 }, sprayed, { inputs: [] })
+      const parts = sizes.map((size, i): [string, number] => [`${name} ${i}`, size])
+      const land = sizes.length > 1 ? await arrange(name, parts, daysAfter(harvested, -3)) : [field]
+      reap(Object.fromEntries(land.map((id, i) => [id, sizes[i]!])), harvested, isNamed && crop)
+      const worked = await inBook('GetFieldsActivitiesReport', ...land)
+      expect([name, worked.at(-1)]).toEqual([name, crop])
+      if (crops.length) expect(new Set(await inBook('GetPlantsProtectionReport', ...land))).toEqual(new Set([crop]))
+      expect([name, await inForm(land[0]!, harvested, 'harvesting')]).toEqual([name, crop])
+    }
 })
 
 const wheat: Sown = ['wheat', '2024-09-25', '2025-12-31']
 const rape: Sown = ['rape', '2025-08-20', '2026-07-31']
+const earlyWheat: Sown = ['wheat', '2025-10-01', '2026-08-15']
 const undersown: Sown[] = [
   ['barley', '2025-03-15', '2025-12-31'],
   ['clover', '2025-04-01', '2026-12-31'],
@@ -173,6 +193,17 @@ test.each<[when: string, crops: Sown[], harvests: Taken, carted: string, crop: s
     ],
     '2025-08-20',
     'clover',
+  ],
+  [
+    'from beet on fields that were joined between the end of its entry and its harvest',
+    [['beet', '2025-04-01', '2025-09-30'], earlyWheat],
+    [
+      ['arranged', '2025-09-20', 6, 4],
+      ['arranged', '2025-10-01', 10],
+      ['harvesting', '2025-11-05'],
+    ],
+    '2025-11-06',
+    'beet',
   ],
   ['months after the field was divided', [wheat], [harvested, ['arranged', '2025-07-27', 6, 4]], '2025-11-10', 'none'],
 ])('what is carted away was harvested last, in books, economics and form: %s', async (...row) => {

@@ -6,7 +6,7 @@ import { Units } from '../../core/data/units.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { EagriPlantsProtections, type Product } from '../../eagri/data/codeLists/protections.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
-import { owned, ownedWhere } from '../../platform/data.ts'
+import { owned, ownedWhere, same } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { standsFor } from '../data/activitiesUnderCrops.ts'
 import { activityRow, cropRow } from '../data/commonRows.ts'
@@ -68,6 +68,17 @@ function inputRow(input: ActivityInput, hectares: number, known: Known | undefin
   }
 }
 
+/** What was taken from two cards was sprayed as one: lines that differ by nothing but their doses are added up. */
+function addedUp(inputs: readonly PlantProtectionInput[]): PlantProtectionInput[] {
+  const lines: PlantProtectionInput[] = []
+  for (const input of inputs) {
+    const line = lines.find(each => same(each, { ...input, dose: each.dose }))
+    if (line) line.dose += input.dose
+    else lines.push(input)
+  }
+  return lines
+}
+
 const wholeBook = ({ driverId, ...asked }: OnLand<ProtectionsAsked>): Promise<PlantProtectionRow[]> =>
   cropBook({ ...asked, driverIds: driverId }, withInput('protection'), (works, areas) => {
     const products = productsOf(works)
@@ -78,14 +89,14 @@ const wholeBook = ({ driverId, ...asked }: OnLand<ProtectionsAsked>): Promise<Pl
         .map(work => {
           const { activity } = work
           const hectares = computeActivityCompleteArea(activity)
-          const inputs = (activity.inputs ?? [])
-            .filter(isProduct)
-            .map(input => inputRow(input, hectares, products.get(input.input_id ?? '')))
+          const used = (activity.inputs ?? []).filter(isProduct)
+          const inputs = addedUp(used.map(input => inputRow(input, hectares, products.get(input.input_id ?? ''))))
+          const isMixed = new Set(used.map(({ input_id, input_name }) => input_id || input_name)).size > 1
           return {
             ...activityRow(field, work, areas),
             activity_type: activity.activity_type,
             inputs,
-            ...(inputs.length && { applicationType: inputs.length > 1 ? ('tank-mix' as const) : ('tank' as const) }),
+            ...(inputs.length && { applicationType: isMixed ? ('tank-mix' as const) : ('tank' as const) }),
           }
         }),
     })
