@@ -1,6 +1,6 @@
 import { toRaw } from 'vue'
 import { decode, encode } from '../../link/wire.ts'
-import { type AreaName, inArea } from './database.ts'
+import { type AreaName, shelf } from './database.ts'
 
 /** One named area of what the device remembers; dates come back as dates. */
 export interface StorageArea {
@@ -29,30 +29,27 @@ export function storageArea(name: AreaName): StorageArea {
   const isOpen = () => !isCache || owner() === person
   // a browser that is killed may go back to the owner before the last one, but not to his answers
   const mark = () => (isCache ? `${person} ` : '')
+  const held = shelf(name)
   return {
     async getItem<T>(key: string) {
-      const text = await inArea(name, 'readonly', area => area.get(key) as IDBRequest<string | undefined>).catch(
-        async fault => {
-          unusable(fault)
-          // one that is damaged stays so
-          await this.removeItem(key).catch(unusable)
-          return undefined
-        },
-      )
-      return text?.startsWith(mark()) && isOpen() ? (decode(text.slice(mark().length)) as T) : null
-    },
-    async setItem(key, value) {
-      const text = mark() + encode(toRaw(value))
+      const text = await held.get(key).catch(unusable)
+      if (!text?.startsWith(mark()) || !isOpen()) return null
       try {
-        await inArea(name, 'readwrite', area => (isOpen() ? area.put(text, key) : undefined))
+        return decode(text.slice(mark().length)) as T
       } catch (fault) {
         unusable(fault)
+        // one that is damaged stays so
+        await held.remove(key).catch(unusable)
+        return null
       }
+    },
+    async setItem(key, value) {
+      if (isOpen()) await held.put(key, mark() + encode(toRaw(value))).catch(unusable)
       return value
     },
-    removeItem: async key => inArea(name, 'readwrite', area => area.delete(key)),
-    keys: async () => (await inArea(name, 'readonly', area => area.getAllKeys())) as string[],
-    clear: async () => inArea(name, 'readwrite', area => area.clear()),
+    removeItem: async key => void (await held.remove(key)),
+    keys: held.keys,
+    clear: async () => void (await held.clear()),
   }
 }
 
