@@ -21,6 +21,8 @@ export interface Claim extends Due {
   waived: number
   /** Kč of other money that was paid for the same time. */
   covered: number
+  /** Some of that was paid for another lease, whose place this one seems to take. */
+  isCoveredElsewhere?: boolean
   /** Kč that are still open. */
   rest: number
   /** Kč that were paid beyond what it costs now and stand for nothing else. */
@@ -39,6 +41,9 @@ export const isDerived = ({ paid, ordered, deleted, by_hand }: Payment): boolean
 export const isMoney = (payment: Payment): boolean => !payment.deleted && !isDerived(payment)
 /** Whether its payment was sent or typed. */
 export const isTaken = ({ payment }: Claim): boolean => !!payment && isMoney(payment)
+
+/** Whoever deletes it says that its year or month isn't owed. What other money was spent on is owed again without it. */
+export const standsForTerm = ({ term_id, supplements }: Payment): boolean => !!term_id && !supplements
 
 /** A term that counts by months now and not by years has none of its earlier payments. */
 export const isFor = (term: Term, { term_id, period }: Payment): boolean =>

@@ -4,7 +4,19 @@
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { validityOf } from './agreements.ts'
-import { type Claim, claimsOf, costOf, isFor, isLate, isMoney, isTaken, partsOf, restOf, samePrice } from './claims.ts'
+import {
+  type Claim,
+  claimsOf,
+  costOf,
+  isFor,
+  isLate,
+  isMoney,
+  isTaken,
+  partsOf,
+  restOf,
+  samePrice,
+  standsForTerm,
+} from './claims.ts'
 import { dividedOn } from './divisions.ts'
 import { enteredOn, termsOf } from './dues.ts'
 import type { Payment } from './payments.ts'
@@ -56,8 +68,7 @@ export function settle(leases: readonly LeasePayments[], to: Day): Claim[] {
   return claims.filter(({ due }) => due <= to).map(decided)
 }
 
-const isRemoved = ({ deleted, dismissed, supplements, term_id }: Payment): boolean =>
-  !!deleted && !dismissed && !supplements && !!term_id
+const isRemoved = (payment: Payment): boolean => !!payment.deleted && !payment.dismissed && standsForTerm(payment)
 /** Rent of the same time, a year's or one of its months'. */
 const isSameTime = (one: string, other: string): boolean => one.startsWith(other) || other.startsWith(one)
 
@@ -126,9 +137,8 @@ function looseMoney(lease: LeasePayments, claims: readonly Claim[]): Money[] {
   return [...strays, ...surplus]
 }
 
-type Poured = Pick<Money, 'day' | 'period' | 'price'> & Partial<Pick<Money, 'payment'>>
 /** What was due before this day is overdue when money comes; what is typed for a day to come isn't meant for that. */
-const overdueBefore = ({ day, payment }: Poured): Day => (dayOf(payment?.created) >= day ? day : '')
+const overdueBefore = ({ day, payment }: Money): Day => (dayOf(payment.created) >= day ? day : '')
 
 /** Money stands for what is due from about its day on. */
 const isAbout = ({ term, due }: Claim, day: Day): boolean => due >= inDays(day, isMonthly(term) ? -15 : -92)
@@ -194,8 +204,8 @@ function openFor(claim: Claim, { period }: Pick<Money, 'period'>): number {
  * else what is due about its day, a rent of the year before, what is due from then on, and what was open before. What was
  * due outside the lease may not be owed and comes last.
  */
-function pour(money: Poured, claims: readonly Claim[]): void {
-  const { day, period } = money
+function pour(money: Money, claims: readonly Claim[]): void {
+  const { day, period, lease } = money
   const rank = (claim: Claim) => {
     const { due, term } = claim
     if (isOutside(claim)) return 5
@@ -214,6 +224,7 @@ function pour(money: Poured, claims: readonly Claim[]): void {
     const part = Math.min(money.price, openFor(claim, money))
     claim.covered += part
     money.price -= part
+    if (part && claim.rental !== lease.rental) claim.isCoveredElsewhere = true
   }
 }
 
@@ -247,6 +258,7 @@ function leaveToJoint(joint: Rental, own: Rental, claims: readonly Claim[]): voi
     const covered = Math.max(0, Math.min(over, restOf(claim)))
     claim.covered += covered
     over -= covered
+    if (covered) claim.isCoveredElsewhere = true
     // else what was due before the entry counts as paid, but the joint lease hadn't asked for this yet
     if (claim.doubt === 'settled' && claim.due >= inDays(enteredOn(claim), -366)) claim.doubt = 'enteredLate'
   }

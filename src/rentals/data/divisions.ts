@@ -13,8 +13,10 @@ import { haveSameDays, inDays, isOneDay, priceOn, raisedSince, withoutPrice, yea
 type Terms = Rental['payments']
 export interface Division {
   changed: Day
-  /** Since when a year costs what the new instalments come to: maybe an earlier day that was named. */
+  /** What is due from this day on is divided anew: from the next day, or an earlier one that was named. */
   since: Day
+  /** From this day on a year costs what the new instalments come to: maybe only when a renewed lease begins. */
+  priced: Day
   now: Terms
   /** The lease as if its instalments hadn't been changed then. */
   former: Rental
@@ -30,7 +32,12 @@ export function lastDivision({ agreements = [], ...rental }: Rental): Division |
   const day = dayOf(changed)
   // what is due on the day of a change costs a new price, but isn't divided anew
   const since = raisedSince(now, payments, day) ?? (haveSameDays(now, payments) ? day : inDays(day, 1))
-  return { changed: day, since, now, former: { ...rental, payments, agreements: kept } }
+  const coming = now
+    .map(term => dayOf(term.raised_since))
+    .filter(raised => raised > day)
+    .sort()[0]
+  const priced = since < day ? since : (coming ?? since)
+  return { changed: day, since, priced, now, former: { ...rental, payments, agreements: kept } }
 }
 
 /** The last agreement with other instalments. */
@@ -86,7 +93,7 @@ export interface Reckoning {
 export function divided(
   agreed: readonly TermDue[],
   before: Reckoning,
-  { changed, since, now, former }: Division,
+  { changed, since, priced, now, former }: Division,
 ): Reckoning {
   const isPast = ({ due }: Due) => due <= changed
   const isOnlyPriced = haveSameDays(now, former.payments)
@@ -105,7 +112,7 @@ export function divided(
   })
   dues.push(...before.dues.filter(due => (isPast(due) || isOnlyPriced) && due.left && !sameIn(dues, due)))
 
-  const rentOn = (day: Day) => (day < since ? before.rentOn(day) : yearlyRent(day, now))
+  const rentOn = (day: Day) => (day < priced ? before.rentOn(day) : yearlyRent(day, now))
   /** How many times as much as before. */
   const rateOn = (day: Day) => (before.rentOn(day) ? rentOn(day) / before.rentOn(day) : 1)
   if (isOnlyPriced) return { dues: dues.map(due => repriced(due, rateOn(due.due), now)), rentOn }
@@ -122,7 +129,8 @@ export function divided(
     const past = own.filter(isPast).reduce((sum, due) => sum + shareOf(due) + openOf(due) - costOf(due), 0)
     coverEach(
       own.filter(due => !isAsBefore(due)),
-      Math.min(-missing, past),
+      // what is agreed for a later year leaves this one as it is
+      year < priced.slice(0, 4) ? -missing : Math.min(-missing, past),
     )
     goOn(
       dues,

@@ -2,7 +2,7 @@ import { dayOf, utcMidnight } from '../../core/data/dates.ts'
 import { randomId } from '../../platform/data.ts'
 import { takenOut, termsBefore } from './agreements.ts'
 import type { Rental } from './rentals.ts'
-import { formerPrices, isMonthly, isOneDay } from './terms.ts'
+import { formerPrices, isMonthly, isOneDay, yearlyTotal } from './terms.ts'
 
 type Terms = Rental['payments']
 type Term = Terms[number]
@@ -12,10 +12,10 @@ const isOneKind = (one: Term, other: Term) => isMonthly(one) === isMonthly(other
 
 /**
  * Terms as they are stored. One that takes the place of another stays the same for its payments, and what was due before a
- * new one was entered may have been paid. A new price holds from today on, or since the lease is renewed, unless somebody has
- * said since when.
+ * new one was entered may have been paid. A new price holds from today on, or from the coming day on which the lease is renewed
+ * or from which its price was to hold, unless somebody has said since when.
  */
-export function entered(terms: Terms, rental?: Rental, renewed?: Date | null): Terms {
+export function entered(terms: Terms, rental?: Rental, renewed: Date | null | undefined = rental?.valid_from): Terms {
   const today = dayOf(new Date())
   const before = rental ? termsBefore(rental, today, terms) : []
   // of several that become fewer, one with another day and price stands for more than it did
@@ -44,13 +44,19 @@ export function entered(terms: Terms, rental?: Rental, renewed?: Date | null): T
   const since = isDivided
     ? (gone.length ? gone : before).map(term => term.entered).sort((one, other) => +(one ?? 0) - +(other ?? 0))[0]
     : new Date()
-  const changed = dayOf(renewed) > today ? dayOf(renewed) : today
+  const agreed = rental?.payments ?? []
+  const isRentOf = (others: Terms) => Math.abs(yearlyTotal(terms) - yearlyTotal(others)) < 1
+  const isNewRent = !!before.length && !isRentOf(before)
+  const named = [...agreed, ...terms].map(term => dayOf(term.raised_since))
+  // whoever only divides a rent anew leaves the day from which it holds
+  const changed = [today, ...named, isRentOf(agreed) ? '' : dayOf(renewed)].sort().at(-1)!
   return terms.map(sent => {
     const { entered: _, former_prices: _f, ...term } = sent
     const known = before.find(old => stays(sent, old)) ?? replaced.get(sent)
     const date = known ? known.entered : since
     const hasNewPrice = !!known?.payment_price && !isOnePrice(term, known)
-    const raised_since = term.raised_since ?? (hasNewPrice ? utcMidnight(changed) : known?.raised_since)
+    const isRaised = changed > today || (known ? hasNewPrice : isNewRent)
+    const raised_since = term.raised_since ?? (isRaised ? utcMidnight(changed) : known?.raised_since)
     const former_prices = known && formerPrices(hasNewPrice ? { ...term, raised_since } : term, known, new Date())
     return {
       ...term,

@@ -2,7 +2,7 @@ import { crowns, formatDate } from '../../core/data/formatting.ts'
 import type { ReminderEvent } from '../../notes/data/reminders.ts'
 import { as, list, method, record, t, text, textTable, whole } from '../../platform/data.ts'
 import { type Rental, Rentals } from './rentals.ts'
-import { nextDue } from './terms.ts'
+import { nextDue, priceOn } from './terms.ts'
 
 /** A day of a lease, and how often it comes again. */
 export interface DayToKnow {
@@ -47,7 +47,10 @@ const common = textTable('packages.ui-rentals.components.RentalsBulkEditDialog.'
 const duePayments = ({ payments }: Rental) =>
   payments
     .filter(({ payment_date, payment_price }) => payment_date && payment_price > 0)
-    .map(term => t('rentals.mail.payment', { date: formatDate(nextDue(term)), price: crowns(term.payment_price) }))
+    .map(term => {
+      const due = nextDue(term)
+      return t('rentals.mail.payment', { date: formatDate(due), price: crowns(priceOn(term, due ?? '')) })
+    })
 
 export const commonOccasions = {
   expiration: {

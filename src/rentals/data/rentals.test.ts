@@ -30,6 +30,15 @@ test.each([
 })
 
 test.each([
+  ['runs until then', 100, 'active_rental'],
+  ['has ended already', -5, 'before_validity'],
+])('a lease that is renewed from a coming day and %s', (_, end, status) => {
+  const former = { changed: days(-10)!, payments: [], valid_from: days(-900)!, valid_to: days(end)! }
+  const renewed = { valid_from: days(101)!, valid_to: days(900)! }
+  expect(Rentals.getStatus({ ...renewed, agreements: [former] }, now)).toBe(status)
+})
+
+test.each([
   [
     'nothing but its blank rows',
     { lenders: [{ type: 'FO', address: {} }], plats: [{ digitized: false }] },

@@ -44,7 +44,7 @@ interface Held extends Stored {
   status: RentalStatus
   validTo: Date | null | undefined
 }
-type Dates = Partial<Pick<Stored, 'valid_from' | 'valid_to' | 'notice_period_end_date'>>
+type Dates = Partial<Pick<Stored, 'valid_from' | 'valid_to' | 'notice_period_end_date' | 'agreements'>>
 
 /** A notice that runs out first shortens the lease. */
 const isBeforeCancel = ({ valid_to, notice_period_end_date: notice }: Dates): boolean =>
@@ -53,10 +53,17 @@ const isBeforeCancel = ({ valid_to, notice_period_end_date: notice }: Dates): bo
 const getValidTo = (rental: Dates): Date | null | undefined =>
   isBeforeCancel(rental) ? rental.notice_period_end_date : rental.valid_to
 
+/** Since when a lease holds: one that is renewed from a coming day runs by its former agreement until then. */
+function getValidFrom({ valid_from, agreements = [] }: Dates, now = new Date()): Date | null | undefined {
+  if (!valid_from || valid_from <= now) return valid_from
+  const former = agreements.filter(({ valid_from: begin }) => !begin || begin <= now).at(-1)
+  return former && (!former.valid_to || former.valid_to > now) ? former.valid_from : valid_from
+}
+
 function getStatus(rental: Dates, now = new Date()): RentalStatus {
   const end = getValidTo(rental)
   if (!end) return STATUS.ACTIVE_RENTAL
-  const { valid_from: begin } = rental
+  const begin = getValidFrom(rental, now)
   if (end > now && (!begin || begin < now)) {
     if (end.getTime() - now.getTime() > inAlert) return STATUS.ACTIVE_RENTAL
     return isBeforeCancel(rental) ? STATUS.ACTIVE_IN_CANCEL : STATUS.ACTIVE_IN_ALERT
@@ -130,6 +137,7 @@ export const Rentals = Object.assign(
     STATUS,
     inAlert,
     getStatus,
+    getValidFrom,
     getValidTo,
     isBeforeCancel,
     isActive,

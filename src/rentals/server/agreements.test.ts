@@ -43,8 +43,11 @@ const row =
   })
 const [yearly, monthly] = [row('yearly'), row('monthly')]
 
-/** What happens on a day: the form's rows are changed, all that is due by then, or that year, is paid, or the lease ends. */
-type Step = [day: string, rows: Row[] | 'pay' | 'payYear' | 'end']
+/**
+ * What happens on a day: the form's rows are changed, maybe as the lease is renewed from a coming day, all that is due by then,
+ * or that year, is paid, or the lease ends.
+ */
+type Step = [day: string, rows: Row[] | 'pay' | 'payYear' | 'end', renewed?: string]
 /** The first one enters the lease. */
 type Life = [[day: string, rows: Row[]], ...Step[]]
 
@@ -63,7 +66,7 @@ async function debtsAfter([[entered, first], ...steps]: Life, years = [2026, 202
     lenders: [{ type: 'FO', name: 'Jan Novák' }],
   }
   const _id = await jana.call<string>('Orvana_Rentals_SubmitRental', { ...lease, payments: first })
-  for (const [day, rows] of steps) {
+  for (const [day, rows, renewed] of steps) {
     vi.setSystemTime(`${day}T09:00Z`)
     await jana.call('Orvana_Rentals_GenerateAllPayments', yearOf(Number(day.slice(0, 4))))
     if (rows === 'pay') await pay(day)
@@ -73,7 +76,8 @@ async function debtsAfter([[entered, first], ...steps]: Life, years = [2026, 202
       // a row that stays keeps its id
       const change =
         rows === 'end' ? { valid_to: at(day) } : { payments: rows.map((row, i) => ({ ...stored.payments[i], ...row })) }
-      await jana.call('Orvana_Rentals_SubmitRental', { ...stored, ...change })
+      const begin = renewed && { valid_from: at(renewed) }
+      await jana.call('Orvana_Rentals_SubmitRental', { ...stored, ...change, ...begin })
     }
   }
   const found: string[] = []
@@ -118,7 +122,7 @@ const CASES: Case[] = [
       [ENTERED, year],
       [SUMMER, [yearly('2025-03-01', 600), yearly('2025-10-01', 600)]],
     ],
-    debts: ['2026-03-01 1200', '2026-10-01 600 covered 600', '2027-03-01 600', '2027-10-01 600'],
+    debts: ['2026-03-01 1200', '2027-03-01 600', '2027-10-01 600'],
   },
   {
     case: 'rent that was split is raised for next year: this year stays as it was agreed',
@@ -127,7 +131,7 @@ const CASES: Case[] = [
       [SUMMER, halves],
       ['2026-08-02', [yearly('2025-03-01', 700, '2027-01-01'), yearly('2025-10-01', 700, '2027-01-01')]],
     ],
-    debts: ['2026-03-01 1200', '2026-10-01 600 covered 600', '2027-03-01 700', '2027-10-01 700'],
+    debts: ['2026-03-01 1200', '2027-03-01 700', '2027-10-01 700'],
   },
   {
     case: 'a price is emptied by mistake and typed again after the due day',
@@ -145,7 +149,7 @@ const CASES: Case[] = [
       [SUMMER, [yearly('2027-04-01', 1200)]],
       ['2026-08-20', [monthly('2026-09-05', 100)]],
     ],
-    debts: ['2026-03-01 1200', ...monthsOf(2026, 9, 12, '05', '100 covered 100'), ...monthsOf(2027, 1, 12, '05')],
+    debts: ['2026-03-01 1200', ...monthsOf(2027, 1, 12, '05')],
   },
   {
     case: 'the same on one day',
@@ -154,7 +158,7 @@ const CASES: Case[] = [
       [SUMMER, [yearly('2027-04-01', 1200)]],
       [SUMMER, [monthly('2026-09-05', 100)]],
     ],
-    debts: ['2026-03-01 1200', ...monthsOf(2026, 9, 12, '05', '100 covered 100'), ...monthsOf(2027, 1, 12, '05')],
+    debts: ['2026-03-01 1200', ...monthsOf(2027, 1, 12, '05')],
   },
   {
     case: 'months move to a later day and become a year, whose day has passed: they go on until the next one',
@@ -273,13 +277,7 @@ const CASES: Case[] = [
       ['2027-03-10', months],
       ['2027-08-08', [yearly('2025-10-01', 1200)]],
     ],
-    debts: [
-      '2026-10-01 1200',
-      '2027-02-01 300',
-      '2027-03-15 100 covered 100',
-      ...monthsOf(2027, 4, 7, '15'),
-      '2027-10-01 1200 covered 700',
-    ],
+    debts: ['2026-10-01 1200', '2027-02-01 300', ...monthsOf(2027, 4, 7, '15'), '2027-10-01 1200 covered 700'],
   },
   {
     case: 'a year that was paid some days before it is due becomes months',
@@ -288,7 +286,7 @@ const CASES: Case[] = [
       ['2026-09-20', 'payYear'],
       ['2026-09-25', [monthly('2026-10-05', 100)]],
     ],
-    debts: ['2026-10-01 1200', ...monthsOf(2026, 10, 12, '05', '100 covered 100'), ...monthsOf(2027, 1, 12, '05')],
+    debts: ['2026-10-01 1200', ...monthsOf(2027, 1, 12, '05')],
   },
   {
     case: 'halves that were both paid by June become quarters',
@@ -297,13 +295,7 @@ const CASES: Case[] = [
       [SUMMER, 'payYear'],
       [SUMMER, quarters],
     ],
-    debts: [
-      '2026-03-01 600',
-      '2026-08-01 300 covered 300',
-      '2026-10-01 600',
-      '2026-11-01 300 covered 300',
-      ...quartersOf(2027),
-    ],
+    debts: ['2026-03-01 600', '2026-10-01 600', ...quartersOf(2027)],
   },
   {
     case: 'months become cheaper and move to another day: those that were due cost what they did',
@@ -343,13 +335,7 @@ const CASES: Case[] = [
       [ENTERED, year],
       [SUMMER, [monthly('2026-07-05', 110, '2026-01-01')]],
     ],
-    debts: [
-      '2026-03-01 1200',
-      ...monthsOf(2026, 7, 10, '05', '110 covered 110'),
-      '2026-11-05 110 covered 100',
-      '2026-12-05 110',
-      ...monthsOf(2027, 1, 12, '05', '110'),
-    ],
+    debts: ['2026-03-01 1200', '2026-11-05 110 covered 100', '2026-12-05 110', ...monthsOf(2027, 1, 12, '05', '110')],
   },
   {
     case: 'a year that was due becomes dearer halves: it stays as it was agreed',
@@ -357,7 +343,7 @@ const CASES: Case[] = [
       [ENTERED, year],
       [SUMMER, [yearly('2025-03-01', 700), yearly('2025-10-01', 700)]],
     ],
-    debts: ['2026-03-01 1200', '2026-10-01 700 covered 700', '2027-03-01 700', '2027-10-01 700'],
+    debts: ['2026-03-01 1200', '2027-03-01 700', '2027-10-01 700'],
   },
   {
     case: 'months become dearer quarters: those that were due cost what they did',
@@ -411,11 +397,7 @@ const CASES: Case[] = [
       ['2026-05-20', [yearly('2026-03-01', 1200)]],
       [SUMMER, [monthly('2026-07-05', 100)]],
     ],
-    debts: [
-      '2026-03-01 1200 enteredLate 0',
-      ...monthsOf(2026, 7, 12, '05', '100 covered 100'),
-      ...monthsOf(2027, 1, 12, '05'),
-    ],
+    debts: ['2026-03-01 1200 enteredLate 0', ...monthsOf(2027, 1, 12, '05')],
   },
   {
     case: 'the same gets another day some weeks later',
@@ -478,13 +460,8 @@ const CASES: Case[] = [
       ['2026-08-05', quarters],
       ['2026-08-20', dearer(quarters).map(row => ({ ...row, raised_since: at('2026-01-01') }))],
     ],
-    debts: ['2026-07-01 1320', '2026-11-01 330 covered 330', ...quartersOf(2027, 330)],
-    paidMeanwhile: [
-      '2026-07-01 120 raised 0',
-      '2026-07-01 1200',
-      '2026-11-01 330 covered 330',
-      ...quartersOf(2027, 330),
-    ],
+    debts: ['2026-07-01 1320', ...quartersOf(2027, 330)],
+    paidMeanwhile: ['2026-07-01 120 raised 0', '2026-07-01 1200', ...quartersOf(2027, 330)],
   },
   {
     case: 'a lease ends after its year became months: what was due before stays as it was',
@@ -503,6 +480,23 @@ const CASES: Case[] = [
       ['2026-08-20', 'end'],
     ],
     debts: [...monthsOf(2026, 7, 8, '05'), '2026-09-05 100 afterEnd 0', '2026-10-01 600 afterEnd 0'],
+  },
+  {
+    case: 'a lease is renewed from next January with dearer halves: this year stays as it was',
+    steps: [
+      [ENTERED, [yearly('2025-10-01', 1200)]],
+      ['2026-08-20', [yearly('2027-04-01', 950), yearly('2027-10-01', 950)], '2027-01-01'],
+    ],
+    debts: ['2026-10-01 1200', '2027-04-01 950', '2027-10-01 950'],
+  },
+  {
+    case: 'a rent that is agreed for next year is divided before: it holds from then on all the same',
+    steps: [
+      [ENTERED, [yearly('2025-10-01', 1200)]],
+      ['2026-08-20', [yearly('2025-10-01', 1400, '2027-01-01')]],
+      ['2026-09-20', [yearly('2027-04-01', 700), yearly('2027-10-01', 700)]],
+    ],
+    debts: ['2026-10-01 1200', '2027-04-01 700', '2027-10-01 700'],
   },
 ]
 
@@ -539,6 +533,35 @@ test('a new rent holds from its day on, however it is divided with that', async 
       ])
     }),
     { numRuns: 40, seed: 7 },
+  )
+})
+
+test('a rent that is agreed for next year leaves this one as it is, however both are divided until then', async () => {
+  const way = fc.constantFrom(...WAYS)
+  const [day, later] = [fc.constantFrom('2026-02-10', SUMMER), fc.constantFrom(SUMMER, '2026-09-20', '2026-11-20')]
+  const rate = fc.constantFrom(0.5, 1, 1.5)
+  await fc.assert(
+    fc.asyncProperty(
+      way,
+      way,
+      way,
+      day,
+      later,
+      rate,
+      fc.boolean(),
+      async (first, then, last, day, later, rate, isRenewed) => {
+        const priced = (rows: Row[], since?: string) =>
+          rows.map(row => ({
+            ...row,
+            payment_price: row.payment_price * rate,
+            ...(since && { raised_since: at(since) }),
+          }))
+        const agreed: Step = isRenewed ? [day, priced(then), '2027-01-01'] : [day, priced(then, '2027-01-01')]
+        const debts = await debtsAfter([[ENTERED, first], agreed, [later, priced(last)]])
+        expect([sumIn(2026, debts), sumIn(2027, debts)], debts.join()).toEqual([1200, 1200 * rate])
+      },
+    ),
+    { numRuns: 60, seed: 7 },
   )
 })
 

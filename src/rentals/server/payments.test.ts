@@ -15,6 +15,7 @@ import {
   restOfMonths,
   restOfOffer,
 } from '../data/payments.ts'
+import { standsForTerm } from '../data/claims.ts'
 import { owedSinceEnd } from '../data/instalments.ts'
 import { type ListedRental, type Rental, type RentalPaymentTerm, Rentals } from '../data/rentals.ts'
 import { priceOn } from '../data/terms.ts'
@@ -280,7 +281,6 @@ const CASES: Case[] = [
     had: [yearly('2024-03-05', 1200)],
     now: ([term]) => ({ payments: [monthly('2024-03-05', 100, term!.id)] }),
     made: ['2026-03-05 1200'],
-    offered: rest6(100).map(month => `${month} covered 100`),
   },
   {
     case: 'a year that is due today becomes two halves from next year on',
@@ -294,7 +294,6 @@ const CASES: Case[] = [
     done: ['Pay', '2026-06'],
     now: ([term]) => ({ payments: [monthly('2026-11-05', 100, term!.id)] }),
     made: ['2026-03-01 1200 paid'],
-    offered: ['2026-11-05 100 covered 100', '2026-12-05 100 covered 100'],
   },
   {
     case: 'a year that somebody has removed becomes months',
@@ -387,7 +386,6 @@ const CASES: Case[] = [
     done: ['order', '2026-10'],
     now: ([term]) => ({ payments: [{ ...term!, payment_price: 600 }, yearly('2026-11-01', 600)] }),
     made: ['2026-10-01 1200 ordered'],
-    offered: ['2026-11-01 600 covered 600'],
   },
   {
     case: 'halves become quarters after the first was sent: one quarter is covered, and only one',
@@ -402,7 +400,6 @@ const CASES: Case[] = [
       ],
     }),
     made: ['2026-03-01 600 ordered', '2026-11-01 300', '2026-12-01 300'],
-    offered: ['2026-10-01 300 covered 300'],
   },
   {
     case: 'halves become one after the first was sent: the rest is offered',
@@ -417,7 +414,6 @@ const CASES: Case[] = [
     had: [yearly('2024-03-01', 1200)],
     now: ([term]) => ({ payments: [{ ...term!, payment_price: 700 }, yearly('2024-10-01', 700)] }),
     made: ['2026-03-01 1200'],
-    offered: ['2026-10-01 700 covered 700'],
   },
   {
     case: 'a year that was paid is raised since January and becomes months from next year on',
@@ -581,18 +577,19 @@ test('an offer is accepted or dismissed once, and stays so whatever becomes of t
   await generate('2026-01', '2026-02')
   for (const payment of await list('2026-01', '2026-02')) await jana.call('Orvana_Rentals_Pay', { _id: payment._id })
   const [term] = Rentals.findOne(_id)!.payments
-  await change(_id, { payments: [yearly('2026-08-01', 150, term!.id), yearly('2026-09-01', 1000)] })
+  const payments = [yearly('2026-08-01', 1000, term!.id), yearly('2026-09-01', 500)]
+  await change(_id, { valid_to: at('2026-08-20'), payments })
   const offers = () => jana.call<OfferedPayment[]>('Orvana_Rentals_GetOfferedPayments', months('2026-12'))
   const [first, second] = await offers()
   const { term_id, period, payment_date } = first!
-  const accepted = { rental_id: _id, term_id, period, payment_date, price: 120 }
+  const accepted = { rental_id: _id, term_id, period, payment_date, price: 250 }
   await jana.call('Orvana_Rentals_GeneratePayment', accepted)
   await expect(jana.call('Orvana_Rentals_GeneratePayment', accepted)).rejects.toMatchObject({ error: 409 })
   for (const _ of 'twice')
     await jana.call('Orvana_Rentals_DismissOffer', { rental_id: _id, term_id: second!.term_id, period: '2026' })
   await change(_id, { note: 'beze změny' })
   await generate('2026-01', '2026-12')
-  expect([await offers(), await told('2026-03', '2026-12')]).toEqual([[], [...months6(100).slice(2), '2026-08-01 120']])
+  expect([await offers(), await told('2026-03', '2026-12')]).toEqual([[], [...months6(100).slice(2), '2026-08-01 250']])
 })
 
 test('what was paid and taken back is owed as the lease stands then', async () => {
@@ -965,10 +962,10 @@ test('an instalment that was covered and dismissed is offered again when it beco
     })
     return (await offersOf()).map(({ price, covered }) => [price, covered])
   }
-  expect(await cost(600)).toEqual([[600, 600]])
+  expect(await cost(700)).toEqual([[700, 500]])
   const [{ term_id, period }] = (await offersOf()) as [OfferedPayment]
   await jana.call('Orvana_Rentals_DismissOffer', { rental_id: _id, term_id, period })
-  expect(await cost(600)).toEqual([])
+  expect(await cost(700)).toEqual([])
   expect(await cost(900)).toEqual([[900, 300]])
 })
 
@@ -1093,24 +1090,13 @@ test('money beyond what is overdue stands for what was due just after the end', 
   const _id = await lease({ ...half, valid_to: at('2026-05-31'), payments })
   expect(await coverageOf()).toEqual([[700, 0]])
   await jana.call('Orvana_Rentals_GeneratePayment', { rental_id: _id, price: 1200, payment_date: at(TODAY) })
-  expect(await coverageOf()).toEqual([
-    [500, 500],
-    [700, 700],
-  ])
+  expect(await coverageOf()).toEqual([])
 })
 
 test.each([
   ['some days before it is due', '2026-09-20', 500, [], []],
-  [
-    'on its day with another sum',
-    '2026-10-01',
-    400,
-    [[500, 400]],
-    [
-      [500, 300],
-      [500, 500],
-    ],
-  ],
+  ['on its day with another sum', '2026-10-01', 400, [[500, 400]], [[500, 300]]],
+  ['on its day with more than it costs', '2026-10-01', 600, [[500, 100]], []],
 ])('a payment typed by hand %s', async (_, day, price, offered, offeredAfterSecond) => {
   clear()
   const _id = await lease({ ...half, payments: [yearly('2024-10-01', 500)] })
@@ -1133,7 +1119,7 @@ test.each([
   ['one that is due later', yearly('2026-11-01', 1200), 1200, '2026-10-01', []],
   ['a dearer one', yearly('2026-10-01', 1200), 1100, '2026-10-01', [[1200, 1100]]],
   ['months', monthly('2026-10-05', 100), 100, '2026-11-05', []],
-  ['a whole quarter', monthly('2026-10-05', 100), 300, '2026-10-05', [1, 2, 3].map(() => [100, 100])],
+  ['a whole quarter', monthly('2026-10-05', 100), 300, '2026-10-05', []],
 ])('rent typed by hand is not paid again when its lease gets %s', async (_, term, price, day, offered) => {
   const typed = (rental_id: string) =>
     jana.call('Orvana_Rentals_GeneratePayment', { rental_id, price, payment_date: at(day) })
@@ -1274,6 +1260,22 @@ test('what was typed for a quarter takes the place of its months, and gives it b
   await jana.call('Orvana_Rentals_DeletePayment', (await list('2026-10'))[0])
   await generate('2026-01', '2026-12')
   expect([await told('2026-01', '2026-12'), await offersOf()]).toEqual([rest6(100), []])
+})
+
+test.each([
+  ['that was made from the lease', undefined, []],
+  ['that was typed for the whole instalment', 1200, []],
+  ['that was typed with another sum', 1300, ['2026-10-01 1200']],
+])('the question before a payment is deleted says whether its rent is owed again: one %s', async (_, price, owed) => {
+  clear()
+  const rental_id = await lease({ ...half, payments: [yearly('2026-10-01', 1200)] })
+  if (price) await jana.call('Orvana_Rentals_GeneratePayment', { rental_id, price, payment_date: at('2026-09-20') })
+  await generate('2026-10')
+  const [payment] = await list('2026-09', '2026-10')
+  await jana.call('Orvana_Rentals_Pay', { _id: payment!._id })
+  await jana.call('Orvana_Rentals_DeletePayment', payment)
+  await generate('2026-10')
+  expect([await told('2026-09', '2026-10'), standsForTerm(payment!)]).toEqual([owed, !owed.length])
 })
 
 test('the rest of a dearer instalment goes with its price, until it is sent', async () => {

@@ -254,7 +254,7 @@ answer(PaymentsApi.getOfferedPayments, ({ start_date, end_date }): OfferedPaymen
     }))
     const doubtful = claims.flatMap(claim => {
       const doubt = isLookedFor(claim) ? (claim.covered ? 'covered' : 'enteredLate') : claim.doubt
-      return doubt && doubt !== 'settled' && !claim.payment
+      return doubt && doubt !== 'settled' && !claim.payment && (claim.rest || claim.isCoveredElsewhere)
         ? { ...offer(claim), price: costOf(claim), doubt, covered: claim.covered }
         : []
     })

@@ -43,6 +43,18 @@ test('reminders keep their distance when the days of a lease move, and go when t
   expect(planned()).toEqual(['2026-07-25 ', '2026-10-25 '])
 })
 
+test('a lease that is renewed from next year is reminded of the rent that is due before', async () => {
+  const jana = await server.person('jana@prodlouzeni.cz')
+  const lenders = [{ type: 'FO', name: 'Jan Novák' }]
+  const lease = { lenders, valid_from: at('2022-01-01'), valid_to: at('2026-12-31'), payments: [term('2022-10-01')] }
+  const _id = await jana.call<string>('Orvana_Rentals_SubmitRental', lease)
+  Rentals.update(_id, { $set: { created: at('2022-01-01') } })
+  await jana.call('Orvana_Rentals_SetReminders', { ids: [_id], days: { payment: 7 } })
+  const renewed = { ...lease, valid_from: at('2027-01-01'), valid_to: at('2031-12-31') }
+  await jana.call('Orvana_Rentals_SubmitRental', { _id, ...renewed })
+  expect(Reminders.find({ context_id: _id }).map(({ next_send_date }) => dayOf(next_send_date))).toEqual(['2026-09-24'])
+})
+
 test('a reminder goes at the beginning of the last day of a lease, or at the hour that somebody has chosen', async () => {
   const jana = await server.person('jana@posledniden.cz')
   const dates = { valid_from: at('2024-01-01'), valid_to: at('2027-03-31') }

@@ -72,7 +72,8 @@ Rentals.after.update.push((rental, before) => {
  * second of a day, when it is too late for a mail.
  */
 function planned(rental: Rental, { date, repetition }: DayToKnow, before: number, like = startOfDay(date)) {
-  const validity = { active_from: rental.valid_from ?? new Date(), active_to: Rentals.getValidTo(rental) ?? undefined }
+  const [from, to] = [Rentals.getValidFrom(rental), Rentals.getValidTo(rental)]
+  const validity = { active_from: from ?? new Date(), active_to: to ?? undefined }
   const plan = { first_send_date: addDays(like, daysBetween(like, date) - before), repetition, ...validity }
   return { ...plan, next_send_date: nextSending(plan as ReminderEvent, new Date()) }
 }
@@ -80,7 +81,7 @@ function planned(rental: Rental, { date, repetition }: DayToKnow, before: number
 /** Reminders keep their distance from the days that have moved; new instalments are reminded of like the others. */
 function followDays(rental: Rental, before: Rental): void {
   const about = { context: 'rental', context_id: rental._id }
-  const [was, validity] = [before, rental].map(each => [each.valid_from, Rentals.getValidTo(each)] as const)
+  const [was, validity] = [before, rental].map(each => [Rentals.getValidFrom(each), Rentals.getValidTo(each)] as const)
   const hasMoved = !same(was, validity)
   if (hasMoved)
     followValidity({ ...about, template: { $nin: occasions.map(({ template }) => template) } }, ...validity!)
