@@ -85,6 +85,9 @@ const ways: Record<string, Way> = {
   'with a clock that has lost its date for some days': {
     sent: live(time => (time > middle && time < middle + 3 * DAY ? 20 * HOUR : 0)),
   },
+  'with a clock that was six hours ahead until somebody set it right': {
+    sent: live(time => (time < middle ? 6 * HOUR : 0)),
+  },
   'with a clock that tells local time as that of Greenwich': {
     sent: live(time => -new Date(time).getTimezoneOffset() * 60 * SECOND),
   },

@@ -94,6 +94,17 @@ test('a backlog in any order, sent twice, stands once in its own times', async (
   expect(hour?.data?.temp1).toBe(1)
 })
 
+test('the hour that comes twice when summer time ends has two records', async () => {
+  const { address } = Sensors.findOne(await submit(jana, 'autumn'))!
+  const hours = ['2026-10-25T00:40:00.000Z', '2026-10-25T01:40:00.000Z']
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.parse('2026-10-25T02:00:00Z'))
+  for (const time of hours) await send(key, { ...message('autumn', 0, 5), time })
+  clock.mockRestore()
+  const asked = { [address!]: [[new Date('2026-10-25'), new Date('2026-10-26')]] }
+  const records = await jana.call<SensorRecord[]>('Orvana_MqttRecords_GetDeltas', asked)
+  expect(records.map(({ date }) => date.toISOString())).toEqual(hours)
+})
+
 test('a clock that tells local time as UTC keeps its rain apart, and counts what it repeats once', async () => {
   const { address } = Sensors.findOne(await submit(jana, 'ahead'))!
   const newest = new Date().setMilliseconds(0) + 120 * MINUTE

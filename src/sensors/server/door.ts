@@ -47,7 +47,7 @@ door('POST', '/api/measurements', async (farm, { messages }, reply) => {
     const name = typeof station === 'string' || typeof station === 'number' ? String(station).trim() : ''
     const date = momentOf(time)
     // nobody measures more often, and very many moments of one hour would hold up everybody
-    if (!isMissing(time)) date?.setMilliseconds(0)
+    if (!isMissing(time)) date?.setUTCMilliseconds(0)
     const told: unknown[] = Array.isArray(channels) ? channels.slice(0, MOST_CHANNELS) : []
     const { measured, refused: wrong } = measuredOf(told.map(Object) as Reading[])
     if (!Array.isArray(channels) || channels.length > MOST_CHANNELS) refuse({ index, name: 'channels' })

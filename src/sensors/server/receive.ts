@@ -1,3 +1,4 @@
+import { same } from '../../platform/data.ts'
 import { clocksAhead, inTurns, turn } from '../../platform/server.ts'
 import type { Measured } from '../data/measurements.ts'
 import { unitOf } from '../data/reported.ts'
@@ -33,14 +34,18 @@ export async function receiveAll(address: string, said: readonly Said[]): Promis
     address,
     said.map(({ date }) => date.getTime()),
   )
-  const inOrder = said
-    .map(({ date, ...measured }) => ({ time: date.getTime() - ahead(date.getTime()), measured }))
-    .sort((one, other) => one.time - other.time)
   const sensors = Sensors.find({ address, archived: null }).fetch()
   const settings = sensors.find(each => each.settings?.soil_min_hum_adc)?.settings
+  const inOrder: Moment[] = []
+  for await (const { date, ...measured } of inTurns(said)) {
+    if (measured.data) measured.data = calibrated(measured.data, settings)!
+    const told = date.getTime()
+    const time = told - ahead(told)
+    inOrder.push({ time: isSetRight(address, told, { time, measured }) ? told : time, measured })
+  }
+  inOrder.sort((one, other) => one.time - other.time)
   const moments: Moment[] = []
   for await (const { time, measured } of inTurns(inOrder)) {
-    if (measured.data) measured.data = calibrated(measured.data, settings)!
     const last = moments.at(-1)
     if (last?.time === time) last.measured = joined(last.measured, measured)
     else moments.push({ time, measured })
@@ -76,6 +81,15 @@ const joined = (before: Measured, measured: Measured): Measured => ({
   ...measured,
   data: together(before.data, measured.data),
 })
+
+/** Milliseconds by which a clock that is right may be ahead. */
+const FAST = 5 * 60_000
+/** A clock that was ahead, and seems to tell another value of a moment that it has told of, has been set right meanwhile. */
+function isSetRight(address: string, told: number, { time, measured }: Moment): boolean {
+  if (told === time || told > Date.now() + FAST) return false
+  const known = Raw.read(address, time, time)[0]?.reading
+  return !!known && !known.service && !same(joined(known, measured), joined(measured, known))
+}
 
 const HOUR = 3_600_000
 /** The hours that hold any of the moments, each from its first to its last. */

@@ -1,4 +1,4 @@
-import { free, list, record, text } from '../../../platform/data.ts'
+import { free, list, number, record, text } from '../../../platform/data.ts'
 
 /** What a GPS unit reported of one moment. */
 export interface TrackerRecord {
@@ -32,6 +32,8 @@ export const CurrentTrackersSchema = record({
   tracker_id: text(),
   last_record: free<TrackerRecord>().optional(),
   last_position_record: free<TrackerRecord>().optional(),
+  /** km/h that one stands for of the speeds that it tells. */
+  speed_unit: number().optional(),
   /** By the chips' addresses. */
   aggs: free<Record<string, SeenChip>>().optional(),
   /** Who is at work with the machine now: whoever may see his own work alone sees its place for as long. */

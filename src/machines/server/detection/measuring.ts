@@ -14,7 +14,7 @@ import { setDetection } from '../../data/trackDetection.ts'
 import { drives } from '../tracks/visibleTimes.ts'
 import { allReportsOf, withPlace } from '../units/reading.ts'
 import { coveredAreas } from './covered.ts'
-import { isMeasured, lastTold } from './trackValues.ts'
+import { isMeasured, lastTold, timesTold } from './trackValues.ts'
 
 /** Milliseconds between two looks at work that goes on. */
 const PAUSE = 3 * 60_000
@@ -22,21 +22,33 @@ const PAUSE = 3 * 60_000
 const widthOf = ({ machine_id, implements: used, activity_type }: Activity) =>
   findImplementWidth(machine_id, used, activity_type) ?? USUAL_WIDTH
 
+/** Somebody asks for it, the work is known to have another width, or its track may have grown. */
+type Reason = 'asked' | 'width' | 'track'
+
 /** Works out from the track how much of each field was worked, and writes it down. */
-async function measure(id: string, asked: boolean): Promise<void> {
+async function measure(id: string, reason: Reason): Promise<void> {
+  const asked = reason === 'asked'
   const activity = Activities.findOne(id)
   const machine = Machines.findOne(activity?.machine_id)
   const { from_date, to_date, land_areas = [] } = activity ?? {}
   if (!activity || !machine || !from_date || !to_date || !land_areas.length) return
   // whoever writes his work down himself knows its hectares
   if (!activity.proposed_by_scout && !asked) return
-  // between the works that a record was merged from the machine may have done others
-  const lines: ReturnType<typeof drives> = []
-  for (const { from_date: from, to_date: to } of shiftsOf(activity)) {
+  const reported = async (from: Date, to: Date) => {
     const latest = addDays(from, 7)
-    const points = withPlace(await allReportsOf(machine, from, to < latest ? to : latest))
-    lines.push(...drives(points.filter(({ speed = 0 }) => speed <= FASTEST_WORK)))
+    return withPlace(await allReportsOf(machine, from, to < latest ? to : latest))
   }
+  const { from, to } = timesTold(activity)
+  const track = await reported(new Date(from), new Date(to))
+  const isKnown =
+    track.length === lastTold(activity).reports && land_areas.every(area => typeof area.covered_area === 'number')
+  // the farm may have other implements and outlines by now, which change nothing of what was done
+  if (reason === 'track' && isKnown) return
+  // between the works that a record was merged from the machine may have done others
+  const parts = asked
+    ? await Promise.all(shiftsOf(activity).map(shift => reported(shift.from_date, shift.to_date)))
+    : [track]
+  const lines = parts.flatMap(points => drives(points.filter(({ speed = 0 }) => speed <= FASTEST_WORK)))
   const fields = new Map(
     Fields.find({ _id: { $in: land_areas.map(area => area.land_area_id) } })
       .frozen()
@@ -57,7 +69,7 @@ async function measure(id: string, asked: boolean): Promise<void> {
       return [land_area_id, round(isWhole ? whole : covered, 2)]
     }),
   )
-  asUser(machine.user_id, () => keep(id, measured, asked))
+  asUser(machine.user_id, () => keep(id, measured, track.length, asked))
 }
 
 const together = (areas: NonNullable<Activity['land_areas']>) =>
@@ -66,7 +78,7 @@ const together = (areas: NonNullable<Activity['land_areas']>) =>
     2,
   )
 
-function keep(id: string, measured: ReadonlyMap<string, number>, asked: boolean): void {
+function keep(id: string, measured: ReadonlyMap<string, number>, reports: number, asked: boolean): void {
   // the farmer may have changed it meanwhile
   const record = Activities.findOne(id)
   const { land_areas = [], merged_to, proposed_by_scout, merged_from, telematics } = record ?? {}
@@ -86,7 +98,7 @@ function keep(id: string, measured: ReadonlyMap<string, number>, asked: boolean)
       $set: {
         land_areas: changed,
         covered_area: together(changed),
-        ...(proposed_by_scout && { telematics: { ...telematics, land: { ...told.land, ...land } } }),
+        ...(proposed_by_scout && { telematics: { ...telematics, land: { ...told.land, ...land }, reports } }),
       },
     })
   const scout_covered_area = round(
@@ -100,9 +112,9 @@ const measuredAt = new Map<string, number>()
 let last: Promise<void> = Promise.resolve()
 
 /** One after another, as each reads a whole track. */
-export function measureSoon(id: string, asked = false): Promise<void> {
+export function measureSoon(id: string, reason: Reason = 'track'): Promise<void> {
   last = last
-    .then(() => measure(id, asked))
+    .then(() => measure(id, reason))
     .catch(error => console.error('Worked land could not be measured:', id, error))
   return last
 }
@@ -119,10 +131,10 @@ export function measureNowAndThen(id: string, isOver: boolean, now: number): voi
   afterCommit(() => measureSoon(id))
 }
 
-setDetection({ recompute: id => measureSoon(id, true) })
+setDetection({ recompute: id => measureSoon(id, 'asked') })
 
 // with the kind of work and its implement the width is known, which the track alone doesn't tell
 Activities.after.update.push((activity, before) => {
   if (!activity.proposed_by_scout || !activity.land_areas?.length) return
-  if (widthOf(activity) !== widthOf(before)) afterCommit(() => measureSoon(activity._id))
+  if (widthOf(activity) !== widthOf(before)) afterCommit(() => measureSoon(activity._id, 'width'))
 })

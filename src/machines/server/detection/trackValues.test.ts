@@ -3,6 +3,7 @@ import '../../../accounts/server/index.ts'
 import '../../../activities/server/index.ts'
 import '../../../reports/server/index.ts'
 import { Activities, type Activity } from '../../../activities/data/activities.ts'
+import { Fuel } from '../../../core/data/fuel.ts'
 import { Fields } from '../../../fields/data/fields.ts'
 import { fieldWay } from '../simulator/ways.ts'
 import { asUser } from '../../../platform/server.ts'
@@ -141,6 +142,41 @@ test.each<[string, number, string[], string[], string?]>([
     expect(metres / work.length).toBeCloseTo(1, 1)
   },
 )
+
+test.each([
+  ['again', '20-30', 0],
+  ['late, which fills a short gap', '30-30.1', 0],
+  ['late, before the work', '0-1', -80],
+])('confirmed work keeps its hectares and litres, also past an end that was typed: told %s', async (_, late, away) => {
+  const { person, drive, at, tell, change, confirm, works } = await atWork()
+  const { _id: machine } = Machines.findOne({ user_id: person.userId })!
+  const norm = { activity_type: 'spraying', consumption: 5 }
+  Machines.update(machine, { $set: { fuel_cons: [{ ...norm, aggregation_width: 3 }] } })
+  await tell('0-30 30.2-60')
+  const { _id } = works()[0]!
+  await confirm(_id)
+  const figures = () => {
+    const work = Activities.findOne(_id)!
+    return [work.covered_area, Fuel.getFuelConsumedFromActivity(work)]
+  }
+  const [hectares = NaN, litres = NaN] = figures()
+  await change(_id, { to_date: new Date(at(40)) })
+  if (away) {
+    // by now the farm has a wider implement
+    Machines.update(machine, { $set: { fuel_cons: [{ ...norm, aggregation_width: 6 }] } })
+    drive(road, at(away), at(away) + 1000)
+  } else await tell(late)
+  await tell('', 160)
+  expect(figures()).toEqual([expect.closeTo(hectares, 1), expect.closeTo(litres, 0)])
+})
+
+test('what is told again changes nothing, though the farmer has another pause in mind by now', async () => {
+  const { person, tell, spans } = await atWork()
+  await tell('0-20 45-60')
+  Machines.update(Machines.findOne({ user_id: person.userId })!._id, { $set: { new_activity_break_time: 3600 } })
+  await tell('0-20 45-60')
+  expect(spans()).toEqual(['scout_undecided 0-20', 'scout_undecided 45-60'])
+})
 
 test('work that could not be written down is written at the next look', async () => {
   const { tell, works, spans } = await atWork()

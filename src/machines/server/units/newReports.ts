@@ -1,3 +1,4 @@
+import { writeSeries } from '../../../platform/server.ts'
 import { type Machine, Machines } from '../../data/machineRecords.ts'
 import { carriedSince } from './carrier.ts'
 import { Positions } from './positions.ts'
@@ -11,13 +12,18 @@ export function noticed(unit: string, time: number): void {
 }
 
 export function takeNews(): ReadonlyMap<string, number> {
+  // only what is written down shows whether it is new
+  writeSeries()
   const taken = news
   news = new Map()
   return taken
 }
 
 /** What the farm has written down already needs no look. */
-export const forgetNews = (unit: string): void => void news.delete(unit)
+export function forgetNews(unit: string): void {
+  writeSeries()
+  news.delete(unit)
+}
 
 // what a unit told before it was named in a machine is news of that machine
 Machines.after.insert.push(machine => noticedIn(machine))

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import type { Place } from '../../../core/data/geometry/index.ts'
 import type { LoggerRecord } from '../../data/loggerRecords.ts'
 import { series } from '../../../platform/server.ts'
-import { drivenBetween, LONGEST } from './speeds.ts'
+import { drivenTo, LONGEST } from './speeds.ts'
 
 /** Everything that GPS units have reported, by their ids. A place is told to a centimetre. */
 export const Positions = series('positions', {
@@ -28,11 +28,11 @@ const hasPlace = (point: Stored): point is Stored & Place =>
  */
 export function readTrack(unit: string, from: number, to: number): Stored[] {
   const points = Positions.read(unit, from - LONGEST, to)
-  let last: (Stored & Place) | undefined
-  for (const point of points) {
-    if (!hasPlace(point)) continue
-    if (last) point.speed ??= drivenBetween(last, point)
-    last = point
+  const placed = points.filter(hasPlace)
+  let first = 0
+  for (const [i, point] of placed.entries()) {
+    while (placed[first]!.time < point.time - LONGEST) first++
+    point.speed ??= drivenTo(point, placed.slice(first, i))
   }
   return points.filter(({ time }) => time >= from)
 }

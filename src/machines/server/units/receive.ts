@@ -30,7 +30,7 @@ export function receive(report: Report): Promise<void> {
   const time = told - clockAhead(report.unit, told)
   const { unit, lat, lng, speed, alt, accel, satellites, engine = {} } = report
   const hasFix = lat !== undefined && lng !== undefined
-  const stored = Positions.add(unit, {
+  const point = {
     time,
     ...(hasFix && { lat, lng }),
     speed,
@@ -41,8 +41,9 @@ export function receive(report: Report): Promise<void> {
     fuel: engine.fuel,
     mrpm: engine.rpm,
     mtemp: engine.temperature,
-  })
-  noticed(unit, time)
+  }
+  // what a unit repeats is no news
+  const stored = Positions.add(unit, point, () => noticed(unit, time))
   tellState({ ...report, time: new Date(time) })
   return stored
 }

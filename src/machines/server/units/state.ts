@@ -5,6 +5,7 @@ import { dropSilent, hearChips, PATIENCE } from './chips.ts'
 import { claim } from './handover.ts'
 import { asRecord, readTrack } from './positions.ts'
 import type { Report } from './receive.ts'
+import { speedUnitOf } from './speeds.ts'
 
 /**
  * What people see of a unit is written once a second, however often it reports; of very many units less often, so that
@@ -82,6 +83,7 @@ function write(unit: string, { last, placed, turns }: News): void {
   const isNews = (report: Report, known: CurrentTracker['last_record']) =>
     !known?.local_date || new Date(known.local_date) < report.time
   const { engine } = last
+  const speed_unit = speedUnitOf(unit)
   const isLatest = isNews(last, tracker.last_record)
   let { aggs } = tracker
   const isTurn = !last.chips || turns.at(-1)?.report === last
@@ -96,6 +98,7 @@ function write(unit: string, { last, placed, turns }: News): void {
       ...(placed && isNews(placed, tracker.last_position_record) && { last_position_record: recordOf(placed) }),
       ...(isLatest && engine && { moto: { t: engine.temperature, s: engine.rpm, f: engine.fuel } }),
       ...(aggs !== tracker.aggs && { aggs }),
+      ...(speed_unit && { speed_unit }),
     },
   })
 }

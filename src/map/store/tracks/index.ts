@@ -65,7 +65,7 @@ export function machineTracks(screen: MapScreen, machines: LiveMachines, onEditD
     const { machine_id, from, to, min_duration } = searched.machinesTracksFilter ?? {}
     if (!machine_id || !from || !to) return undefined
     const end = new Date(to)
-    end.setSeconds(59)
+    end.setUTCSeconds(59)
     return [[...machine_id], from, end, Number(min_duration) || 0] as const
   })
   const asked = () => question.value && ([...question.value] as [string[], Date, Date, number])

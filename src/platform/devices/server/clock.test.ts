@@ -20,6 +20,7 @@ test.each([
   ['local time when summer ends', [[120, 0], [123, 3], [70, 10], [73, 13]], [120, 120, 120, 60]], // prettier-ignore
   ['a clock six minutes fast', [[6, 0], [6, 0.1], [9, 3], [19, 13]], [6, 6, 6, 6]], // prettier-ignore
   ['one wrong time, also when it is told again', [[1200, 0], [1, 1], [1200, 2], [13, 13]], [1200, 0, 1200, 0]], // prettier-ignore
+  ['one wrong time, until it has come', [[1200, 0], [1199, 1199], [1200, 1200]], [1200, 0, 0]], // prettier-ignore
   ['a clock that is twenty hours wrong for a while', [[1200, 0], [1210, 10], [1220, 20], [30, 30]], [1200, 1200, 1200, 0]], // prettier-ignore
   ['a wrong time long before summer', [[1200, 0], [10, 10], [90_060, 90_000]], [1200, 0, 60]], // prettier-ignore
 ])('%s', (name, told, shifts) => {

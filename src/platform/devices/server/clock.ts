@@ -32,6 +32,8 @@ export const clockAhead = (device: string, time: number, now = Date.now()): numb
 export function clocksAhead(device: string, times: readonly number[], now = Date.now()): (time: number) => number {
   const clock = clocks.get(device) ?? { shift: Clocks.findOne(device)?.ahead ?? 0 }
   clocks.set(device, clock)
+  // from then on it is a time as any other
+  if (clock.doubted && clock.doubted.time <= now) delete clock.doubted
   const isAhead = (time: number) => time - now - clock.shift > MOST_AHEAD
   const newest = times.reduce((last, time) => Math.max(last, time))
   // a repeat says nothing new

@@ -35,9 +35,12 @@ test('a source gives its own points of a period in the order of time, however th
   await Promise.all(stored)
 })
 
-test('a point that is sent again counts once', () => {
-  for (const temperature of [1, 1, 2]) void Weather.add('yard', { time: 1000, temperature })
+test('a point that is sent again counts once, and is no news', () => {
+  const news: number[] = []
+  for (const temperature of [1, 1, 2])
+    void Weather.add('yard', { time: 1000, temperature }, () => news.push(temperature))
   expect(Weather.read('yard', 0, 2000)).toMatchObject([{ temperature: 2 }])
+  expect(news).toEqual([1, 2])
 })
 
 test('what was reported is there after a restart, also for a later version that measures more', () => {

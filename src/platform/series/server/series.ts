@@ -10,9 +10,9 @@ export type Point<Field extends string> = { time: number } & { [F in Field]?: nu
 export interface Series<Field extends string> {
   /**
    * Takes a point in; another one of the same moment takes its place, so whoever is unsure sends again. The answer
-   * comes once the point is stored. Reading knows it at once.
+   * comes once the point is stored. Reading knows it at once. `whenNew` is called unless the very same was there already.
    */
-  add(source: string, point: Point<Field>): Promise<void>
+  add(source: string, point: Point<Field>, whenNew?: () => void): Promise<void>
   /** All points of a source from one moment to another, both included, in the order of time. */
   read(source: string, from: number, to: number): Point<Field>[]
   /** The newest point, or the newest up to a moment. */
@@ -30,12 +30,13 @@ export function series<const Field extends string>(name: string, parts: Record<F
   const table = quoted(name)
   const statements = (): Statements => whileOpen(parts, database => prepared(database, table, parts))
 
-  function write(source: string, point: Point<Field>): void {
+  function write(source: string, point: Point<Field>, whenNew?: () => void): void {
     const values = fields.map(field => {
       const value = point[field]
       return typeof value === 'number' && Number.isFinite(value) ? Math.round(value * parts[field]) : null
     })
-    statements().insert.run(sourceId(source, true), Math.round(point.time), ...values)
+    const { changes } = statements().insert.run(sourceId(source, true), Math.round(point.time), ...values)
+    if (changes) whenNew?.()
   }
 
   /** The source's number, once everything reported can be found. */
@@ -45,7 +46,7 @@ export function series<const Field extends string>(name: string, parts: Record<F
   }
 
   return {
-    add: (source, point) => writeSoon(() => write(source, point)),
+    add: (source, point, whenNew) => writeSoon(() => write(source, point, whenNew)),
     read(source, from, to) {
       const id = readable(source)
       return id === undefined ? [] : (statements().range.all(id, from, to) as Point<Field>[])
@@ -62,7 +63,7 @@ export function series<const Field extends string>(name: string, parts: Record<F
 }
 
 interface Statements {
-  insert: { run(...values: SQLInputValue[]): unknown }
+  insert: { run(...values: SQLInputValue[]): { changes: number | bigint } }
   range: StatementSync
   latest: StatementSync
   first: StatementSync
@@ -93,7 +94,9 @@ function prepared(database: DatabaseSync, table: string, parts: Record<string, n
   const places = ['?', '?', ...fields.map(() => '?')].join(', ')
   return {
     insert: database.prepare(
-      `INSERT OR REPLACE INTO ${table} (source, time, ${columns.join(', ')}) VALUES (${places})`,
+      `INSERT INTO ${table} (source, time, ${columns.join(', ')}) VALUES (${places})
+       ON CONFLICT DO UPDATE SET ${columns.map(column => `${column} = excluded.${column}`).join(', ')}
+       WHERE ${columns.map(column => `${table}.${column} IS NOT excluded.${column}`).join(' OR ')}`,
     ),
     range: database.prepare(`${select} AND time BETWEEN ? AND ? ORDER BY time`),
     latest: database.prepare(`${select} AND time <= ? ORDER BY time DESC LIMIT 1`),
