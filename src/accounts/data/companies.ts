@@ -22,6 +22,7 @@ import {
   SystemSchemas,
   ViewSettingsSchema,
 } from './schemas/companies.ts'
+import { staysSmall } from './schemas/profiles.ts'
 
 const FUEL = ['evotech', 'fuelomat', 'myocto'] as const
 const enabled = (key: string) => ({ [`profile.integrations.${key}.enabled`]: true })
@@ -167,7 +168,7 @@ export const CompaniesApi = {
   saveIntegrations: method('Orvana_User_SaveCompanyIntegrations', {
     args: [
       record({
-        integrations: IntegrationChangesSchema,
+        integrations: IntegrationChangesSchema.check(staysSmall),
         key: System.optional(),
         before: free<Members>().optional(),
       }),
@@ -191,7 +192,7 @@ export const CompaniesApi = {
         profile: record({
           view_settings: ViewSettingsSchema.optional(),
           refueling_settings: RefuelingSettingsSchema.optional(),
-        }),
+        }).check(staysSmall),
         before: free<Members>().optional(),
       }),
     ],

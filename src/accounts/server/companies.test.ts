@@ -40,6 +40,11 @@ test.each([
   expect(systems()).toEqual({})
 })
 
+test('what is too large to be stored is refused before there is work with it', async () => {
+  const refused = { error: 501, reason: 'accounts.profileTooLarge' }
+  await expect(save({ ekosoft: { note: 'x'.repeat(200_000) } })).rejects.toMatchObject(refused)
+})
+
 test('MyOcto and its key come and go together', async () => {
   await expect(save({ myocto: { enabled: true } })).rejects.toMatchObject({ error: 400 })
   expect(systems()).toEqual({})

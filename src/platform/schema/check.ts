@@ -81,8 +81,8 @@ function builtType(field: AnyField): z.ZodMiniType {
       )
     case 'record': {
       const members = Object.fromEntries(Object.entries(inner).map(([name, member]) => [name, typeOf(member)]))
-      const record = open ? z.pipe(custom(harmless), z.looseObject(members)) : z.strictObject(members)
-      const mostKeys = open ? Infinity : Object.keys(members).length + mostDetails
+      const record = open ? z.pipe(custom(isOpenRecord), z.looseObject(members)) : z.strictObject(members)
+      const mostKeys = (open ? largest.keys : Object.keys(members).length) + mostDetails
       return z.pipe(
         z.transform(value => ownKeys(value, mostKeys)),
         record,
@@ -96,6 +96,8 @@ function builtType(field: AnyField): z.ZodMiniType {
       return custom(value => value !== null && value !== undefined && harmless(value))
   }
 }
+
+const isOpenRecord = (value: unknown) => harmless(value) && Object.keys(Object(value) as object).length <= largest.keys
 
 const custom = (test: (value: unknown) => boolean, type = 'expectedType') =>
   z.unknown().check(z.refine(test, { params: { type } }))

@@ -195,6 +195,7 @@ test('deep and huge values are refused without a crash', () => {
   expect(faults(record({ inner: record({ all: list(text()) }) }), wrong).length).toBeGreaterThan(0)
   const unknown = Object.fromEntries(wrong.inner.all.map((_, i) => [`k${i}`, 1]))
   expect(faults(Work, unknown).length).toBeLessThan(200)
+  expect(faults(record({ name: text().optional() }).open(), unknown)).toHaveLength(1)
 })
 
 test.each([

@@ -67,10 +67,12 @@ door('GET', '/api/positions', async (farm, { query }, reply) => {
 
 door('POST', '/api/positions', async (farm, { query, messages }, reply) => {
   const taken: ReturnType<typeof take>[] = []
+  // an address may name thousands of values: they stand behind each message's own, and are not copied for it
+  const beside = (told: Told) => Object.assign(Object.create(query) as object, told)
   // some phones send all at once that they have kept
   for await (const message of inTurns(messages)) {
     const told = Object(message) as Told
-    taken.push(take(farm, told.location instanceof Object ? inJson(told) : inParameters({ ...query, ...told })))
+    taken.push(take(farm, told.location instanceof Object ? inJson(told) : inParameters(beside(told))))
   }
   const answers = await Promise.all(taken)
   await whenFree()

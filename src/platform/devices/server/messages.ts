@@ -1,10 +1,15 @@
 import { Failure } from '../../methods/failure.ts'
 
-/** What has come at once, message by message: as a list, or as one message with a list of places. */
+/**
+ * What has come at once, message by message: as a list, or as one message of a phone with a list of places. Of what stands
+ * beside the places each gets the phone's name alone: all of it with each of thousands would fill the memory.
+ */
 export function messagesOf(body: unknown): unknown[] {
   if (Array.isArray(body)) return body
-  const { location, ...told } = Object(body) as { location?: unknown }
-  return Array.isArray(location) ? location.map(place => ({ ...told, location: Object(place) as object })) : [body]
+  const { device_id, location } = Object(body) as { device_id?: unknown; location?: unknown }
+  if (device_id === undefined || !Array.isArray(location)) return [body]
+  if (isLong(device_id, LONGEST_NAME)) return [undefined]
+  return location.map(place => ({ device_id, location: Object(place) as object }))
 }
 
 export function readJson(text: string): unknown {
@@ -17,10 +22,11 @@ export function readJson(text: string): unknown {
 
 /** Signs. Nobody has so much to say of one moment, and whoever heard it out would hold up everybody. */
 const LONGEST_MESSAGE = 100_000
+const LONGEST_NAME = 200
 
-function isLong(message: unknown): boolean {
+function isLong(told: unknown, most: number): boolean {
   try {
-    return JSON.stringify(message).length > LONGEST_MESSAGE
+    return JSON.stringify(told).length > most
   } catch {
     // lists within lists, deeper than can be written
     return true
@@ -28,4 +34,6 @@ function isLong(message: unknown): boolean {
 }
 
 export const readMessages = (body: Uint8Array): unknown[] =>
-  messagesOf(readJson(new TextDecoder().decode(body))).map(message => (isLong(message) ? undefined : message))
+  messagesOf(readJson(new TextDecoder().decode(body))).map(message =>
+    isLong(message, LONGEST_MESSAGE) ? undefined : message,
+  )

@@ -5,6 +5,7 @@ import { answer, publish, transact } from '../../server.ts'
 import { type Client, testServer } from '../../testing.ts'
 import { encode } from '../wire.ts'
 import { sessions } from './session.ts'
+import { Viewer } from './viewer.ts'
 
 const Gates = collection('Test.Gates', record({ _id: text().optional(), name: text() }))
 publish(
@@ -22,6 +23,11 @@ const postsFrom = (from: number) => {
 }
 publish(publication('Test_Posts_From', { args: [whole()], may: 'everyone' }), postsFrom, 'as asked')
 publish(publication('Test_Posts_Inside', { args: [whole()], may: 'signedIn' }), postsFrom, 'as asked')
+publish(
+  publication('Test_Posts_Page', { args: [whole()], may: 'signedIn' }),
+  from => Posts.find({ place: { $gte: from }, note: { $contains: 'x' } }, { sort: { place: -1 }, limit: 3 }),
+  'as asked',
+)
 const leaf = 'x'.repeat(1_000_000)
 method('Test_Gates_Leaf', { args: [], may: 'everyone', run: () => leaf })
 let open = () => {}
@@ -82,6 +88,42 @@ test('who asks for one large list in 200 ways keeps nobody waiting, and all of i
   expect(done).toBeLessThan(200)
   for (let i = 0; i < 10; i++) await jana.call('Test_Gates_Quick')
   expect(asked).toBe(done)
+})
+
+test('a change that turns one person’s 200 pages keeps nobody waiting, and turns them all', async () => {
+  const [petr, jana] = [await server.person('petr@pages.cz'), await server.connect()]
+  const last = Posts.insert({ place: 1000, note: 'x' })
+  await Promise.all(Array.from({ length: 200 }, (_, i) => petr.follow('Test_Posts_Page', -i)))
+  const find = vi.spyOn(Posts, 'find')
+  const turned = () => find.mock.calls.filter(([, options]) => options?.limit).length
+  Posts.remove(last)
+  await jana.call('Test_Gates_Quick')
+  expect(turned()).toBeLessThan(200)
+  while (turned() < 200) await jana.call('Test_Gates_Quick')
+  find.mockRestore()
+  await petr.call('Test_Gates_Quick')
+  expect(petr.all('Test.Posts').map(({ place }) => place)).toEqual([999, 998, 997])
+  petr.close()
+})
+
+test('many changes at once are looked at for the documents on a page, not for all that it could show', async () => {
+  const petr = await server.person('petr@many.cz')
+  const ids = transact(() => Array.from({ length: 100 }, (_, i) => Posts.insert({ place: 2000 + i, note: 'x' })))
+  await Promise.all(Array.from({ length: 100 }, (_, i) => petr.follow('Test_Posts_Page', -i)))
+  const looked = vi.spyOn(Viewer.prototype, 'settle')
+  transact(() => Posts.update({ _id: { $in: ids } }, { $set: { note: 'xy' } }, { multi: true }))
+  await petr.until(() => petr.all('Test.Posts').every(({ note }) => note === 'xy'))
+  expect(looked.mock.calls.length).toBeLessThan(1000)
+  looked.mockRestore()
+  Posts.remove({ _id: { $in: ids } })
+})
+
+test('one person’s subscriptions are counted over all his links', async () => {
+  const { token } = await server.person('eva@pages.cz')
+  const links = await Promise.all(Array.from({ length: 6 }, () => server.connect()))
+  await Promise.all(links.map(link => link.call('login', { resume: token })))
+  const all = await Promise.allSettled(links.flatMap(link => Array.from({ length: 200 }, () => link.follow('me'))))
+  expect(all.filter(({ status }) => status === 'fulfilled')).toHaveLength(1000)
 })
 
 test('whoever signs out sees nothing more, in however many ways he had asked for it', async () => {

@@ -1,31 +1,51 @@
+import { settled } from '../../documents/server/engine.ts'
 import type { Change, Document } from '../../documents/types.ts'
 import { candidates, type LiveQuery, readIds, turns } from './queries.ts'
 import { stepsOf } from './steps.ts'
+import { AT_ONCE, isLate, later } from './turns.ts'
 import type { Viewer } from './viewer.ts'
 
 /** Pages that have to be read anew, with what has come; without it where something has left or moved as well. */
-type Moved = Map<LiveQuery, string[] | undefined>
+const moved = new Map<LiveQuery, string[] | undefined>()
 
 /** Tells everybody whom the committed changes of a call concern. */
 export function announce(changes: readonly Change[]): void {
-  const moved: Moved = new Map()
-  for (const change of changes) announceOne(change, moved)
-  for (const [query, come] of moved) turnPage(query, come)
+  const pages = new Set<LiveQuery>()
+  for (const change of changes) announceOne(change, pages, changes.length > AT_ONCE)
+  turnPages(pages, AT_ONCE)
 }
 
-function announceOne({ collection, id, before, after }: Change, moved: Moved): void {
+/** One person may have hundreds open. Until its turn comes, a page stays as its viewers know it. */
+function turnPages(pages: Set<LiveQuery>, atOnce: number): void {
+  for (const query of pages) {
+    if (atOnce-- <= 0 && isLate()) return later(() => settled(() => turnPages(pages, 1)))
+    pages.delete(query)
+    // a later change may have had it turned, and its last viewer may have left
+    if (moved.has(query) && query.viewers.size) turnPage(query, moved.get(query))
+    moved.delete(query)
+  }
+}
+
+function announceOne({ collection, id, before, after }: Change, pages: Set<LiveQuery>, isOfMany: boolean): void {
   const touched = new Map<Viewer, { was: LiveQuery[]; is: LiveQuery[] }>()
   for (const query of candidates(collection, before, after)) {
+    const { page } = query
+    const onPage = page?.has(id) ?? true
+    // to read a page anew takes less than to ask of each of very many whether it comes there
+    if (!onPage && isOfMany) {
+      moved.set(query, undefined)
+      pages.add(query)
+      continue
+    }
     const matched = before !== undefined && query.matches(before)
     const matches = after !== undefined && query.matches(after)
     if (!matched && !matches) continue
-    const { page } = query
     if (page && (matched !== matches || turns(query, before!, after!))) {
       const come = moved.has(query) ? moved.get(query) : []
       come?.push(id)
       moved.set(query, matched ? undefined : come)
+      pages.add(query)
     }
-    const onPage = page?.has(id) ?? true
     // who may follow it on another page is told of that when the page is turned
     if (!matches) page?.delete(id)
     for (const viewer of query.viewers) {

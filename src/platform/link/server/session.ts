@@ -37,8 +37,11 @@ interface Subscription {
 type Ordered = Exclude<ToServer, { msg: 'connect' | 'ping' | 'pong' | 'cancel' }>
 
 const MEGABYTE = 1024 * 1024
-/** More than any page asks for: somebody floods the server. The fullest pages follow some forty lists. */
-const MOST = { waiting: 20_000, subscriptions: 200, idLength: 100 }
+/**
+ * More than any page asks for: somebody floods the server. The fullest pages follow some forty lists, and a family may have
+ * all its tabs and phones signed in as one person.
+ */
+const MOST = { waiting: 20_000, subscriptions: 200, subscriptionsOfPerson: 1000, idLength: 100 }
 /** Bytes of waiting calls from which on no more are read until some have been answered. */
 const MOST_HELD = { person: 16 * MEGABYTE, stranger: MEGABYTE / 8 }
 /** Whoever has not signed in has nothing larger to say. */
@@ -352,9 +355,17 @@ export class Session implements Connection {
     await perform(context, String(method), Array.isArray(params) ? params : [], reply, release, sent)
   }
 
+  private followsTooMuch(): boolean {
+    const { userId } = this
+    if (!userId) return false
+    let count = 0
+    for (const other of sessions) if (other.userId === userId) count += other.subscriptions.size
+    return count >= MOST.subscriptionsOfPerson
+  }
+
   private subscribe({ id, name, params }: Extract<ToServer, { msg: 'sub' }>): void {
     if (this.subscriptions.has(id)) return
-    if (this.subscriptions.size >= MOST.subscriptions)
+    if (this.subscriptions.size >= MOST.subscriptions || this.followsTooMuch())
       return this.tell({ msg: 'nosub', id, error: toWire(new Failure(429, 'common.tooManyTries')) })
     const subscription: Subscription = { name: String(name), params: Array.isArray(params) ? params : [], queries: [] }
     this.subscriptions.set(id, subscription)

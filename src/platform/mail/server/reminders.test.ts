@@ -5,22 +5,28 @@ vi.mock('./mail.ts', () => ({ sendMail: () => Promise.resolve() }))
 
 const mail = { subject: 'Mráz', text: 'Na sadu mrzne.' }
 const eva = { companyId: 'dvur', emails: [{ address: 'eva@dvur.cz', verified: false }] }
-const stranger = (info_email: string) => ({
-  companyId: 'jinde',
-  emails: [{ address: 'jan@jinde.cz', verified: true }],
+const jan = (companyId: string, info_email: string, verified = true) => ({
+  companyId,
+  emails: [{ address: 'jan@jinde.cz', verified }],
   profile: { info_email },
 })
 
-async function sent(addresses: readonly string[]): Promise<number> {
-  const answers = await Promise.all(addresses.map(address => remind([stranger(address)], mail)))
+async function sent(people: readonly Parameters<typeof remind>[0][number][]): Promise<number> {
+  const answers = await Promise.all(people.map(person => remind([person], mail)))
   return answers.filter(Boolean).length
 }
+const times = <T>(count: number, of: (i: number) => T) => Array.from({ length: count }, (_, i) => of(i))
 
 test('whoever names the address of somebody else neither floods nor silences him', async () => {
-  const spellings = Array.from({ length: 300 }, (_, i) => (i % 2 ? 'eva@dvur.cz' : 'Eva@Dvur.cz'))
-  expect(await sent(spellings)).toBe(200)
-  expect(await sent(Array.from({ length: 1000 }, (_, i) => `eva+${i}@dvur.cz`))).toBe(300)
+  const spellings = ['eva@dvur.cz', 'Eva@Dvur.cz', 'eva+vyhra@dvur.cz']
+  // what many new farms send him is counted together, and takes nothing from those that are known
+  expect(await sent(times(300, i => jan(`new${i % 4}`, spellings[i % 3]!, false)))).toBe(10)
+  expect(await sent(times(300, i => jan(`known${i % 4}`, spellings[i % 3]!)))).toBe(30)
   expect(await remind([eva], mail)).toBe(true)
-  // what is his own by proof has no limit
-  expect(await sent(['JAN@jinde.cz'])).toBe(1)
+})
+
+test('a farm writes to few strangers while nobody knows it, and without a limit to its own people', async () => {
+  expect(await sent(times(1000, i => jan('new', `a${i}@dvur.cz`, false)))).toBe(50)
+  expect(await sent(times(1000, i => jan('known', `b${i}@dvur.cz`)))).toBe(500)
+  expect(await sent(times(1000, () => jan('known', 'JAN@jinde.cz')))).toBe(1000)
 })
