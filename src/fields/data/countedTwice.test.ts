@@ -1,5 +1,6 @@
 import type { Polygon } from 'geojson'
 import { expect, test } from 'vitest'
+import { Tangled } from '../../core/data/geometry/index.ts'
 import { freeLand, KnownLand } from './countedTwice.ts'
 import { storedHectares } from './outlineCheck.ts'
 
@@ -45,6 +46,18 @@ test.each([
   for (const field of there) known.add(field)
   const before = 'before' in more ? { polygon: block, size: more.before } : undefined
   expect(known.under({ polygon }, before).map(({ hectares }) => Math.round(hectares * 10) / 10)).toEqual(twice)
+})
+
+test('where two outlines are a tangle together, nothing is worked out', () => {
+  const teeth = Array.from({ length: 2000 }, (_, i) => [15 + i / 2e5, i % 2 ? 49 : 49.01])
+  const comb = (turned: boolean): Polygon => {
+    const ring = [...teeth, [15.01, 48.999], [15, 48.999], teeth[0]!]
+    return { type: 'Polygon', coordinates: [turned ? ring.map(([x = 0, y = 0]) => [y - 34, x + 34]) : ring] }
+  }
+  const known = new KnownLand()
+  known.add({ polygon: comb(false) })
+  expect(() => known.under({ polygon: comb(true) })).toThrow('fields.land.tangled')
+  expect(() => freeLand(comb(true), [{ polygon: comb(false) }])).toThrow(Tangled)
 })
 
 test('of its block a field takes what the others leave', () => {

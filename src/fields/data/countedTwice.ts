@@ -1,11 +1,12 @@
 import { addDays, startOfDay } from '../../core/data/dates.ts'
 import { formatHectares } from '../../core/data/formatting.ts'
-import { oturf, partsOf } from '../../core/data/geometry/index.ts'
+import { difference } from '../../core/data/geometry/clip.ts'
+import { oturf, partsOf, Tangled } from '../../core/data/geometry/index.ts'
 import { type Land, landOf } from '../../core/data/geometry/shapes.ts'
-import { owned, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
+import { Failure, owned, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
 import { type Field, Fields } from './fieldRecords.ts'
 import { borneOut, storedHectares } from './outlineCheck.ts'
-import { type BoxedLand, boxed, sharedLand } from './sharedLand.ts'
+import { type BoxedLand, boxed, meet, sharedLand } from './sharedLand.ts'
 import { alive, landDuring, overlapping } from './validity.ts'
 
 // Whether land would count twice in a farm: one answer for what is drawn, edited and imported.
@@ -52,9 +53,7 @@ export function freeLand(land: Land, others: readonly MeasuredLand[]): Land | un
   const taken = others.filter(
     ({ polygon, size }) => sharedLand(boxed(polygon), asked) && !unusedIn(storedHectares(polygon), size),
   )
-  const rest = taken.length
-    ? oturf.difference(land, oturf.unionAll(taken.map(({ polygon }) => polygon)))?.geometry
-    : land
+  const rest = taken.length ? difference(land, ...taken.map(({ polygon }) => polygon)) : land
   const parts = partsOf(rest).filter(part => !isBorderStrip(part))
   return parts.length ? landOf(parts.map(({ coordinates }) => coordinates)) : undefined
 }
@@ -86,6 +85,26 @@ interface Place extends BoxedLand {
   size: number
 }
 
+/** A field, and its hectares that would count a second time. */
+type Twice = [Place, number]
+
+function worthTelling({ polygon }: MeasuredLand, found: readonly Twice[], then?: Map<Place, number>): LandBelow[] {
+  const least = Math.max(TOLD, Math.min(LEAST, storedHectares(polygon) * LEAST_SHARE))
+  return found
+    .map(([place, hectares]) => ({ name: place.name, hectares: hectares - (then?.get(place) ?? 0) }))
+    .filter(({ hectares }) => hectares >= least)
+    .sort((one, other) => other.hectares - one.hectares)
+}
+
+function sharedWith(place: Place, asked: BoxedLand): Land | undefined {
+  try {
+    return sharedLand(place, asked)
+  } catch (fault) {
+    if (!(fault instanceof Tangled)) throw fault
+    throw new Failure(501, t('fields.land.tangled', { field: place.name || t('fields.list.unnamed') }))
+  }
+}
+
 /** A farm's land, to be asked again and again what another outline would count twice. */
 export class KnownLand {
   private readonly places = new Map<string, Place[]>()
@@ -107,26 +126,35 @@ export class KnownLand {
    * the place of, only what is new counts: what lay on its neighbours before may stay.
    */
   under(land: MeasuredLand, before?: MeasuredLand): LandBelow[] {
-    const whole = storedHectares(land.polygon)
-    const least = Math.max(TOLD, Math.min(LEAST, whole * LEAST_SHARE))
-    const then = before && this.countedTwice(before)
-    return [...this.countedTwice(land)]
-      .map(([place, hectares]) => ({ name: place.name, hectares: hectares - (then?.get(place) ?? 0) }))
-      .filter(({ hectares }) => hectares >= least)
-      .sort((one, other) => other.hectares - one.hectares)
+    const then = before && new Map(this.countedTwice(before))
+    return worthTelling(land, [...this.countedTwice(land)], then)
   }
 
-  private countedTwice({ polygon, size }: MeasuredLand): Map<Place, number> {
+  /** The same for whoever lets others have their turn between two fields. */
+  async underInTurns(land: MeasuredLand, inTurns: <T>(all: Iterable<T>) => AsyncIterable<T>): Promise<LandBelow[]> {
+    const found: Twice[] = []
+    for await (const twice of inTurns(this.countedTwice(land))) found.push(twice)
+    return worthTelling(land, found)
+  }
+
+  /** Corners of all fields with which the outline has to be compared. */
+  cornersAround(polygon: Land): number {
+    const rings = this.around(boxed(polygon)).flatMap(place => partsOf(place.polygon).flatMap(part => part.coordinates))
+    return rings.reduce((sum, ring) => sum + ring.length, 0)
+  }
+
+  private around({ box }: BoxedLand): Place[] {
+    return [...this.places.values()].flat().filter(place => meet(place.box, box))
+  }
+
+  private *countedTwice({ polygon, size }: MeasuredLand): Generator<Twice> {
     const asked = boxed(polygon)
     const unused = unusedIn(storedHectares(polygon), size)
-    const found = new Map<Place, number>()
-    for (const place of [...this.places.values()].flat()) {
-      const shared = sharedLand(place, asked)
-      if (!shared || isBorderStrip(shared)) continue
-      const hectares = storedHectares(shared) - unused - unusedIn(storedHectares(place.polygon), place.size)
-      if (hectares > 0) found.set(place, hectares)
+    for (const place of this.around(asked)) {
+      const shared = sharedWith(place, asked)
+      const hectares = shared && !isBorderStrip(shared) ? storedHectares(shared) : 0
+      yield [place, Math.max(0, hectares - unused - unusedIn(storedHectares(place.polygon), place.size))]
     }
-    return found
   }
 }
 

@@ -13,7 +13,7 @@ export interface BoxedLand {
 export const boxed = (polygon: Land): BoxedLand => ({ polygon, box: boxOf(polygon) })
 
 /** Most fields lie elsewhere, which their corners tell far quicker than their outlines. */
-const meet = (one: Box, other: Box) =>
+export const meet = (one: Box, other: Box) =>
   one[0] <= other[2] && one[1] <= other[3] && one[2] >= other[0] && one[3] >= other[1]
 
 /** The land that lies in both. */

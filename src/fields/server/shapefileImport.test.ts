@@ -169,6 +169,26 @@ test('land that is a field already is told, not counted twice', async () => {
     expect(await read(over, { anyway: true })).toMatchObject({ created: 2, faults: [] })
     await expect(read(over, { anyway: true })).rejects.toMatchObject({ reason: 'fields.import.twice' })
 
+    // to work out what two combs across each other share would keep everybody waiting
+    const teeth = Array.from({ length: 600 }, (_, i) => [i / 6e4, i % 2 ? 0.001 : 0.01])
+    const combs = [false, true].map((turned): Polygon => {
+      const ring = [...teeth, [0.01, 0], [0, 0], teeth[0]!]
+      const around = turned ? ring.map(place => place.toReversed()) : ring
+      return { type: 'Polygon', coordinates: [around.map(([x = 0, y = 0]) => [16 + x, 49 + y])] }
+    })
+    const tangled = { row: 2, reason: 'fields.land.tangled' }
+    expect(await read(await store(...combs))).toMatchObject({ state: 'done', created: 1, faults: [tangled] })
+
+    // others have their turn while land is compared with many fields that were drawn finely
+    const round = (x: number): Polygon => {
+      const ring = Array.from({ length: 1001 }, (_, i) => (-2 * Math.PI * (i % 1000)) / 1000)
+      return { type: 'Polygon', coordinates: [ring.map(a => [x + Math.cos(a) / 1000, 49 + Math.sin(a) / 1000])] }
+    }
+    const fine = Array.from({ length: 8 }, (_, i) => round(17 + i / 400))
+    const among = await store(...fine, square(16.99, 48.99, 0.04), square(17.1, 49, 0.002))
+    const inTheWay = { row: 9, reason: 'fields.import.taken', isTaken: true }
+    expect(await read(among)).toMatchObject({ state: 'done', created: 9, faults: [inTheWay] })
+
     // a soil block that the farm has comes no second time, in whatever file
     const blocks = [0, 1].map(() => store(square(15, 49, 0.002)))
     const came = []

@@ -1,8 +1,9 @@
 import { dayOf } from '../../core/data/dates.ts'
+import type { Land } from '../../core/data/geometry/shapes.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import { currentCaller, Failure, latinise, owned, ownedWhere, t } from '../../platform/data.ts'
 import { answer, fileData, inTurns, job, type Rows, type Running, transact, turn } from '../../platform/server.ts'
-import { fieldsWithoutOutline, KnownLand, namesOfLand } from '../data/countedTwice.ts'
+import { fieldsWithoutOutline, KnownLand, type LandBelow, namesOfLand } from '../data/countedTwice.ts'
 import { Fields } from '../data/fields.ts'
 import { landUseOf } from '../data/landUses.ts'
 import { judgedOutline, mustHaveLand, storedHectares } from '../data/outlineCheck.ts'
@@ -44,6 +45,8 @@ type Reached = Came & Pick<ParcelImport, 'done'>
  */
 const PORTION = 20
 const MOST_FAULTS = 100
+/** Corners of other fields with which land is compared while everybody waits. */
+const MOST_AROUND = 5000
 /** Bytes: even to hand a larger one over would hold up everybody. */
 const LARGEST_ARCHIVE = 100 * 2 ** 20
 
@@ -64,6 +67,7 @@ function insert(
   { geometry, properties, fault }: Shape,
   { fileId, source, templateName, since, anyway }: Asked,
   land: KnownLand,
+  under: Look = polygon => land.under({ polygon }),
 ): number {
   if (!geometry) throw new Failure(501, fault)
   const polygon = judgedOutline(geometry, () => fault)
@@ -86,7 +90,7 @@ function insert(
   }
   mustHaveLand(size)
   const name = nameIn(properties, templateName)
-  const below = anyway ? [] : land.under({ polygon })
+  const below = anyway ? [] : under(polygon)
   if (below.length) throw new Taken(t('fields.import.taken', { fields: namesOfLand(below) }))
   Fields.insert({
     ...(name && { name, name_na: latinise(name) }),
@@ -101,18 +105,40 @@ function insert(
   return size
 }
 
-function take(shapes: Rows<Shape>, asked: Asked, before: Reached, land: KnownLand): Reached {
+type Look = (polygon: Land) => readonly LandBelow[]
+
+const isCrowded = ({ geometry }: Shape, { anyway }: Asked, land: KnownLand): boolean =>
+  !!geometry && !anyway && land.cornersAround(geometry) > MOST_AROUND
+
+/** A shape among many fields is compared with them before anything is written, so that others have their turn meanwhile. */
+async function lookAhead(shape: Shape, asked: Asked, land: KnownLand): Promise<Look | undefined> {
+  if (shape.fault || !isCrowded(shape, asked, land)) return undefined
+  try {
+    const below = await land.underInTurns({ polygon: shape.geometry! }, inTurns)
+    return () => below
+  } catch (fault) {
+    return () => {
+      throw fault
+    }
+  }
+}
+
+/** `under` is for the first of the shapes. */
+function take(shapes: Rows<Shape>, asked: Asked, before: Reached, land: KnownLand, under?: Look): Reached {
   const next = { ...before, faults: [...before.faults] }
   const end = performance.now() + PORTION
   while (next.done < shapes.length && performance.now() < end) {
-    const shape = shapes.at(next.done++)!
+    const shape = shapes.at(next.done)!
+    const isFirst = next.done === before.done
+    if (!isFirst && isCrowded(shape, asked, land)) break
+    next.done++
     if (asked.anyway) {
       const left = next.faults.findIndex(({ row, isTaken }) => isTaken && row === next.done)
       if (left < 0) continue
       next.faults.splice(left, 1)
     }
     try {
-      next.hectares += insert(shape, asked, land)
+      next.hectares += insert(shape, asked, land, isFirst ? under : undefined)
       next.created++
     } catch (fault) {
       // each is judged for itself; the others are taken all the same
@@ -162,8 +188,9 @@ async function importShapes(asked: Asked, running: Running<Reached>): Promise<vo
     await turn()
     while (reached.done < shapes.length) {
       if (running.stopped()) return
+      const under = await lookAhead(shapes.at(reached.done)!, asked, land)
       reached = transact(() => {
-        const next = take(shapes, asked, reached, land)
+        const next = take(shapes, asked, reached, land, under)
         running.reach(next)
         tell(asked.fileId, { state: 'running', total: shapes.length, ...next })
         return next

@@ -1,5 +1,5 @@
 import type { Position } from 'geojson'
-import { JstsFieldHelpers, type Land, oturf, type Place } from '../../core/data/geometry/index.ts'
+import { coveredLand, JstsFieldHelpers, type Land, oturf, type Place } from '../../core/data/geometry/index.ts'
 import { compressLine } from '../../core/data/tracks/index.ts'
 
 /** How much of a field a machine has worked. */
@@ -10,7 +10,6 @@ export interface CoveredArea {
 }
 
 const CHUNK = 100
-const nothing = (): Land => ({ type: 'Polygon', coordinates: [] })
 
 /** Everything within the width of the line; the width lies on each of its sides. */
 export const getBufferGeoJsonFromLineCoords = (line: readonly Position[], width = 3): Land =>
@@ -41,6 +40,6 @@ export function coveredArea(
     onProgress?.(i, chunks.length)
     return strip
   })
-  const polygon = oturf.intersect(oturf.unionAll(strips), field)?.geometry ?? nothing()
+  const polygon = coveredLand(strips, field)
   return skipArea ? { polygon } : { polygon, area: Math.round(oturf.area(polygon) / 10) / 1000 }
 }

@@ -14,7 +14,12 @@ import { type Survey, surveyOf } from './survey.ts'
 import type { Value } from './zones.ts'
 
 /** Tells outlines apart: a picture fits only the one that it was made for. */
-export const markOf = (outline: Drawn['polygon']): string => crc32(JSON.stringify(outline)).toString(36)
+export function markOf(outline: Drawn['polygon']): string {
+  const mark = marks.get(outline) ?? crc32(JSON.stringify(outline)).toString(36)
+  marks.set(outline, mark)
+  return mark
+}
+const marks = new WeakMap<Drawn['polygon'], string>()
 
 /**
  * All that is known of a field from above lies in one folder for each outline that it has had: its clear days, and their
@@ -75,8 +80,10 @@ const nameOf = (day: Day, kind: Kind) => `${day}_${kind}.png`
 export function keepPicture(field: Drawn, day: Day, kind: Kind, file: Buffer): boolean {
   const picture = readPng(file)
   if (picture.bands < BANDS[kind].length) throw new Error(`A picture of ${kind} lacks some of them`)
-  if (!surveyOf(field.polygon, picture).known) return false
+  const survey = surveyOf(field.polygon, picture)
+  if (!survey.known) return false
   keep(field, nameOf(day, kind), file)
+  remember(join(folderOf(field), nameOf(day, kind)), survey)
   return true
 }
 
@@ -89,6 +96,10 @@ export const picturedDays = (field: Drawn, kind: Kind): Day[] =>
 
 const surveys = new Map<string, Survey>()
 const mostSurveys = 5000
+function remember(file: string, survey: Survey): void {
+  if (surveys.size >= mostSurveys) surveys.delete(surveys.keys().next().value!)
+  surveys.set(file, survey)
+}
 
 /** What a stored picture tells of the field; it never changes. */
 export function surveyed(field: Drawn, day: Day, kind: Kind): Survey {
@@ -103,8 +114,7 @@ export function surveyed(field: Drawn, day: Day, kind: Kind): Survey {
     rmSync(file, { force: true })
     return { known: 0, means: BANDS[kind].map(() => 0) }
   }
-  if (surveys.size >= mostSurveys) surveys.delete(surveys.keys().next().value!)
-  surveys.set(file, survey)
+  remember(file, survey)
   return survey
 }
 

@@ -1,5 +1,5 @@
 import { currentCaller, Failure, same } from '../../platform/data.ts'
-import { answer, job, publish } from '../../platform/server.ts'
+import { answer, job, publish, turn } from '../../platform/server.ts'
 import { startOfDay } from '../../core/data/dates.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fields.ts'
@@ -51,6 +51,8 @@ function refresh(field: Drawn, failure?: string) {
 /** Goes on after its caller has left; a changed outline is looked at anew amid the work. */
 const fetching = job<{ fieldId: string }>('satellitePictures', async ({ fieldId }, running) => {
   const next = async () => {
+    // a service that answers at once would let nobody in between
+    await turn()
     const field = watchedField(fieldId)
     await fetchDays(field)
     refresh(field)

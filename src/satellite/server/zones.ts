@@ -1,5 +1,6 @@
 import type { MultiPolygon, Polygon, Position } from 'geojson'
-import { type Land, oturf } from '../../core/data/geometry/index.ts'
+import { coveredLand, isTangled, type Land } from '../../core/data/geometry/index.ts'
+import { Failure } from '../../platform/data.ts'
 import { boxOf, sidesOf } from '../data/box.ts'
 import { sum } from '../data/doses.ts'
 import { bordersOn } from './parallels.ts'
@@ -89,6 +90,12 @@ export function zonesOf(land: Land, value: Value, count: number): { grid: Grid; 
 export function zoneOutlines(land: Land, value: Value, count: number): Zone[] {
   const { grid, zoneAt } = zonesOf(land, value, count)
   const { columns, rows, west, north, width, height } = grid
+  const east = west + columns * width
+  const lines = Array.from({ length: rows }, (_, row) => north - row * height).map(y => [
+    [west, y],
+    [east, y],
+  ])
+  if (isTangled(land, { type: 'Polygon', coordinates: lines })) throw new Failure(501, 'common.outline.tangled')
   const strips: Polygon[][] = Array.from({ length: count }, () => [])
   for (let row = 0; row < rows; row++) {
     const [top, bottom] = [north - row * height, north - (row + 1) * height]
@@ -106,7 +113,5 @@ export function zoneOutlines(land: Land, value: Value, count: number): Zone[] {
       strips[zones[start] ?? -1]?.push({ type: 'Polygon', coordinates: [corners] })
     }
   }
-  return strips.map(
-    zone => oturf.intersect(oturf.unionAll(zone), land)?.geometry ?? { type: 'Polygon', coordinates: [] },
-  )
+  return strips.map(zone => coveredLand(zone, land))
 }

@@ -10,6 +10,7 @@ import {
 } from 'clipper2-ts'
 import type { Position } from 'geojson'
 import { type AnyGeometry, type Land, landOf, polygonsOf } from './shapes.ts'
+import { areNear, isQuickerAcross, isTangle } from './tangle.ts'
 
 /**
  * Corners lie on a grid of 0.2 mm, on which joining and cutting is exact. It is counted from the middle of the country,
@@ -30,17 +31,34 @@ export function union(...lands: AnyGeometry[]): Land {
   return combine(ClipType.Union, first, others.flat())
 }
 
-export function difference(land: AnyGeometry, ...cutOut: AnyGeometry[]): Land {
-  return combine(ClipType.Difference, pathsOf(land), cutOut.flatMap(pathsOf))
+export const difference = (land: AnyGeometry, ...cutOut: AnyGeometry[]): Land =>
+  compare(ClipType.Difference, land, ...cutOut)
+export const intersect = (one: AnyGeometry, other: AnyGeometry): Land => compare(ClipType.Intersection, one, other)
+export const exclusive = (one: AnyGeometry, other: AnyGeometry): Land => compare(ClipType.Xor, one, other)
+
+/** Each outline may be sound, and two of them together a tangle that nobody can wait for. */
+export class Tangled extends Error {
+  readonly error = 'validation-error'
+  readonly reason = 'common.outline.tangled'
+  constructor() {
+    super('The outlines are too entangled to be worked with')
+  }
 }
 
-export function intersect(one: AnyGeometry, other: AnyGeometry): Land {
-  return combine(ClipType.Intersection, pathsOf(one), pathsOf(other))
+const ringsOf = (land: AnyGeometry): Paths64 => polygonsOf(land).flat().map(pathOf)
+export const isTangled = (...lands: AnyGeometry[]): boolean => isTangle(lands.flatMap(ringsOf))
+
+function compare(how: ClipType, land: AnyGeometry, ...others: AnyGeometry[]): Land {
+  const rings = ringsOf(land)
+  // many that lie beside each other are no tangle
+  for (const other of others.map(ringsOf))
+    if (areNear(rings, other) && isTangle([...rings, ...other])) throw new Tangled()
+  return combine(how, pathsOf(land), others.flatMap(pathsOf))
 }
 
-export function exclusive(one: AnyGeometry, other: AnyGeometry): Land {
-  return combine(ClipType.Xor, pathsOf(one), pathsOf(other))
-}
+/** What strips cover of a field. Those of a day's work are a tangle by nature, so it is asked where nobody else waits. */
+export const coveredLand = (strips: readonly AnyGeometry[], field: AnyGeometry): Land =>
+  combine(ClipType.Intersection, strips.flatMap(pathsOf), pathsOf(field))
 
 export function combine(how: ClipType, subject: Paths64, clip: Paths64 = []): Land {
   const paths = run(how, subject, clip).filter(path => Math.abs(Clipper.area(path)) >= leastArea)
@@ -49,15 +67,21 @@ export function combine(how: ClipType, subject: Paths64, clip: Paths64 = []): La
   if (outlines.length === 1) return landOf([[...outlines, ...paths.filter(path => path !== outlines[0])].map(ringOf)])
   // only now it matters which hole lies in which outline, and the simple shapes that are left tell it quickly
   const tree = new PolyTree64()
-  clipper(paths, []).execute(ClipType.Union, FillRule.NonZero, tree)
-  return landOf(polygonsIn(tree))
+  const isAcross = isQuickerAcross(paths)
+  clipper(isAcross ? across(paths) : paths, []).execute(ClipType.Union, FillRule.NonZero, tree)
+  return landOf(polygonsIn(tree).map(rings => (isAcross ? across(rings) : rings).map(ringOf)))
 }
 
 function run(how: ClipType, subject: Paths64, clip: Paths64): Paths64 {
   const paths: Paths64 = []
-  clipper(subject, clip).execute(how, FillRule.NonZero, paths)
-  return paths
+  const isAcross = isQuickerAcross([...subject, ...clip])
+  const [one, other] = isAcross ? [across(subject), across(clip)] : [subject, clip]
+  clipper(one, other).execute(how, FillRule.NonZero, paths)
+  return isAcross ? across(paths) : paths
 }
+
+/** With north and east exchanged; outlines still run the same way round. */
+const across = (paths: Paths64): Paths64 => paths.map(path => path.map(({ x, y }) => ({ x: y, y: x })).reverse())
 
 function clipper(subject: Paths64, clip: Paths64): Clipper64 {
   const work = new Clipper64()
@@ -97,10 +121,10 @@ export function pathOf(positions: readonly Position[]): Path64 {
 
 export const latitudeOf = (y: number) => (y + middle.y) / perDegree
 
-function polygonsIn(tree: PolyPath64): Position[][][] {
+function polygonsIn(tree: PolyPath64): Paths64[] {
   return childrenOf(tree).flatMap(outline => {
     const holes = childrenOf(outline)
-    return [[outline, ...holes].map(({ poly }) => ringOf(poly ?? [])), ...holes.flatMap(polygonsIn)]
+    return [[outline, ...holes].map(({ poly }) => poly ?? []), ...holes.flatMap(polygonsIn)]
   })
 }
 

@@ -1,11 +1,12 @@
 // All the geometry libraries come with this file; who only measures land imports ./ellipsoid.ts.
 export { findFieldLabelPosition } from './centre.ts'
+export { coveredLand, isTangled, Tangled } from './clip.ts'
 export { cutByLine, cutByStrip, cutLineFault, cutWidth } from './cut.ts'
 export { EagriGeometry } from './eagri.ts'
 export { hectares } from './ellipsoid.ts'
 export { orProj4 } from './national.ts'
 export { oturf } from './oturf.ts'
-export { isTangled, outlineFault } from './outline.ts'
+export { outlineFault } from './outline.ts'
 export { GoogleGeoConvertor, type LatLng, type Place, type MapList, type MapPath } from './positions.ts'
 export { type AnyGeometry, type Land, partsOf } from './shapes.ts'
 export { type Buffers, JstsFieldHelpers } from './strips.ts'

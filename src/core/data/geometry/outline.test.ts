@@ -1,6 +1,7 @@
 import { booleanPointInPolygon } from '@turf/boolean-point-in-polygon'
 import type { LineString, MultiPolygon, Polygon, Position } from 'geojson'
 import { describe, expect, test } from 'vitest'
+import { difference } from './clip.ts'
 import {
   cutByLine,
   cutByStrip,
@@ -10,6 +11,7 @@ import {
   JstsFieldHelpers,
   outlineFault,
   oturf,
+  Tangled,
   TurfHelpers,
 } from './index.ts'
 
@@ -72,6 +74,40 @@ test('so is a comb of long teeth, whose sides cross nowhere, but no border that 
     const walked = border.map(place => (turned ? place.toReversed() : place).join(' '))
     expect(outlineFault(outline(`${walked.join(', ')}, ${turned ? '-9 50, -9 0' : '50 -9, 0 -9'}`))).toBeUndefined()
   }
+})
+
+test('an outline with uneven teeth is worked out whichever way they point, and two across each other are refused', () => {
+  const uneven = Array.from({ length: 9000 }, (_, i) => [i / 100, i % 2 ? 99 - ((i * 7) % 50) / 3 - i / 1e4 : i / 1e4])
+  const [upright, level] = [false, true].map(turned =>
+    outline([...uneven, [90, -1], [0, -1]].map(place => (turned ? place.toReversed() : place).join(' ')).join(', ')),
+  )
+  for (const land of [upright, level]) expect(outlineFault(land)).toBeUndefined()
+  for (const compare of [oturf.intersect, oturf.difference]) expect(() => compare(upright, level)).toThrow(Tangled)
+})
+
+test('neighbours along a winding brook are compared, however finely each has drawn it', () => {
+  const brook = (corners: number, bank: string) =>
+    outline(
+      `${Array.from({ length: corners }, (_, i) => {
+        const x = (i * 200) / corners
+        return `${x} ${50 + 5 * Math.sin(x / 5) + Math.sin(i * i) / 50}`
+      }).join(', ')}, ${bank}`,
+    )
+  const [north, south] = [brook(5000, '200 100, 0 100'), brook(3000, '200 0, 0 0')]
+  expect(hectares(oturf.intersect(north, south))).toBeLessThan(0.05)
+  expect(hectares(oturf.difference(north, south))).toBeCloseTo(hectares(north), 1)
+})
+
+test('so is a block with all the others of a large farm', () => {
+  const blocks = Array.from({ length: 600 }, (_, i) => {
+    const corners = Array.from({ length: 200 }, (_, corner) => (corner * Math.PI) / 100)
+    const [x, y] = [(i % 25) * 11, Math.floor(i / 25) * 11]
+    return outline(
+      corners.map(a => `${x + 6 * Math.cos(a)} ${y + 6 * Math.sin(a) + Math.sin(a * a * 99) / 20}`).join(', '),
+    )
+  })
+  const [first, ...others] = blocks
+  expect(hectares(difference(first, ...others)) / hectares(first)).toBeCloseTo(0.97, 1)
 })
 
 describe('cutting', () => {

@@ -1,7 +1,7 @@
 import { currentCaller, Failure, latinise, owned, ownedAlive, ownedWhere, same } from '../../../platform/data.ts'
 import { answer, transact } from '../../../platform/server.ts'
 import { dayOf, endOfDay, startOfDay } from '../../../core/data/dates.ts'
-import { oturf } from '../../../core/data/geometry/index.ts'
+import { isTangled, oturf, Tangled } from '../../../core/data/geometry/index.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { sameInstant } from '../../../fields/data/endedFields.ts'
 import { momentOf } from '../../../fields/data/fieldsOnBlock.ts'
@@ -114,7 +114,9 @@ function outlineOfAll(outlines: readonly Field['polygon'][]): Field['polygon'] {
   const known = outlines.filter(outline => !!outline)
   if (known.length < outlines.length) return undefined
   // parts made in the list all have the outline of their block
-  return known.every(outline => same(outline, known[0])) ? known[0] : oturf.unionAll(known)?.geometry
+  if (known.every(outline => same(outline, known[0]))) return known[0]
+  if (isTangled(...known)) throw new Tangled()
+  return oturf.unionAll(known)?.geometry
 }
 
 const asListed = (field: unknown): ListedField => ListedField.clean(field, { insert: false, clearing: true })

@@ -1,7 +1,7 @@
 // Runs in a thread of its own: a day's track takes the geometry up to a second, for which nobody shall wait.
 import { parentPort } from 'node:worker_threads'
 import type { MultiPolygon, Polygon, Position } from 'geojson'
-import { hectares, JstsFieldHelpers, oturf } from '../../../core/data/geometry/index.ts'
+import { coveredLand, hectares, JstsFieldHelpers, oturf } from '../../../core/data/geometry/index.ts'
 
 export interface CoverageQuestion {
   id: number
@@ -22,7 +22,7 @@ function covered({ lines, width, fields }: CoverageQuestion): number[] {
   // half of it lies on each side of the line; passes that overlap count once
   const strips = lines.map(line => JstsFieldHelpers.getBufferGeoJsonFromLineCoords(line, width / 2))
   const worked = oturf.unionAll(strips)
-  return fields.map(field => hectares(oturf.intersect(worked, field)?.geometry))
+  return fields.map(field => hectares(coveredLand([worked], field)))
 }
 
 parentPort?.on('message', (question: CoverageQuestion) => {

@@ -12,7 +12,8 @@ afterAll(() => server.close())
 
 test.each([
   ['a job that may have ended the server', { mostEnds: 0 }, false, 1, true],
-  ['one that has come further since it was begun', { mostEnds: 0 }, true, 3, false],
+  ['one that may have ended it amid its next step', { mostEnds: 0 }, true, 1, true],
+  ['one that comes further each time', { mostEnds: 1 }, true, 3, false],
   ['one that is no likely cause', { mostEnds: 1 }, false, 2, true],
 ])('%s is begun again, or given up and told', async (name, bounds, comesFurther, times, isTold) => {
   let begun = 0

@@ -14,7 +14,7 @@ const Jobs = collection(
     given: free(),
     user_id: text().optional(),
     state: text().allowed(['waiting', 'running', 'done', 'failed', 'stopped']),
-    /** Times that it was begun since it has come further, or since the server was stopped. */
+    /** Times that it was begun, or went on, from where it has come to, since the server was stopped. */
     tries: whole(),
     created: date(),
     ended: date().optional(),
@@ -92,7 +92,7 @@ async function run(id: string): Promise<void> {
   const running: Running<never> = {
     id,
     reached: found.reached as never,
-    reach: reached => void Jobs.update(id, { $set: { reached, tries: 0 } }),
+    reach: reached => void Jobs.update(id, { $set: { reached, tries: 1 } }),
     stopped: () => !open || Jobs.findOne(id)?.state !== 'running',
   }
   let failure: string | undefined

@@ -32,11 +32,15 @@ export class Written {
 const places = new Places(4)
 /** Questions of a farm that wait. Whoever asks still more is heard again once they are answered. */
 const MOST_WAITING = 50
+/** Seconds for one question. The books of a large farm take a few, and all who ask after it wait for its end. */
+const MOST_TIME = 30
 
 let start: (() => Worker) | undefined
 let thread: Worker | undefined
 let asked = 0
-const waiting = new Map<number, (answer: Answer) => void>()
+/** In the order in which the thread takes them. */
+const waiting = new Map<number, { question: Question; answer: (answer: Answer) => void }>()
+let clock: NodeJS.Timeout | undefined
 
 /** `file` is what runs in the thread: it opens the same data to read them, loads the areas, and calls `answerApart`. */
 export function startReader(file: URL, folder: string): void {
@@ -69,28 +73,52 @@ export const readApart = (context: Context, method: string, params: readonly unk
 
 function ask(userId: string | undefined, method: string, params: readonly unknown[]): Promise<Answer> {
   return new Promise(resolve => {
-    const id = ++asked
-    waiting.set(id, resolve)
+    const question = { id: ++asked, userId, method, params }
+    waiting.set(question.id, { question, answer: resolve })
+    if (waiting.size === 1) watchFirst()
     thread ??= started(start!)
-    thread.postMessage({ id, userId, method, params } satisfies Question)
+    thread.postMessage(question)
   })
+}
+
+function watchFirst(): void {
+  clearTimeout(clock)
+  if (waiting.size) clock = setTimeout(endLongest, MOST_TIME * 1000).unref()
+}
+
+function endLongest(): void {
+  const [first] = waiting.values()
+  console.error(`The reader was ended: ${first?.question.method} took more than ${MOST_TIME} s`)
+  void thread?.terminate()
+  beginAnew(new Failure(413, 'common.tookTooLong'))
+}
+
+/** What the thread was at has ended it, and fails; the others are asked again. */
+function beginAnew(failure: Failure): void {
+  thread = undefined
+  const [first] = waiting.values()
+  if (first) waiting.delete(first.question.id)
+  first?.answer({ error: failure })
+  watchFirst()
+  if (!waiting.size || !start) return
+  thread = started(start)
+  for (const { question } of waiting.values()) thread.postMessage(question)
 }
 
 function started(start: () => Worker): Worker {
   const made = start()
   made.unref()
   made.on('message', ({ id, written, error }: Reply) => {
-    const answer = waiting.get(id)
+    const answer = waiting.get(id)?.answer
+    const isFirst = waiting.keys().next().value === id
     waiting.delete(id)
+    if (isFirst) watchFirst()
     if (error) answer?.({ error: new Failure(error.error, error.reason, error.details) })
     else answer?.({ result: written && new Written(written) })
   })
   made.on('error', (error: Error) => {
     console.error('The reader has ended:', error)
-    // the next question starts another one
-    thread = undefined
-    for (const answer of waiting.values()) answer({ error: new Failure(500, 'common.serverError') })
-    waiting.clear()
+    if (thread === made) beginAnew(new Failure(500, 'common.serverError'))
   })
   return made
 }

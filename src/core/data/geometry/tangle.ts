@@ -1,0 +1,92 @@
+import type { Paths64 } from 'clipper2-ts'
+
+type Axis = 'x' | 'y'
+
+/** No land crosses itself so often, and to work out what such a tangle covers would keep everybody waiting. */
+const mostCrossings = 20_000
+/** Nor do its sides pass so many corners whichever way one looks, as the teeth of a comb do, which takes as long. */
+const mostPassed = 1_000_000
+/** So many take no time. */
+const fewPassed = 100_000
+
+/** How many corners all sides pass, seen along an axis: a side along the other one passes none. */
+function passed(paths: Paths64, axis: Axis): number {
+  const places = Float64Array.from(paths.flatMap(path => path.map(corner => corner[axis]))).sort()
+  const before = (place: number) => {
+    let [from, to] = [0, places.length]
+    while (from < to) {
+      const middle = (from + to) >> 1
+      if (places[middle]! < place) from = middle + 1
+      else to = middle
+    }
+    return from
+  }
+  let sum = 0
+  for (const path of paths) {
+    let last = before(path.at(-1)?.[axis] ?? 0)
+    for (const corner of path) {
+      const next = before(corner[axis])
+      sum += Math.abs(next - last)
+      last = next
+    }
+  }
+  return sum
+}
+
+/**
+ * Land is worked out from the south to the north, with a look at every side that passes a corner. Where these are many, as
+ * along a brook to the east, it is far quicker from the west to the east.
+ */
+export function isQuickerAcross(paths: Paths64): boolean {
+  const corners = paths.reduce((sum, path) => sum + path.length, 0)
+  if (corners ** 2 < fewPassed) return false
+  const along = passed(paths, 'y')
+  return along > fewPassed && passed(paths, 'x') < along
+}
+
+/** Whether outlines may have land in common, which most of a farm have not. */
+export const areNear = (one: Paths64, other: Paths64): boolean =>
+  (['x', 'y'] as const).every(axis => {
+    const [[from, to], [otherFrom, otherTo]] = [reachOf(one, axis), reachOf(other, axis)]
+    return from <= otherTo && otherFrom <= to
+  })
+
+function reachOf(paths: Paths64, axis: Axis): [from: number, to: number] {
+  let [from, to] = [Infinity, -Infinity]
+  for (const path of paths)
+    for (const corner of path) {
+      from = Math.min(from, corner[axis])
+      to = Math.max(to, corner[axis])
+    }
+  return [from, to]
+}
+
+/** Whether the sides of these outlines, taken together, are too entangled to be worked with. */
+export function isTangle(paths: Paths64): boolean {
+  const [across, along] = [passed(paths, 'x'), passed(paths, 'y')]
+  if (Math.min(across, along) > mostPassed) return true
+  const sides = sidesOf(paths, across < along ? 'x' : 'y')
+  let crossings = 0
+  for (let i = 0; i < sides.length; i++) {
+    const side = sides[i]!
+    for (let j = i + 1; j < sides.length && sides[j]!.from < side.to; j++)
+      if (cross(side, sides[j]!) && ++crossings > mostCrossings) return true
+  }
+  return false
+}
+
+type Side = ReturnType<typeof sidesOf>[number]
+const sidesOf = (paths: Paths64, axis: Axis) =>
+  paths
+    .flatMap(path =>
+      path.map((end, i) => {
+        const start = path.at(i - 1)!
+        return { start, end, from: Math.min(start[axis], end[axis]), to: Math.max(start[axis], end[axis]) }
+      }),
+    )
+    .sort((one, other) => one.from - other.from)
+
+/** On which side of the first one's line a point lies. */
+const turn = ({ start, end }: Side, { x, y }: Side['start']) =>
+  (end.x - start.x) * (y - start.y) - (end.y - start.y) * (x - start.x)
+const cross = (a: Side, b: Side) => turn(a, b.start) * turn(a, b.end) < 0 && turn(b, a.start) * turn(b, a.end) < 0
