@@ -416,6 +416,8 @@ function goOnFrom(field: Field, registered: ReadonlySet<string>): void {
   const later = Fields.find(ownedWhere(soon), { sort: { valid_from: 1 } })
     .frozen()
     .filter(({ polygon }) => polygon && isWithin(polygon, land))
+  // who has drawn the field anew since has said himself what becomes of its land
+  if (later.some(next => next.previous_field_id === field._id && !next.can_update)) return
   const at = later[0]?.valid_from ?? freeSince(field, end, registered)
   const parts = later.filter(
     ({ previous_field_id, land_area }) => !previous_field_id && registered.has(land_area?.IDDPB ?? ''),
