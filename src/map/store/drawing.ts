@@ -17,6 +17,7 @@ import { mayLieThere } from './landBelow.ts'
 import { offerAgain, useLeftDrawings } from './leftDrawings.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
 import { isMineToHold, type Outline, storeOutline } from './storeOutline.ts'
+import { unsentFields } from './unsentLand.ts'
 
 type LandArea = ReturnType<typeof createField>['land_area']
 
@@ -202,7 +203,8 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
         const ownName = typed && drawn.length > 1 ? `${typed} ${i + 1}` : typed
         const field = createField(ownName || undefined, TurfHelpers.area(polygon), polygon)
         const onLand = { ...(land_area ?? field.land_area), ...landUseOf(landUse) }
-        if (!(await mayLieThere(farm, polygon, { since }, [...inDoubt, ...made]))) return goOnDrawing()
+        if (!(await mayLieThere(farm, polygon, { since }, [...inDoubt, ...unsentFields(), ...made])))
+          return goOnDrawing()
         made.push({ ...field, polygon, land_area: onLand, valid_from: since, one })
       }
     } catch (failure) {

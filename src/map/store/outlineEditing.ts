@@ -11,6 +11,7 @@ import { type FarmFields, nameOf } from './farmFields.ts'
 import { offerAgain, useLeftDrawings } from './leftDrawings.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
 import { isMineToHold, type Outline, storeOutline } from './storeOutline.ts'
+import { unsentOutline } from './unsentLand.ts'
 
 /** An outline on its way to the server. */
 interface Drawn extends Outline {
@@ -77,18 +78,19 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     state.editDrawing = false
     leave()
     const mine = ++run
-    stored = field.polygon
+    const outline = unsentOutline(fieldId) ?? field.polygon
+    stored = outline
     Object.assign(state, {
       showFieldDetailModal: null,
       editedFieldId: fieldId,
       editedFieldName: nameOf(field),
-      editedFieldArea: round(TurfHelpers.area(field.polygon), publicSettings.ui.areaStoreDigits),
+      editedFieldArea: round(TurfHelpers.area(outline), publicSettings.ui.areaStoreDigits),
     })
     screen.openPanel('fields')
     fam.getLandAreaControl().removeAllEagriLandAreaBackgrounds()
     fam.getFieldsGroupsControl().removeAllFieldsGroups()
     hideEdited()
-    openEditor(field.polygon)
+    openEditor(outline)
     // once the panel has taken its share of the window; a cut begins and ends beside the field
     setTimeout(() => mine === run && farm.focus(fieldId, 0.15), 100)
     try {
