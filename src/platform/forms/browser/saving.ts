@@ -42,7 +42,6 @@ export function keptSince(earlier: readonly object[] = ownChanges()): () => bool
     return changes.length > 0 && changes.every(change => change.isKept)
   }
 }
-const isAllKept = keptSince([])
 
 /** What somebody is told whose work or question can't be sent yet; it goes out by itself with the connection. */
 export function heldUp(busy: boolean, isKept = false): string {
@@ -56,6 +55,7 @@ export function useSaving(): Saving {
   const failure = shallowRef('')
   let newest: Promise<unknown> | undefined
   let revoke = () => {}
+  let isKept = () => false
   const left = new WeakSet<Promise<unknown>>()
   const form = randomId()
   /** Whoever has read why it was refused tries again, or goes without it. */
@@ -71,6 +71,8 @@ export function useSaving(): Saving {
     busy.value = false
   }
   async function saving(given: Promise<unknown> | (() => Promise<unknown>)): Promise<boolean> {
+    // what is given begun has made its change already
+    isKept = keptSince(typeof given === 'function' ? undefined : [])
     const [work, takeBack] = typeof given === 'function' ? revocable(given) : [given, () => cancel(given)]
     newest = work
     revoke = takeBack
@@ -95,12 +97,12 @@ export function useSaving(): Saving {
   return Object.defineProperties(saving, {
     cancel: { value: () => busy.value && revoke() },
     busy: { get: () => busy.value },
-    waits: { get: () => busy.value && isAllKept() },
+    waits: { get: () => busy.value && isKept() },
     letWait: { value: letWait },
     failure: {
       get() {
         isRead = true
-        return failure.value || heldUp(busy.value, isAllKept())
+        return failure.value || heldUp(busy.value, isKept())
       },
     },
   }) as Saving
