@@ -62,6 +62,7 @@ test.each([
 
 type Entry = [crop: string, from: Date, to: Date]
 const barley: Entry = ['96', new Date(2026, 2, 1), new Date(2026, 6, 31)]
+const clover: Entry = ['72', new Date(2026, 3, 1), new Date(2027, 11, 31)]
 const beet: Entry = ['249', new Date(2026, 0, 1), new Date(2026, 8, 30)]
 const endedBeet: Entry = ['249', new Date(2026, 0, 1), new Date(2026, 7, 31)]
 const wheat: Entry = ['105', new Date(2026, 9, 1), new Date(2027, 6, 31)]
@@ -75,6 +76,10 @@ test.each<[string, Entry[], Date, string | undefined, types?: string[]]>([
   ['nothing that is known where it ended long ago', [barley], new Date(2026, 8, 20, 10), undefined],
   ['beet weeks after wheat was entered', [beet, earlyWheat], new Date(2026, 9, 20, 10), '249', ['harvesting']],
   ['beet that was ended for the wheat', [endedBeet, earlyWheat], new Date(2026, 9, 20, 10), '249', ['harvesting']],
+  ['barley in which clover was undersown', [barley, clover], new Date(2026, 6, 25, 10), '96'],
+  ['barley a little late, with clover under it', [barley, clover], new Date(2026, 7, 4, 10), '96'],
+  ['barley beside beet', [barley, beet], new Date(2026, 6, 25, 10), '96', ['harvesting']],
+  ['the beet beside that barley', [barley, beet], new Date(2026, 8, 20, 10), '249'],
   ['no barley, though wheat is all that stands there', [barley, earlyWheat], new Date(2026, 9, 20, 10), '105'],
 ])('a harvest brings %s, and so does whoever carries it away', async (_, entries, fromDate, crop, types) => {
   const field = asUser(jana.userId, () => {

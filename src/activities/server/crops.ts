@@ -9,7 +9,7 @@ import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
 import { nameOfField } from '../data/fieldName.ts'
 import { all, live, onFields } from '../data/filterQuery.ts'
 import { confirmed, notPlanned } from '../data/finderQueries.ts'
-import { cropDuring, withHarvest } from '../data/harvestedCrop.ts'
+import { cropsDuring, withHarvest } from '../data/harvestedCrop.ts'
 import type { CropThere } from '../data/questions.ts'
 
 type Placed = Pick<Activity, 'from_date' | 'land_areas'>
@@ -54,12 +54,13 @@ answer(ActivitiesApi.getCropsOfFields, async ({ fieldIds, fromDate, toDate, acti
     ...(isCarting && { activity_type }),
   })
   const harvests = fieldIds.length ? harvestsBefore(fromDate, fieldIds) : []
+  const cropOn = cropsDuring(work, fieldIds, userId)
   const crops: Record<string, CropThere> = {}
   for await (const id of inTurns(new Set(fieldIds))) {
     const inBook = treated[id]
     // whose harvest it was the books alone know
     const carted = isCarting && inBook?.[0] && FieldCrops.findOne(ownedWhere({ _id: inBook[0]._id }))
-    const crop = carted || cropDuring(work, id, userId)
+    const crop = carted || cropOn(id)
     if (!crop) continue
     crops[id] = withHarvest(crop, id, harvests)
     // some enter a crop for a field and its group

@@ -27,7 +27,7 @@ import {
   type FoundProduct,
   InputSearchApi,
 } from '../data/inputSearch.ts'
-import { cropDuring, isGrown, takesCrop, withHarvest } from '../data/harvestedCrop.ts'
+import { cropsDuring, isGrown, takesCrop, withHarvest } from '../data/harvestedCrop.ts'
 import type { CropThere, Filling, Harvest, StoredCrop } from '../data/questions.ts'
 import type { ActivityFilter } from '../data/schemas/filters.ts'
 import { bringingCrop, fillingNear, storedBy } from '../data/storedAlready.ts'
@@ -103,9 +103,10 @@ function cropsThere(
   const work = { activity_type, from_date: fromDate, to_date: toDate }
   // the device may have forgotten the crop before, which is harvested late
   const isSure = (crop: FieldCrop) => !takesCrop(activity_type) || isGrown(crop, fromDate)
+  const cropOn = cropsDuring(work, fieldIds)
   return Object.fromEntries(
     fieldIds.flatMap((id): [string, CropThere][] => {
-      const crop = cropDuring(work, id)
+      const crop = cropOn(id)
       return crop && isSure(crop) ? [[id, withHarvest(crop, id, harvests)]] : []
     }),
   )

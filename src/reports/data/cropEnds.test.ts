@@ -55,10 +55,12 @@ test.each<[what: string, crop: Entered, others: Entered[], harvests: string[], l
 
 const potatoes = crop('434', '2026-03-25', '2026-06-30')
 const radishes = crop('400', '2026-07-01', '2026-08-10')
+const mustard = crop('250', '2026-07-01', '2026-10-31')
 test.each<[what: string, others: Entered[], harvests: (string | [day: string, product: string])[], end: string]>([
   ['a harvest that names nothing', [], ['2026-07-12'], '2026-07-12'],
   ['after the next crop was to be sown', [radishes], ['2026-07-12'], '2026-07-12'],
   ['the rest of the field', [], ['2026-06-20', '2026-07-12'], '2026-07-12'],
+  ['the rest of a field on which the next crop was entered', [mustard], ['2026-06-20', '2026-07-12'], '2026-07-12'],
   ['what was sown on harvested land and stands a month', [radishes], ['2026-06-20', '2026-07-28'], '2026-06-30'],
   ['a harvest of something else', [], [['2026-07-12', 'Sláma']], '2026-06-30'],
   ['a harvest of another season', [], ['2026-09-12'], '2026-06-30'],

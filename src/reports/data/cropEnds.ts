@@ -56,13 +56,16 @@ export const isReapedInAutumn = (cropId: string): boolean => reapedInAutumn.has(
 const isRipeNextSummer = ({ sown, end }: Pick<Entered, 'sown' | 'end'>) =>
   end ? sown.slice(5) >= '07-01' && yearIn(end) > yearIn(sown) : sown.slice(5) >= '09-01'
 
+const earliest = (days: readonly (Day | undefined)[]): Day | undefined => days.filter(day => !!day).sort()[0]
+
 /**
  * From when on a harvest can be this crop's. Entries are dated roughly: what is harvested in the first month of one was
- * grown before it.
+ * grown before it. What stands for weeks only, such as radishes, is ripe in the last two of them.
  */
-export const ripeFrom = (crop: Pick<Entered, 'sown' | 'end'>): Day =>
-  isRipeNextSummer(crop) ? `${yearIn(crop.sown) + 1}-01-01` : daysAfter(crop.sown, 30)
-const earliest = (days: readonly (Day | undefined)[]): Day | undefined => days.filter(day => !!day).sort()[0]
+export function ripeFrom(crop: Pick<Entered, 'sown' | 'end'>): Day {
+  if (isRipeNextSummer(crop)) return `${yearIn(crop.sown) + 1}-01-01`
+  return earliest([daysAfter(crop.sown, 30), crop.end && daysAfter(crop.end, -14)])!
+}
 
 /** Two crops that fit on the field stand side by side; a little more is a matter of measuring. */
 export const areBeside = (one: Pick<Entered, 'share'>, other: Pick<Entered, 'share'>): boolean =>
@@ -124,15 +127,14 @@ function nextAfter(crop: Entered, others: readonly Entered[]): Entered | undefin
 
 /**
  * The entry up to its own harvest, where that came a little later than somebody had entered. A harvest that names no crop
- * is for what stood there; only land that had been harvested and sown anew gives it to the next one.
+ * is for what stood there, until the next crop is ripe.
  */
 export function untilHarvest<C extends Entered>(crop: C, others: readonly Entered[], harvests: readonly Reaping[]): C {
   const { end } = crop
   if (!end || crop.isMown) return crop
   const next = nextAfter(crop, others)
-  const isReaped = harvests.some(({ to_date }) => ripeFrom(crop) <= dayOf(to_date) && dayOf(to_date) <= end)
   const isOwn = (harvest: Reaping, day: Day) =>
-    harvest.cropId || harvest.product ? isNamedBy(harvest, crop) : !(isReaped && next && next.sown <= day)
+    harvest.cropId || harvest.product ? isNamedBy(harvest, crop) : !(next && ripeFrom(next) <= day)
   const days = harvests.map(harvest => ({ harvest, day: dayOf(harvest.to_date) }))
   const latestOf = (harvest: Reaping, day: Day) =>
     daysAfter(end, isNamedBy(harvest, crop) ? VERY_LATE : daysLate(crop, others, day))

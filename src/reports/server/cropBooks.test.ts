@@ -310,7 +310,7 @@ test('what was sprayed is written down with its substances, also once the regist
       product('herbicide', 1, 'l/ha'),
     ],
   })
-  const fromCards = ['dear', 'cheap'].map(store_item_id => product('herbicide', 0.6, 'l/ha', { store_item_id }))
+  const fromCards = [0.1, 0.2].map(dose => product('herbicide', dose, 'l/ha', { store_item_id: `card ${dose}` }))
   spread('2025-09-11', { [field]: 3 }, '', 0, 'l', { activity_type: 'spraying', inputs: fromCards })
   const asked = { season: 2025, from: date('2025-09-01'), to: date('2025-09-30'), fieldIds: [field], machineId: '-1' }
   const rows = await jana.call<PlantProtectionRow[]>('Orvana_Reports_GetPlantsProtectionReport', asked)
@@ -337,7 +337,7 @@ test('what was sprayed is written down with its substances, also once the regist
             { purposes: ['pýr', 'bodlák'] },
           ],
         },
-        { applicationType: 'tank', inputs: [{ name: 'Travin', dose: 1.2 }] },
+        { applicationType: 'tank', inputs: [{ name: 'Travin', dose: 0.3 }] },
       ],
     },
   ])

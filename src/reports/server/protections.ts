@@ -1,5 +1,6 @@
 import { withInput } from '../../activities/data/finderQueries.ts'
 import { dayOf } from '../../core/data/dates.ts'
+import { round } from '../../core/data/numbers.ts'
 import { asList } from '../../core/data/registry.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { Units } from '../../core/data/units.ts'
@@ -73,7 +74,7 @@ function addedUp(inputs: readonly PlantProtectionInput[]): PlantProtectionInput[
   const lines: PlantProtectionInput[] = []
   for (const input of inputs) {
     const line = lines.find(each => same(each, { ...input, dose: each.dose }))
-    if (line) line.dose += input.dose
+    if (line) line.dose = round(line.dose + input.dose, 9)
     else lines.push(input)
   }
   return lines

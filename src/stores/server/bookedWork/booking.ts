@@ -1,5 +1,5 @@
 import type { Activity } from '../../../activities/data/activityRecords.ts'
-import { cropDuring } from '../../../activities/data/harvestedCrop.ts'
+import { cropsDuring } from '../../../activities/data/harvestedCrop.ts'
 import { treatedArea } from '../../../activities/data/treatedArea.ts'
 import { same } from '../../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
@@ -143,9 +143,11 @@ function detailsOf(work: Activity, before: Activity | undefined, name: string) {
 function cropAreas(work: Activity): ItemMove['crop_areas'] {
   const areas = new Map<string, { crop_id: string; crop_name: string; covered_area: number }>()
   const { land_areas = [] } = work
+  const fieldIds = land_areas.map(area => area.land_area_id)
+  const cropOn = cropsDuring(work, fieldIds)
   for (const { land_area_id, covered_area } of land_areas) {
     if (covered_area === undefined) continue
-    const crop = cropDuring(work, land_area_id)
+    const crop = cropOn(land_area_id)
     if (crop?.crop_name && !areas.has(crop._id))
       areas.set(crop._id, { crop_id: crop._id, crop_name: crop.crop_name, covered_area })
   }

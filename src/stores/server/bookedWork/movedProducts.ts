@@ -1,5 +1,5 @@
 import { builtInTypes } from '../../../activities/data/tables/typesOfWork.ts'
-import { cropDuring } from '../../../activities/data/harvestedCrop.ts'
+import { cropsDuring } from '../../../activities/data/harvestedCrop.ts'
 import { UserActivities } from '../../../activities/data/userActivities.ts'
 import type { Activity } from '../../../activities/data/activityRecords.ts'
 import { ActivityType } from '../../../core/data/activityTypes.ts'
@@ -38,8 +38,10 @@ const named = (name: string | undefined) => (name ? { name } : {})
 /** What grew on the first field of the work that has a crop, else what its people say. */
 function harvested(work: Activity): CardWanted {
   const { land_areas = [], activity_data } = work
-  let grown: ReturnType<typeof cropDuring>
-  for (const { land_area_id } of land_areas) if ((grown = cropDuring(work, land_area_id))) break
+  const fieldIds = land_areas.map(area => area.land_area_id)
+  const cropOn = cropsDuring(work, fieldIds)
+  let grown: ReturnType<typeof cropOn>
+  for (const id of fieldIds) if ((grown = cropOn(id))) break
   const crop = grown ?? activity_data
   const name = activity_data?.product_name || crop?.crop_name
   // all harvests that nobody has named would be on one card
