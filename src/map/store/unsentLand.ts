@@ -14,4 +14,6 @@ export const unsentFields = (): Drawn[] => sentBy(FieldsApi.createDrawnField)
 
 /** The outline that somebody has given a field here, and that the server may not know yet. */
 export const unsentOutline = (fieldId: string): FieldOnMap['polygon'] =>
-  sentBy(FieldsApi.updateFieldGeometryPath).findLast(({ _id }) => _id === fieldId)?.polygon
+  sentBy(FieldsApi.updateFieldGeometryPath)
+    .filter(({ _id }) => _id === fieldId)
+    .at(-1)?.polygon
