@@ -30,16 +30,16 @@ export const agreementsOf = (rental: Rental): Agreement[] => [...(rental.agreeme
 
 /**
  * The instalments with which a lease began this day: whatever has been typed since then and is changed again never held, but
- * for a price that was said to hold since a past day, until that is put right. On the day of its entry these are what it has,
- * at the prices that were typed first.
+ * for a price that was said to hold since a past or coming day, until that is put right. On the day of its entry these are
+ * what it has, at the prices that were typed first.
  */
 export const termsBefore = (rental: Rental, today: Day, next: Terms): Terms => heldToday(rental, today, next).at(-1)!
 
-/** With what these were before each price since a past day. */
+/** With what these were before each price since another day. */
 function heldToday({ agreements = [], payments, created }: Rental, today: Day, next: Terms): Terms[] {
   const held = agreements.filter(({ changed }) => dayOf(changed) === today).map(agreement => agreement.payments)
   if (held.length) {
-    if (raisedSince(payments, held.at(-1)!, today)) held.push(payments)
+    if (raisedSince(payments, held.at(-1)!, day => day !== today)) held.push(payments)
     while (held.length > 1 && isPutRight(held.at(-2)!, held.at(-1)!, next, today)) held.pop()
     return held
   }
@@ -52,12 +52,11 @@ function heldToday({ agreements = [], payments, created }: Rental, today: Day, n
   ]
 }
 
-/** Somebody has typed the former price again, or another one since the same day. */
+/** Somebody has typed the former price again, another one that holds no later, or the same one since another day. */
 function isPutRight(before: Terms, raised: Terms, next: Terms, today: Day): boolean {
   const isOneRent = (terms: Terms) => Math.abs(yearlyTotal(next) - yearlyTotal(terms)) < 1
-  return (
-    isOneRent(before) || (!isOneRent(raised) && raisedSince(next, before, today) === raisedSince(raised, before, today))
-  )
+  const [since, was] = [next, raised].map(terms => raisedSince(terms, before, day => day !== today))
+  return isOneRent(before) || (!!since && (isOneRent(raised) ? since !== was : since <= was!))
 }
 
 /** What a lease keeps of its agreements when it changes: each as it stood at the end of a day. */

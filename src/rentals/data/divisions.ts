@@ -31,7 +31,7 @@ export function lastDivision({ agreements = [], ...rental }: Rental): Division |
   const kept = agreements.map((agreement, i) => (i > last ? { ...agreement, payments } : agreement))
   const day = dayOf(changed)
   // what is due on the day of a change costs a new price, but isn't divided anew
-  const since = raisedSince(now, payments, day) ?? (haveSameDays(now, payments) ? day : inDays(day, 1))
+  const since = raisedSince(now, payments, each => each < day) ?? (haveSameDays(now, payments) ? day : inDays(day, 1))
   const coming = now
     .map(term => dayOf(term.raised_since))
     .filter(raised => raised > day)

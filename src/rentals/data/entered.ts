@@ -49,14 +49,18 @@ export function entered(terms: Terms, rental?: Rental, renewed: Date | null | un
   const isNewRent = !!before.length && !isRentOf(before)
   const named = [...agreed, ...terms].map(term => dayOf(term.raised_since))
   // whoever only divides a rent anew leaves the day from which it holds
-  const changed = [today, ...named, isRentOf(agreed) ? '' : dayOf(renewed)].sort().at(-1)!
+  const changed = [today, ...named, isRentOf(before) ? '' : dayOf(renewed)].sort().at(-1)!
+  // a price that was saved just before its lease is renewed holds since today only because nobody has said since when
+  const isRenewed = dayOf(renewed) !== dayOf(rental?.valid_from)
+  const isUnsaid = isRenewed && agreed.some(term => dayOf(term.raised_since) === today)
   return terms.map(sent => {
     const { entered: _, former_prices: _f, ...term } = sent
     const known = before.find(old => stays(sent, old)) ?? replaced.get(sent)
     const date = known ? known.entered : since
     const hasNewPrice = !!known?.payment_price && !isOnePrice(term, known)
     const isRaised = changed > today || (known ? hasNewPrice : isNewRent)
-    const raised_since = term.raised_since ?? (isRaised ? utcMidnight(changed) : known?.raised_since)
+    const said = isUnsaid && dayOf(term.raised_since) === today ? undefined : term.raised_since
+    const raised_since = said ?? (isRaised ? utcMidnight(changed) : known?.raised_since)
     const former_prices = known && formerPrices(hasNewPrice ? { ...term, raised_since } : term, known, new Date())
     return {
       ...term,

@@ -95,11 +95,11 @@ export const yearlyTotal = (terms: readonly Partial<Pick<RentalPaymentTerm, 'pay
 export const yearlyRent = (day: Day, terms: readonly RentalPaymentTerm[]): number =>
   yearlyTotal(terms.map(term => ({ ...term, payment_price: priceOn(term, day) })))
 
-/** The past day since which terms have another price than before, where somebody has named one. */
+/** The first day since which terms have another price than before, where somebody has named one. */
 export function raisedSince(
   terms: readonly RentalPaymentTerm[],
   before: readonly RentalPaymentTerm[],
-  today: Day,
+  isMeant: (day: Day) => boolean,
 ): Day | undefined {
   const isKnown = (term: RentalPaymentTerm) => {
     const old = before.find(({ id }) => id === term.id)
@@ -109,6 +109,6 @@ export function raisedSince(
   return terms
     .filter(term => !isKnown(term))
     .map(term => dayOf(term.raised_since))
-    .filter(day => day && day < today)
+    .filter(day => day && isMeant(day))
     .sort()[0]
 }

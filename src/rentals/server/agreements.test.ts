@@ -498,6 +498,52 @@ const CASES: Case[] = [
     ],
     debts: ['2026-10-01 1200', '2027-04-01 700', '2027-10-01 700'],
   },
+  {
+    case: 'a new price is saved just before the lease is renewed from next January: it holds from then on',
+    steps: [
+      [ENTERED, [yearly('2025-10-01', 1200)]],
+      ['2026-08-20', [yearly('2025-10-01', 1440)]],
+      ['2026-08-20', [yearly('2025-10-01', 1440)], '2027-01-01'],
+    ],
+    debts: ['2026-10-01 1200', '2027-10-01 1440'],
+  },
+  {
+    case: 'the same as the form sends it, with the day that the price got by itself',
+    steps: [
+      [ENTERED, [yearly('2025-10-01', 1200)]],
+      ['2026-08-20', [yearly('2025-10-01', 1440)]],
+      ['2026-08-20', [yearly('2025-10-01', 1440, '2026-08-20')], '2027-01-01'],
+    ],
+    debts: ['2026-10-01 1200', '2027-10-01 1440'],
+  },
+  {
+    case: 'a price that is said to hold from today on does so, though its lease is renewed from next January',
+    steps: [
+      [ENTERED, [yearly('2025-10-01', 1200)]],
+      ['2026-08-20', [yearly('2025-10-01', 1440, '2026-08-20')], '2027-01-01'],
+      ['2026-08-20', [yearly('2025-10-01', 1440, '2026-08-20')]],
+    ],
+    debts: ['2026-10-01 1440', '2027-10-01 1440'],
+  },
+  {
+    case: 'a rent that rises in two steps, both typed on one day',
+    steps: [
+      [ENTERED, [yearly('2025-10-01', 1200)]],
+      ['2026-08-20', [yearly('2025-10-01', 1440, '2027-01-01')]],
+      ['2026-08-20', [yearly('2025-10-01', 1680, '2028-01-01')]],
+    ],
+    debts: ['2026-10-01 1200', '2027-10-01 1440'],
+  },
+  {
+    case: 'a coming price was mistyped to hold a year too early, and is due on another day',
+    steps: [
+      [ENTERED, [yearly('2025-10-01', 1200)]],
+      ['2026-08-20', [yearly('2025-10-01', 1440, '2027-01-01')]],
+      ['2026-08-20', [yearly('2025-10-01', 1440, '2028-01-01')]],
+      ['2026-08-20', [yearly('2025-11-01', 1440)]],
+    ],
+    debts: ['2026-11-01 1200', '2027-11-01 1200'],
+  },
 ]
 
 test.each(CASES)('$case', async ({ steps: [first, ...later], debts, paidMeanwhile = debts }) => {
