@@ -33,6 +33,7 @@ export interface Reminded {
   companyId?: string | undefined
   emails?: readonly { address?: string | undefined; verified: boolean }[] | undefined
   profile?: { info_email?: string | null | undefined } | undefined
+  withoutPassword?: boolean | undefined
 }
 /** Where somebody is reminded: at the address that he has chosen for it, or where he signs in. */
 export const reminderAddress = (user: Reminded | undefined): string =>

@@ -151,13 +151,23 @@ test('a parked machine whose unit tells no speed stands, though its place wander
   expect(isMoving.slice(61)).not.toContain(false)
 })
 
-test('two weeks that a phone has kept come at once, also where it says its key after them', async () => {
+test.each([
+  ['where it says its key after them', {}, (location: object[]) => ({ device_id: 'silent', location, key })],
+  ['where the address names it', { id: 'addressed' }, (location: object[]) => ({ location, key })],
+  ['in a list of one message', {}, (location: object[]) => [{ device_id: 'listed', location, key }]],
+])('two weeks that a phone has kept come at once, also %s', async (_, address, told) => {
   const coords = { latitude: 49.71, longitude: 15.23, speed: 5, heading: -1, altitude: 420, accuracy: 5 }
   const location = Array.from({ length: 14 * 24 * 60 }, (_, i) => ({ timestamp: begin - i * 60 * SECOND, coords }))
-  const body = JSON.stringify({ device_id: 'silent', location, key })
+  const body = JSON.stringify(told(location))
   expect(body.length).toBeGreaterThan(2 ** 21)
   const headers = { 'content-type': 'application/json' }
-  expect(await ask({}, { method: 'POST', headers, body })).toEqual([200, { taken: location.length, refused: [] }])
+  expect(await ask(address, { method: 'POST', headers, body })).toEqual([200, { taken: location.length, refused: [] }])
+})
+
+test('a phone keeps what was too long to be read', async () => {
+  const body = JSON.stringify({ key, places: 'x'.repeat(200_000) })
+  expect(await ask({ id: 'wordy' }, { method: 'POST', body })).toMatchObject([413, { taken: 0 }])
+  expect(Positions.latest('wordy')).toBeUndefined()
 })
 
 test('an object in place of a number is refused as any other wrong value', async () => {

@@ -49,6 +49,9 @@ interface Answer {
   reason?: string
 }
 
+/** For a message that nobody has read: after a success the phone would forget it. */
+const tooLong: Answer = { taken: 0, refused: [], error: 413, reason: 'common.fileTooLarge' }
+
 async function take(farm: string, { id, report, speed, refused }: Heard): Promise<[status: number, answer: Answer]> {
   const unit = id && unitCalled(farm, id)
   if (!unit) return [400, { taken: 0, refused, error: 400, reason: 'common.badArguments' }]
@@ -72,7 +75,8 @@ door('POST', '/api/positions', async (farm, { query, messages }, reply) => {
   // some phones send all at once that they have kept
   for await (const message of inTurns(messages)) {
     const told = Object(message) as Told
-    taken.push(take(farm, told.location instanceof Object ? inJson(told) : inParameters(beside(told))))
+    if (message === undefined) taken.push(Promise.resolve([413, tooLong]))
+    else taken.push(take(farm, told.location instanceof Object ? inJson(told, query) : inParameters(beside(told))))
   }
   const answers = await Promise.all(taken)
   await whenFree()

@@ -57,10 +57,12 @@ interface Json {
   location?: { timestamp?: unknown; coords?: Told }
 }
 
-export function inJson({ device_id, location }: Json): Heard {
+/** The phone's name may stand in the address instead. */
+export function inJson({ device_id, location }: Json, { id, deviceid }: Told): Heard {
   const { latitude, longitude, speed, altitude, accuracy } = Object(location?.coords) as Told
   const hasPlace = latitude !== undefined && longitude !== undefined
-  const told = { id: device_id, timestamp: location?.timestamp, lat: latitude, lon: longitude, altitude, accuracy }
+  const named = { id: device_id ?? id, deviceid, timestamp: location?.timestamp }
+  const told = { ...named, lat: latitude, lon: longitude, altitude, accuracy }
   // −1 stands for what isn't known
   const said = heard({ ...told, ...(speed !== -1 && { speed }) }, true)
   // some write the place in a way that is not read here

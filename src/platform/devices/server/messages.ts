@@ -1,14 +1,16 @@
 import { Failure } from '../../methods/failure.ts'
 
+/** What has come at once, message by message, and place by place where a phone sends many in one. */
+export const messagesOf = (body: unknown): unknown[] => (Array.isArray(body) ? body : [body]).flatMap(placeByPlace)
+
 /**
- * What has come at once, message by message: as a list, or as one message of a phone with a list of places. Of what stands
- * beside the places each gets the phone's name alone: all of it with each of thousands would fill the memory.
+ * Of what stands beside the places each gets the phone's name alone: all of it with each of thousands would fill the memory.
+ * A station may tell its own place in two numbers: that is no list of places.
  */
-export function messagesOf(body: unknown): unknown[] {
-  if (Array.isArray(body)) return body
-  const { device_id, location } = Object(body) as { device_id?: unknown; location?: unknown }
-  if (device_id === undefined || !Array.isArray(location)) return [body]
-  if (isLong(device_id, LONGEST_NAME)) return [undefined]
+function placeByPlace(message: unknown): unknown[] {
+  const { device_id, location } = Object(message) as { device_id?: unknown; location?: unknown }
+  if (!Array.isArray(location) || !location.some(place => place instanceof Object)) return [message]
+  if (isLong({ device_id }, LONGEST_NAME)) return [undefined]
   return location.map(place => ({ device_id, location: Object(place) as object }))
 }
 
@@ -33,6 +35,7 @@ function isLong(told: unknown, most: number): boolean {
   }
 }
 
+/** With nothing in place of a message that is too long. */
 export const readMessages = (body: Uint8Array): unknown[] =>
   messagesOf(readJson(new TextDecoder().decode(body))).map(message =>
     isLong(message, LONGEST_MESSAGE) ? undefined : message,

@@ -30,3 +30,12 @@ test('a farm writes to few strangers while nobody knows it, and without a limit 
   expect(await sent(times(1000, i => jan('known', `b${i}@dvur.cz`)))).toBe(500)
   expect(await sent(times(1000, () => jan('known', 'JAN@jinde.cz')))).toBe(1000)
 })
+
+test('a new farmer hears of every frost where he signs in, whatever others send to that letter box', async () => {
+  const own = (address: string, more = {}) => ({ companyId: 'sad', emails: [{ address, verified: false }], ...more })
+  expect(await sent(times(300, () => own('iva+x@dvur.cz')))).toBe(50)
+  // those whom a farm has only invited have named no address themselves
+  expect(await sent(times(300, i => own(`iva+${i}@dvur.cz`, { withoutPassword: true })))).toBe(10)
+  expect(await sent(times(300, i => own(`c${i}@dvur.cz`, { withoutPassword: true })))).toBe(40)
+  expect(await sent(times(40, () => own('iva@dvur.cz')))).toBe(40)
+})

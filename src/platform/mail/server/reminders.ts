@@ -3,9 +3,14 @@ import { hasProvedAddress, type Reminded, reminderAddress } from '../../accounts
 import { type Mail, sendMail } from './mail.ts'
 
 /**
- * Mails that reach somebody in a day, from all farms together, where nobody has proved the address to be his: he may be a
- * stranger. Anybody can found farms, so those who have proved no address of their own share a smaller measure, and take
- * nothing from the others.
+ * Mails that reach somebody in a day where he signs in, until he has proved the address to be his: more than a new farm has
+ * of frosts and reminders, and few for a stranger with whose address somebody has signed up. They count for that account
+ * alone, so nobody else can use them up.
+ */
+const mayReachOwn = dailyShare(50)
+/**
+ * The same for an address that somebody has only named, from all farms together: it may be a stranger's. Anybody can found
+ * farms, so those who have proved no address of their own share a smaller measure, and take nothing from the others.
  */
 const mayReach = { byKnown: dailyShare(30), byUnknown: dailyShare(10) }
 /** Such mails of one farm to all whom it names. One of somebody unknown counts as ten. */
@@ -13,14 +18,14 @@ const mayWriteFrom = dailyShare(500)
 
 function mayHear(person: Reminded): boolean {
   const address = reminderAddress(person).toLowerCase()
+  if (!address) return false
   const isKnown = hasProvedAddress(person)
-  const isOwn = address === person.emails?.[0]?.address?.toLowerCase()
-  if (!address || (isOwn && isKnown)) return !!address
+  // whoever has no password yet was named by his farm
+  const isOwn = !person.withoutPassword && address === person.emails?.[0]?.address?.toLowerCase()
+  if (isOwn) return isKnown || mayReachOwn(address)
   // one letter box has as many names of this kind as somebody likes
   const box = address.replace(/\+[^@]*/, '')
-  // what others send to an address takes nothing from the one who signs in with it
-  const reached = `${isOwn ? 'own' : 'named'} ${box}`
-  return mayReach[isKnown ? 'byKnown' : 'byUnknown'](reached) && mayWriteFrom(person.companyId ?? '', isKnown ? 1 : 10)
+  return mayReach[isKnown ? 'byKnown' : 'byUnknown'](box) && mayWriteFrom(person.companyId ?? '', isKnown ? 1 : 10)
 }
 
 /** Tells people what they have asked to hear of. False when it reaches nobody today. */
