@@ -254,6 +254,35 @@ describe('a strip lies along its field', () => {
     }
   })
 
+  test('and is drawn by a person: in a few lines, and in many pieces only where the field cuts it', async () => {
+    const polygon = { type: 'Polygon', coordinates: [corners] }
+    const field_id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', polygon, valid_from: since })
+    const save = (drawn: object) =>
+      jana.call('Orvana_Fields_SubmitBuffer', { name: 'Mez', width: 5, field_id, type: 'line', ...drawn })
+    const lines = (count: number) => ({
+      polyline: { type: 'MultiLineString', coordinates: Array.from({ length: count }, () => upTo(49.004, 15.002)) },
+    })
+    await save(lines(5))
+    await expect(save(lines(500))).rejects.toMatchObject({ details: [{ message: 'fields.buffers.tooManyLines' }] })
+
+    const pieces = (east: number) => ({
+      polygon: {
+        type: 'MultiPolygon',
+        coordinates: Array.from({ length: 500 }, (_, i) => {
+          const north = 49.001 + i / 1e5
+          const [start, ...others] = [
+            [east, north],
+            [east + 1e-4, north],
+            [east, north + 5e-6],
+          ]
+          return [[start, ...others, start]]
+        }),
+      },
+    })
+    await save(pieces(15.001))
+    await expect(save(pieces(border(10)))).rejects.toMatchObject({ reason: 'fields.buffer.elsewhere' })
+  })
+
   test('and stays where it is when the border has moved', async () => {
     const polygon = { type: 'Polygon', coordinates: [corners] }
     const _id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', polygon, valid_from: since })

@@ -66,7 +66,10 @@ test('a tangle of a million crossings is refused without working it out', () => 
 })
 
 test('so is a comb of long teeth, whose sides cross nowhere, but no border that trembles', () => {
-  const teeth = Array.from({ length: 2000 }, (_, i) => `${i / 100} 0, ${i / 100 + 10} 10, ${i / 100 + 10.005} 10`)
+  const teeth = Array.from({ length: 2000 }, (_, i) => {
+    const [x, y] = [i / 100, i / 1e4]
+    return `${x} ${y}, ${x + 10} ${y + 10}, ${x + 10.005} ${y + 10}`
+  })
   expect(outlineFault(outline(`${teeth.join(', ')}, 20 0, 20 -1, 0 -1`))).toBe('common.outline.crossing')
   expect(outlineFault(outline(`${teeth.slice(0, 200).join(', ')}, 2 0, 2 -1, 0 -1`))).toBeUndefined()
   for (const turned of [false, true]) {
@@ -96,6 +99,24 @@ test('neighbours along a winding brook are compared, however finely each has dra
   const [north, south] = [brook(5000, '200 100, 0 100'), brook(3000, '200 0, 0 0')]
   expect(hectares(oturf.intersect(north, south))).toBeLessThan(0.05)
   expect(hectares(oturf.difference(north, south))).toBeCloseTo(hectares(north), 1)
+})
+
+test('so are neighbours whose sides run straight north and east, measured to the decimetre', () => {
+  const side = Array.from({ length: 2000 }, (_, i) => [i / 40, ((i * i) % 7) / 100] as const)
+  const square = (east: number) =>
+    outline(
+      [
+        ...side.map(([along, off]) => [along, off]),
+        ...side.map(([along, off]) => [50 + off, along]),
+        ...side.map(([along, off]) => [50 - along, 50 + off]),
+        ...side.map(([along, off]) => [off, 50 - along]),
+      ]
+        .map(([x = 0, y]) => `${east + x} ${y}`)
+        .join(', '),
+    )
+  const [field, neighbour] = [square(0), square(50)]
+  expect(hectares(oturf.intersect(field, neighbour))).toBeLessThan(0.05)
+  expect(cutByLine(field, line('20 -1, 25 51'))).toHaveLength(2)
 })
 
 test('so is a block with all the others of a large farm', () => {

@@ -5,13 +5,16 @@ type Axis = 'x' | 'y'
 /** No land crosses itself so often, and to work out what such a tangle covers would keep everybody waiting. */
 const mostCrossings = 20_000
 /** Nor do its sides pass so many corners whichever way one looks, as the teeth of a comb do, which takes as long. */
-const mostPassed = 1_000_000
+const mostPassed = 3_000_000
 /** So many take no time. */
 const fewPassed = 100_000
 
-/** How many corners all sides pass, seen along an axis: a side along the other one passes none. */
+/**
+ * How many corners all sides pass, seen along an axis: a side along the other one passes none. Those at one height count
+ * once, as they are passed at once: a straight border measured to the decimetre has thousands of them.
+ */
 function passed(paths: Paths64, axis: Axis): number {
-  const places = Float64Array.from(paths.flatMap(path => path.map(corner => corner[axis]))).sort()
+  const places = Float64Array.from(new Set(paths.flatMap(path => path.map(corner => corner[axis])))).sort()
   const before = (place: number) => {
     let [from, to] = [0, places.length]
     while (from < to) {

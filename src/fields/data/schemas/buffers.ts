@@ -18,16 +18,16 @@ export const FieldBuffersSchema = record({
   type: text().optional(),
 })
 
+/** A person draws one line, or a few; each is measured against the field. */
+const mostLines = 50
+
 /** What the editor's form holds and saves. */
-export const formSchema = FieldBuffersSchema.pick(
-  '_id',
-  'name',
-  'field_id',
-  'polyline',
-  'polygon',
-  'type',
-  'active',
-).extend({
+export const formSchema = FieldBuffersSchema.pick('_id', 'name', 'field_id', 'polygon', 'type', 'active').extend({
+  polyline: geometry('LineString', 'MultiLineString')
+    .check(
+      drawn => drawn.type === 'LineString' || drawn.coordinates.length <= mostLines || 'fields.buffers.tooManyLines',
+    )
+    .optional(),
   width: number()
     .min(0)
     .check(metres => metres > 0 || 'fields.buffers.noWidth'),
