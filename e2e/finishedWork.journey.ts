@@ -11,6 +11,8 @@ interface Work {
   _id: string
   done?: boolean
   driver_id?: string
+  from_date?: Date
+  to_date?: Date
   fuel?: { consumed?: number }
 }
 
@@ -158,4 +160,24 @@ test('a plan that was given to several asks which of them has done it', async ()
   await finish(page).click()
   await page.getByText('Práce je hotová.').waitFor()
   expect((await stored(id)).driver_id).toBe(assignees[0])
+})
+
+test('what was ticked off for a colleague has its time in his day, one work after the other', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.driver, farm.password)
+  const assignees = [client.userId]
+  client.close()
+  const ids = [await plan({ assignees }, 1), await plan({ assignees }, 1)]
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  for (const id of ids) {
+    await tick(page, id)
+    await sheet(page)
+      .getByLabel(/^Doba práce/)
+      .fill('2:00')
+    await finish(page).click()
+    await sheet(page).waitFor({ state: 'detached' })
+  }
+  const [later, earlier] = await Promise.all(ids.map(stored))
+  expect(earlier!.driver_id).toBe(assignees[0])
+  expect(Number(later!.from_date)).toBeGreaterThanOrEqual(Number(earlier!.to_date))
 })
