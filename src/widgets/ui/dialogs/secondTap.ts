@@ -51,7 +51,11 @@ function press(event: MouseEvent): void {
   const { target, clientX: x, clientY: y } = event
   const window = windowOf(target)
   isSwallowed = !!first && isSecond(first, event) && (first.window !== window || hasGone(first, event))
-  if (isSwallowed) return swallow(event)
+  if (isSwallowed) {
+    // whoever goes on tapping still means the same
+    first!.at = finger.at
+    return swallow(event)
+  }
   const control = controlOf(target)
   first = { at: finger.at, x, y, window, control, look: lookOf(control), place: control?.getBoundingClientRect() }
 }
