@@ -107,11 +107,15 @@ test('a thumb that taps several times presses nothing under the sheet', async ()
   await tick(page, id)
   await sheet(page).getByLabel('Spotřeba nafty').fill('7')
   const { x, y, width, height } = (await finish(page).boundingBox())!
-  for (let taps = 0; taps < 8; taps++) {
-    await page.touchscreen.tap(x + width / 2, y + height / 2)
-    await page.waitForTimeout(150)
+  const screen = await page.context().newCDPSession(page)
+  const touchPoints = [{ x: x + width / 2, y: y + height / 2 }]
+  // a slow machine doesn't make a slower thumb
+  for (let at = Date.now() / 1000, more = 4; more; at += 0.15) {
+    await screen.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints, timestamp: at })
+    await screen.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [], timestamp: at + 0.05 })
+    if (!(await sheet(page).count())) more--
   }
-  await sheet(page).waitFor({ state: 'detached' })
+  expect(await sheet(page).count()).toBe(0)
   expect(new URL(page.url()).pathname).toBe('/aktivity/')
   expect((await stored(id)).done).toBe(true)
 })

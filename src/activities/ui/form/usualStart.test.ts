@@ -17,14 +17,15 @@ test.each([
 })
 
 test.each([
-  ['now', 120, [], '15:00'],
-  ['before the one that was written down just now', 120, ['11:30–15:00'], '11:30'],
-  ['in the pause that is long enough', 60, ['09:00–11:00', '11:30–15:00', '07:00–08:00'], '09:00'],
-  ['now, though its rounded length begins within the last one', 180, ['07:00–12:05'], '15:00'],
-  ['now, beside what has no time yet', 120, ['14:30–14:30'], '15:00'],
-  ['now, where today has no room left', 240, ['03:00–15:00'], '15:00'],
-])('work of which only the length is told ended %s', (_, minutes, spans, end) => {
+  ['now', '15:00', 120, [], '15:00'],
+  ['before the one that was written down just now', '15:00', 120, ['11:30–15:00'], '11:30'],
+  ['before it, also when that was after midnight', '00:40', 20, ['00:10–00:40'], '00:10'],
+  ['in the pause that is long enough', '15:00', 60, ['09:00–11:00', '11:30–15:00', '07:00–08:00'], '09:00'],
+  ['now, though its rounded length begins within the last one', '15:00', 180, ['07:00–12:05'], '15:00'],
+  ['now, beside what has no time yet', '15:00', 120, ['14:30–14:30'], '15:00'],
+  ['now, where today has no room left', '15:00', 240, ['03:00–15:00'], '15:00'],
+])('work of which only the length is told ended %s', (_, now, minutes, spans, end) => {
   const at = (time: string) => localInstant('2026-05-04', time)
   const works = spans.map(span => span.split('–').map(at)).map(([from_date, to_date]) => ({ from_date, to_date }))
-  expect(usualEnd(works as { from_date: Date; to_date: Date }[], at('15:00'), minutes)).toEqual(at(end))
+  expect(usualEnd(works as { from_date: Date; to_date: Date }[], at(now), minutes)).toEqual(at(end))
 })

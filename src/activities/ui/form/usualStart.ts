@@ -2,6 +2,8 @@ import { dayOf, localInstant } from '../../../core/data/dates.ts'
 import { endAfter, toMinute } from '../../data/workTime.ts'
 
 const MORNING = '07:00'
+/** Minutes: whoever writes down his evening after midnight means the hours before it. */
+const TONIGHT = 12 * 60
 
 interface Span {
   from_date: Date
@@ -23,16 +25,16 @@ export function usualStart(works: readonly Span[], now: Date): Date {
 
 /**
  * When work of this length has ended that was done by now: before the other works of the same person, since nobody does two
- * at once. Lengths are rounded, so a tenth of it may overlap. Now, where today has no room for it.
+ * at once. Lengths are rounded, so a tenth of it may overlap. Now, where neither today nor the last night has room for it.
  */
 export function usualEnd(works: readonly Span[], now: Date, minutes: number): Date {
   const latest = toMinute(now)
-  const day = dayOf(endAfter(latest, -minutes))
+  const earliest = Math.min(+localInstant(dayOf(latest)), +endAfter(latest, -TONIGHT))
   const others = works
     .filter(({ from_date, to_date }) => toMinute(from_date) < toMinute(to_date))
     .sort((one, other) => Number(other.from_date) - Number(one.from_date))
   let end = latest
   for (const { from_date, to_date } of others)
     if (from_date < end && toMinute(to_date) > endAfter(end, -minutes * 0.9)) end = toMinute(from_date)
-  return dayOf(endAfter(end, -minutes)) === day ? end : latest
+  return +endAfter(end, -minutes) >= earliest ? end : latest
 }
