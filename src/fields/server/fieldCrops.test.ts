@@ -280,7 +280,33 @@ describe('a strip lies along its field', () => {
       },
     })
     await save(pieces(15.001))
-    await expect(save(pieces(border(10)))).rejects.toMatchObject({ reason: 'fields.buffer.elsewhere' })
+    await expect(save(pieces(border(30)))).rejects.toMatchObject({ reason: 'fields.buffer.elsewhere' })
+  })
+
+  test('and takes no longer to be looked at when somebody has drawn thousands of teeth, as strip or as field', async () => {
+    const teeth = (count: number) =>
+      Array.from({ length: count }, (_, i) => [15.01 + i / 1e6, i % 2 ? 49.01 + i / 1e8 : 49])
+    const save = async (outline: number[][], coordinates: number[][], more = {}) => {
+      const polygon = { type: 'Polygon', coordinates: [[...outline, outline[0]]] }
+      const field_id = await jana.call<string>('Orvana_Fields_CreateField', {
+        name: 'Pila',
+        polygon,
+        valid_from: since,
+      })
+      const polyline = { type: 'LineString', coordinates }
+      return jana.call('Orvana_Fields_SubmitBuffer', {
+        name: 'Mez',
+        width: 6,
+        field_id,
+        type: 'line',
+        polyline,
+        ...more,
+      })
+    }
+    const square = [[15.01, 49], [15.02, 49], [15.02, 49.01], [15.01, 49.01]] // prettier-ignore
+    const saw = [[15.02, 48.999], [15.01, 48.999], ...teeth(9800)] // prettier-ignore
+    await save(square, teeth(9800))
+    await save(saw, [[15.01, 48.999], [15.015, 48.999]]) // prettier-ignore
   })
 
   test('and stays where it is when the border has moved', async () => {

@@ -378,4 +378,17 @@ test('parts with more corners than land has are refused before they are worked o
   const parts = Array.from({ length: 6 }, (_, i) => comb(49 + i / 1000))
   const divided = jana.call('Orvana_Fields_CreateNewFieldsFromPolygons', id, parts)
   await expect(divided).rejects.toMatchObject({ reason: 'fields.split.tooDetailed' })
+
+  // the strips are cut with every part
+  const brook = Array.from({ length: 9000 }, (_, i) => [15.02 - i / 450_000, 49.001 + (i % 2) / 1e6])
+  const strip = { type: 'Polygon', coordinates: [[[15, 49], [15.02, 49], ...brook, [15, 49]]] } // prettier-ignore
+  const along = { field_id: id, name: 'Potok', width: 100, type: 'line', active: true, polygon: strip }
+  await jana.call('Orvana_Fields_SubmitBuffer', along)
+  const into = (count: number) => {
+    const east = (i: number) => 15 + (0.02 * i) / count
+    const parts = Array.from({ length: count }, (_, i) => rectangle(east(i), 49, east(i + 1), 49.01))
+    return jana.call('Orvana_Fields_CreateNewFieldsFromPolygons', id, parts)
+  }
+  await expect(into(100)).rejects.toMatchObject({ reason: 'fields.split.tooDetailed' })
+  expect(await into(2)).toHaveLength(2)
 })

@@ -1,7 +1,7 @@
-import { difference, intersect } from '../../core/data/geometry/clip.ts'
-import { isTangled, type Land, oturf, partsOf } from '../../core/data/geometry/index.ts'
-import { type AnyGeometry, linesOf } from '../../core/data/geometry/shapes.ts'
-import { widen } from '../../core/data/geometry/widen.ts'
+import type { Position } from 'geojson'
+import { metresPerDegree } from '../../core/data/geometry/ellipsoid.ts'
+import { isTangled, type Land, Tangled } from '../../core/data/geometry/index.ts'
+import { type AnyGeometry, linesOf, polygonsOf } from '../../core/data/geometry/shapes.ts'
 import { type FieldBuffer, setStripCheck } from '../data/buffers.ts'
 
 type Strip = Pick<FieldBuffer, 'polygon' | 'polyline' | 'width'>
@@ -10,37 +10,61 @@ type Strip = Pick<FieldBuffer, 'polygon' | 'polyline' | 'width'>
 const besideField = 5
 /** Metres that a strip goes on beyond its field, as a line along a brook does. */
 const beyondField = 50
-/** Pieces that are looked at one by one: a person draws one line, or a few. */
-const mostAstray = 50
-const metresInDegree = 111_200
+/**
+ * Everybody waits while a strip is compared with its field, and both may have ten thousand corners in any shape: so many
+ * places, in so many of its pieces, tell where it lies.
+ */
+const mostPlaces = 200
+const mostPieces = 20
 
-/** What a drawn line and an outline cover, each piece by itself. */
-function piecesOf({ polygon, polyline, width }: Strip): Land[] {
-  const lines = linesOf(polyline).map(coordinates => widen({ type: 'LineString', coordinates }, width / 2))
-  return [...partsOf(polygon), ...lines]
+/** So many places of a line, from one end to the other. */
+function placesAlong(line: readonly Position[], count: number): Position[] {
+  return Array.from({ length: count }, (_, i) => {
+    const at = (i * (line.length - 1)) / (count - 1)
+    const [[x = 0, y = 0], [nextX = 0, nextY = 0]] = [line[Math.floor(at)]!, line[Math.ceil(at)]!]
+    return [x + (at % 1) * (nextX - x), y + (at % 1) * (nextY - y)]
+  })
 }
 
-/** So many metres off, the fine bends of a border hardly matter, and to widen them all takes long. */
-function around(land: Land, metres: number): Land {
-  const tolerance = metres / 5 / metresInDegree
-  return widen(oturf.simplify(land, { tolerance, highQuality: true }), metres)
+/** Metres from a place to a line, or to land, on which there are none. */
+function metresTo(shape: AnyGeometry): (place: Position) => number {
+  const rings = polygonsOf(shape).flat()
+  const sides = [...rings, ...linesOf(shape)].flatMap(line =>
+    line.map(([x = 0, y = 0], i) => {
+      // the map leaves its rings open
+      const [fromX = x, fromY = y] = line[i - 1] ?? (rings.length ? line.at(-1)! : [])
+      return { x, y, alongX: fromX - x, alongY: fromY - y }
+    }),
+  )
+  return ([longitude = 0, latitude = 0]) => {
+    const [east, north] = metresPerDegree(latitude)
+    let nearest = Infinity
+    let isInside = false
+    for (const side of sides) {
+      const [x, y] = [(side.x - longitude) * east, (side.y - latitude) * north]
+      const [alongX, alongY] = [side.alongX * east, side.alongY * north]
+      const share = -(x * alongX + y * alongY) / (alongX ** 2 + alongY ** 2) || 0
+      const within = Math.min(1, Math.max(0, share))
+      nearest = Math.min(nearest, (x + within * alongX) ** 2 + (y + within * alongY) ** 2)
+      // around the place runs what has an odd number of sides to its east
+      if (y > 0 !== y + alongY > 0 && x - (y * alongX) / alongY > 0) isInside = !isInside
+    }
+    return rings.length && isInside ? 0 : Math.sqrt(nearest)
+  }
 }
 
 /** Every piece begins at the field and stays with it. Where the strip has been before it may remain. */
 export function liesAlong(land: Land, strip: Strip, before?: Strip): boolean {
-  if (isTangled(land, strip.polygon, { type: 'Polygon', coordinates: linesOf(strip.polyline) })) return false
-  const pieces = piecesOf(strip)
-  const kept = before ? [before.polygon, widen(before.polyline, Math.max(before.width, strip.width) / 2)] : []
-  const beside = [around(land, besideField), ...kept]
-  // what the map has cut to the field can be in any number of pieces
-  const isBeside = (covered: AnyGeometry) => !difference(covered, ...beside).coordinates.length
-  const astray = isBeside(strip.polygon) ? pieces.slice(partsOf(strip.polygon).length) : pieces
-  if (astray.length > mostAstray) return false
-  const near = [around(land, beyondField), ...kept]
-  return astray.every(
-    piece =>
-      beside.some(place => intersect(piece, place).coordinates.length) &&
-      !difference(piece, ...near).coordinates.length,
-  )
+  // whoever divides the field cuts its strips as well
+  if (strip.polygon && isTangled(land, strip.polygon)) throw new Tangled()
+  const all = [...polygonsOf(strip.polygon).flatMap(([outline = []]) => [outline]), ...linesOf(strip.polyline)]
+  const pieces = all.filter((_, i) => i % Math.ceil(all.length / mostPieces) === 0)
+  const beside = besideField + Math.max(strip.width, before?.width ?? 0) / 2
+  const distances = [land, before?.polygon, before?.polyline].map(metresTo)
+  return pieces.every(piece => {
+    const places = placesAlong(piece, Math.floor(mostPlaces / pieces.length))
+    const metres = places.map(place => Math.min(...distances.map(from => from(place))))
+    return Math.min(...metres) <= beside && Math.max(...metres) <= beyondField
+  })
 }
 setStripCheck(liesAlong)

@@ -245,6 +245,17 @@ test('of a message only as many channels are looked at as a station may have', a
   expect([nonsense.status, nonsense.refused!.length]).toEqual([400, 1000])
 })
 
+test('a station learns that a message among others was too long to be read, and repeats none of them', async () => {
+  const long = { ...message('wordy', 1, 5), note: 'x'.repeat(200_000) }
+  const refused = [{ index: 1, name: 'length', most: 100_000 }]
+  expect(await send(key, [message('wordy', 0, 5), long, message('wordy', 2, 5)])).toEqual({
+    status: 200,
+    taken: 2,
+    refused,
+  })
+  expect(await send(key, long)).toMatchObject({ status: 400, taken: 0 })
+})
+
 test('a form that would take seconds to take apart is refused, whoever sends it', async () => {
   const answer = await fetch(`http://127.0.0.1:${server.port}/api/measurements?key=${key}`, {
     method: 'POST',

@@ -1,5 +1,5 @@
 import { Failure } from '../../platform/data.ts'
-import { door, inTurns, isMissing, mayAddDevice, momentOf } from '../../platform/server.ts'
+import { door, inTurns, isMissing, LONGEST_MESSAGE, mayAddDevice, momentOf } from '../../platform/server.ts'
 import { measuredOf, type Reading, type Refused } from '../data/reported.ts'
 import { Sensors } from '../data/sensors.ts'
 import { learnChannels, receiveAll, type Said } from './receive.ts'
@@ -43,6 +43,12 @@ door('POST', '/api/measurements', async (farm, { messages }, reply) => {
   let index = -1
   for await (const each of inTurns(messages)) {
     index++
+    if (each === undefined) {
+      // sent again, it would be as long
+      refuse({ index, name: 'length', most: LONGEST_MESSAGE })
+      nameless++
+      continue
+    }
     const { station, time, channels } = Object(each) as Sent
     const name = typeof station === 'string' || typeof station === 'number' ? String(station).trim() : ''
     const date = momentOf(time)

@@ -9,12 +9,9 @@ const mostPassed = 3_000_000
 /** So many take no time. */
 const fewPassed = 100_000
 
-/**
- * How many corners all sides pass, seen along an axis: a side along the other one passes none. Those at one height count
- * once, as they are passed at once: a straight border measured to the decimetre has thousands of them.
- */
-function passed(paths: Paths64, axis: Axis): number {
-  const places = Float64Array.from(new Set(paths.flatMap(path => path.map(corner => corner[axis])))).sort()
+/** How many corners all sides pass, seen along an axis: a side along the other one passes none. */
+function passed(paths: Paths64, axis: Axis, heights: Iterable<number> = heightsOf(paths, axis)): number {
+  const places = Float64Array.from(heights).sort()
   const before = (place: number) => {
     let [from, to] = [0, places.length]
     while (from < to) {
@@ -35,6 +32,8 @@ function passed(paths: Paths64, axis: Axis): number {
   }
   return sum
 }
+
+const heightsOf = (paths: Paths64, axis: Axis) => paths.flatMap(path => path.map(corner => corner[axis]))
 
 /**
  * Land is worked out from the south to the north, with a look at every side that passes a corner. Where these are many, as
@@ -64,11 +63,14 @@ function reachOf(paths: Paths64, axis: Axis): [from: number, to: number] {
   return [from, to]
 }
 
-/** Whether the sides of these outlines, taken together, are too entangled to be worked with. */
+/**
+ * Whether the sides of these outlines, taken together, are too entangled to be worked with. Corners at one height count once,
+ * as they are passed at once: a straight border measured to the decimetre has thousands of them.
+ */
 export function isTangle(paths: Paths64): boolean {
-  const [across, along] = [passed(paths, 'x'), passed(paths, 'y')]
-  if (Math.min(across, along) > mostPassed) return true
-  const sides = sidesOf(paths, across < along ? 'x' : 'y')
+  if ((['x', 'y'] as const).every(axis => passed(paths, axis, new Set(heightsOf(paths, axis))) > mostPassed))
+    return true
+  const sides = sidesOf(paths, isQuickerAcross(paths) ? 'x' : 'y')
   let crossings = 0
   for (let i = 0; i < sides.length; i++) {
     const side = sides[i]!

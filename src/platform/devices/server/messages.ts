@@ -23,7 +23,7 @@ export function readJson(text: string): unknown {
 }
 
 /** Signs. Nobody has so much to say of one moment, and whoever heard it out would hold up everybody. */
-const LONGEST_MESSAGE = 100_000
+export const LONGEST_MESSAGE = 100_000
 const LONGEST_NAME = 200
 
 function isLong(told: unknown, most: number): boolean {

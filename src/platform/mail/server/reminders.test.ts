@@ -33,7 +33,8 @@ test('a farm writes to few strangers while nobody knows it, and without a limit 
 
 test('a new farmer hears of every frost where he signs in, whatever others send to that letter box', async () => {
   const own = (address: string, more = {}) => ({ companyId: 'sad', emails: [{ address, verified: false }], ...more })
-  expect(await sent(times(300, () => own('iva+x@dvur.cz')))).toBe(50)
+  // one letter box, however many accounts somebody signs up with it
+  expect(await sent(times(300, i => own(`iva+${i % 30}@dvur.cz`)))).toBe(50)
   // those whom a farm has only invited have named no address themselves
   expect(await sent(times(300, i => own(`iva+${i}@dvur.cz`, { withoutPassword: true })))).toBe(10)
   expect(await sent(times(300, i => own(`c${i}@dvur.cz`, { withoutPassword: true })))).toBe(40)

@@ -4,8 +4,8 @@ import { type Mail, sendMail } from './mail.ts'
 
 /**
  * Mails that reach somebody in a day where he signs in, until he has proved the address to be his: more than a new farm has
- * of frosts and reminders, and few for a stranger with whose address somebody has signed up. They count for that account
- * alone, so nobody else can use them up.
+ * of frosts and reminders, and few for a stranger with whose address somebody has signed up. They count for that address
+ * alone, so nobody else can use them up; those with a plus share one measure, as somebody can sign up with any number of them.
  */
 const mayReachOwn = dailyShare(50)
 /**
@@ -22,8 +22,8 @@ function mayHear(person: Reminded): boolean {
   const isKnown = hasProvedAddress(person)
   // whoever has no password yet was named by his farm
   const isOwn = !person.withoutPassword && address === person.emails?.[0]?.address?.toLowerCase()
-  if (isOwn) return isKnown || mayReachOwn(address)
   // one letter box has as many names of this kind as somebody likes
+  if (isOwn) return isKnown || mayReachOwn(address.replace(/\+[^@]*/, '+'))
   const box = address.replace(/\+[^@]*/, '')
   return mayReach[isKnown ? 'byKnown' : 'byUnknown'](box) && mayWriteFrom(person.companyId ?? '', isKnown ? 1 : 10)
 }
