@@ -5,7 +5,7 @@ import { Fields } from '../../fields/data/fieldRecords.ts'
 import { formerOf, lineageOf } from '../../fields/data/lineage.ts'
 import { begunOn, eachOnce } from '../../fields/data/passedOnCrops.ts'
 import { owned } from '../../platform/data.ts'
-import { type Entered, isStillThere, ripeFrom, VERY_LATE } from '../../reports/data/cropEnds.ts'
+import { type Entered, isHarvestOf, isStillThere, ripeFrom, VERY_LATE } from '../../reports/data/cropEnds.ts'
 import type { Activity } from './activityRecords.ts'
 import type { CropThere } from './questions.ts'
 
@@ -14,7 +14,10 @@ const YEAR = 366 * 86_400_000
 const isOfOneYear = ({ valid_from, valid_to }: FieldCrop) =>
   !!valid_to && valid_to.getTime() - valid_from.getTime() < 1.5 * YEAR
 
-type Timed = Pick<Activity, 'from_date' | 'to_date'> & { activity_type?: string | null | undefined }
+type Work = Pick<Activity, 'from_date' | 'to_date'> & {
+  activity_type?: string | null | undefined
+  land_areas?: readonly { land_area_id: string; covered_area?: number | undefined }[] | null | undefined
+}
 
 /** Work that takes from a field what has grown there, which may be after its entry has ended. */
 export const takesCrop = (type: string | null | undefined): boolean =>
@@ -35,7 +38,7 @@ export const isGrown = (crop: FieldCrop, day: Date): boolean => ripeFrom(entered
  * one that was to end about then is harvested: barley, not the clover under it or the beet beside it.
  */
 export function cropsDuring(
-  work: Timed,
+  work: Work,
   fieldIds: readonly string[],
   userId?: string,
 ): (fieldId: string) => FieldCrop | undefined {
@@ -45,12 +48,19 @@ export function cropsDuring(
   const day = dayOf(work.from_date)
   const daysFromEnd = ({ valid_to }: FieldCrop) => Math.abs(Number(valid_to ?? Infinity) - Number(work.from_date))
   const lineage = lineageOf(Fields.find(owned(fieldIds)).frozen())
+  const sizes = new Map(lineage.fields.map(({ _id, size = 0 }) => [_id, size]))
   return fieldId => {
     const land = [fieldId, ...formerOf([fieldId], lineage)]
     const lately = land.flatMap(id => since(addDays(work.from_date, -VERY_LATE), id))
-    const onLand = eachOnce(lately).map(crop => ({ ...entered(crop), sown: dayOf(begunOn(crop, lately)), crop }))
-    const ripe = onLand.filter(each => ripeFrom(each) <= day && isStillThere(each, onLand, day)).map(({ crop }) => crop)
-    return ripe.sort((one, other) => daysFromEnd(one) - daysFromEnd(other))[0] ?? standing(fieldId)
+    const hectares = Math.max(...land.map(id => sizes.get(id) ?? 0))
+    const shareOf = (covered: number | undefined) => (covered && hectares ? covered / hectares : undefined)
+    const onLand = eachOnce(lately).map(crop => {
+      return { ...entered(crop), sown: dayOf(begunOn(crop, lately)), share: shareOf(crop.covered_area), crop }
+    })
+    const ripe = onLand.filter(each => ripeFrom(each) <= day && isStillThere(each, onLand, day))
+    const share = shareOf(work.land_areas?.find(area => area.land_area_id === fieldId)?.covered_area)
+    const taken = ripe.filter(each => isHarvestOf(each, ripe, { ...work, share })).map(({ crop }) => crop)
+    return taken.sort((one, other) => daysFromEnd(one) - daysFromEnd(other))[0] ?? standing(fieldId)
   }
 }
 

@@ -9,7 +9,7 @@ export interface Alike {
   label: string
   /** Code and text, where there is more to say than its name. */
   refusal?: readonly [code: string, reason: string]
-  /** What an empty value stands for; without it, empty differs from all that may be told. */
+  /** What an empty value stands for, or a function of the record. Without it, empty differs from all that may be told. */
   empty?: unknown
   /** An empty value leaves it to the others. */
   ifTold?: true
@@ -63,8 +63,10 @@ export function differenceIn<R extends object>(ways: Ways<R>, records: readonly 
       if (within) return within
       continue
     }
+    const { empty } = way
+    const standsFor = typeof empty === 'function' ? (empty as (record: Values) => unknown) : () => empty
     const [first, ...others] = tellersOf(values, field, way).map(record =>
-      isBlank(record[field]) ? way.empty : record[field],
+      isBlank(record[field]) ? standsFor(record) : record[field],
     )
     if (others.some(other => !isSaidAlike(first, other))) return way
   }

@@ -1,6 +1,7 @@
 import { Units } from '../../core/data/units.ts'
 import type { Activity } from './activityRecords.ts'
 import type { Ways } from './joiningFields.ts'
+import { onlyReason } from './lacking.ts'
 import { ApplicationTypes } from './tables/applicationTypes.ts'
 
 // What becomes of each field when several works are one from now on, or more of a product is added to a work. The record
@@ -188,7 +189,7 @@ export const waysOfInput = {
   seed: { fields: { varieties: { label: 'activities.form.varieties' } } },
   protection: {
     fields: {
-      targetOrganism: { label: 'activities.form.organism' },
+      targetOrganism: { label: 'activities.form.organism', empty: onlyReason },
       // all that the register knew of then; it counts where nobody has chosen
       reason: {
         label: 'activities.form.organism',

@@ -30,8 +30,12 @@ interface Purposeful {
   protection?: { targetOrganism?: string | null | undefined; reason?: string | null | undefined } | undefined
 }
 /** The books take it from the register where a product is approved against one thing alone. */
+export function onlyReason({ reason }: NonNullable<Purposeful['protection']>): string | undefined {
+  const [only, ...others] = new Set(reason?.split(', ').filter(Boolean))
+  return others.length ? undefined : only
+}
 export const hasPurpose = ({ protection }: Purposeful): boolean =>
-  !!protection?.targetOrganism || new Set(protection?.reason?.split(', ').filter(Boolean)).size === 1
+  !!protection && !!(protection.targetOrganism || onlyReason(protection))
 
 export const lacksPurpose = (input: Input): boolean => input.input_type === 'protection' && !hasPurpose(input)
 

@@ -228,7 +228,18 @@ export const activityQuestions = {
   }),
   /** What grows on each of the fields during the work, or is harvested there: a form asks once, however many it has. */
   getCropsOfFields: method('Orvana_Activities_GetCropsOfFields', {
-    args: [record({ fieldIds: ids().max(2000), fromDate: date(), toDate: date(), activity_type: text().optional() })],
+    args: [
+      record({
+        fieldIds: ids().max(2000),
+        fromDate: date(),
+        toDate: date(),
+        activity_type: text().optional(),
+        /** How much of the fields is harvested: crops may stand side by side. */
+        land_areas: list(record({ land_area_id: text(), covered_area: number() }))
+          .max(2000)
+          .optional(),
+      }),
+    ],
     may: [...SEE_ACTIVITIES, ...EDIT_ACTIVITIES],
     on: 'server',
     gives: as<Record<string, CropThere>>(),

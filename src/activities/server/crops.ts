@@ -42,11 +42,11 @@ function harvestsBefore(day: Date, fieldIds?: readonly string[]): readonly Reado
   }).frozen()
 }
 
-answer(ActivitiesApi.getCropsOfFields, async ({ fieldIds, fromDate, toDate, activity_type }) => {
+answer(ActivitiesApi.getCropsOfFields, async ({ fieldIds, fromDate, toDate, activity_type, land_areas }) => {
   const caller = currentCaller()
   caller.unblock() // whoever types on must not wait for it
   const { userId } = caller
-  const work = { activity_type, from_date: fromDate, to_date: toDate }
+  const work = { activity_type, land_areas, from_date: fromDate, to_date: toDate }
   const isCarting = activity_type === ActivityType.MOVING
   const treated = await PlantsProtectionsReportApi.getTreatedCrops.call({
     fieldIds,

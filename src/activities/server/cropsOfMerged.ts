@@ -4,8 +4,10 @@ import { priceWork } from '../../crops/data/economics/activityCosts.ts'
 import { worksByCrop } from '../../crops/data/economics/cropRows.ts'
 import { hourlyRates, wagesOf } from '../../crops/data/economics/labour.ts'
 import { onItsLand } from '../../crops/data/economics/land.ts'
+import { fromOldest, stockPricer, withoutPrice } from '../../crops/data/economics/stock.ts'
 import { currentCaller, Failure, same, t, textTable } from '../../platform/data.ts'
 import { PlantsProtectionsReportApi, type TreatedCrop } from '../../reports/data/protections.ts'
+import { atTheirTimes, inEconomics, ItemMoves } from '../../stores/data/itemMoves.ts'
 import type { Activity } from '../data/activities.ts'
 import { isSameAmount, productOf } from '../data/amountsOfFields.ts'
 import { baseFirst } from '../data/joining.ts'
@@ -46,10 +48,15 @@ export async function cropsOfMerged(selected: readonly Activity[]): Promise<Crop
 }
 
 /** What people were paid for works, hired work and repairs; shared out among their crops. */
-function costsOf(works: readonly Activity[], wages: ReadonlyMap<string, number>, crops: CropsByField) {
+function costsOf(
+  works: readonly Activity[],
+  wages: ReadonlyMap<string, number>,
+  crops: CropsByField,
+  priceOfMove = (_: string) => 0,
+) {
   const cropsOf = (_: string, fieldId: string) =>
     (crops[fieldId] ?? []).map((crop, _, all) => ({ crop, part: 1 / all.length }))
-  const prices = { wages, cropsOf, priceOfMove: () => 0, machineById: () => undefined, insuranceOf: () => 0 }
+  const prices = { wages, cropsOf, priceOfMove, machineById: () => undefined, insuranceOf: () => 0 }
   return works.map(work => priceWork(onItsLand(work), prices))
 }
 type Priced = ReturnType<typeof costsOf>
@@ -93,4 +100,32 @@ export function mustLeaveCropsTheirCosts(works: readonly Activity[], merged: Act
     }
     if (!isBorne(costs)) throw new Failure('incorect_difference', 'activities.merge.driveCosts')
   }
+}
+
+/** Kč of these moves on a card, first in, first out. What came from another store, or has no price yet, says nothing. */
+function pricesOn(store_item_id: string, ids: ReadonlySet<string | undefined>): Map<string, number> {
+  const [prices, priced] = [new Map<string, number>(), stockPricer()]
+  const moves = ItemMoves.find({ store_item_id, ...inEconomics }).frozen()
+  for (const move of fromOldest(moves.flatMap(atTheirTimes))) {
+    const parts = priced(move)
+    if (!ids.has(move._id)) continue
+    if (withoutPrice(move, parts)) return new Map()
+    prices.set(move._id, add([prices.get(move._id), ...parts.map(part => part.price)]))
+  }
+  return prices
+}
+
+/** Deliveries differ in price, and each crop bears what was used for it; of a single record all bear the same. */
+export function mustLeaveCropsTheirGoods(works: readonly Activity[], joined: Activity, crops: CropsByField): void {
+  const inputs = works.flatMap(work => work.inputs ?? [])
+  const cards = new Set(inputs.flatMap(({ store_item_id, item_move_id }) => (item_move_id && store_item_id) || []))
+  const ids = new Set(inputs.map(input => input.item_move_id))
+  const prices = new Map([...cards].flatMap(card => [...pricesOn(card, ids)]))
+  const priced = costsOf(works, new Map(), crops, id => prices.get(id) ?? 0)
+  const goods = priced.map(work => ({ ...work, total_price: work.input_price }))
+  const whole = costsOf([joined], new Map(), crops).map(work => ({ ...work, total_price: sumOf(goods) }))
+  const before = byCrop(goods)
+  for (const [crop, { costs }] of byCrop(whole))
+    if (!isSameAmount(before.get(crop)?.costs, costs, rounding(costs)))
+      throw new Failure('incorect_difference', t('activities.merge.otherCosts', { what: t('activities.merge.goods') }))
 }

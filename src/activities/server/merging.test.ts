@@ -299,6 +299,22 @@ const herd = (number: number, from: number, feeding_category_id = 'CZ1/1-5'): Ac
   inputs: [{ input_type: 'pasture', livestock: { feeding_category_id, number, number_unit: 'ks' } }],
 })
 
+const sprayed = (protection: object, name = 'F1'): ActivityDraft => ({
+  activity_type: 'spraying',
+  land_areas: [field(name, 2)],
+  inputs: [
+    {
+      input_type: 'protection',
+      input_name: 'Azoxystrobin',
+      dose: 0.8,
+      dose_unit: 'l/ha',
+      store_item_id: '-1',
+      protection,
+    },
+  ],
+})
+const rust = { targetOrganism: 'rez pšeničná', is_efficient: true }
+
 test.each<[string, ActivityDraft, ActivityDraft, object]>([
   [
     'harvests',
@@ -366,6 +382,12 @@ test.each<[string, ActivityDraft, ActivityDraft, object]>([
     { user_confirmed: false },
   ],
   [
+    'what was sprayed against one thing, chosen or the only one that the product is for',
+    sprayed({ reason: 'rez pšeničná' }),
+    sprayed({ ...rust, reason: 'rez pšeničná, padlí travní' }, 'F2'),
+    { inputs: [{ dose: 0.8 }] },
+  ],
+  [
     'own objects',
     { custom_objects: [{ custom_object_id: 'A', name: 'Hnojiště A' }] },
     { custom_objects: [{ custom_object_id: 'B', name: 'Hnojiště B' }] },
@@ -410,21 +432,6 @@ test.each<[string, ActivityDraft, ActivityDraft, string]>([
   ).toEqual(ids.sort())
 })
 
-const sprayed = (protection: object, name = 'F1'): ActivityDraft => ({
-  activity_type: 'spraying',
-  land_areas: [field(name, 2)],
-  inputs: [
-    {
-      input_type: 'protection',
-      input_name: 'Azoxystrobin',
-      dose: 0.8,
-      dose_unit: 'l/ha',
-      store_item_id: '-1',
-      protection,
-    },
-  ],
-})
-const rust = { targetOrganism: 'rez pšeničná', is_efficient: true }
 const sown = (variety: string): ActivityDraft => ({
   activity_type: 'planting',
   land_areas: [field(variety, 2)],

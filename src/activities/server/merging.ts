@@ -12,7 +12,12 @@ import type { MergePreview } from '../data/methods.ts'
 import { allWritable, gone } from '../data/saving.ts'
 import { saidOf } from '../data/unreadyPiece.ts'
 import { movedAlong } from '../data/workTime.ts'
-import { type CropsByField, cropsOfMerged, mustLeaveCropsTheirCosts } from './cropsOfMerged.ts'
+import {
+  type CropsByField,
+  cropsOfMerged,
+  mustLeaveCropsTheirCosts,
+  mustLeaveCropsTheirGoods,
+} from './cropsOfMerged.ts'
 
 const fuelled = { machine_id: 1, fuel: 1, distance: 1, 'land_areas.covered_area': 1 } as const
 /** Shares of a filling are rounded to hundredths. */
@@ -70,10 +75,11 @@ function merge(ids: readonly string[], crops: CropsByField): MergePreview {
   const machineIds = [...new Set(works.flatMap(({ machine_id }) => machine_id || []))]
   const before = litresOf(ids, machineIds)
   const _id = newId()
-  const joined = join(works)
+  const joined = { ...join(works), _id, archived: null } as Activity
   mustAgreeWithStores(works)
+  mustLeaveCropsTheirGoods(works, joined, crops)
   for (const work of works) Activities.change(work._id, { $set: { archived: new Date(), merged_to: _id } })
-  Activities.insert({ ...joined, _id, archived: null })
+  Activities.insert(joined)
 
   const after = litresOf([_id], machineIds)
   if (differ(after.ofWorks, before.ofWorks) || differ(after.inAll, before.inAll))

@@ -8,10 +8,16 @@ import { Activities, ApplicationTypes } from '../data/activities.ts'
 import { typeLooks } from '../data/typeLooks.ts'
 import { UserActivities } from '../data/userActivities.ts'
 import type { ActivitiesState } from './state.ts'
+import type { LandAreaRow } from './workingCopy.ts'
 
 /** Hectares as typed, or as stored. */
 export const hectaresIn = (typed: number | string | null | undefined): number =>
   typeof typed === 'string' ? (readNumber(typed) ?? 0) : typed || 0
+/** The fields of a work that is being written, without the row that waits for one. */
+export const typedLand = (rows: readonly LandAreaRow[] = []): { land_area_id: string; covered_area: number }[] =>
+  rows.flatMap(({ land_area_id, covered_area }) =>
+    land_area_id ? { land_area_id, covered_area: hectaresIn(covered_area) } : [],
+  )
 
 export const coveredAreaSum = ({ activity }: Pick<ActivitiesState, 'activity'>): number =>
   Array.isArray(activity.land_areas)

@@ -6,7 +6,9 @@ import { isGroundWork } from '../../reports/data/groundWork.ts'
 import { FieldsFertilizersReportApi } from '../../reports/data/fertilizers.ts'
 import type { FertilizerActivityRow, FertilizerReportRow } from '../../reports/data/fertilizerRows.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
+import { takesCrop } from '../data/harvestedCrop.ts'
 import type { CropThere } from '../data/questions.ts'
+import { typedLand } from './getters.ts'
 import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import type { ActivitiesState } from './state.ts'
@@ -65,7 +67,8 @@ export const nutrientActions = {
       fieldIds.forEach(fieldId => commit(type.SET_NUTRIENTS_LOADING, { fieldId, loading }))
     wait(true)
     const toDate = to_date && to_date > fromDate ? to_date : fromDate
-    const asking = ActivitiesApi.getCropsOfFields.call({ fieldIds, fromDate, toDate, activity_type })
+    const land_areas = typedLand(state.activity.land_areas)
+    const asking = ActivitiesApi.getCropsOfFields.call({ fieldIds, fromDate, toDate, activity_type, land_areas })
     const isLatest = await askingCrops(asking, crops =>
       fieldIds.forEach(fieldId => commit(type.SET_FIELD_CROPS, { fieldId, fieldCrop: crops[fieldId] })),
     )
@@ -139,10 +142,15 @@ export const nutrientActions = {
     }
   },
 
-  /** Once typing pauses. The server's part does not depend on what is typed, so it isn't asked again. */
-  recomputeNutrients(_: ActivitiesContext): void {
+  /**
+   * Once typing pauses. The server's part does not depend on what is typed, so it isn't asked again; but which of two crops
+   * side by side is harvested, the hectares tell.
+   */
+  recomputeNutrients({ state }: ActivitiesContext): void {
     clearTimeout(pause)
-    pause = setTimeout(() => void act('activitiesStore/addOwnNutrients'), PAUSE)
+    const isHarvest = takesCrop(state.activity.activity_type)
+    const action = isHarvest ? 'activitiesStore/loadActivityCropInfo' : 'activitiesStore/addOwnNutrients'
+    pause = setTimeout(() => void act(action), PAUSE)
   },
 
   openFertilizingsActivitiesDialog: (

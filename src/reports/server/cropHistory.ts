@@ -4,7 +4,7 @@ import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
 import { harvestYear } from '../../fields/data/cropReports.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { FieldsGroups, membersEver } from '../../fields/data/fieldsGroups.ts'
-import type { Lineage, PassedLand } from '../../fields/data/lineage.ts'
+import { laterOf, type Lineage, type PassedLand } from '../../fields/data/lineage.ts'
 import { grownByGroup } from '../../fields/data/grownCrops.ts'
 import { overlapping } from '../../fields/data/validity.ts'
 import { ownedWhere } from '../../platform/data.ts'
@@ -94,11 +94,13 @@ function standUntilHarvest(lineage: Lineage, crops: ReadonlyMap<string, Grown[]>
       const left = crops.get(from._id)!.filter(crop => !crop.next.has(field._id))
       return left.map(crop => ({ crop, there: { ...crop, share: crop.share * taken } }))
     })
-    const onLand = [...before.map(({ there }) => there), ...here]
+    // it may have been harvested only after the land had changed once more
+    const later = [field._id, ...laterOf([field._id], lineage)]
+    const onLand = [...before.map(({ there }) => there), ...later.flatMap(id => crops.get(id)!)]
     for (const { crop, there } of before) {
       if (!crop.end || crop.end >= begun) continue
       const year = yearIn(crop.end)
-      const reaped = [crop.field, field].flatMap(({ _id }) => works.harvestsOn(_id))
+      const reaped = [crop.field._id, ...later].flatMap(id => works.harvestsOn(id))
       const own = reaped.filter(harvest => isHarvestOf(there, onLand, harvest))
       const { end } = untilHarvest(there, onLand, own)
       if (!end || end < begun) continue

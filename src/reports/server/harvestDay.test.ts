@@ -113,14 +113,18 @@ test.each<[what: string, crops: Sown[], sprayed: string, harvested: string, crop
   const [what, crops, sprayed, harvested, crop, isNamed] = row
   const sowings = [undefined, '2025-09-01', '2025-11-20', '2026-03-10', ...(isNamed ? ['2025-10-01'] : [])]
   for (const next of sowings)
-    for (const sizes of [[10], [6, 4]]) {
-      const name = `${what}, ${next}, ${sizes}`
+    for (const changes of [[], [[6, 4]], [[6, 4], [10]]]) {
+      const name = `${what}, ${next}, ${JSON.stringify(changes)}`
       const field = newField(name)
       for (const entered of crops) grow(field, ...entered)
       if (next) grow(field, 'wheat', next, '2026-08-15')
       work('spraying', { [field]: 10 }, sprayed, { inputs: [] })
-      const parts = sizes.map((size, i): [string, number] => [`${name} ${i}`, size])
-      const land = sizes.length > 1 ? await arrange(name, parts, daysAfter(harvested, -3)) : [field]
+      let land = [field]
+      for (const [days, sizes] of changes.entries()) {
+        const parts = sizes.map((size, i): [string, number] => [`${name} ${days} ${i}`, size])
+        land = await arrange(name, parts, daysAfter(harvested, days - 3))
+      }
+      const sizes = changes.at(-1) ?? [10]
       reap(Object.fromEntries(land.map((id, i) => [id, sizes[i]!])), harvested, isNamed && crop)
       const worked = await inBook('GetFieldsActivitiesReport', ...land)
       expect([name, worked.at(-1)]).toEqual([name, crop])

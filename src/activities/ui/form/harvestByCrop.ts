@@ -5,7 +5,7 @@ import { Fields } from '../../../fields/data/fieldRecords.ts'
 import { act, getterOf, stateOf } from '../../../platform/browser.ts'
 import { nameOfField } from '../../data/fieldName.ts'
 import { ofEachPiece } from '../../data/joiningRules.ts'
-import { hectaresIn } from '../../store/getters.ts'
+import { typedLand } from '../../store/getters.ts'
 import type { LandAreaRow, WorkingCopy } from '../../store/workingCopy.ts'
 import { cropsOfWork, editedActivity } from '../editedActivity.ts'
 
@@ -69,12 +69,7 @@ export function keepFirstCrop(waiting: Waiting): void {
   waiting.value = { rows: [...waiting.value.rows, ...rows], names: others.map(cropWithFields).join(', ') }
   const left = new Set(rows.map(row => row.land_area_id))
   const kept = (editedActivity().land_areas ?? []).filter(row => !left.has(row.land_area_id))
-  void act(
-    'activitiesStore/chooseFields',
-    kept.flatMap(row =>
-      row.land_area_id ? [{ land_area_id: row.land_area_id, covered_area: hectaresIn(row.covered_area) }] : [],
-    ),
-  )
+  void act('activitiesStore/chooseFields', typedLand(kept))
 }
 
 /** The next work: the same people and machines went on where they had ended. */

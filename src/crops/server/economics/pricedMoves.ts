@@ -1,6 +1,6 @@
 import { currentCaller, ownedWhere } from '../../../platform/data.ts'
 import { answer, turn } from '../../../platform/server.ts'
-import { inEconomics, type ItemMove, ItemMoves } from '../../../stores/data/itemMoves.ts'
+import { atTheirTimes, inEconomics, type ItemMove, ItemMoves } from '../../../stores/data/itemMoves.ts'
 import {
   countedOn,
   dayOfMove,
@@ -62,7 +62,7 @@ async function historyOf(store_item_id: string, cards: Cards): Promise<Move[]> {
     const date = { $gte: begin, ...(end && { $lt: end }) }
     // asked for more than its index tells, the database would open each move once before we do
     for (const move of ItemMoves.find({ store_item_id, date }, { sort: { date: 1 } }).frozen())
-      if (counts(move)) moves.push(withCount(move, cards))
+      if (counts(move)) moves.push(...atTheirTimes(withCount(move, cards)))
     begin = end
     await turn()
   }
@@ -76,7 +76,7 @@ function productOf(card: Readonly<StoreItem>): string {
 
 answer(EconomicsApi.getPricedMoves, async ({ dateFrom, dateTo }) => {
   currentCaller().unblock()
-  const found: PricedMove[] = []
+  const found = new Map<string, PricedMove>()
   const fuels = new Set<string>()
   /** On deleted cards, which take no price any more. */
   const closed = new Set<string>()
@@ -92,12 +92,14 @@ answer(EconomicsApi.getPricedMoves, async ({ dateFrom, dateTo }) => {
         asked.push({ move, prices, filled })
     }
     for (const { move, prices, filled } of asked) {
-      const unpricedAt = prices.find(part => part.unpricedAt && !closed.has(part.unpricedAt))?.unpricedAt
-      found.push({
+      const earlier = found.get(move._id)
+      const missing = prices.find(part => part.unpricedAt && !closed.has(part.unpricedAt))
+      const unpricedAt = earlier?.unpricedAt ?? missing?.unpricedAt
+      found.set(move._id, {
         _id: move._id,
         store_item_id: move.store_item_id,
-        prices: prices.map(({ price, unitPrice }) => ({ price, unitPrice })),
-        unpriced: withoutPrice(move, prices),
+        prices: [...(earlier?.prices ?? []), ...prices.map(({ price, unitPrice }) => ({ price, unitPrice }))],
+        unpriced: (earlier?.unpriced ?? 0) + withoutPrice(move, prices),
         ...(unpricedAt && { unpricedAt }),
         ...(filled && { filled }),
       })
@@ -133,5 +135,5 @@ answer(EconomicsApi.getPricedMoves, async ({ dateFrom, dateTo }) => {
     inOrder,
     halves.map(half => ({ ...half, product: products.get(half.store_item_id)! })),
   )
-  return found
+  return [...found.values()]
 })
