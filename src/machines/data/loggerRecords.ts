@@ -30,6 +30,7 @@ export const ScoutStatus = collection(
   'Kelmora.Scout.Status',
   record({ _id: text().optional(), name: text(), value: text().optional() }),
   {
+    indexes: ['name'],
     finders: {
       getDateFromId: idTime,
       /** Milliseconds that it lags behind; 0 when it has never run. */

@@ -94,15 +94,23 @@ test('a backlog in any order, sent twice, stands once in its own times', async (
   expect(hour?.data?.temp1).toBe(1)
 })
 
-test('the hour that comes twice when summer time ends has two records', async () => {
-  const { address } = Sensors.findOne(await submit(jana, 'autumn'))!
-  const hours = ['2026-10-25T00:40:00.000Z', '2026-10-25T01:40:00.000Z']
-  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.parse('2026-10-25T02:00:00Z'))
-  for (const time of hours) await send(key, { ...message('autumn', 0, 5), time })
+test.each([
+  ['UTC', () => 0],
+  ['local time', (time: number) => -new Date(time).getTimezoneOffset()],
+])('the hour that comes twice when summer time ends has all its records, told in %s', async (name, ahead) => {
+  const station = name.replace(' ', '-')
+  const { address } = Sensors.findOne(await submit(jana, station))!
+  const begun = Date.parse('2026-10-24T23:20:00Z')
+  const times = Array.from({ length: 10 }, (_, i) => begun + i * 20 * MINUTE)
+  const clock = vi.spyOn(Date, 'now')
+  for (const [i, time] of times.entries()) {
+    clock.mockReturnValue(time)
+    await send(key, { ...message(station, 0, i), time: time + ahead(time) * MINUTE })
+  }
   clock.mockRestore()
-  const asked = { [address!]: [[new Date('2026-10-25'), new Date('2026-10-26')]] }
+  const asked = { [address!]: [[new Date(times[0]!), new Date(times.at(-1)!)]] }
   const records = await jana.call<SensorRecord[]>('Orvana_MqttRecords_GetDeltas', asked)
-  expect(records.map(({ date }) => date.toISOString())).toEqual(hours)
+  expect(records.map(({ date, data }) => [+date, data?.temp1])).toEqual(times.map((time, i) => [time, i]))
 })
 
 test('a clock that tells local time as UTC keeps its rain apart, and counts what it repeats once', async () => {

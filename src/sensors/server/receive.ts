@@ -41,7 +41,7 @@ export async function receiveAll(address: string, said: readonly Said[]): Promis
     if (measured.data) measured.data = calibrated(measured.data, settings)!
     const told = date.getTime()
     const time = told - ahead(told)
-    inOrder.push({ time: isSetRight(address, told, { time, measured }) ? told : time, measured })
+    inOrder.push({ time: timeSetRight(address, told, { time, measured }), measured })
   }
   inOrder.sort((one, other) => one.time - other.time)
   const moments: Moment[] = []
@@ -84,11 +84,16 @@ const joined = (before: Measured, measured: Measured): Measured => ({
 
 /** Milliseconds by which a clock that is right may be ahead. */
 const FAST = 5 * 60_000
-/** A clock that was ahead, and seems to tell another value of a moment that it has told of, has been set right meanwhile. */
-function isSetRight(address: string, told: number, { time, measured }: Moment): boolean {
-  if (told === time || told > Date.now() + FAST) return false
-  const known = Raw.read(address, time, time)[0]?.reading
-  return !!known && !known.service && !same(joined(known, measured), joined(measured, known))
+/**
+ * When a moment was. A clock that was ahead, and seems to tell another value of a moment that it has told of, has been set back
+ * meanwhile: altogether, or by an hour as summer has ended.
+ */
+function timeSetRight(address: string, told: number, { time, measured }: Moment): number {
+  const hoursAhead = Math.max(0, Math.ceil((told - FAST - Date.now()) / HOUR))
+  const later = told - hoursAhead * HOUR
+  const known = later > time ? Raw.read(address, time, time)[0]?.reading : undefined
+  const isAnother = !!known && !known.service && !same(joined(known, measured), joined(measured, known))
+  return isAnother ? later : time
 }
 
 const HOUR = 3_600_000

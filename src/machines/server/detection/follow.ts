@@ -125,7 +125,7 @@ async function followMachine(machine: Machine, news: number | undefined, now: nu
   }
   if (!isToldBy(machine, machine.tracker_id)) return
   // what a unit sends late may join what was taken for two works, also when the server has started anew meanwhile
-  if (!known || (news !== undefined && news <= known.seen)) known = await begin(machine, now, news)
+  if (!known || (news !== undefined && news < known.seen)) known = await begin(machine, now, news)
   let kept = keptBy(machine, known)
   // somebody has said meanwhile when a work began or ended
   const divided = breaksOf(kept).find(time => known!.visits.some(({ from, to }) => from < time && to >= time))

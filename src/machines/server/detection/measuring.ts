@@ -14,7 +14,7 @@ import { setDetection } from '../../data/trackDetection.ts'
 import { drives } from '../tracks/visibleTimes.ts'
 import { allReportsOf, withPlace } from '../units/reading.ts'
 import { coveredAreas } from './covered.ts'
-import { isMeasured, lastTold, timesTold } from './trackValues.ts'
+import { isMeasured, lastTold, type LastTrackValues, timesTold } from './trackValues.ts'
 
 /** Milliseconds between two looks at work that goes on. */
 const PAUSE = 3 * 60_000
@@ -38,12 +38,14 @@ async function measure(id: string, reason: Reason): Promise<void> {
     const latest = addDays(from, 7)
     return withPlace(await allReportsOf(machine, from, to < latest ? to : latest))
   }
+  const told = lastTold(activity)
   const { from, to } = timesTold(activity)
   const track = await reported(new Date(from), new Date(to))
-  const isKnown =
-    track.length === lastTold(activity).reports && land_areas.every(area => typeof area.covered_area === 'number')
+  const isKnown = track.length === told.reports && land_areas.every(area => typeof area.covered_area === 'number')
   // the farm may have other implements and outlines by now, which change nothing of what was done
   if (reason === 'track' && isKnown) return
+  const isKept = reason === 'track' && !activity.is_not_confirmed
+  const width = (isKept && told.width) || widthOf(activity)
   // between the works that a record was merged from the machine may have done others
   const parts = asked
     ? await Promise.all(shiftsOf(activity).map(shift => reported(shift.from_date, shift.to_date)))
@@ -58,7 +60,7 @@ async function measure(id: string, reason: Reason): Promise<void> {
   if (!lines.length || drawn.length < land_areas.length) return
   const areas = await coveredAreas({
     lines: lines.map(line => compressLine(line, 3).map(({ lng, lat }) => [lng, lat])),
-    width: widthOf(activity),
+    width,
     fields: drawn,
   })
   const measured = new Map(
@@ -69,7 +71,7 @@ async function measure(id: string, reason: Reason): Promise<void> {
       return [land_area_id, round(isWhole ? whole : covered, 2)]
     }),
   )
-  asUser(machine.user_id, () => keep(id, measured, track.length, asked))
+  asUser(machine.user_id, () => keep(id, measured, { reports: track.length, width }, asked))
 }
 
 const together = (areas: NonNullable<Activity['land_areas']>) =>
@@ -78,7 +80,12 @@ const together = (areas: NonNullable<Activity['land_areas']>) =>
     2,
   )
 
-function keep(id: string, measured: ReadonlyMap<string, number>, reports: number, asked: boolean): void {
+function keep(
+  id: string,
+  measured: ReadonlyMap<string, number>,
+  by: Pick<LastTrackValues, 'reports' | 'width'>,
+  asked: boolean,
+): void {
   // the farmer may have changed it meanwhile
   const record = Activities.findOne(id)
   const { land_areas = [], merged_to, proposed_by_scout, merged_from, telematics } = record ?? {}
@@ -98,7 +105,7 @@ function keep(id: string, measured: ReadonlyMap<string, number>, reports: number
       $set: {
         land_areas: changed,
         covered_area: together(changed),
-        ...(proposed_by_scout && { telematics: { ...telematics, land: { ...told.land, ...land }, reports } }),
+        ...(proposed_by_scout && { telematics: { ...telematics, land: { ...told.land, ...land }, ...by } }),
       },
     })
   const scout_covered_area = round(

@@ -161,20 +161,22 @@ test.each([
   }
   const [hectares = NaN, litres = NaN] = figures()
   await change(_id, { to_date: new Date(at(40)) })
-  if (away) {
-    // by now the farm has a wider implement
-    Machines.update(machine, { $set: { fuel_cons: [{ ...norm, aggregation_width: 6 }] } })
-    drive(road, at(away), at(away) + 1000)
-  } else await tell(late)
+  // by now the farm has a wider implement
+  Machines.update(machine, { $set: { fuel_cons: [{ ...norm, aggregation_width: 6 }] } })
+  if (away) drive(road, at(away), at(away) + 1000)
+  else await tell(late)
   await tell('', 160)
   expect(figures()).toEqual([expect.closeTo(hectares, 1), expect.closeTo(litres, 0)])
 })
 
 test('what is told again changes nothing, though the farmer has another pause in mind by now', async () => {
-  const { person, tell, spans } = await atWork()
+  const { person, drive, at, tell, spans } = await atWork()
   await tell('0-20 45-60')
   Machines.update(Machines.findOne({ user_id: person.userId })!._id, { $set: { new_activity_break_time: 3600 } })
   await tell('0-20 45-60')
+  // a place that came during the last look was read then, and is news only now
+  drive(work, at(60) - 10_000, at(60), undefined, undefined, [at(0), at(60.1)])
+  await tell('')
   expect(spans()).toEqual(['scout_undecided 0-20', 'scout_undecided 45-60'])
 })
 

@@ -23,8 +23,9 @@ export type TrackValues = Partial<Pick<Activity, (typeof VALUES)[number]>>
 export interface LastTrackValues extends TrackValues {
   /** By field, the hectares that were measured; null until they are. */
   land?: Record<string, number | null>
-  /** How many places these were measured by. */
+  /** How many places these were measured by, and the metres of one pass. */
   reports?: number
+  width?: number
 }
 const dateOf = (id: string | undefined) => (id ? new Date(recordTime(id)) : undefined)
 

@@ -76,17 +76,24 @@ test('parameters, a form and JSON say the same; what comes twice or late takes i
 })
 
 test.each([
-  ['knots', 1.852, 20, 18],
-  ['km/h', 1, 20, 18],
-  ['m/s', 3.6, 20, 18],
-  ['km/h', 1, 5, 12],
-  ['knots', 1.852, 1, 6],
-])(
+  ['knots', 1.852, 20, 18, 'road'],
+  ['km/h', 1, 20, 18, 'road'],
+  ['m/s', 3.6, 20, 18, 'road'],
+  ['km/h', 1, 5, 12, 'road'],
+  ['knots', 1.852, 1, 6, 'road'],
+  // between two reports it turns, and the straight line from one to the other is too short
+  ['knots', 1.852, 45, 10, 'small field'],
+] as const)(
   'a phone that tells its speed in %s drives as fast all the same, also after a restart',
-  async (name, unit, every, speed) => {
+  async (name, unit, every, speed, where) => {
     const id = `${name} ${every}`
-    const at = (seconds: number) => ({ lat: 49.7 + (seconds * speed) / 3600 / 111.2, lon: 15, speed: speed / unit })
-    for (let time = 0; time <= 100; time += every) await ask({ key, id, timestamp: begin + time * SECOND, ...at(time) })
+    const row = where === 'road' ? 10_000 : 200
+    const at = (seconds: number) => {
+      const gone = ((seconds * speed) / 3.6) % (2 * row)
+      return { lat: 49.7 + Math.min(gone, 2 * row - gone) / 111_200, lon: 15, speed: speed / unit }
+    }
+    for (let time = 0; time <= Math.max(100, 20 * every); time += every)
+      await ask({ key, id, timestamp: begin + time * SECOND, ...at(time) })
     expect(stored(id).at(-1)![3]).toBeCloseTo(speed, 0)
     await writeStates()
     const again = './speeds.ts?restarted'

@@ -14,34 +14,35 @@ interface Moment {
   lng: number
 }
 interface Way {
-  last?: Moment & { told: number }
-  /** What is compared next: many a unit tells of each few metres. */
-  stretch?: { begun: Moment; metres: number; told: number }
+  /** The km/h that one of its numbers stands for, as far as is known. */
+  unit: number
   /** How often each unit was the right one. The usual one is right until another has shown twice. */
   proofs: number[]
+  last?: Told
+  /** Since when its way is compared next, and the way that it has told of since then: many a unit tells of each few metres. */
+  begun?: Moment
+  told: number
 }
+type Told = Moment & { speed: number }
 const ways = new Map<string, Way>()
 
 function wayOf(id: string): Way {
   const known = ways.get(id)
   if (known) return known
-  const usual = CurrentTrackers.findOne({ tracker_id: id })?.speed_unit ?? UNITS[0]
-  const way: Way = { proofs: UNITS.map(unit => (unit === usual ? 1.5 : 0)) }
+  const unit = CurrentTrackers.findOne({ tracker_id: id })?.speed_unit ?? UNITS[0]
+  const way: Way = { unit, proofs: UNITS.map(each => (each === unit ? 1.5 : 0)), told: 0 }
   ways.set(id, way)
   return way
 }
 
-const usualIn = ({ proofs }: Way): number => UNITS[proofs.indexOf(Math.max(...proofs))]!
-
 /** km/h that one of a unit's numbers stands for, if it tells any. */
-export function speedUnitOf(id: string): number | undefined {
-  const way = ways.get(id)
-  return way && usualIn(way)
-}
+export const speedUnitOf = (id: string): number | undefined => ways.get(id)?.unit
 
 /** Milliseconds after which a way may have led anywhere, and metres that are no mere inaccuracy. */
 export const LONGEST = 60_000
 const SHORTEST = 50
+/** Of a way that is no longer than that. */
+const INACCURACY = 0.1
 /** km/h that no machine of a farm drives: its place has jumped. */
 const JUMP = 150
 
@@ -67,35 +68,41 @@ export function drivenTo(place: Moment, before: readonly Moment[]): number | und
   return hasLeft ? driven : 0
 }
 
-interface Told {
-  value: number
-  /** The km/h that stand for one of it, where the message says so. */
-  unit?: number
-}
-
-/** km/h of a moment, as the unit tells them. */
-export function speedOf(id: string, { time, lat, lng }: Omit<Report, 'unit'>, told: Told | undefined) {
+/** km/h of a moment, as the unit tells them: `unit` are those that stand for one of it, where the message says so. */
+export function speedOf(
+  id: string,
+  { time, lat, lng }: Omit<Report, 'unit'>,
+  told: { value: number; unit?: number } | undefined,
+) {
   if (!told) return undefined
   const way = wayOf(id)
-  const { value, unit = usualIn(way) } = told
-  if (lat !== undefined && lng !== undefined) compare(way, { time: time.getTime(), lat, lng, told: value })
+  const { value, unit = way.unit } = told
+  if (lat !== undefined && lng !== undefined) compare(way, { time: time.getTime(), lat, lng, speed: value })
   return value * unit
 }
 
-function compare(way: Way, now: NonNullable<Way['last']>): void {
-  const { last, proofs, stretch = { begun: last ?? now, metres: 0, told: 0 } } = way
+function compare(way: Way, now: Told): void {
+  const { last, begun } = way
   way.last = now
-  delete way.stretch
   // a machine that has braked meanwhile proves nothing
-  const isSteady = !!last?.told && Math.abs(now.told - last.told) < now.told / 5
-  if (!isSteady || !drivenBetween(last, now)) return
-  const [metres, pause] = [metresOf(last, now), Math.abs(now.time - last.time)]
-  const whole = { ...stretch, metres: stretch.metres + metres, told: stretch.told + (now.told * pause) / 3600 }
-  if (metresOf(whole.begun, now) >= SHORTEST) proofs[nearest(whole.metres / whole.told)]!++
-  else if (Math.abs(now.time - whole.begun.time) < LONGEST) way.stretch = whole
+  const isSteady = !!last && Math.abs(now.speed - last.speed) < now.speed / 5
+  if (!isSteady || !begun || Math.abs(now.time - begun.time) > LONGEST) return beginAt(way, now)
+  way.told += (now.speed * Math.abs(now.time - last.time)) / 3600
+  const metres = metresOf(begun, now)
+  if (metres < SHORTEST) return
+  prove(way, metres / way.told)
+  beginAt(way, now)
 }
 
-function nearest(ratio: number): number {
-  const away = UNITS.map(unit => Math.abs(Math.log(ratio / unit)))
-  return away.indexOf(Math.min(...away))
+function beginAt(way: Way, now: Moment): void {
+  way.begun = now
+  way.told = 0
+}
+
+/** The straight line is shorter than a way with turns, which then fits no unit, or seldom. */
+function prove(way: Way, ratio: number): void {
+  const fitting = UNITS.findIndex(unit => Math.abs(ratio / unit - 1) < INACCURACY)
+  if (fitting < 0) return
+  way.proofs[fitting]!++
+  way.unit = UNITS[way.proofs.indexOf(Math.max(...way.proofs))]!
 }

@@ -15,6 +15,6 @@ test.each([
 
 test('the place of a station is no list of places', () => {
   const told = { device_id: 'meteo', station: 'meteo', channels: [{ channel: 'temp1', value: -4 }] }
-  const bodies = [[49.7, 15.2], []].map(location => ({ ...told, location }))
+  const bodies = [[49.7, 15.2], [], [{ lat: 49.7, lon: 15.2 }]].map(location => ({ ...told, location }))
   expect(bodies.map(body => readMessages(Buffer.from(JSON.stringify(body))))).toEqual(bodies.map(body => [body]))
 })

@@ -5,11 +5,11 @@ export const messagesOf = (body: unknown): unknown[] => (Array.isArray(body) ? b
 
 /**
  * Of what stands beside the places each gets the phone's name alone: all of it with each of thousands would fill the memory.
- * A station may tell its own place in two numbers: that is no list of places.
+ * A station tells where it stands, in whatever way: its message is of one moment.
  */
 function placeByPlace(message: unknown): unknown[] {
-  const { device_id, location } = Object(message) as { device_id?: unknown; location?: unknown }
-  if (!Array.isArray(location) || !location.some(place => place instanceof Object)) return [message]
+  const { device_id, station, channels, location } = Object(message) as Record<string, unknown>
+  if (!Array.isArray(location) || (station ?? channels) !== undefined) return [message]
   if (isLong({ device_id }, LONGEST_NAME)) return [undefined]
   return location.map(place => ({ device_id, location: Object(place) as object }))
 }
