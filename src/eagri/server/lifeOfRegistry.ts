@@ -1,8 +1,9 @@
 import type { Polygon } from 'geojson'
 import * as fc from 'fast-check'
-import { addDays, type Day, dayOf, startOfDay } from '../../core/data/dates.ts'
+import { addDays, type Day, dayOf, endOfDay, startOfDay } from '../../core/data/dates.ts'
 import { orProj4 } from '../../core/data/geometry/index.ts'
-import { Fields } from '../../fields/data/fields.ts'
+import { cropQuestions } from '../../fields/data/fieldCrops.ts'
+import { Fields, FieldsApi } from '../../fields/data/fields.ts'
 import { storedHectares } from '../../fields/data/outlineCheck.ts'
 import type { LandArea } from '../../fields/data/schemas/fields.ts'
 import { currentLand } from '../../fields/data/validity.ts'
@@ -52,8 +53,9 @@ function answerOf(asked: Block): PortalBlock {
   })
   const corners = outlineOf(asked).coordinates[0]!.map(([x = 0, y = 0]) => orProj4.wgs84ToNational(x, y).join(' '))
   // what was declared of the place stays declared, whatever the block is called since
-  const wheat = { id: asked.code.slice(0, code.length), crop: '105', from: new Date(2025, 9, 1) }
-  const crops = asked.code === code ? [] : [{ ...wheat, to: new Date(2026, 7, 15) }]
+  const place = asked.code.slice(0, code.length)
+  const sown = { id: place, crop: place === '1301' ? '260' : '105', from: new Date(2025, 9, 1) }
+  const crops = asked.code === code ? [] : [{ ...sown, to: new Date(2026, 7, 15) }]
   return {
     record: { ...versions.at(-1)!, GEOMETRIE: `POLYGON ((${corners.join()}))` },
     versions,
@@ -77,10 +79,30 @@ async function update(life: Life, blocks: readonly Block[], choices = {}): Promi
   const account = { username: '', key: '', subjectId: '' }
   return asUser(life.farmer.userId, () => updateLand(portal, account, choices))
 }
+/** Hectares of what grew last year, grows now and is sown for the next one. */
+async function grown(life: Life): Promise<Map<string, number>> {
+  const sums = new Map<string, number>()
+  for (const season of [-1, 0, 1].map(next => new Date().getFullYear() + next))
+    for (const { crop_name, land_area_ha } of (await life.call(cropQuestions.coverages, { season })).crops) {
+      const crop = `${crop_name} ${season}`
+      sums.set(crop, (sums.get(crop) ?? 0) + land_area_ha)
+    }
+  return sums
+}
+async function keepCrops(life: Life, change: () => Promise<void>): Promise<void> {
+  const grew = await grown(life)
+  await change()
+  const grows = await grown(life)
+  for (const [crop, before] of grew) {
+    const after = grows.get(crop) ?? 0
+    if (Math.abs(after - before) > 0.05 + before * 0.02) throw new Error(`${before} ha of ${crop} became ${after} ha`)
+  }
+}
 /** What the registry changes is the same land: nothing of it gets lost, or counts twice without a word. */
 async function follow(life: Life, blocks: readonly Block[]): Promise<void> {
   const had = asUser(life.farmer.userId, hectares)
-  const { shared = [] } = await update(life, blocks)
+  let shared: LeftOut['shared'] = []
+  await keepCrops(life, async () => void ({ shared = [] } = await update(life, blocks)))
   const told = shared.reduce((sum, { hectares }) => sum + hectares, 0)
   const has = asUser(life.farmer.userId, hectares)
   // what the farmer has left out of his fields may come back with a new block
@@ -160,6 +182,42 @@ export const registrySteps = {
         registry.flatMap(each => (each === one ? [first, second] : each)),
       )
       return `${one.code} into ${first.code} and ${second.code}`
+    },
+  }),
+  'the registry moves a border': step({
+    given: fc.record({ chosen, share: fc.integer({ min: 2, max: 8 }) }),
+    keeps: sameLand,
+    async take(life, { chosen, share }) {
+      const one = life.pick(registry.filter(neighbourOf), chosen)
+      const other = one && neighbourOf(one)
+      if (!one || !other) return undefined
+      const border = one.west + ((one.east - one.west) * share) / 10
+      const anew = (each: Block, sides: object): Block => {
+        const moved = { ...each, ...sides }
+        const measured = { since: dayOf(life.day(0)), hectares: storedHectares(outlineOf(moved)) }
+        return { ...moved, measured: [...each.measured, measured] }
+      }
+      const [less, more] = [anew(one, { east: border }), anew(other, { west: border })]
+      await follow(
+        life,
+        registry.map(each => (each === one ? less : each === other ? more : each)),
+      )
+      return `${other.code} gets land of ${one.code}`
+    },
+  }),
+  'end the fields whose blocks are gone': step({
+    given: fc.constant(0),
+    async take(life) {
+      const { lost = [] } = await update(life, registry)
+      const until = lost.filter(each => each.until)
+      await keepCrops(life, async () => {
+        for (const { field: _id = '', until: day } of until) {
+          const { valid_from } = Fields.findOne(_id)!
+          await life.call(FieldsApi.updateFieldValidity, { _id, valid_from, valid_to: endOfDay(day!) })
+        }
+        await update(life, registry)
+      })
+      return until.map(({ name }) => name).join(', ')
     },
   }),
   'the registry joins blocks': step({

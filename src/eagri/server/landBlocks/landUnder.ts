@@ -22,14 +22,16 @@ interface Asked {
   since: Date
 }
 
-const besides = ({ iddpb, customer, since }: Asked) => {
+/** The farm's fields on other blocks, or on none. */
+export const besides = ({ iddpb, customer, since }: Asked) => {
   const whose = customer ? {} : { 'land_area.customer': { $ne: 1 } }
   const others = ownedWhere({ ...alive, 'land_area.IDDPB': { $ne: iddpb }, ...whose, ...overlapping(since) })
   return Fields.find(others, { fields: READ }).frozen()
 }
 
 /** The registry measures the field of a block anew; what was drawn, or divided by hand, stays as it is. */
-export const followsBlock = ({ can_update, land_area }: Readonly<Field>): boolean => !!can_update && !!land_area?.IDDPB
+export const followsBlock = ({ can_update, land_area }: Readonly<Partial<Field>>): boolean =>
+  !!can_update && !!land_area?.IDDPB
 
 interface LandUnder {
   /** Those that have most of the land from tomorrow on. */
@@ -64,14 +66,15 @@ export function landUnder(outline: Land, about: Asked): LandUnder {
   return { taken: mostOf(there), shared, free: new Date(Math.max(since.getTime(), ...ends)) }
 }
 
-/**
- * The fields of other blocks, or of none, whose land a field would count a second time if it grew from one outline to the
- * other: the registry may have joined their blocks.
- */
-export function grownOver(before: Land, outline: Land, about: Omit<Asked, 'since'>): Readonly<Field>[] {
+/** The fields whose land another one would count a second time if it grew from one outline to the other. */
+export function grownOver<F extends Pick<Field, 'polygon' | 'size'>>(
+  before: Land,
+  outline: Land,
+  fields: readonly F[],
+): F[] {
   const [then, now] = [boxed(before), boxed(outline)]
   const strip = storedHectares(outline) * STRIP
-  return besides({ ...about, since: tomorrow() }).filter(({ polygon, size }) => {
+  return fields.filter(({ polygon, size }) => {
     if (!polygon) return false
     const land = boxed(polygon)
     const shared = sharedHectares(land, now)
@@ -104,6 +107,10 @@ export function hadBefore({ polygon, valid_from }: Readonly<Field>): boolean {
   const former = Fields.find(ownedWhere(ended), { fields: READ }).frozen()
   return !!polygon && former.some(field => !!field.polygon && isWithin(polygon, field.polygon))
 }
+
+/** Whether more of a field than a strip lies in another piece of land. */
+export const reaches = (field: Land, other: Land): boolean =>
+  sharedHectares(boxed(field), boxed(other)) > storedHectares(field) * STRIP
 
 /** A hand on the map is no surveyor. */
 const ALIKE = 0.9

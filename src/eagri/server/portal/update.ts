@@ -48,6 +48,7 @@ interface UpdateReached {
   ids: string[]
   /** How many of them are done. */
   done: number
+  began?: number
   leftOut?: LeftOut
   wholes?: WholeField[]
 }
@@ -75,6 +76,7 @@ export async function updateLand(
   const {
     ids,
     done,
+    began = Date.now(),
     leftOut = { blocks: 0, hectares: 0, missing: 0 },
     wholes = [],
   } = steps.reached ?? {
@@ -96,7 +98,7 @@ export async function updateLand(
       try {
         if ('error' in block) throw block.error as Error
         const { mayBeFreed, isKept, isAdded, shared, whole } = transact(() =>
-          writeBlock(block, { ...choices, registered }),
+          writeBlock(block, { ...choices, registered, wholes }),
         )
         if (whole) wholes.push(whole)
         if (isKept) (leftOut.kept ??= []).push(shortly(block))
@@ -117,16 +119,16 @@ export async function updateLand(
         else leftOut.missing = (leftOut.missing ?? 0) + 1
       }
       count({ landAreasToUpdate: ids.length, landAreasUpdated: i + 1, lastIncDate: new Date() })
-      steps.reach({ ids, done: i + 1, leftOut, wholes })
+      steps.reach({ ids, done: i + 1, began, leftOut, wholes })
     })
   }
   transact(() => {
-    goOnFromWholes(wholes, registered)
+    goOnFromWholes(wholes, registered, new Date(began))
     // one that has not been read may be a block that the farm knows by an earlier id
     if (!leftOut.missing) {
       const registryUser = registryUserOf(ids)
       archiveLostBlocks(ids, registryUser)
-      if (!choices.avoidSyncFields) goOnFromEnded(registered)
+      if (!choices.avoidSyncFields) goOnFromEnded(registered, new Date(began))
       const lost = choices.avoidSyncFields ? [] : fieldsOfLostBlocks(ids, registryUser)
       if (lost.length) leftOut.lost = lost
     }

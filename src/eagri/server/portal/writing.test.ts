@@ -88,6 +88,16 @@ async function farm(mail: string) {
   }
 }
 
+/** A crop for each of some fields, from the autumn before a harvest. */
+function sow(as: Awaited<ReturnType<typeof farm>>['as'], crops: Record<string, string>, year: number): void {
+  const times = { valid_from: new Date(year - 1, 8, 20), valid_to: new Date(year, 6, 20) }
+  for (const [name, crop_id] of Object.entries(crops))
+    as(() => {
+      const land_area_id = Fields.findOne(ownedWhere({ name }))!._id
+      FieldCrops.insert({ ...times, land_area_id, crop_id, crop_name: crop_id })
+    })
+}
+
 test('land whose blocks are numbered anew stays one field until the farmer ends it', async () => {
   const { as, update, fields, change } = await farm('deleni@farma.cz')
   await update([block('1', 0, 6), block('2', 1000, 4)])
@@ -125,8 +135,8 @@ test.each([
   const barley = { crop_id: '105', crop_name: 'Ječmen', valid_from: new Date('2024-09-20') }
   as(() => FieldCrops.insert({ ...barley, land_area_id }))
   const since = { PLATNOSTOD: '2025-03-10' }
-  // one of the parts was measured once more since
-  const divided = [block('1/1', 0, 5, since), block('1/2', 500, 3, { PLATNOSTOD: '2025-03-20' })]
+  // one of the parts was measured once more, or made of another one, long since
+  const divided = [block('1/1', 0, 5, since), block('1/2', 500, 3, { PLATNOSTOD: '2026-04-10' })]
   expect(await update(divided)).toMatchObject({ lost: [{ name: '1', until: '2025-03-09' }] })
   change('1', { valid_to: endOfDay(day) })
   for (let again = 0; again < 2; again++) {
@@ -295,23 +305,6 @@ test.each<[string, before: PortalBlock[], after: PortalBlock[], fields: string[]
     ['1 6', '2 4'],
     [],
   ],
-  [
-    'given land by a neighbour that is read after it',
-    [block('1', 0, 6), block('2', 600, 4)],
-    [block('1', 0, 8), block('2', 800, 2)],
-    ['1 8', '2 2'],
-    [],
-  ],
-  [
-    'given a neighbour’s land for some of its own',
-    [block('1', 0, 6), block('2', 600, 4)],
-    [
-      block('1', 0, 6, { GEOMETRIE: `MULTIPOLYGON ((${ring(100, 0, 500, 100)}), (${ring(900, 0, 100, 100)}))` }),
-      block('2', 600, 4, { GEOMETRIE: `MULTIPOLYGON ((${ring(600, 0, 300, 100)}), (${ring(0, 0, 100, 100)}))` }),
-    ],
-    ['1 6', '2 4'],
-    [],
-  ],
   ['called otherwise, and the same land', [block('1', 0, 6)], [block('1/9', 0, 6)], ['1 6'], []],
   ['called and measured otherwise', [block('1', 0, 6)], [block('1/9', 0, 5.9)], ['1 5.9'], []],
   ['told without its hectares', [block('1', 0, 6)], [block('1', 0, 6, { VYMERA: '' })], ['1 6'], []],
@@ -329,13 +322,84 @@ test.each<[string, before: PortalBlock[], after: PortalBlock[], fields: string[]
     expect(outlines()).toEqual(after.map(outlineOf))
 })
 
-test('joined land is one field once the farmer has ended the other', async () => {
-  const { update, fields, change } = await farm('spojeni@farma.cz')
+const moved = { PLATNOSTOD: '2025-03-10' }
+const inTwo = (one: [number, number], other: [number, number]) => ({
+  ...moved,
+  GEOMETRIE: `MULTIPOLYGON (${[one, other].map(([east, width]) => `(${ring(east, 0, width, 100)})`).join()})`,
+})
+test.each<[string, after: PortalBlock[], fields: string[]]>([
+  ['to one that is read first', [block('1', 0, 8, moved), block('2', 800, 2, moved)], ['1 6', '2 2', '2 1 2']],
+  ['to one that is read last', [block('2', 800, 2, moved), block('1', 0, 8, moved)], ['1 6', '2 2', '2 1 2']],
+  [
+    'for some of its land',
+    [block('1', 0, 6, inTwo([100, 500], [900, 100])), block('2', 600, 4, inTwo([600, 300], [0, 100]))],
+    ['1 5', '1 2 1', '2 3', '2 1 1'],
+  ],
+  [
+    'to a new one that has land of both',
+    [block('1', 0, 3, moved), block('3', 300, 5, moved), block('2', 800, 2, moved)],
+    ['1 3', '1 3 3', '2 2', '2 3 2'],
+  ],
+])('land that a block gives to its neighbour %s keeps what grows there', async (how, after, expected) => {
+  const { as, update, fields, grown } = await farm(`${how.length}.hranice@farma.cz`)
   await update([block('1', 0, 6), block('2', 600, 4)])
-  await update([block('1', 0, 10)])
-  change('2', { valid_to: new Date(Date.now() - 1000) })
-  await update([block('1', 0, 10)])
-  expect(fields()).toEqual(['1 10'])
+  for (const year of [2025, 2027]) sow(as, { 1: '105', 2: '260' }, year)
+  for (let again = 0; again < 2; again++) {
+    expect(await update(after)).toEqual({ blocks: 0, hectares: 0, missing: 0 })
+    expect(fields().map(field => field.replace(/\.0+\d*$/, ''))).toEqual(expected)
+    for (const year of [2025, 2027]) expect(await grown(year)).toEqual([expect.closeTo(6, 1), expect.closeTo(4, 1)])
+  }
+})
+
+test.each<[string, after: PortalBlock[], endsBefore: boolean, fields: string[]]>([
+  [
+    'when a neighbour gets some of its land',
+    [block('1', 0, 8, moved), block('3', 800, 2, moved)],
+    false,
+    ['1 6', '2 1 2', '2 3 2'],
+  ],
+  [
+    'when its land and its neighbour’s are divided anew',
+    [block('1/1', 0, 3, moved), block('3', 300, 5, moved), block('2/1', 800, 2, moved)],
+    false,
+    ['1 1/1 3', '1 3 3', '2 2/1 2', '2 3 2'],
+  ],
+  [
+    'before he loads its block, which is divided and keeps its number',
+    [block('1', 0, 6), block('2', 600, 2, moved), block('2/1', 800, 2, moved)],
+    true,
+    ['1 6', '2 2', '2 2/1 2'],
+  ],
+])('a field that the farmer ends %s passes on what grows there', async (when, after, endsBefore, expected) => {
+  const { as, update, fields, change, grown } = await farm(`${when.length}.konec@farma.cz`)
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  for (const year of [2025, 2027]) sow(as, { 1: '105', 2: '260' }, year)
+  const { lost = [] } = endsBefore ? { lost: [{ name: '2' }] } : await update(after)
+  for (const { name } of lost) change(name, { valid_to: endOfDay('2025-03-09') })
+  for (let again = 0; again < 2; again++) {
+    expect(await update(after)).toEqual({ blocks: 0, hectares: 0, missing: 0 })
+    expect(
+      fields()
+        .map(field => field.replace(/\.0+\d*$/, ''))
+        .toSorted(),
+    ).toEqual(expected)
+    for (const year of [2025, 2027]) expect(await grown(year)).toEqual([expect.closeTo(6, 1), expect.closeTo(4, 1)])
+  }
+})
+
+test('joined land is one field once the farmer has ended the other, and what stood on each has its hectares', async () => {
+  const { as, update, fields, change, grown } = await farm('spojeni@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  sow(as, { 1: '105', 2: '260' }, 2025)
+  const joined = [block('1', 0, 10, { PLATNOSTOD: '2025-03-10' })]
+  await update(joined)
+  change('2', { valid_to: endOfDay('2025-04-02') })
+  sow(as, { 1: '105' }, 2026)
+  for (let again = 0; again < 2; again++) {
+    await update(joined)
+    expect(fields()).toEqual(['1 10'])
+    expect([await grown(2025), await grown(2026)]).toEqual([[6, 4], [10]])
+  }
 })
 
 test('past seasons keep their hectares when a field gets the land of another one by a block that is new', async () => {

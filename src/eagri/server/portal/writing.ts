@@ -15,12 +15,14 @@ import type { FieldLeft } from '../../data/portal/leftOut.ts'
 import { fieldsEver, tooMuchOn } from '../landBlocks/covering.ts'
 import {
   followsBlock,
+  besides,
   grownOver,
   hadBefore,
   isSameLand,
   isWithin,
   landUnder,
   onBlocks,
+  reaches,
   tomorrow,
 } from '../landBlocks/landUnder.ts'
 import { outlineIn } from '../landBlocks/outlines.ts'
@@ -35,6 +37,8 @@ export interface Choices {
   asked?: boolean | undefined
   /** All blocks that the farm has in the registry now; a field on another one has lost its block. */
   registered?: ReadonlySet<string> | undefined
+  /** Fields whose blocks have given land away by now. */
+  wholes?: readonly WholeField[] | undefined
 }
 
 const sizeOf = (record: LandArea) => Number(record.VYMERA) || 0
@@ -65,7 +69,7 @@ export function followNewId(
 }
 
 /** A field as it was before its block gave land away. */
-export type WholeField = Pick<Field, '_id' | 'size' | 'polygon' | 'parcel'>
+export type WholeField = Pick<Field, '_id' | 'name' | 'size' | 'polygon' | 'parcel'>
 
 interface WrittenBlock {
   /** A field of another block has the land, which may be smaller once that block has been written too. */
@@ -182,14 +186,14 @@ function makeOwn({ IDDPB, UZIVATEL, customer }: LandArea): boolean {
   return Fields.update(theirs, { ...owner, $unset: { 'land_area.customer': true } }, { multi: true }) > 0
 }
 
-const namesOf = (fields: readonly Readonly<Field>[]) =>
+const namesOf = (fields: readonly Pick<Field, 'name'>[]) =>
   fields.map(({ name }) => name ?? t('fields.list.unnamed')).join(', ')
 
 interface Written {
   field?: Field | undefined
   change: string
   /** Fields that have this land already. */
-  taken?: readonly Readonly<Field>[]
+  taken?: readonly Readonly<Partial<Field>>[]
   /** Of a new field: hectares that others have too. */
   shared?: number
   whole?: WholeField | undefined
@@ -287,18 +291,57 @@ function writeField(block: Measured, choices: Choices): Written {
   const differs = Object.entries(values).some(([key, value]) => !same(field[key as keyof typeof values], value))
   if (!follows || !differs) return { field, change: unchanged }
   const isRedrawn = !!field.polygon && !same(field.polygon, polygon)
-  const below = isRedrawn ? grownOver(field.polygon!, polygon, { iddpb, customer: !!record.customer }) : []
-  // neighbours that have their blocks follow the same registry, where no land lies in two
-  const taken = below.filter(
-    ({ can_update, land_area }) => !can_update || !choices.registered?.has(land_area?.IDDPB ?? ''),
-  )
-  if (taken.length) return { field, change: t('eagri.update.log.joined', { fields: namesOf(taken) }), taken }
+  const had = field.size ?? 0
+  // what a neighbour had is a field by itself, as something else grows there
+  const taken = isRedrawn ? othersOn(field.polygon!, block, choices) : []
+  if (taken.length) {
+    const left = landLeft(field, record)
+    const change = t('eagri.update.log.joined', { fields: namesOf(taken) })
+    if (!left || left.size >= MEASURED * had) return { field, change, taken }
+    Object.assign(values, left)
+  }
   Fields.update(field._id, { $set: { ...values, last_update: new Date() } })
-  // what is on the whole field is on its new land too; of one that becomes smaller it has no more than the field by itself
-  if (size > (field.size ?? 0)) fieldCorrected({ field, size })
-  const isLess = isRedrawn && size < 0.95 * (field.size ?? 0)
-  const whole = isLess ? { _id: field._id, size: field.size, polygon: field.polygon, parcel: field.parcel } : undefined
-  return { field, change: t('eagri.update.log.changedField'), whole }
+  if (values.size > had) growOnMore(field, values)
+  const isLess = isRedrawn && values.size < MEASURED * had
+  return { field, change: t('eagri.update.log.changedField'), taken, whole: isLess ? wholeOf(field) : undefined }
+}
+
+/** Whose land the field would take over if it followed its block: who has it, had it until now or has yet to pass it on. */
+function othersOn(before: Land, { record, polygon }: Measured, { registered, wholes = [] }: Choices) {
+  const beside = besides({ iddpb: record.IDDPB!, customer: !!record.customer, since: tomorrow() })
+  const gone = registered ? Fields.find(ownedWhere(ended)).frozen() : []
+  const waiting = grownOver(before, polygon, gone).filter(
+    field => isWaiting(field, registered!) && freeSince(field, field.valid_to!, registered!),
+  )
+  return [...grownOver<WholeField>(before, polygon, [...beside, ...wholes]), ...waiting]
+}
+
+/** Of its size a field keeps at least this when the same land is measured anew. */
+const MEASURED = 0.95
+
+const wholeOf = ({ _id, name, size, polygon, parcel }: Field): WholeField => ({ _id, name, size, polygon, parcel })
+
+/** What is on the whole field is on a strip too that it has by measuring; what was sown before it got more land isn't there. */
+function growOnMore(field: Field, { size, parcel }: { size: number; parcel: Parcel }): void {
+  const since = startOfDay(parcel.PARCELAVERZE?.at(-1)?.PARCELAVERZEOD ?? new Date())
+  const sown = { ...alive, parent_id: null, land_area_id: field._id, valid_from: { $lt: since }, ...overlapping(since) }
+  const isMore = (field.size ?? 0) < MEASURED * size
+  const standing = isMore ? FieldCrops.find(ownedWhere(sown)).fetch() : []
+  fieldCorrected({ field, size })
+  for (const { _id, covered_area = field.size } of standing) FieldCrops.update(_id, { $set: { covered_area } })
+}
+
+/** What a field still has of its land on its own block. */
+function landLeft({ polygon, parcel }: Field, record: LandArea) {
+  const [left] = onBlocks(polygon!, [record.IDDPB!])
+  const part = left && measuredAs(left.polygon, record)
+  return part && { ...part, parcel: withPast(part.parcel, parcel) }
+}
+
+/** A field that has only a part of its block. */
+function measuredAs(polygon: Land, record: LandArea) {
+  const size = storedHectares(polygon)
+  return { polygon, size, parcel: parcelOf({ ...record, VYMERA: size }) }
 }
 
 /**
@@ -392,38 +435,70 @@ function restOf({ polygon }: Pick<Field, 'polygon'>, at: Date, registered: Reado
   )
 }
 
-/** When an ended field's land is on the blocks of today, whose own fields don't reach there; never, if he wanted none again. */
-function freeSince(field: Field, end: Date, registered: ReadonlySet<string>): Date | undefined {
-  const wasMade = { previous_field_id: field._id, valid_from: { $gte: end } }
-  if (end >= tomorrow() || Fields.findOne(ownedWhere(wasMade))) return undefined
+const ended = {
+  ...alive,
+  'land_area.customer': { $ne: 1 },
+  'land_area.IDDPB': { $ne: null },
+  valid_to: { $ne: null },
+  joined_into: null,
+}
+
+/**
+ * Whether nothing goes on yet from a field that has ended, though the registry has its land on other blocks now. What is on
+ * its own block still he has given up, and who has made something of the land since has said what becomes of it.
+ */
+function isWaiting(
+  { _id, polygon, valid_to: end, land_area }: Readonly<Field>,
+  registered: ReadonlySet<string>,
+): boolean {
+  const there = polygon ? onBlocks(polygon, registered) : []
+  const [own] = there.filter(({ record }) => record.IDDPB === land_area!.IDDPB)
+  if (there.length === (own ? 1 : 0) || (own && isWithin(polygon!, own.polygon))) return false
+  return !Fields.findOne(ownedWhere({ previous_field_id: _id, valid_from: { $gte: end! } }))
+}
+
+/** When an ended field's land is on the blocks of today, whose own fields don't reach there. */
+function freeSince(field: Readonly<Field>, end: Date, registered: ReadonlySet<string>): Date | undefined {
+  if (end >= tomorrow()) return undefined
   const until = lastDayBefore(field, [...registered])
   const at = new Date(Math.max(end.getTime(), until ? endOfDay(until).getTime() : 0) + 1)
   return at <= addDays(end, A_YEAR) ? at : undefined
 }
 
+/** A new field on a block that has come together from several fields has only what these don't go on with. */
+function makeWay(land: Land, since: Date): void {
+  const made = { ...alive, created: { $gte: since }, can_update: true, previous_field_id: null }
+  for (const { _id, polygon, land_area } of Fields.find(ownedWhere(made)).fetch()) {
+    if (!polygon || isWithin(polygon, land) || !reaches(land, polygon)) continue
+    const left = freeLand(polygon, [{ polygon: land }])
+    if (left) Fields.update(_id, { $set: measuredAs(left, land_area!) })
+  }
+}
+
 /** Fields that the farmer has ended because their blocks were divided pass on what grows there, and what was done for them. */
-export function goOnFromEnded(registered: ReadonlySet<string>): void {
-  const ended = { ...onLostBlocks(registered), valid_to: { $ne: null }, joined_into: null }
-  for (const field of Fields.find(ownedWhere(ended)).fetch()) goOnFrom(field, registered)
+export function goOnFromEnded(registered: ReadonlySet<string>, since: Date): void {
+  for (const field of Fields.find(ownedWhere(ended)).fetch())
+    if (isWaiting(field, registered)) goOnFrom(field, registered, since)
 }
 
 /** The first fields on its land after it go on from a field that has ended. */
-function goOnFrom(field: Field, registered: ReadonlySet<string>): void {
+function goOnFrom(field: Field, registered: ReadonlySet<string>, since: Date): void {
   const { polygon: land, size = 0, valid_to: end } = field
   // parts that were made in a list have the outline of the whole: which land was whose, nobody knows
   if (!land || !end || size < 0.9 * storedHectares(land)) return
-  const soon = { ...alive, valid_from: { $gte: end, $lte: addDays(end, A_YEAR) } }
-  const later = Fields.find(ownedWhere(soon), { sort: { valid_from: 1 } })
+  const later = Fields.find(ownedWhere({ ...alive, valid_from: { $gte: end } }), { sort: { valid_from: 1 } })
     .frozen()
     .filter(({ polygon }) => polygon && isWithin(polygon, land))
-  // who has drawn the field anew since has said himself what becomes of its land
-  if (later.some(next => next.previous_field_id === field._id && !next.can_update)) return
   const at = later[0]?.valid_from ?? freeSince(field, end, registered)
-  const parts = later.filter(
-    ({ previous_field_id, land_area }) => !previous_field_id && registered.has(land_area?.IDDPB ?? ''),
-  )
+  if (!at || at > addDays(end, A_YEAR)) return
   // those after other fields go on from these
-  if (!at || (later.length && Number(parts[0]?.valid_from) !== Number(at))) return
+  const parts = later.filter(({ previous_field_id, land_area, polygon }) => {
+    const iddpb = land_area?.IDDPB ?? ''
+    if (previous_field_id || !registered.has(iddpb)) return false
+    return landUnder(polygon!, { iddpb, customer: false, since: at }).free <= at
+  })
+  if (later.length && Number(parts[0]?.valid_from) !== Number(at)) return
+  makeWay(land, since)
   for (const { record, polygon } of restOf(field, at, registered)) {
     const rest = { land_area: record, polygon, size: storedHectares(polygon), can_update: false, valid_from: at }
     parts.push(Fields.findOne(Fields.insert(rest))!)
@@ -434,7 +509,8 @@ function goOnFrom(field: Field, registered: ReadonlySet<string>): void {
     const isOther = parts.length > 1 && land_area?.ZKOD !== field.land_area?.ZKOD
     const name = [field.name, isOther && land_area?.ZKOD].filter(Boolean).join(' ')
     const named = name && { name, name_na: latinise(name) }
-    Fields.update(_id, { $set: { previous_field_id: field._id, ...named } })
+    // a block that was divided more than once, or measured since, is younger than the farm's work on its land
+    Fields.update(_id, { $set: { previous_field_id: field._id, valid_from: at, ...named } })
   }
   const growing = FieldCrops.find({ ...alive, parent_id: null, land_area_id: field._id, ...overlapping(at) }).fetch()
   // the registry has declared the same for them
@@ -449,16 +525,15 @@ function goOnFrom(field: Field, registered: ReadonlySet<string>): void {
  * A block was divided, and the part that has kept its number the field too: the whole is a field of the past, and that part
  * goes on from it as the others do.
  */
-export function goOnFromWholes(wholes: readonly WholeField[], registered: ReadonlySet<string>): void {
+export function goOnFromWholes(wholes: readonly WholeField[], registered: ReadonlySet<string>, since: Date): void {
   for (const { _id, ...whole } of wholes) {
     const found = Fields.findOne(ownedWhere({ ...alive, _id, ...overlapping(tomorrow()) }))
     if (!found) continue
     const { _id: _, created: _c, previous_field_id: _p, ...part } = found
-    const sinceThen = { created: { $gte: part.last_update } }
-    const made = { ...alive, ...sinceThen, 'land_area.customer': { $ne: 1 }, previous_field_id: null }
+    const made = { ...alive, created: { $gte: since }, 'land_area.customer': { $ne: 1 }, previous_field_id: null }
     const others = Fields.find(ownedWhere(made), { sort: { valid_from: 1 } })
       .fetch()
-      .filter(({ polygon }) => polygon && isWithin(polygon, whole.polygon!))
+      .filter(({ polygon }) => polygon && reaches(whole.polygon!, polygon))
     const now = new Date()
     if (!others.length && !restOf(whole, now, registered).length) continue
     const began = others[0]?.valid_from
@@ -466,8 +541,9 @@ export function goOnFromWholes(wholes: readonly WholeField[], registered: Readon
     for (const other of others) if (other.valid_from < at) Fields.update(other._id, { $set: { valid_from: at } })
     const land_area_id = Fields.insert({ ...part, valid_from: at })
     // what the registry has declared by now is for this part alone
-    FieldCrops.update(ownedWhere({ land_area_id: _id, ...sinceThen }), { $set: { land_area_id } }, { multi: true })
+    const declared = { land_area_id: _id, created: { $gte: part.last_update } }
+    FieldCrops.update(ownedWhere(declared), { $set: { land_area_id } }, { multi: true })
     Fields.update(_id, { $set: { ...whole, valid_to: new Date(at.getTime() - 1) } })
-    goOnFrom(Fields.findOne(_id)!, registered)
+    goOnFrom(Fields.findOne(_id)!, registered, since)
   }
 }
