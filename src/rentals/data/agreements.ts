@@ -1,7 +1,7 @@
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { same } from '../../platform/data.ts'
 import { type Rental, type RentalPaymentTerm, Rentals } from './rentals.ts'
-import { inDays, isOneDay, raisedSince, yearlyTotal } from './terms.ts'
+import { haveSameDays, inDays, isOneDay } from './terms.ts'
 
 type Terms = Rental['payments']
 /** How a lease is paid and when it holds, as it stood until the day on which that was changed. */
@@ -29,34 +29,17 @@ const agreementNow = (rental: Rental): Omit<FormerAgreement, 'changed'> => ({
 export const agreementsOf = (rental: Rental): Agreement[] => [...(rental.agreements ?? []), agreementNow(rental)]
 
 /**
- * The instalments with which a lease began this day: whatever has been typed since then and is changed again never held, but
- * for a price that was said to hold since a past or coming day, until that is put right. On the day of its entry these are
- * what it has, at the prices that were typed first.
+ * The instalments with which a lease began this day: whatever has been typed since then and is changed again never held. On
+ * the day of its entry these are what it has, at the prices that were typed first.
  */
-export const termsBefore = (rental: Rental, today: Day, next: Terms): Terms => heldToday(rental, today, next).at(-1)!
-
-/** With what these were before each price since another day. */
-function heldToday({ agreements = [], payments, created }: Rental, today: Day, next: Terms): Terms[] {
-  const held = agreements.filter(({ changed }) => dayOf(changed) === today).map(agreement => agreement.payments)
-  if (held.length) {
-    if (raisedSince(payments, held.at(-1)!, day => day !== today)) held.push(payments)
-    while (held.length > 1 && isPutRight(held.at(-2)!, held.at(-1)!, next, today)) held.pop()
-    return held
-  }
-  if (dayOf(created) < today) return [payments]
-  return [
-    payments.map(({ former_prices, ...term }) => ({
-      ...term,
-      payment_price: former_prices?.[0]?.price ?? term.payment_price,
-    })),
-  ]
-}
-
-/** Somebody has typed the former price again, another one that holds no later, or the same one since another day. */
-function isPutRight(before: Terms, raised: Terms, next: Terms, today: Day): boolean {
-  const isOneRent = (terms: Terms) => Math.abs(yearlyTotal(next) - yearlyTotal(terms)) < 1
-  const [since, was] = [next, raised].map(terms => raisedSince(terms, before, day => day !== today))
-  return isOneRent(before) || (!!since && (isOneRent(raised) ? since !== was : since <= was!))
+export function termsBefore({ agreements = [], payments, created }: Rental, today: Day): Terms {
+  const morning = agreements.find(({ changed }) => dayOf(changed) === today)
+  if (morning) return morning.payments
+  if (dayOf(created) < today) return payments
+  return payments.map(({ former_prices, ...term }) => ({
+    ...term,
+    payment_price: former_prices?.[0]?.price ?? term.payment_price,
+  }))
 }
 
 /** What a lease keeps of its agreements when it changes: each as it stood at the end of a day. */
@@ -66,11 +49,10 @@ export function formerAgreements(stored: Rental, now: Rental, changed: Date): Fo
   if (dayOf(stored.created) === today) return known
   const isEarlier = (agreement: FormerAgreement) => dayOf(agreement.changed) !== today
   const morning = known.find(agreement => !isEarlier(agreement)) ?? { ...agreementNow(stored), changed }
-  const held = heldToday(stored, today, now.payments).map(payments => ({ ...morning, payments }))
-  const former = [...known.filter(isEarlier), ...held]
-  const { changed: _, ...before } = former.at(-1)!
+  const former = known.filter(isEarlier)
+  const { changed: _, ...before } = morning
   // all is as it was this morning
-  return same(before, agreementNow(now)) ? former.slice(0, -1) : former
+  return same(before, agreementNow(now)) ? former : [...former, morning]
 }
 
 /**
@@ -89,9 +71,11 @@ export function termsEver(rental: Rental): AgreedTerm[] {
     if (last?.payments === payments) continue
     const from = last?.changed ? inDays(dayOf(last.changed), 1) : ''
     const terms = payments.filter(isAgreed)
+    const isDivided = !!last && !haveSameDays(payments, last.payments)
     for (const one of ever.filter(({ until }) => !until)) {
       const now = payments.find(term => term.id === one.id && isOneDay(term, one))
-      if (now && isAgreed(now)) {
+      if (now && isAgreed(now) && isDivided) one.until = emptied.get(one) ?? from
+      else if (now && isAgreed(now)) {
         Object.assign(one, now)
         emptied.delete(one)
       } else if (now) emptied.set(one, emptied.get(one) ?? from)

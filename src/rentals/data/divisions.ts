@@ -8,15 +8,13 @@ import { same } from '../../platform/data.ts'
 import { agreementsOf, type FormerAgreement } from './agreements.ts'
 import type { Due, TermDue } from './dues.ts'
 import type { Rental } from './rentals.ts'
-import { haveSameDays, inDays, isOneDay, priceOn, raisedSince, withoutPrice, yearlyRent } from './terms.ts'
+import { haveSameDays, inDays, isOneDay, priceOn, withoutPrice, yearlyRent } from './terms.ts'
 
 type Terms = Rental['payments']
 export interface Division {
   changed: Day
   /** What is due from this day on is divided anew: from the next day, or an earlier one that was named. */
   since: Day
-  /** From this day on a year costs what the new instalments come to: maybe only when a renewed lease begins. */
-  priced: Day
   now: Terms
   /** The lease as if its instalments hadn't been changed then. */
   former: Rental
@@ -30,14 +28,14 @@ export function lastDivision({ agreements = [], ...rental }: Rental): Division |
   const { payments, changed } = agreements[last]!
   const kept = agreements.map((agreement, i) => (i > last ? { ...agreement, payments } : agreement))
   const day = dayOf(changed)
+  const [past] = now
+    .flatMap(({ former_prices = [] }) => former_prices)
+    .filter(each => dayOf(each.changed) === day && dayOf(each.until) < day)
+    .map(({ until }) => dayOf(until))
+    .sort()
   // what is due on the day of a change costs a new price, but isn't divided anew
-  const since = raisedSince(now, payments, each => each < day) ?? (haveSameDays(now, payments) ? day : inDays(day, 1))
-  const coming = now
-    .map(term => dayOf(term.raised_since))
-    .filter(raised => raised > day)
-    .sort()[0]
-  const priced = since < day ? since : (coming ?? since)
-  return { changed: day, since, priced, now, former: { ...rental, payments, agreements: kept } }
+  const since = past ?? (haveSameDays(now, payments) ? day : inDays(day, 1))
+  return { changed: day, since, now, former: { ...rental, payments, agreements: kept } }
 }
 
 /** The last agreement with other instalments. */
@@ -93,7 +91,7 @@ export interface Reckoning {
 export function divided(
   agreed: readonly TermDue[],
   before: Reckoning,
-  { changed, since, priced, now, former }: Division,
+  { changed, since, now, former }: Division,
 ): Reckoning {
   const isPast = ({ due }: Due) => due <= changed
   const isOnlyPriced = haveSameDays(now, former.payments)
@@ -112,7 +110,7 @@ export function divided(
   })
   dues.push(...before.dues.filter(due => (isPast(due) || isOnlyPriced) && due.left && !sameIn(dues, due)))
 
-  const rentOn = (day: Day) => (day < priced ? before.rentOn(day) : yearlyRent(day, now))
+  const rentOn = (day: Day) => (day < since ? before.rentOn(day) : yearlyRent(day, now))
   /** How many times as much as before. */
   const rateOn = (day: Day) => (before.rentOn(day) ? rentOn(day) / before.rentOn(day) : 1)
   if (isOnlyPriced) return { dues: dues.map(due => repriced(due, rateOn(due.due), now)), rentOn }
@@ -127,11 +125,10 @@ export function divided(
     const rent = rentOn(`${year}-12-31`)
     const shareOf = (due: TermDue) => (costOf(due) * rent) / (rentOn(due.due) || rent || 1)
     const past = own.filter(isPast).reduce((sum, due) => sum + shareOf(due) + openOf(due) - costOf(due), 0)
-    coverEach(
-      own.filter(due => !isAsBefore(due)),
-      // what is agreed for a later year leaves this one as it is
-      year < priced.slice(0, 4) ? -missing : Math.min(-missing, past),
-    )
+    const later = own.filter(due => !isAsBefore(due))
+    // a rent that is lower since a past day takes away from what was due since
+    const dueSince = own.filter(due => !later.includes(due) && isPast(due) && due.due >= since)
+    coverEach([...later, ...dueSince.reverse()], Math.min(-missing, past))
     goOn(
       dues,
       was.filter(({ due }) => due >= since),

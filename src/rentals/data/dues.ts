@@ -4,7 +4,7 @@ import { type Day, dayOf } from '../../core/data/dates.ts'
 import { type AgreedTerm as Term, termsEver, validityOf } from './agreements.ts'
 import { type Division, divided, lastDivision, type Reckoning, sameIn, withoutNewEnd } from './divisions.ts'
 import type { Rental } from './rentals.ts'
-import { dueBetween, inDays, isMonthly, yearlyRent } from './terms.ts'
+import { dueBetween, inDays, isMonthly, PUT_RIGHT, yearlyRent } from './terms.ts'
 
 /** A year or month in which a term is due. */
 export interface Due {
@@ -71,9 +71,6 @@ function touchedBy({ changed, since, now, former }: Division, rental: Rental): [
   const last = [changed, ...now.map(term => dayOf(term.payment_date))].sort().at(-1)!
   return [[...now, ...former.payments].some(isNew) ? '' : `${since.slice(0, 4)}-01-01`, lastDayOf(last)]
 }
-
-/** Days in which whoever has entered a lease puts right what he has mistyped. */
-const PUT_RIGHT = 7
 
 /** Each year or month is due once, by what held on its day. What was due before the entry goes by what was entered. */
 function agreedDues(

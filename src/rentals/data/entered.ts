@@ -1,8 +1,9 @@
-import { dayOf, utcMidnight } from '../../core/data/dates.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { randomId } from '../../platform/data.ts'
 import { takenOut, termsBefore } from './agreements.ts'
 import type { Rental } from './rentals.ts'
-import { formerPrices, isMonthly, isOneDay, yearlyTotal } from './terms.ts'
+import { priced } from './rents.ts'
+import { isMonthly, isOneDay } from './terms.ts'
 
 type Terms = Rental['payments']
 type Term = Terms[number]
@@ -12,12 +13,11 @@ const isOneKind = (one: Term, other: Term) => isMonthly(one) === isMonthly(other
 
 /**
  * Terms as they are stored. One that takes the place of another stays the same for its payments, and what was due before a
- * new one was entered may have been paid. A new price holds from today on, or from the coming day on which the lease is renewed
- * or from which its price was to hold, unless somebody has said since when.
+ * new one was entered may have been paid.
  */
 export function entered(terms: Terms, rental?: Rental, renewed: Date | null | undefined = rental?.valid_from): Terms {
   const today = dayOf(new Date())
-  const before = rental ? termsBefore(rental, today, terms) : []
+  const before = rental ? termsBefore(rental, today) : []
   // of several that become fewer, one with another day and price stands for more than it did
   const isSameRow = (term: Term, old: Term) =>
     terms.length >= before.length || isOneDay(term, old) || isOnePrice(term, old)
@@ -44,30 +44,20 @@ export function entered(terms: Terms, rental?: Rental, renewed: Date | null | un
   const since = isDivided
     ? (gone.length ? gone : before).map(term => term.entered).sort((one, other) => +(one ?? 0) - +(other ?? 0))[0]
     : new Date()
-  const agreed = rental?.payments ?? []
-  const isRentOf = (others: Terms) => Math.abs(yearlyTotal(terms) - yearlyTotal(others)) < 1
-  const isNewRent = !!before.length && !isRentOf(before)
-  const named = [...agreed, ...terms].map(term => dayOf(term.raised_since))
-  // whoever only divides a rent anew leaves the day from which it holds
-  const changed = [today, ...named, isRentOf(before) ? '' : dayOf(renewed)].sort().at(-1)!
-  // a price that was saved just before its lease is renewed holds since today only because nobody has said since when
-  const isRenewed = dayOf(renewed) !== dayOf(rental?.valid_from)
-  const isUnsaid = isRenewed && agreed.some(term => dayOf(term.raised_since) === today)
-  return terms.map(sent => {
-    const { entered: _, former_prices: _f, ...term } = sent
+  const isSaid = (term: Term) =>
+    !rental?.payments.some(
+      old => old.id === term.id && isOnePrice(old, term) && dayOf(old.raised_since) === dayOf(term.raised_since),
+    )
+  const rows = terms.map(sent => {
+    const { entered: _, former_prices: _f, raised_since, ...term } = sent
     const known = before.find(old => stays(sent, old)) ?? replaced.get(sent)
     const date = known ? known.entered : since
-    const hasNewPrice = !!known?.payment_price && !isOnePrice(term, known)
-    const isRaised = changed > today || (known ? hasNewPrice : isNewRent)
-    const said = isUnsaid && dayOf(term.raised_since) === today ? undefined : term.raised_since
-    const raised_since = said ?? (isRaised ? utcMidnight(changed) : known?.raised_since)
-    const former_prices = known && formerPrices(hasNewPrice ? { ...term, raised_since } : term, known, new Date())
     return {
       ...term,
       id: known?.id ?? (isTaken(term) ? randomId() : term.id),
       ...(date && { entered: date }),
-      ...(former_prices?.length && { former_prices }),
-      ...(raised_since && { raised_since }),
+      ...(raised_since && isSaid(sent) && { raised_since }),
     }
   })
+  return rental ? priced(rows, rental, renewed) : rows
 }

@@ -70,7 +70,9 @@ export function formerPrices(
   )
     return known
   const price = known.find(({ until }) => dayOf(until) >= since)?.price ?? last
-  return [...known.filter(({ until }) => dayOf(until) < since), { until: utcMidnight(since), price, changed }]
+  // what followed the last change is another price now, too
+  const earlier = known.map(each => (isSame && each === known.at(-1) ? { ...each, changed } : each))
+  return [...earlier.filter(({ until }) => dayOf(until) < since), { until: utcMidnight(since), price, changed }]
 }
 
 export const inDays = (day: Day, days: number): Day =>
@@ -95,20 +97,5 @@ export const yearlyTotal = (terms: readonly Partial<Pick<RentalPaymentTerm, 'pay
 export const yearlyRent = (day: Day, terms: readonly RentalPaymentTerm[]): number =>
   yearlyTotal(terms.map(term => ({ ...term, payment_price: priceOn(term, day) })))
 
-/** The first day since which terms have another price than before, where somebody has named one. */
-export function raisedSince(
-  terms: readonly RentalPaymentTerm[],
-  before: readonly RentalPaymentTerm[],
-  isMeant: (day: Day) => boolean,
-): Day | undefined {
-  const isKnown = (term: RentalPaymentTerm) => {
-    const old = before.find(({ id }) => id === term.id)
-    const known = old ? [old].filter(each => each.payment_price === term.payment_price) : before
-    return known.some(each => dayOf(each.raised_since) === dayOf(term.raised_since))
-  }
-  return terms
-    .filter(term => !isKnown(term))
-    .map(term => dayOf(term.raised_since))
-    .filter(day => day && isMeant(day))
-    .sort()[0]
-}
+/** Days in which whoever has entered a lease puts right what he has mistyped. */
+export const PUT_RIGHT = 7

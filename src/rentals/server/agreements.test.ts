@@ -544,6 +544,52 @@ const CASES: Case[] = [
     ],
     debts: ['2026-11-01 1200', '2027-11-01 1200'],
   },
+  {
+    case: 'a rent that rises in two steps is divided before: next year owes the first of them',
+    steps: [
+      [ENTERED, [yearly('2025-10-01', 1200)]],
+      ['2026-08-20', [yearly('2025-10-01', 1440, '2027-01-01')]],
+      ['2026-08-21', [yearly('2025-10-01', 1680, '2028-01-01')]],
+      ['2026-09-20', [yearly('2027-04-01', 840), yearly('2027-10-01', 840)]],
+    ],
+    debts: ['2026-10-01 1200', '2027-04-01 720', '2027-10-01 720'],
+  },
+  {
+    case: 'a new price is saved on the day before the lease is renewed from next January: it holds from then on',
+    steps: [
+      [ENTERED, [yearly('2025-10-01', 1200)]],
+      ['2026-08-20', [yearly('2025-10-01', 1440)]],
+      ['2026-08-21', [yearly('2025-10-01', 1440, '2026-08-20')], '2027-01-01'],
+    ],
+    debts: ['2026-10-01 1200', '2027-10-01 1440'],
+  },
+  {
+    case: 'the same once rent was due at the new price: that holds since then',
+    steps: [
+      [ENTERED, [yearly('2025-10-01', 1200)]],
+      ['2026-09-30', [yearly('2025-10-01', 1440)]],
+      ['2026-10-02', [yearly('2025-10-01', 1440, '2026-09-30')], '2027-01-01'],
+    ],
+    debts: ['2026-10-01 1440', '2027-10-01 1440'],
+  },
+  {
+    case: 'a dearer rent is divided, and then said to hold from next year only',
+    steps: [
+      [ENTERED, [yearly('2025-10-01', 1200)]],
+      ['2026-08-20', [yearly('2025-10-01', 720), yearly('2027-04-01', 720)]],
+      ['2026-09-20', [yearly('2025-10-01', 720, '2027-01-01'), yearly('2027-04-01', 720, '2027-01-01')]],
+    ],
+    debts: ['2026-10-01 1200', '2027-04-01 720', '2027-10-01 720'],
+  },
+  {
+    case: 'both halves are raised, and later one of them: the other keeps its price',
+    steps: [
+      [ENTERED, halves],
+      [SUMMER, [yearly('2025-03-01', 700), yearly('2025-10-01', 700)]],
+      ['2026-08-20', [yearly('2025-03-01', 700), yearly('2025-10-01', 800)]],
+    ],
+    debts: ['2026-03-01 600', '2026-10-01 800', '2027-03-01 700', '2027-10-01 800'],
+  },
 ]
 
 test.each(CASES)('$case', async ({ steps: [first, ...later], debts, paidMeanwhile = debts }) => {
@@ -608,6 +654,53 @@ test('a rent that is agreed for next year leaves this one as it is, however both
       },
     ),
     { numRuns: 60, seed: 7 },
+  )
+})
+
+/** Kč a year since each New Year's Day on which that changes, the first one first. */
+type Rents = { since: number; rent: number }[]
+/** A price holds from its year on, whatever was agreed for then. The same price since another year holds from that one. */
+function agreed(rents: Rents, { since, rent }: Rents[number]): Rents {
+  const isSame = rents.at(-1)!.rent === rent
+  if (isSame && rents.length === 1) return rents
+  return [...(isSame ? rents.slice(0, -1) : rents).filter(each => each.since < since), { since, rent }]
+}
+
+test('each year owes what was agreed for it last, however many prices are agreed ahead and however they are divided', async () => {
+  const change = fc.record({
+    day: fc.constantFrom('2026-02-10', SUMMER, '2026-06-16', '2026-11-20', '2027-02-03'),
+    way: fc.option(fc.constantFrom(...WAYS)),
+    price: fc.option(fc.record({ rent: fc.constantFrom(900, 1200, 1500), inYears: fc.constantFrom(1, 1, 2) })),
+    isRenewed: fc.boolean(),
+  })
+  const changes = fc.array(change, { minLength: 1, maxLength: 5 })
+  const years = [2026, 2027, 2028, 2029]
+  await fc.assert(
+    fc.asyncProperty(fc.constantFrom(...WAYS), changes, fc.boolean(), async (first, changes, isPaid) => {
+      let way = first
+      let rents: Rents = [{ since: 2025, rent: 1200 }]
+      const steps: Step[] = []
+      changes.sort((one, other) => (one.day < other.day ? -1 : 1))
+      for (const [i, { day, price, isRenewed, ...change }] of changes.entries()) {
+        way = change.way ?? way
+        const since = Number(day.slice(0, 4)) + (price?.inYears ?? 0)
+        if (price) rents = agreed(rents, { since, rent: price.rent })
+        const begin = price && `${since}-01-01`
+        const rows = way.map(row => ({
+          ...row,
+          payment_price: (row.payment_price * rents.at(-1)!.rent) / 1200,
+          raised_since: begin ? at(begin) : undefined,
+        }))
+        steps.push(begin && isRenewed ? [day, rows, begin] : [day, rows])
+        if (isPaid && changes[i + 1]?.day !== day) steps.push([day, 'pay'])
+      }
+      const debts = await debtsAfter([[ENTERED, first], ...steps], years)
+      expect(
+        years.map(year => Math.round(sumIn(year, debts))),
+        debts.join(),
+      ).toEqual(years.map(year => rents.findLast(({ since }) => since <= year)!.rent))
+    }),
+    { numRuns: 100, seed: 7 },
   )
 })
 
