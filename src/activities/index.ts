@@ -112,7 +112,11 @@ export default area({
   ],
   components,
   changes: {
-    Kelmora_Activities_SubmitActivity: { label: 'activities.form.change', open: () => import('./ui/openDraft.ts') },
+    Kelmora_Activities_SubmitActivity: {
+      label: 'activities.form.change',
+      words: () => import('./ui/list/WorkInWords.vue'),
+      open: () => import('./ui/openDraft.ts'),
+    },
     Kelmora_Activities_RemoveActivity: { label: 'activities.list.delete' },
   },
   keeps: () => import('./store/kept.ts'),

@@ -1,6 +1,8 @@
 // @vitest-environment jsdom
 import { mount } from '@vue/test-utils'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { ActivitiesApi } from '../activities/data/activities.ts'
+import '../activities/ui/list/WorkInWords.vue'
 import { FieldsApi } from '../fields/data/fields.ts'
 import { MImplementsApi } from '../machines/data/implements.ts'
 import { MachinesApi } from '../machines/data/machines.ts'
@@ -28,4 +30,19 @@ test('a change is named by what it changes', () => {
   const changes = Object.values(named).map(({ name }) => ({ method: name, seed: name.padEnd(24, '0'), params: [] }))
   const list = mount(ChangesList, { props: { changes }, global: { stubs: { VBtn: true } } })
   expect(list.findAll('b').map(name => name.text())).toEqual(Object.keys(named))
+})
+
+test('works that wait together are told apart by what was done, where and when', async () => {
+  const changes = [
+    { activity_type: 'tilling', from_date: new Date(2026, 4, 4) },
+    { activity_type: 'irrigating', from_date: new Date(2026, 4, 5) },
+  ].map((work, i) => ({ method: ActivitiesApi.submitActivity.name, seed: `${i}`.padEnd(24, '0'), params: [work] }))
+  const list = mount(ChangesList, { props: { changes }, global: { stubs: { VBtn: true, VIcon: true } } })
+  const told = () => list.findAll('.change').map(line => line.text())
+  await vi.waitFor(() =>
+    expect(told()).toEqual([
+      'activities.tiling activities.list.withoutField 04.05.2026',
+      'activities.irrigating activities.list.withoutField 05.05.2026',
+    ]),
+  )
 })

@@ -7,6 +7,7 @@ import {
   openRoad,
   openRouter,
   openUploads,
+  partsNeed,
   startMirror,
   startSession,
   store,
@@ -31,8 +32,9 @@ const router = openRouter()
 /** What the program opens with, and the step on the way there. */
 const FIRST_PAGES = new Set<unknown>(['home', 'activities'])
 router.beforeResolve(async to => {
-  // a proposal opens over them with its map
-  const texts = FIRST_PAGES.has(to.name) && !to.query.zaznam ? firstPageTexts : allTexts
+  // a record that the address asks for opens over them
+  const isAlone = FIRST_PAGES.has(to.name) && !Object.keys(to.query).length
+  const texts = isAlone ? firstPageTexts : allTexts
   // strangers read there what else only the farm does
   if (to.name === 'widget') await allTexts()
   if (!to.meta.open) await Promise.all([texts(), loadFirstStores(), loadFrameIcons()])
@@ -41,8 +43,9 @@ router.beforeResolve(async to => {
 const stopWaiting = router.afterEach(to => {
   if (to.meta.open || to.name === 'home') return
   stopWaiting()
-  // the page that needs them asks again
+  // whatever needs them asks again
   const load = () => {
+    partsNeed(allTexts)
     allTexts().catch(() => undefined)
     loadIcons()
   }

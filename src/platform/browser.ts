@@ -45,7 +45,7 @@ export {
   setRouteParam,
   setRouteQuery,
 } from './areas/browser/router.ts'
-export { whenNeeded } from './areas/browser/whenNeeded.ts'
+export { partsNeed, whenNeeded } from './areas/browser/whenNeeded.ts'
 export { startMirror } from './documents/browser/mirror.ts'
 export { openUploads } from './files/browser/upload.ts'
 export { type BegunForm, keepBegun, useBegun } from './forms/browser/begun.ts'
@@ -71,6 +71,7 @@ export {
   type Subscription,
   subscribeByName,
 } from './link/browser/link.ts'
+export { standsAfterAll } from './link/browser/waiting.ts'
 export { revocable, stillRevocable } from './link/browser/revocable.ts'
 export { type Following, useSubscription } from './link/browser/subscription.ts'
 export { phone, type PhoneBridge } from './phone/browser/phone.ts'

@@ -18,8 +18,19 @@ interface Question {
 }
 const asked = vi.hoisted(() => [] as Question[])
 vi.mock('../../shell/offers.ts', () => ({
-  $dialog: { ConfirmationDialog: (question: Question) => asked.push(question) },
+  $dialog: {
+    ConfirmationDialog(question: Question) {
+      asked.push(question)
+      return () => void asked.splice(asked.indexOf(question), 1)
+    },
+  },
   clearCallCache: () => {},
+}))
+
+const standsAfterAll = vi.hoisted(() => vi.fn(async (_: unknown) => false))
+vi.mock('../../platform/link/browser/waiting.ts', async original => ({
+  ...(await original<object>()),
+  standsAfterAll,
 }))
 
 vi.mock('../../platform/areas/browser/router.ts', async original => ({
@@ -83,6 +94,7 @@ const below = vi.spyOn(getLandBelow, 'call')
 beforeEach(() => {
   asked.splice(0)
   below.mockResolvedValue([])
+  standsAfterAll.mockResolvedValue(false)
 })
 
 /** A page that is open until the test ends. */
@@ -126,6 +138,30 @@ test('what is refused after it was left is offered again with its name', async (
   expect(await drawn.save('Lán')).toBe(true)
   expect(sent.mock.lastCall![0]).toMatchObject({ name: 'Lán', polygon })
 })
+
+test.each(['left', 'on the map', 'on the map again'])(
+  'what was called off too late is not called unsaved once the server says that it stands: %s',
+  async place => {
+    const { state, sent, pencil, drawn } = draw()
+    sent.mockRejectedValueOnce(new Failure('link.cancelled', 'shell.connection.cancelling'))
+    let tell = (_: boolean) => {}
+    standsAfterAll.mockReturnValue(new Promise(resolve => (tell = resolve)))
+    const saving = drawn.save('Lán')
+    if (place !== 'on the map') drawn.leave()
+    await saving
+    expect(asked).toHaveLength(place === 'on the map' ? 0 : 1)
+    if (place === 'on the map again') {
+      openPage({ screen: { state }, drawing: drawn })
+      asked[0]!.on['on-confirm']()
+      asked.pop()!.on['close-dialog']()
+      await flushPromises()
+      expect(state.creationField).toBe(true)
+    }
+    tell(true)
+    await flushPromises()
+    expect([asked.length, pencil.drawnObjects.length, state.creationField]).toEqual([0, 0, false])
+  },
+)
 
 test('what is left before it was saved is not thrown away without a question', async () => {
   const { state, pencil, drawn, overlay } = draw()

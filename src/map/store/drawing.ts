@@ -7,8 +7,8 @@ import { seasonPeriod } from '../../crops/data/season.ts'
 import { createField, FieldsApi } from '../../fields/data/fields.ts'
 import { type LandUse, landUseOf } from '../../fields/data/landUses.ts'
 import { borneOut } from '../../fields/data/outlineCheck.ts'
-import { failureText, settleRefusal, stillRevocable } from '../../platform/browser.ts'
-import { type ChangedMeanwhile, copy, type Failure, t } from '../../platform/data.ts'
+import { failureText, settleRefusal, standsAfterAll, stillRevocable } from '../../platform/browser.ts'
+import { type ChangedMeanwhile, copy, type Failure, same, t } from '../../platform/data.ts'
 import { clearCallCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import type { DrawnObject } from '../library/drawingControl.ts'
@@ -163,6 +163,20 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
 
   const landOf = ({ overlay }: DrawnObject) => library.orv_getGeoJson(overlay as google.maps.Polygon) as Polygon
 
+  /** It is a field by now. */
+  function takeOff(one: DrawnObject): void {
+    pencil.drawnObjects = pencil.drawnObjects.filter(other => other !== one)
+    fam.removeObjects([one.overlay])
+    strokes.value++
+  }
+  /** What was called off too late and still lies there as it was sent would be a second field on the same land. */
+  function dropStored({ polygon }: DrawnField): void {
+    if (!state.creationField || isSending.value) return
+    const stored = pencil.getDrawnObjects().filter(one => same(landOf(one), polygon))
+    stored.forEach(takeOff)
+    if (stored.length && !pencil.holdsWork) end()
+  }
+
   /** What could not be saved stays drawn, so that it can be tried again. */
   async function save(name?: string): Promise<boolean> {
     const begin = stillRevocable()
@@ -215,15 +229,19 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     async function store({ one, ...field }: (typeof made)[number]): Promise<boolean> {
       try {
         const { _id } = await begin(() => FieldsApi.createDrawnField.call(field))
-        pencil.drawnObjects = pencil.drawnObjects.filter(other => other !== one)
-        fam.removeObjects([one.overlay])
-        strokes.value++
+        takeOff(one)
         if (screen.isOpen()) await farm.refresh(_id).catch(console.error)
         return true
       } catch (failure) {
         console.warn(failure)
         const { error, reason } = failure as Failure
-        if (error === 'link.cancelled' && reason === 'shell.connection.cancelling') inDoubt.push(field)
+        if (error === 'link.cancelled' && reason === 'shell.connection.cancelling') {
+          inDoubt.push(field)
+          void standsAfterAll(failure).then(stands => {
+            inDoubt.splice(inDoubt.indexOf(field), 1)
+            if (stands) dropStored(field)
+          })
+        }
         if (mine === run) tellRefusal(failure)
         else {
           const { name, polygon } = field

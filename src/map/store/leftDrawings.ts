@@ -1,5 +1,14 @@
 import { shallowRef, watch } from 'vue'
-import { currentRoute, failureText, go, keepBegun, onUserChange, signingOut, useBegun } from '../../platform/browser.ts'
+import {
+  currentRoute,
+  failureText,
+  go,
+  keepBegun,
+  onUserChange,
+  signingOut,
+  standsAfterAll,
+  useBegun,
+} from '../../platform/browser.ts'
 import { copy, type Failure, t } from '../../platform/data.ts'
 import { $dialog } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
@@ -102,7 +111,8 @@ export function offerAgain(screen: MapScreen, left: LeftDrawing): void {
 
 function ask(screen: MapScreen, left: LeftDrawing, reason: string): void {
   let isWanted = false
-  $dialog.ConfirmationDialog({
+  let isAnswered = false
+  const close = $dialog.ConfirmationDialog({
     props: {
       title: t('map.left.title', { name: left.name }),
       message: `${reason} ${t('map.left.kept')}`.trim(),
@@ -118,8 +128,17 @@ function ask(screen: MapScreen, left: LeftDrawing, reason: string): void {
         drawingToResume.value = left
         if (!screen.isOpen()) void go('map')
       },
-      'close-dialog': () => isWanted || left.letGo?.(),
+      'close-dialog'() {
+        isAnswered = true
+        if (!isWanted) left.letGo?.()
+      },
     },
+  })
+  // what was called off had arrived before
+  void standsAfterAll(left.failure).then(stands => {
+    if (!stands || isAnswered) return
+    close()
+    left.letGo?.()
   })
 }
 

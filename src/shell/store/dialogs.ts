@@ -24,10 +24,11 @@ export function dialogTable() {
 
 let opened = 0
 
-function open(name: string, { props = {}, on = {} }: DialogOptions = {}): void {
+function open(name: string, { props = {}, on = {} }: DialogOptions = {}): () => void {
   if (!dialogTable().has(name)) throw new Error(`Unknown dialog name: "${name}", name it in its area's index.ts`)
   const dialog: DialogEntry = { id: `dialog-${Date.now()}-${++opened}`, name, props, on }
   void act('globalDialogStore/addDialog', { dialog })
+  return () => void act('globalDialogStore/removeDialog', { dialog })
 }
 
 /** Opens a dialog by its name from anywhere: `$dialog.MachineDialog({ props: { id }, on: { saved } })`. */

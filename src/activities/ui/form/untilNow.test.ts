@@ -88,6 +88,21 @@ test('two works of which only the length is told lie behind each other, whoever 
   expect(editedActivity()).toMatchObject({ from_date: at('09:30'), to_date: at('11:30') })
 })
 
+test.each([
+  ['the harvest of its field', 'here', '13:00', '15:00'],
+  ['another one, where there is room', 'elsewhere', '09:30', '11:30'],
+])('carting of which only the length is told does not lie ahead of %s', async (_, land_area_id, start, end) => {
+  const harvest = { activity_type: 'harvesting', land_areas: [{ land_area_id }] }
+  setRoad(async () => [{ ...harvest, driver_id: 'jana', from_date: at('11:30'), to_date: at('15:00') }])
+  const now = { from_date: at('15:00'), to_date: at('15:00') }
+  const carting = { activity_type: 'moving', land_areas: [{ land_area_id: 'here' }], done: true, driver_id: 'jana' }
+  Object.assign(editedActivity(), carting, now)
+  const { countBack } = effectScope(true).run(() => useUntilNow(() => true, vi.fn()))!
+  await settled()
+  countBack(120)
+  expect(editedActivity()).toMatchObject({ from_date: at(start), to_date: at(end) })
+})
+
 test('work that is being saved is not moved ahead of itself', async () => {
   let tell = (_: object[]) => {}
   setRoad(() => new Promise(answer => (tell = answer)))

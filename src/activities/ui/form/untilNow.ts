@@ -1,4 +1,5 @@
 import { computed, shallowRef, watch } from 'vue'
+import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
 import { userId } from '../../../platform/browser.ts'
 import { endAfter, minutesBetween, toMinute } from '../../data/workTime.ts'
 import { editedActivity } from '../editedActivity.ts'
@@ -20,12 +21,24 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
   const person = () => editedActivity().driver_id || userId()
   const days = useDriversDays(() => (isUntimed() || isFilledIn() ? person() : undefined))
   const works = computed(() => (days.value?.people === person() ? days.value?.works : undefined))
+  /** Nothing is carted before it is harvested. */
+  function harvestedFrom(): Date | undefined {
+    const { activity_type, land_areas = [] } = editedActivity()
+    if (activity_type !== ActivityType.MOVING) return undefined
+    const fields = new Set(land_areas.map(({ land_area_id }) => land_area_id))
+    const harvests = (works.value ?? []).filter(
+      work =>
+        work.activity_type === ActivityType.HARVESTING &&
+        work.land_areas?.some(({ land_area_id }) => fields.has(land_area_id)),
+    )
+    return harvests.map(({ from_date }) => from_date).sort((one, other) => +one - +other)[0]
+  }
   function put(from: Date, to: Date, told?: { minutes: number; at: Date }) {
     Object.assign(editedActivity(), { from_date: from, to_date: to })
     filled.value = { from, to, told }
   }
   function putLength(minutes: number, at: Date) {
-    const end = usualEnd(works.value ?? [], at, minutes)
+    const end = usualEnd(works.value ?? [], at, minutes, harvestedFrom())
     put(endAfter(end, -minutes), end, { minutes, at })
   }
   watch(works, known => {

@@ -25,11 +25,12 @@ export function usualStart(works: readonly Span[], now: Date): Date {
 
 /**
  * When work of this length has ended that was done by now: before the other works of the same person, since nobody does two
- * at once. Lengths are rounded, so a tenth of it may overlap. Now, where neither today nor the last night has room for it.
+ * at once. Lengths are rounded, so a tenth of it may overlap. Now, where neither today nor the last night has room for it after
+ * `since`.
  */
-export function usualEnd(works: readonly Span[], now: Date, minutes: number): Date {
+export function usualEnd(works: readonly Span[], now: Date, minutes: number, since = new Date(0)): Date {
   const latest = toMinute(now)
-  const earliest = Math.min(+localInstant(dayOf(latest)), +endAfter(latest, -TONIGHT))
+  const earliest = Math.max(+since, Math.min(+localInstant(dayOf(latest)), +endAfter(latest, -TONIGHT)))
   const others = works
     .filter(({ from_date, to_date }) => toMinute(from_date) < toMinute(to_date))
     .sort((one, other) => Number(other.from_date) - Number(one.from_date))

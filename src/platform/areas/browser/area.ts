@@ -155,9 +155,11 @@ export interface Area {
   storesAtStart?: readonly string[]
   /**
    * How changes that wait for the signal are named and opened, by their method. `open` is given what was typed, and ends
-   * when its form has been closed.
+   * when its form has been closed. `words` tells by it in one line what else would look alike.
    */
-  changes?: Readonly<Record<string, { label: string; open?: Lazy<(typed: never) => Promise<unknown>> }>>
+  changes?: Readonly<
+    Record<string, { label: string; words?: Lazy<Component>; open?: Lazy<(typed: never) => Promise<unknown>> }>
+  >
   keeps?: Lazy<Kept>
   map?: MapSlots
   start?: (app: App) => void
@@ -175,12 +177,15 @@ type Dialog = new (...args: never[]) => { $props: object }
 type Given = keyof VNodeProps | keyof AllowedComponentProps | 'value' | `on${string}`
 
 /**
- * How an area's dialogs are opened. Each area adds its own, so that `$dialog` knows the properties of them all:
+ * How an area's dialogs are opened; what that gives takes the dialog away unanswered. Each area adds its own, so that
+ * `$dialog` knows the properties of them all:
  * `declare module 'vue' { interface GlobalDialogs extends DialogsOf<typeof dialogs> {} }`
  */
 export type DialogsOf<Said> = {
   [Name in keyof Said]: Said[Name] extends Lazy<infer Shown>
-    ? (options?: DialogOptions<Shown extends Dialog ? Omit<InstanceType<Shown>['$props'], Given> : object>) => void
+    ? (
+        options?: DialogOptions<Shown extends Dialog ? Omit<InstanceType<Shown>['$props'], Given> : object>,
+      ) => () => void
     : never
 }
 

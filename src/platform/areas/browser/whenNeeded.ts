@@ -45,6 +45,10 @@ const PATIENCE = 10_000
 
 type Attributes = Record<string, unknown>
 
+let words = (): Promise<unknown> => Promise.resolve()
+/** What is opened from now on may say anything, and isn't shown before these words are there. */
+export const partsNeed = (texts: () => Promise<unknown>): void => void (words = texts)
+
 /**
  * A component whose files come when it is first shown: `const Chart = whenNeeded(() => import('./Chart.vue'))`. As long as
  * they can't be had the frame says so, and they are asked for again by hand, with the next connection and the next opening.
@@ -92,7 +96,10 @@ export function whenNeeded<T extends Component>(load: AsyncComponentLoader<T>, c
   }
 
   return defineAsyncComponent({
-    loader: load,
+    loader: async () => {
+      const [part] = await Promise.all([load(), words()])
+      return part
+    },
     delay: MOMENT,
     loadingComponent: Waiting,
     onError(fault, retry, fail) {

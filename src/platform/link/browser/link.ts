@@ -258,7 +258,7 @@ export function callServer(method: string, params: unknown[], seed: string, send
 }
 
 /** Of a call that an earlier page had sent and taken back. */
-export const takeBackCall = (seed: string, params: readonly unknown[]): Promise<void> => takeBack(seed, params, road)
+export const takeBackCall = (seed: string, params: readonly unknown[]): Promise<boolean> => takeBack(seed, params, road)
 
 /** On a new link, ahead of everything that waits for it. */
 export const callFirst = (method: string, params: unknown[]): Promise<unknown> =>

@@ -39,7 +39,7 @@ export interface Answer {
    * A call that waits for the link is not sent any more. One that is out may be carried out already, which is then told:
    * what is given back ends with that.
    */
-  cancel(): Promise<void> | undefined
+  cancel(): Promise<boolean> | undefined
   /** False once it has set out: nobody knows then which of the two the server has carried out. */
   correct(params: unknown[]): boolean
 }
@@ -82,6 +82,11 @@ function add(
 
 const newId = () => String(++counter)
 
+const fates = new WeakMap<object, Promise<boolean>>()
+/** Whether the work that was called off stands all the same: the server says so as soon as it can be asked. */
+export const standsAfterAll = async (failure: unknown): Promise<boolean> =>
+  (await fates.get(failure as object)) ?? false
+
 export function addCall(
   {
     method,
@@ -104,10 +109,15 @@ export function addCall(
       if (!calls.delete(id)) return undefined
       forgetStored()
       const mayBeThere = seed && (call.isOut || call.losses)
-      call.failed(
-        new Failure('link.cancelled', mayBeThere ? 'shell.connection.cancelling' : 'shell.connection.notSent'),
+      const failure = new Failure(
+        'link.cancelled',
+        mayBeThere ? 'shell.connection.cancelling' : 'shell.connection.notSent',
       )
-      return mayBeThere ? takeBack(seed, params, road) : undefined
+      call.failed(failure)
+      if (!mayBeThere) return undefined
+      const told = takeBack(seed, params, road)
+      fates.set(failure, told)
+      return told
     },
   }
 }
@@ -125,14 +135,16 @@ function nameOf(params: readonly unknown[], seed: string): string {
   return name ? `${name as string} (${time})` : time
 }
 
-/** The server drops what it has not begun; whoever took back the rest learns that it stands. */
-export async function takeBack(seed: string, params: readonly unknown[], road: Road): Promise<void> {
+/** The server drops what it has not begun; whoever took back the rest learns that it stands, which is then true. */
+export async function takeBack(seed: string, params: readonly unknown[], road: Road): Promise<boolean> {
   try {
     await add({ msg: 'cancel', id: newId(), randomSeed: seed }, road, { isKept: true }).result
     tellStored(nameOf(params, seed))
+    return true
   } catch (failure) {
     // any other failure of its own has left nothing either
     if ((failure as Failure).error === 'link.lost') tellOutcome(t('common.connectionLost'))
+    return false
   }
 }
 
