@@ -128,6 +128,22 @@ async function importLand(data: Uint8Array): Promise<string> {
   return failure ?? `${created} fields`
 }
 
+/** A field like a saw, with all strips of the same shape that it may have, and other land since today. */
+async function reshapeSaw(teeth: number): Promise<string> {
+  const edge = Array.from({ length: teeth }, (_, i) => [15 + i / 1e6, i % 2 ? 49.01 + i / 1e8 : 49])
+  const saw = (south: number) => ({
+    type: 'Polygon',
+    coordinates: [[[15, south], ...edge, [15.01, south], [15, south]]],
+  })
+  const field = { name: 'Pila', polygon: saw(48.999), valid_from: new Date(2020, 0, 1) }
+  const field_id = await farmer.call<string>('Orvana_Fields_CreateField', field)
+  const strip = { field_id, name: 'Mez', width: 6, type: 'line', polygon: saw(48.9999) }
+  let strips = 0
+  while (await farmer.call('Orvana_Fields_SubmitBuffer', strip).catch(() => undefined)) strips++
+  await farmer.call('Orvana_Fields_ReshapeField', { _id: field_id, polygon: saw(48.998), since: new Date() })
+  return `${strips} strips`
+}
+
 async function importLeases(count: number, ownColumns: object): Promise<string> {
   const numbers = Array.from({ length: count }, (_, i) => i)
   const contracts = ['Číslo smlouvy;Rok;Jméno;Příjmení;Číslo účtu;Platí od;Platí do;Datum splatnosti'].concat(
@@ -163,6 +179,7 @@ const uploads: Record<string, () => Promise<string>> = {
   '20,000 leases': () => importLeases(20_000, {}),
   '15 MB of measurements': () => reported('/api/measurements', fifteenMegabytes(measured)),
   '15 MB of positions': () => reported('/api/positions', fifteenMegabytes(driven)),
+  'a field of 9,800 teeth, with strips': () => reshapeSaw(9800),
   '400 fields of 2,000 points': () => importLand(fields(400, 2000)),
 }
 

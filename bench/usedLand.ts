@@ -43,9 +43,9 @@ const fields = Array.from({ length: FIELDS }, (_, i) => ({
   polygon: land((i % 25) * 4 + 0.3, Math.floor(i / 25) * 5 + 0.3, 2.9),
 }))
 
-const took = (work: () => unknown) => {
+const took = async (work: () => unknown) => {
   const start = performance.now()
-  work()
+  await work()
   return performance.now() - start
 }
 
@@ -60,12 +60,15 @@ const meeting = fields.flatMap(({ polygon }) => {
 })
 const intersect = () => meeting.forEach(([parcel, field]) => oturf.area(oturf.intersect(parcel, field)))
 intersect()
-const bare = Math.min(...[1, 2, 3].map(() => took(readAll) + took(intersect)))
-const first = took(() => usedParcels(fields))
-const again = Array.from({ length: 21 }, (_, size) => {
+let bare = Infinity
+for (let i = 0; i < 3; i++) bare = Math.min(bare, (await took(readAll)) + (await took(intersect)))
+const first = await took(() => usedParcels(fields))
+const times: number[] = []
+for (let size = 0; size < 21; size++) {
   const changed = fields.map((field, i) => (i ? field : { ...field, polygon: land(0.4, 0.4, 1 + size / 20) }))
-  return took(() => usedParcels(changed))
-}).sort((one, other) => one - other)[10]!
+  times.push(await took(() => usedParcels(changed)))
+}
+const again = times.sort((one, other) => one - other)[10]!
 
 const ms = (time: number) => `${time.toFixed(1)} ms`
 console.log(`${meeting.length} pairs of a parcel and a field`)

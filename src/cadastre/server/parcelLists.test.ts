@@ -3,10 +3,16 @@ import '../../accounts/server/index.ts'
 import '../../core/server/index.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { asUser, transact } from '../../platform/server.ts'
-import { type Client, testServer } from '../../platform/testing.ts'
+import { type Client, testServer, turnsDuring } from '../../platform/testing.ts'
 import { RealEstates } from '../../rentals/data/realEstates.ts'
 import { Rentals } from '../../rentals/data/rentals.ts'
-import { type ListedPlat, noPlatsFilter, type PlatsFilter, type WorkedPlat } from '../data/parcelLists.ts'
+import {
+  type ListedPlat,
+  noPlatsFilter,
+  ParcelListsApi,
+  type PlatsFilter,
+  type WorkedPlat,
+} from '../data/parcelLists.ts'
 import { type Plat, SamplePlats } from '../data/plats.ts'
 import { PlatUserData } from '../data/platUserData.ts'
 import './index.ts'
@@ -107,6 +113,14 @@ test('a field that moves takes other parcels', async () => {
     ['p1', ['dolní']],
     ['p5', ['horní']],
   ])
+})
+
+test('others have their turn while many fields are laid over the parcels', async () => {
+  asUser(jana.userId, () => {
+    for (let i = 0; i < 100; i++) Fields.insert({ name: 'Díl', polygon: land(4), valid_from: new Date(2020, 0, 1) })
+  })
+  const asking = () => ParcelListsApi.getUsedPlats.call()
+  expect(await turnsDuring(() => asUser(jana.userId, asking))).toBeGreaterThan(20)
 })
 
 test('many parcels are watched at once, and what nobody has touched stays', async () => {

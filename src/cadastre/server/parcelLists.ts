@@ -25,7 +25,8 @@ async function worked(): Promise<WorkedPlat[]> {
   currentCaller().unblock()
   const fields = Fields.find(currentLand()).fetch()
   await theParcels().near(fields.flatMap(({ polygon }) => (polygon ? boundsOf(polygon) : [])))
-  return usedParcels(fields).map(({ plat, fields: above }) => ({
+  const used = await usedParcels(fields)
+  return used.map(({ plat, fields: above }) => ({
     ...plat,
     landAreas: above.map(field => ({ _id: field._id, name: field.name || getName(field) })),
   }))

@@ -1,5 +1,6 @@
 import { type Land, oturf } from '../../core/data/geometry/index.ts'
 import { type DocumentOf, same } from '../../platform/data.ts'
+import { inTurns } from '../../platform/server.ts'
 import { boundsOf, squaresAround } from '../data/mapSquares.ts'
 import type { Plat, Plats } from '../data/plats.ts'
 import { arrivals, theParcels } from './land/parcels.ts'
@@ -17,22 +18,25 @@ const known = new Map<string, { polygon: Land | undefined; covered: Covered }>()
 const MOST_KNOWN = 5000
 let asOf = arrivals
 
-function cover(fields: readonly Field[]): Covered[] {
+async function cover(fields: readonly Field[]): Promise<Covered[]> {
   if (asOf !== arrivals) known.clear()
-  asOf = arrivals
-  const before = fields.map(({ _id, polygon }) => {
-    const found = known.get(_id)
-    return found && same(found.polygon, polygon) ? found.covered : undefined
-  })
-  const fresh = fields.filter((_, i) => !before[i])
-  if (known.size + fresh.length > MOST_KNOWN) known.clear()
-  const near = parcelsNear(fresh.flatMap(({ polygon }) => polygon ?? []))
-  return fields.map(({ _id, polygon }, i) => {
-    if (before[i]) return before[i]
-    const covered = polygon ? near(polygon).flatMap(plat => shared(plat, polygon)) : []
-    known.set(_id, { polygon, covered })
-    return covered
-  })
+  const begun = (asOf = arrivals)
+  const near = parcelsNear()
+  const all: Covered[] = []
+  for await (const { _id, polygon } of inTurns(fields)) {
+    const before = known.get(_id)
+    if (before && same(before.polygon, polygon)) {
+      all.push(before.covered)
+      continue
+    }
+    const covered: Covered[number][] = []
+    if (polygon) for await (const plat of inTurns(near(polygon))) covered.push(...shared(plat, polygon))
+    all.push(covered)
+    if (known.size >= MOST_KNOWN) known.clear()
+    // others may have come since
+    if (arrivals === begun) known.set(_id, { polygon, covered })
+  }
+  return all
 }
 
 function shared({ square: _, bounds: _bounds, place: _place, ...plat }: PlacedPlat, field: Land): Covered {
@@ -44,15 +48,12 @@ function shared({ square: _, bounds: _bounds, place: _place, ...plat }: PlacedPl
 type PlacedPlat = Readonly<DocumentOf<typeof Plats>>
 
 /** Neighbouring fields lie on the same parcels, so each of these is read once for all. */
-function parcelsNear(lands: readonly Land[]): (land: Land) => PlacedPlat[] {
-  const squares = new Set(lands.flatMap(land => squaresAround(boundsOf(land))))
+function parcelsNear(): (land: Land) => PlacedPlat[] {
   const inSquare = new Map<string, PlacedPlat[]>()
-  for (const plat of theParcels().plats.inSquares([...squares])) {
-    const others = inSquare.get(plat.square)
-    if (others) others.push(plat)
-    else inSquare.set(plat.square, [plat])
-  }
   return land => {
+    const unread = squaresAround(boundsOf(land)).filter(square => !inSquare.has(square))
+    for (const square of unread) inSquare.set(square, [])
+    for (const plat of theParcels().plats.inSquares(unread)) inSquare.get(plat.square)!.push(plat)
     const { west, south, east, north } = boundsOf(land)
     return squaresAround(boundsOf(land))
       .flatMap(square => inSquare.get(square) ?? [])
@@ -65,9 +66,10 @@ const LEAST_SHARE = 0.1
 const LEAST_AREA = 5000
 
 /** Each parcel that the fields use, with those that lie on it. */
-export function usedParcels<F extends Field>(fields: readonly F[]): { plat: Plat; fields: F[] }[] {
+export async function usedParcels<F extends Field>(fields: readonly F[]): Promise<{ plat: Plat; fields: F[] }[]> {
   const on = new Map<string, { plat: Plat; area: number; fields: F[] }>()
-  cover(fields).forEach((covered, i) => {
+  const covers = await cover(fields)
+  covers.forEach((covered, i) => {
     for (const { plat, area } of covered) {
       const found = on.get(plat._id)
       if (!found) on.set(plat._id, { plat, area, fields: [fields[i]!] })

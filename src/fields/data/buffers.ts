@@ -12,7 +12,7 @@ import {
   unchangedSince,
 } from '../../platform/data.ts'
 import { fieldToChange, mustNotHaveEnded } from './endedFields.ts'
-import type { Land } from '../../core/data/geometry/shapes.ts'
+import type { Field } from './fieldRecords.ts'
 import { SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { FieldBuffersSchema, formSchema } from './schemas/buffers.ts'
@@ -27,12 +27,12 @@ function bufferToChange(_id: string): FieldBuffer {
   return buffer
 }
 
-type Strip = Pick<FieldBuffer, 'polygon' | 'polyline' | 'width'>
+type Strip = Pick<FieldBuffer, 'polygon' | 'polyline' | 'width'> & { _id?: string | undefined }
 
 /** The geometry library is large, so only the server measures; the browser's trial run takes any strip. */
-let liesAlong: (land: Land, strip: Strip, before: Strip | undefined) => boolean = () => true
-export function setStripCheck(check: typeof liesAlong): void {
-  liesAlong = check
+let checkStrip: (field: Field, strip: Strip, before: Strip | undefined) => void = () => {}
+export function setStripCheck(check: typeof checkStrip): void {
+  checkStrip = check
 }
 
 export const FieldBuffersApi = {
@@ -44,14 +44,14 @@ export const FieldBuffersApi = {
     may: 'fields.edit',
     refused: Refusals.editBuffers,
     run({ _id, before, ...given }) {
-      const { polygon: land } = fieldToChange(given.field_id)
+      const field = fieldToChange(given.field_id)
       const stored = _id ? bufferToChange(_id) : undefined
       if (stored) unchangedSince(stored, before, given)
       const isDrawn = [given, stored].some(strip => strip?.polygon ?? strip?.polyline)
       if (!isDrawn) throw new Failure(501, 'fields.buffers.noLine')
       // the field's outline may have moved away since, and whoever renames a strip can't help it
       const known = stored?.field_id === given.field_id ? stored : undefined
-      if (land && !liesAlong(land, given, known)) throw new Failure(501, 'fields.buffer.elsewhere')
+      checkStrip(field, { ...given, _id }, known)
       const values = { ...given, last_update: new Date() }
       if (!_id) return FieldBuffers.insert(values)
       FieldBuffers.change(ownedAlive(_id), { $set: values })

@@ -2,8 +2,10 @@
 // divides land, so the geometry that this brings along stays out of the browser.
 import type { MultiPolygon, Polygon } from 'geojson'
 import { addDays, dayOf } from '../../core/data/dates.ts'
+import { effortOf } from '../../core/data/geometry/clip.ts'
 import { oturf } from '../../core/data/geometry/index.ts'
-import { owned, ownedWhere } from '../../platform/data.ts'
+import { linesOf } from '../../core/data/geometry/shapes.ts'
+import { Failure, owned, ownedWhere } from '../../platform/data.ts'
 import { FieldBuffers } from './buffers.ts'
 import { type FieldCrop, FieldCrops } from './cropRecords.ts'
 import { countsFrom, harvestYear } from './cropReports.ts'
@@ -272,6 +274,35 @@ function layOn({ _id: _, ...strip }: Strip, { _id: field_id, polygon: land }: Pl
 }
 const within = (strip: Polygon | MultiPolygon, land: Polygon | MultiPolygon) =>
   oturf.intersect(strip, land)?.geometry ?? null
+
+/** Corners. */
+const mostEffort = 60_000
+
+/**
+ * Each strip of a field is cut with each part that takes its place, and everybody waits for that. What would take long is
+ * refused before, and so is the strip with which it would.
+ */
+export function mustBeCutSoon(
+  fields: readonly Pick<Plot, '_id'>[],
+  parts: readonly Plot['polygon'][],
+  drawn?: Partial<Strip>,
+): void {
+  let effort = 0
+  const add = ({ polygon, polyline }: Partial<Strip>) => {
+    effort += linesOf(polyline).flat().length
+    for (const part of parts) {
+      effort += effortOf(polygon, part)
+      if (effort > mostEffort) throw new Failure(501, 'fields.buffers.tooDetailed')
+    }
+  }
+  if (drawn) add(drawn)
+  for (const { _id: field_id } of fields) {
+    const others = ownedWhere({ field_id, archived: null, _id: { $ne: drawn?._id } })
+    FieldBuffers.find(others, { fields: { polygon: 1, polyline: 1 } })
+      .frozen()
+      .forEach(add)
+  }
+}
 
 hangsOnField({
   collection: FieldBuffers,

@@ -160,13 +160,15 @@ export const fieldLists = {
   ) {
     const { districts, limit, skip } = filters
     if (!districts) return undefined
-    const query = listQuery(filters, userId)
+    // to look through all of them for each district would hold up everybody
+    const all = Fields.find(listQuery(filters, userId), { fields: { 'land_area.district.KUNAZEV': 1 } }).frozen()
     const page = { sort: sortBy(sort), limit: limit === -1 ? 0 : limit || 10, skip: skip ?? 0 }
     const listed: [string, { fields: Field[]; count: number }][] = []
     for await (const name of inTurns(new Set(districts))) {
-      const here = { $and: [query, inDistrict(name)] }
-      const fields = fieldsOn(filters.validIn, here, { ...page, fields: light ? LIGHT : DRAWN })
-      listed.push([name, { fields, count: Math.max(0, Fields.find(here).count() - page.skip) }])
+      const here = all.filter(({ land_area }) => (land_area?.district?.KUNAZEV ?? NOWHERE) === name)
+      const these = { _id: { $in: here.map(({ _id }) => _id) } }
+      const fields = here.length ? fieldsOn(filters.validIn, these, { ...page, fields: light ? LIGHT : DRAWN }) : []
+      listed.push([name, { fields, count: Math.max(0, here.length - page.skip) }])
     }
     return { districts: Object.fromEntries(listed) }
   },

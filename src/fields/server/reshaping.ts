@@ -6,7 +6,7 @@ import { type Field, Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { fieldCorrected, fieldDivided } from '../data/hangsOnField.ts'
 import { hectaresOf, mustHaveLand, soundOutline, storedHectares } from '../data/outlineCheck.ts'
 import { isTyped } from '../data/sizeChange.ts'
-import '../data/passedOn.ts'
+import { mustBeCutSoon } from '../data/passedOn.ts'
 
 /** Ends the field, and gives its successor with other land; until then all stays as it was. */
 function goOnWith(field: Field, land: Pick<Field, 'size'> & Partial<Pick<Field, 'polygon'>>, since: Date): Field {
@@ -14,6 +14,7 @@ function goOnWith(field: Field, land: Pick<Field, 'size'> & Partial<Pick<Field, 
   // what was done this morning was done on the land as it was
   const at = dayOf(since) === dayOf(now) ? now : startOfDay(since)
   if (at <= field.valid_from || (field.valid_to && at >= field.valid_to)) throw new Failure(501, 'fields.size.notThen')
+  mustBeCutSoon([field], [land.polygon ?? field.polygon])
   const { _id, created: _c, ...kept } = field
   const made = Fields.insert({
     ...kept,

@@ -389,6 +389,36 @@ test('parts with more corners than land has are refused before they are worked o
     const parts = Array.from({ length: count }, (_, i) => rectangle(east(i), 49, east(i + 1), 49.01))
     return jana.call('Orvana_Fields_CreateNewFieldsFromPolygons', id, parts)
   }
-  await expect(into(100)).rejects.toMatchObject({ reason: 'fields.split.tooDetailed' })
+  await expect(into(100)).rejects.toMatchObject({ reason: 'fields.buffers.tooDetailed' })
   expect(await into(2)).toHaveLength(2)
+})
+
+test('a field has only as many strips as can be cut at once when its land changes', async () => {
+  const jana = await server.person('pasy@farma.cz')
+  const square = rectangle(15, 49, 15.02, 49.01)
+  const [[start, ...corners] = []] = square.coordinates
+  const brook = Array.from({ length: 9000 }, (_, i) => [15 + i / 450_000, 49 - (i % 2) / 1e6])
+  const winding = { ...square, coordinates: [[start!, ...brook.slice(1), ...corners]] }
+  const land_area = { IDDPB: '80', ZKOD: '80', CTVEREC: '660-1120' }
+  asUser(jana.userId, () => EagriLandAreas.insert({ land_area, polygon: winding, size: 160 }))
+  const fieldWith = async (polygon: object, strips: number) => {
+    const field = { name: 'Lán', polygon, land_area, valid_from }
+    const _id = await jana.call<string>('Orvana_Fields_CreateField', field)
+    const strip = { field_id: _id, name: 'Mez', width: 6, type: 'line', polygon: rectangle(15, 49.001, 15.001, 49.002) }
+    for (let i = 0; i < strips; i++) await jana.call('Orvana_Fields_SubmitBuffer', strip)
+    return _id
+  }
+  const refused = { reason: 'fields.buffers.tooDetailed' }
+  await expect(fieldWith(winding, 8)).rejects.toMatchObject(refused)
+  const reshape = async (strips: number) =>
+    jana.call('Orvana_Fields_ReshapeField', {
+      _id: await fieldWith(square, strips),
+      polygon: winding,
+      since: new Date(),
+    })
+  await reshape(3)
+  await expect(reshape(8)).rejects.toMatchObject(refused)
+  // by now these fields have more strips together than one may have
+  const joined = { code: '80', square: '660-1120', fields: [{ name: 'Celé', size: 160 }] }
+  await expect(jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', joined)).rejects.toMatchObject(refused)
 })

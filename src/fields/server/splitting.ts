@@ -1,12 +1,11 @@
 import type { Position } from 'geojson'
 import { metresPerDegree } from '../../core/data/geometry/ellipsoid.ts'
 import { cutWidth, isTangled, type Land, oturf, outlineFault, partsOf } from '../../core/data/geometry/index.ts'
-import { companyIdByUser, currentCaller, Failure, ownedWhere } from '../../platform/data.ts'
+import { companyIdByUser, currentCaller, Failure } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
-import { FieldBuffers } from '../data/buffers.ts'
 import { type Field, Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { fieldDivided } from '../data/hangsOnField.ts'
-import '../data/passedOn.ts'
+import { mustBeCutSoon } from '../data/passedOn.ts'
 import { setOutlineCheck, soundOutline, storedHectares } from '../data/outlineCheck.ts'
 
 setOutlineCheck(outlineFault)
@@ -68,20 +67,15 @@ export function createFieldsFromPolygons(
 
 /** The parts have the corners of the whole, which are 10,000 at most, and those of the cuts. */
 const mostCorners = 12_000
-/** Of the field's strips, each counted once for every part, as it is cut with each. */
-const mostCornersOfStrips = 100_000
-
-const cornersOf = (lands: readonly Land[]): number =>
-  lands
-    .flatMap(land => partsOf(land).flatMap(({ coordinates }) => coordinates))
-    .reduce((sum, ring) => sum + ring.length, 0)
 
 /** Everybody waits while land is divided, so what would take long is refused before any of it is worked out. */
-function mustBeWorkable({ _id, polygon }: Field, parts: readonly Land[]): void {
-  const strips = FieldBuffers.find(ownedWhere({ field_id: _id, archived: null }), { fields: { polygon: 1 } }).frozen()
-  const cut = cornersOf(strips.flatMap(strip => strip.polygon ?? [])) * parts.length
-  if (cornersOf(parts) > mostCorners || cut > mostCornersOfStrips) throw new Failure(501, 'fields.split.tooDetailed')
-  if (isTangled(polygon, ...parts)) throw new Failure(501, 'fields.split.doesNotAddUp')
+function mustBeWorkable(field: Field, parts: readonly Land[]): void {
+  const corners = parts.flatMap(part =>
+    partsOf(part).flatMap(({ coordinates }) => coordinates.map(ring => ring.length)),
+  )
+  if (corners.reduce((sum, count) => sum + count, 0) > mostCorners) throw new Failure(501, 'fields.split.tooDetailed')
+  mustBeCutSoon([field], parts)
+  if (isTangled(field.polygon, ...parts)) throw new Failure(501, 'fields.split.doesNotAddUp')
 }
 
 /** Land that the parts leave out would vanish from the farm, and land that two of them hold would count twice. */

@@ -2,7 +2,9 @@ import type { Position } from 'geojson'
 import { metresPerDegree } from '../../core/data/geometry/ellipsoid.ts'
 import { isTangled, type Land, Tangled } from '../../core/data/geometry/index.ts'
 import { type AnyGeometry, linesOf, polygonsOf } from '../../core/data/geometry/shapes.ts'
+import { Failure } from '../../platform/data.ts'
 import { type FieldBuffer, setStripCheck } from '../data/buffers.ts'
+import { mustBeCutSoon } from '../data/passedOn.ts'
 
 type Strip = Pick<FieldBuffer, 'polygon' | 'polyline' | 'width'>
 
@@ -54,7 +56,7 @@ function metresTo(shape: AnyGeometry): (place: Position) => number {
 }
 
 /** Every piece begins at the field and stays with it. Where the strip has been before it may remain. */
-export function liesAlong(land: Land, strip: Strip, before?: Strip): boolean {
+function liesAlong(land: Land, strip: Strip, before?: Strip): boolean {
   // whoever divides the field cuts its strips as well
   if (strip.polygon && isTangled(land, strip.polygon)) throw new Tangled()
   const all = [...polygonsOf(strip.polygon).flatMap(([outline = []]) => [outline]), ...linesOf(strip.polyline)]
@@ -67,4 +69,8 @@ export function liesAlong(land: Land, strip: Strip, before?: Strip): boolean {
     return Math.min(...metres) <= beside && Math.max(...metres) <= beyondField
   })
 }
-setStripCheck(liesAlong)
+
+setStripCheck((field, strip, before) => {
+  if (field.polygon && !liesAlong(field.polygon, strip, before)) throw new Failure(501, 'fields.buffer.elsewhere')
+  mustBeCutSoon([field], [field.polygon], strip)
+})

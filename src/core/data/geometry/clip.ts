@@ -10,7 +10,7 @@ import {
 } from 'clipper2-ts'
 import type { Position } from 'geojson'
 import { type AnyGeometry, type Land, landOf, polygonsOf } from './shapes.ts'
-import { areNear, isQuickerAcross, isTangle } from './tangle.ts'
+import { areNear, effortFor, isQuickerAcross, isTangle } from './tangle.ts'
 
 /**
  * Corners lie on a grid of 0.2 mm, on which joining and cutting is exact. It is counted from the middle of the country,
@@ -47,6 +47,7 @@ export class Tangled extends Error {
 
 const ringsOf = (land: AnyGeometry): Paths64 => polygonsOf(land).flat().map(pathOf)
 export const isTangled = (...lands: AnyGeometry[]): boolean => isTangle(lands.flatMap(ringsOf))
+export const effortOf = (...lands: AnyGeometry[]): number => effortFor(lands.flatMap(ringsOf))
 
 function compare(how: ClipType, land: AnyGeometry, ...others: AnyGeometry[]): Land {
   const rings = ringsOf(land)

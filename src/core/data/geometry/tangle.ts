@@ -33,6 +33,13 @@ function passed(paths: Paths64, axis: Axis, heights: Iterable<number> = heightsO
   return sum
 }
 
+/** A corner that only its own sides meet takes as long as so many sides that pass one. */
+const passedForCorner = 50
+
+/** How long it takes to work with these outlines, in corners of plain ones. */
+export const effortFor = (paths: Paths64): number =>
+  paths.reduce((sum, path) => sum + path.length, 0) + Math.min(passed(paths, 'x'), passed(paths, 'y')) / passedForCorner
+
 const heightsOf = (paths: Paths64, axis: Axis) => paths.flatMap(path => path.map(corner => corner[axis]))
 
 /**

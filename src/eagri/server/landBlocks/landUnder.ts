@@ -1,9 +1,10 @@
 import { endOfDay } from '../../../core/data/dates.ts'
+import { effortOf, Tangled } from '../../../core/data/geometry/clip.ts'
 import type { Land } from '../../../core/data/geometry/shapes.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { storedHectares } from '../../../fields/data/outlineCheck.ts'
 import type { LandArea } from '../../../fields/data/schemas/fields.ts'
-import { boxed, sharedHectares, sharedLand } from '../../../fields/data/sharedLand.ts'
+import { boxed, meet, sharedHectares, sharedLand } from '../../../fields/data/sharedLand.ts'
 import { alive, overlapping } from '../../../fields/data/validity.ts'
 import { ownedWhere } from '../../../platform/data.ts'
 import { EagriLandAreas } from '../../data/landBlocks.ts'
@@ -22,11 +23,23 @@ interface Asked {
   since: Date
 }
 
-/** The farm's fields on other blocks, or on none. */
-export const besides = ({ iddpb, customer, since }: Asked) => {
+/** Corners. Everybody waits while a block is written. */
+const mostEffort = 200_000
+
+/** The fields of other blocks, or of none, that may have land in common with an outline. */
+export function besides(land: Land, { iddpb, customer, since }: Asked) {
   const whose = customer ? {} : { 'land_area.customer': { $ne: 1 } }
   const others = ownedWhere({ ...alive, 'land_area.IDDPB': { $ne: iddpb }, ...whose, ...overlapping(since) })
-  return Fields.find(others, { fields: READ }).frozen()
+  const { box } = boxed(land)
+  let effort = 0
+  return Fields.find(others, { fields: READ })
+    .frozen()
+    .filter(({ polygon }) => {
+      if (!polygon || !meet(boxed(polygon).box, box)) return false
+      effort += effortOf(polygon, land)
+      if (effort > mostEffort) throw new Tangled()
+      return true
+    })
 }
 
 /** The registry measures the field of a block anew; what was drawn, or divided by hand, stays as it is. */
@@ -47,7 +60,7 @@ export function landUnder(outline: Land, about: Asked): LandUnder {
   const { since } = about
   const asked = boxed(outline)
   const whole = storedHectares(outline)
-  const found = besides(about).flatMap(field => {
+  const found = besides(outline, about).flatMap(field => {
     const shared = field.polygon ? sharedHectares(boxed(field.polygon), asked) : 0
     // fields that were divided in a list all have the outline of their block
     return shared > whole * STRIP ? [{ field, shared, hectares: Math.min(shared, field.size ?? shared) }] : []

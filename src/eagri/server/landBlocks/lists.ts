@@ -68,11 +68,14 @@ answer(EagriLandAreasApi.getLandAreasForDistrict, async filters => {
   const fields = { kn: 0, 'land_area.GEOMETRIE': 0, 'land_area_hist.GEOMETRIE': 0 } as const
   const page = { sort: { size: -1 }, limit: limit === -1 ? 0 : limit || 10, skip, fields } as const
   const of = asOn(filters.validIn)
+  // to look through all of them for each district would hold up everybody
+  const all = EagriLandAreas.find(asked(filters), { fields: { 'land_area.district.KUNAZEV': 1 } }).frozen()
   const listed: [string, { fields: LandBlock[]; count: number }][] = []
   for await (const name of inTurns(new Set(filters.districts))) {
-    const found = EagriLandAreas.find({ $and: [asked(filters), { 'land_area.district.KUNAZEV': name }] }, page)
+    const here = all.filter(({ land_area }) => land_area?.district?.KUNAZEV === name).map(({ _id }) => _id)
+    const found = here.length ? EagriLandAreas.find({ _id: { $in: here } }, page).fetch() : []
     const blocks = found.map(block => ({ ...of(block), land_area_hist: undefined }))
-    listed.push([name, { fields: blocks, count: Math.max(0, found.count() - skip) }])
+    listed.push([name, { fields: blocks, count: Math.max(0, here.length - skip) }])
   }
   return { districts: Object.fromEntries(listed) }
 })

@@ -8,6 +8,7 @@ import { momentOf } from '../../../fields/data/fieldsOnBlock.ts'
 import { fieldDivided, fieldEnded, fieldsMerged } from '../../../fields/data/hangsOnField.ts'
 import { landUseOf, mayChooseLandUse } from '../../../fields/data/landUses.ts'
 import { hectaresWithin, mustHaveLand } from '../../../fields/data/outlineCheck.ts'
+import { mustBeCutSoon } from '../../../fields/data/passedOn.ts'
 import { mayBeOtherLand } from '../../../fields/data/sizeChange.ts'
 import { EagriLandAreas, EagriLandAreasApi, ListedField } from '../../data/landBlocks.ts'
 import { alive } from '../../../fields/data/validity.ts'
@@ -104,8 +105,11 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
         else fieldEnded({ field, at: valid_to })
       }
     }
-    if (made.length) replace(former, made, at)
-    else Fields.archiveFields(gone.map(field => field._id))
+    if (made.length) {
+      const parts = made.map(({ polygon }) => polygon)
+      mustBeCutSoon(former, parts)
+      replace(former, made, at)
+    } else Fields.archiveFields(gone.map(field => field._id))
     if (block) mustFit(block, before, fieldsEver(code, square))
   })
 })

@@ -507,6 +507,22 @@ test('land that is taken once more brings back what nothing else has replaced', 
   expect(fields()).toEqual(['2 1', 'Nové 1'])
 })
 
+test('a block under more land than can be compared while others wait is named, and left out', async () => {
+  const { as, update, fields } = await farm('navrstvene@farma.cz')
+  const crowded = block('1', 0, 6)
+  const { coordinates } = soundOutline(outlineIn(crowded.record)!)
+  const [[first = [], ...others] = []] = coordinates as number[][][]
+  const [[x = 0, y = 0], [nextX = 0, nextY = 0]] = [first, others[0]!]
+  const side = Array.from({ length: 9000 }, (_, i) => [x + ((nextX - x) * i) / 9000, y + ((nextY - y) * i) / 9000])
+  const polygon = { type: 'Polygon' as const, coordinates: [[...side, ...others]] }
+  as(() => {
+    for (let i = 0; i < 30; i++)
+      Fields.insert({ name: 'Vrstva', size: 0.01, polygon, valid_from: new Date(2020, 0, 1) })
+  })
+  expect(await update([crowded, block('2', 1000, 4)])).toMatchObject({ unbounded: [{ name: '1, 1 660-1120' }] })
+  expect(fields()).toContain('2 4')
+})
+
 test('a block that came from a file first has its field since when the registry says', async () => {
   const { as, write } = await farm('nejdriv@farma.cz')
   const { record } = block('1', 0, 6)

@@ -308,7 +308,7 @@ function writeField(block: Measured, choices: Choices): Written {
 
 /** Whose land the field would take over if it followed its block: who has it, had it until now or has yet to pass it on. */
 function othersOn(before: Land, { record, polygon }: Measured, { registered, wholes = [] }: Choices) {
-  const beside = besides({ iddpb: record.IDDPB!, customer: !!record.customer, since: tomorrow() })
+  const beside = besides(polygon, { iddpb: record.IDDPB!, customer: !!record.customer, since: tomorrow() })
   const gone = registered ? Fields.find(ownedWhere(ended)).frozen() : []
   const waiting = grownOver(before, polygon, gone).filter(
     field => isWaiting(field, registered!) && freeSince(field, field.valid_to!, registered!),

@@ -177,6 +177,16 @@ test('a phone keeps what was too long to be read', async () => {
   expect(Positions.latest('wordy')).toBeUndefined()
 })
 
+test('a phone forgets what it has told beside a message that can never be taken', async () => {
+  const [first, last] = [0, 1].map(i => ({ id: 'chatty', timestamp: begin + i * SECOND, lat: 49.7, lon: 15 }))
+  const post = (...messages: object[]) => ask({ key }, { method: 'POST', body: JSON.stringify(messages) })
+  expect(await post(first!, { ...last, note: 'x'.repeat(200_000) }, { ...last, id: '' }, last!)).toEqual([
+    200,
+    { taken: 2, refused: ['length', 'id'] },
+  ])
+  expect(await post({ ...last, id: '' })).toMatchObject([400, { taken: 0 }])
+})
+
 test('an object in place of a number is refused as any other wrong value', async () => {
   const broken = { toString: 1, valueOf: 1 }
   const body = JSON.stringify({ key, id: 'broken', lat: 49.7, lon: broken, speed: broken, accuracy: broken })

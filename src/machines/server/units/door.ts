@@ -49,8 +49,7 @@ interface Answer {
   reason?: string
 }
 
-/** For a message that nobody has read: after a success the phone would forget it. */
-const tooLong: Answer = { taken: 0, refused: [], error: 413, reason: 'common.fileTooLarge' }
+const tooLong: Answer = { taken: 0, refused: ['length'], error: 413, reason: 'common.fileTooLarge' }
 
 async function take(farm: string, { id, report, speed, refused }: Heard): Promise<[status: number, answer: Answer]> {
   const unit = id && unitCalled(farm, id)
@@ -80,7 +79,10 @@ door('POST', '/api/positions', async (farm, { query, messages }, reply) => {
   }
   const answers = await Promise.all(taken)
   await whenFree()
-  const [status, fault] = answers.find(([code]) => code !== 200) ?? [200]
+  // sent again, these would be as long or as nameless, and all others would come with them each time
+  const isLost = ([code]: (typeof answers)[number]) => code === 400 || code === 413
+  const others = answers.filter(each => !isLost(each))
+  const [status, fault] = (others.length ? others : answers).find(([code]) => code !== 200) ?? [200]
   const count = answers.reduce((sum, [, answer]) => sum + answer.taken, 0)
   return reply.code(status).send({ ...fault, taken: count, refused: answers.flatMap(([, { refused }]) => refused) })
 })
