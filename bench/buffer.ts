@@ -2,7 +2,7 @@
 // buffers of all its steps.
 import { Clipper, FillRule } from 'clipper2-ts'
 import type { Position } from 'geojson'
-import { JstsFieldHelpers } from '../src/core/data/geometry/index.ts'
+import { JstsFieldHelpers } from '../src/core/data/geometry/given.ts'
 
 const metre = 1 / 111_200
 const rowLength = 100

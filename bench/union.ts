@@ -1,7 +1,8 @@
 // Joining 1,000 neighbouring fields: ours, from GeoJSON to GeoJSON, against the bare library, which gets its own points.
 import { Clipper, FillRule } from 'clipper2-ts'
 import type { Polygon, Position } from 'geojson'
-import { JstsFieldHelpers, oturf } from '../src/core/data/geometry/index.ts'
+import { JstsFieldHelpers } from '../src/core/data/geometry/given.ts'
+import { oturf } from '../src/core/data/geometry/index.ts'
 
 const columns = 40
 const rows = 25

@@ -1,7 +1,7 @@
 import { ESLint, Linter } from 'eslint'
 import vue from 'eslint-plugin-vue'
 import { spawnSync } from 'node:child_process'
-import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
@@ -28,6 +28,35 @@ test('texts that nobody finds, or that are not there, are named', () => {
     '2 faults in the texts',
   ])
   expect(status).toBe(1)
+})
+
+test('a function that nobody calls is named, unless callers outside the program need it', () => {
+  const house = join(folder, 'house')
+  for (const script of ['uncalled.ts', 'tools.ts'])
+    cpSync(join(root, 'scripts', script), join(house, 'scripts', script))
+  symlinkSync(join(root, 'node_modules'), join(house, 'node_modules'), 'junction')
+  write(
+    'house/src/barns/data/barns.ts',
+    `export const Barns = collection('Barns', BarnsSchema, {
+  finders: {
+    findFull() {
+      return this.find({ full: true })
+    },
+    findEmpty: () => [],
+  },
+})
+export const roofOf = () => 'tin'
+// roofOf is told of here
+export function doorOf() {}`,
+  )
+  write('house/src/barns/ui/Barns.vue', '<p>{{ Barns.findFull() }} {{ doorOf() }}</p>')
+  write('house/src/barns/data/given.ts', 'export const gateOf = () => roofOf()')
+  const { stdout } = spawnSync(process.execPath, [join(house, 'scripts', 'uncalled.ts')], { encoding: 'utf8' })
+  expect(stdout.trim().split('\n')).toEqual([
+    'src/barns/data/barns.ts:6: nobody calls findEmpty',
+    'src/barns/data/barns.ts:9: nobody calls roofOf',
+    "2 uncalled: remove them, or give them to the area's given.ts",
+  ])
 })
 
 test('a component that no area brings is refused', async () => {

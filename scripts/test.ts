@@ -80,6 +80,7 @@ await Promise.all([
   page(),
   vitest('unit tests', 'unit').then(counted),
   tool('texts', '../scripts/texts.ts', []).then(whole),
+  tool('uncalled functions', '../scripts/uncalled.ts', []).then(whole),
   ...sides.map(side => types(side).then(whole)),
 ])
 // with the rest of the machine to themselves, browsers are quick and their times say something

@@ -3,7 +3,6 @@ import { whenNeeded } from '../platform/browser.ts'
 import { components } from './ui/registered.ts'
 
 export type { BulkEditItem } from './data/cells.ts'
-export { businessEconomyMutationTypes } from './store/mutationTypes.ts'
 /** The crops of several fields at once. */
 export const CropBulkEditModal = whenNeeded(components.CropBulkEditModal)
 /** Says how many crops go, and in which years, before they do. */

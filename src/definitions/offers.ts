@@ -14,4 +14,3 @@ export { default as CustomAttributes } from './ui/attributes/CustomAttributes.vu
 export { default as OwnCropDialog } from './ui/own/User_crop_form_modal.vue'
 export { default as OwnFertilizerDialog } from './ui/own/User_fertilizer_form_modal.vue'
 export { default as OwnProductDialog } from './ui/own/User_plants_protection_form_modal.vue'
-export { choicesOf } from './ui/attributes/choices.ts'

@@ -22,4 +22,3 @@ export { default as Fields_groups_crop_select } from './ui/pickers/Fields_groups
 export { default as Fields_groups_select } from './ui/pickers/Fields_groups_select.vue'
 export { default as Fields_select } from './ui/pickers/Fields_select.vue'
 export type { ChosenField, ChosenFieldCrop, ChosenGroup, ChosenGroupCrop } from './ui/pickers/selection.ts'
-export { fieldsMutations } from './store/mutationTypes.ts'

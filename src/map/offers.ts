@@ -12,8 +12,7 @@ export { useFolded } from './ui/floatingCards.ts'
 export type { AerialLand } from './library/aerialView.ts'
 export { default as AerialPicture } from './ui/AerialPicture.vue'
 export { default as PlaceMap } from './ui/PlaceMap.vue'
-export { CENTER_CZ, ZOOM_ALL_CZ } from './library/mapDefaults.ts'
-export { OrColors, OrStaticMap, type PicturePolygon, staticMapFactory } from './library/staticMap.ts'
+export { OrStaticMap, type PicturePolygon } from './library/staticMap.ts'
 
 /** Opens the map for the outline of a new field. */
 export async function drawField(begun: BegunField): Promise<void> {
@@ -69,7 +68,7 @@ async function start() {
 export type { OpenMap } from './store/openMap.ts'
 export type { TracksFilter } from './store/tracks/index.ts'
 export type { FieldOnMap } from './store/screen.ts'
-export { loadMapSearchResults, type FieldSearchResult } from './store/fieldSearch.ts'
+export { type FieldSearchResult } from './store/fieldSearch.ts'
 
 /** The map with live machines and their tracks, and what it tells of worked land. */
 export async function loadMachineMap(): Promise<typeof import('./store/machineMapOffers.ts')> {

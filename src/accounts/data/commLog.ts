@@ -1,7 +1,6 @@
 import {
   collection,
   date,
-  type Doc,
   free,
   list,
   method,
@@ -28,20 +27,9 @@ export const CommLogSchema = record({
   events: list(free()).optional(),
 })
 
-type Entry = Omit<Doc<typeof CommLogSchema>, '_id' | 'processed_at' | 'events'>
-
 export const CommLog = Object.assign(
   collection('Orvana.Users.CommLog', CommLogSchema, {
     indexes: ['mail_id', 'user_id'],
-    finders: {
-      insertNew({ step_id, user_id, badges, mail_id, recipient_mail, subject, body }: Entry): string {
-        const processed_at = new Date()
-        return this.insert({ step_id, user_id, badges, mail_id, recipient_mail, subject, body, processed_at })
-      },
-      insertEvent({ mail_id, event }: { mail_id: string; event: Record<string, unknown> }): void {
-        this.update({ mail_id }, { $push: { events: event } })
-      },
-    },
   }),
   { PUB: { ADMIN_ALL: publication('Orvana_SupportAgent_CommLogAll', { may: () => userIsInGroup('admins') }) } },
 )

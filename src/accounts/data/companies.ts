@@ -38,11 +38,6 @@ export const Companies = collection('Orvana.Companies', CompaniesSchema, {
       const companyId = findUser(userId)?.companyId
       return companyId ? this.findOne(companyId) : undefined
     },
-    isUsersRegisteredDevice(userId: string | undefined, addr: string | undefined): boolean {
-      const companyId = findUser(userId)?.companyId
-      const devices = companyId ? this.findOne(companyId)?.devices : undefined
-      return !!addr && [...(devices?.users ?? []), ...(devices?.implements ?? [])].some(device => device.addr === addr)
-    },
     getEvotechIntegrationCompanies() {
       return this.find(enabled('evotech')).fetch()
     },

@@ -78,9 +78,4 @@ export const Integrations = {
   ] as readonly Integration[],
 
   getTypesOptions: () => TYPES_ALL.map(({ label, value }) => ({ text: t(label), value })),
-
-  getTypeOptionLabel(value: string): string {
-    const type = TYPES_ALL.find(each => each.value === value)
-    return type ? t(type.label) : ''
-  },
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { ProductMovesHelpers } from './productMoves.ts'
+import { ProductMovesHelpers } from './given.ts'
 
 test.each([
   ['0011aabbccdd', '00:11:AA:BB:CC:DD', 'ID'],

@@ -13,23 +13,11 @@ const PRODUCT_MOVE_TYPES = {
   INTERNAL: 'internal',
 } as const
 
-const DEVICE_REGEXES = {
-  ID_REGEX: /^([0-9A-F]{2}:?){5}([0-9A-F]){2}$/,
-  LORA_REGEX: /^([0-9A-F]{2}:?){7}([0-9A-F]){2}$/,
-  GPS_REGEX: /^[0-9A-Z-]{8,10}$/,
-}
-
 export interface DeviceKind {
   short: string
   long: string
   color: string
 }
-
-const KINDS: readonly [RegExp, DeviceKind][] = [
-  [DEVICE_REGEXES.GPS_REGEX, { short: 'GPS', long: 'GPS jednotka', color: 'light-green' }],
-  [DEVICE_REGEXES.ID_REGEX, { short: 'ID', long: 'ID čip (osobní nebo agregace)', color: 'lime' }],
-  [DEVICE_REGEXES.LORA_REGEX, { short: 'LoRa', long: 'IoT senzor (LoRa DevEUI)', color: 'light-blue' }],
-]
 
 interface Move {
   type?: string | undefined
@@ -41,20 +29,12 @@ interface Move {
 export const ProductMovesHelpers = {
   PRODUCT_MOVE_TYPES,
   ALL_TYPES: Object.values(PRODUCT_MOVE_TYPES) as readonly string[],
-  DEVICE_REGEXES,
-
-  isComplaint: (type: string | undefined): boolean => type === PRODUCT_MOVE_TYPES.COMPLAINT,
 
   /** "0011aabbccdd" is written as "00:11:AA:BB:CC:DD". */
   unifyItemCode(code: string | undefined): string {
     if (!code) return ''
     const pairs = code.length === 12 || code.length === 16
     return (pairs ? code.replace(/..(?!$)/g, '$&:') : code).toUpperCase()
-  },
-
-  recognizeDeviceByCode(code: string | undefined): Partial<DeviceKind> {
-    const written = code?.toUpperCase() ?? ''
-    return { ...KINDS.find(([pattern]) => pattern.test(written))?.[1] }
   },
 
   /** Writes the codes alike, and keeps replacements with a replacement alone. */

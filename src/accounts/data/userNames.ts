@@ -14,10 +14,3 @@ export const getUserName = (user: Named | undefined): string =>
   user?.profile?.name || userEmailByUser(user) || user?.username || ''
 
 export const getUserEmail = (userId: string | undefined): string => userEmailByUser(Users.findOne(userId))
-
-/** "Jana Novotná (jana@farma.cz)" */
-export function getUserNameEmail(userId: string | undefined): string {
-  const user = Users.findOne(userId)
-  const [name, email] = [getUserName(user), userEmailByUser(user)]
-  return name && email && name !== email ? `${name} (${email})` : name || email
-}

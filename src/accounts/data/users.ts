@@ -3,11 +3,8 @@ import {
   currentCaller,
   type Doc,
   Failure,
-  GLOBAL_ROLES,
   type Input,
   letUsersWrite,
-  type Options,
-  t,
   updateMe,
   Users as PlatformUsers,
 } from '../../platform/data.ts'
@@ -50,23 +47,6 @@ Users.before.update.push((user, { profile: before }) => {
 
 export const currentUser = (): User | undefined => currentCaller().user as User | undefined
 
-/** Sales staff, for those who administer the service. */
-export function findSales(userId: string | undefined, options: Options = {}) {
-  const roles = userId ? Users.findOne(userId)?.roles?.[GLOBAL_ROLES] : undefined
-  return roles?.includes('admins') ? Users.find({ [`roles.${GLOBAL_ROLES}`]: 'sales' }, options) : undefined
-}
-
-export function getSalesOptions(): { value: string; label: string }[] {
-  const sales = findSales(currentCaller().userId)
-  if (!sales) return []
-  const people = sales.map(user => ({ value: user._id, label: user.emails?.[0]?.address ?? '' }))
-  return [{ value: '', label: t('packages.users.allSales') }, ...people]
-}
-
-export function getLayerVisibility(layer: string): boolean {
-  return currentUser()?.profile?.layers?.[layer] ?? false
-}
-
 export function storeLayerVisibility(layer: string, visible: boolean): void {
   if (currentCaller().userId) void updateMe.call({ [`profile.layers.${layer}`]: visible })
 }
@@ -83,8 +63,4 @@ export function getImplementsFromRoles(user: Pick<User, 'companyId' | 'roles'> |
 function rolesAfter(user: Pick<User, 'companyId' | 'roles'> | undefined, beginning: string): string[] {
   const held = (user?.companyId && user.roles?.[user.companyId]) || []
   return held.filter(role => role.includes(beginning)).map(role => role.replace(beginning, ''))
-}
-
-export function isOwnerOrIsUserInCompany(user: User, ownerId?: string, companyId?: string): boolean {
-  return user._id === ownerId || (!!companyId && user.companyId === companyId)
 }

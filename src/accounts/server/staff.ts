@@ -5,7 +5,7 @@ import { type User, Users } from '../data/users.ts'
 const GROUPS: readonly string[] = Object.values(GLOBAL)
 
 /** Brings a person's groups to what the setting says. An address that nobody has proved may be anybody's. */
-export function appoint({ _id, emails = [], roles, deleted }: User): void {
+function appoint({ _id, emails = [], roles, deleted }: User): void {
   const { staff } = settings
   if (!staff) return
   const proved = emails.filter(({ verified }) => verified && !deleted)

@@ -10,24 +10,8 @@ import {
 } from '../../platform/data.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
-import { byField, byFieldsGroup } from './fieldQueries.ts'
-import { all, confirmation, live, onFields } from './filterQuery.ts'
-import {
-  begunIn,
-  BY_DATES,
-  chosen,
-  confirmed,
-  inOrder,
-  notPlanned,
-  onGroups,
-  overlapping,
-  overview,
-  type OverviewFilter,
-  type ReportFilters,
-  SCOUT,
-  withInput,
-  within,
-} from './finderQueries.ts'
+import { all, live } from './filterQuery.ts'
+import { BY_DATES, confirmed, inOrder, notPlanned, overlapping, SCOUT, withInput } from './finderQueries.ts'
 import { ActivitySchema } from './schemas/activities.ts'
 import { typeQuestions } from './typesOfWork.ts'
 
@@ -35,10 +19,9 @@ export type Activity = Doc<typeof ActivitySchema> & { _id: string }
 /** An activity as a form or another area puts it together. */
 export type ActivityDraft = Partial<Input<typeof ActivitySchema>>
 
-type Ids = string | readonly string[]
 type Person = string | undefined
 
-const asked = (userId: Person, ...conditions: Parameters<typeof all>): Selector => {
+export const asked = (userId: Person, ...conditions: Parameters<typeof all>): Selector => {
   const own = userId ? securityQueryWrapper({}, userId) : ownedWhere()
   return all(own, ...conditions)
 }
@@ -80,57 +63,6 @@ export const Activities = collection('Kelmora.Activities', ActivitySchema, {
     findByIdAndUser(id: string, userId: Person) {
       return this.findOne(companyWiseIdQuery(id, userId))
     },
-    findByIdsAndUser(ids: Ids, userId: Person) {
-      return this.find(companyWiseIdQuery(ids, userId), { sort: inOrder })
-    },
-    findByItemMoveIdInDataAndUser(moveId: string, userId: Person) {
-      return this.findOne(asked(userId, { 'activity_data.item_move_id': moveId }))
-    },
-    findByItemMoveIdInInputsAndUser(moveId: string, userId: Person) {
-      return this.findOne(asked(userId, { 'inputs.item_move_id': moveId }))
-    },
-
-    findByTypeAndLandAreaIdValid(type: string | null | undefined, fieldId: string, from: Date, end?: Date | null) {
-      const conditions = [onFields([fieldId]), within(from, end), live, notPlanned, !!type && { activity_type: type }]
-      return this.find(asked(undefined, ...conditions), { sort: inOrder })
-    },
-    findByFiltersAndLandAreaIdValid(filters: ReportFilters, fieldId: string, from: Date, end?: Date) {
-      const conditions = [onFields([fieldId]), begunIn(from, end), live, confirmed, notPlanned, chosen(filters)]
-      return this.find(asked(undefined, ...conditions), { sort: inOrder })
-    },
-    findByTypeAndLandAreasGroupIdValid(type: string, groups: Ids, from: Date, end?: Date) {
-      const conditions = [{ activity_type: type }, onGroups(groups), within(from, end), live]
-      return this.find(asked(undefined, ...conditions), { sort: inOrder })
-    },
-    findByFiltersAndLandAreasGroupIdValid(filters: ReportFilters, groups: Ids, from: Date, end?: Date) {
-      const { department: _, ...others } = filters
-      return this.find(asked(undefined, onGroups(groups), begunIn(from, end), live, chosen(others)), { sort: inOrder })
-    },
-    findActivitiesWithInputsLandAreaIdValid(inputType: string, fieldId: string, from: Date, end?: Date | null) {
-      const conditions = [onFields([fieldId]), within(from, end), live, notPlanned, withInput(inputType)]
-      return this.find(asked(undefined, ...conditions), { sort: inOrder })
-    },
-    findActivitiesWithInputsAndFiltersLandAreaIdValid(
-      inputType: string,
-      filters: ReportFilters & { omit?: string | null | undefined; confirmed?: unknown },
-      fieldId: string,
-      from: Date,
-      end?: Date,
-    ) {
-      const { department: _, omit, confirmed: asConfirmed, ...others } = filters
-      const query = asked(
-        undefined,
-        onFields([fieldId]),
-        begunIn(from, end),
-        live,
-        notPlanned,
-        withInput(inputType, true),
-        chosen(others),
-        !!omit && { _id: { $ne: omit } },
-        confirmation(asConfirmed),
-      )
-      return this.find(query, { sort: inOrder, fields: { ...SCOUT, straw_decomposition: 1 } })
-    },
     /** Herds that stood in their stalls at some time of the period. */
     findStallings(from: Date, to: Date) {
       const ofStalls = { $or: [{ activity_type: ActivityType.STALLING }, withInput(ActivityType.STALLING)] }
@@ -142,14 +74,6 @@ export const Activities = collection('Kelmora.Activities', ActivitySchema, {
       const somewhere = !withoutFieldsToo && { land_areas: { $exists: true } }
       const query = asked(userId, live, confirmed, overlapping(from, to), somewhere)
       return this.find(query, { sort: inOrder, fields: BY_DATES })
-    },
-    findByFilterQuery: (filter: OverviewFilter, userId: Person): Selector => asked(userId, overview(filter)),
-
-    findAllByField(fieldId: Ids, from?: Date, to?: Date, types?: Ids, transportsToo?: boolean, userId?: string) {
-      return this.find(asked(userId, byField(fieldId, from, to, types, transportsToo)), { sort: inOrder })
-    },
-    findAllByFieldsGroup(groupId: Ids, from?: Date, to?: Date, types?: Ids, transportsToo?: boolean, userId?: string) {
-      return this.find(asked(userId, byFieldsGroup(groupId, from, to, types, transportsToo)), { sort: inOrder })
     },
   },
 })

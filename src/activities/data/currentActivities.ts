@@ -32,9 +32,6 @@ export const CurrentActivities = collection('Orvana.CurrentActivities', CurrentA
     },
   },
   finders: {
-    getActivityScoutCoveredArea(id: string, userId: string | undefined): number {
-      return this.findOne(companyWiseIdQuery(id, userId))?.scout_covered_area ?? 0
-    },
     /** The latest that the user drives or works at. */
     findLast(user: { _id: string } | undefined) {
       const his = { $or: [{ driver_id: user?._id ?? { $in: [] } }, { coworkers: user?._id ?? { $in: [] } }] }

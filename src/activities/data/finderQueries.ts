@@ -1,8 +1,8 @@
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import type { Selector } from '../../platform/data.ts'
-import { all, confirmation, drivenBy, live, onFields, picked, unset } from './filterQuery.ts'
+import { all, drivenBy, onFields, picked, unset } from './filterQuery.ts'
 
-const FOREVER = new Date(3000, 0, 1)
+export const FOREVER = new Date(3000, 0, 1)
 
 type Ids = string | readonly string[] | null | undefined
 type Chosen = readonly { _id: string }[] | null | undefined
@@ -67,11 +67,7 @@ const among = (field: string, ids: Ids): Selector | false => {
   return chosen.length > 0 && { [field]: { $in: [...chosen] } }
 }
 
-const driversOf = (ids: Ids): Selector | false => picked(ids).length > 0 && drivenBy(picked(ids))
-
-/** Begun since `from` and ended by `end`; an end of null is none. */
-export const within = (from: Date, end: Date | null = FOREVER): Selector =>
-  all({ from_date: { $gte: from } }, end && { to_date: { $lte: end } })
+export const driversOf = (ids: Ids): Selector | false => picked(ids).length > 0 && drivenBy(picked(ids))
 
 export const begunIn = (from: Date, end: Date = FOREVER): Selector => ({ from_date: { $gte: from, $lte: end } })
 
@@ -119,17 +115,4 @@ export interface OverviewFilter {
   drivers?: readonly string[] | null | undefined
   fields?: readonly string[] | null | undefined
   confirmed?: unknown
-}
-
-export function overview(filter: OverviewFilter): Selector {
-  const { activityType: type, drivers, fields } = filter
-  const types = [type!, ...(filter.activityTypeWithTransport ? [ActivityType.TRANSPORT] : [])]
-  return all(
-    live,
-    overlapping(filter.dateFrom, filter.dateTo),
-    !!type && { activity_type: { $in: types } },
-    driversOf(drivers),
-    !!fields?.length && onFields(fields),
-    confirmation(filter.confirmed),
-  )
 }

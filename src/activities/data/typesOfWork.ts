@@ -64,8 +64,6 @@ export const typeQuestions = {
   isGeneralActivity: (code: string | null | undefined): boolean => typeOfWork(code).work === 'general',
   isForcedFuelActivity: (code: string | null | undefined): boolean => typeOfWork(code).forcedFuel,
   hasActivitySpecificData: (code: string | null | undefined): boolean => typeOfWork(code).ownSection,
-  isUserDefinedWithProduct: (code: string | null | undefined, userId?: string): boolean =>
-    !!code && !builtInTypes.has(code) && typeOfWork(code, userId).product,
   getAllPlantsActivityTypes: (userId?: string): string[] => codesOf('field', ActivityType.PLANTS, userId),
   getAllAnimalActivityTypes: (userId?: string): string[] =>
     codesOf('livestock', [...ActivityType.ANIMALS, 'work_with_animals'], userId),

@@ -57,9 +57,6 @@ export const UserActivities = collection('Orvana.UserActivities', UserActivities
     findAsArray(userId?: string): string[] {
       return this.offered(userId).map(type => type.type_id)
     },
-    findAsOptions(userId?: string): { label: string; value: string }[] {
-      return this.offered(userId).map(type => ({ label: type.name, value: type.type_id }))
-    },
     /** A machine's norms for every kind of work, those it has and zeros for the others. */
     createOrUpdateFuelCons(norms: readonly FuelNorm[] = []): FuelNorm[] {
       const codes = [...ActivityType.PLANTS_WO_MOVING, ...this.findAsArray()]

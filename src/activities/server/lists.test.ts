@@ -7,8 +7,8 @@ import { fieldDivided } from '../../fields/data/hangsOnField.ts'
 import { Machines } from '../../machines/data/machines.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
-import { Activities, type Activity, ActivitiesHelpers, type ActivityDraft } from '../data/activities.ts'
-import { CurrentActivities } from '../data/currentActivities.ts'
+import { type Activity, ActivitiesHelpers, type ActivityDraft } from '../data/activities.ts'
+import { Activities, CurrentActivities } from '../data/given.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>

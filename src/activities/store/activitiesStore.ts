@@ -4,6 +4,7 @@ import type { bulkActions, BulkSave } from './bulk.ts'
 import { commandActions } from './commands.ts'
 import { editingActions } from './editing.ts'
 import { getters } from './getters.ts'
+import { givenGetters } from './given.ts'
 import { type ActivitiesContext, mutations } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import { nutrientActions } from './nutrients.ts'
@@ -39,7 +40,7 @@ const selectionActions = {
 const activitiesStore = {
   namespaced: true,
   state,
-  getters,
+  getters: { ...getters, ...givenGetters },
   mutations,
   actions: {
     ...editingActions,

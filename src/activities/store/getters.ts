@@ -34,21 +34,7 @@ export const getters = {
   activitySumPrice: ({ activity }: State) => numberIn(activity.price) * (1 + numberIn(activity.price_vat) / 100),
   activityThemeByTypeId: (from: State) => (code: string) => typeLooks.activityThemeByTypeId(code, from.userActivities),
 
-  yieldStoresOptions: () => StoreHelpers.getYieldStoresOptions,
-  fertilizersStoresOptions: () => StoreHelpers.getFertilizerStoresOptions,
-  plantsProtectionsStoresOptions: () => StoreHelpers.getSprayingStoresOptions,
-  cropsStoresOptions: () => StoreHelpers.getCropStoresOptions,
-  fieldCropsStoresOptions:
-    ({ activity }: State) =>
-    (row: number, chosen?: string) =>
-      StoreHelpers.getFieldCropStoresOptions(
-        activity.land_areas?.[row]?.land_area_id,
-        activity.from_date ?? new Date(),
-        activity.to_date ?? new Date(),
-        chosen,
-      ),
   fertilizerMovingToFieldStoresOptions: () => StoreHelpers.fertilizerMovingToFieldStoresOptions,
-  otherStoresOptions: () => StoreHelpers.getOtherStoresOptions,
 
   isGeneralActivity: () => Activities.isGeneralActivity,
   isFieldActivity: () => Activities.isFieldActivity,
@@ -57,7 +43,6 @@ export const getters = {
   hasActivitySpecificData: () => Activities.hasActivitySpecificData,
   // functions, as the mirror may change while the state does not
   userActivities: () => () => UserActivities.ofUser(),
-  userActivityHasProduct: () => (code: string) => ownType(code)?.has_product,
   userActivityFuelUnit: () => (code: string) => ownType(code)?.fuel_unit,
   userActivityProductName: () => (code: string) => ownType(code)?.product_name,
   yieldUnits: () => (code: string) => UserActivities.getYieldUnits(code),
@@ -74,11 +59,8 @@ export const getters = {
   selectionEnabled: (from: State) => from.selectionEnabled,
   filtersChanged: (from: State) => from.filtersChanged,
   selectedClosed: (from: State) => from.selected.every(id => from.closed[id]),
-  getNutrients: (from: State) => (fieldId: string) => from.nutrients[fieldId],
   getYieldLevel: (from: State) => (fieldId: string) => from.nutrients[fieldId]?.yieldLevel,
-  fertilizersCount: (from: State) => from.fertilizerSearch.allCount,
   plantsProtectionsCount: (from: State) => from.plantsProtectionSearch.allCount,
-  harmfulOrganismsOptions: (from: State) => from.harmfulOrganisms,
   customObjectsOptions: (from: State) => from.customObjectsSearch.customObjectsOptions,
   applicationTypeOptions: () => [
     { value: ApplicationTypes.AIR, text: t('packages.ui-vue-store.components.activitiesStore.applicationTypes.air') },

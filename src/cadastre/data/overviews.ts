@@ -5,7 +5,7 @@ import { ParcelListsApi } from './parcelLists.ts'
 import type { Plat } from './plats.ts'
 
 /** What the farm has in the cadastre, asked in six ways. */
-export const overviewNames = [
+const overviewNames = [
   'propertySheets',
   'platDetails',
   'parcelsWithoutRentals',

@@ -11,7 +11,7 @@ const ids = () =>
     .default(() => [])
 
 /** Which parcels a list shows. Switches that are off leave nothing out. */
-export const PlatsFilterSchema = record({
+const PlatsFilterSchema = record({
   search: text().max(200).default(''),
   cadastral_area: text().max(20).default(null),
   /** Watched for changes; with an extract of the sheet, or of the parcel. */

@@ -4,7 +4,6 @@ import { QueryConditions } from '../../core/data/time/index.ts'
 import {
   as,
   collection,
-  companyWiseIdQuery,
   type Doc,
   type DocumentOf,
   list,
@@ -26,11 +25,10 @@ type User = { _id: string }
 /** Of a parcel, or of its property sheet. */
 export type ExtractKind = 'plat_detail' | 'property_sheet'
 
-const SHEET = 'property_sheet_data.LIST_TEXT.TEXTY'
-const SHEET_NUMBER = `${SHEET}.ZAHLAVI_LV.CISLO_LV`
+export const SHEET = 'property_sheet_data.LIST_TEXT.TEXTY'
+export const SHEET_NUMBER = `${SHEET}.ZAHLAVI_LV.CISLO_LV`
 const SHEET_ID = `${SHEET}.ZAHLAVI_LV.TEL_ID`
-const SHEET_AREA = `${SHEET}.ZAHLAVI_LV.KATASTR_UZEMI.kod`
-const PARCEL = 'plat_detail_data.KATASTR.PARCELY_KN.PARCELA_KN'
+export const PARCEL = 'plat_detail_data.KATASTR.PARCELY_KN.PARCELA_KN'
 
 /** One by one, as a text can be looked for in a stored document, and a list of texts can't. */
 const onSheets = (ids: readonly string[]): Selector => ({ $or: ids.map(id => ({ [SHEET_ID]: id })) })
@@ -98,23 +96,6 @@ export const PlatUserData = collection('Orvana.Cuzk.PlatUserData', PlatUserDataS
     findByUserAndPlatIds(platIds: readonly string[], userId: string | undefined) {
       return this.find(securityQueryWrapper({ plat_id: { $in: [...platIds] } }, userId))
     },
-    findOneByUserAndId(id: string, userId: string | undefined) {
-      return this.findOne(companyWiseIdQuery(id, userId))
-    },
-    updateByUser({ _id, ...fields }: { _id: string } & Record<string, unknown>, userId: string | undefined): number {
-      return this.update(companyWiseIdQuery(_id, userId), { $set: fields })
-    },
-    findByQueueAndUserInPlatDetail(request: { _id: string }, userId: string | undefined) {
-      return this.findOne(securityQueryWrapper({ plat_detail_queue_ids: request._id }, userId))
-    },
-    findByQueueAndUserInPropertySheet(request: { _id: string }, userId: string | undefined) {
-      return this.findOne(securityQueryWrapper({ property_sheet_queue_ids: request._id }, userId))
-    },
-    findOneByCuzkPlatId(cuzkPlatId: string | number, user: User) {
-      const id = String(cuzkPlatId)
-      const parcel = [`${SHEET}.POZEMKY.PARCELA.PAR_IDENT.parcela.tel_id`, `${PARCEL}.PARCELNI_CISLO.parcela.tel_id`]
-      return this.findOne(securityQueryWrapper({ $or: parcel.map(path => ({ [path]: id })) }, user._id))
-    },
 
     findAllByFilters(filters: PlatUserDataFilters, userId?: string) {
       const { checkChanges, downloadedPropertySheet, downloadedPlatDetail, propertySheets, from } = filters
@@ -128,23 +109,6 @@ export const PlatUserData = collection('Orvana.Cuzk.PlatUserData', PlatUserDataS
         userId && securityQueryWrapper({}, userId),
       ]
       return this.find({ $and: conditions.filter(condition => !!condition) })
-    },
-
-    /** Stores what a sheet says with every parcel on it. Other cadastral areas have a sheet of the same number. */
-    updateAllByPropertySheetId(
-      fields: Record<string, unknown>,
-      propertySheetId: string | number,
-      user: User,
-      cadastralAreaCode: string | number,
-    ): void {
-      const [number, area] = [String(propertySheetId), String(cadastralAreaCode)]
-      const onSheet = {
-        $or: [
-          { [SHEET_NUMBER]: number, [SHEET_AREA]: area },
-          { [`${PARCEL}.VLASTNICTVI.LV.cislo_tel`]: number, 'plat_detail_data.KATASTR.KATUZE.kod': area },
-        ],
-      }
-      this.update(securityQueryWrapper(onSheet, user._id), { $set: fields }, { multi: true })
     },
 
     /** A page of the sheets that a farm has, each with the first parcel that is known to stand on it. */
@@ -186,14 +150,6 @@ export const PlatUserData = collection('Orvana.Cuzk.PlatUserData', PlatUserDataS
         // the last days of a month may all stand for one that a shorter month lacks
         return isDue(date) && !isDue(addDays(date, -1)) ? [{ ...found, dayOfMonth, month }] : []
       })
-    },
-    disablePlatDetailCheckChangesByQueue(request: { _id: string }): void {
-      const change = { $set: { check_plat_detail_changes: false } }
-      this.update({ plat_detail_queue_ids: request._id }, change, { multi: true })
-    },
-    disablePropertySheetCheckChangesByQueue(request: { _id: string }): void {
-      const change = { $set: { check_property_sheet_changes: false } }
-      this.update({ property_sheet_queue_ids: request._id }, change, { multi: true })
     },
 
     /** Shows a request with the parcel that it was made for. */

@@ -25,9 +25,7 @@ export interface Delivered {
 }
 
 type User = { _id: string }
-type State = (typeof QueueState)[keyof typeof QueueState]
-
-const newest = { sort: { created: -1 } } as const
+export type State = (typeof QueueState)[keyof typeof QueueState]
 
 /** Requests for extracts that cost money. Only the server writes them; `updateState` and what asks for none knows no owner. */
 export const Queue = collection('Orvana.Cuzk.Queue', QueueSchema, {
@@ -35,9 +33,6 @@ export const Queue = collection('Orvana.Cuzk.Queue', QueueSchema, {
   finders: {
     QUEUE_COLLECTION: 'Orvana.Cuzk.Queue',
 
-    findAllByState(state: State) {
-      return this.find({ state }).fetch()
-    },
     /** Whether such an extract was asked for on that day already. */
     findOneByTypeAndIdAndDateAndCheckChanges(
       type: string,
@@ -69,27 +64,6 @@ export const Queue = collection('Orvana.Cuzk.Queue', QueueSchema, {
     updateState(items: readonly { _id: string }[], state: State): void {
       const ids = items.map(({ _id }) => _id)
       this.update({ _id: { $in: ids } }, { $set: { state, last_update: new Date() } }, { multi: true })
-    },
-
-    /** The newest of the others. */
-    getLastByTypeAndIds(
-      item: { _id: string },
-      type: string,
-      ids: readonly string[],
-      automatic = true,
-      states: readonly State[] = [QueueState.DONE, QueueState.CANCEL],
-      userId?: string,
-    ) {
-      const others = {
-        _id: { $in: ids.filter(id => id !== item._id) },
-        'data.orv_type': type,
-        state: { $in: [...states] },
-      }
-      const asked = automatic ? { ...others, automatic_approvement: true } : others
-      return this.findOne(securityQueryWrapper(asked, userId), newest)
-    },
-    getLastDoneByType(type: string, userId: string | undefined) {
-      return this.findOne(securityQueryWrapper({ 'data.orv_type': type, state: QueueState.DONE }, userId), newest)
     },
   },
 })

@@ -27,18 +27,9 @@ export function getName(field: Maybe<NamedField>, short = false): string {
   return `${hectares(field.size)} ${getLandAreaName(field) || ' '} ${landUse}${ownName}`
 }
 
-export function getLPISCodeName(field: Maybe<NamedField>): string {
-  if (!field?.size) return ''
-  const { name, land_area } = field
-  return `${hectares(field.size)} ${name ? ` ${name} ` : ''}${land_area?.ZKOD ?? ''} ${land_area?.CTVEREC ?? ''}`
-}
-
 /** The collections of fields, groups and crops, as far as they are asked here. */
 interface Named<D> {
   findOne(id: string): Maybe<D>
-}
-interface Listed<D> {
-  find(selector: { _id: { $in: string[] } }): { fetch(): readonly D[] }
 }
 interface Crops {
   findByLandAreaIdWithGroups(
@@ -87,32 +78,6 @@ export function getFullName(
   return name
 }
 
-/** All fields of an activity, a line each. */
-export function getFullNameNoGroups(
-  landAreas: WorkOnLand['land_areas'],
-  fields: Listed<NamedField>,
-  fieldCrops: Crops,
-  from?: DateLike,
-  to?: DateLike,
-): string {
-  const ids = (landAreas ?? []).flatMap(({ land_area_id }) => land_area_id ?? [])
-  const lines = fields
-    .find({ _id: { $in: ids } })
-    .fetch()
-    .map(field => {
-      const crop = cropOf(fieldCrops, field, from, to)
-      const parts = [
-        Number(field.size) ? hectares(field.size!) : '',
-        getLandAreaName(field),
-        field.land_area?.KULTURANAZEV,
-        field.name,
-        crop && `- ${crop}`,
-      ]
-      return `${parts.filter(Boolean).join(' ')}\n`
-    })
-  return lines.join('') || nothingChosen()
-}
-
 interface Variety {
   variety?: string | null
   share?: number | null
@@ -122,10 +87,4 @@ interface Variety {
 export function createVarietiesString(varieties: unknown): string {
   if (!Array.isArray(varieties)) return ''
   return (varieties as Variety[]).map(({ variety, share }) => `${variety ?? ''} ${share ?? ''}%`).join(', ')
-}
-
-/** Under which name the harvest of a crop is stored. */
-export function createFieldCropStoreItemName(crop: { crop_name?: string | null; varieties?: unknown }): string {
-  const varieties = createVarietiesString(crop.varieties)
-  return (crop.crop_name ?? '') + (varieties && ` (${varieties})`)
 }

@@ -1,11 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import * as formatting from './formatting.ts'
+import * as formats from './formatting.ts'
+import { formatDateYear, parseDate } from './given.ts'
 import { ProductQualityApi } from './grain.ts'
 import { element, flattenObject, objectDiff } from './objects.ts'
 
 beforeEach(() => void vi.useFakeTimers({ now: new Date('2021-06-01T12:00') }))
 afterEach(() => void vi.useRealTimers())
 
+const formatting = { ...formats, formatDateYear }
 type Written = (...given: never[]) => unknown
 const f = formatting as unknown as Record<keyof typeof formatting, (...given: unknown[]) => unknown>
 const hard = (text: string) => text.replaceAll('_', '\u00a0')
@@ -51,7 +53,7 @@ test.each<[keyof typeof formatting, unknown[], string]>([
 ])('%s %j is %s', (name, given, expected) => expect(f[name](...given)).toBe(hard(expected)))
 
 test('what is missing is written nowhere as a value', () => {
-  const dashed = new Set(['number', 'formatDateYear', 'parseDate', 'm2toHa'])
+  const dashed = new Set(['number', 'formatDateYear', 'm2toHa'])
   for (const [name, write] of Object.entries(formatting as Record<string, Written>))
     for (const missing of [undefined, null, '', NaN])
       if (!dashed.has(name)) expect([name, write(missing as never)]).toEqual([name, ''])
@@ -65,7 +67,7 @@ test.each([
   ['5.3.', null],
   ['zítra', null],
   ['', null],
-])('the day "%s" is read as %s', (text, day) => expect(formatting.parseDate(text)).toBe(day))
+])('the day "%s" is read as %s', (text, day) => expect(parseDate(text)).toBe(day))
 
 test('only wheat has its quality recorded', () => {
   const { getQualityProperties, isCropWithQuality, label, unit } = ProductQualityApi

@@ -1,8 +1,7 @@
 import { language } from '../../platform/data.ts'
 import { formatDatesFromToNoYear } from './dateRanges.ts'
-import { type DateLike, dayOf, differenceInSecondsNormalized, readDay, toDate, writeDate } from './dates.ts'
+import { type DateLike, toDate, writeDate } from './dates.ts'
 import { round, writeNumber } from './numbers.ts'
-import { isOpenEnd } from './registry.ts'
 
 // How numbers, dates and durations are written for the reader. What is missing, or is no number, is an empty text.
 
@@ -34,7 +33,6 @@ export const formatHectares = (value: Amount): string => written(value, 2)
 export const semiPreciseNumber = (value: Amount): string => written(value, 3)
 export const preciseNumber = (value: Amount): string => written(value, 4)
 export const ultraPreciseNumber = (value: Amount): string => written(value, 6)
-export const toFixed = (value: Amount, decimals: number): string => written(value, decimals)
 
 /** Money. The second text stands for an amount that is missing. */
 export const formatNumber2Digits = (value: Amount, missing = ''): string => written(value, 2) || missing
@@ -104,20 +102,6 @@ export const formatHour = (date: DateLike): string => writeDate(date, 'HH:mm')
 export const formatTime = (date: DateLike, withSeconds = false): string =>
   writeDate(date, withSeconds ? 'HH:mm:ss' : 'HH:mm')
 
-/** The year of a validity's end; what still holds belongs to this year. */
-export const formatDateYear = (end: DateLike): string => writeDate(isOpenEnd(end) ? new Date() : end, 'yyyy')
-
-/** The day, "yyyy-MM-dd", of a typed "5. 3. 2021" or of what a calendar handed over; nothing for what is no day. */
-export function parseDate(text: DateLike): string | null {
-  if (typeof text !== 'string' || !/^\s*\d+\s*\./.test(text)) return dayOf(text) || null
-  const typed = text
-    .split('.')
-    .map(part => part.trim().padStart(2, '0'))
-    .join('.')
-  const day = readDay(typed)
-  return day && writeDate(day) === typed ? day : null // 31 February is no day
-}
-
 const ages = [
   ['year', 365 * 24 * 60],
   ['month', 30 * 24 * 60],
@@ -170,9 +154,6 @@ const instantOf = (time: DateLike | number) => (typeof time === 'number' ? new D
 
 /** Seconds that a report has added up, in hours even where they fill days: that is how work is paid. */
 export const formatDurationDayDiff = (seconds: Amount): string => formatMinutes((numberIn(seconds) ?? NaN) / 60)
-
-export const formatDurationDay = (from: DateLike, to: DateLike): string =>
-  from && to ? formatDurationDayDiff(differenceInSecondsNormalized(to, from)) : ''
 
 /** Time between two instants as "08:30"; a period that has no end yet, or ends before it starts, gives the third text. */
 export function formatDurationFromRange(

@@ -52,8 +52,6 @@ export const Fuel = {
   TYPE,
   ALL_TYPES,
   getFuelOptions,
-  getFuelLabel: (value: string | null | undefined): string =>
-    getFuelOptions().find(option => option.value === value)?.text ?? '',
   getFuelTaken,
   getFuelConsumedFromActivity,
   getImplementFuelConsumptionPreset: <P extends ImplementConsumption>(presets: readonly P[], implementId: string) =>

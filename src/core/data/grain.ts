@@ -1,7 +1,5 @@
 import { textTable } from '../../platform/data.ts'
 
-export { ProductQualitySchema } from './schemas/productQuality.ts'
-
 const properties = ['moisture', 'go_test', 'sds_test', 'falling_number', 'volume_weight'] as const
 export type QualityProperty = (typeof properties)[number]
 
@@ -15,8 +13,6 @@ export const ProductQualityApi = {
   isCropWithQuality,
   getQualityProperties: (crop: string | null | undefined): QualityProperty[] =>
     isCropWithQuality(crop) ? [...properties] : [],
-  /** Where the values stand in the record that carries them. */
-  propertiesToFormFields: (names: readonly QualityProperty[]) => names.map(name => `product_quality.${name}` as const),
   keyToLabel: (name: QualityProperty): string => keyToLabel(name),
   label: (text: string): string => text.split('[')[0] ?? '',
   unit: (text: string): string => /\[([^\]]*)/.exec(text)?.[1] ?? '',

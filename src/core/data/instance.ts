@@ -1,4 +1,4 @@
-import { currentCaller, findUser, GLOBAL, GLOBAL_ROLES, publicSettings, userIsInGroup } from '../../platform/data.ts'
+import { publicSettings } from '../../platform/data.ts'
 
 /** The edition that this deployment runs as. */
 export const isInstance = (kind: string): boolean => publicSettings.instance === kind
@@ -11,10 +11,3 @@ export const isInstanceApp = (): boolean => !isInstanceCity() && !isInstanceAdmi
 export const isGlobalVersion = (): boolean => isInstance('global')
 
 export const inProductionSettings = (): boolean => publicSettings.environment === 'production'
-export const inStagingSettings = (): boolean => publicSettings.environment === 'staging'
-export const inDevelopmentSettings = (): boolean => publicSettings.environment === 'development'
-
-export const isAdmin = (userId = currentCaller().userId): boolean =>
-  findUser(userId)?.roles?.[GLOBAL_ROLES]?.includes(GLOBAL.ADMINS) ?? false
-export const isSales = (): boolean => userIsInGroup('sales')
-export const isDevs = (): boolean => userIsInGroup('devs')

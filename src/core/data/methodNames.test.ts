@@ -1,10 +1,14 @@
 import { expect, test } from 'vitest'
+import { loadAreas } from '../../app/server/areas.ts'
+import { methods } from '../../platform/data.ts'
 import { OrvApi } from './methodNames.ts'
 
-test('no two operations share a name', () => {
-  const groups = Object.values(OrvApi).flatMap(area => Object.values(area) as Record<string, string>[])
-  const names = groups.flatMap(group => Object.values(group))
-  expect([Object.keys(OrvApi).length, groups.length, names.length, new Set(names).size]).toEqual([22, 48, 177, 177])
+test('every name is that of a method', async () => {
+  await loadAreas()
+  const names = Object.values(OrvApi).flatMap(area =>
+    Object.values(area).flatMap((group: object) => Object.values(group) as string[]),
+  )
+  expect(names.filter(name => !methods.has(name))).toEqual([])
 })
 
 test.each([

@@ -1,5 +1,5 @@
 /** Every key with the stem before it: `names('Orvana_Stores_', 'GetStores').GetStores` is "Orvana_Stores_GetStores". */
-function names<Stem extends string, Key extends string>(stem: Stem, ...keys: Key[]) {
+export function names<Stem extends string, Key extends string>(stem: Stem, ...keys: Key[]) {
   return Object.fromEntries(keys.map(key => [key, stem + key])) as { readonly [K in Key]: `${Stem}${K}` }
 }
 
@@ -29,7 +29,7 @@ export const OrvApi = {
     AppLogsApi: names('AppLogs_AppLogs_', 'GetLastNImports'),
   },
   Calendar: {
-    EventsApi: names('Calendar_Events_', 'Save', 'Delete', 'FindByFilters', 'FindById'),
+    EventsApi: names('Calendar_Events_', 'FindByFilters'),
   },
   CustomAttributes: {
     EnumerationsApi: names(
@@ -74,19 +74,11 @@ export const OrvApi = {
       'FetchFieldGeometry',
       'CreateZonation',
       'FetchZonations',
-      'DownloadObservations',
       'DownloadObservation',
       'FetchObservations',
       'FetchValidObservations',
-      'FetchAvailableObservations',
       'ProcessZonation',
       'ComputeZonationAreas',
-      'AdminTotalFieldsCount',
-      'AdminTotalObservationsCount',
-      'AdminTotalZonationsCount',
-      'AdminUsersCount',
-      'AdminCoveredArea',
-      'AdminDeleteAllFields',
     ),
   },
   Eagri: {
@@ -100,18 +92,12 @@ export const OrvApi = {
       'FindAllActivitiesToExport',
       'RemoveActivitiesFromExport',
     ),
-    HarmfulOrganismsApi: names(
-      'Orvana_Eagri_',
-      'UpdateAllHarmfulOrganismsEnumeration',
-      'GetHarmfulOrganismsOptions',
-      'GetHarmfulOrganismsInfo',
-    ),
+    HarmfulOrganismsApi: names('Orvana_Eagri_', 'GetHarmfulOrganismsOptions'),
     EagriLandAreasApi: names('Orvana_EagriLandAreas_', 'RemoveByFilters'),
     EagriDistrictsApi: names('Orvana_EagriDistricts_', 'GetDistricts'),
   },
   Ekosoft: {
     EkosoftApi: {
-      ...names('Ekosoft_Ekosoft_', 'GenerateMaintenance'),
       Save: 'Ekosoft_Ekosoft_SaveEkosoftActivity',
       Recount: 'Ekosoft_Ekosoft_RecountActivities',
     },
@@ -132,9 +118,6 @@ export const OrvApi = {
       RemoveByFilters: 'Orvana_Fields_RemoveFieldsByFilters',
     },
     FieldCropsApi: names('Orvana_FieldCrops_', 'GetFieldCrops', 'GetExistFieldCropOptions'),
-  },
-  FieldsBackups: {
-    FieldsBackupsApi: names('Orvana_FieldsBackup_', 'CreateBackup'),
   },
   Filters: {
     FilterSetsApi: names('Orvana_FilterSets_', 'FindByFilters', 'SubmitFilterSet', 'RemoveFilterSet', 'FindById'),
@@ -158,7 +141,6 @@ export const OrvApi = {
     Jwt: names('Orvana_PublicApi_', 'EnableOrCreate', 'Disable'),
   },
   Refueling: {
-    Cron: names('Orvana_RefuelingCron_', 'EvotechImport', 'FuelomatImport', 'ProcessRefueling'),
     RefuelingApi: names(
       'Orvana_Refueling_',
       'FilterRefueling',
@@ -169,11 +151,8 @@ export const OrvApi = {
       'GetPairingKeys',
       'ProcessCompanyRefueling',
       'ProcessUserRefueling',
-      'ResetCompaniesRefueling',
-      'ResetCompanyRefueling',
       'ResetMachineRefueling',
       'ResetUserRefueling',
-      'EvotechInitialImport',
     ),
   },
   Rentals: {
@@ -198,7 +177,6 @@ export const OrvApi = {
     ),
   },
   Stores: {
-    Cron: names('Orvana_StoresCron_', 'ScheduledMoves'),
     StoresApi: names(
       'Orvana_Stores_',
       'SubmitStore',
@@ -255,7 +233,6 @@ export const OrvApi = {
         'UpdateActivityTypeOrder',
         'GetUserDefaultFilterSet',
         'SetUserDefaultFilterSet',
-        'SetUserLanguage',
       ),
       SetRoles: 'Orvana_Roles_SetRoles',
     },

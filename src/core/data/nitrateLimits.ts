@@ -1,4 +1,4 @@
-import { t, textTable } from '../../platform/data.ts'
+import { textTable } from '../../platform/data.ts'
 import { type Dated, largest, asList, type OneOrMany, type Overlapping, validOn } from './registry.ts'
 import { type NamedLimits, type NitroAnswers, Nitro2016Data } from './tables/nitrateLimits.ts'
 
@@ -72,10 +72,6 @@ function getYieldLevel(field: FieldOnLand | null | undefined, date: Date | strin
   return appendix3tab1getYieldLevelByBpejCode(soil?.BPEJKOD)
 }
 
-const CEREAL_CROPS: readonly number[] = [
-  100, 101, 102, 103, 104, 105, 106, 107, 108, 109, 110, 111, 112, 114, 423, 433, 434, 449, 96, 97, 98, 99, 472,
-]
-
 const ruleGroups = ['m', 'n', 'p', 'q', 'o', 'r']
 const ruleGroupName = textTable('packages.farm-lib.Nitro2016.rulesGroupNames.', ruleGroups)
 
@@ -85,24 +81,12 @@ function getNitroRuleGroupName(code: string): string {
   return ruleGroups.includes(letter) ? ruleGroupName(letter) : '...'
 }
 
-function erosionCategoryLabel(code: string | null | undefined): string {
-  if (code === '1') return t('packages.farm-lib.Nitro2016.erosionCategories.high')
-  if (code === '2') return t('packages.farm-lib.Nitro2016.erosionCategories.mild')
-  if (code === '3') return t('packages.farm-lib.Nitro2016.erosionCategories.notEndangered')
-  return ''
-}
-
 /** The nitrate rules that hold in vulnerable zones. */
 export const Nitro2016 = {
-  CEREAL_CROPS,
   findNitroLimit,
   findNitroLimitInAppendix3tab4,
   findNitroLimitRecordInAppendix3tab5,
   findNitroLimitRecordInAppendix3tab6,
   getYieldLevel,
-  isCerealCrop: (cropId: string | number): boolean => CEREAL_CROPS.includes(Number.parseInt(String(cropId), 10)),
-  /** The main field crops. */
-  getNitroCropIds: (): string[] => [...new Set(appendix3tab4.flatMap(row => row.crop_ids))],
   getNitroRuleGroupName,
-  erosionCategoryLabel,
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { language, setLanguage } from '../../platform/data.ts'
-import { formattedNumber, isNumberText, readNumber, round, roundFixed, roundTo, toLocaleFixed } from './numbers.ts'
-import { escapeRegex, toArrayBuffer } from './strings.ts'
+import { escapeRegex, formattedNumber, roundTo, toArrayBuffer } from './given.ts'
+import { isNumberText, readNumber, round, roundFixed, toLocaleFixed } from './numbers.ts'
 
 test.each([
   [1.005, 2, 1.01],

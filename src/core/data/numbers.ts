@@ -42,25 +42,6 @@ export function toLocaleFixed(value: number, places = 2): string {
   return numberFormat('cs-CZ', places).format(rounded)
 }
 
-/** A multiple of the step: the nearest one above zero, where halves go down, and the one towards zero below it. */
-export function roundTo(value: number, step: number): number {
-  const rest = value % step
-  return rest <= step / 2 ? value - rest : value + step - rest
-}
-
-/** Grouped by thousands, with separators of one's own: "1,234.5". Without a count of places there are two, or none. */
-export function formattedNumber(
-  value: number,
-  places?: number,
-  decimalSeparator?: string,
-  groupSeparator = ',',
-): string {
-  if (!Number.isFinite(value)) throw new TypeError('number is not valid')
-  const [whole = '', decimals] = String(round(value, places || (String(value).includes('.') ? 2 : 0))).split('.')
-  const grouped = whole.replace(/\B(?=(\d{3})+$)/g, () => groupSeparator)
-  return decimals === undefined ? grouped : grouped + (decimalSeparator || '.') + decimals
-}
-
 /** A number in the user's language. */
 export function writeNumber(value: number, mostDecimals = 2, leastDecimals = 0): string {
   return numberFormat(language(), mostDecimals, leastDecimals).format(value)

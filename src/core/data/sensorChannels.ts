@@ -14,9 +14,3 @@ export function sensorUnit(key: string | null | undefined): string {
   if (key?.startsWith('hum')) return '%'
   return units.get(key ?? '') ?? ''
 }
-
-export function sensorIconClass(key: string | null | undefined): string {
-  if (/^temp[1-4]$/.test(key ?? '')) return 'fa fa-thermometer-half lightgrey-text'
-  if (/^hum[1-4]$/.test(key ?? '')) return 'fa fa-tint lightgrey-text'
-  return ''
-}

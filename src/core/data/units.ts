@@ -40,12 +40,6 @@ function absoluteUnitConversion(from: string, to: string, value: number): number
   return a && b && a[0] === b[0] ? (value * a[1]) / b[1] : undefined
 }
 
-function relativeUnitConversion(from: string, to: string, value: number): number | undefined {
-  if (from === to) return value
-  if (!isRelative(from) || !isRelative(to)) return undefined
-  return absoluteUnitConversion(withoutHectare(from), withoutHectare(to), value)
-}
-
 /**
  * The value in another unit, for a land of so many hectares. Nothing where that cannot be said: between weight, volume
  * and pieces, and for an amount that is to be spread over no land.
@@ -109,7 +103,6 @@ export const Units = {
   ...UnitTable,
   transformToRelative,
   transformToAbsolute,
-  relativeUnitConversion,
   absoluteUnitConversion,
   convert,
   weightToBaseValue,
@@ -119,6 +112,4 @@ export const Units = {
   /** "kg" for "kg/ha": in what a total is counted. */
   getAbsoluteUnit: withoutHectare,
   getBulkUnit,
-  /** To the millimetre. */
-  metersToKilometersFixed: (meters: number): number => Number((meters / 1_000).toFixed(6)),
 }

@@ -7,8 +7,3 @@ export interface WorkOnLand {
 export function computeActivityCompleteArea(activity: WorkOnLand | null | undefined): number {
   return (activity?.land_areas ?? []).reduce((sum, { covered_area }) => sum + (Number(covered_area) || 0), 0)
 }
-
-export function getFirstFieldIdFromActivity(activity: WorkOnLand): string | null | undefined {
-  const { land_areas, land_areas_groups } = activity
-  return land_areas?.length ? land_areas[0]?.land_area_id : land_areas_groups?.[0]?.land_areas_group_id
-}

@@ -51,7 +51,7 @@ const registerAt =
     return firm
   }
 
-export const businessRegister = service<BusinessRegister>('businessRegister', {
+const businessRegister = service<BusinessRegister>('businessRegister', {
   title: 'core.businessRegister',
   real: () => registerAt(settings.aresUrl),
   sample: async number => sampleFirms.find(({ ico }) => ico === number),

@@ -9,7 +9,7 @@ interface BlockData {
   district?: { KUKOD?: string; KUNAZEV?: string; municipality?: { zip?: string } }
 }
 type CropField = CropCoverage['land_areas'][number]
-export const landOf = ({ land_area }: CropField): BlockData => land_area
+const landOf = ({ land_area }: CropField): BlockData => land_area
 export const blockOf = (field: CropField): string =>
   [landOf(field).ZKOD, landOf(field).CTVEREC].filter(Boolean).join(' ')
 

@@ -5,10 +5,8 @@ import type { BulkEditItem } from './cells.ts'
 const JULY = 7
 
 /** Whether a season's plan is what a crop belongs to: it is harvested then, and was sown for that. Meadows belong to none. */
-export const isOfSeason = (
-  { valid_from, valid_to }: Pick<FieldCrop, 'valid_from' | 'valid_to'>,
-  year: number,
-): boolean => !!valid_to && yearOf(valid_to) === year && valid_from >= instantAt(year - 1, JULY)
+const isOfSeason = ({ valid_from, valid_to }: Pick<FieldCrop, 'valid_from' | 'valid_to'>, year: number): boolean =>
+  !!valid_to && yearOf(valid_to) === year && valid_from >= instantAt(year - 1, JULY)
 
 export interface Removal {
   going: readonly BulkEditItem[]

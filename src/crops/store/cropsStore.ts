@@ -11,6 +11,7 @@ import { feedback, feedbackWithUndo } from '../../widgets/offers.ts'
 import { type BulkEditItem, keyOf, type CropPeriod, periodOf } from '../data/cells.ts'
 import type { SeasonFilters } from '../data/cropFilters.ts'
 import { type ChangedCrop, CropPlanApi, PORTION, type SentCrop } from '../data/cropPlan.ts'
+import { givenGetters } from './given.ts'
 import { changeOf, type EditedCrop, sownBy, wholeCrop } from '../data/edits.ts'
 import { clashesAmong } from '../data/clashes.ts'
 
@@ -134,11 +135,7 @@ async function putBack(crops: readonly Pick<FieldCrop, '_id' | 'land_area_id'>[]
 
 const cropsStore = {
   state,
-  getters: {
-    getMapKey: () => keyOf,
-    isItemEdited: from => (item: BulkEditItem) => from.bulkEditItems.has(keyOf(item)),
-    getOptionByValue: from => (value: unknown) => from.cropOptions.find(option => option.value === value),
-  },
+  getters: givenGetters,
   mutations,
   actions: {
     async loadCropOptions({ commit }: Context) {

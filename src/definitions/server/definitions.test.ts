@@ -10,7 +10,7 @@ import { type Client, testServer } from '../../platform/testing.ts'
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { CustomAttributes } from '../data/customAttributes.ts'
-import { QueryHelper } from '../data/queryHelper.ts'
+import { QueryHelper } from '../data/given.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>

@@ -10,8 +10,6 @@ import {
 import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { type DateLike, toDate } from '../../core/data/dates.ts'
 import { type CropOverlay, overlaysOf } from './cropOverlaps.ts'
-import { countsInReport, seasonOf } from './cropReports.ts'
-import { Fields } from './fieldRecords.ts'
 import { FieldsGroups } from './groupRecords.ts'
 import { onKeptLand } from './keptLand.ts'
 import { FieldCropsSchema } from './schemas/fieldCrops.ts'
@@ -36,11 +34,11 @@ function byLatestStart(one: FieldCrop, other: FieldCrop): number {
   )
 }
 
-const owners = (query: Selector, userId: string | undefined) =>
+export const owners = (query: Selector, userId: string | undefined) =>
   userId ? securityQueryWrapper({ ...query }, userId) : query
 
 /** A field's own crops and those of the groups that it belongs to. */
-function onField(fieldId: string, userId: string | undefined, groups: Selector = alive): Selector {
+export function onField(fieldId: string, userId: string | undefined, groups: Selector = alive): Selector {
   const member = owners({ ...groups, 'land_areas.land_area_id': fieldId }, userId ?? currentCaller().userId)
   const groupIds = FieldsGroups.find(member, { fields: { _id: 1 } })
     .frozen()
@@ -52,7 +50,7 @@ function onField(fieldId: string, userId: string | undefined, groups: Selector =
 /** A crop counts no longer than its land: one without an end would outlive every field. */
 const onLand = (since: Date | undefined, userId: string | undefined) => onKeptLand('land_area_id', { since, userId })
 
-function during(from: DateLike, to: DateLike): Selector[] {
+export function during(from: DateLike, to: DateLike): Selector[] {
   const [start, end] = [toDate(from), toDate(to)]
   return start && end ? [overlapping(start, end)] : []
 }
@@ -94,20 +92,6 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
       const conditions = [onField(fieldId, userId), ...during(from, to)]
       return this.find(owners({ ...alive, ...topLevel, $and: conditions }, userId), { sort: latestEnd })
     },
-    /** Archived crops and groups count too: a season shows what has been. */
-    findByLandAreaIdWithGroupsInYear(
-      fieldId: string,
-      from?: DateLike,
-      to?: DateLike,
-      userId?: string,
-      cropId?: string,
-    ) {
-      const conditions = [onField(fieldId, userId, {}), ...during(from, to)]
-      const { valid_to } = latestEnd
-      return this.find(owners({ ...(cropId && { crop_id: cropId }), $and: conditions }, userId), {
-        sort: { valid_to, covered_area: -1, year: -1, valid_from: -1, _id: -1 },
-      })
-    },
     /** The crop that a field has at the moment: the one that began last. */
     findOneByLandAreaIdWithGroups(fieldId: string, from?: DateLike, to = from, userId?: string) {
       const conditions = [onField(fieldId, userId), ...during(from, to)]
@@ -140,19 +124,6 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
       return current
     },
 
-    /** Other crops of the same field that hold at the same time as this one. */
-    findOverlayByFieldCrop(
-      crop: { _id?: string; land_area_id?: string | null; valid_from: Date; valid_to?: Date | null },
-      from: Date,
-      to: Date,
-      userId?: string,
-    ) {
-      const { _id, land_area_id, valid_from, valid_to } = crop
-      const others = { land_area_id: land_area_id ?? { $in: [] }, ...(_id && { _id: { $ne: _id } }) }
-      const clashes = [overlapping(valid_from, valid_to), overlapping(from, to)]
-      return this.find(owners({ ...alive, ...topLevel, ...others, $and: clashes }, userId))
-    },
-
     /** Crops of the day that share their field and a part of their time with others. */
     getFieldCropsOverlay(day: Date, userId?: string): CropOverlay[] {
       const fields = { land_area_id: 1, valid_from: 1, valid_to: 1 } as const
@@ -173,60 +144,5 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
       const conditions = [places.length ? { $or: places } : onLand(day ?? undefined, userId), day ? validAt(day) : {}]
       return this.find(owners({ ...alive, $and: conditions }, userId), options)
     },
-
-    findOneByCropNamesAndValidInAndLandAreaIds(
-      names: readonly string[] | null | undefined,
-      day: Date,
-      fieldIds: readonly string[] | null | undefined,
-      user?: { _id: string },
-    ) {
-      if (!names?.length || !fieldIds?.length) return null
-      const crop = { crop_name: { $in: [...names] }, land_area_id: { $in: [...fieldIds] } }
-      return this.findOne(owners({ ...alive, ...crop, ...validAt(day) }, user?._id)) ?? null
-    },
-
-    /** Crops of a range, followed by an empty one for each field that has none. */
-    findByValidTo(from: Date, to: Date, userId?: string): ListedCrop[] {
-      const during = { ...alive, ...overlapping(from, to), $and: [onLand(from, userId)] }
-      const crops = this.find(owners(during, userId)).fetch()
-      return [...crops, ...missingCrops(crops, { ...alive, ...overlapping(from, to) }, null, to, userId)]
-    },
-    /** The same for a record book, where a crop sown in autumn belongs to the year of its harvest. */
-    findByValidToForReport(from: Date, to: Date, fieldIds: readonly string[] | null | undefined, userId: string) {
-      const fields = fieldIds?.length ? { land_area_id: { $in: [...fieldIds] } } : {}
-      const during = { ...alive, ...fields, ...overlapping(from, to), $and: [onLand(from, userId)] }
-      const crops = this.find(owners(during, userId))
-        .fetch()
-        .filter(crop => countsInReport(crop, from, to))
-        .map((crop): ListedCrop => Object.assign(crop, seasonOf(crop)))
-      return [...crops, ...missingCrops(crops, { ...alive, ...overlapping(from, to) }, fieldIds, to, userId)]
-    },
-    /** Without a range crops of any time, archived ones too. */
-    findByValidityRangeIncl(
-      from?: Date | null,
-      to?: Date | null,
-      fieldIds?: readonly string[] | null,
-      userId?: string,
-    ): ListedCrop[] {
-      const fields = fieldIds?.length ? { land_area_id: { $in: [...fieldIds] } } : {}
-      const range = from && to ? { ...alive, ...overlapping(from, to) } : {}
-      const crops = this.find(owners({ ...fields, ...range }, userId)).fetch()
-      return [...crops, ...missingCrops(crops, {}, fieldIds, to ?? new Date(), userId)]
-    },
   },
 })
-
-function missingCrops(
-  crops: readonly { land_area_id?: string | null }[],
-  which: Selector,
-  fieldIds: readonly string[] | null | undefined,
-  until: Date,
-  userId: string | undefined,
-): ListedCrop[] {
-  const grown = new Set(crops.map(crop => crop.land_area_id))
-  const listed = fieldIds?.length ? { _id: { $in: [...fieldIds] } } : {}
-  return Fields.find(owners({ ...which, ...listed, 'land_area.customer': { $ne: 1 } }, userId), { fields: { _id: 1 } })
-    .frozen()
-    .filter(({ _id }) => !grown.has(_id))
-    .map(({ _id }) => createNew(_id, undefined, yearOf(until)))
-}

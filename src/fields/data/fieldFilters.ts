@@ -10,15 +10,7 @@ import {
   text,
   whole,
 } from '../../platform/data.ts'
-import { alive, validAt } from './validity.ts'
-
-/** What the archive switch of lists chooses between. */
-export const FieldFilters = {
-  CURRENT: 'field.filter.current',
-  HISTORICAL: 'field.filter.historic',
-  ARCHIVED: 'activity.filter.archived',
-  NOT_ARCHIVED: 'activity.filter.not_archived',
-} as const
+import { validAt } from './validity.ts'
 
 const ids = () => list(text().max(100)).max(20_000)
 
@@ -94,21 +86,4 @@ export function createQueryFromUserFilters(
     },
     userId,
   )
-}
-
-interface Params {
-  ids?: readonly string[] | undefined
-  search?: string | undefined
-  /** Null asks for fields of any time. */
-  validIn?: Date | null | undefined
-  archived?: boolean | undefined
-  userId: string | undefined
-}
-
-/** The fields found, and those with the given ids whatever their state. */
-export function findByParamsQuery({ ids = [], search, validIn = new Date(), archived, userId }: Params): Selector {
-  const found: Selector[] = [archived ? { archived: { $ne: null } } : alive]
-  if (validIn) found.push(validAt(validIn))
-  if (search?.trim()) found.push(getSearchSubQuery(search))
-  return securityQueryWrapper({ $or: [{ $and: found }, { _id: { $in: [...ids] } }] }, userId)
 }

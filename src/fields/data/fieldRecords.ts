@@ -5,17 +5,16 @@ import {
   currentCaller,
   type DocumentOf,
   Failure,
-  type Options,
   owned,
   ownedWhere,
   securityQueryWrapper,
   type Selector,
   userIsInGroup,
 } from '../../platform/data.ts'
-import { createQueryFromUserFilters, findByParamsQuery, getSearchSubQuery, type UserFilters } from './fieldFilters.ts'
+import { createQueryFromUserFilters, getSearchSubQuery } from './fieldFilters.ts'
 import { findMainDistrict } from './mainDistrict.ts'
 import { FieldsSchema, type LandArea, type Outline, outlineOf } from './schemas/fields.ts'
-import { alive, currentLand, validAt } from './validity.ts'
+import { alive, currentLand } from './validity.ts'
 
 const only = (...paths: string[]) => Object.fromEntries(paths.map(path => [path, 1 as const]))
 const ofLand = (...keys: string[]) => keys.map(key => `land_area.${key}`)
@@ -37,17 +36,12 @@ const newestFirst = { valid_from: -1, valid_to: -1 } as const
 const me = () => currentCaller().userId
 
 /** Land of customers, whom the farm works for, is shown when it is asked for by its user in the registry, or to sales. */
-function customerRule(registryUser: string | undefined, hideCustomers: boolean): Selector {
+export function customerRule(registryUser: string | undefined, hideCustomers: boolean): Selector {
   const hidden = hideCustomers || (!registryUser && !userIsInGroup('sales'))
   return {
     ...(registryUser && { 'land_area.UZIVATEL.IDUZIVATELE': registryUser }),
     ...(hidden && { 'land_area.customer': { $ne: 1 } }),
   }
-}
-
-function onBlock(code: string, square: string, day: Date | undefined, iddpb?: string): Selector {
-  const block = { user_id: me() ?? { $in: [] }, 'land_area.ZKOD': code, 'land_area.CTVEREC': square }
-  return { ...block, ...(iddpb && { 'land_area.IDDPB': iddpb }), ...(day && validAt(day)) }
 }
 
 /** Fields of a block on a day. A colleague's count too: left out, their land would be counted twice. */
@@ -85,9 +79,6 @@ export const Fields = collection('Orvana.Fields', FieldsSchema.omit('geometry'),
       const land = { ...(registryUser && { 'land_area.UZIVATEL.IDUZIVATELE': registryUser }) }
       return this.findOne({ ...owned(id), ...land, ...(hideCustomers && { 'land_area.customer': { $ne: 1 } }) })
     },
-    findOneByIdLight(id: string, registryUser?: string, hideCustomers = false) {
-      return this.findOne({ ...owned(id), ...customerRule(registryUser, hideCustomers) }, { fields: LIGHT_FIELDS })
-    },
     findByIdAndUser(id: string, user: { _id: string } | undefined) {
       return this.findOne(companyWiseIdQuery(id, user?._id))
     },
@@ -96,23 +87,11 @@ export const Fields = collection('Orvana.Fields', FieldsSchema.omit('geometry'),
       const own = { _id: { $in: [...ids] }, user_id: me() ?? { $in: [] } }
       return this.find({ ...own, ...customerRule(registryUser, hideCustomers) })
     },
-    findByIdsLight(ids: readonly string[], registryUser?: string, hideCustomers = false) {
-      return this.find({ ...owned(ids), ...customerRule(registryUser, hideCustomers) }, { fields: LIGHT_FIELDS })
-    },
 
     findFieldByIDDPB(iddpb: string, userId = me()) {
       // some records keep the prefix that the registry's answer had
       const block = { $or: [{ 'land_area.IDDPB': iddpb }, { 'land_area.ns2:IDDPB': iddpb }] }
       return this.findOne(securityQueryWrapper(block, userId))
-    },
-    findFieldByIDPARCELA(parcelId: string) {
-      return this.findOne({ 'parcel.IDPARCELA': parcelId, user_id: me() ?? { $in: [] } })
-    },
-    findFieldByCodeSquare(code: string, square: string, day?: Date) {
-      return this.findOne(onBlock(code, square, day))
-    },
-    findFieldByIddpbCodeSquare(iddpb: string, code: string, square: string, day?: Date) {
-      return this.findOne(onBlock(code, square, day, iddpb))
     },
     findFieldsByCodeSquare(code: string, square: string, day = new Date(), userId = me()) {
       const fields = current({ 'land_area.ZKOD': code, 'land_area.CTVEREC': square }, day, userId)
@@ -174,12 +153,6 @@ export const Fields = collection('Orvana.Fields', FieldsSchema.omit('geometry'),
     findMainDistrict,
     getSearchSubQuery,
     createQueryFromUserFilters,
-    findByParams(params: Parameters<typeof findByParamsQuery>[0], options: Options = {}) {
-      return this.find(findByParamsQuery(params), options)
-    },
-    getAllDistrictsCode(filters: UserFilters, user: { _id: string }): string[] {
-      return this.distinct('land_area.district.KUKOD', createQueryFromUserFilters(filters, user._id)) as string[]
-    },
   },
 })
 

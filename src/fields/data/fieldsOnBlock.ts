@@ -6,7 +6,7 @@ import { SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 
 /** A field as the editor of its soil block holds it. */
-export const FieldOnBlock = record({
+const FieldOnBlock = record({
   _id: text().optional(),
   name: text().max(200).label('packages.ui-fields.components.FormLightField.label.fieldName'),
   size: number().min(0.0001).label('packages.ui-fields.components.FormLightField.label.size'),

@@ -43,7 +43,6 @@ export const FieldsGroups = collection('Orvana.FieldsGroups', FieldsGroupsSchema
   finders: {
     getGroupCoverage,
     getLandAreaSum,
-    createFieldsGroup: () => ({ name: '', land_areas: [] as Member[], covered_area: 0 }),
     /** The caller's own alone, not his colleagues'. */
     findOneById(id: string) {
       return this.findOne({ _id: id, user_id: currentCaller().userId ?? { $in: [] } })

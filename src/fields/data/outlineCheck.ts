@@ -26,7 +26,7 @@ export function judgedOutline<L extends Land>(drawn: L, look: typeof fault): L {
 /** The country with some fifty kilometres around it, as farms by the border work land on both sides. */
 const reach = { west: 11.4, south: 48.1, east: 19.6, north: 51.5 }
 /** Hectares; the largest soil blocks have a few hundred. */
-export const largestField = 2000
+const largestField = 2000
 /** Less would be shown as 0,00 ha. */
 export const smallestField = 0.01
 export function mustHaveLand(size: number | null | undefined): void {

@@ -9,7 +9,7 @@ export const SHAPEFILE_IMPORT = 'shapefile_import'
  * difference. Our own exports have "name" and "area", the latter in hectares or in square metres: land is measured anew.
  * The ministry's own files say "zkod_dpb" and "id_dpb".
  */
-export const parcelTemplates = {
+const parcelTemplates = {
   default: {
     name: ['name', 'nazev'],
     code: ['zkod', 'kod', 'zkod_dpb'],

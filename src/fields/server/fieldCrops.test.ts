@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { JstsFieldHelpers } from '../../core/data/geometry/given.ts'
 import '../../accounts/server/index.ts'
-import { JstsFieldHelpers } from '../../core/data/geometry/index.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { type CropsCoverages, FieldCrops } from '../data/fieldCrops.ts'

@@ -116,7 +116,7 @@ export function listQuery(filters: UserFilters & { season?: unknown }, userId: s
 
 /** Stands for the name of the cadastral area where none is known. */
 const NOWHERE = ''
-const inDistrict = (name: string): Selector => ({ 'land_area.district.KUNAZEV': name === NOWHERE ? null : name })
+export const inDistrict = (name: string): Selector => ({ 'land_area.district.KUNAZEV': name === NOWHERE ? null : name })
 
 export const fieldLists = {
   /** The largest fields first. */
@@ -171,15 +171,6 @@ export const fieldLists = {
       listed.push([name, { fields, count: Math.max(0, here.length - page.skip) }])
     }
     return { districts: Object.fromEntries(listed) }
-  },
-
-  getFieldsByArea(filters: UserFilters, userId: string | undefined) {
-    const districts = fieldLists.getDistricts(filters, userId)
-    const fields = districts.map(name => {
-      const own = securityQueryWrapper(inDistrict(name), userId)
-      return Fields.find(own, { limit: Math.max(0, filters.limit ?? 0) }).fetch()
-    })
-    return { districts, fields }
   },
 
   getAllDistrictsCodes,

@@ -5,6 +5,7 @@ import { FieldsApi } from '../data/fields.ts'
 import type { FieldsPage } from '../data/fieldQuestions.ts'
 import { FieldsSettingsApi } from '../data/fieldsSettings.ts'
 import { EagriLandAreasApi } from '../../eagri/data/landBlocks.ts'
+import { givenGetters } from './given.ts'
 import { fieldsMutations as type } from './mutationTypes.ts'
 
 const state = () => ({
@@ -58,12 +59,8 @@ const fieldsStore = {
   state,
   getters: {
     ...fieldPaths.getters,
+    ...givenGetters,
     getFields: (from: FieldsState) => from.fields,
-    getFilters: (from: FieldsState) => from.filters,
-    getSearch: (from: FieldsState) => from.filters.search,
-    getValidIn: (from: FieldsState) => from.filters.validIn,
-    getLoading: (from: FieldsState) => from.loading,
-    getCropsOptions: (from: FieldsState) => from.cropsOptions,
   },
   mutations,
   actions: {

@@ -29,7 +29,7 @@ const ageOf = (tracker: Reported): number => {
   const time = heard(tracker)
   return time ? Date.now() - new Date(time).getTime() : Infinity
 }
-const since = (): Date => new Date(Date.now() - onlineTimeout())
+export const since = (): Date => new Date(Date.now() - onlineTimeout())
 
 export const isTrackerOnline = (tracker: Asked): boolean => !!tracker?.last_record && ageOf(tracker) < onlineTimeout()
 
@@ -69,16 +69,6 @@ export const CurrentTrackers = collection('Orvana.CurrentTrackers', CurrentTrack
       if (!local_date || new Date(local_date) <= since()) return TRACKER_STATE.OFFLINE
       // fewer satellites give no place to rely on
       return gps?.status && (gps.sat_count ?? 3) >= 3 ? TRACKER_STATE.ONLINE : TRACKER_STATE.ONLINE_NO_GPS
-    },
-
-    onlineTrackersCount() {
-      return this.find({ 'last_record.local_date': { $gte: since() } }).count()
-    },
-    offlineTrackersCount() {
-      return this.find({ 'last_record.local_date': { $lt: since() } }).count()
-    },
-    neverActiveTrackersCount() {
-      return this.find({ last_record: null }).count()
     },
   },
 })

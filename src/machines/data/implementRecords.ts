@@ -31,9 +31,6 @@ export const MImplements = collection('Orvana.MImplements', MImplementsSchema, {
     createNew: () => ({ fuel_cons: [] }),
     createFuelCons: () => ({}),
     getRecordsTrackersQuery,
-    getWidthOptions() {
-      return this.find(notDeleted).map(({ _id, name, width }) => ({ label: name, value: _id, width }))
-    },
     updateOrder(id: string, order: number, user: { _id: string } | undefined) {
       return this.change(
         { $and: [companyWiseIdQuery(id, user?._id), notDeleted, allowedImplements()] },

@@ -1,4 +1,4 @@
-import { collection, idTime, publication, record, text } from '../../platform/data.ts'
+import { collection, publication, record, text } from '../../platform/data.ts'
 
 /** What a GPS unit reported of one moment, as tracks, replay and graphs read it. */
 export interface LoggerRecord {
@@ -29,17 +29,7 @@ export interface LoggerRecord {
 export const ScoutStatus = collection(
   'Kelmora.Scout.Status',
   record({ _id: text().optional(), name: text(), value: text().optional() }),
-  {
-    indexes: ['name'],
-    finders: {
-      getDateFromId: idTime,
-      /** Milliseconds that it lags behind; 0 when it has never run. */
-      getCurrentDelay(): number {
-        const last = this.findOne({ name: 'lastId' })?.value
-        return last ? Date.now() - idTime(last).getTime() : 0
-      },
-    },
-  },
+  { indexes: ['name'] },
 )
 
 export const ScoutStatusHistory = collection('Kelmora.Scout.StatusHistory', record({ _id: text().optional() }).open())

@@ -22,13 +22,6 @@ export { MachinesTypes, worksByDriving } from './tables/machinesTypes.ts'
 type Guard = Doc<typeof GuardSchema>
 type Bluetooth = NonNullable<Machine['bte']>
 
-/** The identifiers by which a fuel station may know a machine. */
-interface FuelStationRecord {
-  uk_device?: string | undefined
-  device_number_plate?: string | undefined
-  device_evidence_number?: string | undefined
-}
-
 /**
  * The caller's machines that he is limited to by his roles; an empty condition when he isn't. What is kept with a machine
  * names it in a `field` of its own.
@@ -63,7 +56,6 @@ export const Machines = collection('Kelmora.Machines', MachinesSchema, {
     findByIdAndUser(id: string, user: { _id: string } | undefined) {
       return this.findOne(companyWiseIdQuery(id, user?._id))
     },
-    getMachineName: (id: string | number | undefined): string => machineName(id),
 
     /** What pickers offer: the machines that the user's roles name, or all. By a list also those that were sold since. */
     getSelectOptions({ list }: { list?: readonly string[] | null | undefined } = {}, options: Options = {}) {
@@ -84,13 +76,6 @@ export const Machines = collection('Kelmora.Machines', MachinesSchema, {
       const stored = this.findOne(theirs)?.bte ?? usualThresholds
       thresholdsUnchangedSince(id, stored, before, sent)
       return this.change(theirs, { $set: { bte: { ...withThresholds(stored, sent), last_update: new Date() } } })
-    },
-
-    /** The machine that a fuel station's transaction belongs to. */
-    getRefuelingMachine({ company_id, refueling }: { company_id: string; refueling: FuelStationRecord }) {
-      const { uk_device, device_number_plate, device_evidence_number } = refueling
-      const keys = [uk_device, device_number_plate, device_evidence_number].filter(Boolean)
-      return this.findOne({ company_id, ...notDeleted, refueling_machine_pairing_key: { $in: keys } })
     },
 
     updateOrder(id: string, order: number, user: { _id: string } | undefined) {

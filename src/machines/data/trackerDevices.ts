@@ -9,7 +9,6 @@ import {
   method,
   publication,
   record,
-  securityQueryWrapper,
   t,
   text,
   userIsInGroup,
@@ -39,9 +38,6 @@ export const TrackerDevices = collection('Orvana.TrackerDevices', TrackerDevices
       const fields = Object.fromEntries(CODES.map(code => [code, 0 as const]))
       const found = this.find(chosen, { ...pageOf(page, Object.keys(TrackerDevicesSchema.fields)), fields })
       return { items: found.fetch(), totalItems: found.count() }
-    },
-    getStaticDevicesByUserId(userId: string) {
-      return this.find(securityQueryWrapper({ type: 'place' }, userId))
     },
   },
 })

@@ -4,7 +4,6 @@ import {
   currentCaller,
   type DocumentOf,
   Failure,
-  findUser,
   method,
   publication,
   record,
@@ -23,7 +22,7 @@ const still = (now: Date): Selector => ({
 })
 
 /** The caller and the owner of his company: either may hold the farm's units. */
-function holders(): string[] {
+export function holders(): string[] {
   const { userId, user } = currentCaller()
   return [userId, user?.companyOwnerId].filter(id => !!id) as string[]
 }
@@ -32,23 +31,10 @@ function holders(): string[] {
 export const TrackersAssignments = collection('Orvana.TrackersAssignments', TrackersAssignmentsSchema, {
   indexes: ['tracker_id', 'owner_id'],
   finders: {
-    isTrackerAssigned(userId: string, tracker_id: string, from: Date, to: Date): boolean {
-      const companyId = findUser(userId)?.companyId
-      const theirs = [{ owner_id: userId }, { user_id: userId }, ...(companyId ? [{ company_id: companyId }] : [])]
-      const [first, last] = from <= to ? [from, to] : [to, from]
-      const whole = { from: { $lte: first }, $or: [{ to: null }, { to: { $gte: last } }] }
-      return !!this.findOne({ $and: [{ tracker_id, $or: theirs }, whole] })
-    },
     /** Units that the caller may put into a machine now. */
     getAssignedTrackersOptions() {
       const held = this.find({ owner_id: { $in: holders() }, ...still(new Date()) })
       return held.map(({ tracker_id }) => ({ value: tracker_id, label: tracker_id }))
-    },
-    /** The times in which the caller held the unit, as conditions on a date; any of them will do. */
-    createAssignedQuery(dateField: string, tracker_id: string): Selector[] {
-      return this.find({ tracker_id, owner_id: { $in: holders() } }, { sort: { from: 1 } }).map(({ from, to }) => ({
-        [dateField]: { $gte: from, ...(to && { $lte: to }) },
-      }))
     },
   },
 })

@@ -34,7 +34,6 @@ const EventsRequest = record({
 })
 
 const notArchived = { archived: { $in: [null, false] } }
-const within = (from: Date, to: Date) => ({ date: { $gte: from, $lte: to } })
 
 /** When a unit met a chip, and when it lost it. Only the server writes them. */
 export const TrackersEvents = collection('Orvana.TrackersEvents', TrackersEventsSchema, {
@@ -62,13 +61,6 @@ export const TrackersEvents = collection('Orvana.TrackersEvents', TrackersEvents
     },
     unarchiveEvent(userId: string | undefined, id: string): void {
       this.change(companyWiseIdQuery(id, userId), { $unset: { archived: true } })
-    },
-    findByUserIdFromAndTo(userId: string, from: Date, to: Date) {
-      return this.find(securityQueryWrapper(within(from, to), userId), { sort: { date: 1 } })
-    },
-    findByTrackerIdsAndUserIdAndFromAndTo(trackerIds: readonly string[], userId: string, from: Date, to: Date) {
-      const theirs = { tracker_id: { $in: [...trackerIds] }, user_id: userId, ...notArchived, ...within(from, to) }
-      return this.find(theirs, { sort: { date: 1, event: 1 } })
     },
   },
 })

@@ -1,4 +1,3 @@
-import { writeDate } from '../../core/data/dates.ts'
 import { download, settings } from '../../platform/server.ts'
 import type { LoggerRecord } from '../data/loggerRecords.ts'
 
@@ -9,14 +8,6 @@ type Answer = { records?: LoggerRecord[] } & Record<string, unknown>
 /** Older records, which an outside service keeps. Whoever asks goes on with what there is should it not answer. */
 export const LoggerRecordsArchive = {
   isSet: (): boolean => !!archive.apiUrl && !!archive.key,
-
-  /** Has the service load the records of these units; false if it could not. */
-  async loadFromArchive(ids: readonly string[], from: Date | undefined, to = new Date()): Promise<boolean> {
-    const time = (date: Date) => writeDate(date, 'yyyy-MM-dd HH:mm:ss')
-    const units = asked(ids, from)
-    if (!units || !from) return true
-    return !!(await post('/archive/loadData', { logger_ids: units, from: time(from), to: time(to) }))
-  },
 
   async getDataFromArchive(
     ids: readonly string[],
@@ -45,7 +36,7 @@ export const LoggerRecordsArchive = {
 }
 
 /** The units to ask for; nothing when there is nothing to ask, or nobody. */
-function asked(ids: readonly string[], from: Date | undefined): string[] | undefined {
+export function asked(ids: readonly string[], from: Date | undefined): string[] | undefined {
   const units = ids.filter(Boolean)
   if (!from) return undefined
   if (!units.length) console.log('The archive is asked for no units')
@@ -55,7 +46,7 @@ function asked(ids: readonly string[], from: Date | undefined): string[] | undef
   return undefined
 }
 
-async function post(
+export async function post(
   path: string,
   body: { logger_ids: string[]; [other: string]: unknown },
 ): Promise<Response | undefined> {

@@ -3,8 +3,8 @@ import '../../accounts/server/index.ts'
 import { Users } from '../../accounts/data/users.ts'
 import { GLOBAL_ROLES } from '../../platform/data.ts'
 import { testServer } from '../../platform/testing.ts'
+import { TrackersAssignments } from '../data/given.ts'
 import { TrackerDevices } from '../data/trackerDevices.ts'
-import { TrackersAssignments } from '../data/trackersAssignments.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>

@@ -215,7 +215,7 @@ export class Handles {
 }
 
 /** The corners that have room for a grip: a line's ends, then those that reach farthest, then the sharpest. */
-export function farApart(points: readonly Point[], gap: number, closed: boolean): Set<number> {
+function farApart(points: readonly Point[], gap: number, closed: boolean): Set<number> {
   const all = points.map((point, i) => {
     const [before, after] = [points.at(i - 1)!, points[(i + 1) % points.length]!]
     // twice the area that the outline would lose without it

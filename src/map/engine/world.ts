@@ -13,7 +13,7 @@ export function worldY(lat: number): number {
   return 128 - (Math.log((1 + sine) / (1 - sine)) * 64) / Math.PI
 }
 
-export function fromWorld(x: number, y: number): LatLng {
+function fromWorld(x: number, y: number): LatLng {
   return new LatLng((Math.atan(Math.sinh(Math.PI * (1 - y / 128))) * 180) / Math.PI, ((x - 128) * 360) / 256)
 }
 

@@ -74,7 +74,7 @@ function plateWidth(machine: MachineRecord, { noLegend, online }: MachineIconOpt
   return Math.max(40 + 17 * letters, machine.devices?.length ? 400 : 300)
 }
 
-export function machineMarkup(machine: MachineRecord, options: MachineIconOptions): string {
+function machineMarkup(machine: MachineRecord, options: MachineIconOptions): string {
   const { noLegend, focus, online, before } = options
   const above = options.above && !noLegend
   const box = plateWidth(machine, options)

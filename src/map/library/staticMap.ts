@@ -12,7 +12,7 @@ export interface PicturePolygon {
   coordinates: Ring[] | Ring[][]
   crop_id?: CropId
 }
-interface Colours {
+export interface Colours {
   fillColor: string
   strokeColor: string
 }
@@ -112,17 +112,4 @@ function encodeNumber(value: number): string {
   let text = ''
   for (; rest >= 32; rest >>= 5) text += String.fromCharCode((32 | (rest & 31)) + 63)
   return text + String.fromCharCode(rest + 63)
-}
-
-const brown = '764134'
-const green = '009900'
-
-/** Colours by the code of a culture. */
-export const OrColors = {
-  getFieldColors(code: number): Colours {
-    if (code === 2) return { fillColor: brown, strokeColor: brown }
-    if (code === 7) return { fillColor: green, strokeColor: green }
-    if (code === 11) return { fillColor: green, strokeColor: brown }
-    return { fillColor: 'eeeeee', strokeColor: 'bbbbbb' }
-  },
 }

@@ -96,5 +96,3 @@ function resultOf(
     isCustomers: !!land_area?.customer,
   }
 }
-
-export const FieldsMapManager = { loadMapSearchResults }

@@ -31,7 +31,7 @@ export interface LeftDrawing {
 }
 
 /** The one that the map is to take up. */
-export const drawingToResume = shallowRef<LeftDrawing>()
+const drawingToResume = shallowRef<LeftDrawing>()
 onUserChange(() => (drawingToResume.value = undefined))
 
 export type BegunField = Pick<Draft, 'name' | 'since' | 'landUse'>

@@ -24,7 +24,7 @@ import { machineMap } from './orMap/index.ts'
 import type { MapScreen } from './screen.ts'
 
 /** What lies below the map while it follows a machine. */
-export const LIVE_BAR = 'Telematics_real_time_info_bar'
+const LIVE_BAR = 'Telematics_real_time_info_bar'
 const ASK_DRIVER_EVERY = 15_000
 
 /** Shows where the farm's machines are and follows one of them, for as long as the map screen is open. */

@@ -4,8 +4,6 @@ import { GoogleMap, maps, orv_getArea } from '../library/index.ts'
 import { AreaWorker } from '../worker/areaWorker.ts'
 import { type CoveredArea, thinned } from '../worker/covered.ts'
 
-type Told = (covered: CoveredArea) => void
-
 /** What the last redraw has put on a map. */
 let singlePolygons: google.maps.Polygon[] = []
 
@@ -24,7 +22,7 @@ const ringsOf = (land: Land) =>
   partsOf(land).map(({ coordinates }) => coordinates.map(ring => ring.map(([lng = 0, lat = 0]) => ({ lat, lng }))))
 
 /** The worked part of a field, told piece by piece while it is computed beside the page. */
-function computeActivityAreaCut(
+export function computeActivityAreaCut(
   track: readonly Place[],
   field: Land,
   width: number,
@@ -34,14 +32,8 @@ function computeActivityAreaCut(
   return AreaWorker.covered({ line: thinned(track), field, width, skipArea }, onProgress)
 }
 
-function tellCovered(track: readonly Place[], field: Land, width: number, skipArea: boolean, told: Told): void {
-  computeActivityAreaCut(track, field, width, skipArea).then(told, console.error)
-}
-
 export const GoogleMapsHelpers = {
   computeActivityAreaCut,
-  computeActivityCoveredPolygonAsync: tellCovered,
-  computeActivityCoveredPolygonCutAsync: tellCovered,
 
   /** The land that a machine has driven over inside a drawn shape; nothing when it was never there. */
   createPolygon(track: readonly Place[], shape: Land, width: number, concavity?: number) {

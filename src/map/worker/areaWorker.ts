@@ -1,4 +1,3 @@
-import type { Land, Place } from '../../core/data/geometry/index.ts'
 import type { CoveredArea } from './covered.ts'
 import type { StripAnswer, StripQuestion } from './messages.ts'
 
@@ -32,7 +31,7 @@ function open(): Worker {
   return made
 }
 
-function ask<T>(question: Omit<StripQuestion, 'id'>, onProgress?: Waiting['onProgress']): Promise<T> {
+export function ask<T>(question: Omit<StripQuestion, 'id'>, onProgress?: Waiting['onProgress']): Promise<T> {
   worker ??= open()
   const id = ++asked
   const answer = new Promise<T>((resolve, reject) => waiting.set(id, { resolve, reject, onProgress }))
@@ -43,16 +42,6 @@ function ask<T>(question: Omit<StripQuestion, 'id'>, onProgress?: Waiting['onPro
 
 /** Long computations beside the page. Every question gets its own answer, however many are asked at once. */
 export const AreaWorker = {
-  getBufferGeoJsonFromLineLatLngLitAsync(
-    track: readonly Place[],
-    width = 3,
-    told: (strip: Land) => void = () => {},
-  ): Promise<Land> {
-    const answer = ask<Land>({ line: track.map(({ lng, lat }) => [lng, lat]), width })
-    answer.then(told, console.error)
-    return answer
-  },
-
   covered: (question: Omit<StripQuestion, 'id'>, onProgress?: Waiting['onProgress']) =>
     ask<CoveredArea>(question, onProgress),
 }

@@ -17,7 +17,7 @@ import {
 import { DISTRIBUTION_ERROR, DISTRIBUTION_METHOD, PROVIDER, RefuelingSchema, STATUS } from './schemas/refueling.ts'
 
 const names = () => list(text().max(1000)).max(1000).optional()
-export const RefuelingFilter = record({
+const RefuelingFilter = record({
   /** Days, "2026-05-15". */
   dateFrom: text().max(10).optional(),
   dateTo: text().max(10).optional(),
@@ -30,15 +30,6 @@ export const RefuelingFilter = record({
   refueling_machine_pairing_key: text().max(200).optional(),
 })
 export type RefuelingFilter = Partial<ReturnType<typeof RefuelingFilter.clean>>
-
-interface Asked {
-  company_id: string
-  machine_id?: string | undefined
-  user_id?: string | undefined
-  status?: string | readonly string[] | undefined
-  /** A key of the station or a number from its records: both name a driver. */
-  userKey?: string | undefined
-}
 
 /** A machine's next filling closes the work since one of these. */
 export const closesWork: Selector = {
@@ -71,19 +62,6 @@ export const Refueling = Object.assign(
   collection('Orvana.Refueling', RefuelingSchema, {
     indexes: ['company_id,trans_date', 'company_id,id_trans', 'machine._id,trans_date'],
     finders: {
-      getRefueling({ company_id, machine_id, user_id, status, userKey }: Asked) {
-        const conditions: Selector[] = [
-          { company_id },
-          machine_id ? { 'machine._id': machine_id } : {},
-          user_id ? { 'user._id': user_id } : {},
-          status ? { status: typeof status === 'string' ? status : { $in: [...status] } } : {},
-          userKey ? { $or: [{ driver_evidence_number: userKey }, { uk_driver: userKey }] } : {},
-        ]
-        return this.find({ $and: conditions }, { sort: { trans_date: 1 } }).fetch()
-      },
-      findCompanyStoredAndPairedTransactions({ company_id }: { company_id: string }) {
-        return this.getRefueling({ company_id, status: [STATUS.PAIRED, STATUS.STORED] })
-      },
       /** Newest first, without what the stations' systems sent. */
       filterRefueling({ company_id, filter }: { company_id: string; filter: RefuelingFilter }) {
         const { dateFrom, dateTo } = filter
@@ -125,10 +103,6 @@ export const Refueling = Object.assign(
         const keys = PLACES.map(place => [place, this.distinct(place, { company_id }).filter(Boolean)])
         return Object.fromEntries(keys) as PairingKeys
       },
-      findMachinePreviousRefueling({ company_id, machine_id, trans_date }: Previous) {
-        const earlier = { company_id, 'machine._id': machine_id, trans_date: { $lt: trans_date }, ...closesWork }
-        return this.findOne(earlier, { sort: { trans_date: -1 } })
-      },
     },
   }),
   { STATUS, DISTRIBUTION_ERROR, DISTRIBUTION_METHOD, PROVIDER, isRefuelingEnabled },
@@ -138,11 +112,6 @@ export type Refuelling = DocumentOf<typeof Refueling>
 interface KeyAsked {
   company_id: string
   refueling_machine_pairing_key?: string | undefined
-}
-interface Previous {
-  company_id: string
-  machine_id: string
-  trans_date: Date
 }
 export type PairingKeys = Record<(typeof PLACES)[number], string[]>
 

@@ -1,20 +1,7 @@
-import { dayOf, endOfDay, startOfDay } from '../../core/data/dates.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { PaginationSchema } from '../../core/data/schemas/defs.ts'
-import {
-  as,
-  collection,
-  type DocumentOf,
-  flag,
-  free,
-  list,
-  method,
-  number,
-  record,
-  securityQueryWrapper,
-  text,
-} from '../../platform/data.ts'
+import { as, collection, type DocumentOf, flag, free, list, method, number, record, text } from '../../platform/data.ts'
 import { isVariableSymbol, readBankAccount } from './bankAccount.ts'
-import { samePrice } from './claims.ts'
 import type { Doubt } from './dues.ts'
 import { plainAccount } from './samePerson.ts'
 import type { Rental } from './rentals.ts'
@@ -25,24 +12,6 @@ import { PaymentsSchema } from './schemas/payments.ts'
 export const Payments = Object.assign(
   collection('Orvana.RentalsPayments', PaymentsSchema, {
     indexes: ['company_id,payment_date', 'rental_id', 'user_id'],
-    finders: {
-      /** The payment of a lease on a day, with a price; the last one, should there be several. */
-      getPaymentByDateAndPriceAndUserAndRentalSync(
-        day: Date,
-        price: number,
-        user: { _id: string },
-        rental: { _id: string },
-      ) {
-        const onDay = { payment_date: { $gte: startOfDay(day), $lte: endOfDay(day) } }
-        const found = this.find(securityQueryWrapper({ rental_id: rental._id, deleted: null, ...onDay }, user._id))
-        return (
-          found
-            .fetch()
-            .reverse()
-            .find(payment => samePrice(payment.price, price)) ?? null
-        )
-      },
-    },
   }),
   {
     PAYMENTS_COLLECTION: 'Orvana.RentalsPayments',

@@ -95,11 +95,6 @@ export const Rentals = Object.assign(
       findByIds(ids: readonly string[], user: { _id: string } | undefined) {
         return this.find(securityQueryWrapper({ _id: { $in: [...ids] } }, user?._id))
       },
-      findAllWithPlatsCuzkInfo(userId: string | undefined) {
-        const filled = { $nin: [null, ''] }
-        const coded = { 'plats.cadastral_community_code': filled, 'plats.plat_code': filled }
-        return this.find(securityQueryWrapper({ ...alive, ...coded }, userId))
-      },
       /** Each leased parcel of the user's farm, with its lease. */
       getPlatCodes(userId: string | undefined): RentedPlat[] {
         return this.find(securityQueryWrapper({ ...alive }, userId))

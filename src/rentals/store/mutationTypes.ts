@@ -17,10 +17,3 @@ export const paymentsMutationTypes = {
   SET_LOADING: 'setLoading',
   SET_TOTAL_ITEMS: 'setTotalItems',
 } as const
-
-export const contractsMutationTypes = {
-  SET_ITEMS: 'setItems',
-  SET_TOTAL_ITEMS: 'setTotalItems',
-  SET_LOADING: 'setLoading',
-  SET_ITEM: 'setItem',
-} as const

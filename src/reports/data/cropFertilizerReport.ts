@@ -4,7 +4,6 @@ import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
 import { ClientFertilizers } from '../../shell/data/clientFertilizers.ts'
 import { areasOnDay, type FieldInBook } from './areas.ts'
 import { createReportRow, type FertilizerReportRow, mergeReports } from './fertilizerRows.ts'
-import { FieldsFertilizersReportApi } from './fertilizers.ts'
 import { registersFor } from './registers.ts'
 
 interface Written {
@@ -25,7 +24,6 @@ function getReportForActivity({ landArea, fieldCrop, activity }: Written): Ferti
 
 /** The nutrient balance of a crop beside the form of an activity: the server's, without this one, and its own. */
 export const CropFertilizerReport = {
-  getReportForCrop: FieldsFertilizersReportApi.getCropReport.call,
   getReportForActivity,
   mergeReports,
 }

@@ -30,7 +30,7 @@ const heading = textTable('packages.ui-reports.components.Fuel_report.exportHead
 const kind = textTable('packages.ui-reports.components.Fuel_report.labels.', ['workWithAnimals', 'fieldWork'])
 
 /** Columns of the page, of which everybody chooses his own. */
-export const pageCells = [
+const pageCells = [
   'machine',
   'customer',
   'landArea',

@@ -10,7 +10,7 @@ import { sumOf } from './machinesSums.ts'
  * reports on the act in force since 2020; the tax itself is written from memory, and later changes are not known. Farms
  * with enough livestock get 9,500 Kč.
  */
-export const REFUND_RATE = 4380
+const REFUND_RATE = 4380
 
 /** While the tax on diesel was lowered, less came back by a formula of its own, whose figures aren't known. */
 const LOWERED = { from: '2022-06', to: '2023-07' }

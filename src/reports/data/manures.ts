@@ -111,7 +111,7 @@ export interface ManureTables {
 type TimedActivity = Times & Pick<Activity, '_id'>
 
 /** Whole days in the stall that fall into the period. A winter's days in both of its years add up to the whole winter. */
-export function daysWithin({ from_date, to_date }: Times, { from, to }: Period): number {
+function daysWithin({ from_date, to_date }: Times, { from, to }: Period): number {
   function until(day: Date) {
     const end = to_date < day ? to_date : day
     return end > from_date ? wholeDays({ from_date, to_date: end }) : 0

@@ -7,7 +7,6 @@ export type Amounts = Partial<Record<Nutrient, number>>
 /** What the record books add up. */
 export const NutrientsFacts = {
   NUTRIENTS,
-  forEachNutrient: (visit: (nutrient: Nutrient) => void): void => NUTRIENTS.forEach(visit),
 }
 
 /** A value for each nutrient; those without one are left out. */

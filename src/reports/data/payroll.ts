@@ -42,7 +42,7 @@ export const isCorrectable = (key: string, hasLeft: boolean): key is Corrected =
   isField(key) && (hasLeft || !(ofPerson as readonly string[]).includes(key))
 
 /** A line of the payroll, its fields by the names that the accounting program has for them. */
-export const PayrollLineSchema = Correctable.extend({
+const PayrollLineSchema = Correctable.extend({
   /** Tells a person's second employment from the first. */
   pvedl: words(),
   prof: words(),

@@ -44,7 +44,7 @@ const columns = [
 export const payrollColumns = columns.map(([key, name, kind]) => ({ key, kind, heading: () => heading(name) }))
 const headingOf = (key: keyof PayrollLine) => payrollColumns.find(column => column.key === key)!.heading()
 
-export const summed = ['dny', 'hodiny', 'mnoz', 'mzda', 'cenapr'] as const
+const summed = ['dny', 'hodiny', 'mnoz', 'mzda', 'cenapr'] as const
 export const isSummed = (key: string): key is (typeof summed)[number] => (summed as readonly string[]).includes(key)
 /** Of all lines, whichever are exported. */
 export const sumOf = (rows: readonly PayrollLine[], key: (typeof summed)[number]): number =>

@@ -138,4 +138,4 @@ export function remember(line: Pick<StoredLine, '_id' | 'works' | 'activities'>)
   for (const work_id of worksIn(line)) PayrollTypedWorks.insert({ work_id, line_id: line._id })
 }
 
-export const forget = (line_id: string): void => void PayrollTypedWorks.remove(ownedWhere({ line_id }))
+const forget = (line_id: string): void => void PayrollTypedWorks.remove(ownedWhere({ line_id }))

@@ -28,7 +28,7 @@ export function nitrogenDoses(ordered: number, areas: readonly number[]): number
 }
 
 /** Kilograms of anything for a hectare: more than the heaviest liming is a slip. */
-export const mostOnHectare = 100_000
+const mostOnHectare = 100_000
 export const isDose = (rate: unknown): rate is number => typeof rate === 'number' && rate >= 0 && rate <= mostOnHectare
 
 /** What a fertiliser is told by here: its name, and percent of its mass. */

@@ -50,9 +50,6 @@ export const VultusImagery = collection(
       findByFieldId(fieldId: string) {
         return this.findOne(fieldId)
       },
-      removeByFieldId(fieldId: string) {
-        return this.remove({ field_id: fieldId })
-      },
     },
   },
 )

@@ -22,29 +22,9 @@ export const VultusNitrogenSubscriptions = collection(
       findByFieldId(fieldId: string): NitrogenSubscription | undefined {
         return this.findOne({ field_id: fieldId }, { sort: { 'v.data.timeSpan.endAt': -1, created: -1, _id: -1 } })
       },
-      setEndOfSubscription(fieldId: string): void {
-        const newest = this.findByFieldId(fieldId)
-        if (newest) this.setEndOfSubscriptionById(newest._id)
-      },
       setEndOfSubscriptionById(id: string): void {
         const end = new Date(Date.now() - HOUR)
         this.update(id, { $set: { 'v.data.timeSpan.endAt': end, updated: end } })
-      },
-      /** One for each span, the latest order of it. */
-      findAllByFieldId(fieldId: string): NitrogenSubscription[] {
-        const span = ({ v }: NitrogenSubscription) => v.data.timeSpan
-        return lastOfEach(this.ofField(fieldId), order => `${+span(order).startAt} ${+span(order).endAt}`).sort(
-          (one, other) => +span(one).startAt - +span(other).startAt || +span(one).endAt - +span(other).endAt,
-        )
-      },
-      /** One for each beginning, so that the latest amount of a season counts. */
-      findAllNewByFieldId(fieldId: string): NitrogenSubscription[] {
-        return lastOfEach(this.ofField(fieldId), order => String(+order.v.data.timeSpan.startAt))
-      },
-      /** Keeps the orders, but away from the field. */
-      softRemoveByFieldId(fieldId: string): number {
-        const gone = `${fieldId}_${new Date().toISOString()}`
-        return this.update({ field_id: fieldId }, { $set: { field_id: gone } }, { multi: true })
       },
       ofField(fieldId: string): NitrogenSubscription[] {
         return this.find({ field_id: fieldId }).fetch()
@@ -86,10 +66,3 @@ hangsOnField({
       VultusNitrogenSubscriptions.insert({ ...same, field_id: field._id })
   },
 })
-
-function lastOfEach(
-  orders: readonly NitrogenSubscription[],
-  key: (order: NitrogenSubscription) => string,
-): NitrogenSubscription[] {
-  return [...new Map(orders.map(order => [key(order), order])).values()]
-}

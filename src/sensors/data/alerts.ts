@@ -74,7 +74,6 @@ export const Alerts = collection('Orvana.Alerts', AlertsSchema, {
 })
 export type Alert = DocumentOf<typeof Alerts>
 
-export const AlertsLogsTypes = { ALERT_TYPES: { DATA_ALERT: 'data_alert', OFFLINE_ALERT: 'offline_alert' } } as const
 export type AlertType = 'data_alert' | 'offline_alert'
 
 export const AlertsLogsSchema = record({
@@ -91,32 +90,12 @@ export const AlertsLogsSchema = record({
   crossing: free<{ beyond?: Beyond; value?: number; date: Date }>().optional(),
   alert_type: text().allowed(['data_alert', 'offline_alert']).optional(),
 })
-const DAY = 86_400_000
-const lately = (time: number | undefined) => ({ sent_at: { $gte: new Date(Date.now() - (time ?? DAY)) } })
 
 /** What was sent, to whom and why. */
 export const AlertsLogs = collection('Orvana.AlertsLogs', AlertsLogsSchema, {
   indexes: ['recipient_email', 'sent_at'],
   finders: {
     createNew: () => ({}),
-    lastEmailsCount({ recipient_email, time }: { recipient_email: string; time?: number }): number {
-      return this.find({ recipient_email, ...lately(time) }).count()
-    },
-    lastSmsCount({ recipient_phone, time }: { recipient_phone: string; time?: number }): number {
-      return this.find({ recipient_phone, ...lately(time) }).count()
-    },
-    lastPushesCount({ recipient_pushid, time }: { recipient_pushid: string; time?: number }): number {
-      return this.find({ recipient_pushid, ...lately(time) }).count()
-    },
-    lastEmailsWithAlertTypeCount(of: {
-      recipient_email: string
-      alert: { sensor_id: string }
-      alert_type: AlertType
-      time?: number
-    }): number {
-      const { recipient_email, alert, alert_type, time } = of
-      return this.find({ recipient_email, alert_type, 'alert.sensor_id': alert.sensor_id, ...lately(time) }).count()
-    },
   },
 })
 

@@ -17,7 +17,7 @@ const each = (types: string[], icon: string, unit?: string): ChannelConfig[] =>
   types.map(type => ({ type, icon, unit: unit ?? sensorUnit(type), graph: 'line' }))
 
 /** Everything that has a course, in the order in which people ask for it. */
-const configs: readonly ChannelConfig[] = [
+export const configs: readonly ChannelConfig[] = [
   ...each(['temp1'], 'thermostat'),
   ...each(['hum1'], 'water_drop'),
   { type: 'rainVolume', icon: 'grain', unit: 'mm', graph: 'column' },
@@ -40,7 +40,6 @@ export const isShown = (channel: string): boolean => !/^(windAvg|tps)$|^nc|^soil
 
 export const SensorsConfigs = {
   getConfig: (channel: string): ChannelConfig | undefined => byType.get(channel),
-  filterDevSensors: (): readonly ChannelConfig[] => configs,
 }
 
 interface Device {

@@ -47,8 +47,6 @@ export const Sensors = collection('Orvana.Sensors', SensorsSchema, {
       return [query, this.findOne(query)]
     },
 
-    getMeteoPeriodMins: (code: number | string | null | undefined) => periodMinutes(code),
-
     /** How often a sensor reports, in words. */
     getMeteoPeriod(code: number | string | null | undefined, type?: string | null): string | undefined {
       if (!saysPeriod(type)) return `${code ?? ''} min.`

@@ -18,7 +18,7 @@ function split(given: unknown[]): [unknown[], Told] {
   return [given.slice(0, -1), given.at(-1) as Told]
 }
 
-async function stored<T>(area: 'CACHE' | 'TIME_CACHE', key: string): Promise<T | null> {
+export async function stored<T>(area: 'CACHE' | 'TIME_CACHE', key: string): Promise<T | null> {
   return ClientStorage[area].getItem<T>(key).catch(() => null)
 }
 
@@ -56,22 +56,6 @@ async function answered(method: string, args: unknown[], told: Told, keep: (resu
   // what comes after a sign-out is not kept for whoever is next
   if (currentCaller().userId === asker) keep(result)
   told(null, result, false)
-}
-
-/** Null after an error of the server. */
-export async function cachedCallPromise(method: string, ...args: unknown[]): Promise<unknown> {
-  const key = `${method}_${JSON.stringify(args)}`
-  const known = await stored('CACHE', key)
-  if (known) return known
-  const asker = currentCaller().userId
-  try {
-    const result = await call(method, ...args)
-    if (currentCaller().userId === asker) ClientStorage.setItem('CACHE', key, result)
-    return result
-  } catch (error) {
-    console.error(error)
-    return null
-  }
 }
 
 export function clearCallCache(): void {

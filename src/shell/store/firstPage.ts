@@ -1,12 +1,8 @@
 import { FALLBACKS } from '../../accounts/data/roles.ts'
 import type { User } from '../../accounts/data/users.ts'
-import { areas, type AreaRoute, goInstead, hasPage, pathFor, user } from '../../platform/browser.ts'
+import { goInstead, hasPage, pathFor, user } from '../../platform/browser.ts'
 import { publicSettings } from '../../platform/data.ts'
 import { mayOpen, shownEntries } from './menu.ts'
-
-/** Who may open each route, by its name. */
-export const MAPPED_URL = (): Readonly<Record<string, AreaRoute['may']>> =>
-  Object.fromEntries(areas.flatMap(({ routes = [] }) => routes.map(({ name, may }) => [name, may])))
 
 const opens = (route: string) => hasPage(route) && mayOpen(route)
 

@@ -58,12 +58,6 @@ export const subsCache = {
   /** Reactive. */
   ready: (): boolean => entries().every(([, entry]) => entry.ready()),
 
-  getWaitingSubs: (): string[] => entries().flatMap(([key, entry]) => (entry.ready() ? [] : [key])),
-
-  printWaitingSubs(): void {
-    console.log(`subsCache not ready subs: ${subsCache.getWaitingSubs().join(',')}`)
-  },
-
   /** Keeps fields in the mirror that were fetched by a call. */
   addFieldToSubscription(ids: readonly string[]): void {
     const known = Fields.find()

@@ -1,11 +1,4 @@
-import { loadTypeNames, typeNames } from '../../activities/data/typeNames.ts'
-import { ActivityType } from '../../core/data/tables/activityTypes.ts'
-
-/** Codes of the built-in activity types and ids of the farm's own. */
-export const getAllActivityTypesOptions = (): string[] => [
-  ...ActivityType.PLANTS_EXTENDED,
-  ...Object.keys(typeNames().own),
-]
+import { loadTypeNames } from '../../activities/data/typeNames.ts'
 
 /**
  * Brings the names of activity types up to date: those of the farm's own, and with its accounting connected the codes

@@ -1,5 +1,4 @@
 import { endOfDay, startOfDay } from '../../core/data/dates.ts'
-import { Units } from '../../core/data/units.ts'
 import {
   collection,
   type DocumentOf,
@@ -32,7 +31,7 @@ const options = (types: readonly ItemMoveType[]) => types.map(value => ({ text: 
 
 type Day = Date | null | undefined
 /** From the beginning of the first day to the end of the last; either may be left out. */
-export function duringDays(from: Day, to: Day): Selector {
+function duringDays(from: Day, to: Day): Selector {
   if (!from && !to) return {}
   return { date: { ...(from && { $gte: startOfDay(from) }), ...(to && { $lte: endOfDay(to) }) } }
 }
@@ -54,7 +53,7 @@ export interface ItemMoveFilters {
 }
 
 /** One page of moves. With 0 or -1 entries on it a page holds all of them. */
-export const ItemMovesPageSchema = record({
+const ItemMovesPageSchema = record({
   sortDesc: list(flag()).max(5).optional(),
   page: whole().min(1).default(1),
   itemsPerPage: whole().min(-1).max(1000).default(100),
@@ -90,8 +89,6 @@ export const ItemMoves = collection('Orvana.ItemMoves', ItemMovesSchema, {
     DIRECTION_OUT: DIRECTIONS[1],
     TYPE_IN: { HARVEST: 'harvest', BUY: 'buy', TRANSFER_IN: 'transfer_in', PRODUCTION: 'production' },
     TYPE_OUT: { USE: 'use', SELL: 'sell', TRANSFER_OUT: 'transfer_out' },
-    TYPES_IN: MOVE_TYPES_IN,
-    TYPES_OUT: MOVE_TYPES_OUT,
     TYPES_ALL: MOVE_TYPES,
 
     getTypesInOptions: () => options(MOVE_TYPES_IN),
@@ -99,13 +96,6 @@ export const ItemMoves = collection('Orvana.ItemMoves', ItemMovesSchema, {
     getTypesOptions: () => options(MOVE_TYPES),
     getTypesOptionLabel: (type: string | null | undefined): string =>
       MOVE_TYPES.some(known => known === type) ? typeName(type as ItemMoveType) : '',
-
-    /** The first amount in the second's unit, between kilograms and tonnes alone. */
-    getStoreUnitConvertedAmount(a: { amount: number; unit?: string }, b: { unit?: string }): number {
-      const [kg, t] = [Units.KG.value, Units.T.value] as string[]
-      if (a.unit === kg && b.unit === t) return a.amount / 1000
-      return a.unit === t && b.unit === kg ? a.amount * 1000 : a.amount
-    },
 
     getItemMoves(asked: { store_item_id?: string | null | undefined; filters?: ItemMoveFilters | null | undefined }) {
       const { itemMovesTypes, crops, machines, dateFrom, dateTo } = asked.filters ?? {}
@@ -135,9 +125,6 @@ export const ItemMoves = collection('Orvana.ItemMoves', ItemMovesSchema, {
     findByStoreItems(ids: readonly string[] | null | undefined, from: Day, to: Day) {
       const cards = ids ? { store_item_id: { $in: [...ids] } } : {}
       return this.find(ownedWhere({ ...alive, ...cards, ...duringDays(from, to) }))
-    },
-    findItemMovesByStoreItemId(id: string, userId: string | undefined) {
-      return this.find(securityQueryWrapper({ ...alive, store_item_id: id }, userId))
     },
     getSales(from: Date, to: Date, userId: string | undefined) {
       return this.find(securityQueryWrapper({ type: 'sell', $and: [inEconomics, duringDays(from, to)] }, userId))

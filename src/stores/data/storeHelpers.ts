@@ -2,8 +2,8 @@ import { UserActivities } from '../../activities/data/userActivities.ts'
 import { formatDate } from '../../core/data/formatting.ts'
 import { Units } from '../../core/data/units.ts'
 import { asList } from '../../core/data/registry.ts'
-import { type FieldCrop, FieldCrops } from '../../fields/data/fieldCrops.ts'
-import { currentCaller, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
+import { type FieldCrop } from '../../fields/data/fieldCrops.ts'
+import { currentCaller, ownedWhere, type Selector, t } from '../../platform/data.ts'
 import { isBeforeCount, type StoreItem, StoreItems } from './storeItems.ts'
 import { Stores } from './stores.ts'
 import type { ItemMoveType } from './tables/types.ts'
@@ -18,17 +18,17 @@ type Id = string | null | undefined
 const { TYPE, CREATE_NEW_STORE_SELECT_VALUE, DO_NOT_USE_STORE } = StoreItems
 
 /** The farm's cards that can still be booked on, and the one chosen already, though it may have gone since. */
-const cards = (which: Selector, chosen: Id): StoreItem[] =>
+export const cards = (which: Selector, chosen: Id): StoreItem[] =>
   StoreItems.find(ownedWhere({ $and: [which, { $or: [{ archived: null }, { _id: chosen ?? { $in: [] } }] }] })).fetch()
 
-function option({ _id, name, store_id }: StoreItem): CardOption {
+export function option({ _id, name, store_id }: StoreItem): CardOption {
   const store = Stores.findOne(store_id)
   return { label: store ? `${store.name} / ${name}` : name, value: _id }
 }
 
 const toCreate = (label: string): CardOption => ({ label, value: CREATE_NEW_STORE_SELECT_VALUE })
-const newCrop = () => toCreate(t('packages.extras-api.stores.StoreHelpers.newCropStore'))
-const newStore = () => toCreate(t('packages.extras-api.stores.StoreHelpers.newStore'))
+export const newCrop = () => toCreate(t('packages.extras-api.stores.StoreHelpers.newCropStore'))
+export const newStore = () => toCreate(t('packages.extras-api.stores.StoreHelpers.newStore'))
 
 /** Sowing units hold so many seeds, which is no weight: they match each other alone. */
 const unitFits = (unit: Id, { unit: kept }: StoreItem): boolean => {
@@ -36,7 +36,7 @@ const unitFits = (unit: Id, { unit: kept }: StoreItem): boolean => {
   return !unit || unit === kept || (unit !== sowing && kept !== sowing)
 }
 
-const onHeap = (landAreaId: Id, fertilizerId: Id): Selector => ({
+export const onHeap = (landAreaId: Id, fertilizerId: Id): Selector => ({
   type: TYPE.FERTILIZER,
   ...(landAreaId && { land_area_id: landAreaId }),
   ...(fertilizerId && { fertilizer_id: fertilizerId }),
@@ -79,17 +79,6 @@ export const StoreHelpers = {
     const found = cropId ? cards({ type: TYPE.CROP, crop_id: cropId }, chosen) : []
     return [...found.filter(card => unitFits(unit, card)).map(option), newCrop()]
   },
-  /** Of what grows on a field, in its varieties. */
-  getFieldCropStoresOptions(landAreaId: Id, from: Date, to: Date, chosen?: Id): CardOption[] {
-    const me = currentCaller().userId
-    const crop = landAreaId ? FieldCrops.findByLandAreaIdWithGroups(landAreaId, from, to, me).fetch()[0] : undefined
-    if (!crop) return [newCrop()]
-    const sown = crop.varieties ?? []
-    const found = cards({ type: TYPE.CROP, crop_id: crop.crop_id }, chosen).filter(({ varieties = [] }) =>
-      sown.length ? sown.every(variety => varieties.some(held => same(held, variety))) : !varieties.length,
-    )
-    return [...found.map(option), newCrop()]
-  },
   /** Where a harvest may go: cards of the crops that it comes from lead. */
   getYieldStoresOptions(activityType: Id, fieldCrops?: Grown | readonly Grown[], chosen?: Id): CardOption[] {
     const own = UserActivities.findOne({ type_id: activityType ?? { $in: [] }, user_id: currentCaller().userId })
@@ -105,10 +94,6 @@ export const StoreHelpers = {
   fertilizerMovingToFieldStoresOptions: (landAreaId?: Id, fertilizerId?: Id, chosen?: Id): CardOption[] => [
     ...cards(onHeap(landAreaId, fertilizerId), chosen).map(option),
     toCreate(t('packages.extras-api.stores.StoreHelpers.newManure')),
-  ],
-  movingStoresOptions: (landAreaId?: Id, fertilizerId?: Id, chosen?: Id): CardOption[] => [
-    ...cards(onHeap(landAreaId, fertilizerId), chosen).map(option),
-    newStore(),
   ],
   getOtherStoresOptions: (id: Id, chosen?: Id): CardOption[] => [
     newStore(),

@@ -47,7 +47,7 @@ function relabelWork(
 }
 
 /** Bagged fertiliser was received as 3,000 l, and 3,000 kg were meant: no amount changes, only what it is called. */
-export function relabelCard(id: string, unit: string): void {
+function relabelCard(id: string, unit: string): void {
   const card = liveCard(id)
   if (!StoreItems.getStoreItemUnitsOptions(card.type).some(({ value }) => value === unit))
     throw new Failure(422, 'common.badArguments')

@@ -42,7 +42,7 @@ export const SystemSchemas = {
   myocto: record({ enabled }),
 }
 
-export const IntegrationsSchema = record({
+const IntegrationsSchema = record({
   ekosoft: SystemSchemas.ekosoft.open().optional(),
   evotech: SystemSchemas.evotech.open().optional(),
   fuelomat: SystemSchemas.fuelomat.open().optional(),

@@ -1,7 +1,7 @@
 import { BaseSchema, SchemaDefs } from '../../../core/data/schemas/defs.ts'
 import { anything, date, list, record, text } from '../../../platform/data.ts'
 
-export const DeviceSchema = record({ code: text().max(100).optional(), note: text().max(2000).optional() })
+const DeviceSchema = record({ code: text().max(100).optional(), note: text().max(2000).optional() })
 
 const ComplaintFields = record({
   complaint_date: date().optional(),
@@ -37,7 +37,7 @@ const ComplaintFields = record({
 export const ComplaintSchema = ComplaintFields.extend(SchemaDefs.base())
 
 /** How a mended device gets back to its owner, and what he is told of it. */
-export const DispatchSchema = record({
+const DispatchSchema = record({
   returnType: text().max(50).optional(),
   messageToCustomer: text().max(10_000).optional(),
   expectedDeliveryDate: date().optional(),

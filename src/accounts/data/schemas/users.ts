@@ -24,7 +24,7 @@ const CuzkSchema = record({
 })
 
 /** Kept while the farm's land is updated from the registry, and gone afterwards. */
-export const CountersSchema = record({
+const CountersSchema = record({
   landAreasToUpdate: number().optional(),
   landAreasUpdated: number().optional(),
   /** Of the running step; null until the first one has begun. */

@@ -1,12 +1,11 @@
 import { type AnyRecord, number, record, type RecordField, type Fields } from '../../../platform/data.ts'
 import { TillingTypes } from '../../../core/data/tables/tillingTypes.ts'
-import { builtInTypes, type TypeOfWork, unknownType, type WorkData } from '../tables/typesOfWork.ts'
+import { type TypeOfWork, type WorkData } from '../tables/typesOfWork.ts'
 import { ActivityDataSchema, tillingDates } from './activities.ts'
 import { HarvestingSchema, MovingSchema, MovingToFieldSchema } from './inputs.ts'
 import { commonFields, landFields, workFields } from './works.ts'
 
 export const TillingSchema = record({ tilling_type: number().optional().hint({ options: TillingTypes.ALL }) })
-export const StallingSchema = record({})
 
 const dataOf: Record<WorkData, RecordField<Fields>> = {
   harvesting: HarvestingSchema as never,
@@ -35,29 +34,4 @@ export function schemaOf({ work, onFields, data }: TypeOfWork): AnyRecord {
     made.set(key, (schema = createActivitySchema(commonFields, dataOf[data], group)))
   }
   return schema
-}
-
-const of = (code: string): AnyRecord => schemaOf(builtInTypes.get(code) ?? unknownType)
-
-export const schemaByActivityType: Readonly<Record<string, AnyRecord>> = {
-  ...Object.fromEntries([...builtInTypes].map(([code, type]) => [code, schemaOf(type)])),
-  livestock: of('work_with_animals'),
-}
-
-export const ActivitiesSchemas = {
-  schemaByActivityType,
-  activitiesPlantingSchema: of('planting'),
-  activitiesFertilizingSchema: of('fertilizing'),
-  activitiesHarvestingSchema: of('harvesting'),
-  activitiesIrrigatingSchema: of('irrigating'),
-  activitiesSprayingSchema: of('spraying'),
-  activitiesTillingSchema: of('tilling'),
-  activitiesCuttingSchema: of('cutting'),
-  activitiesTurningSchema: of('turning'),
-  activitiesMturningSchema: of('mturning'),
-  activitiesMovingSchema: of('moving'),
-  activitiesPasturingSchema: of('pasturing'),
-  activitiesStallingSchema: of('stalling'),
-  activitiesMovingToFieldSchema: of('movingToField'),
-  activitiesLivestock: of('work_with_animals'),
 }

@@ -8,7 +8,7 @@ import { askOffice, type Question } from './remoteAccess.ts'
 import { attributeOf, readXml } from './xml.ts'
 
 /** Which report was ordered for which request. It is written down before anything else is done with it. */
-export const OrderedReports = collection(
+const OrderedReports = collection(
   'Orvana.Cuzk.OrderedReports',
   record({ _id: text().optional(), report_id: text(), ordered: date() }),
 )

@@ -1,6 +1,6 @@
 import { booleanPointInPolygon } from '@turf/boolean-point-in-polygon'
 import type { LineString, Polygon, Position } from 'geojson'
-import { difference, intersect, union } from './clip.ts'
+import { difference, union } from './clip.ts'
 import { pointToLineDistance } from './distances.ts'
 import { type AnyGeometry, partsOf, polygonsOf } from './shapes.ts'
 import { widen } from './widen.ts'
@@ -11,11 +11,6 @@ export const cutWidth = 0.1
 /** The parts that a line divides land into; parts that it misses stay whole. */
 export function cutByLine(land: AnyGeometry, line: LineString): Polygon[] {
   return partsOf(difference(land, widen(line, cutWidth)))
-}
-
-/** What a strip leaves of the land, followed by the strip as far as it lies on the land. */
-export function cutByStrip(land: AnyGeometry, strip: AnyGeometry): Polygon[] {
-  return [...partsOf(difference(land, strip)), ...partsOf(intersect(land, strip))]
 }
 
 /** The text key of why a line cannot divide the land yet, for whoever is drawing it. */

@@ -1,6 +1,6 @@
-import type { Polygon, Position } from 'geojson'
+import type { Position } from 'geojson'
 import { jtsk_to_wgs, orProj4 } from './national.ts'
-import { geoJsonPolygonToLatLngLit, type Place } from './positions.ts'
+import { type Place } from './positions.ts'
 import { coordsEqual, isClockwiseLatLngLit } from './rings.ts'
 import type { Land } from './shapes.ts'
 
@@ -15,24 +15,10 @@ export const EagriGeometry = {
     return geometry
   },
 
-  wgs84GeoJsonToLatLngGeometry: geoJsonPolygonToLatLngLit,
-
-  /** Rings of a single polygon. */
-  geometryToWgsGeometryOld(wkt: string): Place[][] {
-    const land = EagriGeometry.jstskWktToWgs84GeoJson(wkt)
-    return land.type === 'Polygon' ? geoJsonPolygonToLatLngLit(land) : []
-  },
-
   /** Turns holes clockwise, in the list itself, so that the map draws them as holes. */
   checkDirection(rings: Place[][]): Place[][] {
     for (const hole of rings.slice(1)) if (!isClockwiseLatLngLit(hole)) hole.reverse()
     return rings
-  },
-
-  /** One outline with its holes, in spite of the name. */
-  wgsGeometryToMultiPolygon2(rings: unknown): Polygon | undefined {
-    if (!Array.isArray(rings)) return undefined
-    return { type: 'Polygon', coordinates: (rings as Place[][]).map(createPolygon) }
   },
 
   createPolygon,

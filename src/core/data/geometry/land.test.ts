@@ -1,7 +1,8 @@
 import type { Polygon, Position } from 'geojson'
 import proj4 from 'proj4'
 import { describe, expect, test } from 'vitest'
-import { EagriGeometry, hectares, JstsFieldHelpers, orProj4, oturf } from './index.ts'
+import { EagriGeometry, JstsFieldHelpers } from './given.ts'
+import { hectares, orProj4, oturf } from './index.ts'
 import { jtsk_to_wgs, nationalGrid } from './national.ts'
 
 /** A rectangle in metres of the national grid; its corner is given as southing and westing. */

@@ -1,24 +1,16 @@
-import { bezierSpline } from '@turf/bezier-spline'
 import { booleanPointInPolygon } from '@turf/boolean-point-in-polygon'
 import { centerOfMass } from '@turf/center-of-mass'
 import { clone } from '@turf/clone'
 import { distance } from '@turf/distance'
-import { convertLength, lineString, point, points, polygon, type Units } from '@turf/helpers'
-import { getCoords, getType } from '@turf/invariant'
+import { convertLength, point, points, polygon, type Units } from '@turf/helpers'
+import { getCoords } from '@turf/invariant'
 import { kinks } from '@turf/kinks'
 import { length } from '@turf/length'
 import { lineIntersect } from '@turf/line-intersect'
-import { lineOffset } from '@turf/line-offset'
-import { nearestPointOnLine } from '@turf/nearest-point-on-line'
 import { pointOnFeature } from '@turf/point-on-feature'
-import { pointsWithinPolygon } from '@turf/points-within-polygon'
-import { polygonToLine } from '@turf/polygon-to-line'
 import { toMercator, toWgs84 } from '@turf/projection'
 import { rewind } from '@turf/rewind'
-import { rhumbBearing } from '@turf/rhumb-bearing'
 import { simplify } from '@turf/simplify'
-import { transformScale } from '@turf/transform-scale'
-import { transformTranslate } from '@turf/transform-translate'
 import type { Position } from 'geojson'
 import { difference, exclusive, intersect, union } from './clip.ts'
 import { pointToLineDistance, pointToLineDistance2, pointToLineDistance3 } from './distances.ts'
@@ -44,7 +36,6 @@ export const oturf = {
   },
 
   buffer,
-  buffer2: buffer,
   convex,
   /** Square metres. */
   area: squareMetres,
@@ -52,36 +43,22 @@ export const oturf = {
   pointToLineDistance,
   pointToLineDistance2,
   pointToLineDistance3,
-  /** The outline with the most corners. */
-  pickCoords: (polygons: readonly Position[][][]): Position[] =>
-    polygons.reduce<Position[]>((most, [outline = []]) => (outline.length > most.length ? outline : most), []),
-
-  bezierSpline,
   booleanPointInPolygon,
   centerOfMass,
   clone,
   distance,
   getCoords,
-  getType,
   kinks,
   length,
   lineIntersect,
-  lineOffset,
-  lineString,
-  nearestPointOnLine,
   point,
   pointOnFeature,
   points,
-  pointsWithinPolygon,
   polygon,
-  polygonToLine,
   rewind,
-  rhumbBearing,
   simplify,
   toMercator,
   toWgs84,
-  transformScale,
-  transformTranslate,
 }
 
 /** `distance` is in kilometres unless `units` says otherwise, `steps` the corners in a quarter circle. */

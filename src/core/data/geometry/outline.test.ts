@@ -2,18 +2,8 @@ import { booleanPointInPolygon } from '@turf/boolean-point-in-polygon'
 import type { LineString, MultiPolygon, Polygon, Position } from 'geojson'
 import { describe, expect, test } from 'vitest'
 import { difference } from './clip.ts'
-import {
-  cutByLine,
-  cutByStrip,
-  cutLineFault,
-  findFieldLabelPosition,
-  hectares,
-  JstsFieldHelpers,
-  outlineFault,
-  oturf,
-  Tangled,
-  TurfHelpers,
-} from './index.ts'
+import { TurfHelpers } from './given.ts'
+import { cutByLine, cutLineFault, findFieldLabelPosition, hectares, outlineFault, oturf, Tangled } from './index.ts'
 
 /** "x y, x y", some ten metres on each axis. */
 const places = (text: string) =>
@@ -164,14 +154,9 @@ describe('cutting', () => {
     expect(TurfHelpers.splitGmapPolygon(polygon, across)).toHaveLength(2)
   })
 
-  test('no land is lost: not of other parts, not of a strip around a hole', () => {
+  test('no land of other parts is lost', () => {
     const other = outline('20 0, 30 0, 30 10, 20 0')
     expect(cutByLine(both(field, other), line('5 -1, 5 11'))).toHaveLength(3)
-
-    const ring = outline(square, hole)
-    const parts = cutByStrip(ring, JstsFieldHelpers.getBufferGeoJsonFromFieldShape(ring, -5))
-    expect(parts).toHaveLength(3)
-    expect(parts.reduce((sum, part) => sum + hectares(part), 0)).toBeCloseTo(hectares(ring), 4)
   })
 })
 

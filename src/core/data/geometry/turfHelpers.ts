@@ -2,12 +2,9 @@ import { findFieldLabelPosition } from './centre.ts'
 import { splitPolygon } from './cut.ts'
 import { hectares } from './ellipsoid.ts'
 import { convex } from './hull.ts'
-import { type Place, mapConversions, type MapList, type MapPath } from './positions.ts'
+import { type Place } from './positions.ts'
 import { isClockwise, isClockwiseLatLngLit } from './rings.ts'
 import type { AnyGeometry } from './shapes.ts'
-
-type MapPolygon = { getPaths(): MapList<MapPath> }
-type MapPolyline = { getPath(): MapPath }
 
 /** Decimals of a stored area: a square metre. */
 const areaStoreDigits = 4
@@ -23,20 +20,9 @@ export const TurfHelpers = {
   },
 
   splitPolygon,
-  splitGmapPolygon(polygon: MapPolygon, polyline: MapPolyline) {
-    return splitPolygon(
-      mapConversions.multiLatLngToGeoJsonMultiPolygon(polygon.getPaths()),
-      mapConversions.getGeoJsonFromPath(polyline.getPath()),
-    )
-  },
 
   isClockwise,
   isClockwiseLatLngLit,
-
-  /** Its sign tells on which side of the line from `a` to `b` the point lies. */
-  pointToLineSide(p: Place, a: Place, b: Place): number {
-    return (b.lat - a.lat) * (p.lng - a.lng) - (p.lat - a.lat) * (b.lng - a.lng)
-  },
 
   findFieldLabelPosition,
 }

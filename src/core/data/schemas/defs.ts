@@ -27,18 +27,7 @@ export const SchemaDefs = {
     archived: date().optional().default(null).hint(hidden),
   }),
 
-  companyAddress: () => ({
-    name: text().optional(),
-    id: text(),
-    vat: text().optional(),
-    street: text().optional(),
-    city: text().optional(),
-    zip: text().optional(),
-    web: text().optional(),
-  }),
-
   fields: {
-    hiddenId: () => text().optional().hint(hidden),
     year: () =>
       number()
         .default(() => new Date().getFullYear())
@@ -47,13 +36,9 @@ export const SchemaDefs = {
       date()
         .default(() => new Date())
         .label(label),
-    optionalDate: (label: string) => date().optional().label(label),
     number: (label: string) => whole().min(0).max(100).default(100).label(label),
-    optionalNumber: (label: string) => whole().min(0).max(100).default(100).optional().label(label),
     /** Its default lies below the least value, so one must be entered. */
     decimal: (label: string) => number().min(0.01).default(0).label(label),
-    optionalDecimal: (label: string) => number().min(0.01).optional().label(label),
-    optionalString: (label: string) => text().optional().label(label),
     string: (label: string) => text().label(label),
   },
 }

@@ -1,8 +1,6 @@
 type Code = string | null | undefined
 
 export const isCropSensor = (type: Code): boolean => !!type?.startsWith('crop')
-export const isTempSensor = (channel: Code): boolean => !!channel?.startsWith('temp')
-export const isHumSensor = (channel: Code): boolean => !!channel?.startsWith('hum')
 
 /**
  * Ending of the channel's title under "common.sensorTitles.". The first thermometer of a station that stands in the open

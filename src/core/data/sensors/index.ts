@@ -3,11 +3,11 @@ import { extendSensorObject, getSensorOnlineStatus, getSensorOnlineStatusLegacy 
 import { getRandomPositionInRange } from './position.ts'
 import { SensorTypes } from './types.ts'
 
-export { isCropSensor, isHumSensor, isTempSensor, sensorDataType } from './channels.ts'
+export { isCropSensor, sensorDataType } from './channels.ts'
 export { periodMinutes, reportsEvery } from './online.ts'
 export type { BatteryState } from './battery.ts'
 export type { SensorReadings } from './types.ts'
-export { kmh2ms, windDirBearing, windDirClass, windDirCs, windSpeedClass } from './wind.ts'
+export { kmh2ms, windDirBearing, windDirCs } from './wind.ts'
 
 /** What a sensor's last readings say of the device itself. */
 export const SensorsHelpers = {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { SensorsHelpers, type SensorReadings, periodMinutes, sensorDataType, windDirClass, windDirCs } from './index.ts'
+import { windDirClass } from '../given.ts'
+import { SensorsHelpers, type SensorReadings, periodMinutes, sensorDataType, windDirCs } from './index.ts'
 
 beforeEach(() => void vi.useFakeTimers({ now: new Date('2021-06-01T12:00') }))
 afterEach(() => void vi.useRealTimers())

@@ -19,12 +19,5 @@ export const windDirCs = (direction: Direction): string => known(direction)?.[0]
 /** Degrees, as text. */
 export const windDirBearing = (direction: Direction): string => known(direction)?.[1].toString() ?? ''
 
-export const windDirClass = (direction: Direction): string =>
-  known(direction) ? `wi wi-wind wi-middle from-${windDirBearing(direction)}-deg` : ''
-
-/** The icon of a grade on the Beaufort scale. */
-export const windSpeedClass = (grade: number | null | undefined): string =>
-  typeof grade === 'number' ? `wi-wind-beaufort-${grade}` : ''
-
 /** km/h as m/s, to one decimal. */
 export const kmh2ms = (speed: number): number => Math.round((speed / 3.6) * 10) / 10

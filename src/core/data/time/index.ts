@@ -1,3 +1,2 @@
-export { DateTimeHelpers } from './dateTimeHelpers.ts'
 export { type DayCondition, QueryConditions } from './queryConditions.ts'
-export { Seasons, seasonsAround } from './seasons.ts'
+export { seasonsAround } from './seasons.ts'

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { DateTimeHelpers, type DayCondition, QueryConditions, seasonsAround } from './index.ts'
+import { DateTimeHelpers } from '../given.ts'
+import { type DayCondition, QueryConditions, seasonsAround } from './index.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())

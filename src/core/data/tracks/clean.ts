@@ -23,11 +23,6 @@ export function filterTrack<T extends TrackRecord>(records: readonly T[]): T[] {
   return records.filter(({ lat, lng }) => lat > 46 && lat < 53 && lng > 11 && lng < 23)
 }
 
-/** Each standstill keeps its first record. */
-export function removeZeroSpeeds<T extends TrackRecord>(records: readonly T[]): T[] {
-  return records.filter((record, i) => i === 0 || record.speed !== 0 || records[i - 1]?.speed !== 0)
-}
-
 /**
  * Separate drives: a tracker that was silent has been switched off in between. `isSilent` judges the pause before the record
  * of that place; the usual tracker reports more often than every 20 seconds.

@@ -1,4 +1,4 @@
-export { cutToTracks, filterMalformerCoords, filterTrack, hasValidGPSCoords, removeZeroSpeeds } from './clean.ts'
+export { cutToTracks, filterMalformerCoords, filterTrack, hasValidGPSCoords } from './clean.ts'
 export { colorTracksBySpeed, type SpeedCategory } from './colour.ts'
 export type { TrackRecord } from './records.ts'
 export { cleverSampleTrack, cleverSampleTracks } from './simplify.ts'

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { FieldHelpers } from '../given.ts'
 import * as tracks from './index.ts'
 
 const at = (seconds: number, place: object = {}) => ({
@@ -32,7 +33,7 @@ test('a silent tracker begins a new drive', () => {
 
 test('a standstill keeps its first record', () => {
   const records = [0, 0, 5, 0, 0].map((speed, i) => ({ ...at(i), speed }))
-  expect(tracks.removeZeroSpeeds(records)).toEqual([records[0], records[2], records[3]])
+  expect(FieldHelpers.removeZeroSpeeds(records)).toEqual([records[0], records[2], records[3]])
 })
 
 describe('thinning', () => {

@@ -16,7 +16,7 @@ interface Wanted {
 }
 
 /** The values of a list, or these of them, among which may be such as are offered no more. */
-export async function choicesOf(enumeration_id: string, _id?: string[]): Promise<Choice[]> {
+async function choicesOf(enumeration_id: string, _id?: string[]): Promise<Choice[]> {
   const [{ items }, list] = await Promise.all([
     EnumerationValuesApi.findByFilters.call({ ...wholeList, enumeration_id, _id }),
     EnumerationsApi.getById.call({ _id: enumeration_id }),

@@ -1,17 +1,5 @@
 import { AnimalHelpers } from '../../../core/data/feeding.ts'
-import {
-  as,
-  collection,
-  type Doc,
-  free,
-  method,
-  number,
-  publication,
-  record,
-  securityQueryWrapper,
-  text,
-} from '../../../platform/data.ts'
-import { dayOf } from '../../../core/data/dates.ts'
+import { as, collection, type Doc, free, method, number, publication, record, text } from '../../../platform/data.ts'
 import { EntryRefusals } from './entries.ts'
 
 const plainRecord = () => record({ _id: text().optional() }).open()
@@ -116,31 +104,6 @@ type Aeo = Doc<typeof AeoSchema>
 export const EagriLandAreasAEO2 = collection('Orvana.EagriLandAreasAEO2', AeoSchema, {
   indexes: ['user_id'],
   finders: {
-    findEagriLandAreaAEOsByCodeSquare(
-      userId: string,
-      iddpb: string | number,
-      code: string | number,
-      square: string | number,
-      date: Date = new Date(2015, 5, 1),
-    ) {
-      const day = dayOf(date)
-      return this.find(
-        securityQueryWrapper(
-          {
-            'item.IDDPB': iddpb,
-            'item.ZKOD': code,
-            'item.CTVEREC': square,
-            'item.PLATNOSTOD': { $lte: day },
-            $or: [{ 'item.PLATNOSTDO': null }, { 'item.PLATNOSTDO': { $gte: day } }],
-            user_id: userId,
-          },
-          userId,
-        ),
-      )
-    },
-    removeUsers(userId: string | null | undefined): void {
-      if (userId) this.remove({ user_id: userId })
-    },
     /** Puts the list in place of all there is: one transaction, or none of it. */
     import(list: unknown): void {
       if (!Array.isArray(list)) return

@@ -11,7 +11,6 @@ import {
   t,
   text,
 } from '../../../platform/data.ts'
-import { CropColors } from '../../../core/data/cropColours.ts'
 import { EagriCrops } from './crops.ts'
 import { beforeField, EntryRefusals, mustFind, refusedAt, save } from './entries.ts'
 
@@ -32,9 +31,6 @@ export const CropsColors = collection('Orvana.CropsColors', CropsColorsSchema, {
 })
 
 export type CropColour = Doc<typeof CropsColorsSchema> & { _id: string }
-
-/** The class that gives a list's entry the colour of its crop. */
-export const cropColor = (cropId: string | number | null | undefined): string => CropColors.getById(cropId)
 
 export const CropsColorsApi = {
   createOrUpdateCropColor: method('Orvana_CropsColors_Submit', {

@@ -100,11 +100,6 @@ export const EagriFertilizersNitro = collection('Kelmora.EagriFertilizersNitro',
       USERS_ALL: publication('Orvana_EagriFertilizersNitro_UsersAll', { may: 'signedIn' }),
     },
 
-    /** Farm manures. */
-    getManuresOptions(): Fertilizer[] {
-      return this.find({ $and: [offered(), { MD: 'HS' }] }).fetch()
-    },
-
     getSelectOptions({ list }: { list?: readonly string[] | null | undefined } = {}): Fertilizer[] {
       return sortedInCzech(this.find(offered(list)).fetch(), fertilizer => fertilizer.NAZ)
     },

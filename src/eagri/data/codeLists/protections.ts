@@ -8,13 +8,11 @@ import {
   flag,
   list,
   method,
-  number,
   publication,
   record,
   text,
   withoutMarks,
 } from '../../../platform/data.ts'
-import { Units } from '../../../core/data/units.ts'
 import { asList, type OneOrMany } from '../../../core/data/registry.ts'
 import {
   codeOf,
@@ -127,8 +125,6 @@ export const UserPlantsProtectionForm = UserPlantsProtectionsSchema.pick(
   'ROZHODNUTI.$.UL.$.MJ',
 )
 
-const { WATERS_2LVL_TYPES, WATERS_2LVL_OPTIONS } = Units.PP
-
 /** As the form shows them: without the rows that stand open there and hold nothing. */
 function asFilledIn(decisions: unknown) {
   const shown = asList(decisions as OneOrMany<Decision>).map(({ EKO, B_FCE, UL }) => {
@@ -137,29 +133,6 @@ function asFilledIn(decisions: unknown) {
   })
   return shown.filter(decision => Object.keys(decision).length)
 }
-
-/** The form by which a product is looked for. */
-export const PlantsProtectionSearchSchema = record({
-  search: record({
-    name: text()
-      .optional()
-      .label('eagri.codeLists.protectionSearch.name')
-      .hint({ placeholder: 'eagri.codeLists.protectionSearch.holder' }),
-    crop_id: text().optional().label('eagri.codeLists.protectionSearch.crop'),
-    pp_function: text().optional().label('eagri.codeLists.protectionSearch.function'),
-    eco: text().optional().label('eagri.codeLists.protectionSearch.eco'),
-    active_component: text().optional().label('eagri.codeLists.protectionSearch.substance'),
-    waters_2lvl: text()
-      .default(WATERS_2LVL_TYPES.NO_RESTRICTIONS)
-      .label('eagri.codeLists.protectionSearch.waters')
-      .hint({ options: WATERS_2LVL_OPTIONS, firstOption: false }),
-    onlyStores: flag().optional(),
-  })
-    .optional()
-    .label('eagri.codeLists.protectionSearch.search'),
-  limit: number().default(50).label('eagri.codeLists.protectionSearch.limit'),
-  skip: number().default(0).label(''),
-})
 
 /** The decisions, put into the product as the list that they are meant to be. */
 function decisionsOf(product: Product | null | undefined): Decision[] | undefined {

@@ -166,10 +166,6 @@ export const AppLogsModel = {
       ...(details && { content: details }),
     })
   },
-  clearLogs(type: string = TYPE.GENERAL): void {
-    const live = { user_id: currentCaller().userId ?? { $in: [] }, type, archived: null }
-    AppLogs.update(live, { $set: { archived: new Date() } }, { multi: true })
-  },
 
   logImport(message: string, block?: LoggedBlock | null, content?: Content): void {
     print((block ? blockLine(block) : '') + message)
@@ -186,7 +182,6 @@ export const AppLogsModel = {
   noteImportStart: (): void => AppLogsModel.noteImport(marker()),
   /** The first line of a report to the portal. */
   noteExportStart: (): void => AppLogsModel.log(marker(EPH), EPH),
-  clearImportLogs: (): void => AppLogsModel.clearLogs(TYPE.IMPORT),
 
   logEagriCopy(field: string, actionType: string, sourceForm: string): void {
     print(`EAGRI credentials ${field} ${actionType} action by ${getUserEmail(currentCaller().userId)}`)

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { BADGE, showGuide, UsersInspector } from './badges.ts'
+import { UsersInspector } from '../given.ts'
+import { BADGE, showGuide } from './badges.ts'
 
 const all = Object.fromEntries(Object.values(BADGE).map(badge => [badge, badge !== BADGE.EAGRI_CREDENTIALS_ERROR]))
 const having = (badges?: Record<string, unknown>) => ({ profile: { badges } })

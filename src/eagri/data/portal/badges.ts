@@ -1,4 +1,4 @@
-import { type User, Users } from '../../../accounts/data/users.ts'
+import { Users } from '../../../accounts/data/users.ts'
 
 /** The first steps of a new farm, as its people's profiles keep them. */
 export const BADGE = {
@@ -15,9 +15,6 @@ export const BADGE = {
 } as const
 export type Badge = (typeof BADGE)[keyof typeof BADGE]
 
-const day = 86_400_000
-const neverSignedIn = 99_999
-
 const needed = [
   BADGE.EAGRI_CREDENTIALS,
   BADGE.FIRST_ACTIVITY,
@@ -27,9 +24,9 @@ const needed = [
   BADGE.FIRST_MACHINE,
 ] as const
 
-type Badged = { profile?: { badges?: Record<string, unknown> | undefined } | undefined } | undefined
+export type Badged = { profile?: { badges?: Record<string, unknown> | undefined } | undefined } | undefined
 
-function lacks(user: Badged, last: Badge): boolean | undefined {
+export function lacks(user: Badged, last: Badge): boolean | undefined {
   const badges = user?.profile?.badges
   return badges && ([...needed, last].some(badge => !badges[badge]) || Boolean(badges[BADGE.EAGRI_CREDENTIALS_ERROR]))
 }
@@ -43,24 +40,4 @@ export function setBadge(userId: string | undefined, badge: Badge, value: boolea
   if (!user || (user.profile?.badges?.[badge] ?? false) === value) return
   const path = `profile.badges.${badge}`
   Users.update(user._id, value ? { $set: { [path]: value } } : { $unset: { [path]: 1 } })
-}
-
-const ageSince = (instant: Date | undefined): number =>
-  instant ? (Date.now() - instant.getTime()) / day : neverSignedIn
-
-export const UsersInspector = {
-  BADGE,
-  getUser: (userId: string): User | undefined => Users.findOne(userId),
-  getAgeInDays: (userId: string): number => ageSince(Users.findOne(userId)?.createdAt),
-  isYoungerThanDays: (userId: string, days: number): boolean => UsersInspector.getAgeInDays(userId) < days,
-  isOlderThanDays: (userId: string, days: number): boolean => UsersInspector.getAgeInDays(userId) >= days,
-  isAgedAround: (userId: string, days: number): boolean => Math.abs(UsersInspector.getAgeInDays(userId) - days) <= 2,
-  getLastLoginBeforeDays: (userId: string): number => ageSince(Users.findOne(userId)?.lastLoginAt),
-  lastLoginMoreThanDays: (userId: string, days: number): boolean =>
-    UsersInspector.getLastLoginBeforeDays(userId) >= days,
-  /** A month to get to know the program, a year until it is a habit. */
-  isNewbie: (userId: string): boolean => UsersInspector.isYoungerThanDays(userId, 30),
-  isBadlyOld: (userId: string): boolean => UsersInspector.isOlderThanDays(userId, 90),
-  isReallyOld: (userId: string): boolean => UsersInspector.isOlderThanDays(userId, 365),
-  hasProblemBadges: (user: Badged): boolean => lacks(user, BADGE.GPS_WORKING_AFTER_ASSIGNED_TO_MACHINE) ?? true,
 }

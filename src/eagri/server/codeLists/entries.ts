@@ -1,4 +1,4 @@
-import { type Document, withoutMarks } from '../../../platform/data.ts'
+import { withoutMarks } from '../../../platform/data.ts'
 import {
   EagriCrops,
   EagriEnumerations,
@@ -7,7 +7,6 @@ import {
   EagriNitroRules,
   EagriPlantsProtections,
 } from '../../data/codeLists/index.ts'
-import { replaceRegister } from './replacing.ts'
 
 export type Row = Record<string, unknown>
 
@@ -29,16 +28,10 @@ const searchable = (row: Row, ...names: string[]): Row =>
 /** Empty for what is no id: such an entry is left out. */
 const idOf = (value: unknown): string => (typeof value === 'string' || typeof value === 'number' ? String(value) : '')
 
-function fertilizer(item: RegisterItem): Row {
+export function fertilizer(item: RegisterItem): Row {
   const { attributes = {}, NS } = item ?? {}
   const effect = NS?.length && { NS: NS.at(-1) }
   return { ...attributes, ...searchable(attributes, 'NAZ', 'VYR', 'ZAD'), ...effect, _id: idOf(attributes.ID) }
-}
-
-/** Takes a whole list of the fertiliser register; farms keep their own fertilisers. */
-export function reloadFertilizersNitro(items: readonly RegisterItem[] | null | undefined): void {
-  replaceRegister(EagriFertilizersNitro, (items ?? []).map(fertilizer) as Document[])
-  console.log('EAGRI: approved fertilizers nitro updated')
 }
 
 function crop(row: Row): Row {

@@ -12,16 +12,15 @@ import { type Client, testServer } from '../../../platform/testing.ts'
 import {
   type Crop,
   EagriCrops,
-  EagriFertilizersNitro,
-  EagriLandAreasAEO2,
   EagriPlantsProtections,
   type Fertilizer,
   type Option,
   parsePlantsProtectionInfo,
   type RestrictionItem,
 } from '../../data/codeLists/index.ts'
+import { EagriFertilizersNitro, EagriLandAreasAEO2 } from '../../data/given.ts'
+import { reloadFertilizersNitro } from '../given.ts'
 import '../../../fields/server/index.ts'
-import { reloadFertilizersNitro } from './entries.ts'
 import { refreshRegisters } from './files.ts'
 import './index.ts'
 import '../../../eagri/server/index.ts'

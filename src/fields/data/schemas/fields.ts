@@ -40,7 +40,7 @@ type OneOrMany<T> = T | T[] | null | undefined
 type ParcelAsSent = OneOrMany<{ IDPARCELA?: string; PARCELAVERZE?: OneOrMany<ParcelVersion> }>
 
 /** The registry gives a record where there is one, and a list where there are several; readers meet one form. */
-export function oneParcel(sent: ParcelAsSent): Parcel | undefined {
+function oneParcel(sent: ParcelAsSent): Parcel | undefined {
   const listed = <T>(records: OneOrMany<T>): T[] => (Array.isArray(records) ? records : records ? [records] : [])
   const parcels = listed(sent)
   if (!parcels[0]) return undefined

@@ -1,6 +1,6 @@
 import type { FieldOnMap, OpenMap } from '../../../map/offers.ts'
 
-export const SELECTION = 'selectedFields'
+const SELECTION = 'selectedFields'
 
 /** Fields gathered on the map to be worked on at once. They stay marked until they are let go, here or in their window. */
 export function selectField(fieldId: string, { screen, farm, field }: OpenMap): void {

@@ -11,7 +11,7 @@ export interface Period {
   to?: Date | null | undefined
 }
 
-export const newestFirst = { from_date: -1, to_date: -1 } as const
+const newestFirst = { from_date: -1, to_date: -1 } as const
 
 /** Up to a chosen day: within the season, or all that was done before it began where the day lies before that. */
 export function upTo({ from, to }: Period, chosen: Date | null | undefined): Partial<Period> {

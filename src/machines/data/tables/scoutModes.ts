@@ -10,6 +10,5 @@ export const ScoutModes = {
     { label: 'pouze práci na objektu', value: MODE_FIELD },
     { label: 'příjezd i odjezd', value: MODE_MOVING },
   ],
-  isModeField: (value: unknown): boolean => value === MODE_FIELD,
   isModeMoving: (value: unknown): boolean => value === MODE_MOVING,
 } as const

@@ -20,8 +20,8 @@ import type { Driven } from './places.ts'
 import { trackPlaces } from './places.ts'
 
 /** What lies below the map for a search, and for the track that was opened. */
-export const TIMELINE_BAR = 'Tracks_info_bar'
-export const TRACK_BAR = 'Telematics_info_bar'
+const TIMELINE_BAR = 'Tracks_info_bar'
+const TRACK_BAR = 'Telematics_info_bar'
 const PANEL = 'tracks'
 
 /** What the filter of tracks asks for. */

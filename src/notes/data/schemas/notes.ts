@@ -2,7 +2,7 @@ import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
 import { date, flag, list, number, record, text } from '../../../platform/data.ts'
 
 /** An address that a note keeps, and what it is shown as. */
-export const LinkSchema = record({
+const LinkSchema = record({
   link: text().max(2000).optional().label('link'),
   title: text().max(200).optional().label('title'),
 })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { shift } from './simpleSticky.ts'
+import { shift } from './given.ts'
 
 test.each([
   ['below the bar it stands in its place', 80, 900, 0],

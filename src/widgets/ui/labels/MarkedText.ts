@@ -11,7 +11,7 @@ const isSafe = (address: string) => /^(https?:|mailto:|tel:|\/(?!\/)|#)/i.test(a
  * Texts carry line breaks, bold, italics and links, and names that somebody else typed. These few marks are drawn;
  * whatever else looks like markup is shown as it was written.
  */
-export function drawMarks(text: string): Piece[] {
+function drawMarks(text: string): Piece[] {
   const levels: { tag: string; href?: string; inside: Piece[] }[] = [{ tag: '', inside: [] }]
   const here = () => levels.at(-1)!
   const close = () => {

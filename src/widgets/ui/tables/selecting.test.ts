@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { reactive } from 'vue'
-import { makeDropHandler } from './dropHandler.ts'
+import { makeDropHandler } from './given.ts'
 import { selectableTable } from './selectableTable.ts'
 
 const [a, b, c] = ['a', 'b', 'c'].map(_id => ({ _id })) as [{ _id: string }, { _id: string }, { _id: string }]

@@ -1,3 +1,6 @@
+// Nothing in this program calls what stands here: callers outside it do, by these names, and load this file for them. So
+// neither the names nor what they are given and answer may change.
+
 const BLOCK = '.js-simple-sticky'
 const CONTAINER = '.js-simple-sticky-container'
 

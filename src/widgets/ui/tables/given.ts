@@ -1,3 +1,6 @@
+// Nothing in this program calls what stands here: callers outside it do, by these names, and load this file for them. So
+// neither the names nor what they are given and answer may change.
+
 /** What a list tells of a drag: an index is null where nothing left it, or nothing arrived. */
 export interface DropResult {
   removedIndex: number | null

@@ -1,11 +1,23 @@
+// Nothing in this program calls what stands here: callers outside it do, by these names, and load this file for them. So
+// neither the names nor what they are given and answer may change.
+import { securityQueryWrapper } from '../../platform/data.ts'
+import type { UserFilters } from '../data/fieldFilters.ts'
 import { Fields } from '../data/fields.ts'
 import { storedHectares } from '../data/outlineCheck.ts'
-import { fieldLists } from './fieldLists.ts'
+import { fieldLists, inDistrict } from './fieldLists.ts'
 import { createFieldsFromPolygons, generateFieldNames } from './splitting.ts'
 
 /** What other parts of the server do with a farm's fields. */
 export const FieldsManager = {
   ...fieldLists,
+  getFieldsByArea(filters: UserFilters, userId: string | undefined) {
+    const districts = fieldLists.getDistricts(filters, userId)
+    const fields = districts.map(name => {
+      const own = securityQueryWrapper(inDistrict(name), userId)
+      return Fields.find(own, { limit: Math.max(0, filters.limit ?? 0) }).fetch()
+    })
+    return { districts, fields }
+  },
   createFieldsFromPolygons,
   generateFieldNames,
   removeByFilters: (...args: Parameters<typeof Fields.removeByFilters>) => Fields.removeByFilters(...args),

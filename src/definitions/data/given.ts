@@ -1,6 +1,8 @@
+// Nothing in this program calls what stands here: callers outside it do, by these names, and load this file for them. So
+// neither the names nor what they are given and answer may change.
 import { baseSecuredQuery, type Selector } from '../../platform/data.ts'
-import { type CustomAttribute, CustomAttributes } from './customAttributes.ts'
 import { getQueryFromCustomAttributes, type Wanted } from './attributesQuery.ts'
+import { type CustomAttribute, CustomAttributes } from './customAttributes.ts'
 import type { Context } from './schemas/customAttributes.ts'
 
 /** Only the server has the farm's attributes at hand. */
@@ -19,7 +21,6 @@ export const CustomAttributesService = {
 /** Finds records by the values of the farm's own attributes. */
 export const QueryHelper = {
   getQueryFromCustomAttributes,
-
   /** The same for one kind of records, whose attributes are only some of those that are asked for. */
   getQueryFromCustomAttributesByContext(context: Context, values: Wanted, user: { _id: string }): Selector {
     const known = Object.entries(CustomAttributesService.loadAttributes(values, user))

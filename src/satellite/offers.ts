@@ -1,2 +1,0 @@
-// What other areas may use.
-export { dynacropMutationTypes, imageryMutationTypes } from './store/mutationTypes.ts'
