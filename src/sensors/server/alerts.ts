@@ -94,8 +94,8 @@ export async function watchValues(sensor: Sensor, measured: Measured, date: Date
   await Promise.all(watches.map(alert => watchValue(alert, sensor, measured, date, isNews)))
 }
 
-/** What each alert was last compared with: stations repeat what was not confirmed. */
-const looked = new Map<string, string>()
+/** The newest moment that each alert was compared with: each channel has its own, as modules of a station report apart. */
+const looked = new Map<string, number>()
 
 async function watchValue(
   alert: Alert,
@@ -105,14 +105,15 @@ async function watchValue(
   isNews: boolean,
 ): Promise<void> {
   const value = watchedValue(sensor, measured, alert.data_type)
-  const moment = `${+date} ${value}`
-  if (value === undefined || looked.get(alert._id) === moment) return
-  looked.set(alert._id, moment)
+  if (value === undefined) return
+  // what a newer value has followed may still be told, and says nothing of how it stands now
+  const isPast = +date <= (looked.get(alert._id) ?? Number(sensor.last_data?.date ?? 0))
+  if (!isPast) looked.set(alert._id, +date)
   const beyond = beyondOf(alert, value)
   const { within } = alert.told ?? {}
   const previous = () => newest(sensor.address ?? '', 'all', +date - 1)?.date.getTime()
   if (!beyond) {
-    if (!alert.told) return
+    if (!alert.told || isPast) return
     const isSeldom = () => +date - (previous() ?? +date) >= RETURNED
     const isClear = () => ![value - CLEARLY, value + CLEARLY].some(near => beyondOf(alert, near))
     // the rain of a day only grows, and begins anew with the next
@@ -121,10 +122,10 @@ async function watchValue(
     else if (!within) Alerts.direct.update(alert._id, { $set: { 'told.within': date } })
     return
   }
-  if (within) Alerts.direct.update(alert._id, { $unset: { 'told.within': true } })
+  if (within && !isPast) Alerts.direct.update(alert._id, { $unset: { 'told.within': true } })
   if (!isNews) return
   // nobody knows how it was while the station measured nothing
-  const before = alert.told && previous()
+  const before = alert.told && !isPast ? previous() : undefined
   const silence = before ? +date - before : 0
   const isUnknown = silence > UNKNOWN && silence > usualSilence(sensor, before!) * MINUTE
   const told = isUnknown ? undefined : alert.told

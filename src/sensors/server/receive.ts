@@ -1,11 +1,12 @@
 import { same } from '../../platform/data.ts'
-import { clocksAhead, inTurns, turn } from '../../platform/server.ts'
+import { inTurns, turn } from '../../platform/server.ts'
 import type { Measured } from '../data/measurements.ts'
 import { unitOf } from '../data/reported.ts'
 import { type Sensor, Sensors } from '../data/sensors.ts'
 import { asDevice, calibrated } from '../data/soil.ts'
 import { watchValues } from './alerts.ts'
-import { condenseAgain, Raw, saidLately, together } from './records.ts'
+import { condenseAgain, newest, Raw, saidLately, together } from './records.ts'
+import { isSoon, SUMMER, timesOf } from './stationTimes.ts'
 
 /** What a station says of one moment. */
 export interface Message extends Measured {
@@ -30,7 +31,7 @@ export async function receive({ address, ...said }: Message): Promise<void> {
  * know of it have been told.
  */
 export async function receiveAll(address: string, said: readonly Said[]): Promise<{ told: Promise<void> }> {
-  const ahead = clocksAhead(
+  const times = await timesOf(
     address,
     said.map(({ date }) => date.getTime()),
   )
@@ -39,9 +40,8 @@ export async function receiveAll(address: string, said: readonly Said[]): Promis
   const inOrder: Moment[] = []
   for await (const { date, ...measured } of inTurns(said)) {
     if (measured.data) measured.data = calibrated(measured.data, settings)!
-    const told = date.getTime()
-    const time = told - ahead(told)
-    inOrder.push({ time: timeSetRight(address, told, { time, measured }), measured })
+    const time = times[inOrder.length]!
+    inOrder.push({ time: isSetRight(address, date.getTime(), { time, measured }) ? date.getTime() : time, measured })
   }
   inOrder.sort((one, other) => one.time - other.time)
   const moments: Moment[] = []
@@ -50,21 +50,25 @@ export async function receiveAll(address: string, said: readonly Said[]): Promis
     if (last?.time === time) last.measured = joined(last.measured, measured)
     else moments.push({ time, measured })
   }
+  const news: Moment[] = []
   /** What is stored together has one answer. */
   const stored = new Set<Promise<void>>()
   for (let from = 0; from < moments.length; from += PART) {
     if (from) await turn()
     const part = moments.slice(from, from + PART)
     const known = part.map(({ time }) => Raw.read(address, time, time)[0]?.reading)
-    for (const [i, moment] of part.entries()) {
+    for (const [i, { time, measured }] of part.entries()) {
+      const before = known[i]
       // what a service has filled in was only in place of this
-      if (known[i] && !known[i].service) moment.measured = joined(known[i], moment.measured)
-      stored.add(Raw.add(address, moment.time, moment.measured))
+      const whole = before && !before.service ? joined(before, measured) : measured
+      // stations repeat what was not confirmed
+      if (!same(before, whole)) news.push({ time, measured })
+      stored.add(Raw.add(address, time, whole))
     }
   }
   for await (const { from, to } of inTurns(hoursOf(moments))) condenseAgain(address, from, to)
   await Promise.all(stored)
-  return { told: tell(sensors, moments) }
+  return { told: tell(sensors, moments.at(-1)!.time, news) }
 }
 
 /** Moments that are stored at once. */
@@ -82,18 +86,11 @@ const joined = (before: Measured, measured: Measured): Measured => ({
   data: together(before.data, measured.data),
 })
 
-/** Milliseconds by which a clock that is right may be ahead. */
-const FAST = 5 * 60_000
-/**
- * When a moment was. A clock that was ahead, and seems to tell another value of a moment that it has told of, has been set back
- * meanwhile: altogether, or by an hour as summer has ended.
- */
-function timeSetRight(address: string, told: number, { time, measured }: Moment): number {
-  const hoursAhead = Math.max(0, Math.ceil((told - FAST - Date.now()) / HOUR))
-  const later = told - hoursAhead * HOUR
-  const known = later > time ? Raw.read(address, time, time)[0]?.reading : undefined
-  const isAnother = !!known && !known.service && !same(joined(known, measured), joined(measured, known))
-  return isAnother ? later : time
+/** A clock that was hours ahead, and now tells another value of a moment that is known already, has been set right meanwhile. */
+function isSetRight(address: string, told: number, { time, measured }: Moment): boolean {
+  if (told - time <= SUMMER || !isSoon(told)) return false
+  const known = Raw.read(address, time, time)[0]?.reading
+  return !!known && !known.service && !same(joined(known, measured), joined(measured, known))
 }
 
 const HOUR = 3_600_000
@@ -110,30 +107,28 @@ function hoursOf(moments: readonly Moment[]): { from: number; to: number }[] {
 
 /** Milliseconds after which a frost is no news. */
 const NEWS = HOUR
-/** The newest moment of each sensor that was watched: its document may know a newer one that still waits for that. */
-const watched = new Map<string, number>()
 /** Messages of each sensor that are looked through. The next ones wait: a past warm day would part their frost in two. */
 const watching = new Map<string, Promise<void>>()
 
-async function tell(sensors: readonly Sensor[], moments: readonly Moment[]) {
+async function tell(sensors: readonly Sensor[], newestTold: number, news: readonly Moment[]) {
   const told = sensors.map(sensor => {
     // what a station could not send at once changes nothing of how it stands now
-    const last = Number(sensor.last_data?.date ?? 0)
-    if (moments.at(-1)!.time >= last) noteNewest(sensor)
+    if (newestTold >= Number(sensor.last_data?.date ?? 0)) noteNewest(sensor)
     const before = watching.get(sensor._id) ?? Promise.resolve()
-    const work = before.catch(() => {}).then(() => watch(sensor, moments, last))
+    const work = before.catch(() => {}).then(() => watch(sensor, news))
     watching.set(sensor._id, work)
     return work
   })
   await Promise.all(told)
 }
 
-async function watch(sensor: Sensor, moments: readonly Moment[], last: number): Promise<void> {
-  const since = watched.get(sensor._id) ?? last
-  const news = moments.filter(({ time }) => time >= since)
-  if (news.length) watched.set(sensor._id, news.at(-1)!.time)
-  for await (const { time, measured } of inTurns(news))
-    await watchValues(sensor, measured, new Date(time), Date.now() - time < NEWS)
+async function watch(sensor: Sensor, news: readonly Moment[]): Promise<void> {
+  const compare = (time: number, measured: Measured) =>
+    watchValues(sensor, measured, new Date(time), Date.now() - time < NEWS)
+  for await (const { time, measured } of inTurns(news)) await compare(time, measured)
+  // late rain makes the sum of the day greater, of which the newest message tells
+  const last = news.some(({ measured }) => measured.rain) && newest(sensor.address ?? '')
+  if (last && last.date.getTime() > news.at(-1)!.time) await compare(last.date.getTime(), { rain: last.rain })
 }
 
 /** A sensor's document bears its newest record, for lists, maps and boards. */

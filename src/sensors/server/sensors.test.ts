@@ -180,6 +180,28 @@ test('the frosts of past days that a station could not tell are no news, the one
   expect(mails).toHaveLength(1)
 })
 
+const minutesApart = (seconds: number) =>
+  [5, 4, 3, 2, 1].flatMap((past): [number, Partial<Message>][] => [
+    [past * 60, { data: { pressure: 100_000 } }],
+    [past * 60 + seconds, { data: { temp1: -past } }],
+  ])
+const rain = { rain: { volumeMm: 2 } }
+test.each<[string, [secondsAgo: number, said: Partial<Message>][]]>([
+  ['by a module whose clock is a little slow', minutesApart(5)],
+  ['by a module whose clock is slow', minutesApart(240)],
+  ['after the warmer minutes that followed it', [[60, { data: { temp1: 4 } }], [120, { data: { temp1: -1 } }]]], // prettier-ignore
+  ['and again by a station that was silent for days', [[4e5, { data: { temp1: 4 } }], [120, { data: { temp1: -1 } }], [60, { data: { temp1: 2 } }], [120, { data: { temp1: -1 } }]]], // prettier-ignore
+  ['as much rain, the newest first', [[1, rain], [2, rain], [3, rain]]], // prettier-ignore
+])('what is beyond a limit reaches people once, told %s', async (_, said) => {
+  const alert = { sensor_id: station._id, is_active: true, send_email: true }
+  await jana.call('Orvana_Alerts_SubmitAlert', { ...alert, data_type: 'temp1', soft_min: 0 })
+  await jana.call('Orvana_Alerts_SubmitAlert', { ...alert, data_type: 'rainVolume', soft_max: 5 })
+  const now = Date.now()
+  for (const [secondsAgo, measured] of said)
+    await receive({ address: station.address!, date: new Date(now - secondsAgo * 1000), ...measured })
+  expect(mails).toHaveLength(1)
+})
+
 test('a frost is told once, also when the next message comes while the past week is still looked through', async () => {
   const alert = { sensor_id: station._id, data_type: 'temp1', is_active: true, send_email: true, soft_min: 0 }
   await jana.call('Orvana_Alerts_SubmitAlert', alert)
