@@ -146,6 +146,25 @@ test('a machine whose unit has no place yet raises no alarm', async () => {
   expect(MachinesGuarding.findOne('in-hall')).toBeUndefined()
 })
 
+test('a machine that was moved before its hours began raises no alarm when its unit tells of that late', async () => {
+  const petra = await server.person('petra@farma.cz')
+  const guard = { active: true, items: [night] }
+  const _id = await petra.call<string>('Kelmora_Machines_SubmitMachine', { name: 'Zetor', guard })
+  Machines.update(_id, { $set: { tracker_id: 'silent' } })
+  CurrentTrackers.insert({ tracker_id: 'silent' })
+  const check = async (heard: string, placed: string, lat: number) => {
+    const [last, place] = [heard, placed].map(time => ({ local_date: new Date(`2026-01-16T${time}`) }))
+    const records = { last_record: last, last_position_record: { ...place, lat, lng: 15.6 } }
+    CurrentTrackers.update({ tracker_id: 'silent' }, { $set: records })
+    await checkGuardedMachines(last!.local_date)
+    return outbox(/\.eml$/).filter(mail => mail.includes('petra@farma.cz')).length
+  }
+  expect(await check('22:36', '19:00', 49.6)).toBe(0)
+  expect(await check('22:37', '20:45', 49.7)).toBe(0)
+  expect(await check('22:50', '22:50', 49.7)).toBe(0)
+  expect(await check('23:00', '23:00', 49.8)).toBe(1)
+})
+
 test('inspections are told of as many days ahead as each has asked for', async () => {
   const petr = await server.person('petr@farma.cz')
   await petr.call('Kelmora_Machines_SubmitMachine', {

@@ -69,6 +69,8 @@ async function checkUnit(unit: string, rows: readonly GuardRow[], now: Date): Pr
 
   const moved = metresBetween(stored.initialization_record, place)
   if (moved === undefined || moved < getDistanceLimit(row)) return
+  // it was there before its hours began, and its unit could tell that only now
+  if (place.local_date && new Date(place.local_date) < row.window.began) return begin(unit, row, place, now)
   const { sent_at, sending_count = 0 } = stored
   if (sending_count >= MOST_NOTICES || (sent_at && now.getTime() - sent_at.getTime() < PAUSE)) return
   const people = row.company_id ? Users.find({ companyId: row.company_id, deleted: null }).fetch() : []

@@ -10,6 +10,7 @@ import { fieldWay, wayOf } from '../simulator/ways.ts'
 import '../index.ts'
 import * as running from './follow.ts'
 import { allMeasured } from './measuring.ts'
+import { recallNews, takeNews } from '../units/newReports.ts'
 import { eastOf, farmOf, MINUTE, polygon, road, work, worksOf } from './testing.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -58,12 +59,19 @@ async function tractor() {
     look: () => detect(),
     /** From now on the unit tells no speed. */
     keepSpeed: () => void (telling.speed = false),
+    /** The server stops when a look has just begun. */
     async restart() {
-      const again = './follow.ts?restarted'
+      takeNews()
+      const again = `./follow.ts?restarted=${farms}`
       ;({ detect } = (await import(again)) as typeof running)
+      recallNews()
     },
     takeOut: () => Machines.update(_id, { $set: { tracker_id: '' } }),
     enter: () => person.call('Kelmora_Machines_SubmitMachine', { _id, name: 'Zetor', tracker_id: unit }),
+    async moveToAnother() {
+      await person.call('Kelmora_Machines_SubmitMachine', { _id, name: 'Zetor', tracker_id: '' })
+      await person.call('Kelmora_Machines_SubmitMachine', { name: 'Liaz', tracker_id: unit })
+    },
     /** What the farmer has in his books once he has confirmed it. */
     async books() {
       await allMeasured()
@@ -165,6 +173,42 @@ test.each<[string, (tractor: Tractor) => Promise<unknown>]>([
     },
   ],
   [
+    'in the evening, and its morning just before a restart',
+    async ({ now, tell, look, restart }) => {
+      now(END)
+      tell(150)
+      await look()
+      now(MORNING)
+      tell(0, 150)
+      await restart()
+    },
+  ],
+  [
+    'by a clock some minutes ahead, and the unit is off for the night',
+    async ({ now, tell, look }) => {
+      for (let minute = 0; minute < END; minute += 5) {
+        now(minute + 1)
+        tell(minute, minute + 5)
+        await look()
+      }
+      now(END + 14 * HOUR)
+      await look()
+    },
+  ],
+  [
+    'in part once the unit was in another machine',
+    async ({ now, tell, look, moveToAnother }) => {
+      now(END)
+      tell(150)
+      await look()
+      await moveToAnother()
+      tell(40, 150)
+      await look()
+      now(MORNING)
+      tell(0, 40)
+    },
+  ],
+  [
     'by a clock that shows local time as if it were UTC',
     async ({ now, tell, look }) => {
       for (let minute = 0; minute < END; minute += 5) {
@@ -197,6 +241,18 @@ test.each<[string, (tractor: Tractor) => Promise<unknown>]>([
       await look()
       now(4 * MORNING)
       await enter()
+    },
+  ],
+  [
+    'four days before it was entered, just before a restart',
+    async ({ takeOut, now, tell, look, enter, restart }) => {
+      takeOut()
+      now(END)
+      tell()
+      await look()
+      now(4 * MORNING)
+      await enter()
+      await restart()
     },
   ],
   [

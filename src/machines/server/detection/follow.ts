@@ -9,7 +9,8 @@ import { isOver, openSince, worksOf } from '../../data/detection/works.ts'
 import { ScoutStatus } from '../../data/loggerRecords.ts'
 import { type Machine, Machines } from '../../data/machineRecords.ts'
 import { notDeleted } from '../../data/ownership.ts'
-import { takeNews } from '../units/newReports.ts'
+import { unitsLeft } from '../units/carrier.ts'
+import { noticed, takeNews, wasSeen } from '../units/newReports.ts'
 import { isRecordOf, Positions, readTrack, recordId } from '../units/positions.ts'
 import { type ReportWithPlace, reportsOf, withPlace } from '../units/reading.ts'
 import { writeStates } from '../units/state.ts'
@@ -27,6 +28,8 @@ const SLICE = 6 * HOUR
 /** Of a track whose works are written down in one go: a whole season would hold up everybody. */
 const PORTION = 48 * HOUR
 const LONGEST_SILENCE = 12 * HOUR
+/** A clock may be so much ahead, and what it tells keeps its time. */
+const AHEAD = HOUR / 12
 const LONGEST_WORK = 72 * HOUR
 
 /** How far a machine's way is known. */
@@ -99,16 +102,17 @@ export async function detect(now = Date.now()): Promise<void> {
   await writeStates()
   const news = takeNews()
   const waiting = [...followed].flatMap(([id, { visits }]) => (visits.length ? [id] : []))
-  const concerned = { $or: [{ tracker_id: { $in: [...news.keys()] }, ...notDeleted }, { _id: { $in: waiting } }] }
-  for (const { _id } of Machines.find(concerned, { fields: { _id: 1 } }).frozen()) {
-    try {
-      const machine = Machines.findOne(_id)
-      if (machine) await followMachine(machine, news.get(machine.tracker_id), now)
-    } catch (error) {
-      console.error('The work of a machine could not be told:', _id, error)
-    }
+  // what a unit could not send in time may be of a machine that it has left since
+  const late = unitsLeft().filter(({ unit, left }) => (news.get(unit) ?? Infinity) <= left.getTime())
+  const others = [...waiting, ...late.map(({ machine_id }) => machine_id)]
+  const concerned = { $or: [{ tracker_id: { $in: [...news.keys()] }, ...notDeleted }, { _id: { $in: others } }] }
+  for (const { _id, tracker_id } of Machines.find(concerned, { fields: { tracker_id: 1 } }).frozen()) {
+    const left = late.filter(({ machine_id }) => machine_id === _id).map(({ unit }) => unit)
+    for (const unit of new Set([followed.get(_id)?.unit, ...left, tracker_id]))
+      if (unit) await followUnit(_id, unit, news.get(unit), now)
     await turn()
   }
+  for (const unit of news.keys()) wasSeen(unit, now)
   const newest = Math.max(0, ...[...followed.values()].map(each => each.last?.time ?? 0))
   if (news.size && newest)
     ScoutStatus.update({ name: 'lastId' }, { $set: { value: recordId('', newest) } }, { upsert: true })
@@ -117,52 +121,53 @@ export async function detect(now = Date.now()): Promise<void> {
 const isToldBy = (machine: Machine, unit: string): boolean =>
   !!unit && machine.tracker_id === unit && machine.enable_activities && !machine.deleted
 
-async function followMachine(machine: Machine, news: number | undefined, now: number): Promise<void> {
-  let known = followed.get(machine._id)
-  if (known && !isToldBy(machine, known.unit)) {
-    await finish(machine, known, now)
-    known = undefined
+async function followUnit(machine_id: string, unit: string, news: number | undefined, now: number): Promise<void> {
+  try {
+    const machine = Machines.findOne(machine_id)
+    if (machine) await followMachine(machine, unit, news, now)
+  } catch (error) {
+    console.error('The work of a machine could not be told:', machine_id, error)
+    if (news !== undefined) noticed(unit, news)
   }
-  if (!isToldBy(machine, machine.tracker_id)) return
+}
+
+/** What a machine was doing when its unit left it, or was no longer to be followed, has ended there. */
+async function followMachine(machine: Machine, unit: string, news: number | undefined, now: number): Promise<void> {
+  const last = followed.get(machine._id)
+  let known = last?.unit === unit ? last : undefined
+  if (!known && (news === undefined || !machine.enable_activities)) return
+  const hasLeft = !isToldBy(machine, unit)
+  if (known && hasLeft) followed.delete(machine._id)
+  const carrying = { ...machine, tracker_id: unit }
   // what a unit sends late may join what was taken for two works, also when the server has started anew meanwhile
-  if (!known || (news !== undefined && news < known.seen)) known = await begin(machine, now, news)
-  let kept = keptBy(machine, known)
+  if (!known || (news !== undefined && news < known.seen)) known = await begin(carrying, now, news)
+  let kept = keptBy(carrying, known)
   // somebody has said meanwhile when a work began or ended
   const divided = breaksOf(kept).find(time => known!.visits.some(({ from, to }) => from < time && to >= time))
   if (divided !== undefined) {
-    known = await begin(machine, now, divided)
-    kept = keptBy(machine, known)
+    known = await begin(carrying, now, divided)
+    kept = keptBy(carrying, known)
   }
-  followed.set(machine._id, known)
+  if (!hasLeft) followed.set(machine._id, known)
   if (news !== undefined) known.heard = now
-  const isToRead = news !== undefined || divided !== undefined
-  const { user_id } = machine
+  const isToRead = hasLeft || news !== undefined || divided !== undefined
+  const latest = now + AHEAD
   let from = known.seen + 1
   do {
-    from = (isToRead && Positions.begins(known.unit, from)) || now
-    const until = Math.min(now, from + PORTION)
+    from = (isToRead && Positions.begins(unit, from)) || latest
+    const until = Math.min(latest, from + PORTION)
     if (isToRead) await readOn(machine, known, until, kept, from)
     // what could not be written is tried again
     Object.assign(
       known,
-      asUser(user_id, () => transact(() => settle(machine, known, kept, now))),
+      asUser(machine.user_id, () => transact(() => settle(carrying, known, kept, now, hasLeft))),
     )
     from = until + 1
-  } while (from <= now)
+  } while (from <= latest)
 }
 
 const keptBy = (machine: Machine, { visits, seen }: Followed): KeptActivity[] =>
   keptSince(machine, visits[0]?.from ?? seen + 1)
-
-/** What a machine was doing when its unit left it, or was no longer to be followed, has ended there. */
-async function finish(machine: Machine, known: Followed, now: number): Promise<void> {
-  followed.delete(machine._id)
-  if (!known.visits.length) return
-  const carrying = { ...machine, tracker_id: known.unit }
-  const kept = keptBy(carrying, known)
-  await readOn(machine, known, now, kept)
-  asUser(machine.user_id, () => transact(() => settle(carrying, known, kept, now, true)))
-}
 
 /** Takes up the work that was open when the server stopped, in machines that nobody would look at any more. */
 export async function takeUpLeft(now = Date.now()): Promise<void> {
@@ -221,7 +226,7 @@ function settle(
   { visits, works: before, seen, heard }: Readonly<Followed>,
   kept: readonly KeptActivity[],
   now: number,
-  hasLeft = false,
+  hasLeft: boolean,
 ): Partial<Followed> {
   const works = worksOf(visits, machine, coveredBy(machine))
   const people = new Set<string>()
@@ -237,18 +242,16 @@ function settle(
     if (work.fields.length) measureNowAndThen(id, over, now)
   }
   for (const id of before.keys()) if (!written.has(id)) forget(id)
-  if (hasLeft) {
-    ScoutStatus.remove(statusOf(machine))
-    return {}
-  }
-  tellPeople(machine, [...people])
+  if (!hasLeft) tellPeople(machine, [...people])
 
   // what a unit could not send yet may go on where it fell silent, but not for ever
   const reachedBy = seen + Math.max(0, now - heard - LONGEST_SILENCE)
   const since = openSince(visits, works, machine, reachedBy)
-  const reached = recordId(machine.tracker_id, since)
-  if (ScoutStatus.findOne(statusOf(machine))?.value !== reached)
+  const [reached, known] = [recordId(machine.tracker_id, since), ScoutStatus.findOne(statusOf(machine))?.value]
+  if (!hasLeft && known !== reached)
     ScoutStatus.update(statusOf(machine), { $set: { value: reached } }, { upsert: true })
+  // another unit may be in its place
+  if (hasLeft && known && isRecordOf(machine.tracker_id, known)) ScoutStatus.remove(statusOf(machine))
   return {
     seen: Math.max(seen, since),
     visits: visits.filter(visit => visit.to >= since),

@@ -1,7 +1,5 @@
 import { atStart } from '../../../platform/server.ts'
-import { Machines } from '../../data/machineRecords.ts'
-import { notDeleted } from '../../data/ownership.ts'
-import { noticed } from '../units/newReports.ts'
+import { recallNews } from '../units/newReports.ts'
 import { detect, takeUpLeft } from './follow.ts'
 
 /** Milliseconds between two looks at what units have reported. */
@@ -17,8 +15,7 @@ async function look(): Promise<void> {
 
 atStart(async () => {
   // what was reported while the server was down, or just before, is looked at too
-  const now = Date.now()
-  for (const unit of Machines.distinct('tracker_id', notDeleted)) if (unit) noticed(unit as string, now)
-  await takeUpLeft(now).catch(console.error)
+  recallNews()
+  await takeUpLeft().catch(console.error)
   setInterval(() => void look(), PAUSE).unref()
 })

@@ -5,7 +5,7 @@ import { addDays } from '../../../core/data/dates.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { compressLine } from '../../../core/data/tracks/index.ts'
 import { Fields } from '../../../fields/data/fieldRecords.ts'
-import { afterCommit } from '../../../platform/data.ts'
+import { afterCommit, same } from '../../../platform/data.ts'
 import { asUser } from '../../../platform/server.ts'
 import { FASTEST_WORK } from '../../data/detection/visits.ts'
 import { findImplementWidth, USUAL_WIDTH } from '../../data/implementWidth.ts'
@@ -140,8 +140,12 @@ export function measureNowAndThen(id: string, isOver: boolean, now: number): voi
 
 setDetection({ recompute: id => measureSoon(id, 'asked') })
 
-// with the kind of work and its implement the width is known, which the track alone doesn't tell
+// with the kind of work and its implement the width is known, which the track alone doesn't tell; until somebody confirms the
+// work, the farm may also enter what it was done with
+const TELL_WIDTH = ['activity_type', 'implements', 'machine_id', 'is_not_confirmed'] as const
 Activities.after.update.push((activity, before) => {
   if (!activity.proposed_by_scout || !activity.land_areas?.length) return
-  if (widthOf(activity) !== widthOf(before)) afterCommit(() => measureSoon(activity._id, 'width'))
+  if (TELL_WIDTH.every(key => same(activity[key] ?? null, before[key] ?? null))) return
+  const { width = widthOf(before) } = lastTold(activity)
+  if (widthOf(activity) !== width) afterCommit(() => measureSoon(activity._id, 'width'))
 })

@@ -169,6 +169,22 @@ test.each([
   expect(figures()).toEqual([expect.closeTo(hectares, 1), expect.closeTo(litres, 0)])
 })
 
+test.each([
+  ['as it is', ''],
+  ['once its last minutes have come', '50-60'],
+])('a proposal has the hectares of the implement that was entered in the evening, confirmed %s', async (_, late) => {
+  const { person, tell, confirm, works } = await atWork()
+  await tell(late ? '0-50' : '0-60')
+  const sprayer = { name: 'Postřikovač', activity_type: 'spraying', width: 12 }
+  const default_implement_id = await person.call<string>('Orvana_MImplements_Submit', sprayer)
+  Machines.update({ user_id: person.userId }, { $set: { default_implement_id } })
+  await tell(late)
+  const [{ _id, covered_area } = { _id: '' }] = works()
+  if (!late) expect(covered_area).toBeLessThan(3)
+  await confirm(_id)
+  expect(works()[0]!.covered_area).toBe(4.8)
+})
+
 test('what is told again changes nothing, though the farmer has another pause in mind by now', async () => {
   const { person, drive, at, tell, spans } = await atWork()
   await tell('0-20 45-60')

@@ -45,3 +45,15 @@ export function carrierOf(unit: string, now: Date): Machine | undefined {
   const machines = Machines.find({ tracker_id: unit, ...notDeleted }).fetch()
   return machines.filter(isHeld).sort((one, other) => +carriedSince(other) - +carriedSince(one))[0]
 }
+
+/** When units were taken out of machines; remembered, as it is asked for every few seconds. */
+let leavings: { machine_id: string; unit: string; left: Date }[] | undefined
+for (const hooks of [Machines.after.insert, Machines.after.update, Machines.after.remove])
+  hooks.push(() => void (leavings = undefined))
+
+export const unitsLeft = () =>
+  (leavings ??= Machines.find({ tracker_history: { $exists: true } })
+    .frozen()
+    .flatMap(({ _id: machine_id, tracker_history = [] }) =>
+      tracker_history.flatMap(({ tracker_id: unit, to: left }) => (left ? { machine_id, unit, left } : [])),
+    ))

@@ -102,6 +102,50 @@ test.each([
   },
 )
 
+const every10 = (from: number, to: number, form: keyof typeof FORMS) =>
+  Array.from({ length: (to - from) / 10 }, (_, i) => ({ time: from + i * 10, form }))
+const FORMS = { knots: 1.852, 'km/h': 1, JSON: 3.6 }
+
+test.each([
+  ['knots, as its app’s JSON until then', [...every10(0, 2000, 'JSON'), ...every10(2000, 2100, 'knots')]],
+  ['km/h, and in knots until then', [...every10(0, 2000, 'knots'), ...every10(2000, 2300, 'km/h')]],
+  ['km/h, of two moments the later one first', every10(0, 400, 'km/h').map((_, i, all) => all[i ^ 1]!)],
+  [
+    'km/h, of now and of what it has kept in turns',
+    every10(0, 400, 'km/h').flatMap(kept => [kept, { ...kept, time: kept.time + 2000 }]),
+  ],
+])('a phone drives as fast that tells its speed in %s', async (id, moments) => {
+  const messages = moments.map(({ time, form }) => {
+    const [timestamp, speed] = [begin + time * SECOND, 14 / FORMS[form]]
+    const [lat, lon] = [49.7 + (time * 14) / 3.6 / 111_200, 15]
+    return form === 'JSON'
+      ? { device_id: id, location: { timestamp, coords: { latitude: lat, longitude: lon, speed } } }
+      : { id, timestamp, lat, lon, speed }
+  })
+  const headers = { 'content-type': 'application/json' }
+  expect((await ask({ key }, { method: 'POST', headers, body: JSON.stringify(messages) }))[0]).toBe(200)
+  expect(stored(id).at(-1)![3]).toBeCloseTo(14, 0)
+})
+
+test.each([
+  ['its battery', {}, { batt: 80 }],
+  ['its speed', { speed: undefined }, { speed: 10 }],
+  ['that its fix no longer holds', {}, { lat: 49.7, lon: 15, valid: false }],
+  ['its place without a speed', {}, { lat: 49.7, lon: 15 }],
+])('a phone that says of a moment also %s keeps its place and speed', async (id, former, also) => {
+  const moment = { id, timestamp: begin }
+  const messages = [
+    { ...moment, lat: 49.7, lon: 15, speed: 10, ...former },
+    { ...moment, ...also },
+  ]
+  const headers = { 'content-type': 'application/json' }
+  await ask({ key }, { method: 'POST', headers, body: JSON.stringify(messages) })
+  expect(stored(id)).toEqual([[0, 49.7, 15, 18.5]])
+  await writeStates()
+  const last_record = { speed: expect.closeTo(18.5, 1) as number, gps: { status: 1 } }
+  expect(CurrentTrackers.findOne({ tracker_id: id })).toMatchObject({ last_record })
+})
+
 test.each([
   ['no such place', { lat: 95, lon: 15 }, ['lat'], null],
   ['a number that is none', { lat: '49,7', lon: 15 }, ['lat'], null],

@@ -1,16 +1,21 @@
-import { writeSeries } from '../../../platform/server.ts'
+import { series, writeSeries } from '../../../platform/server.ts'
 import { type Machine, Machines } from '../../data/machineRecords.ts'
 import { carriedSince } from './carrier.ts'
 import { Positions } from './positions.ts'
+
+/** Since when a unit's reports wait for a look. It is stored with them, as no unit tells again what was taken from it. */
+const Waiting = series('waiting', { since: 1 })
 
 /** The earliest report of each unit since somebody last looked. */
 let news = new Map<string, number>()
 
 export function noticed(unit: string, time: number): void {
-  const earliest = news.get(unit)
-  if (earliest === undefined || time < earliest) news.set(unit, time)
+  if (time >= (news.get(unit) ?? Infinity)) return
+  news.set(unit, time)
+  if (time < (Waiting.latest(unit)?.since ?? Infinity)) void Waiting.add(unit, { time: 0, since: time })
 }
 
+/** What is taken goes on waiting until it `wasSeen`, also through a restart. */
 export function takeNews(): ReadonlyMap<string, number> {
   // only what is written down shows whether it is new
   writeSeries()
@@ -19,10 +24,21 @@ export function takeNews(): ReadonlyMap<string, number> {
   return taken
 }
 
+/** What has come since it was taken still waits. */
+export const wasSeen = (unit: string, now = Date.now()): void =>
+  void Waiting.add(unit, { time: 0, since: news.get(unit) ?? now })
+
+/** After a start all machines are looked at, from where somebody last looked. */
+export function recallNews(now = Date.now()): void {
+  const units = ['tracker_id', 'tracker_history.tracker_id'].flatMap(path => Machines.distinct(path) as string[])
+  for (const unit of new Set(units)) if (unit) noticed(unit, Waiting.latest(unit)?.since ?? now)
+}
+
 /** What the farm has written down already needs no look. */
 export function forgetNews(unit: string): void {
   writeSeries()
   news.delete(unit)
+  wasSeen(unit)
 }
 
 // what a unit told before it was named in a machine is news of that machine

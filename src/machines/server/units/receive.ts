@@ -32,12 +32,11 @@ export function receive(report: Report): Promise<void> {
   const hasFix = lat !== undefined && lng !== undefined
   const point = {
     time,
-    ...(hasFix && { lat, lng }),
+    ...(hasFix && { lat, lng, status: 1 }),
     speed,
     alt,
     accel,
     satellites,
-    status: hasFix ? 1 : 0,
     fuel: engine.fuel,
     mrpm: engine.rpm,
     mtemp: engine.temperature,

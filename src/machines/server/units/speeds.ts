@@ -16,12 +16,13 @@ interface Moment {
 interface Way {
   /** The km/h that one of its numbers stands for, as far as is known. */
   unit: number
-  /** How often each unit was the right one. The usual one is right until another has shown twice. */
+  /** How often each unit was the right one lately. The usual one is right until another has shown twice. */
   proofs: number[]
-  last?: Told
-  /** Since when its way is compared next, and the way that it has told of since then: many a unit tells of each few metres. */
-  begun?: Moment
-  told: number
+  /**
+   * Where it is compared next from, as many a unit tells of each few metres; the latest first. What it has kept may come in
+   * turns with what it does now.
+   */
+  begun: Told[]
 }
 type Told = Moment & { speed: number }
 const ways = new Map<string, Way>()
@@ -30,7 +31,7 @@ function wayOf(id: string): Way {
   const known = ways.get(id)
   if (known) return known
   const unit = CurrentTrackers.findOne({ tracker_id: id })?.speed_unit ?? UNITS[0]
-  const way: Way = { unit, proofs: UNITS.map(each => (each === unit ? 1.5 : 0)), told: 0 }
+  const way: Way = { unit, proofs: UNITS.map(each => (each === unit ? 1.5 : 0)), begun: [] }
   ways.set(id, way)
   return way
 }
@@ -43,6 +44,8 @@ export const LONGEST = 60_000
 const SHORTEST = 50
 /** Of a way that is no longer than that. */
 const INACCURACY = 0.1
+/** Of what was proved before, so much counts beside the next proof: people choose another unit, or another app. */
+const REMEMBERED = 0.9
 /** km/h that no machine of a farm drives: its place has jumped. */
 const JUMP = 150
 
@@ -75,34 +78,30 @@ export function speedOf(
   told: { value: number; unit?: number } | undefined,
 ) {
   if (!told) return undefined
+  // what one kind of message means says nothing of the others
+  if (told.unit) return told.value * told.unit
   const way = wayOf(id)
-  const { value, unit = way.unit } = told
-  if (lat !== undefined && lng !== undefined) compare(way, { time: time.getTime(), lat, lng, speed: value })
-  return value * unit
+  if (lat !== undefined && lng !== undefined) compare(way, { time: time.getTime(), lat, lng, speed: told.value })
+  return told.value * way.unit
 }
 
+/** Messages may come in any order, so each is compared with one that lies near it in time. */
 function compare(way: Way, now: Told): void {
-  const { last, begun } = way
-  way.last = now
+  const begun = way.begun.find(({ time }) => Math.abs(now.time - time) <= LONGEST)
   // a machine that has braked meanwhile proves nothing
-  const isSteady = !!last && Math.abs(now.speed - last.speed) < now.speed / 5
-  if (!isSteady || !begun || Math.abs(now.time - begun.time) > LONGEST) return beginAt(way, now)
-  way.told += (now.speed * Math.abs(now.time - last.time)) / 3600
-  const metres = metresOf(begun, now)
-  if (metres < SHORTEST) return
-  prove(way, metres / way.told)
-  beginAt(way, now)
-}
-
-function beginAt(way: Way, now: Moment): void {
-  way.begun = now
-  way.told = 0
+  if (begun && Math.abs(now.speed - begun.speed) < now.speed / 5) {
+    const metres = metresOf(begun, now)
+    if (metres < SHORTEST) return
+    const driven = (metres / Math.abs(now.time - begun.time)) * 3600
+    prove(way, driven / ((now.speed + begun.speed) / 2))
+  }
+  way.begun = [now, ...way.begun.filter(each => each !== begun)].slice(0, 2)
 }
 
 /** The straight line is shorter than a way with turns, which then fits no unit, or seldom. */
 function prove(way: Way, ratio: number): void {
   const fitting = UNITS.findIndex(unit => Math.abs(ratio / unit - 1) < INACCURACY)
   if (fitting < 0) return
-  way.proofs[fitting]!++
+  way.proofs = way.proofs.map((proofs, i) => proofs * REMEMBERED + (i === fitting ? 1 : 0))
   way.unit = UNITS[way.proofs.indexOf(Math.max(...way.proofs))]!
 }

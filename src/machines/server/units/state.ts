@@ -83,6 +83,8 @@ function write(unit: string, { last, placed, turns }: News): void {
   const isNews = (report: Report, known: CurrentTracker['last_record']) =>
     !known?.local_date || new Date(known.local_date) < report.time
   const { engine } = last
+  // of one moment it may tell its place and its battery apart
+  const whole = placed?.time.getTime() === last.time.getTime() ? placed : last
   const speed_unit = speedUnitOf(unit)
   const isLatest = isNews(last, tracker.last_record)
   let { aggs } = tracker
@@ -94,7 +96,7 @@ function write(unit: string, { last, placed, turns }: News): void {
   }
   CurrentTrackers.update(tracker._id, {
     $set: {
-      ...(isLatest && { last_record: recordOf(last) }),
+      ...(isLatest && { last_record: recordOf(whole) }),
       ...(placed && isNews(placed, tracker.last_position_record) && { last_position_record: recordOf(placed) }),
       ...(isLatest && engine && { moto: { t: engine.temperature, s: engine.rpm, f: engine.fuel } }),
       ...(aggs !== tracker.aggs && { aggs }),

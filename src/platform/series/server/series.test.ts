@@ -43,10 +43,19 @@ test('a point that is sent again counts once, and is no news', () => {
   expect(news).toEqual([1, 2])
 })
 
+test('what is told of a moment later leaves what was told before', () => {
+  const news: number[] = []
+  for (const point of [{ temperature: 1 }, { rain: 2 }, { rain: 2, temperature: null }])
+    void Weather.add('yard', { time: 1000, ...point }, () => news.push(1))
+  expect(Weather.latest('yard')).toEqual({ time: 1000, temperature: 1, rain: 2 })
+  expect(news).toHaveLength(2)
+})
+
 test('what was reported is there after a restart, also for a later version that measures more', () => {
-  void Weather.add('yard', { time: 1000, temperature: 5 })
+  void Weather.add('yard', { time: 1000, temperature: 5 }, () => void Weather.add('roof', { time: 1000 }))
   closeSeries()
   openSeries(folder)
+  expect(Weather.begins('roof', 0)).toBe(1000)
   const Later = series('weather', { temperature: 10, rain: 1, wind: 1 })
   expect(Later.read('yard', 0, 2000)).toEqual([{ time: 1000, temperature: 5, rain: null, wind: null }])
   void Later.add('yard', { time: 2000, wind: 9 })

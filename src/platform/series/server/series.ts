@@ -9,8 +9,9 @@ export type Point<Field extends string> = { time: number } & { [F in Field]?: nu
 
 export interface Series<Field extends string> {
   /**
-   * Takes a point in; another one of the same moment takes its place, so whoever is unsure sends again. The answer
-   * comes once the point is stored. Reading knows it at once. `whenNew` is called unless the very same was there already.
+   * Takes a point in; what another one of the same moment says takes its place, so whoever is unsure sends again. The answer
+   * comes once the point is stored. Reading knows it at once. `whenNew` is called unless all of it was there already; what
+   * that adds to a series is stored together with the point.
    */
   add(source: string, point: Point<Field>, whenNew?: () => void): Promise<void>
   /** All points of a source from one moment to another, both included, in the order of time. */
@@ -91,12 +92,13 @@ function prepared(database: DatabaseSync, table: string, parts: Record<string, n
     parts[field] === 1 ? columns[i] : `${columns[i]} / ${parts[field]}.0 AS ${columns[i]}`,
   )
   const select = `SELECT ${['time', ...shown].join(', ')} FROM ${table} WHERE source = ?`
+  const said = (column: string) => `IFNULL(excluded.${column}, ${table}.${column})`
   const places = ['?', '?', ...fields.map(() => '?')].join(', ')
   return {
     insert: database.prepare(
       `INSERT INTO ${table} (source, time, ${columns.join(', ')}) VALUES (${places})
-       ON CONFLICT DO UPDATE SET ${columns.map(column => `${column} = excluded.${column}`).join(', ')}
-       WHERE ${columns.map(column => `${table}.${column} IS NOT excluded.${column}`).join(' OR ')}`,
+       ON CONFLICT DO UPDATE SET ${columns.map(column => `${column} = ${said(column)}`).join(', ')}
+       WHERE ${columns.map(column => `${table}.${column} IS NOT ${said(column)}`).join(' OR ')}`,
     ),
     range: database.prepare(`${select} AND time BETWEEN ? AND ? ORDER BY time`),
     latest: database.prepare(`${select} AND time <= ? ORDER BY time DESC LIMIT 1`),

@@ -71,7 +71,11 @@ export function whileOpen<T>(key: object, make: (database: DatabaseSync) => T): 
 
 /** Writes in the next transaction, which all sources share; the answer comes once it stands. */
 export function writeSoon(write: () => void): Promise<void> {
-  theDatabase()
+  // what follows from something that is being stored stands or falls with it
+  if (theDatabase().isTransaction) {
+    write()
+    return Promise.resolve()
+  }
   const running = context()
   if (running) running.mustEnd = true
   batch ??= newBatch()
