@@ -5,7 +5,16 @@ import { Fields } from '../../fields/data/fieldRecords.ts'
 import { formerOf, lineageOf } from '../../fields/data/lineage.ts'
 import { begunOn, eachOnce } from '../../fields/data/passedOnCrops.ts'
 import { owned } from '../../platform/data.ts'
-import { type Entered, isHarvestOf, isStillThere, ripeFrom, VERY_LATE } from '../../reports/data/cropEnds.ts'
+import {
+  type Entered,
+  isHarvestOf,
+  isNamedBy,
+  isStillThere,
+  type Reaping,
+  ripeFrom,
+  VERY_LATE,
+} from '../../reports/data/cropEnds.ts'
+import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
 import type { CropThere } from './questions.ts'
 
@@ -17,14 +26,22 @@ const isOfOneYear = ({ valid_from, valid_to }: FieldCrop) =>
 type Work = Pick<Activity, 'from_date' | 'to_date'> & {
   activity_type?: string | null | undefined
   land_areas?: readonly { land_area_id: string; covered_area?: number | undefined }[] | null | undefined
+  activity_data?: Pick<NonNullable<Activity['activity_data']>, 'store_item_id' | 'crop_id' | 'product_name'> | undefined
 }
 
 /** Work that takes from a field what has grown there, which may be after its entry has ended. */
 export const takesCrop = (type: string | null | undefined): boolean =>
   type === ActivityType.HARVESTING || type === ActivityType.MOVING
 
-const entered = ({ crop_id, valid_from, valid_to }: FieldCrop): Entered => ({
+/** What a work says that it brings: the crop of its card, else what its people have written down. */
+export function broughtBy({ activity_data: data }: Pick<Work, 'activity_data'>): Pick<Reaping, 'cropId' | 'product'> {
+  const card = data?.store_item_id ? StoreItems.findOne(owned(data.store_item_id)) : undefined
+  return { cropId: card?.crop_id ?? data?.crop_id, product: data?.product_name }
+}
+
+const entered = ({ crop_id, crop_name, valid_from, valid_to }: FieldCrop): Entered => ({
   cropId: crop_id,
+  cropName: crop_name,
   sown: dayOf(valid_from),
   end: valid_to ? dayOf(valid_to) : undefined,
 })
@@ -35,7 +52,7 @@ export const isGrown = (crop: FieldCrop, day: Date): boolean => ripeFrom(entered
 /**
  * Tells the crop that each of these fields has during a work. Crops are entered up to a day and harvested when they are
  * ripe, which may be after their entry has ended, the next one was sown, or the land was divided or joined. Of several the
- * one that was to end about then is harvested: barley, not the clover under it or the beet beside it.
+ * one is harvested that the work names, or that was to end about then: barley, not the clover under it or the beet beside it.
  */
 export function cropsDuring(
   work: Work,
@@ -45,7 +62,7 @@ export function cropsDuring(
   const since = (day: Date, id: string) => FieldCrops.findByLandAreaIdWithGroups(id, day, work.to_date, userId).fetch()
   const standing = (id: string) => since(work.from_date, id)[0]
   if (!takesCrop(work.activity_type)) return standing
-  const day = dayOf(work.from_date)
+  const [day, brought] = [dayOf(work.from_date), broughtBy(work)]
   const daysFromEnd = ({ valid_to }: FieldCrop) => Math.abs(Number(valid_to ?? Infinity) - Number(work.from_date))
   const lineage = lineageOf(Fields.find(owned(fieldIds)).frozen())
   const sizes = new Map(lineage.fields.map(({ _id, size = 0 }) => [_id, size]))
@@ -57,9 +74,10 @@ export function cropsDuring(
     const onLand = eachOnce(lately).map(crop => {
       return { ...entered(crop), sown: dayOf(begunOn(crop, lately)), share: shareOf(crop.covered_area), crop }
     })
-    const ripe = onLand.filter(each => ripeFrom(each) <= day && isStillThere(each, onLand, day))
+    const late = (crop: Entered) => (isNamedBy(brought, crop) ? VERY_LATE : undefined)
+    const ripe = onLand.filter(each => ripeFrom(each) <= day && isStillThere(each, onLand, day, late(each)))
     const share = shareOf(work.land_areas?.find(area => area.land_area_id === fieldId)?.covered_area)
-    const taken = ripe.filter(each => isHarvestOf(each, ripe, { ...work, share })).map(({ crop }) => crop)
+    const taken = ripe.filter(each => isHarvestOf(each, ripe, { ...work, ...brought, share })).map(({ crop }) => crop)
     return taken.sort((one, other) => daysFromEnd(one) - daysFromEnd(other))[0] ?? standing(fieldId)
   }
 }

@@ -238,6 +238,8 @@ export const activityQuestions = {
         land_areas: list(record({ land_area_id: text(), covered_area: number() }))
           .max(2000)
           .optional(),
+        /** The card that it goes to, if somebody has chosen one. */
+        store_item_id: text().optional(),
       }),
     ],
     may: [...SEE_ACTIVITIES, ...EDIT_ACTIVITIES],

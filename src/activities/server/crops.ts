@@ -42,11 +42,12 @@ function harvestsBefore(day: Date, fieldIds?: readonly string[]): readonly Reado
   }).frozen()
 }
 
-answer(ActivitiesApi.getCropsOfFields, async ({ fieldIds, fromDate, toDate, activity_type, land_areas }) => {
+answer(ActivitiesApi.getCropsOfFields, async ({ fieldIds, fromDate, toDate, store_item_id, ...asked }) => {
   const caller = currentCaller()
   caller.unblock() // whoever types on must not wait for it
   const { userId } = caller
-  const work = { activity_type, land_areas, from_date: fromDate, to_date: toDate }
+  const { activity_type } = asked
+  const work = { ...asked, activity_data: { store_item_id }, from_date: fromDate, to_date: toDate }
   const isCarting = activity_type === ActivityType.MOVING
   const treated = await PlantsProtectionsReportApi.getTreatedCrops.call({
     fieldIds,

@@ -4,12 +4,13 @@ import { priceWork } from '../../crops/data/economics/activityCosts.ts'
 import { worksByCrop } from '../../crops/data/economics/cropRows.ts'
 import { hourlyRates, wagesOf } from '../../crops/data/economics/labour.ts'
 import { onItsLand } from '../../crops/data/economics/land.ts'
-import { fromOldest, stockPricer, withoutPrice } from '../../crops/data/economics/stock.ts'
 import { currentCaller, Failure, same, t, textTable } from '../../platform/data.ts'
+import { ofHectares } from '../../reports/data/activitiesUnderCrops.ts'
 import { PlantsProtectionsReportApi, type TreatedCrop } from '../../reports/data/protections.ts'
-import { atTheirTimes, inEconomics, ItemMoves } from '../../stores/data/itemMoves.ts'
 import type { Activity } from '../data/activities.ts'
 import { isSameAmount, productOf } from '../data/amountsOfFields.ts'
+import { broughtBy } from '../data/harvestedCrop.ts'
+import { sizesOf } from '../data/joinedLand.ts'
 import { baseFirst } from '../data/joining.ts'
 import { add } from '../data/joiningFields.ts'
 import { unready } from '../data/unreadyPiece.ts'
@@ -19,6 +20,9 @@ import { shiftsOf } from '../data/workTime.ts'
 
 export type CropsByField = Readonly<Record<string, readonly TreatedCrop[]>>
 
+/** What the books go by, beside the day. */
+const doneIn = (work: Activity) => ({ activity_type: work.activity_type, ...broughtBy(work) })
+
 const fieldsOf = (works: readonly Activity[]) =>
   works.flatMap(({ land_areas = [] }) => land_areas.map(({ land_area_id }) => land_area_id))
 
@@ -27,36 +31,50 @@ export async function cropsOfMerged(selected: readonly Activity[]): Promise<Crop
   const works = baseFirst(selected).filter(work => work.land_areas?.length && !work.is_not_confirmed)
   const [base] = works
   if (!base) return {}
-  const cropsOf = (fieldIds: string[], at: Date, { activity_type }: Activity) =>
-    PlantsProtectionsReportApi.getTreatedCrops.call({ fieldIds, at, activity_type })
+  const cropsOf = (fieldIds: string[], at: Date, work: Activity) =>
+    PlantsProtectionsReportApi.getTreatedCrops.call({ fieldIds, at, ...doneIn(work) })
   const begun = new Date(Math.min(...works.map(({ from_date }) => from_date.getTime())))
   const ofWhole: CropsByField = await cropsOf([...new Set(fieldsOf(selected))], begun, base)
 
   const harvested = new Set<string>()
   for (const work of works) {
-    const isAsWhole = dayOf(work.from_date) === dayOf(begun) && work.activity_type === base.activity_type
+    const isAsWhole = dayOf(work.from_date) === dayOf(begun) && same(doneIn(work), doneIn(base))
     const fieldIds = fieldsOf([work])
     const crops = isAsWhole ? ofWhole : await cropsOf(fieldIds, work.from_date, work)
     const named = (of: CropsByField) => fieldIds.map(id => of[id]?.map(({ _id }) => _id))
     if (!same(named(crops), named(ofWhole))) throw new Failure('incorect_crop', 'activities.merge.cropChanged')
     if (!productOf(work)) continue
-    const grown = fieldIds.flatMap(id => crops[id]?.map(({ crop_id }) => crop_id) ?? [])
+    const grown = Object.values(onItsHectares(work, crops)).flatMap(each => each.map(({ crop_id }) => crop_id))
     for (const crop of grown.length ? grown : [work.activity_data?.crop_id]) if (crop) harvested.add(crop)
   }
   if (harvested.size > 1) throw new Failure('incorect_product', 'activities.merge.otherCrops')
   return ofWhole
 }
 
+/** Where crops stand side by side, the hectares of a work may say for which of them it was. */
+function onItsHectares(work: Activity, crops: CropsByField): CropsByField {
+  const sizes = sizesOf([work])
+  const onField = ({ land_area_id: id, covered_area = 0 }: NonNullable<Activity['land_areas']>[number]) => {
+    const found = (crops[id] ?? []).map((crop): [TreatedCrop, number] => [crop, crop.share])
+    const meant = ofHectares(found, covered_area / (sizes.get(id) || NaN))
+    return [id, meant.map(([crop, share]) => ({ ...crop, share }))] as const
+  }
+  return Object.fromEntries((work.land_areas ?? []).map(onField))
+}
+
+/** Gives the crops of the whole. Pieces may come to as many hectares as another crop has. */
+export function mustStayUnderTheirCrops(works: readonly Activity[], merged: Activity, all: CropsByField): CropsByField {
+  const ofWhole = onItsHectares(merged, all)
+  for (const work of works.filter(({ is_not_confirmed }) => !is_not_confirmed))
+    for (const [id, crops] of Object.entries(onItsHectares(work, all)))
+      if (ofWhole[id] && !same(crops, ofWhole[id])) throw new Failure('incorect_crop', 'activities.merge.besideCrops')
+  return ofWhole
+}
+
 /** What people were paid for works, hired work and repairs; shared out among their crops. */
-function costsOf(
-  works: readonly Activity[],
-  wages: ReadonlyMap<string, number>,
-  crops: CropsByField,
-  priceOfMove = (_: string) => 0,
-) {
-  const cropsOf = (_: string, fieldId: string) =>
-    (crops[fieldId] ?? []).map((crop, _, all) => ({ crop, part: 1 / all.length }))
-  const prices = { wages, cropsOf, priceOfMove, machineById: () => undefined, insuranceOf: () => 0 }
+function costsOf(works: readonly Activity[], wages: ReadonlyMap<string, number>, crops: CropsByField) {
+  const cropsOf = (_: string, fieldId: string) => (crops[fieldId] ?? []).map(crop => ({ crop, part: crop.share }))
+  const prices = { wages, cropsOf, priceOfMove: () => 0, machineById: () => undefined, insuranceOf: () => 0 }
   return works.map(work => priceWork(onItsLand(work), prices))
 }
 type Priced = ReturnType<typeof costsOf>
@@ -100,32 +118,4 @@ export function mustLeaveCropsTheirCosts(works: readonly Activity[], merged: Act
     }
     if (!isBorne(costs)) throw new Failure('incorect_difference', 'activities.merge.driveCosts')
   }
-}
-
-/** Kč of these moves on a card, first in, first out. What came from another store, or has no price yet, says nothing. */
-function pricesOn(store_item_id: string, ids: ReadonlySet<string | undefined>): Map<string, number> {
-  const [prices, priced] = [new Map<string, number>(), stockPricer()]
-  const moves = ItemMoves.find({ store_item_id, ...inEconomics }).frozen()
-  for (const move of fromOldest(moves.flatMap(atTheirTimes))) {
-    const parts = priced(move)
-    if (!ids.has(move._id)) continue
-    if (withoutPrice(move, parts)) return new Map()
-    prices.set(move._id, add([prices.get(move._id), ...parts.map(part => part.price)]))
-  }
-  return prices
-}
-
-/** Deliveries differ in price, and each crop bears what was used for it; of a single record all bear the same. */
-export function mustLeaveCropsTheirGoods(works: readonly Activity[], joined: Activity, crops: CropsByField): void {
-  const inputs = works.flatMap(work => work.inputs ?? [])
-  const cards = new Set(inputs.flatMap(({ store_item_id, item_move_id }) => (item_move_id && store_item_id) || []))
-  const ids = new Set(inputs.map(input => input.item_move_id))
-  const prices = new Map([...cards].flatMap(card => [...pricesOn(card, ids)]))
-  const priced = costsOf(works, new Map(), crops, id => prices.get(id) ?? 0)
-  const goods = priced.map(work => ({ ...work, total_price: work.input_price }))
-  const whole = costsOf([joined], new Map(), crops).map(work => ({ ...work, total_price: sumOf(goods) }))
-  const before = byCrop(goods)
-  for (const [crop, { costs }] of byCrop(whole))
-    if (!isSameAmount(before.get(crop)?.costs, costs, rounding(costs)))
-      throw new Failure('incorect_difference', t('activities.merge.otherCosts', { what: t('activities.merge.goods') }))
 }

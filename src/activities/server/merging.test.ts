@@ -17,6 +17,7 @@ import { hoursOfPeople, minutesWorked } from '../data/workTime.ts'
 import { CustomObjects } from '../../definitions/data/customObjects.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import type { LandActivitiesRow } from '../../reports/data/activitiesOnLand.ts'
+import type { CropOfWorks } from '../../reports/data/cropsOfWorks.ts'
 import texts from '../texts/cs.json' with { type: 'json' }
 import { closeCarriedOut } from './closing.ts'
 import '../../reports/server/index.ts'
@@ -570,6 +571,45 @@ const sownWith = (crop_id: string): string =>
     FieldCrops.insert({ ...grown, land_area_id, crop_id, crop_name: crop_id } as never)
     return land_area_id
   })
+test.each<[what: string, hectares: [number, number], isMerged: boolean, isOnTwo?: true]>([
+  ['one of each crop', [4, 6], false],
+  ['pieces that come to as much as one has', [2, 2], false],
+  ['one of a crop, and a piece', [4, 2], false],
+  ['pieces that were on both', [3, 7], true],
+  ['one crop on two fields', [4, 4], true, true],
+])('work on crops side by side is merged only if it stays under the same: %s', async (...row) => {
+  const [, hectares, isMerged, isOnTwo] = row
+  const newLand = () =>
+    asUser(jana.userId, () => {
+      const land_area_id = Fields.insert({ name: 'Půlené', size: 10, valid_from: new Date(2020, 0, 1) })
+      const grown = { land_area_id, valid_from: new Date(2026, 0, 1), valid_to: new Date(2026, 6, 31, 23, 59) }
+      FieldCrops.insert({ ...grown, crop_id: '105', crop_name: 'wheat', covered_area: 6 })
+      FieldCrops.insert({ ...grown, crop_id: '96', crop_name: 'barley', covered_area: 4 })
+      return land_area_id
+    })
+  const first = newLand()
+  const lands = [first, isOnTwo ? newLand() : first]
+  const inputs = [fertiliser('Močovina', 100, 'kg/ha')]
+  const ids = lands.map((id, i) => add({ ...may(4, 8 + 3 * i), land_areas: [field(id, hectares[i]!)], inputs }))
+  const worked = async () => {
+    const year = { dateFrom: new Date(2026, 0, 1), dateTo: new Date(2026, 11, 31) }
+    const sums = { wheat: 0, barley: 0 }
+    for (const crop of await jana.call<CropOfWorks[]>('Orvana_Reports_GetCropsOfWorks', year))
+      for (const [id, part] of crop.works) {
+        const area = Activities.findOne(id)!.land_areas!.find(each => each.land_area_id === crop.land_area_id)
+        sums[crop.crop_name as keyof typeof sums] += part * area!.covered_area!
+      }
+    return sums
+  }
+  const before = await worked()
+  if (isMerged) await merge(...ids)
+  else await expect(merge(...ids)).rejects.toMatchObject({ reason: 'activities.merge.besideCrops' })
+  expect(await worked()).toEqual({
+    wheat: expect.closeTo(before.wheat) as number,
+    barley: expect.closeTo(before.barley) as number,
+  })
+})
+
 const paid = (crop: string, hectares: number, more: ActivityDraft): ActivityDraft => ({
   activity_type: 'tilling',
   land_areas: [field(sownWith(crop), hectares)],

@@ -12,12 +12,8 @@ import type { MergePreview } from '../data/methods.ts'
 import { allWritable, gone } from '../data/saving.ts'
 import { saidOf } from '../data/unreadyPiece.ts'
 import { movedAlong } from '../data/workTime.ts'
-import {
-  type CropsByField,
-  cropsOfMerged,
-  mustLeaveCropsTheirCosts,
-  mustLeaveCropsTheirGoods,
-} from './cropsOfMerged.ts'
+import { type CropsByField, cropsOfMerged, mustLeaveCropsTheirCosts, mustStayUnderTheirCrops } from './cropsOfMerged.ts'
+import { mustLeaveGoodsTheirPrice } from './goodsOfMerged.ts'
 
 const fuelled = { machine_id: 1, fuel: 1, distance: 1, 'land_areas.covered_area': 1 } as const
 /** Shares of a filling are rounded to hundredths. */
@@ -75,18 +71,17 @@ function merge(ids: readonly string[], crops: CropsByField): MergePreview {
   const machineIds = [...new Set(works.flatMap(({ machine_id }) => machine_id || []))]
   const before = litresOf(ids, machineIds)
   const _id = newId()
-  const joined = { ...join(works), _id, archived: null } as Activity
+  const joined = join(works)
   mustAgreeWithStores(works)
-  mustLeaveCropsTheirGoods(works, joined, crops)
   for (const work of works) Activities.change(work._id, { $set: { archived: new Date(), merged_to: _id } })
-  Activities.insert(joined)
+  Activities.insert({ ...joined, _id, archived: null })
 
   const after = litresOf([_id], machineIds)
   if (differ(after.ofWorks, before.ofWorks) || differ(after.inAll, before.inAll))
     throw new Failure('incorect_fuel', 'activities.merge.measured')
   const merged = Activities.findOne(_id)!
   mustLeaveFieldsTheirDiesel(works, merged)
-  mustLeaveCropsTheirCosts(works, merged, crops)
+  mustLeaveCropsTheirCosts(works, merged, mustStayUnderTheirCrops(works, merged, crops))
   const movedLitres = machineIds.flatMap(id => {
     const litres = after.byMachine.get(id)! - before.byMachine.get(id)!
     return differ(litres, 0) ? [{ machine: Machines.findOne(owned(id))?.name ?? '', litres }] : []
@@ -98,8 +93,16 @@ Activities.before.update.push((draft, before) => {
   if (draft.shifts && same(draft.shifts, before.shifts)) draft.shifts = movedAlong(draft.shifts, before, draft)
 })
 
+/** What takes longer than a transaction may. */
+async function cropsOf(ids: readonly string[]): Promise<CropsByField> {
+  const works = allWritable(ids)
+  const crops = await cropsOfMerged(works)
+  await mustLeaveGoodsTheirPrice(works)
+  return crops
+}
+
 answer(ActivitiesApi.mergeActivities, async ({ ids }) => {
-  const crops = await cropsOfMerged(allWritable(ids))
+  const crops = await cropsOf(ids)
   transact(() => void merge(ids, crops))
 })
 
@@ -113,7 +116,7 @@ class Tried extends Error {
 }
 
 answer(ActivitiesApi.previewMerge, async ({ ids }) => {
-  const crops = await cropsOfMerged(allWritable(ids))
+  const crops = await cropsOf(ids)
   try {
     return transact((): MergePreview => {
       throw new Tried(merge(ids, crops))

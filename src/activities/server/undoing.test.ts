@@ -11,6 +11,7 @@ import { asUser } from '../../platform/server.ts'
 import { addTexts, type Failure } from '../../platform/data.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { type ItemMove, ItemMoves } from '../../stores/data/itemMoves.ts'
+import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Activities, type ActivityDraft } from '../data/activities.ts'
 import { REWRITTEN } from '../data/archiving.ts'
 import texts from '../texts/cs.json' with { type: 'json' }
@@ -146,46 +147,86 @@ test('a harvest that went to a store in two months stays in the stock of each', 
 })
 
 const may = (day: number, hour = 8) => new Date(2026, 4, day, hour)
-test.each<[what: string, crops: [string, string], second: Date, refusal?: string]>([
-  ['on one field, the second before its work', ['wheat', 'wheat'], may(10)],
-  ['on two fields of one crop', ['wheat', 'also wheat'], may(4, 12)],
-  ['for two crops', ['wheat', 'rape'], may(4, 12), 'ceny zboží'],
-])('goods of two deliveries keep the price of each: %s', async (what, crops, second, refusal) => {
-  const urea = await addCard(what, 'other', 'kg')
-  const deliver = (date: Date, unit_price: number) =>
-    jana.call('Orvana_ItemMoves_SubmitItemMove', { store_item_id: urea, direction: 1, amount: 1000, date, unit_price })
-  await deliver(may(1), 10)
-  await deliver(second, 20)
-  const fields = crops.map(name =>
-    asUser(jana.userId, () => {
-      const sown = { valid_from: new Date(2026, 0, 1), valid_to: new Date(2026, 6, 31) }
-      const field = Fields.findOne({ name: `${what} ${name}` })
-      if (field) return field._id
-      const land_area_id = Fields.insert({ name: `${what} ${name}`, size: 20, valid_from: new Date(2020, 0, 1) })
-      const crop_id = name.replace('also ', '')
-      FieldCrops.insert({ ...sown, land_area_id, crop_id, crop_name: crop_id })
-      return land_area_id
-    }),
-  )
-  const spread = async (from_date: Date, land_area_id: string) => {
-    const input = { input_type: 'other', input_name: 'Močovina', dose: 100, dose_unit: 'kg/ha', store_item_id: urea }
+const sown = (crop_id: string) =>
+  asUser(jana.userId, () => {
+    const land_area_id = Fields.insert({ name: crop_id, size: 20, valid_from: new Date(2020, 0, 1) })
+    const during = { valid_from: new Date(2026, 0, 1), valid_to: new Date(2026, 6, 31) }
+    FieldCrops.insert({ ...during, land_area_id, crop_id, crop_name: crop_id })
+    return land_area_id
+  })
+interface Goods {
+  type?: 'other' | 'fuel'
+  /** Of two deliveries, and their days. */
+  prices: [number?, number?]
+  brought?: [number, number]
+  /** Day of the second work; the first was on the 4th. */
+  second?: number
+  isFirstWithout?: true
+  counted?: number
+  fromOtherStore?: true
+}
+const otherPrice = 'stálo jinak'
+test.each<[what: string, Goods, refusal?: string]>([
+  ['of one price', { prices: [10, 10] }],
+  ['without any price', { prices: [] }],
+  ['of two prices', { prices: [10, 20] }, otherPrice],
+  ['of which one has no price yet', { prices: [undefined, 20] }, otherPrice],
+  ['that came only after the first work', { prices: [10, 10], brought: [1, 10], second: 10 }, otherPrice],
+  ['of two prices from another store', { prices: [10, 20], fromOtherStore: true }, otherPrice],
+  ['that were counted between', { prices: [10, 10], second: 10, counted: 7 }, 'inventura'],
+  ['diesel of one price', { type: 'fuel', prices: [10, 10] }],
+  ['diesel of two prices', { type: 'fuel', prices: [10, 20] }, otherPrice],
+  ['diesel that was counted between', { type: 'fuel', prices: [10, 10], second: 10, counted: 7 }, 'inventura'],
+  [
+    'diesel that came after a first work without any',
+    { type: 'fuel', prices: [10, 10], brought: [9, 10], second: 10, isFirstWithout: true },
+    otherPrice,
+  ],
+])('works are merged only if their goods cost as much as before, whatever is corrected then: %s', async (...row) => {
+  const [what, { type = 'other', brought = [1, 2], second = 4, ...given }, refusal] = row
+  const { prices, isFirstWithout, counted, fromOtherStore } = given
+  const opening = counted && { opening_amount: 5000, opening_price: 10, opening_date: may(counted) }
+  const card = { store_id: store, name: what, type, unit: type === 'fuel' ? 'l' : 'kg', ...opening }
+  let goods = await jana.call<string>('Orvana_StoreItems_SubmitStoreItem', card)
+  for (const [i, day] of brought.entries()) {
+    const delivery = { store_item_id: goods, direction: 1, amount: 1000, date: may(day), unit_price: prices[i] }
+    await jana.call('Orvana_ItemMoves_SubmitItemMove', delivery)
+  }
+  if (fromOtherStore) {
+    const yard = { name: 'Dvůr', theme: { color: '#FFFFFF', dark: false } }
+    const destination_store_id = await jana.call<string>('Orvana_Stores_SubmitStore', yard)
+    const transfer = { source_store_item_id: goods, destination_store_id, amount: 2000, activity_from_date: may(3) }
+    await jana.call('Orvana_StoreItems_TransferStoreItem', { ...transfer, complete_transfer: false })
+    goods = StoreItems.findOne({ store_id: destination_store_id })!._id
+  }
+  const input = { input_type: 'other', input_name: 'Močovina', dose: 100, dose_unit: 'kg/ha', store_item_id: goods }
+  const taking = type === 'fuel' ? { fuel: { consumed: 1000, unit: 'l', store_item_id: goods } } : { inputs: [input] }
+  const worked = async (from_date: Date, land_area_id: string, taken: object = taking) => {
     const land_areas = [{ land_area_id, covered_area: 10 }]
-    const work = { activity_type: 'fertilizing', from_date, to_date: from_date, land_areas, inputs: [input] }
+    const work = { activity_type: 'fertilizing', from_date, to_date: from_date, land_areas, ...taken }
     return (await jana.call<{ _id: string }>('Kelmora_Activities_SubmitActivity', work))._id
   }
-  const ids = [await spread(may(4), fields[0]!), await spread(second, fields[1]!)]
-  const paid = async () => {
+  const wheat = sown('wheat')
+  const first = await worked(may(4), wheat, isFirstWithout && {})
+  const ids = [first, await worked(may(second, 12), second === 4 ? sown('rape') : wheat)]
+  const cost = async () => {
     const year = { dateFrom: new Date(2026, 0, 1), dateTo: new Date(2026, 11, 31) }
     const priced = await jana.call<PricedMove[]>('Orvana_Economics_GetPricedMoves', year)
-    return priced.flatMap(({ store_item_id, prices }) => (store_item_id === urea ? prices.map(part => part.price) : []))
+    const taken = priced.filter(({ store_item_id }) => store_item_id === goods)
+    const sum = (numbers: number[]) => numbers.reduce((all, one) => all + one, 0)
+    const paid = taken.flatMap(move => move.prices.map(({ price }) => price))
+    return [sum(paid), sum(taken.map(({ unpriced }) => unpriced))]
   }
-  expect(await paid()).toEqual([10_000, 20_000])
+  const before = await cost()
   const merging = merge(...ids)
   if (refusal) await expect(merging).rejects.toMatchObject({ reason: expect.stringContaining(refusal) as string })
   else {
     await merging
-    expect(await paid()).toEqual([10_000, 20_000])
+    expect(await cost()).toEqual(before)
+    const { _id, from_date } = Activities.findOne({ merged_from: ids[0]! })!
+    await jana.call('Kelmora_Activities_SubmitActivity', { _id, from_date: may(4, 7), before: { from_date } })
+    expect(await cost()).toEqual(before)
     await undo(ids[1]!)
   }
-  expect(await paid()).toEqual([10_000, 20_000])
+  expect(await cost()).toEqual(before)
 })

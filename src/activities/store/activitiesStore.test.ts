@@ -375,6 +375,16 @@ test.each([
   expect(fields).toEqual([{ fieldId: 'f', ...(asked && { fieldCropId: asked }) }])
 })
 
+test.each([
+  ['was saved', 'a', 'barley'],
+  ['is new, whose card follows what is typed', undefined, undefined],
+])('the crop of a harvest is that of its card once it %s', async (_, _id, store_item_id) => {
+  const land_areas = [{ land_area_id: 'f', covered_area: 1 }]
+  write({ _id, activity_type: 'harvesting', land_areas, activity_data: { store_item_id: 'barley' } })
+  await act('activitiesStore/loadActivityCropInfo')
+  expect(callsOf('Orvana_Activities_GetCropsOfFields')).toMatchObject([{ store_item_id }])
+})
+
 test('products of an earlier work keep dose and purpose, and get the restrictions of the register', async () => {
   const uses = ['padlí', 'rez'].map(SO => ({ SO, DAVKA: '1 l/ha' }))
   answers.Orvana_Eagri_GetPlantsProtection = { _id: 'p', OJP: 'Tebukonazol', ROZHODNUTI: [{ POUZITI: uses }] }

@@ -60,7 +60,7 @@ function balancesOf({ activity, fieldCrops }: ActivitiesState, asked: { fieldId:
 
 export const nutrientActions = {
   async loadActivityCropInfo({ state, commit }: ActivitiesContext): Promise<void> {
-    const { from_date: fromDate, to_date, activity_type } = state.activity
+    const { _id, from_date: fromDate, to_date, activity_type, activity_data } = state.activity
     const fieldIds = fieldsOf(state)
     if (!fromDate || !fieldIds.length) return
     const wait = (loading: boolean) =>
@@ -68,7 +68,10 @@ export const nutrientActions = {
     wait(true)
     const toDate = to_date && to_date > fromDate ? to_date : fromDate
     const land_areas = typedLand(state.activity.land_areas)
-    const asking = ActivitiesApi.getCropsOfFields.call({ fieldIds, fromDate, toDate, activity_type, land_areas })
+    // what was saved has gone to its card, whatever hectares somebody corrects
+    const store_item_id = (_id && activity_data?.store_item_id) || undefined
+    const work = { fromDate, toDate, activity_type, land_areas, store_item_id }
+    const asking = ActivitiesApi.getCropsOfFields.call({ fieldIds, ...work })
     const isLatest = await askingCrops(asking, crops =>
       fieldIds.forEach(fieldId => commit(type.SET_FIELD_CROPS, { fieldId, fieldCrop: crops[fieldId] })),
     )

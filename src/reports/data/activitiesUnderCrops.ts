@@ -11,7 +11,7 @@ import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { PassedLand } from '../../fields/data/lineage.ts'
 import { getCoveredArea } from './areas.ts'
 import type { ActivityShare } from './commonRows.ts'
-import { isNamedBy, LATE } from './cropEnds.ts'
+import { isNamedBy, LATE, shareMeant, TRACE } from './cropEnds.ts'
 import { isGroundWork, isProtection } from './groundWork.ts'
 import { aYearBefore, bareSince, daysAfter, falls, type Harvest, latest } from './harvests.ts'
 
@@ -82,6 +82,12 @@ function isFor({ growing, harvest, groundFreeFrom, reapedFrom }: Stand, work: Do
   return !(isGroundWork(work) ? isAfter(groundFreeFrom) : isProtection(work) && isAfter(reapedFrom))
 }
 
+const isNamedIn = ({ activity_data }: Doing, { growing: { crop } }: Stand) =>
+  isNamedBy(
+    { cropId: activity_data?.crop_id, product: activity_data?.product_name },
+    { cropId: crop.crop_id, cropName: crop.crop_name },
+  )
+
 /**
  * Whoever carts something away takes it from what was harvested last, for some weeks, whatever has been sown since. Beet
  * lies in its heap until winter, but then he says what he carts; what that leaves of a joined field was harvested before it
@@ -89,49 +95,49 @@ function isFor({ growing, harvest, groundFreeFrom, reapedFrom }: Stand, work: Do
  */
 function stubbleOf(stands: readonly Stand[], work: Doing, day: Day): Stand[] {
   if (work.activity_type !== ActivityType.MOVING) return []
-  const { crop_id: cropId, product_name: product } = work.activity_data ?? {}
-  const isNamed = ({ growing: { crop } }: Stand) =>
-    isNamedBy({ cropId, product }, { cropId: crop.crop_id, cropName: crop.crop_name })
   const takenSince = (since: Day) => {
     const lastTaken = (stand: Stand) => latest(stand.takenOn.filter(each => since <= each && each <= day)) ?? ''
     return stands.filter(lastTaken).sort((one, other) => (lastTaken(one) > lastTaken(other) ? -1 : 1))
   }
   const ofYear = takenSince(aYearBefore(day))
-  const named = ofYear.filter(isNamed)
+  const named = ofYear.filter(stand => isNamedIn(work, stand))
   return named.length ? [...named, ...ofYear] : takenSince(daysAfter(day, -LATE))
 }
 
-/** What crops leave of a field is a matter of measuring, up to this share of it. */
-const TRACE = 0.05
-
 /**
- * The harvests on a field that a work is for, with the share of it that each has. Where crops stand side by side, a work
- * on exactly the hectares of one is its own; `covered` says how much of the field was worked.
+ * The harvests on a field that a work is for, with the share of it that each has. Where crops stand side by side, a harvest
+ * is that of the crop which it names, and other work on the hectares of one is its own; `covered` says how much of the field
+ * was worked.
  */
-export function standsFor(stands: readonly Stand[], work: Doing, covered?: number): [Stand, number][] {
-  const found = sideBySide(stands, work)
+export const standsFor = (stands: readonly Stand[], work: Doing, covered?: number): [Stand, number][] =>
+  ofHectares(sideBySide(stands, work), covered)
+
+/** Of all that stand side by side, each with its share of the field, those that a work on so much of it was for. */
+export function ofHectares<T>(found: [T, number][], covered: number | undefined): [T, number][] {
   const rest = restOf(found)
   if (covered === undefined || found.length + Number(rest > 0) < 2) return found
-  const isMeant = (share: number) => Math.abs(share - covered) < 0.01
-  const meant = found.filter(([, share]) => isMeant(share))
-  return meant.length + Number(isMeant(rest)) === 1 ? meant.map(([stand]) => [stand, 1]) : found
+  const meant = shareMeant([...found.map(([, share]) => share), ...(rest ? [rest] : [])], covered)
+  return meant === undefined ? found : found.filter(([, share]) => share === meant).map(([stand]) => [stand, 1])
 }
 
 function sideBySide(stands: readonly Stand[], work: Doing): [Stand, number][] {
   const day = dayOf(work.from_date)
+  const meant = stands.filter(each => isFor(each, work, day))
+  const isHarvest = work.activity_type === ActivityType.HARVESTING
+  const named = isHarvest ? meant.filter(stand => isNamedIn(work, stand)) : []
   const found: [Stand, number][] = []
   let rest = 1
-  for (const stand of new Set([...stubbleOf(stands, work, day), ...stands.filter(each => isFor(each, work, day))])) {
+  for (const stand of new Set([...stubbleOf(stands, work, day), ...(named.length ? named : meant)])) {
     const part = Math.min(stand.growing.share, rest)
     found.push([stand, part])
     rest -= part
-    if (rest < TRACE) return found.map(([each, share]) => [each, share / (1 - rest)])
+    if (rest < TRACE) break
   }
-  return found
+  return named.length || rest < TRACE ? found.map(([stand, share]) => [stand, share / (1 - rest)]) : found
 }
 
 /** What none of them has. */
-function restOf(found: readonly [Stand, number][]): number {
+function restOf(found: readonly [unknown, number][]): number {
   const rest = 1 - found.reduce((sum, [, share]) => sum + share, 0)
   return rest < TRACE ? 0 : rest
 }

@@ -71,7 +71,15 @@ export function ripeFrom(crop: Pick<Entered, 'sown' | 'end'>): Day {
 export const areBeside = (one: Pick<Entered, 'share'>, other: Pick<Entered, 'share'>): boolean =>
   (one.share ?? 1) + (other.share ?? 1) < 1.05
 
-const alike = (one: number, other: number) => Math.abs(one - other) < 0.01
+/** What crops leave of a field is a matter of measuring, up to this share of it. */
+export const TRACE = 0.05
+
+/** Of these shares of a field the one that was worked, if the hectares tell it: of two halves they don't. */
+export function shareMeant(shares: readonly number[], worked: number): number | undefined {
+  const distance = (share: number) => Math.abs(share - worked)
+  const [nearest, next = Infinity] = [...shares].sort((one, other) => distance(one) - distance(other))
+  return nearest !== undefined && distance(nearest) < TRACE && Math.abs(next - nearest) > 0.01 ? nearest : undefined
+}
 
 /** Whether the harvest says that it brought this crop. */
 export const isNamedBy = (
@@ -108,9 +116,11 @@ export function isHarvestOf(crop: Entered, onField: readonly Entered[], harvest:
   const named = [there, lately(VERY_LATE)].map(crops => crops.filter(each => isNamedBy(harvest, each)))
   const meantByName = named.find(crops => crops.length)
   if (meantByName) return meantByName.includes(crop)
-  const { share = 1 } = harvest
-  const meant = there.filter(one => there.some(other => areBeside(one, other)) && alike(one.share ?? 1, share))
-  return meant.length !== 1 || meant[0] === crop || !areBeside(crop, meant[0]!)
+  const sideBySide = there.filter(one => there.some(other => areBeside(one, other)))
+  const shareOf = ({ share = 1 }: Pick<Entered, 'share'>) => share
+  const share = shareMeant(sideBySide.map(shareOf), shareOf(harvest))
+  const meant = sideBySide.find(one => shareOf(one) === share)
+  return !meant || meant === crop || !areBeside(crop, meant)
 }
 
 /** The crop that took this one's place. Clover of the same season is undersown, and the same crop entered twice. */

@@ -70,7 +70,10 @@ export interface PlantProtectionRow extends CropRow {
   activities: PlantProtectionActivity[]
 }
 
-export type TreatedCrop = Pick<FieldCrop, '_id' | 'crop_id' | 'crop_name' | 'valid_from'>
+export interface TreatedCrop extends Pick<FieldCrop, '_id' | 'crop_id' | 'crop_name' | 'valid_from'> {
+  /** How much of the field it is on. */
+  share: number
+}
 
 const ProtectionsFilters = record({ ...cropBookFilters, driverId: list(text()).optional() })
 export type ProtectionsAsked = Doc<typeof ProtectionsFilters>
@@ -84,7 +87,16 @@ export const PlantsProtectionsReportApi = {
   }),
   /** Under which crops the books put a work on each field at that time, a spraying if nothing is said; none is bare land. */
   getTreatedCrops: method('Orvana_Reports_GetTreatedCrops', {
-    args: [record({ fieldIds: list(text()).max(2000), at: date(), activity_type: text().optional() })],
+    args: [
+      record({
+        fieldIds: list(text()).max(2000),
+        at: date(),
+        activity_type: text().optional(),
+        /** What a harvest says that it brought. */
+        cropId: text().optional(),
+        product: text().optional(),
+      }),
+    ],
     may: [...SEE_ACTIVITIES, ...EDIT_ACTIVITIES],
     on: 'reader',
     gives: as<Record<string, TreatedCrop[]>>(),

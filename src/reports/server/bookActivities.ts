@@ -42,7 +42,7 @@ export async function worksDuring(time: Harvest, fields: readonly Readonly<Field
         const field = byField.get(id)
         if (isWanted) field?.works.push(activity)
         if (field && reapings.includes(activity.activity_type))
-          field.harvests.push(reapingOf(activity, cropOf, getCoveredArea(activity, id) / (field.size || NaN)))
+          field.harvests.push(reapingOf(activity, getCoveredArea(activity, id) / (field.size || NaN)))
       }
     }
   return {
@@ -59,21 +59,17 @@ function cropsOfCards(): (card: string | undefined) => string | undefined {
   return card => (card ? crops.get(card) : undefined)
 }
 
-/** Whoever carts something to the card of a crop has said what it is. */
+/** Whoever brings something to the card of a crop has said what it is. */
 function withCropOfCard(work: Activity, cropOf: ReturnType<typeof cropsOfCards>): Activity {
-  const crop_id = work.activity_type === ActivityType.MOVING && cropOf(work.activity_data?.store_item_id)
+  const crop_id = cropOf(work.activity_data?.store_item_id)
   return crop_id ? { ...work, activity_data: { ...work.activity_data, crop_id } } : work
 }
 
-const reapingOf = (
-  { activity_type, from_date, to_date, activity_data }: Activity,
-  cropOf: ReturnType<typeof cropsOfCards>,
-  share: number,
-): Reaping => ({
+const reapingOf = ({ activity_type, from_date, to_date, activity_data }: Activity, share: number): Reaping => ({
   from_date,
   to_date,
   isCut: activity_type === ActivityType.CUTTING,
-  cropId: cropOf(activity_data?.store_item_id) ?? activity_data?.crop_id,
+  cropId: activity_data?.crop_id,
   product: activity_data?.product_name,
   share: share || undefined,
 })

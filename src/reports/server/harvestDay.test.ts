@@ -13,7 +13,7 @@ import type { CropRow } from '../data/commonRows.ts'
 import type { CropOfWorks } from '../data/cropsOfWorks.ts'
 import type { CropsReportRow } from '../data/cropSequence.ts'
 import './index.ts'
-import { type Crop, instant, testFarm } from './testFarm.ts'
+import { type Crop, instant, names, testFarm } from './testFarm.ts'
 
 const { server, jana, newField, grow, work, reap, feed, arrange } = await testFarm()
 afterAll(() => server.close())
@@ -237,8 +237,44 @@ test.each<[when: string, crops: Sown[], harvests: Taken, carted: string, crop: s
   }).toEqual({ told: [crop], paying: crop === 'none' ? [] : [crop], announced: crop })
 })
 
-const ofBeet = { store_id: 'yard', name: 'Řepa', type: 'crop', crop_id: '2', unit: 't' } as const
-const store_item_id = asUser(jana.userId, () => StoreItems.insert(ofBeet))
+const cardOf = (crop: Crop) =>
+  asUser(jana.userId, () =>
+    StoreItems.insert({ store_id: 'yard', name: crop, type: 'crop', crop_id: names[crop], unit: 't' }),
+  )
+test.each<[what: string, ofBarley: number, harvested: number, named: Crop | undefined, crop: Crop]>([
+  ['all that it has', 4, 4, undefined, 'barley'],
+  ['a little less', 4, 3.8, undefined, 'barley'],
+  ['a little less, to its card', 4, 3.8, 'barley', 'barley'],
+  ['one of two halves', 5, 5, 'barley', 'barley'],
+  ['a first go', 4, 2, 'barley', 'barley'],
+  ['as much as the other has', 4, 4, 'wheat', 'wheat'],
+])('of crops side by side a harvest is that of its card, else of as many hectares: %s', async (...row) => {
+  const [what, ofBarley, covered_area, named, crop] = row
+  const field = newField(`Vedle sebe ${what}`)
+  grow(field, 'wheat', '2024-09-25', '2025-07-31', { covered_area: 10 - ofBarley })
+  grow(field, 'barley', '2025-03-01', '2025-07-31', { covered_area: ofBarley })
+  const store_item_id = named && cardOf(named)
+  const day = instant('2025-07-10')
+  const id = work('harvesting', { [field]: covered_area }, '2025-07-10', named && { activity_data: { store_item_id } })
+  const land_areas = [{ land_area_id: field, covered_area }]
+  const asked = {
+    fieldIds: [field],
+    fromDate: day,
+    toDate: day,
+    activity_type: 'harvesting',
+    land_areas,
+    store_item_id,
+  }
+  const form = await jana.call<Record<string, CropThere>>('Orvana_Activities_GetCropsOfFields', asked)
+  const paying = await jana.call<CropOfWorks[]>('Orvana_Reports_GetCropsOfWorks', { dateFrom: day, dateTo: day })
+  expect({
+    told: await inBook('GetFieldsActivitiesReport', field),
+    paying: paying.flatMap(({ works, crop_name }) => (works.some(([each]) => each === id) ? crop_name : [])),
+    form: form[field]?.crop_name,
+  }).toEqual({ told: [crop], paying: [crop], form: crop })
+})
+
+const store_item_id = cardOf('beet')
 test.each<[what: string, activity_data: object, crop: string]>([
   ['beet by its card', { store_item_id }, 'beet'],
   ['beet by its code', { crop_id: '2' }, 'beet'],

@@ -107,17 +107,18 @@ answer(PlantsProtectionsReportApi.getOverview, asked =>
   openedBook(wholeBook, asked, ({ coveredAreaHa }) => ({ hectares: coveredAreaHa })),
 )
 
-answer(PlantsProtectionsReportApi.getTreatedCrops, async ({ fieldIds, at, activity_type = ActivityType.SPRAYING }) => {
+answer(PlantsProtectionsReportApi.getTreatedCrops, async ({ fieldIds, at, cropId, product, ...asked }) => {
+  const { activity_type = ActivityType.SPRAYING } = asked
   const day = dayOf(at)
   const fields = Fields.find(owned(fieldIds)).frozen()
   const { standsOn } = await historyOf(fields, { from: day, to: day }, { _id: { $in: [] } })
-  const work = { activity_type, from_date: at }
+  const work = { activity_type, from_date: at, activity_data: { crop_id: cropId, product_name: product } }
   return Object.fromEntries(
     fields.map(({ _id }) => [
       _id,
-      standsFor(standsOn(_id), work).map(([{ growing }]) => {
+      standsFor(standsOn(_id), work).map(([{ growing }, share]) => {
         const { _id, crop_id, crop_name, valid_from } = growing.crop
-        return { _id, crop_id, crop_name, valid_from }
+        return { _id, crop_id, crop_name, valid_from, share }
       }),
     ]),
   )

@@ -133,15 +133,3 @@ export const ItemMoves = collection('Orvana.ItemMoves', ItemMovesSchema, {
 })
 
 export type ItemMove = DocumentOf<typeof ItemMoves>
-
-/** A move of joined works as each of them had made it; in the same shares if somebody has corrected the amount since. */
-export function atTheirTimes<M extends Pick<ItemMove, 'date' | 'amount' | 'joined_amounts'>>(move: M): M[] {
-  const { joined_amounts: parts = [], date, amount } = move
-  const whole = parts.reduce((sum, part) => sum + part.amount, 0)
-  if (!whole) return [move]
-  return parts.map(part => ({
-    ...move,
-    date: new Date(date.getTime() + part.after),
-    amount: (amount * part.amount) / whole,
-  }))
-}

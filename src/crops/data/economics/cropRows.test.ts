@@ -34,7 +34,7 @@ const stock: Record<string, Omit<StockMove, 'store_item_id'>> = {
   'saltpetre 4 March': { direction: -1, amount: 3.08, date: at(3, 4) },
   'spray 8 April': { direction: -1, amount: 14.8, date: at(4, 8) },
 }
-const price = stockPricer()
+const { partsOf: price } = stockPricer()
 const moves = Object.entries(stock).map(([name, move]) => ({ ...move, name, store_item_id: name.split(/\d| /)[0]! }))
 const costs = new Map(
   fromOldest(moves).map(move => [move.name, price(move).reduce((sum, part) => sum + part.price, 0)] as const),

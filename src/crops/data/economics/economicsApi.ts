@@ -1,5 +1,6 @@
+import { EDIT_ACTIVITIES } from '../../../activities/data/rights.ts'
 import type { InsurancePrice } from '../../../machines/data/insurancePrices.ts'
-import { as, date, method, record } from '../../../platform/data.ts'
+import { as, date, list, method, record, text } from '../../../platform/data.ts'
 import type { GrownCrop } from './land.ts'
 import type { PricePart } from './stock.ts'
 
@@ -29,5 +30,15 @@ export const EconomicsApi = {
   getGrownCrops: method('Orvana_Economics_GetGrownCrops', { ...asked, gives: as<GrownCrop[]>() }),
   /** Of the works that began in the period, and of fuel that was taken by hand. What they took is priced from the first delivery that the farm has recorded. */
   getPricedMoves: method('Orvana_Economics_GetPricedMoves', { ...asked, gives: as<PricedMove[]>() }),
+  /**
+   * Cards whose goods would have cost otherwise, had these works been one that had begun then. A single work has one price
+   * for all its crops.
+   */
+  getCardsOfOtherPrice: method('Orvana_Economics_GetCardsOfOtherPrice', {
+    args: [record({ ids: list(text()).max(1000), begun: date() })],
+    may: EDIT_ACTIVITIES,
+    on: 'server',
+    gives: as<string[]>(),
+  }),
   getInsurancePrices: method('Orvana_Machines_GetInsurancePricesByDate', { ...asked, gives: as<InsurancePrice[]>() }),
 }

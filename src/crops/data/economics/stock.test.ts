@@ -13,13 +13,14 @@ const merges = [{ from: 'merged', into: 'urea', date: new Date(2026, 2, 5, 12) }
 
 /** Kč of each move, in the order in which they are entered. */
 function priced(moves: readonly Move[]) {
-  const price = stockPricer([], merges)
+  const { partsOf, end } = stockPricer([], merges)
   const entered = moves.map(([type, day, amount, unit_price, more]): StockMove => {
     const direction = ['buy', 'harvest', 'transfer_in'].includes(type!) ? 1 : -1
     const date = new Date(2026, 2, 1, (day - 1) * 24)
     return { store_item_id: 'urea', type, direction, amount, unit_price, date, ...more }
   })
-  const prices = new Map(fromOldest(entered).map(move => [move, price(move)]))
+  const prices = new Map(fromOldest(entered).map(move => [move, partsOf(move)]))
+  end()
   return entered.map(move => prices.get(move)!.map(part => part.price))
 }
 
@@ -136,6 +137,14 @@ test.each<[string, Move[], number[][]]>([
     ],
     [[200], [40], [160], [300], [30]],
   ],
+  [
+    'so it was where nothing has been moved since the two were merged',
+    [
+      ['buy', 1, 10, 20],
+      ['use', 2, 4, undefined, merged],
+    ],
+    [[200], [80]],
+  ],
 ])('%s', (_, moves, expected) => {
   const found = priced(moves).map(parts => parts.map(price => Number(price.toFixed(6))))
   expect(found).toEqual(expected)
@@ -185,7 +194,7 @@ function costOfUse(bought: Record<string, number>, transfers: readonly Transfer[
       return { store_item_id, direction: -1 as const, type: 'use' as const, amount, date: march(9) }
     }),
   ]
-  const price = stockPricer(halves)
+  const { partsOf: price } = stockPricer(halves)
   const costs = fromOldest(moves).map(move => [move, price(move)] as const)
   const used = costs.filter(([{ type }]) => type === 'use')
   return Object.fromEntries(

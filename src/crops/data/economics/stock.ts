@@ -111,12 +111,12 @@ export function fromOldest<M extends StockMove>(moves: readonly M[]): M[] {
  * given. What has arrived had left, whatever day somebody has written at the other half.
  *
  * Until the day on which cards were merged each use is priced from its own. Then what one of them had lacked is taken from
- * what is left on the other: that is why somebody has merged them. So the parts of a move are whole once all were given.
+ * what is left on the other: that is why somebody has merged them. So the parts of a move are whole after the `end`.
  */
 export function stockPricer(
   transfers: readonly TransferHalf[] = [],
   merges: readonly CardMerge[] = [],
-): (move: StockMove) => PricePart[] {
+): { partsOf(move: StockMove): PricePart[]; end(): void } {
   const heaps = new Map<string, Heap>()
   const toCome = [...merges].sort((one, other) => one.date.getTime() - other.date.getTime())
   /** With which card the goods of each lie by now. */
@@ -234,11 +234,14 @@ export function stockPricer(
     }
   }
 
-  return move => {
-    while (toCome[0] && dayNumber(toCome[0].date) <= dayNumber(move.date)) join(toCome.shift()!)
-    if (!ids.has(move._id ?? '')) return move.direction === 1 ? deliver(move) : issue(move)
-    if (!settled.has(move._id!)) settle(days.get(dayOf(move.date))!)
-    return settled.get(move._id!)!
+  return {
+    partsOf(move) {
+      while (toCome[0] && dayNumber(toCome[0].date) <= dayNumber(move.date)) join(toCome.shift()!)
+      if (!ids.has(move._id ?? '')) return move.direction === 1 ? deliver(move) : issue(move)
+      if (!settled.has(move._id!)) settle(days.get(dayOf(move.date))!)
+      return settled.get(move._id!)!
+    },
+    end: () => toCome.splice(0).forEach(join),
   }
 }
 

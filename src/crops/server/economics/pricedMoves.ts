@@ -1,6 +1,6 @@
 import { currentCaller, ownedWhere } from '../../../platform/data.ts'
 import { answer, turn } from '../../../platform/server.ts'
-import { atTheirTimes, inEconomics, type ItemMove, ItemMoves } from '../../../stores/data/itemMoves.ts'
+import { inEconomics, type ItemMove, ItemMoves } from '../../../stores/data/itemMoves.ts'
 import {
   countedOn,
   dayOfMove,
@@ -19,6 +19,9 @@ const EVER = new Date(-8.64e15)
 
 type Move = Readonly<ItemMove>
 type Cards = ReadonlyMap<string, Readonly<StoreItem>>
+type Period = Record<'dateFrom' | 'dateTo', Date>
+/** Tells of a move what it would have been. */
+type AsMade = (move: Move) => Move
 
 const counts = ({ archived, with_card, withdrawn }: Move) => !archived || (with_card && !withdrawn)
 
@@ -55,14 +58,14 @@ function withCount(move: Move, cards: Cards): Move {
 }
 
 /** All that one of the farm's cards has ever had, the oldest first; others get their turn after each portion. */
-async function historyOf(store_item_id: string, cards: Cards): Promise<Move[]> {
+async function historyOf(store_item_id: string, cards: Cards, asMade: AsMade): Promise<Move[]> {
   const moves: Move[] = []
   for (let begin: Date | undefined = EVER; begin;) {
     const end = endOfPortion(store_item_id, begin)
     const date = { $gte: begin, ...(end && { $lt: end }) }
     // asked for more than its index tells, the database would open each move once before we do
     for (const move of ItemMoves.find({ store_item_id, date }, { sort: { date: 1 } }).frozen())
-      if (counts(move)) moves.push(...atTheirTimes(withCount(move, cards)))
+      if (counts(move)) moves.push(withCount(asMade(move), cards))
     begin = end
     await turn()
   }
@@ -74,32 +77,30 @@ function productOf(card: Readonly<StoreItem>): string {
   return [card.type, card.unit, field && card[field]].join('/')
 }
 
-answer(EconomicsApi.getPricedMoves, async ({ dateFrom, dateTo }) => {
-  currentCaller().unblock()
-  const found = new Map<string, PricedMove>()
+async function pricedMoves({ dateFrom, dateTo }: Period, asMade: AsMade = move => move): Promise<PricedMove[]> {
+  const found: PricedMove[] = []
   const fuels = new Set<string>()
   /** On deleted cards, which take no price any more. */
   const closed = new Set<string>()
   async function price(moves: readonly Move[], transfers?: readonly TransferHalf[]) {
-    const priced = stockPricer(transfers, merges)
+    const { partsOf, end } = stockPricer(transfers, merges)
     const asked: { move: Move; prices: PricePart[]; filled: boolean }[] = []
     for (const [index, move] of moves.entries()) {
       if (index % PORTION === PORTION - 1) await turn()
-      const prices = priced(move)
+      const prices = partsOf(move)
       const { activity_id, activity_from_date: begun = move.date, direction } = move
       const filled = fuels.has(move.store_item_id) && isFilling(move)
       if ((activity_id || filled) && direction < 0 && begun >= dateFrom && begun <= dateTo)
         asked.push({ move, prices, filled })
     }
+    end()
     for (const { move, prices, filled } of asked) {
-      const earlier = found.get(move._id)
-      const missing = prices.find(part => part.unpricedAt && !closed.has(part.unpricedAt))
-      const unpricedAt = earlier?.unpricedAt ?? missing?.unpricedAt
-      found.set(move._id, {
+      const unpricedAt = prices.find(part => part.unpricedAt && !closed.has(part.unpricedAt))?.unpricedAt
+      found.push({
         _id: move._id,
         store_item_id: move.store_item_id,
-        prices: [...(earlier?.prices ?? []), ...prices.map(({ price, unitPrice }) => ({ price, unitPrice }))],
-        unpriced: (earlier?.unpriced ?? 0) + withoutPrice(move, prices),
+        prices: prices.map(({ price, unitPrice }) => ({ price, unitPrice })),
+        unpriced: withoutPrice(move, prices),
         ...(unpricedAt && { unpricedAt }),
         ...(filled && { filled }),
       })
@@ -120,7 +121,7 @@ answer(EconomicsApi.getPricedMoves, async ({ dateFrom, dateTo }) => {
   for (const card of cards.values()) {
     if (!concernsWork(card)) continue
     if (card.type === StoreItems.TYPE.FUEL) fuels.add(card._id)
-    const moves = await historyOf(card._id, cards)
+    const moves = await historyOf(card._id, cards, asMade)
     if (card.archived) for (const { _id } of moves) closed.add(_id)
     if (!moves.some(isTransfer)) {
       await price(moves)
@@ -135,5 +136,40 @@ answer(EconomicsApi.getPricedMoves, async ({ dateFrom, dateTo }) => {
     inOrder,
     halves.map(half => ({ ...half, product: products.get(half.store_item_id)! })),
   )
-  return [...found.values()]
+  return found
+}
+
+answer(EconomicsApi.getPricedMoves, period => {
+  currentCaller().unblock()
+  return pricedMoves(period)
+})
+
+const isAlike = (one: number, other: number) => Math.abs(one - other) < 0.01
+const costOf = ({ prices }: PricedMove) => prices.reduce((sum, { price }) => sum + price, 0)
+const cardsOf = (moves: readonly PricedMove[]) => [...new Set(moves.map(move => move.store_item_id))]
+
+answer(EconomicsApi.getCardsOfOtherPrice, async ({ ids, begun }) => {
+  const taken = ItemMoves.find(ownedWhere({ activity_id: { $in: ids } })).frozen()
+  const joined = new Set(taken.map(({ _id }) => _id))
+  const last = Math.max(begun.getTime(), ...taken.map(move => dayOfMove(move).getTime()))
+  const period = { dateFrom: begun, dateTo: new Date(last) }
+  const moves = await pricedMoves(period)
+  const asOne = await pricedMoves(period, move =>
+    joined.has(move._id) ? { ...move, date: begun, activity_from_date: begun } : move,
+  )
+  const inOne = new Map(asOne.map(move => [move._id, move]))
+  const isOther = (move: PricedMove) => {
+    const then = inOne.get(move._id)
+    return !then || !isAlike(costOf(move), costOf(then)) || !isAlike(move.unpriced, then.unpriced)
+  }
+  const ofWorks = moves.filter(move => joined.has(move._id))
+  const unitPricesOn = (card: string) =>
+    ofWorks
+      .filter(move => move.store_item_id === card)
+      .flatMap(({ prices, unpriced }) => [
+        ...prices.map(({ unitPrice }) => unitPrice),
+        ...(unpriced ? [undefined] : []),
+      ])
+  const unlike = cardsOf(ofWorks).filter(card => new Set(unitPricesOn(card)).size > 1)
+  return [...unlike, ...cardsOf(moves.filter(isOther))]
 })

@@ -20,11 +20,6 @@ export const ItemMovesSchema = record({
   /** The work that made the move. */
   activity_id: text().optional(),
   activity_from_date: date().optional(),
-  /**
-   * What each of joined works had moved, and how many milliseconds after the first of them began: what it has cost depends on
-   * the deliveries before it.
-   */
-  joined_amounts: list(record({ after: number(), amount: number() })).optional(),
   /** Which product of that work it is, as `partsOf` names them. */
   activity_part: text().optional(),
   /** Archived because its work doesn't count at the moment, and comes back with it. What was deleted here doesn't. */

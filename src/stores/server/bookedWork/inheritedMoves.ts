@@ -1,16 +1,15 @@
 import type { Activity } from '../../../activities/data/activityRecords.ts'
-import { atTheirTimes, type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
+import { type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
 import { StoreItems } from '../../data/storeItems.ts'
 import { exactAmount } from '../ledger.ts'
 import { amountOn } from './cardOfPart.ts'
 import type { MovedProduct } from './movedProducts.ts'
 
 export type Inherited = Pick<ItemMove, 'amount'> &
-  Partial<Pick<ItemMove, 'unit_price' | 'note' | 'supplier_id' | 'receipt_id' | 'with_card'>> &
-  Partial<Pick<ItemMove, 'counted_on' | 'joined_amounts'>>
+  Partial<Pick<ItemMove, 'unit_price' | 'note' | 'supplier_id' | 'receipt_id' | 'with_card' | 'counted_on'>>
 
 /** What the moves of the joined records come to on one card, with the storekeeper's prices and notes. */
-function together(moves: readonly ItemMove[], begun: Date): Inherited {
+function together(moves: readonly ItemMove[]): Inherited {
   const amount = exactAmount(moves.reduce((sum, move) => sum + move.amount, 0))
   const price = moves.reduce((sum, move) => sum + move.amount * (move.unit_price ?? 0), 0)
   const notes = [...new Set(moves.flatMap(move => move.note ?? []))]
@@ -20,9 +19,6 @@ function together(moves: readonly ItemMove[], begun: Date): Inherited {
     supplier_id,
     receipt_id,
     counted_on,
-    joined_amounts: moves
-      .flatMap(atTheirTimes)
-      .map(({ date, amount }) => ({ after: date.getTime() - begun.getTime(), amount })),
     ...(price && { unit_price: price / amount }),
     ...(notes.length && { note: notes.join('\n') }),
   }
@@ -47,9 +43,8 @@ export function inherited(
     const [moves, card] = [onCard(part), StoreItems.findOne(part.card)]
     if (taken.has(name) || !moves.length || !card) continue
     const standing = moves.filter(move => !move.archived || move.withdrawn)
-    // of work from before the stock was counted the card knows nothing
-    const inStock = standing.filter(move => card.archived || !move.with_card)
-    const sum = { ...together(inStock.length ? inStock : standing, work.from_date), with_card: !inStock.length }
+    // of work from before the stock was counted the card knows nothing; none is joined with later work
+    const sum = { ...together(standing), with_card: !!standing[0]?.with_card }
     const sharing = [...parts].filter(([, other]) => other.card === part.card && other.direction === part.direction)
     const sizes = sharing.map(([, other]) => amountOn(card, other, area))
     const whole = sizes.reduce((all, size) => all + size, 0)

@@ -10,6 +10,7 @@ import { asUser } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
 import type { ItemMove } from '../../data/itemMoves.ts'
 import type { StoreItem } from '../../data/storeItems.ts'
+import '../../../crops/server/index.ts'
 import '../../../reports/server/index.ts'
 import '../index.ts'
 
@@ -283,13 +284,14 @@ test('work from before the day on which the stock was counted takes nothing from
     expect(await left(tank)).toBe(litres)
   }
 
-  // joining works moves no stock, whichever day the joined one is of
+  // joining works moves no stock, so none is joined over the day of the count
   const late = fuelled(at(12), 50)
   const older = fuelled(at(3), 20)
   await jana.call('Kelmora_Activities_MergeActivities', { ids: [old, older] })
   expect(await left(tank)).toBe(1950)
   await jana.call('Kelmora_Activities_ArchiveActivity', { id: old, returnFromArchive: true })
-  await jana.call('Kelmora_Activities_MergeActivities', { ids: [old, late] })
+  const merging = jana.call('Kelmora_Activities_MergeActivities', { ids: [old, late] })
+  await expect(merging).rejects.toMatchObject({ error: 'incorect_stock' })
   expect(await left(tank)).toBe(1950)
 
   // the day was a slip
@@ -303,7 +305,7 @@ test('work from before the day on which the stock was counted takes nothing from
   change(second, { note: 'x' })
   // nothing is counted any more, so all works take from it
   await jana.call('Orvana_ItemMoves_DeleteItemMove', { _id: opening._id })
-  expect(await left(tank)).toBe(-110)
+  expect(await left(tank)).toBe(-710)
 })
 
 test('what a type has brought stays in the store when the farm gives the type up', async () => {
