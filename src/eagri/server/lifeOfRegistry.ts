@@ -10,6 +10,7 @@ import { currentLand } from '../../fields/data/validity.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Life, step } from '../../platform/testing.ts'
 import type { LeftOut } from '../data/portal/leftOut.ts'
+import { isWithin } from './landBlocks/landUnder.ts'
 import type { Portal, PortalBlock } from './portal/portal.ts'
 import { samplePortal } from './portal/samplePortal.ts'
 import { updateLand } from './portal/update.ts'
@@ -98,12 +99,20 @@ async function keepCrops(life: Life, change: () => Promise<void>): Promise<void>
     if (Math.abs(after - before) > 0.05 + before * 0.02) throw new Error(`${before} ha of ${crop} became ${after} ha`)
   }
 }
+/** Who follows the registry is on the block that he names. */
+function mustBeOnBlocks(): void {
+  for (const { name, polygon, land_area } of Fields.find({ $and: [currentLand(), { can_update: true }] }).fetch()) {
+    const block = registry.find(({ id }) => String(id) === land_area?.IDDPB)
+    if (block && polygon && !isWithin(polygon, outlineOf(block))) throw new Error(`${name} isn't on ${block.code}`)
+  }
+}
 /** What the registry changes is the same land: nothing of it gets lost, or counts twice without a word. */
 async function follow(life: Life, blocks: readonly Block[]): Promise<void> {
   const had = asUser(life.farmer.userId, hectares)
   let shared: LeftOut['shared'] = []
   await keepCrops(life, async () => void ({ shared = [] } = await update(life, blocks)))
   const told = shared.reduce((sum, { hectares }) => sum + hectares, 0)
+  asUser(life.farmer.userId, mustBeOnBlocks)
   const has = asUser(life.farmer.userId, hectares)
   // what the farmer has left out of his fields may come back with a new block
   const most = Math.max(
@@ -129,8 +138,9 @@ const neighbourOf = ({ west, east }: Block): Block | undefined =>
   registry.find(other => other.west > west && Math.abs(other.west - east) < (other.east - west) * 0.02)
 
 const chosen = fc.nat(50)
-/** A field follows its block, also in how the books call that. */
-const sameLand = ['reports: what each field was given', 'fields: past harvests', 'crops: costs', 'stores: stocks']
+const sameSums = ['fields: past harvests', 'crops: costs', 'stores: stocks']
+/** A field follows its block, also in how the books call that; one that is divided has a part with a name of its own. */
+const sameLand = ['reports: what each field was given', ...sameSums]
 
 /** What becomes of blocks without the farmer's doing. */
 export const registrySteps = {
@@ -166,7 +176,7 @@ export const registrySteps = {
   }),
   'the registry splits a block': step({
     given: fc.record({ chosen, keepsCode: fc.boolean() }),
-    keeps: sameLand,
+    keeps: sameSums,
     async take(life, { chosen, keepsCode }) {
       const one = life.pick(
         registry.filter(each => each.code !== code),
@@ -186,7 +196,7 @@ export const registrySteps = {
   }),
   'the registry moves a border': step({
     given: fc.record({ chosen, share: fc.integer({ min: 2, max: 8 }) }),
-    keeps: sameLand,
+    keeps: sameSums,
     async take(life, { chosen, share }) {
       const one = life.pick(registry.filter(neighbourOf), chosen)
       const other = one && neighbourOf(one)
@@ -203,6 +213,24 @@ export const registrySteps = {
         registry.map(each => (each === one ? less : each === other ? more : each)),
       )
       return `${other.code} gets land of ${one.code}`
+    },
+  }),
+  'the registry joins leased land to a block': step({
+    given: fc.boolean(),
+    async take(life, keepsCode) {
+      const one = registry.find(each => each.code !== code && !neighbourOf(each))!
+      const east = one.east + 0.002
+      const anew = block(keepsCode ? one.code : `${one.code}*`, one.west, east, dayOf(life.day(0)))
+      const had = asUser(life.farmer.userId, hectares)
+      await update(
+        life,
+        registry.map(each => (each === one ? anew : each)),
+      )
+      asUser(life.farmer.userId, mustBeOnBlocks)
+      const more = asUser(life.farmer.userId, hectares) - had
+      const leased = storedHectares(outlineOf({ west: one.east, east }))
+      if (more < leased * 0.9) throw new Error(`Of ${leased} ha that are new on ${one.code}, ${more} ha are in fields`)
+      return one.code
     },
   }),
   'end the fields whose blocks are gone': step({

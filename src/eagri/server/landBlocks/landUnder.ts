@@ -4,7 +4,7 @@ import type { Land } from '../../../core/data/geometry/shapes.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { storedHectares } from '../../../fields/data/outlineCheck.ts'
 import type { LandArea } from '../../../fields/data/schemas/fields.ts'
-import { boxed, meet, sharedHectares, sharedLand } from '../../../fields/data/sharedLand.ts'
+import { type BoxedLand, boxed, meet, sharedHectares, sharedLand } from '../../../fields/data/sharedLand.ts'
 import { alive, overlapping } from '../../../fields/data/validity.ts'
 import { ownedWhere } from '../../../platform/data.ts'
 import { EagriLandAreas } from '../../data/landBlocks.ts'
@@ -15,6 +15,8 @@ export const tomorrow = (): Date => new Date(endOfDay(new Date()).getTime() + 1)
 const READ = { name: 1, size: 1, polygon: 1, valid_to: 1, can_update: 1, 'land_area.IDDPB': 1 } as const
 /** A strip along the border is a matter of measuring. */
 const STRIP = 0.05
+/** One that a field takes from another that isn't measured with it would count twice, and more each year. */
+export const DRAWN_STRIP = 0.01
 
 interface Asked {
   iddpb: string
@@ -84,9 +86,10 @@ export function grownOver<F extends Pick<Field, 'polygon' | 'size'>>(
   before: Land,
   outline: Land,
   fields: readonly F[],
+  share = STRIP,
 ): F[] {
   const [then, now] = [boxed(before), boxed(outline)]
-  const strip = storedHectares(outline) * STRIP
+  const strip = storedHectares(outline) * share
   return fields.filter(({ polygon, size }) => {
     if (!polygon) return false
     const land = boxed(polygon)
@@ -101,17 +104,26 @@ interface LandOfBlock {
   polygon: Land
 }
 
+/** The farm's own blocks as the registry has them now, read once for all fields that are compared with them. */
+export type OwnBlocks = ReadonlyMap<string, LandOfBlock & BoxedLand>
+export function ownBlocks(registered: Iterable<string>): OwnBlocks {
+  const own = { ...alive, 'land_area.IDDPB': { $in: [...registered] }, 'land_area.customer': { $ne: 1 } }
+  const known = EagriLandAreas.find(ownedWhere(own), { fields: { land_area: 1, polygon: 1 } }).frozen()
+  return new Map(
+    known.flatMap(({ land_area: record, polygon }) =>
+      record && polygon ? [[record.IDDPB!, { record, ...boxed(polygon) }]] : [],
+    ),
+  )
+}
+
 /** The land, maybe only what is left of a field, as the registry divides it now among the farm's blocks. */
-export function onBlocks(land: Land, registered: Iterable<string>, whole = land): LandOfBlock[] {
+export function onBlocks(land: Land, blocks: OwnBlocks, whole = land): LandOfBlock[] {
   const asked = boxed(land)
   const strip = storedHectares(whole) * STRIP
-  const own = { ...alive, 'land_area.IDDPB': { $in: [...registered] }, 'land_area.customer': { $ne: 1 } }
-  return EagriLandAreas.find(ownedWhere(own))
-    .frozen()
-    .flatMap(({ land_area, polygon }) => {
-      const shared = polygon && sharedLand(boxed(polygon), asked)
-      return land_area && shared && storedHectares(shared) > strip ? [{ record: land_area, polygon: shared }] : []
-    })
+  return [...blocks.values()].flatMap(({ record, ...block }) => {
+    const polygon = sharedLand(block, asked)
+    return polygon && storedHectares(polygon) > strip ? [{ record, polygon }] : []
+  })
 }
 
 /** Whether the farm had the land in a field that has ended by now. */
@@ -135,7 +147,7 @@ export function isWithin(land: Land, whole: Land): boolean {
 }
 
 /** Whether two outlines are the same piece of land, drawn by two hands. */
-export function isSameLand(one: Land, other: Land): boolean {
+export function isSameLand(one: Land, other: Land, alike = ALIKE): boolean {
   const shared = sharedHectares(boxed(one), boxed(other))
-  return shared >= ALIKE * Math.max(storedHectares(one), storedHectares(other))
+  return shared >= alike * Math.max(storedHectares(one), storedHectares(other))
 }

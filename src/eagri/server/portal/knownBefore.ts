@@ -34,15 +34,20 @@ export function withVersions(given: PortalBlock, before: LandBlock | undefined):
 }
 
 /**
- * A block that was joined from others begins with them as one, and its field had land of its own before: until `whole`, if
- * another field went on beside it on the same block.
+ * A field keeps the hectares that it had: its block may have had other ones, with more fields or before it was joined from
+ * others. Since its own last version it goes with its block; only since `whole`, if another field went on there until then.
  */
 export function withPast(parcel: Parcel, before: Parcel | undefined, whole: Day = ''): Parcel {
+  const known = before?.PARCELAVERZE ?? []
+  const until = dayOf(known.at(-1)?.PARCELAVERZEOD)
   const { PARCELAVERZE: versions = [] } = parcel
-  const [first, ...later] = versions.filter(({ PARCELAVERZEDO: to }) => !to || dayOf(to) >= whole)
+  const [first, ...later] = versions.filter(
+    ({ PARCELAVERZEOD: from, PARCELAVERZEDO: to }, i) =>
+      i === versions.length - 1 || (dayOf(from) > until && (!to || dayOf(to) >= whole)),
+  )
   const began = dayOf(first?.PARCELAVERZEOD)
   const since = whole > began ? whole : began
-  const earlier = before?.PARCELAVERZE?.filter(({ PARCELAVERZEOD }) => dayOf(PARCELAVERZEOD) < since) ?? []
+  const earlier = known.filter(({ PARCELAVERZEOD }) => dayOf(PARCELAVERZEOD) < since)
   const former = earlier.pop()
   if (!former) return parcel
   const ended = { ...former, PARCELAVERZEDO: dayOf(addDays(startOfDay(since), -1)) }

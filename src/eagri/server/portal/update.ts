@@ -1,12 +1,13 @@
 import { AppLogsModel } from '../../data/portal/appLogs.ts'
 import { BADGE, setBadge } from '../../data/portal/badges.ts'
 import type { CompanyItem } from '../../data/portal/companiesApi.ts'
-import { type LandNow, type LeftOut, toldOf } from '../../data/portal/leftOut.ts'
+import { type FieldLeft, type LandNow, type LeftOut, toldOf } from '../../data/portal/leftOut.ts'
 import { companyOf, isEagriFilledIn } from '../../data/portal/portalAccounts.ts'
 import { Activities } from '../../../activities/data/activities.ts'
 import { confirmed } from '../../../activities/data/finderQueries.ts'
 import { ownerOfFarm } from '../../../accounts/data/farmOwner.ts'
 import { Users } from '../../../accounts/data/users.ts'
+import type { Land } from '../../../core/data/geometry/shapes.ts'
 import { currentCaller, Failure, ownedWhere, t } from '../../../platform/data.ts'
 import { atStart, inTurns, job, transact, unseal } from '../../../platform/server.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
@@ -16,6 +17,7 @@ import { currentLand } from '../../../fields/data/validity.ts'
 import { Machines } from '../../../machines/data/machines.ts'
 import { EagriLandAreas, EagriLandAreasApi } from '../../data/landBlocks.ts'
 import { markAccount } from '../accounts/markAccount.ts'
+import { ownBlocks } from '../landBlocks/landUnder.ts'
 import { thePortal } from './connection.ts'
 import type { Portal, PortalAccount, PortalBlock } from './portal.ts'
 import {
@@ -24,7 +26,9 @@ import {
   fieldsOfLostBlocks,
   followNewId,
   goOnFromEnded,
-  goOnFromWholes,
+  goOnFromWhole,
+  makeFieldOn,
+  putOnBlocks,
   type WholeField,
   writeBlock,
 } from './writing.ts'
@@ -51,6 +55,7 @@ interface UpdateReached {
   began?: number
   leftOut?: LeftOut
   wholes?: WholeField[]
+  leased?: Land[]
 }
 
 interface Steps {
@@ -79,6 +84,7 @@ export async function updateLand(
     began = Date.now(),
     leftOut = { blocks: 0, hectares: 0, missing: 0 },
     wholes = [],
+    leased = [],
   } = steps.reached ?? {
     ids: [...(await portal.blockIds(account))],
     done: 0,
@@ -97,10 +103,16 @@ export async function updateLand(
     transact(() => {
       try {
         if ('error' in block) throw block.error as Error
-        const { mayBeFreed, isKept, isAdded, shared, whole } = transact(() =>
-          writeBlock(block, { ...choices, registered, wholes }),
-        )
-        if (whole) wholes.push(whole)
+        const {
+          mayBeFreed,
+          isKept,
+          isAdded,
+          shared,
+          wholes: less = [],
+          leased: more,
+        } = transact(() => writeBlock(block, { ...choices, registered, wholes }))
+        wholes.push(...less)
+        if (more) leased.push(more)
         if (isKept) (leftOut.kept ??= []).push(shortly(block))
         if (isAdded && written.length) leftOut.written = written
         if (shared) (leftOut.shared ??= []).push({ ...shortly(block), hectares: shared })
@@ -119,22 +131,31 @@ export async function updateLand(
         else leftOut.missing = (leftOut.missing ?? 0) + 1
       }
       count({ landAreasToUpdate: ids.length, landAreasUpdated: i + 1, lastIncDate: new Date() })
-      steps.reach({ ids, done: i + 1, began, leftOut, wholes })
+      steps.reach({ ids, done: i + 1, began, leftOut, wholes, leased })
     })
   }
-  transact(() => {
-    goOnFromWholes(wholes, registered, new Date(began))
+  const blocks = ownBlocks(registered)
+  const lost: FieldLeft[] = []
+  function* lastSteps(): Generator<() => void> {
+    for (const whole of wholes) yield () => goOnFromWhole(whole, blocks, new Date(began))
+    for (const land of leased) yield () => makeFieldOn(land, blocks)
+    const registryUser = registryUserOf(ids)
     // one that has not been read may be a block that the farm knows by an earlier id
-    if (!leftOut.missing) {
-      const registryUser = registryUserOf(ids)
-      archiveLostBlocks(ids, registryUser)
-      if (!choices.avoidSyncFields) goOnFromEnded(registered, new Date(began))
-      const lost = choices.avoidSyncFields ? [] : fieldsOfLostBlocks(ids, registryUser)
-      if (lost.length) leftOut.lost = lost
+    if (!leftOut.missing && registryUser) yield* archiveLostBlocks(ids, registryUser)
+    if (!leftOut.missing && !choices.avoidSyncFields) {
+      yield* goOnFromEnded(blocks, new Date(began))
+      yield* putOnBlocks(blocks)
+      if (registryUser) yield* fieldsOfLostBlocks(ids, blocks, registryUser, lost)
     }
-    EagriLandAreasApi.getBoundaries.here()
-    markSteps()
-  })
+    yield () => EagriLandAreasApi.getBoundaries.here()
+    yield markSteps
+  }
+  // each by itself, as everybody waits for a transaction; what was done before a restart is found done
+  for await (const step of inTurns(lastSteps())) {
+    if (steps.stopped()) return leftOut
+    transact(step)
+  }
+  if (lost.length) leftOut.lost = lost
   return leftOut
 }
 

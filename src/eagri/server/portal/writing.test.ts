@@ -14,6 +14,7 @@ import { testServer } from '../../../platform/testing.ts'
 import '../index.ts'
 import { EagriLandAreas } from '../../data/landBlocks.ts'
 import { ring } from '../../testing/ministry.ts'
+import { isWithin } from '../landBlocks/landUnder.ts'
 import { outlineIn } from '../landBlocks/outlines.ts'
 import type { PortalBlock } from './portal.ts'
 import { samplePortal } from './samplePortal.ts'
@@ -68,14 +69,14 @@ async function farm(mail: string) {
   const account = { username: '', key: '', subjectId: '' }
   return {
     as,
-    update: (blocks: PortalBlock[]) => {
+    update: (blocks: PortalBlock[], steps?: Parameters<typeof updateLand>[3]) => {
       const ids = blocks.map(({ record }) => record.IDDPB!)
       const portal = {
         ...samplePortal(0),
         blockIds: () => Promise.resolve(ids),
         block: (_: unknown, id: string) => Promise.resolve(blocks[ids.indexOf(id)]!),
       }
-      return as(() => updateLand(portal, account, {}))
+      return as(() => updateLand(portal, account, {}, steps))
     },
     write: (given: PortalBlock, choices?: Choices) => as(() => writeBlock(given, choices)),
     fields: () =>
@@ -387,6 +388,102 @@ test.each<[string, after: PortalBlock[], endsBefore: boolean, fields: string[]]>
   }
 })
 
+const [spring, next] = [{ PLATNOSTOD: '2025-03-10' }, { PLATNOSTOD: '2026-03-10' }]
+const tall = (hectares: number, from: number, to: number, since = next) => ({
+  ...since,
+  VYMERA: hectares.toFixed(2),
+  GEOMETRIE: `POLYGON (${ring(0, from, 1000, to - from)})`,
+})
+/** Blocks of 6 and 4 ha side by side; in two springs the registry has them otherwise. */
+test.each<[string, drawn: string[], springs: PortalBlock[][], fields: string[]]>([
+  [
+    'leased land is joined to a block under a new code',
+    [],
+    [[block('1', 0, 6), block('9', 600, 10, spring)]],
+    ['1 6', '2 10'],
+  ],
+  ['leased land is joined to a block with fields of others', [], [[block('9', 0, 15, spring)]], ['1 6', '2 4', '9 5']],
+  [
+    'leased land is joined to the block of a field that was drawn by hand',
+    ['2'],
+    [[block('1', 0, 6), block('2', 600, 9, spring)]],
+    ['1 6', '2 4', '2 5'],
+  ],
+  [
+    'a border creeps into a field that was drawn by hand',
+    ['2'],
+    [
+      [block('1', 0, 6.15, spring), block('2', 615, 3.85, spring)],
+      [block('1', 0, 6.3, next), block('2', 630, 3.7, next)],
+    ],
+    ['1 6', '2 4'],
+  ],
+  [
+    'a border moves there and back',
+    [],
+    [
+      [block('1', 0, 5.5, spring), block('2', 550, 4.5, spring)],
+      [block('1', 0, 6, next), block('2', 600, 4, next)],
+    ],
+    ['1 5.5', '1 2 0.5', '2 4'],
+  ],
+  [
+    'blocks are joined, and divided as before',
+    [],
+    [[block('1', 0, 10, spring)], [block('1', 0, 6, next), block('2', 600, 4, next)]],
+    ['1 6', '2 4'],
+  ],
+  [
+    'blocks are joined, and divided across',
+    [],
+    [[block('1', 0, 10, spring)], [block('1', 0, 10, tall(5, 0, 50)), block('3', 0, 10, tall(5, 50, 100))]],
+    ['1 3', '1 3 3', '2 2', '2 3 2'],
+  ],
+  [
+    'blocks are joined, and a part is given up',
+    [],
+    [[block('1', 0, 10, spring)], [block('1', 0, 10, tall(7.5, 0, 75))]],
+    ['1 4.5', '2 3'],
+  ],
+])('each piece of land is in one field, which is on its block, when %s', async (how, drawn, springs, expected) => {
+  const { as, update, fields, change, grown } = await farm(`${how.length}.jednou@farma.cz`)
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  sow(as, { 1: '105', 2: '260' }, 2024)
+  sow(as, { 1: '105', 2: '260' }, 2025)
+  for (const name of drawn) change(name, { can_update: false })
+  for (const blocks of springs)
+    for (let again = 0; again < 2; again++) expect(await update(blocks)).toEqual({ blocks: 0, hectares: 0, missing: 0 })
+  expect(fields().map(field => field.replace(/[\d.]+$/, size => String(Math.round(Number(size) * 100) / 100)))).toEqual(
+    expected,
+  )
+  expect(await grown(2024)).toEqual([expect.closeTo(6, 1), expect.closeTo(4, 1)])
+  const on = as(() =>
+    Fields.find(currentLand()).map(({ polygon, land_area }) => [polygon!, land_area!.IDDPB!] as const),
+  )
+  for (const [land, iddpb] of on)
+    expect(isWithin(land, as(() => EagriLandAreas.findEagriLandAreaByIDDPB(iddpb))!.polygon!)).toBe(true)
+})
+
+test('a strip that a neighbour got keeps its crop when its new block is divided', async () => {
+  const { as, update, fields, change, grown } = await farm('prouzek@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 6)])
+  for (const year of [2025, 2027]) sow(as, { 1: '105', 2: '260' }, year)
+  await update([block('1', 0, 5.5, spring), block('2', 550, 6.5, spring)])
+  const half = (from: number) => ({
+    ...next,
+    VYMERA: '3.25',
+    GEOMETRIE: `POLYGON (${ring(550, from, 650, 50)})`,
+  })
+  const divided = [block('1', 0, 5.5, spring), block('2/1', 550, 3.25, half(0)), block('2/2', 550, 3.25, half(50))]
+  const { lost = [] } = await update(divided)
+  for (const { name } of lost) change(name, { valid_to: new Date() })
+  for (let again = 0; again < 2; again++) {
+    expect(await update(divided)).toEqual({ blocks: 0, hectares: 0, missing: 0 })
+    expect(fields()).toHaveLength(5)
+    for (const year of [2025, 2027]) expect(await grown(year)).toEqual([expect.closeTo(6, 1), expect.closeTo(6, 1)])
+  }
+})
+
 test('joined land is one field once the farmer has ended the other, and what stood on each has its hectares', async () => {
   const { as, update, fields, change, grown } = await farm('spojeni@farma.cz')
   await update([block('1', 0, 6), block('2', 600, 4)])
@@ -440,6 +537,27 @@ test.each([
   }
   await update([block('1', 0, 4, since), block('1/2', 400, 1), block('1/3', 500, 1)])
   expect(fields()).toEqual(['Za humny 4', 'Za humny 1/2 1', 'Za humny 1/2 1/3 1'])
+})
+
+test('an update that is broken off while fields go on from others does the rest when it goes on', async () => {
+  const { as, update, fields, grown } = await farm('preruseno@farma.cz')
+  await update([block('1', 0, 6), block('2', 1000, 4)])
+  sow(as, { 1: '105', 2: '260' }, 2025)
+  const divided = [block('1', 0, 3, spring), block('1/2', 300, 3), block('2', 1000, 2, spring), block('2/2', 1200, 2)]
+  let reached: NonNullable<Parameters<typeof updateLand>[3]>['reached']
+  const after: string[][] = []
+  for (let allowed = 1, isBroken = true; isBroken; allowed++) {
+    let taken = 0
+    isBroken = false
+    const stopped = () => (isBroken = reached?.done === divided.length && taken++ === allowed)
+    await update(divided, { reached, reach: now => void (reached = structuredClone(now)), stopped })
+    after.push(fields())
+  }
+  expect([after[0], after.at(-1)]).toEqual([
+    ['1 3', '1 1/2 3', '2 2', '2/2 2'],
+    ['1 3', '1 1/2 3', '2 2', '2 2/2 2'],
+  ])
+  expect(await grown(2025)).toEqual([6, 4])
 })
 
 test('land that a block gives to one with another field is not left to nobody', async () => {

@@ -16,12 +16,15 @@ import { fieldsEver, tooMuchOn } from '../landBlocks/covering.ts'
 import {
   followsBlock,
   besides,
+  DRAWN_STRIP,
   grownOver,
   hadBefore,
   isSameLand,
   isWithin,
   landUnder,
   onBlocks,
+  type OwnBlocks,
+  ownBlocks,
   reaches,
   tomorrow,
 } from '../landBlocks/landUnder.ts'
@@ -80,8 +83,10 @@ interface WrittenBlock {
   isAdded: boolean
   /** Hectares of that field that the farm has in others too. */
   shared: number
-  /** Its field, if it has given land away. */
-  whole?: WholeField | undefined
+  /** Land that no block of the farm had before, beside the fields that the block has already. */
+  leased?: Land | undefined
+  /** Its fields that have given land away. */
+  wholes?: readonly WholeField[] | undefined
 }
 
 /** Brings the farm's copy of a block, its field and its crops to what the registry says. What is so already stays. */
@@ -103,17 +108,18 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
   const changes = [writeLandArea(block)]
   const written: WrittenBlock = { mayBeFreed: false, isKept: false, isAdded: false, shared: 0 }
   if (!avoidSyncFields) {
-    const { field, change, taken = [], shared, whole } = writeField(block, choices)
+    const { field, change, taken = [], shared, wholes } = writeField(block, choices)
     changes.push(change)
     const mayBeFreed = taken.some(followsBlock)
-    const isKept = isNew && taken.length > 0 && !mayBeFreed
+    const isKept = isNew && !field && taken.length > 0 && !mayBeFreed
     Object.assign(written, {
       mayBeFreed,
       isKept,
       isAdded: shared !== undefined && !hadBefore(field!),
       shared: shared ?? 0,
-      whole,
+      wholes,
     })
+    if (!field?.can_update && !same(before?.polygon, polygon)) written.leased = leasedWith(block, before?.polygon)
     if (field && !avoidSyncCrops) changes.push(writeCrops(field, given.crops ?? []))
   }
   const told = changes.filter(Boolean).join(', ')
@@ -122,6 +128,16 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
 }
 
 type Measured = PortalBlock & { polygon: Land }
+
+/** What the farm has on a block since the registry has joined other land to its own. */
+function leasedWith({ record, polygon }: Measured, before: Land | undefined): Land | undefined {
+  const iddpb = record.IDDPB!
+  if (record.customer || !Fields.findFieldsByIddpb(iddpb).count()) return undefined
+  const others = { ...alive, 'land_area.IDDPB': { $ne: iddpb }, 'land_area.customer': { $ne: 1 } }
+  const had = EagriLandAreas.find(ownedWhere(others), { fields: { polygon: 1 } }).frozen()
+  const leased = freeLand(polygon, outlinesOf([...had, { polygon: before }]))
+  return leased && reaches(polygon, leased) ? leased : undefined
+}
 
 function writeLandArea({ record, versions, name, polygon, parcels }: Measured): string {
   const before = EagriLandAreas.findEagriLandAreaByIDDPB(record.IDDPB!)
@@ -186,8 +202,17 @@ function makeOwn({ IDDPB, UZIVATEL, customer }: LandArea): boolean {
   return Fields.update(theirs, { ...owner, $unset: { 'land_area.customer': true } }, { multi: true }) > 0
 }
 
+/** To be taken from other land as they are, whatever hectares are told of them. */
+const outlinesOf = (lands: readonly Readonly<{ polygon?: Land | undefined }>[]) =>
+  lands.flatMap(({ polygon }) => (polygon ? [{ polygon }] : []))
+
 const namesOf = (fields: readonly Pick<Field, 'name'>[]) =>
   fields.map(({ name }) => name ?? t('fields.list.unnamed')).join(', ')
+
+function calledAs({ district, ZKOD }: LandArea, given?: string) {
+  const name = given ?? `${district?.KUNAZEV ?? ''} ${ZKOD}`.trim()
+  return { name, name_na: latinise(name) }
+}
 
 interface Written {
   field?: Field | undefined
@@ -196,7 +221,7 @@ interface Written {
   taken?: readonly Readonly<Partial<Field>>[]
   /** Of a new field: hectares that others have too. */
   shared?: number
-  whole?: WholeField | undefined
+  wholes?: readonly WholeField[] | undefined
 }
 
 /** The farm has drawn this land by hand already. Its outline and hectares stay. */
@@ -208,22 +233,20 @@ function linked({ record, polygon }: Measured, taken: readonly Readonly<Field>[]
   return isWhole && !field.land_area?.IDDPB && Fields.update(field._id, { $set: { land_area: record } }) > 0
 }
 
-const onLostBlocks = (registered: ReadonlySet<string>) => ({
+const onOtherBlocks = (than: Iterable<string>) => ({
   ...alive,
   'land_area.customer': { $ne: 1 },
-  'land_area.IDDPB': { $nin: [...registered, null] },
+  'land_area.IDDPB': { $nin: [...than, null] },
 })
-const madeByHand = { can_update: { $ne: true }, 'land_area.customer': { $ne: 1 }, 'land_area.IDDPB': { $ne: null } }
 
 /**
  * Fields whose own block the registry has divided, joined or renamed are on the one that has their land now. A block that is
- * left with its number may have had fields made by hand on what is another one since.
+ * left with its number may have had fields on what is another one since.
  */
 function takeOver({ record, polygon }: Measured, registered: ReadonlySet<string> | undefined): Readonly<Field>[] {
   if (!registered || record.customer) return []
-  const isWithoutFields = !Fields.findFieldByIDDPB(record.IDDPB!)
-  const moving = isWithoutFields ? { $or: [onLostBlocks(registered), madeByHand] } : onLostBlocks(registered)
-  const others = Fields.find(ownedWhere({ ...alive, ...overlapping(tomorrow()), $and: [moving] })).frozen()
+  const moving = onOtherBlocks(Fields.findFieldByIDDPB(record.IDDPB!) ? registered : [record.IDDPB!])
+  const others = Fields.find(ownedWhere({ ...moving, ...overlapping(tomorrow()) })).frozen()
   const here = others.filter(field => field.polygon && isWithin(field.polygon, polygon))
   for (const { _id } of here) Fields.update(_id, { $set: { land_area: record } })
   return here
@@ -253,7 +276,10 @@ function writeField(block: Measured, choices: Choices): Written {
   const linkedTo = (fields: readonly Readonly<Field>[]) => t('eagri.update.log.linked', { field: namesOf(fields) })
   const unchanged = moved.length ? linkedTo(moved) : isMadeOwn || isTold ? t('eagri.update.log.changedField') : ''
   const current = Fields.findFieldsByIddpb(iddpb).fetch()
-  if (current.length > 1) return { change: unchanged }
+  if (current.length > 1) {
+    const changes = current.flatMap(({ _id }) => keepOnBlock(Fields.findOne(_id)!, record) ?? [])
+    return { change: changes[0]?.change ?? unchanged, wholes: changes.flatMap(({ wholes }) => wholes) }
+  }
   const size = sizeOf(record)
   const parcel = parcelOf(record, versions)
   if (!current[0]) {
@@ -266,10 +292,8 @@ function writeField(block: Measured, choices: Choices): Written {
     const { taken, shared, free } = landUnder(polygon, { iddpb, customer: !!record.customer, since })
     if (linked(block, taken)) return { ...writeField(block, choices), change: linkedTo(taken) }
     if (taken.length) return { change: t('eagri.update.log.landTaken', { fields: namesOf(taken) }), taken }
-    const called = name ?? `${record.district?.KUNAZEV ?? ''} ${record.ZKOD}`.trim()
     const id = Fields.insert({
-      name: called,
-      name_na: latinise(called),
+      ...calledAs(record, name),
       size,
       polygon,
       land_area: record,
@@ -281,39 +305,47 @@ function writeField(block: Measured, choices: Choices): Written {
     return { field: Fields.findOne(id), change: t('eagri.update.log.newField'), shared }
   }
   const field = Fields.findOne(current[0]._id)!
-  // land that was joined to its own is new to it: past seasons would have it too
-  if (moved.length && size > 1.1 * (field.size ?? 0)) {
-    Fields.update(field._id, { $set: { can_update: false } })
-    return { field, change: unchanged }
-  }
-  const follows = field.can_update === true
-  const values = { land_area: record, polygon, size, parcel: withPast(parcel, field.parcel, wholeSince(field, iddpb)) }
-  const differs = Object.entries(values).some(([key, value]) => !same(field[key as keyof typeof values], value))
-  if (!follows || !differs) return { field, change: unchanged }
+  if (!field.can_update) return { field, change: unchanged }
   const isRedrawn = !!field.polygon && !same(field.polygon, polygon)
-  const had = field.size ?? 0
   // what a neighbour had is a field by itself, as something else grows there
   const taken = isRedrawn ? othersOn(field.polygon!, block, choices) : []
-  if (taken.length) {
-    const left = landLeft(field, record)
-    const change = t('eagri.update.log.joined', { fields: namesOf(taken) })
-    if (!left || left.size >= MEASURED * had) return { field, change, taken }
-    Object.assign(values, left)
-  }
+  const change = taken.length ? t('eagri.update.log.joined', { fields: namesOf(taken) }) : unchanged
+  const left = taken.length ? freeLand(polygon, outlinesOf(taken)) : polygon
+  if (!left) return { field, change, taken }
+  const whole = { land_area: record, polygon, size, parcel: withPast(parcel, field.parcel, wholeSince(field, iddpb)) }
+  return { field, taken, change, ...follow(field, taken.length ? partOf(field, left, record) : whole) }
+}
+
+/** Of several fields on a block each keeps what it has there, unless the farmer has drawn it himself. */
+function keepOnBlock(field: Field, record: LandArea) {
+  const [left] = field.can_update && field.polygon ? onBlocks(field.polygon, ownBlocks([record.IDDPB!])) : []
+  return left && follow(field, partOf(field, left.polygon, record))
+}
+
+/** A field has what its block gives it now; what it was is told if that is less. */
+function follow(field: Field, values: ReturnType<typeof partOf>) {
+  if (Object.entries(values).every(([key, value]) => same(field[key as keyof typeof values], value))) return undefined
   Fields.update(field._id, { $set: { ...values, last_update: new Date() } })
+  const had = field.size ?? 0
   if (values.size > had) growOnMore(field, values)
-  const isLess = isRedrawn && values.size < MEASURED * had
-  return { field, change: t('eagri.update.log.changedField'), taken, whole: isLess ? wholeOf(field) : undefined }
+  const isLess = !!field.polygon && values.size < MEASURED * had
+  return { change: t('eagri.update.log.changedField'), wholes: isLess ? [wholeOf(field)] : [] }
 }
 
 /** Whose land the field would take over if it followed its block: who has it, had it until now or has yet to pass it on. */
 function othersOn(before: Land, { record, polygon }: Measured, { registered, wholes = [] }: Choices) {
   const beside = besides(polygon, { iddpb: record.IDDPB!, customer: !!record.customer, since: tomorrow() })
-  const gone = registered ? Fields.find(ownedWhere(ended)).frozen() : []
-  const waiting = grownOver(before, polygon, gone).filter(
-    field => isWaiting(field, registered!) && freeSince(field, field.valid_to!, registered!),
-  )
-  return [...grownOver<WholeField>(before, polygon, [...beside, ...wholes]), ...waiting]
+  const drawn = beside.filter(field => !followsBlock(field))
+  const following = beside.filter(followsBlock)
+  const gone = registered ? grownOver(before, polygon, Fields.find(ownedWhere(ended)).frozen()) : []
+  const blocks = gone.length ? ownBlocks(registered!) : new Map()
+  const waiting = gone.filter(field => isWaiting(field, blocks) && freeSince(field, field.valid_to!, blocks))
+  // those will be measured too, these stay where they are
+  return [
+    ...grownOver<WholeField>(before, polygon, [...following, ...wholes]),
+    ...grownOver(before, polygon, drawn, DRAWN_STRIP),
+    ...waiting,
+  ]
 }
 
 /** Of its size a field keeps at least this when the same land is measured anew. */
@@ -331,18 +363,21 @@ function growOnMore(field: Field, { size, parcel }: { size: number; parcel: Parc
   for (const { _id, covered_area = field.size } of standing) FieldCrops.update(_id, { $set: { covered_area } })
 }
 
-/** What a field still has of its land on its own block. */
-function landLeft({ polygon, parcel }: Field, record: LandArea) {
-  const [left] = onBlocks(polygon!, [record.IDDPB!])
-  const part = left && measuredAs(left.polygon, record)
-  return part && { ...part, parcel: withPast(part.parcel, parcel) }
+/** What a field has of its block since that has changed; by a strip it neither grows nor shrinks. */
+function partOf(field: Field, left: Land, record: LandArea) {
+  const { polygon = left, size = 0, parcel } = field
+  const share = isSameLand(polygon, left, MEASURED) ? 1 : storedHectares(left) / storedHectares(polygon)
+  const part = sizedAs(share === 1 ? polygon : left, Math.round(size * share * 10_000) / 10_000, record)
+  return { land_area: record, ...part, parcel: withPast(part.parcel, parcel) }
 }
 
 /** A field that has only a part of its block. */
-function measuredAs(polygon: Land, record: LandArea) {
-  const size = storedHectares(polygon)
-  return { polygon, size, parcel: parcelOf({ ...record, VYMERA: size }) }
-}
+const measuredAs = (polygon: Land, record: LandArea) => sizedAs(polygon, storedHectares(polygon), record)
+const sizedAs = (polygon: Land, size: number, record: LandArea) => ({
+  polygon,
+  size,
+  parcel: parcelOf({ ...record, VYMERA: size }),
+})
 
 /**
  * A declared crop is remembered as it came, so that what the farmer has changed since is only overwritten when the
@@ -382,40 +417,41 @@ const ofFarm = (registryUser: string, ids: readonly string[]) => ({
 })
 
 /** Blocks that the farm no longer has in the registry leave its list; work that was written down on its fields stays. */
-export function archiveLostBlocks(ids: readonly string[], registryUser: string | undefined): void {
-  if (!ids.length || !registryUser) return
+export function* archiveLostBlocks(ids: readonly string[], registryUser: string): Generator<() => void> {
   const lost = ownedWhere({ ...alive, ...ofFarm(registryUser, ids) })
-  for (const { _id, land_area } of EagriLandAreas.find(lost).fetch()) {
-    EagriLandAreas.update(_id, { $set: { archived: new Date() } })
-    AppLogsModel.noteImport(t('eagri.update.log.lostBlock'), land_area)
-  }
+  for (const { _id, land_area } of EagriLandAreas.find(lost, { fields: { land_area: 1 } }).fetch())
+    yield () => {
+      EagriLandAreas.update(_id, { $set: { archived: new Date() } })
+      AppLogsModel.noteImport(t('eagri.update.log.lostBlock'), land_area)
+    }
 }
 
 /** Fields that stay on such blocks. Only the farmer knows whether he has given up the land, so he ends them himself. */
-export function fieldsOfLostBlocks(ids: readonly string[], registryUser: string | undefined): FieldLeft[] {
-  if (!ids.length || !registryUser) return []
+export function* fieldsOfLostBlocks(
+  ids: readonly string[],
+  blocks: OwnBlocks,
+  registryUser: string,
+  lost: FieldLeft[],
+): Generator<() => void> {
   const there = ownedWhere({ ...alive, ...ofFarm(registryUser, []), ...overlapping(tomorrow()) })
-  const left = Fields.find(there, { sort: { name: 1 } })
-    .fetch()
-    .filter(field => !ids.includes(field.land_area!.IDDPB!) || isGivenUp(field, ids))
-  return left.map(field => {
-    const { _id, name = t('fields.list.unnamed'), size: hectares = 0 } = field
-    const until = lastDayBefore(field, ids)
-    return { field: _id, name, hectares, ...(until && { until }) }
-  })
+  for (const field of Fields.find(there, { sort: { name: 1 } }).fetch())
+    yield () => {
+      if (ids.includes(field.land_area!.IDDPB!) && !isGivenUp(field, blocks)) return
+      const { _id, name = t('fields.list.unnamed'), size: hectares = 0 } = field
+      const until = lastDayBefore(field, blocks)
+      lost.push({ field: _id, name, hectares, ...(until && { until }) })
+    }
 }
 
 /** Its block is left, but without the part on which the field was made. */
-function isGivenUp({ polygon, land_area }: Field, ids: readonly string[]): boolean {
-  const iddpb = land_area!.IDDPB!
-  const whole = EagriLandAreas.findEagriLandAreaByIDDPB(iddpb)?.polygon
-  if (!polygon || !whole || same(whole, polygon)) return false
-  return !onBlocks(polygon, [iddpb]).length && !onBlocks(polygon, ids).length
+function isGivenUp({ polygon, land_area }: Field, blocks: OwnBlocks): boolean {
+  const whole = blocks.get(land_area!.IDDPB!)
+  return !!polygon && !!whole && !same(whole.polygon, polygon) && !onBlocks(polygon, blocks).length
 }
 
 /** The last day on which the registry had the field's land as it was. */
-function lastDayBefore({ polygon, valid_from }: Field, ids: readonly string[]): Day | undefined {
-  const began = (polygon ? onBlocks(polygon, ids) : []).map(({ record }) => dayOf(record.PLATNOSTOD))
+function lastDayBefore({ polygon, valid_from }: Field, blocks: OwnBlocks): Day | undefined {
+  const began = (polygon ? onBlocks(polygon, blocks) : []).map(({ record }) => dayOf(record.PLATNOSTOD))
   const [first] = began.filter(day => day > dayOf(valid_from)).sort()
   return first && dayOf(addDays(startOfDay(first), -1))
 }
@@ -424,21 +460,17 @@ function lastDayBefore({ polygon, valid_from }: Field, ids: readonly string[]): 
 const A_YEAR = 366
 
 /** Land that is free on blocks that have other fields already, which would leave it to nobody. */
-function restOf({ polygon }: Pick<Field, 'polygon'>, at: Date, registered: ReadonlySet<string>) {
+function restOf({ polygon }: Pick<Field, 'polygon'>, at: Date, blocks: OwnBlocks) {
   // a field that has ended at this very instant is over
-  const others = Fields.find(ownedWhere({ ...alive, ...overlapping(new Date(at.getTime() + 1)) }))
-    .frozen()
-    .flatMap(field => (field.polygon ? [{ polygon: field.polygon }] : []))
-  const free = freeLand(polygon!, others)
-  return (free ? onBlocks(free, registered, polygon) : []).filter(
+  const others = Fields.find(ownedWhere({ ...alive, ...overlapping(new Date(at.getTime() + 1)) })).frozen()
+  const free = freeLand(polygon!, outlinesOf(others))
+  return (free ? onBlocks(free, blocks, polygon) : []).filter(
     ({ record }) => !Fields.updateOnlyExisting(record.UZIVATEL?.IDUZIVATELE ?? '', currentCaller().userId),
   )
 }
 
 const ended = {
-  ...alive,
-  'land_area.customer': { $ne: 1 },
-  'land_area.IDDPB': { $ne: null },
+  ...onOtherBlocks([]),
   valid_to: { $ne: null },
   joined_into: null,
 }
@@ -447,20 +479,17 @@ const ended = {
  * Whether nothing goes on yet from a field that has ended, though the registry has its land on other blocks now. What is on
  * its own block still he has given up, and who has made something of the land since has said what becomes of it.
  */
-function isWaiting(
-  { _id, polygon, valid_to: end, land_area }: Readonly<Field>,
-  registered: ReadonlySet<string>,
-): boolean {
-  const there = polygon ? onBlocks(polygon, registered) : []
+function isWaiting({ _id, polygon, valid_to: end, land_area }: Readonly<Field>, blocks: OwnBlocks): boolean {
+  const there = polygon ? onBlocks(polygon, blocks) : []
   const [own] = there.filter(({ record }) => record.IDDPB === land_area!.IDDPB)
   if (there.length === (own ? 1 : 0) || (own && isWithin(polygon!, own.polygon))) return false
   return !Fields.findOne(ownedWhere({ previous_field_id: _id, valid_from: { $gte: end! } }))
 }
 
 /** When an ended field's land is on the blocks of today, whose own fields don't reach there. */
-function freeSince(field: Readonly<Field>, end: Date, registered: ReadonlySet<string>): Date | undefined {
+function freeSince(field: Readonly<Field>, end: Date, blocks: OwnBlocks): Date | undefined {
   if (end >= tomorrow()) return undefined
-  const until = lastDayBefore(field, [...registered])
+  const until = lastDayBefore(field, blocks)
   const at = new Date(Math.max(end.getTime(), until ? endOfDay(until).getTime() : 0) + 1)
   return at <= addDays(end, A_YEAR) ? at : undefined
 }
@@ -476,31 +505,35 @@ function makeWay(land: Land, since: Date): void {
 }
 
 /** Fields that the farmer has ended because their blocks were divided pass on what grows there, and what was done for them. */
-export function goOnFromEnded(registered: ReadonlySet<string>, since: Date): void {
-  for (const field of Fields.find(ownedWhere(ended)).fetch())
-    if (isWaiting(field, registered)) goOnFrom(field, registered, since)
+export function* goOnFromEnded(blocks: OwnBlocks, since: Date): Generator<() => void> {
+  // small ones first, as the fields on new blocks would seem to go on from the large one beside them
+  for (const { _id } of Fields.find(ownedWhere(ended), { fields: { _id: 1 }, sort: { size: 1 } }).fetch())
+    yield () => {
+      const field = Fields.findOne({ ...ended, _id })
+      if (field && isWaiting(field, blocks)) goOnFrom(field, blocks, since)
+    }
 }
 
 /** The first fields on its land after it go on from a field that has ended. */
-function goOnFrom(field: Field, registered: ReadonlySet<string>, since: Date): void {
+function goOnFrom(field: Field, blocks: OwnBlocks, since: Date): void {
   const { polygon: land, size = 0, valid_to: end } = field
   // parts that were made in a list have the outline of the whole: which land was whose, nobody knows
   if (!land || !end || size < 0.9 * storedHectares(land)) return
   const later = Fields.find(ownedWhere({ ...alive, valid_from: { $gte: end } }), { sort: { valid_from: 1 } })
     .frozen()
     .filter(({ polygon }) => polygon && isWithin(polygon, land))
-  const at = later[0]?.valid_from ?? freeSince(field, end, registered)
+  const at = later[0]?.valid_from ?? freeSince(field, end, blocks)
   if (!at || at > addDays(end, A_YEAR)) return
   // those after other fields go on from these
   const parts = later.filter(({ previous_field_id, land_area, polygon }) => {
     const iddpb = land_area?.IDDPB ?? ''
-    if (previous_field_id || !registered.has(iddpb)) return false
+    if (previous_field_id || !blocks.has(iddpb)) return false
     return landUnder(polygon!, { iddpb, customer: false, since: at }).free <= at
   })
   if (later.length && Number(parts[0]?.valid_from) !== Number(at)) return
   makeWay(land, since)
-  for (const { record, polygon } of restOf(field, at, registered)) {
-    const rest = { land_area: record, polygon, size: storedHectares(polygon), can_update: false, valid_from: at }
+  for (const { record, polygon } of restOf(field, at, blocks)) {
+    const rest = { land_area: record, ...measuredAs(polygon, record), can_update: true, valid_from: at }
     parts.push(Fields.findOne(Fields.insert(rest))!)
   }
   if (!parts.length) return
@@ -525,25 +558,48 @@ function goOnFrom(field: Field, registered: ReadonlySet<string>, since: Date): v
  * A block was divided, and the part that has kept its number the field too: the whole is a field of the past, and that part
  * goes on from it as the others do.
  */
-export function goOnFromWholes(wholes: readonly WholeField[], registered: ReadonlySet<string>, since: Date): void {
-  for (const { _id, ...whole } of wholes) {
-    const found = Fields.findOne(ownedWhere({ ...alive, _id, ...overlapping(tomorrow()) }))
-    if (!found) continue
-    const { _id: _, created: _c, previous_field_id: _p, ...part } = found
-    const made = { ...alive, created: { $gte: since }, 'land_area.customer': { $ne: 1 }, previous_field_id: null }
-    const others = Fields.find(ownedWhere(made), { sort: { valid_from: 1 } })
-      .fetch()
-      .filter(({ polygon }) => polygon && reaches(whole.polygon!, polygon))
-    const now = new Date()
-    if (!others.length && !restOf(whole, now, registered).length) continue
-    const began = others[0]?.valid_from
-    const at = began && began > part.valid_from ? began : now
-    for (const other of others) if (other.valid_from < at) Fields.update(other._id, { $set: { valid_from: at } })
-    const land_area_id = Fields.insert({ ...part, valid_from: at })
-    // what the registry has declared by now is for this part alone
-    const declared = { land_area_id: _id, created: { $gte: part.last_update } }
-    FieldCrops.update(ownedWhere(declared), { $set: { land_area_id } }, { multi: true })
-    Fields.update(_id, { $set: { ...whole, valid_to: new Date(at.getTime() - 1) } })
-    goOnFrom(Fields.findOne(_id)!, registered, since)
+export function goOnFromWhole({ _id, ...whole }: WholeField, blocks: OwnBlocks, since: Date): void {
+  const found = Fields.findOne(ownedWhere({ ...alive, _id, ...overlapping(tomorrow()) }))
+  if (!found) return
+  const { _id: _, created: _c, previous_field_id: _p, ...part } = found
+  const made = { ...alive, created: { $gte: since }, 'land_area.customer': { $ne: 1 }, previous_field_id: null }
+  const others = Fields.find(ownedWhere(made), { sort: { valid_from: 1 } })
+    .fetch()
+    .filter(({ polygon }) => polygon && reaches(whole.polygon!, polygon))
+  const now = new Date()
+  if (!others.length && !restOf(whole, now, blocks).length) return
+  const began = others[0]?.valid_from
+  const at = began && began > part.valid_from ? began : now
+  for (const other of others) if (other.valid_from < at) Fields.update(other._id, { $set: { valid_from: at } })
+  const land_area_id = Fields.insert({ ...part, valid_from: at })
+  // what the registry has declared by now is for this part alone
+  const declared = { land_area_id: _id, created: { $gte: part.last_update } }
+  FieldCrops.update(ownedWhere(declared), { $set: { land_area_id } }, { multi: true })
+  Fields.update(_id, { $set: { ...whole, valid_to: new Date(at.getTime() - 1) } })
+  goOnFrom(Fields.findOne(_id)!, blocks, since)
+}
+
+/** Leased land that no field of its block has grown to is a field by itself. */
+export function makeFieldOn(leased: Land, blocks: OwnBlocks): void {
+  for (const { record, polygon } of restOf({ polygon: leased }, new Date(), blocks)) {
+    const name = EagriLandAreas.findEagriLandAreaByIDDPB(record.IDDPB!)?.name
+    const valid_from = startOfDay(record.PLATNOSTOD ?? new Date())
+    const land = { land_area: record, ...measuredAs(polygon, record), can_update: true, valid_from }
+    Fields.insert({ ...calledAs(record, name), ...land })
+    AppLogsModel.noteImport(t('eagri.update.log.newField'), record)
   }
+}
+
+/** Each field is on the block that has its land, now that all blocks are as the registry has them. */
+export function* putOnBlocks(blocks: OwnBlocks): Generator<() => void> {
+  const own = ownedWhere({ ...onOtherBlocks([]), ...overlapping(tomorrow()) })
+  for (const { _id } of Fields.find(own, { fields: { _id: 1 } }).fetch())
+    yield () => {
+      const { polygon, land_area } = Fields.findOne(_id)!
+      const named = blocks.get(land_area?.IDDPB ?? '')
+      if (!named || !polygon || same(named.polygon, polygon)) return
+      const [block, ...others] = onBlocks(polygon, blocks)
+      if (block && !others.length && block.record !== named.record)
+        Fields.update(_id, { $set: { land_area: block.record } })
+    }
 }
