@@ -64,6 +64,9 @@ test('a lease fills itself from the property sheet of spouses, is paid each year
   await expect.poll(() => row.innerText()).toContain('Zaplaceno')
   await row.getByRole('button', { name: 'Vzít zpět' }).click()
   await expect.poll(() => row.innerText()).toContain('Označit jako zaplacené')
+  await page.emulateMedia({ media: 'print' })
+  expect(await row.innerText()).toContain('Nezaplaceno')
+  await page.emulateMedia({ media: 'screen' })
 
   // whoever keeps the books writes it down later
   const before = czechDay(new Date(now.getTime() - 86_400_000))

@@ -1,8 +1,10 @@
+import { type Day, dayOf, utcMidnight } from '../../core/data/dates.ts'
 import { crowns, formatDate } from '../../core/data/formatting.ts'
 import type { ReminderEvent } from '../../notes/data/reminders.ts'
 import { as, list, method, record, t, text, textTable, whole } from '../../platform/data.ts'
+import { duesOf } from './dues.ts'
 import { type Rental, Rentals } from './rentals.ts'
-import { nextDue, priceOn } from './terms.ts'
+import { dueBetween } from './terms.ts'
 
 /** A day of a lease, and how often it comes again. */
 export interface DayToKnow {
@@ -11,14 +13,20 @@ export interface DayToKnow {
 }
 const once = (date: Date | null | undefined): DayToKnow[] => (date ? [{ date, repetition: 'once' }] : [])
 
+/** Kč that are still to be paid on a day. */
+export interface OpenRent {
+  due: Day
+  price: number
+}
+
 /** What people want to know of before it comes. */
 interface Occasion {
   /** Under this name reminders are stored. */
   template: string
   title: () => string
   days: (rental: Rental) => DayToKnow[]
-  /** What a mail says of it. */
-  mail: (rental: Rental) => string
+  /** What a mail says of it; nothing when there is no longer a reason to write. */
+  mail: (rental: Rental, open: () => readonly OpenRent[]) => string
 }
 /** One that many leases are reminded of at once. */
 interface CommonOccasion extends Occasion {
@@ -43,14 +51,13 @@ const common = textTable('packages.ui-rentals.components.RentalsBulkEditDialog.'
   'labels.daysBeforeCancel',
 ])
 
-/** What the next payments of a lease come to, each with its day. */
-const duePayments = ({ payments }: Rental) =>
-  payments
-    .filter(({ payment_date, payment_price }) => payment_date && payment_price > 0)
-    .map(term => {
-      const due = nextDue(term)
-      return t('rentals.mail.payment', { date: formatDate(due), price: crowns(priceOn(term, due ?? '')) })
-    })
+/** Days on which a lease still owes something this year by instalments that it has no more. */
+function daysOfFormer(rental: Rental): DayToKnow[] {
+  const today = dayOf(new Date())
+  const isNow = (day: Day) => rental.payments.some(term => dueBetween(term, day, day).length)
+  const days = duesOf(rental, `${today.slice(0, 4)}-12-31`).map(({ due }) => due)
+  return [...new Set(days)].filter(day => day >= today && !isNow(day)).flatMap(day => once(utcMidnight(day)))
+}
 
 export const commonOccasions = {
   expiration: {
@@ -64,11 +71,18 @@ export const commonOccasions = {
   payment: {
     template: 'landRegistryBeforeRentalPayment',
     title: () => title('landRegistryBeforeRentalPayment'),
-    days: ({ payments }) =>
-      payments.flatMap(({ payment_date: date, payment_period: period }) =>
-        date ? { date, repetition: period === 'monthly' ? 'monthly' : 'yearly' } : [],
+    days: rental => [
+      ...rental.payments.flatMap(({ payment_date: date, payment_period: period }): DayToKnow[] =>
+        date ? [{ date, repetition: period === 'monthly' ? 'monthly' : 'yearly' }] : [],
       ),
-    mail: rental => [t('rentals.mail.due'), ...duePayments(rental)].join('\n'),
+      ...daysOfFormer(rental),
+    ],
+    mail: (_, open) => {
+      const payments = open().map(({ due, price }) =>
+        t('rentals.mail.payment', { date: formatDate(due), price: crowns(price) }),
+      )
+      return payments.length ? [t('rentals.mail.due'), ...payments].join('\n') : ''
+    },
     name: () => common('daysBeforePaymentName'),
     label: () => common('labels.daysBeforePayment'),
   },

@@ -32,17 +32,20 @@ function asOne(terms: Terms): Term {
  * Changed instalments of a lease with what they cost before. They say since when they cost something else only where somebody
  * has just named a day. Else that is today, or the coming day on which the lease is renewed or its price was to hold.
  */
-export function priced(terms: Terms, rental: Rental, renewed: Date | null | undefined): Terms {
-  const [now, stored] = [new Date(), rental.payments]
+export function priced(terms: Terms, rental: Rental, renewed: Date | null | undefined, now = new Date()): Terms {
+  const stored = rental.payments
   const [today, said] = [dayOf(now), raisedOn(terms)]
   const isRentOf = (others: Terms) => Math.abs(yearlyTotal(terms) - yearlyTotal(others)) < 1
   // whoever types this morning's rent again takes back what was typed since
   const morning = termsBefore(rental, today)
   const held = !said && !isRentOf(stored) && isRentOf(morning) ? morning : stored
   const isRenewed = dayOf(renewed) > today && dayOf(renewed) !== dayOf(rental.valid_from)
-  const isPutOff = isRenewed && isRentOf(held) && isJustPriced(stored, today)
+  // a price that was to hold from a mistyped renewal on follows it
+  const isFollowing = isRenewed && raisedOn(stored) > today && raisedOn(stored) === dayOf(rental.valid_from)
+  const isPutOff = isRenewed && isRentOf(held) && (isFollowing || isJustPriced(stored, today))
   const isChanged = !!said || !isRentOf(held) || isPutOff
-  const since = utcMidnight(said || lastOf([today, raisedOn(stored), isChanged ? dayOf(renewed) : '']))
+  const coming = isFollowing ? '' : raisedOn(stored)
+  const since = utcMidnight(said || lastOf([today, coming, isChanged ? dayOf(renewed) : '']))
 
   if (haveSameDays(terms, held))
     return terms.map(term => {

@@ -79,13 +79,6 @@ export const inDays = (day: Day, days: number): Day =>
   new Date(utcMidnight(day).getTime() + days * 86_400_000).toISOString().slice(0, 10)
 export const distance = (one: Day, other: Day): number => Math.abs(daysBetween(utcMidnight(one), utcMidnight(other)))
 
-/** The next day on which a term is due, today included. */
-export function nextDue(term: Term, now = new Date()): Day | undefined {
-  const [today, first] = [dayOf(now), dayOf(term.payment_date)]
-  const from = first > today ? first : today
-  return dueBetween(term, from, `${Number(from.slice(0, 4)) + 1}-12-31`)[0]?.due
-}
-
 /** Kč that the terms come to in a year. */
 export const yearlyTotal = (terms: readonly Partial<Pick<RentalPaymentTerm, 'payment_period' | 'payment_price'>>[]) =>
   terms.reduce(

@@ -3,9 +3,12 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../accounts/server/index.ts'
 import './index.ts'
 import { dayOf } from '../../core/data/dates.ts'
+import { free, list } from '../../platform/data.ts'
 import { testServer } from '../../platform/testing.ts'
 import { type ListedPayment, type OfferedPayment, Payments } from '../data/payments.ts'
 import { type Rental, Rentals } from '../data/rentals.ts'
+import { RentalsSchema } from '../data/schemas/rentals.ts'
+import { findAgreements } from './formerTerms.ts'
 
 vi.useFakeTimers({ toFake: ['Date'] })
 
@@ -80,6 +83,10 @@ async function debtsAfter([[entered, first], ...steps]: Life, years = [2026, 202
       await jana.call('Orvana_Rentals_SubmitRental', { ...stored, ...change, ...begin })
     }
   }
+  return debtsIn(years)
+}
+
+async function debtsIn(years: readonly number[]) {
   const found: string[] = []
   for (const year of years) {
     vi.setSystemTime(`${year}-12-30T09:00Z`)
@@ -573,6 +580,24 @@ const CASES: Case[] = [
     debts: ['2026-10-01 1440', '2027-10-01 1440'],
   },
   {
+    case: 'a lease is renewed from a mistyped year at a new price, which follows once that is put right',
+    steps: [
+      [ENTERED, [yearly('2025-10-01', 1200)]],
+      ['2026-08-20', [yearly('2025-10-01', 1440)], '2028-01-01'],
+      ['2026-08-20', [yearly('2025-10-01', 1440, '2028-01-01')], '2027-01-01'],
+    ],
+    debts: ['2026-10-01 1200', '2027-10-01 1440'],
+  },
+  {
+    case: 'the same on the next day, with another price and halves',
+    steps: [
+      [ENTERED, [yearly('2025-10-01', 1200)]],
+      ['2026-08-20', [yearly('2025-10-01', 1440)], '2028-01-01'],
+      ['2026-08-21', [yearly('2025-10-01', 700), yearly('2027-04-01', 700)], '2027-01-01'],
+    ],
+    debts: ['2026-10-01 1200', '2027-04-01 700', '2027-10-01 700'],
+  },
+  {
     case: 'a dearer rent is divided, and then said to hold from next year only',
     steps: [
       [ENTERED, [yearly('2025-10-01', 1200)]],
@@ -598,6 +623,103 @@ test.each(CASES)('$case', async ({ steps: [first, ...later], debts, paidMeanwhil
   const between = later.flatMap((step): Step[] => [step, [step[0], 'pay']])
   expect(await debtsAfter([first, ...between]), 'paid meanwhile').toEqual(paidMeanwhile)
 })
+
+const dearerUntil = (day: string, price: number) => [{ until: at(day), price, changed: at(day) }]
+/** As leases were stored that had been changed until December 2026. */
+const STORED = [
+  {
+    case: 'a year that was split into halves in June',
+    lease: {
+      payments: [
+        { ...halves[0], id: 'a', former_prices: dearerUntil(SUMMER, 1200), raised_since: at(SUMMER) },
+        { ...halves[1], id: 'b', entered: at(SUMMER) },
+      ],
+    },
+    debts: ['2026-03-01 1200', '2027-03-01 600', '2027-10-01 600'],
+  },
+  {
+    case: 'a lease that was renewed from next January',
+    lease: {
+      payments: [{ ...year[0], id: 'a' }],
+      valid_from: at('2027-01-01'),
+      former_dates: [{ valid_from: at('2022-01-01'), valid_to: at('2026-12-31') }],
+    },
+    debts: ['2026-03-01 1200', '2027-03-01 1200'],
+  },
+  {
+    case: 'halves that became a year',
+    lease: {
+      payments: [
+        { ...year[0], id: 'a', former_prices: dearerUntil('2026-12-20', 600), raised_since: at('2026-12-20') },
+      ],
+      former_terms: [{ ...halves[1], id: 'b', until: at('2026-12-21') }],
+    },
+    debts: ['2026-03-01 600', '2026-10-01 600', '2027-03-01 1200'],
+  },
+  {
+    case: 'a year that got another day',
+    lease: {
+      payments: [{ ...yearly('2027-04-01', 1200), id: 'a' }],
+      former_terms: [{ ...year[0], id: 'a', until: at('2026-12-21') }],
+    },
+    debts: ['2026-03-01 1200', '2027-04-01 1200'],
+  },
+  {
+    case: 'a year that became months',
+    lease: {
+      payments: [
+        { ...monthly('2027-01-15', 100), id: 'b', succeeds: { on: at('2026-12-21'), since: at('2027-01-15') } },
+      ],
+      former_terms: [{ ...year[0], id: 'a', until: at('2026-12-21') }],
+    },
+    debts: ['2026-03-01 1200', ...monthsOf(2027, 1, 12, '15')],
+  },
+  {
+    case: 'a rent that rises in two steps, both typed on one day',
+    lease: {
+      payments: [
+        {
+          ...yearly('2025-10-01', 1680, '2028-01-01'),
+          id: 'a',
+          former_prices: [
+            { until: at('2027-01-01'), price: 1200, changed: at(SUMMER) },
+            { until: at('2028-01-01'), price: 1440, changed: at(SUMMER) },
+          ],
+        },
+      ],
+    },
+    debts: ['2026-10-01 1200', '2027-10-01 1440'],
+  },
+]
+
+test.each(STORED)(
+  'owed as before by an earlier version, also once a note is typed: $case',
+  async ({ lease, debts }) => {
+    for (const each of [Rentals, Payments]) each.remove({})
+    vi.setSystemTime('2026-12-27T09:00Z')
+    const entered = {
+      valid_from: at('2023-01-01'),
+      valid_to: at('2035-12-31'),
+      lenders: [{ type: 'FO', name: 'Jan Novák' }],
+    }
+    const _id = await jana.call<string>('Orvana_Rentals_SubmitRental', { ...entered, payments: [] })
+    const former = { former_terms: list(free()).optional(), former_dates: list(free()).optional() }
+    Rentals.schema = RentalsSchema.extend({ payments: list(free()), ...former })
+    Rentals.update(_id, { $set: { created: at(ENTERED), ...lease } })
+    Rentals.schema = RentalsSchema
+    findAgreements()
+    const found = Rentals.findOne(_id)!
+    expect(found).not.toHaveProperty('former_terms')
+    findAgreements()
+    expect(Rentals.findOne(_id)).toEqual(found)
+    expect(await debtsIn([2026, 2027])).toEqual(debts)
+    Payments.remove({})
+    vi.setSystemTime('2026-12-28T09:00Z')
+    const { user_id: _u, company_id: _c, created: _n, updated: _d, agreements: _a, ...form } = found
+    await jana.call('Orvana_Rentals_SubmitRental', { ...form, note: 'Volat po 17. hodině' })
+    expect(await debtsIn([2026, 2027])).toEqual(debts)
+  },
+)
 
 const WAYS = [year, [yearly('2025-10-01', 1200)], halves, quarters, months, [monthly('2025-01-05', 100)]]
 /** Kč that are to be paid in a year. */

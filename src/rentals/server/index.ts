@@ -1,4 +1,5 @@
 import './contracts.ts'
+import './formerTerms.ts'
 import './importing.ts'
 import './largeSample.ts'
 import './payments.ts'

@@ -563,9 +563,12 @@ test.each([
   ['its instalments, where nothing else has a price', {}, 12_000],
   ['the sum agreed for the whole', { total_price: 9000 }, 9000],
   ['its parcels', { total_price: 500, plats: [{ plat_code: '1', overlay_area: 100, price: 5 }] }, 500],
-])('the list says that a lease costs %s', async (_, values: Partial<Rental>, price) => {
+  ['what holds until its price changes next year', { total_price: 15_000 }, 12_000, 15_000],
+])('the list says that a lease costs %s', async (_, values: Partial<Rental>, price, next?: number) => {
   clear()
-  await lease({ ...values, payments: [yearly('2026-10-01', 12_000)] })
+  const _id = await lease({ ...values, payments: [yearly('2026-10-01', 12_000)] })
+  const [term] = Rentals.findOne(_id)!.payments
+  if (next) await change(_id, { payments: [{ ...term!, payment_price: next, raised_since: at('2027-01-01') }] })
   const asked = { page: 1, itemsPerPage: 10 }
   const { items } = await jana.call<{ items: ListedRental[] }>('Orvana_Rentals_GetRentals', asked)
   expect(items.map(({ price: land, total_price }) => [land, total_price])).toEqual([[price, price]])

@@ -1,11 +1,18 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../notes/server/index.ts'
 import './index.ts'
 import { dayOf, writeDate } from '../../core/data/dates.ts'
 import { Reminders } from '../../notes/data/reminders.ts'
+import { sendReminders } from '../../notes/server/reminders/sending.ts'
+import { addTexts } from '../../platform/data.ts'
+import { settings } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
+import { Payments } from '../data/payments.ts'
 import { Rentals } from '../data/rentals.ts'
+import texts from '../texts/cs.json' with { type: 'json' }
 
 vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-06-15T09:00Z') })
 let server: Awaited<ReturnType<typeof testServer>>
@@ -121,4 +128,55 @@ test('a lease that ends in the year 9999 is reminded of like others, and one wit
   await submit({ _id: ids[1], ...people, valid_to: at('9999-12-31') })
   const planned = Reminders.find({ context_id: { $in: ids } }).map(({ next_send_date }) => dayOf(next_send_date))
   expect(planned).toEqual(['9999-12-01', '9999-12-01'])
+})
+
+const yearly = (day: string, payment_price: number) => ({ payment_date: at(day), payment_price })
+const inMarch = [yearly('2025-03-01', 1200)]
+const inOctober = [yearly('2025-10-01', 1200)]
+const halves = [yearly('2025-03-01', 600), yearly('2025-10-01', 600)]
+const outbox = join(settings.dataDir, 'outbox')
+const mails = () =>
+  existsSync(outbox) ? readdirSync(outbox).filter(name => name.endsWith('.txt') && name !== 'latest.txt') : []
+
+test.each([
+  { rent: 'was paid ahead', first: inOctober, paid: '2026-12-31', now: inOctober, said: [] },
+  { rent: 'was paid in March and is divided since', first: inMarch, now: halves, said: ['01.03.2027: 600,00 Kč'] },
+  {
+    rent: 'is divided before it is due, and has its days in another order',
+    first: inOctober,
+    now: [yearly('2027-04-01', 600), yearly('2025-10-01', 600)],
+    said: ['01.10.2026: 1 200,00 Kč', '01.04.2027: 600,00 Kč'],
+  },
+  {
+    rent: 'was due in halves until June',
+    first: halves,
+    now: inMarch,
+    said: ['01.10.2026: 600,00 Kč', '01.03.2027: 1 200,00 Kč'],
+  },
+])('a mail in September says what is still owed of a rent that $rent', async ({ rent, first, paid, now, said }) => {
+  addTexts('cs', texts)
+  const jana = await server.person(`${rent.length}@najem.cz`)
+  const lenders = [{ type: 'FO', name: 'Jan Novák' }]
+  const lease = { lenders, valid_from: at('2023-01-01'), valid_to: at('2035-12-31') }
+  vi.setSystemTime('2025-01-10T09:00Z')
+  const _id = await jana.call<string>('Orvana_Rentals_SubmitRental', { ...lease, payments: first })
+  await jana.call('Orvana_Rentals_SetReminders', { ids: [_id], days: { payment: 7 } })
+  vi.setSystemTime('2026-06-15T09:00Z')
+  await jana.call('Orvana_Rentals_GenerateAllPayments', { start_date: at('2026-01-01'), end_date: at('2026-12-31') })
+  for (const payment of Payments.find({ rental_id: _id }).fetch())
+    if (dayOf(payment.payment_date) <= (paid ?? '2026-06-15'))
+      await jana.call('Orvana_Rentals_Pay', { _id: payment._id })
+  const { payments } = Rentals.findOne(_id)!
+  const rows = now.map((row, i) => ({ ...payments[i], ...row }))
+  await jana.call('Orvana_Rentals_SubmitRental', { _id, ...lease, payments: rows })
+
+  Reminders.remove({ context_id: { $ne: _id } })
+  await sendReminders()
+  const older = new Set(mails())
+  vi.setSystemTime('2026-09-24T09:00Z')
+  await sendReminders()
+  const sent = mails()
+    .filter(name => !older.has(name))
+    .map(name => readFileSync(join(outbox, name), 'utf8'))
+  expect(sent.flatMap(text => text.replace(/\u00a0/g, ' ').match(/^\d\d\.\d\d\.\d{4}: .*Kč/gm) ?? [])).toEqual(said)
 })

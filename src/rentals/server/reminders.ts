@@ -1,4 +1,4 @@
-import { addDays, daysBetween, startOfDay } from '../../core/data/dates.ts'
+import { addDays, type Day, dayOf, daysBetween, startOfDay } from '../../core/data/dates.ts'
 import { formatDate } from '../../core/data/formatting.ts'
 import { remindsOf } from '../../notes/data/reminderContexts.ts'
 import { type ReminderEvent, Reminders } from '../../notes/data/reminders.ts'
@@ -6,8 +6,17 @@ import { nextSending } from '../../notes/data/sendingDates.ts'
 import { owned, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
 import { answer, settings, transact } from '../../platform/server.ts'
 import { type Contract, contractEnd, Contracts } from '../data/contracts.ts'
-import { COMMON_KINDS, commonOccasions, type DayToKnow, occasions, RentalRemindersApi } from '../data/reminders.ts'
+import {
+  COMMON_KINDS,
+  commonOccasions,
+  type DayToKnow,
+  occasions,
+  type OpenRent,
+  RentalRemindersApi,
+} from '../data/reminders.ts'
 import { alive, lendersText, type Rental, Rentals } from '../data/rentals.ts'
+import { inDays } from '../data/terms.ts'
+import { earlierLeases } from './earlierLeases.ts'
 
 type Reminder = Partial<ReminderEvent>
 const lines = (...said: (string | false | null | undefined)[]) => said.filter(Boolean).join('\n')
@@ -16,17 +25,38 @@ remindsOf<Rental>('rental', {
   see: 'real_estates.view',
   change: 'real_estate.edit',
   find: id => Rentals.findOne({ $and: [owned(id), { ...alive }] }),
-  mail: ({ name, description, template }: Reminder, rental) => ({
-    subject: name || t('rentals.mail.subject', { number: rental.contract_number ?? '' }),
-    text: lines(
-      occasions.find(each => each.template === template)?.mail(rental),
-      description,
-      '',
-      t('rentals.mail.rental', { number: rental.contract_number || '-', lenders: lendersText(rental) || '-' }),
-      `${settings.rootUrl}/pachtovni-smlouvy/editace/${rental._id}`,
-    ),
-  }),
+  mail({ name, description, template }: Reminder, rental) {
+    const occasion = occasions.find(each => each.template === template)
+    const said = occasion?.mail(rental, () => openRent(rental))
+    if (occasion && !said && !description) return undefined
+    return {
+      subject: name || t('rentals.mail.subject', { number: rental.contract_number ?? '' }),
+      text: lines(
+        said,
+        description,
+        '',
+        t('rentals.mail.rental', { number: rental.contract_number || '-', lenders: lendersText(rental) || '-' }),
+        `${settings.rootUrl}/pachtovni-smlouvy/editace/${rental._id}`,
+      ),
+    }
+  },
 })
+
+/** What each instalment of a lease owes next within a year, by days. What was typed is still to be paid. */
+function openRent(rental: Rental): OpenRent[] {
+  const today = dayOf(new Date())
+  const known = new Set<string>()
+  const open = new Map<Day, number>()
+  for (const { term, agreed, due, doubt, payment, rest } of earlierLeases().claimsOf(rental, inDays(today, 364))) {
+    if (due < today || (doubt && doubt !== 'covered') || payment?.deleted) continue
+    const typed = payment?.by_hand && !payment.paid && !payment.ordered ? payment.price : 0
+    const instalment = `${term.id} ${dayOf(agreed.payment_date)}`
+    if (!(rest + typed) || known.has(instalment)) continue
+    known.add(instalment)
+    open.set(due, (open.get(due) ?? 0) + rest + typed)
+  }
+  return [...open].map(([due, price]) => ({ due, price }))
+}
 
 remindsOf<Contract>('contract', {
   see: 'contracts.view',
@@ -78,6 +108,7 @@ function planned(rental: Rental, { date, repetition }: DayToKnow, before: number
   return { ...plan, next_send_date: nextSending(plan as ReminderEvent, new Date()) }
 }
 
+const { payment } = commonOccasions
 /** Reminders keep their distance from the days that have moved; new instalments are reminded of like the others. */
 function followDays(rental: Rental, before: Rental): void {
   const about = { context: 'rental', context_id: rental._id }
@@ -90,6 +121,8 @@ function followDays(rental: Rental, before: Rental): void {
     if (!hasMoved && same(old, now)) continue
     const byDistance = new Map<number, ReminderEvent[]>()
     for (const reminder of Reminders.find({ ...about, template }, { sort: { created: 1 } }).fetch()) {
+      // it was that of an instalment which is gone
+      if (template === payment.template && reminder.repetition === 'once' && !reminder.next_send_date) continue
       const distances = old.map(({ date }) => daysBetween(reminder.first_send_date, date)).filter(days => days >= 0)
       if (!distances.length) continue
       const distance = Math.min(...distances)
@@ -99,7 +132,7 @@ function followDays(rental: Rental, before: Rental): void {
       for (const { _id } of reminders) Reminders.remove(_id)
       now.forEach((day, i) => {
         const { _id: _, created: _c, updated: _u, ...like } = reminders[i] ?? reminders[0]!
-        const repetition = template === commonOccasions.payment.template ? day.repetition : like.repetition
+        const repetition = template === payment.template ? day.repetition : like.repetition
         Reminders.insert({ ...like, ...planned(rental, { ...day, repetition }, distance, like.first_send_date) })
       })
     }

@@ -1,8 +1,9 @@
 import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
 import { PlatUserData } from '../../cadastre/data/platUserData.ts'
 import { cadastralArea } from '../../core/data/cadastralAreas.ts'
-import { endOfDay, startOfDay } from '../../core/data/dates.ts'
+import { dayOf, endOfDay, startOfDay } from '../../core/data/dates.ts'
 import { pageOf } from '../../core/data/listRequest.ts'
+import { round } from '../../core/data/numbers.ts'
 import { currentCaller, edited, Failure, latinise, owned, ownedWhere, randomId } from '../../platform/data.ts'
 import { answer, publish, transact } from '../../platform/server.ts'
 import { Attachments } from '../../widgets/data/attachments.ts'
@@ -21,7 +22,7 @@ import {
   type SameLease,
 } from '../data/rentals.ts'
 import { overlayAreaSum, priceSum, readShare, taxSum } from '../data/sums.ts'
-import { yearlyTotal } from '../data/terms.ts'
+import { yearlyRent, yearlyTotal } from '../data/terms.ts'
 import { withoutEmpty, tidyLender, tidyPlat } from '../data/tidy.ts'
 import { keepFormer } from './earlierLeases.ts'
 import { followLeases, forgetUnpaid } from './payments.ts'
@@ -37,10 +38,17 @@ const sheetKeys = (sheets: readonly string[]) =>
     ),
   )
 
-/** Leases whose parcels have no prices cost what was agreed as a whole, or what their instalments come to. */
+/**
+ * What a lease costs this day. Where its parcels have no prices that is what was agreed as a whole, or what its instalments
+ * come to. Of a price that is agreed for a coming day only the instalments know what holds until then.
+ */
 function yearlyCost(rental: Rental) {
-  const [land, tax] = [priceSum(rental), taxSum(rental)]
-  const total_price = rental.total_price || yearlyTotal(rental.payments)
+  const { payments } = rental
+  const tax = taxSum(rental)
+  const rent = round(yearlyRent(dayOf(new Date()), payments), 2)
+  const isChanging = rent !== round(yearlyTotal(payments), 2)
+  const total_price = isChanging ? rent : rental.total_price || rent
+  const land = isChanging ? 0 : priceSum(rental)
   return { total_price, tax, price: land || Math.max(0, total_price - tax) }
 }
 
