@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { Client } from '../src/platform/testing/server/client.ts'
 import { openPage, people, picture, signIn, startFarm } from './help/farm.ts'
 import { openLine } from './help/line.ts'
+import { fieldsOf } from './help/map.ts'
 import { isReady, openPhone } from './help/phone.ts'
 
 const farm = await startFarm()
@@ -427,6 +428,36 @@ test('a phone that is put away remembers what was written just before', async ()
   await expect.poll(isKept, { timeout: 20_000 }).toBe(true)
 })
 
+test('a crop that was written down just before the signal went is known to the next work there', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const [field, other] = (await fieldsOf(farm, 'farmer')).filter(({ name }) =>
+    ['Klínek', 'Dolní louka'].includes(name!),
+  )
+  const day = { fromDate: new Date(), toDate: new Date() }
+  const grownOn = (fieldId: string) =>
+    client.call<{ _id: string; crop_id: string; crop_name: string }[]>('Orvana_FieldCrops_GetFieldCrops', {
+      fieldId,
+      ...day,
+    })
+  const [crop] = await grownOn(other!._id)
+  for (const { _id } of await grownOn(field!._id)) await client.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id })
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: `/pole/${field!._id}`, width: 390 })
+  await isReady(page)
+  const valid_from = new Date(Date.now() - 86_400_000)
+  const written = { land_area_id: field!._id, crop_id: crop!.crop_id, valid_from }
+  await client.call('Orvana_FieldCrops_SubmitFieldsCrop', written)
+  const [known] = await grownOn(field!._id)
+  await expect.poll(() => remembers(page, known!._id), { timeout: 20_000 }).toBe(true)
+  await page.context().setOffline(true)
+  line.cut()
+  const alone = await end(page)
+  await alone.goto(`/aktivity/nova/tilling/${field!._id}?view=form`)
+  await alone.getByText(crop!.crop_name).first().waitFor()
+  client.close()
+})
+
 test('what a colleague has just planned is there without a signal, and is finished there', async () => {
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.farmer, farm.password)
@@ -492,7 +523,7 @@ test('a stored work is opened and corrected without a signal, as often as it tak
   client.close()
 })
 
-test('what a colleague has changed meanwhile is opened with what was typed', async () => {
+test('what a colleague has changed meanwhile is opened with what was typed, and asks which of them holds', async () => {
   const work = (await stored('tilling')).find(({ note }) => note === 'bez signálu')
   const path = `/aktivity/uprava/${work!._id}`
   const line = await openLine(farm)
@@ -516,6 +547,10 @@ test('what a colleague has changed meanwhile is opened with what was typed', asy
   await next.getByLabel('Poznámka').waitFor()
   await expect.poll(() => next.getByLabel('Poznámka').inputValue()).toBe('z traktoru')
   await save(next)
+  await next.getByText('Co má platit?').waitFor()
+  expect(await notes('tilling')).not.toContain('z traktoru')
+  await picture(next, 'refused-work-asks')
+  await next.getByRole('button', { name: 'Moje úprava' }).click()
   await next.getByText('1 práce se neuložila').waitFor({ state: 'detached' })
   expect(await notes('tilling')).toEqual(['z traktoru'])
 })

@@ -281,6 +281,16 @@ test('of a stored record what was changed is sent, with what it was', async () =
   ])
 })
 
+test('what was refused for a colleague is sent anew as it was written, so that he is not overwritten unseen', async () => {
+  answers.Orvana_Activities_GetById = { ...spraying, note: 'v poledne', custom_attributes: { dozor: 'Eva', smena: 2 } }
+  const before = { note: 'ráno', custom_attributes: { dozor: null } }
+  const typed = { _id: 'a', note: 'večer', custom_attributes: { dozor: 'Jan' }, before }
+  await act('activitiesStore/openDraft', typed)
+  expect(state().activity.custom_attributes).toEqual({ dozor: 'Jan', smena: 2 })
+  await act('activitiesStore/saveActivity')
+  expect(callsOf('Kelmora_Activities_SubmitActivity')).toEqual([typed])
+})
+
 test.each([
   ['mine', true, 'večer'],
   ['theirs', false, 'v poledne'],

@@ -114,13 +114,18 @@ export const editingActions = {
   },
 
   /** A work that was typed earlier and could not be stored. Of a stored one it holds what was changed. */
-  async openDraft(context: ActivitiesContext, { _id, ...typed }: WorkingCopy & { before?: unknown }): Promise<void> {
-    const { before: _, custom_attributes: attributes, ...values } = typed
+  async openDraft(
+    context: ActivitiesContext,
+    { _id, before, ...typed }: WorkingCopy & { before?: Readonly<Record<string, unknown>> },
+  ): Promise<void> {
+    const { custom_attributes: attributes, ...values } = typed
     if (_id) {
       if (!(await act('activitiesStore/openActivity', { id: _id }))) return
       // of the farm's own attributes too only those that were changed
       const all = { ...context.state.activity.custom_attributes, ...attributes }
       change(context, { ...values, ...(attributes && { custom_attributes: all }) })
+      // it was written over these: what a colleague has put there since is to be asked about
+      if (before) await act('activitiesStore/settleActivity', { now: before, whose: 'mine' })
       return
     }
     // the form that opens with the dialog leaves this record alone

@@ -6,7 +6,7 @@ import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { CustomAttributesApi } from '../../definitions/data/customAttributes.ts'
 import { EagriFeedingCategories } from '../../eagri/data/codeLists/codeLists.ts'
 import { RegisterLookUps } from '../../eagri/data/codeLists/lookUps.ts'
-import { type FieldCrop, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { type FieldCrop, FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
 import { FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts'
 import { MImplementsApi } from '../../machines/data/implements.ts'
@@ -214,5 +214,9 @@ export default {
     },
     [ActivitiesApi.PUB.LIST_FILTERED.name]: { in: ActivitiesApi.getTimeline.name, take: withNewer },
   },
-  shown: { [ActivitiesApi.PUB.LIST_FILTERED.name]: inSight },
+  shown: {
+    [ActivitiesApi.PUB.LIST_FILTERED.name]: inSight,
+    // whoever has just written down a crop may harvest it on the same day
+    [FieldCrops.name]: () => FieldCrops.find().frozen(),
+  },
 } satisfies Kept

@@ -163,6 +163,26 @@ test.each(['left', 'on the map', 'on the map again'])(
   },
 )
 
+test.each(['on-confirm', 'close-dialog'] as const)(
+  'a field that turns out to stand while its land is asked about is stored once, whatever the answer: %s',
+  async answer => {
+    const { state, sent, drawn } = draw()
+    sent.mockRejectedValueOnce(new Failure('link.cancelled', 'shell.connection.cancelling'))
+    let tell = (_: boolean) => {}
+    standsAfterAll.mockReturnValue(new Promise(resolve => (tell = resolve)))
+    await drawn.save('Lán')
+    const again = drawn.save('Lán')
+    await vi.waitUntil(() => asked.length)
+    tell(true)
+    await flushPromises()
+    const { on } = asked[0]!
+    on[answer]()
+    on['close-dialog']()
+    await again
+    expect([sent.mock.calls.length, state.creationField]).toEqual([1, false])
+  },
+)
+
 test('what is left before it was saved is not thrown away without a question', async () => {
   const { state, pencil, drawn, overlay } = draw()
   pencil.drawnObjects.push({ type: 'polygon', overlay })

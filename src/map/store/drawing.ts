@@ -53,6 +53,8 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
   let block: LandArea | undefined
   /** New fields that were called off when the server may have had them: until there is a signal nobody knows. */
   const inDoubt: DrawnField[] = []
+  /** Those that stand after all. */
+  const standing: Polygon[] = []
 
   const draw = () =>
     pencil.enableDrawing(['polygon'], 'polygon', follow, { polygonOptions: { editable: true }, onCorner: measureDrawn })
@@ -170,9 +172,10 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     strokes.value++
   }
   /** What was called off too late and still lies there as it was sent would be a second field on the same land. */
-  function dropStored({ polygon }: DrawnField): void {
+  const isStored = (one: DrawnObject) => standing.some(polygon => same(landOf(one), polygon))
+  function dropStored(): void {
     if (!state.creationField || isSending.value) return
-    const stored = pencil.getDrawnObjects().filter(one => same(landOf(one), polygon))
+    const stored = pencil.getDrawnObjects().filter(isStored)
     stored.forEach(takeOff)
     if (stored.length && !pencil.holdsWork) end()
   }
@@ -200,6 +203,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
       isSending.value = false
       hold(false)
       draw()
+      dropStored()
     }
     if (field) return saveOutline(field, drawn.map(landOf), drawOn)
     const typed = name?.trim()
@@ -227,6 +231,10 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
       return goOnDrawing(failure)
     }
     async function store({ one, ...field }: (typeof made)[number]): Promise<boolean> {
+      if (isStored(one)) {
+        takeOff(one)
+        return true
+      }
       try {
         const { _id } = await begin(() => FieldsApi.createDrawnField.call(field))
         takeOff(one)
@@ -239,7 +247,9 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
           inDoubt.push(field)
           void standsAfterAll(failure).then(stands => {
             inDoubt.splice(inDoubt.indexOf(field), 1)
-            if (stands) dropStored(field)
+            if (!stands) return
+            standing.push(field.polygon)
+            dropStored()
           })
         }
         if (mine === run) tellRefusal(failure)

@@ -6,7 +6,7 @@ import { StoreItemsApi } from '../data/storeItemsApi.ts'
 import { Stores, StoresApi, type Store } from '../data/stores.ts'
 
 /** What a form of a move has sent; of a stored one only what was changed. */
-type Typed = Partial<ItemMove> & { before?: unknown; both_halves?: unknown; name?: unknown }
+type Typed = Partial<ItemMove> & { before?: Partial<ItemMove>; both_halves?: unknown; name?: unknown }
 
 /** Opens a move that could not be stored as it was typed; ends when its form has been closed. */
 export default async function openMove({ _id, before, both_halves, name, ...typed }: Typed): Promise<void> {
@@ -22,7 +22,7 @@ export default async function openMove({ _id, before, both_halves, name, ...type
     store,
     storeItem,
     typed,
-    ...(item && { item }),
+    ...(item && { item, before }),
     ...(typed.direction && { direction: typed.direction }),
   }
   await new Promise<void>(closed => $dialog.ItemMoveDialog({ props, on: { 'close-dialog': closed } }))

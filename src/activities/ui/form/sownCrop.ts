@@ -5,7 +5,7 @@ import { fieldQuestions } from '../../../fields/data/fieldQuestions.ts'
 import { EDIT_CROPS } from '../../../fields/data/permissions.ts'
 import { failureText } from '../../../platform/browser.ts'
 import { type Failure, t, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
-import { $dialog } from '../../../shell/offers.ts'
+import { $dialog, subsCache } from '../../../shell/offers.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { ActivitiesApi, type Activity, ActivityFilters } from '../../data/activities.ts'
 import { nameOfField } from '../../data/fieldName.ts'
@@ -128,6 +128,10 @@ export function offerOfCrop(work: WorkingCopy, stored?: Partial<Activity>): (() 
             if (failure.error !== 'link.cancelled') feedback(failureText(failure), 5000)
             throw failure
           }
+          // the device remembers what the page has seen, and the next work there may come without a signal
+          subsCache.subscribe(FieldCropsApi.PUB.FIELDS_ALL_LIST.name, [
+            ...new Set(changes.map(({ fieldId }) => fieldId)),
+          ])
           feedback(isCorrected ? 'activities.sown.corrected' : 'activities.sown.recorded')
         },
       },

@@ -129,7 +129,10 @@ export interface Kept {
   finders?: Readonly<Record<string, { in: string | readonly string[]; find(known: never, ...asked: never[]): unknown }>>
   /** By the method that stores something: what its result makes of the kept answer that `in` names. */
   stored?: Readonly<Record<string, { in: string; take(known: never, result: never): unknown }>>
-  /** By a name that `stored` has a place for: what screens show of it just now, colleagues' changes too; reactive. */
+  /**
+   * By a name that `stored` has a place for, or by that of their collection: what screens show of it just now, colleagues'
+   * changes too; reactive.
+   */
   shown?: Readonly<Record<string, () => readonly Readonly<Document>[]>>
 }
 

@@ -1,7 +1,10 @@
 /** How every component looks unless a screen says otherwise. Screens should seldom need to. */
 const field = { variant: 'outlined', density: 'comfortable', color: 'primary', hideDetails: 'auto' }
 const choice = { color: 'primary', density: 'comfortable', hideDetails: 'auto' }
-const list = { ...field, menuProps: { maxHeight: 360 } }
+/** On a slow line what is chosen is there ahead of its name, and nobody can read an id. */
+export const itemProps = (item: unknown): object | undefined =>
+  typeof item === 'string' && /^[\da-f]{24}$/.test(item) ? { title: '…' } : (item as { props?: object } | null)?.props
+const list = { ...field, itemProps, menuProps: { maxHeight: 360 } }
 
 export const defaults = {
   VAlert: { variant: 'tonal', density: 'comfortable' },

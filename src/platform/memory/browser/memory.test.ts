@@ -84,6 +84,21 @@ test('what was stored since then is a part of it, until the server is asked anew
   expect(await kinds()).toEqual({ result: ['zděná'] })
 })
 
+test('what screens have shown of a collection since then holds, and is there though the farm had none before', async () => {
+  const page = await openPage('jana')
+  const { areas } = await import('../../areas/browser/area.ts')
+  const shown = { 'Test.MemoryBarns': () => [], 'Test.MemorySilos': () => [] }
+  const kept = { subscriptions: () => [], answers: () => [], shown }
+  ;(areas as unknown[]).push({ name: 'barns', keeps: () => Promise.resolve({ default: kept }) })
+  await page.remember(known)
+  await page.rememberStored('1', 'Test.MemoryBarns', [{ _id: 'b', name: 'Stodola' }])
+  await page.rememberStored('2', 'Test.MemorySilos', [{ _id: 's', name: 'Silo' }])
+  const memory = (await page.recall())!
+  page.standInWith(memory)
+  expect(page.barns()).toEqual([{ _id: 'b', name: 'Stodola', size: 3 }])
+  expect(memory.documents).toContainEqual(['Test.MemorySilos', [{ _id: 's', name: 'Silo' }]])
+})
+
 test('what is looked for in several answers is found also where the device has only the first', async () => {
   const page = await openPage('jana')
   const { areas } = await import('../../areas/browser/area.ts')

@@ -45,7 +45,7 @@ export const forget = (): Promise<unknown> => area.removeItem(ALL).catch(console
 /** Forms ask for today's state, which yesterday had another date. */
 const questionOf = (params: readonly unknown[]) => encode(params).replace(/\{"\$date":-?\d+\}/g, '0')
 
-async function allKept<Part extends 'finders' | 'stored'>(part: Part): Promise<NonNullable<Kept[Part]>> {
+async function allKept<Part extends 'finders' | 'stored' | 'shown'>(part: Part): Promise<NonNullable<Kept[Part]>> {
   const kept = await Promise.all(areas.flatMap(area => area.keeps?.() ?? []))
   return Object.assign({}, ...kept.map(each => each.default[part])) as NonNullable<Kept[Part]>
 }
@@ -53,23 +53,31 @@ async function allKept<Part extends 'finders' | 'stored'>(part: Part): Promise<N
 /** The signal may go with the next step, long before the server is asked anew. */
 export async function rememberStored(seed: string, method: string, result: unknown): Promise<void> {
   const at = new Date()
-  if ((await allKept('stored'))[method])
+  if (method in { ...(await allKept('stored')), ...(await allKept('shown')) })
     await area.setItem<Stored>(storedSince + seed, { at, method, result }).catch(console.warn)
 }
 
-async function withNews({ at, answers }: Memory): Promise<Memory['answers']> {
+async function withNews({ at, answers, documents }: Memory): Promise<Pick<Memory, 'answers' | 'documents'>> {
   const takers = await allKept('stored')
-  const since = (await news()).map(([, stored]) => stored).filter(stored => stored.at >= at)
-  return since
+  const since = (await news())
+    .map(([, stored]) => stored)
+    .filter(stored => stored.at >= at)
     .sort((one, other) => +one.at - +other.at)
-    .reduce((known, { method, result }) => {
+  const shown = since.flatMap(({ method, result }): Memory['documents'] =>
+    takers[method] ? [] : [[method, result as Document[]]],
+  )
+  return {
+    // of a document that is there twice the first one holds
+    documents: [...shown.reverse(), ...documents],
+    answers: since.reduce((known, { method, result }) => {
       const taker = takers[method]
       return known.map(([name, params, answer]) =>
         name === taker?.in && !answer.error
           ? [name, params, { result: taker.take(answer.result as never, result as never) }]
           : [name, params, answer],
       )
-    }, answers)
+    }, answers),
+  }
 }
 
 function found(find: () => unknown): Answered {
@@ -86,8 +94,8 @@ export async function recall(): Promise<(StandIn & Pick<Memory, 'documents'>) | 
   try {
     const memory = await area.getItem<Memory>(ALL)
     if (!memory) return undefined
-    const { at, subscriptions, documents } = memory
-    const answers = await withNews(memory)
+    const { at, subscriptions } = memory
+    const { answers, documents } = await withNews(memory)
     const find = await allKept('finders')
     return {
       at,

@@ -8,7 +8,8 @@ beforeEach(() => {
   now += 10_000
   pressed.mockClear()
   document.body.innerHTML = `<div class="page"><button id="add"></button><button id="next"></button><button id="last"></button></div>
-    <div class="v-overlay"><button id="save"></button><button id="more"></button></div>`
+    <div class="v-overlay"><button id="save"></button><button id="more"></button></div>
+    <div class="v-overlay v-menu"><button id="zetor"></button></div>`
   for (const button of document.querySelectorAll('button')) {
     button.getBoundingClientRect = () => new DOMRect(90, 0, 30, 30)
     for (const type of ['mousedown', 'click']) button.addEventListener(type, () => pressed(button.id))
@@ -38,6 +39,15 @@ test.each([
   tap('save', 0)
   tap(id, after, by)
   expect(counted(id)).toBe(events)
+})
+
+test.each([
+  ['goes on tapping', 115, 0],
+  ['goes on to the next field', 137, 2],
+])('whoever has chosen from a list, which closes, and %s', (_, clientX, events) => {
+  tap('zetor', 0)
+  tap('add', 420, { clientX })
+  expect(counted('add')).toBe(events)
 })
 
 test('a key goes through at once, and so does the next tap at another place', () => {

@@ -1,6 +1,8 @@
 /** Milliseconds and pixels between two taps of an impatient thumb. */
 const SOON = 500
 const NEAR = 40
+/** A list closes with each choice, and the next field lies right beside it: only who still taps the same place means that. */
+const NEAR_IN_LIST = 20
 
 interface Tap {
   at: number
@@ -26,8 +28,11 @@ const lookOf = (control: Element | null) =>
   `${control?.textContent ?? ''} ${control?.querySelector('path')?.getAttribute('d') ?? ''}`
 
 /** A mouse counts its own clicks; a thumb's are all first ones. */
-const isSecond = ({ at, x, y }: Tap, { detail, clientX, clientY }: MouseEvent) =>
-  finger.at - at < SOON && (finger.isTouch ? Math.hypot(clientX - x, clientY - y) < NEAR : detail > 1)
+function isSecond({ at, x, y, window }: Tap, { detail, clientX, clientY }: MouseEvent): boolean {
+  if (finger.at - at >= SOON) return false
+  const near = window?.matches('.v-menu') ? NEAR_IN_LIST : NEAR
+  return finger.isTouch ? Math.hypot(clientX - x, clientY - y) < near : detail > 1
+}
 
 /**
  * Something else lies where the button was. Whoever takes out row after row finds the same button of the next one there, and
