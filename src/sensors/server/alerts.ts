@@ -106,8 +106,9 @@ async function watchValue(
 ): Promise<void> {
   const value = watchedValue(sensor, measured, alert.data_type)
   if (value === undefined) return
-  // what a newer value has followed may still be told, and says nothing of how it stands now
-  const isPast = +date <= (looked.get(alert._id) ?? Number(sensor.last_data?.date ?? 0))
+  // what a newer value has followed may still be told, and says nothing of how it stands now. After a start only the moment
+  // of the station is known, of which another channel may have told just before
+  const isPast = +date <= (looked.get(alert._id) ?? Number(sensor.last_data?.date ?? 0) - HOUR)
   if (!isPast) looked.set(alert._id, +date)
   const beyond = beyondOf(alert, value)
   const { within } = alert.told ?? {}

@@ -202,6 +202,22 @@ test.each<[string, [secondsAgo: number, said: Partial<Message>][]]>([
   expect(mails).toHaveLength(1)
 })
 
+test.each([0, 5])('each night has its frost, also told %d s behind another channel', async seconds => {
+  const alert = { sensor_id: station._id, data_type: 'temp1', is_active: true, send_email: true, soft_min: 0 }
+  await jana.call('Orvana_Alerts_SubmitAlert', alert)
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const begin = Date.now()
+  for (let hour = 0; hour < 72; hour++) {
+    vi.setSystemTime(begin + hour * 60 * MINUTE)
+    const tell = (data: Partial<Message>['data'], late = 0) =>
+      receive({ address: station.address!, date: new Date(Date.now() - late * 1000), ...(data && { data }) })
+    await tell({ pressure: 100_000 })
+    await tell({ temp1: hour % 24 < 6 ? -2 : 6 }, seconds)
+  }
+  vi.useRealTimers()
+  expect(mails).toHaveLength(3)
+})
+
 test('a frost is told once, also when the next message comes while the past week is still looked through', async () => {
   const alert = { sensor_id: station._id, data_type: 'temp1', is_active: true, send_email: true, soft_min: 0 }
   await jana.call('Orvana_Alerts_SubmitAlert', alert)
