@@ -3,6 +3,7 @@ import { Failure, owned, t } from '../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../../stores/data/itemMoves.ts'
 import { countedOn, StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from '../data/activities.ts'
+import type { CropsByField } from './cropsOfMerged.ts'
 
 const refused = (card: string, why: string) =>
   new Failure('incorect_stock', `${StoreItems.findOne(owned(card))?.name ?? ''}: ${why}`)
@@ -21,13 +22,14 @@ function mustLieTogether(moves: readonly Readonly<ItemMove>[]): void {
 }
 
 /** A single record takes all its goods when it begins, and all its crops pay the same for them. */
-export async function mustLeaveGoodsTheirPrice(works: readonly Activity[]): Promise<void> {
+export async function mustLeaveGoodsTheirPrice(works: readonly Activity[], all: CropsByField): Promise<void> {
   const ids = works.map(({ _id }) => _id)
   const standing = { $or: [{ archived: null }, { with_card: true }], withdrawn: { $ne: true } }
   const moves = ItemMoves.find({ activity_id: { $in: ids }, ...standing }).frozen()
   mustLieTogether(moves)
   if (!moves.length) return
   const begun = new Date(Math.min(...works.map(({ from_date }) => from_date.getTime())))
-  const [card] = await EconomicsApi.getCardsOfOtherPrice.call({ ids, begun })
+  const crops = new Set(Object.values(all).flatMap(onField => onField.map(({ crop_id }) => crop_id)))
+  const [card] = await EconomicsApi.getCardsOfOtherPrice.call({ ids, begun, areOfOneCrop: crops.size < 2 })
   if (card) throw refused(card, t('activities.merge.otherPrice'))
 }

@@ -1,6 +1,6 @@
 import { Fuel } from '../../core/data/fuel.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
-import { Failure, newId, owned, same, t } from '../../platform/data.ts'
+import { currentCaller, Failure, newId, owned, same, t } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
 import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
@@ -64,8 +64,9 @@ function mustAgreeWithStores(works: readonly Activity[]): void {
  * What a station has measured is shared anew among the work of a machine. A part that comes to another machine, or beyond
  * the next filling, has no share in it any more: other work would get its litres, or they would count twice.
  */
-function merge(ids: readonly string[], crops: CropsByField): MergePreview {
+function merge(ids: readonly string[], { works: asked, crops }: Checked): MergePreview {
   const works = allWritable(ids)
+  if (!same(works, asked)) throw new Failure('common.changedMeanwhile', 'activities.merge.changedMeanwhile')
   if (works.length < 2) throw gone()
   if (works.some(work => !work.closed)) throw new Failure('ERR_NOTCLOSED', 'activities.merge.notClosed')
   const machineIds = [...new Set(works.flatMap(({ machine_id }) => machine_id || []))]
@@ -93,17 +94,23 @@ Activities.before.update.push((draft, before) => {
   if (draft.shifts && same(draft.shifts, before.shifts)) draft.shifts = movedAlong(draft.shifts, before, draft)
 })
 
+/** Works as they were when their crops and goods were looked at. */
+interface Checked {
+  works: readonly Activity[]
+  crops: CropsByField
+}
 /** What takes longer than a transaction may. */
-async function cropsOf(ids: readonly string[]): Promise<CropsByField> {
+async function check(ids: readonly string[]): Promise<Checked> {
+  currentCaller().unblock()
   const works = allWritable(ids)
   const crops = await cropsOfMerged(works)
-  await mustLeaveGoodsTheirPrice(works)
-  return crops
+  await mustLeaveGoodsTheirPrice(works, crops)
+  return { works, crops }
 }
 
 answer(ActivitiesApi.mergeActivities, async ({ ids }) => {
-  const crops = await cropsOf(ids)
-  transact(() => void merge(ids, crops))
+  const checked = await check(ids)
+  transact(() => void merge(ids, checked))
 })
 
 /** Thrown to undo what was only tried. */
@@ -116,10 +123,10 @@ class Tried extends Error {
 }
 
 answer(ActivitiesApi.previewMerge, async ({ ids }) => {
-  const crops = await cropsOf(ids)
+  const checked = await check(ids)
   try {
     return transact((): MergePreview => {
-      throw new Tried(merge(ids, crops))
+      throw new Tried(merge(ids, checked))
     })
   } catch (outcome) {
     if (outcome instanceof Tried) return outcome.preview

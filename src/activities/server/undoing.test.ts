@@ -165,9 +165,10 @@ interface Goods {
   counted?: number
   fromOtherStore?: true
 }
-const otherPrice = 'stálo jinak'
+const otherPrice = 'jiná částka'
 test.each<[what: string, Goods, refusal?: string]>([
   ['of one price', { prices: [10, 10] }],
+  ['of nearly one price', { prices: [10, 10.3] }],
   ['without any price', { prices: [] }],
   ['of two prices', { prices: [10, 20] }, otherPrice],
   ['of which one has no price yet', { prices: [undefined, 20] }, otherPrice],

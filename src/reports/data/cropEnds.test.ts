@@ -56,18 +56,20 @@ test.each<[what: string, crop: Entered, others: Entered[], harvests: string[], l
 const potatoes = crop('434', '2026-03-25', '2026-06-30')
 const radishes = crop('400', '2026-07-01', '2026-08-10')
 const mustard = crop('250', '2026-07-01', '2026-10-31')
-test.each<[what: string, others: Entered[], harvests: (string | [day: string, product: string])[], end: string]>([
+type Named = [day: string, product: string, cropId?: string]
+test.each<[what: string, others: Entered[], harvests: (string | Named)[], end: string]>([
   ['a harvest that names nothing', [], ['2026-07-12'], '2026-07-12'],
   ['after the next crop was to be sown', [radishes], ['2026-07-12'], '2026-07-12'],
   ['the rest of the field', [], ['2026-06-20', '2026-07-12'], '2026-07-12'],
   ['the rest of a field on which the next crop was entered', [mustard], ['2026-06-20', '2026-07-12'], '2026-07-12'],
   ['what was sown on harvested land and stands a month', [radishes], ['2026-06-20', '2026-07-28'], '2026-06-30'],
   ['a harvest of something else', [], [['2026-07-12', 'Sláma']], '2026-06-30'],
+  ['a harvest that lies with another crop', [], [['2026-07-12', 'Brambory', '435']], '2026-07-12'],
   ['a harvest of another season', [], ['2026-09-12'], '2026-06-30'],
 ])('potatoes entered until June: %s', (_, others, harvests, end) => {
   const reaped = harvests.map(harvest => {
-    const [day, product] = [harvest].flat() as [string, string?]
-    return { from_date: new Date(`${day}T08:00`), to_date: new Date(`${day}T12:00`), product }
+    const [day, product, cropId] = [harvest].flat() as [string, string?, string?]
+    return { from_date: new Date(`${day}T08:00`), to_date: new Date(`${day}T12:00`), product, cropId }
   })
   expect(untilHarvest(potatoes, [potatoes, ...others], reaped).end).toBe(end)
 })

@@ -136,15 +136,18 @@ function nextAfter(crop: Entered, others: readonly Entered[]): Entered | undefin
 }
 
 /**
- * The entry up to its own harvest, where that came a little later than somebody had entered. A harvest that names no crop
- * is for what stood there, until the next crop is ripe.
+ * The entry up to its own harvest, where that came a little later than somebody had entered. A harvest that names no crop of
+ * the field, as both barleys may have one heap, is for what stood there, until the next crop is ripe.
  */
 export function untilHarvest<C extends Entered>(crop: C, others: readonly Entered[], harvests: readonly Reaping[]): C {
   const { end } = crop
   if (!end || crop.isMown) return crop
   const next = nextAfter(crop, others)
+  const isOfField = (harvest: Reaping) => [crop, ...others].some(each => isNamedBy(harvest, each))
   const isOwn = (harvest: Reaping, day: Day) =>
-    harvest.cropId || harvest.product ? isNamedBy(harvest, crop) : !(next && ripeFrom(next) <= day)
+    isOfField(harvest) || (harvest.product && !harvest.cropId)
+      ? isNamedBy(harvest, crop)
+      : !(next && ripeFrom(next) <= day)
   const days = harvests.map(harvest => ({ harvest, day: dayOf(harvest.to_date) }))
   const latestOf = (harvest: Reaping, day: Day) =>
     daysAfter(end, isNamedBy(harvest, crop) ? VERY_LATE : daysLate(crop, others, day))

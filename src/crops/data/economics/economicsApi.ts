@@ -1,6 +1,6 @@
 import { EDIT_ACTIVITIES } from '../../../activities/data/rights.ts'
 import type { InsurancePrice } from '../../../machines/data/insurancePrices.ts'
-import { as, date, list, method, record, text } from '../../../platform/data.ts'
+import { as, date, flag, list, method, record, text } from '../../../platform/data.ts'
 import type { GrownCrop } from './land.ts'
 import type { PricePart } from './stock.ts'
 
@@ -32,10 +32,10 @@ export const EconomicsApi = {
   getPricedMoves: method('Orvana_Economics_GetPricedMoves', { ...asked, gives: as<PricedMove[]>() }),
   /**
    * Cards whose goods would have cost otherwise, had these works been one that had begun then. A single work has one price
-   * for all its crops.
+   * for all its crops, so where there are several their goods must have had one, too.
    */
   getCardsOfOtherPrice: method('Orvana_Economics_GetCardsOfOtherPrice', {
-    args: [record({ ids: list(text()).max(1000), begun: date() })],
+    args: [record({ ids: list(text()).max(1000), begun: date(), areOfOneCrop: flag() })],
     may: EDIT_ACTIVITIES,
     on: 'server',
     gives: as<string[]>(),

@@ -144,11 +144,18 @@ answer(EconomicsApi.getPricedMoves, period => {
   return pricedMoves(period)
 })
 
-const isAlike = (one: number, other: number) => Math.abs(one - other) < 0.01
-const costOf = ({ prices }: PricedMove) => prices.reduce((sum, { price }) => sum + price, 0)
+const costOf = (moves: readonly PricedMove[]) =>
+  moves.reduce((sum, { prices }) => sum + prices.reduce((all, { price }) => all + price, 0), 0)
+const missingIn = (moves: readonly PricedMove[]) => moves.reduce((sum, { unpriced }) => sum + unpriced, 0)
 const cardsOf = (moves: readonly PricedMove[]) => [...new Set(moves.map(move => move.store_item_id))]
 
-answer(EconomicsApi.getCardsOfOtherPrice, async ({ ids, begun }) => {
+/** Of what was paid; each delivery of diesel costs a little more or less than the last one. */
+const SMALL_SHARE = 0.05
+const SMALL_SUM = 100
+const costAlike = (one: number, other: number) =>
+  Math.abs(one - other) <= Math.max(SMALL_SUM, SMALL_SHARE * Math.max(one, other))
+
+answer(EconomicsApi.getCardsOfOtherPrice, async ({ ids, begun, areOfOneCrop }) => {
   const taken = ItemMoves.find(ownedWhere({ activity_id: { $in: ids } })).frozen()
   const joined = new Set(taken.map(({ _id }) => _id))
   const last = Math.max(begun.getTime(), ...taken.map(move => dayOfMove(move).getTime()))
@@ -158,18 +165,19 @@ answer(EconomicsApi.getCardsOfOtherPrice, async ({ ids, begun }) => {
     joined.has(move._id) ? { ...move, date: begun, activity_from_date: begun } : move,
   )
   const inOne = new Map(asOne.map(move => [move._id, move]))
-  const isOther = (move: PricedMove) => {
-    const then = inOne.get(move._id)
-    return !then || !isAlike(costOf(move), costOf(then)) || !isAlike(move.unpriced, then.unpriced)
+  const wouldDiffer = (some: readonly PricedMove[]) => {
+    const then = some.flatMap(({ _id }) => inOne.get(_id) ?? [])
+    return !costAlike(costOf(some), costOf(then)) || Math.abs(missingIn(some) - missingIn(then)) > 0.01
   }
-  const ofWorks = moves.filter(move => joined.has(move._id))
-  const unitPricesOn = (card: string) =>
-    ofWorks
-      .filter(move => move.store_item_id === card)
-      .flatMap(({ prices, unpriced }) => [
-        ...prices.map(({ unitPrice }) => unitPrice),
-        ...(unpriced ? [undefined] : []),
-      ])
-  const unlike = cardsOf(ofWorks).filter(card => new Set(unitPricesOn(card)).size > 1)
-  return [...unlike, ...cardsOf(moves.filter(isOther))]
+  const ofWorks = moves.filter(({ _id }) => joined.has(_id))
+  const isUnlike = (card: string) => {
+    const onCard = ofWorks.filter(move => move.store_item_id === card)
+    if (wouldDiffer(onCard)) return true
+    if (areOfOneCrop) return false
+    const prices = onCard.flatMap(move => move.prices.map(({ unitPrice = 0 }) => unitPrice))
+    const isPricedInPart = prices.some(Boolean) && missingIn(onCard) > 0
+    return isPricedInPart || Math.min(...prices) < (1 - SMALL_SHARE) * Math.max(...prices)
+  }
+  const ofOthers = moves.filter(move => !joined.has(move._id) && wouldDiffer([move]))
+  return [...cardsOf(ofWorks).filter(isUnlike), ...cardsOf(ofOthers)]
 })
