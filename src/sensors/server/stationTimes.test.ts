@@ -1,3 +1,4 @@
+import { DatabaseSync } from 'node:sqlite'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../accounts/server/index.ts'
 import { testServer } from '../../platform/testing.ts'
@@ -102,4 +103,27 @@ test.each(Object.entries(courses))('each message keeps its own moment: %s', asyn
   expect(stored.map(({ time, reading }) => [Math.floor((time - start) / MINUTE), reading.data?.temp1])).toEqual(
     [...values].sort(([one], [other]) => one - other).map(([message, temp1]) => [message * every, temp1]),
   )
+})
+
+test('a new station that has told of months keeps all of it, at each moment, as its clock is found to be local', async () => {
+  const now = Date.parse(july)
+  vi.setSystemTime(now)
+  const said = (time: number) => ({ date: new Date(time), data: { temp1: 5 } })
+  const past = upTo(6000).map(i => said(onTheWall(now - (i + 144) * 10 * MINUTE)))
+  await (
+    await receiveAll('months', past)
+  ).told
+  const stored = () => Raw.read('months', 0, now + 24 * HOUR)
+  const counts = new Set<number>()
+  const { exec } = DatabaseSync.prototype
+  const watched = vi.spyOn(DatabaseSync.prototype, 'exec').mockImplementation(function (this: DatabaseSync, sql) {
+    exec.call(this, sql)
+    if (sql === 'COMMIT') counts.add(stored().length)
+  })
+  await (
+    await receiveAll('months', [said(onTheWall(now))])
+  ).told
+  watched.mockRestore()
+  expect([...counts]).toEqual([6000, 6001])
+  expect(stored().at(-2)!.time).toBe(now - 24 * HOUR)
 })

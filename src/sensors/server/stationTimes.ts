@@ -104,16 +104,29 @@ function noteBeginning(station: Heard, told: readonly number[], now: number): vo
     begun.isNow && isNow ? undefined : { from, to: Math.max(begun.to, newest), ahead, isNow: begun.isNow || isNow }
 }
 
+/**
+ * The newest that are moved: four weeks of a message every ten minutes. With the dropping of what they were they fit into one
+ * transaction, so none is lost on the way; who has told of years will not miss an hour in them.
+ */
+const MOVED = 4000
+
 /** Local time seems right as long as it tells only of what had to wait. */
 async function readAgain(address: string, station: Heard): Promise<void> {
   const { beginning } = station
   delete station.beginning
   if (!beginning?.to) return
   const { ahead } = beginning
-  const [from, to] = [beginning.from - ahead, beginning.to - ahead]
-  const before = Raw.read(address, from, to)
+  const to = beginning.to - ahead
+  const before = Raw.read(address, beginning.from - ahead, to, MOVED)
+  const from = before[0]?.time
+  if (from === undefined) return
+  const stays = Raw.latest(address, from - 1)?.time ?? 0
   const times = localTimes(station, before.map(({ time }) => time + ahead), Date.now()) // prettier-ignore
   Raw.drop(address, from, to)
-  for (const [i, { time, reading }] of before.entries()) void Raw.add(address, times[i] ?? time, reading)
+  for (const [i, { time, reading }] of before.entries()) {
+    const moved = times[i] ?? time
+    // beside what stays, not in its place
+    void Raw.add(address, moved <= stays ? moved + 1 : moved, reading)
+  }
   await condenseAll(address, from - SUMMER, to)
 }
