@@ -161,6 +161,10 @@ test('a crop of a group has the hectares that its fields have since they were me
     await measured(one, 20 - one)
     expect(await grown(2025)).toEqual([expect.closeTo(20, 5)])
   }
+  // what the registry declares doesn't stand there a second time
+  const declared = { id: 'd', crop: '260', from: new Date('2025-01-01') }
+  await update([{ ...block('1', 0, 9.8), crops: [declared] }, block('2', 2000, 10.2)])
+  expect(await grown(2025)).toEqual([expect.closeTo(20, 5)])
 })
 
 test('a harvest of a group keeps its hectares when a field has become smaller, and is measured anew since', async () => {

@@ -1,6 +1,7 @@
 import { AppLogsModel } from '../../data/portal/appLogs.ts'
 import { currentCaller, latinise, matcher, ownedWhere, same, type Selector, t } from '../../../platform/data.ts'
 import { addDays, type Day, dayOf, endOfDay, startOfDay } from '../../../core/data/dates.ts'
+import { onField } from '../../../fields/data/cropRecords.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { EagriLandAreas } from '../../data/landBlocks.ts'
@@ -387,7 +388,7 @@ function writeCrops(field: Field, declared: readonly DeclaredCrop[]): string {
   let written = 0
   // parts that were made since, and fields that were joined, have the earlier crops with the land that they were
   const since = declared.filter(({ to }) => !to || to >= field.valid_from)
-  const grown = since.length ? FieldCrops.find(ownedWhere({ land_area_id: field._id })).fetch() : []
+  const grown = since.length ? FieldCrops.find(ownedWhere(onField(field._id, undefined))).fetch() : []
   for (const crop of since) {
     const isInTheWay = matcher({ ...alive, parent_id: null, ...overlapping(crop.from, crop.to) })
     const values = {
