@@ -390,7 +390,7 @@ test('parts with more corners than land has are refused before they are worked o
     return jana.call('Orvana_Fields_CreateNewFieldsFromPolygons', id, parts)
   }
   await expect(into(100)).rejects.toMatchObject({ reason: 'fields.buffers.tooDetailed' })
-  expect(await into(2)).toHaveLength(2)
+  expect(await into(10)).toHaveLength(10)
 })
 
 test('a field has only as many strips as can be cut at once when its land changes', async () => {
@@ -401,15 +401,25 @@ test('a field has only as many strips as can be cut at once when its land change
   const winding = { ...square, coordinates: [[start!, ...brook.slice(1), ...corners]] }
   const land_area = { IDDPB: '80', ZKOD: '80', CTVEREC: '660-1120' }
   asUser(jana.userId, () => EagriLandAreas.insert({ land_area, polygon: winding, size: 160 }))
-  const fieldWith = async (polygon: object, strips: number) => {
+  const besideIt = rectangle(15, 49.001, 15.001, 49.002)
+  const fieldWith = async (polygon: object, strips: number, drawn = besideIt) => {
     const field = { name: 'Lán', polygon, land_area, valid_from }
     const _id = await jana.call<string>('Orvana_Fields_CreateField', field)
-    const strip = { field_id: _id, name: 'Mez', width: 6, type: 'line', polygon: rectangle(15, 49.001, 15.001, 49.002) }
+    const strip = { field_id: _id, name: 'Mez', width: 6, type: 'line', polygon: drawn }
     for (let i = 0; i < strips; i++) await jana.call('Orvana_Fields_SubmitBuffer', strip)
     return _id
   }
   const refused = { reason: 'fields.buffers.tooDetailed' }
-  await expect(fieldWith(winding, 8)).rejects.toMatchObject(refused)
+  await expect(fieldWith(winding, 25)).rejects.toMatchObject(refused)
+  // few corners, but each strip would fall into hundreds of pieces
+  const teeth = Array.from({ length: 120 }, (_, i) => [1 - i / 120, i % 4 < 2 ? 1 : 0.01])
+  const comb = [[0, 0], [1, 0], ...teeth, [0, 0]] // prettier-ignore
+  const drawn = (corners: number[][]): Polygon => ({
+    type: 'Polygon',
+    coordinates: [corners.map(([x = 0, y = 0]) => [15 + x / 50, 49 + y / 100])],
+  })
+  const turned = drawn(comb.map(([x = 0, y = 0]) => [y, x]))
+  await expect(fieldWith(drawn(comb), 25, turned)).rejects.toMatchObject(refused)
   const reshape = async (strips: number) =>
     jana.call('Orvana_Fields_ReshapeField', {
       _id: await fieldWith(square, strips),
@@ -417,7 +427,7 @@ test('a field has only as many strips as can be cut at once when its land change
       since: new Date(),
     })
   await reshape(3)
-  await expect(reshape(8)).rejects.toMatchObject(refused)
+  await expect(reshape(25)).rejects.toMatchObject(refused)
   // by now these fields have more strips together than one may have
   const joined = { code: '80', square: '660-1120', fields: [{ name: 'Celé', size: 160 }] }
   await expect(jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', joined)).rejects.toMatchObject(refused)

@@ -35,10 +35,14 @@ function passed(paths: Paths64, axis: Axis, heights: Iterable<number> = heightsO
 
 /** A corner that only its own sides meet takes as long as so many sides that pass one. */
 const passedForCorner = 50
+/** Where sides cross, new corners come out, which are worked with and stored as well. */
+const cornersForCrossing = 3
 
 /** How long it takes to work with these outlines, in corners of plain ones. */
 export const effortFor = (paths: Paths64): number =>
-  paths.reduce((sum, path) => sum + path.length, 0) + Math.min(passed(paths, 'x'), passed(paths, 'y')) / passedForCorner
+  paths.reduce((sum, path) => sum + path.length, 0) +
+  Math.min(passed(paths, 'x'), passed(paths, 'y')) / passedForCorner +
+  crossingsOf(paths) * cornersForCrossing
 
 const heightsOf = (paths: Paths64, axis: Axis) => paths.flatMap(path => path.map(corner => corner[axis]))
 
@@ -74,17 +78,20 @@ function reachOf(paths: Paths64, axis: Axis): [from: number, to: number] {
  * Whether the sides of these outlines, taken together, are too entangled to be worked with. Corners at one height count once,
  * as they are passed at once: a straight border measured to the decimetre has thousands of them.
  */
-export function isTangle(paths: Paths64): boolean {
-  if ((['x', 'y'] as const).every(axis => passed(paths, axis, new Set(heightsOf(paths, axis))) > mostPassed))
-    return true
+export const isTangle = (paths: Paths64): boolean =>
+  (['x', 'y'] as const).every(axis => passed(paths, axis, new Set(heightsOf(paths, axis))) > mostPassed) ||
+  crossingsOf(paths) > mostCrossings
+
+/** How often sides cross each other; those of a tangle are not counted to the end. */
+function crossingsOf(paths: Paths64): number {
   const sides = sidesOf(paths, isQuickerAcross(paths) ? 'x' : 'y')
   let crossings = 0
   for (let i = 0; i < sides.length; i++) {
     const side = sides[i]!
     for (let j = i + 1; j < sides.length && sides[j]!.from < side.to; j++)
-      if (cross(side, sides[j]!) && ++crossings > mostCrossings) return true
+      if (cross(side, sides[j]!) && ++crossings > mostCrossings) return crossings
   }
-  return false
+  return crossings
 }
 
 type Side = ReturnType<typeof sidesOf>[number]
