@@ -6,7 +6,7 @@ import { Activities, type Activity } from '../../../activities/data/activities.t
 import { CurrentActivities } from '../../../activities/data/currentActivities.ts'
 import { Fields } from '../../../fields/data/fields.ts'
 import { asUser } from '../../../platform/server.ts'
-import { type Client, testServer } from '../../../platform/testing.ts'
+import { type Client, testServer, turnsDuring } from '../../../platform/testing.ts'
 import { CurrentTrackers } from '../../data/currentTrackers.ts'
 import { Machines } from '../../data/machines.ts'
 import { recordId } from '../units/positions.ts'
@@ -101,6 +101,16 @@ test('work that somebody has deleted stays away when a position comes late', asy
   drive(road, begun + 600 * MINUTE, begun + 605 * MINUTE)
   await detect(now)
   expect(works(person)).toHaveLength(1)
+})
+
+test('others have their turn while a machine that may rest for a month is followed back from a late position', async () => {
+  const now = Math.floor(Date.now() / 1000) * 1000
+  const { drive, _id } = await farm('rest')
+  Machines.update(_id, { $set: { new_activity_break_time: 30 * 24 * 3600 } })
+  drive(road, now - MINUTE, now)
+  await detect(now)
+  drive(road, now - 60 * MINUTE, now - 59 * MINUTE)
+  expect(await turnsDuring(() => detect(now))).toBeGreaterThan(10)
 })
 
 test('a driver who may see his own work alone sees the machine while he drives it', async () => {

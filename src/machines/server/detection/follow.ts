@@ -24,7 +24,7 @@ const HOUR = 3_600_000
 /** How far back a machine is followed that nobody has followed yet. */
 const PAST = 48 * HOUR
 /** Milliseconds of a track that are read in one go. */
-const SLICE = 6 * HOUR
+const SLICE = HOUR
 /** Of a track whose works are written down in one go: a whole season would hold up everybody. */
 const PORTION = 48 * HOUR
 const LONGEST_SILENCE = 12 * HOUR
@@ -80,11 +80,14 @@ async function beginningAround(machine: Machine, time: number): Promise<number> 
   const { _id: machine_id, tracker_id: unit, new_activity_break_time, new_track_break_time } = machine
   const pause = Math.max(new_activity_break_time, new_track_break_time) * 1000
   let begun = time
-  while (begun > time - LONGEST_WORK) {
+  // from then on it has stood until it began, as far as is known
+  let stood = time
+  while (stood > Math.max(begun - pause, time - LONGEST_WORK)) {
     await whenFree()
-    const driven = readTrack(unit, begun - pause, begun - 1).find(isDriving)
-    if (!driven) break
-    begun = driven.time
+    const from = Math.max(begun - pause, stood - SLICE)
+    const driven = readTrack(unit, from, stood - 1).find(isDriving)
+    if (driven) begun = driven.time
+    stood = driven?.time ?? from
   }
   // the farmer may have meant other pauses when these were told; by the track, as people may have typed other times
   const around = {

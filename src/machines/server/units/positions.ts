@@ -22,17 +22,22 @@ export type Stored = ReturnType<typeof Positions.read>[number]
 const hasPlace = (point: Stored): point is Stored & Place =>
   typeof point.lat === 'number' && typeof point.lng === 'number'
 
+/** Milliseconds between the places that the next one is compared with. */
+const APART = 500
+
 /**
  * Everything that a unit reported from one moment to another. A speed that it doesn't tell is that of its way from the place
  * before, which may have come later.
  */
 export function readTrack(unit: string, from: number, to: number): Stored[] {
   const points = Positions.read(unit, from - LONGEST, to)
-  const placed = points.filter(hasPlace)
-  let first = 0
-  for (const [i, point] of placed.entries()) {
-    while (placed[first]!.time < point.time - LONGEST) first++
-    point.speed ??= drivenTo(point, placed.slice(first, i))
+  const before: (Stored & Place)[] = []
+  for (const point of points.filter(hasPlace)) {
+    while (before.length && before[0]!.time < point.time - LONGEST) before.shift()
+    point.speed ??= drivenTo(point, before)
+    // the last one counts, and of those before it a few: a unit may tell of a thousand each second
+    if (before.length > 1 && before.at(-1)!.time - before.at(-2)!.time < APART) before.pop()
+    before.push(point)
   }
   return points.filter(({ time }) => time >= from)
 }
