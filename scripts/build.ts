@@ -112,15 +112,17 @@ const link = (file: string, when: 'rel' | 'data-then'): string => {
 }
 
 /**
- * What every visit needs and the browser would learn of only when the program runs. The server uncovers the second part
- * for whoever is signed in.
+ * What every visit needs and the browser would learn of only when the program runs. The server uncovers what
+ * whoever is signed in needs, or who isn't.
  */
 function writePreloads(folder: string): void {
   const links = (names: string[], when: 'rel' | 'data-then') =>
     filesOf(folder, names)
       .map(file => link(file, when))
       .join('')
-  addToHead(folder, links(['visitor', 'inter-latin', 'inter-latin-ext'], 'rel'))
+  // a list is read sooner in another font than not at all
+  const fonts = links(['inter-latin', 'inter-latin-ext'], 'rel')
+  addToHead(folder, `${links(['visitor'], 'rel')}<!--signed-out ${fonts}-->`)
   const script = readFileSync(join(root, 'src', 'app', 'ahead.js'), 'utf8')
   const ahead = `assets/${createHash('sha256').update(script).digest('hex').slice(0, 7)}.js`
   writeFileSync(join(folder, ahead), script)

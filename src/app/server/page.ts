@@ -36,7 +36,7 @@ export function builtPage(): Page {
   const files = join(root, 'dist')
   const html = withSettings(readFileSync(join(files, 'index.html'), 'utf8'))
   // whoever is signed in needs more of the program at once, and the build has said what
-  const [forFarm, forVisitors] = ['$1', ''].map(shown => html.replace(/<!--signed-in (.*?)-->/, shown))
+  const [forFarm, forVisitors] = ['in', 'out'].map(who => html.replace(new RegExp(`<!--signed-${who} (.*?)-->`), '$1'))
   return { files, html: (_, isSignedIn) => (isSignedIn ? forFarm! : forVisitors!) }
 }
 
