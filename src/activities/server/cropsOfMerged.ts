@@ -1,6 +1,6 @@
 import { HourlyPrices } from '../../accounts/data/hourlyPrices.ts'
 import { dayOf } from '../../core/data/dates.ts'
-import { priceWork } from '../../crops/data/economics/activityCosts.ts'
+import { priceWork, roundingOf } from '../../crops/data/economics/activityCosts.ts'
 import { worksByCrop } from '../../crops/data/economics/cropRows.ts'
 import { hourlyRates, wagesOf } from '../../crops/data/economics/labour.ts'
 import { onItsLand } from '../../crops/data/economics/land.ts'
@@ -92,9 +92,6 @@ function mostUnlike(crop: string, before: Priced, after: Priced): string {
   return nameOfKind(unlike.sort((one, other) => other.by - one.by)[0]!.kind)
 }
 
-/** Hired work is paid in round sums, and hours are written down by halves. */
-const rounding = (costs: number) => Math.max(100, 0.05 * costs)
-
 const isAnybodyNamed = (work: Activity) =>
   shiftsOf(work).some(({ driver_id, coworkers }) => driver_id || coworkers?.length)
 
@@ -109,7 +106,7 @@ export function mustLeaveCropsTheirCosts(works: readonly Activity[], merged: Act
   const whole = costsOf([merged], new Map([[merged._id, add([...wages.values()])]]), crops)
   const unpaid = works.some(isAnybodyNamed) && works.find(work => work.land_areas?.length && !isAnybodyNamed(work))
   for (const [crop, { costs }] of byCrop(whole)) {
-    const isBorne = (now: number) => isSameAmount(before.get(crop)?.costs, now, rounding(costs))
+    const isBorne = (now: number) => isSameAmount(before.get(crop)?.costs, now, roundingOf(costs))
     if (!isBorne(costs * onLand) && unpaid)
       throw unready(unpaid, t(unpaid.is_not_confirmed ? 'activities.merge.notConfirmed' : 'activities.merge.noDriver'))
     if (!isBorne(costs * onLand)) {

@@ -79,3 +79,8 @@ export function priceWork(given: ActivityToPrice, prices: PriceList): PricedActi
     total_price: fuel_price + input_price + user_price + activity_price + total_machine_repair_price,
   }
 }
+
+/** Each delivery of diesel costs a little more or less than the last one. */
+export const SMALL_SHARE = 0.05
+/** Kč by which the costs of joined works may differ: hired work is paid in round sums, and hours are written down by halves. */
+export const roundingOf = (costs: number): number => Math.max(100, SMALL_SHARE * costs)

@@ -9,6 +9,7 @@ import {
   type StoreItem,
   StoreItems,
 } from '../../../stores/data/storeItems.ts'
+import { roundingOf, SMALL_SHARE } from '../../data/economics/activityCosts.ts'
 import { EconomicsApi, type PricedMove } from '../../data/economics/economicsApi.ts'
 import { fromOldest, type PricePart, stockPricer, withoutPrice } from '../../data/economics/stock.ts'
 import type { TransferHalf } from '../../data/economics/transfers.ts'
@@ -149,11 +150,7 @@ const costOf = (moves: readonly PricedMove[]) =>
 const missingIn = (moves: readonly PricedMove[]) => moves.reduce((sum, { unpriced }) => sum + unpriced, 0)
 const cardsOf = (moves: readonly PricedMove[]) => [...new Set(moves.map(move => move.store_item_id))]
 
-/** Of what was paid; each delivery of diesel costs a little more or less than the last one. */
-const SMALL_SHARE = 0.05
-const SMALL_SUM = 100
-const costAlike = (one: number, other: number) =>
-  Math.abs(one - other) <= Math.max(SMALL_SUM, SMALL_SHARE * Math.max(one, other))
+const costAlike = (one: number, other: number) => Math.abs(one - other) <= roundingOf(Math.max(one, other))
 
 answer(EconomicsApi.getCardsOfOtherPrice, async ({ ids, begun, areOfOneCrop }) => {
   const taken = ItemMoves.find(ownedWhere({ activity_id: { $in: ids } })).frozen()
