@@ -1,4 +1,5 @@
 import { Units } from '../../core/data/units.ts'
+import { idOrIds } from '../../fields/data/ids.ts'
 import { anything, as, flag, free, list, method, number, record, text } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import { archive, remove } from './archiving.ts'
@@ -12,13 +13,6 @@ import { consumed } from './schemas/works.ts'
 const writing = { may: EDIT_ACTIVITIES } as const
 const onServer = { ...writing, on: 'server' } as const
 
-const idOrIds = () =>
-  anything<string | readonly string[]>().check(
-    value =>
-      typeof value === 'string' ||
-      (Array.isArray(value) && value.length <= 10_000 && value.every(id => typeof id === 'string')) ||
-      'common.badArguments',
-  )
 export const listed = (ids: string | readonly string[]): readonly string[] => (typeof ids === 'string' ? [ids] : ids)
 const ids = () => list(text())
 

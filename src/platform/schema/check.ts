@@ -93,7 +93,10 @@ function builtType(field: AnyField): z.ZodMiniType {
     case 'geometry':
       return custom(value => isShape(value, shapes, most))
     case 'any':
-      return custom(value => value !== null && value !== undefined && harmless(value))
+      return z.pipe(
+        custom(value => !Array.isArray(value) || value.length <= most, 'maxCount'),
+        custom(value => value !== null && value !== undefined && harmless(value)),
+      )
   }
 }
 

@@ -120,6 +120,7 @@ test.each<[AnyField, unknown, string[]]>([
   [record({}), { a: 1 }, ['a keyNotInSchema: a není povolené schématem']],
   [record({ a: number() }).open(), { a: 1, b: { c: 2 } }, []],
   [anything(), null, [' required:  je povinný údaj']],
+  [anything(), Array(10_001).fill('a'), [' maxCount: Nesmí být vícekrát než 10000']],
   [
     record({ from: number(), to: number().check((to, all: { from: number }) => to >= all.from || 'wrong.order') }),
     { from: 2, to: 1 },

@@ -60,13 +60,15 @@ export const PredictionsSuggestions = collection(
   record({ _id: text().optional(), user_id: text().optional(), suggestion: text().max(200).optional() }),
 )
 
+const MOST_STATIONS = 200
+const addresses = list(text().max(100)).max(MOST_STATIONS)
 /** Models by the address of their station. */
 const Wanted = free<Record<string, number[]>>().check(
   wanted =>
-    Object.values(wanted).every(ids => Array.isArray(ids) && ids.length <= 100 && ids.every(Number.isInteger)) ||
+    (Object.keys(wanted).length <= MOST_STATIONS &&
+      Object.values(wanted).every(ids => Array.isArray(ids) && ids.length <= 100 && ids.every(Number.isInteger))) ||
     'common.badArguments',
 )
-const addresses = list(text().max(100)).max(200)
 
 export const PredictionsDataApi = {
   PUB: { ALL: publication('Orvana_PredictionsData_All', { args: [addresses], may: 'sensors.view' }) },

@@ -13,7 +13,7 @@ import {
 import { joined } from '../data/ranges.ts'
 import { isOwn, mayReadAt, readable } from './access.ts'
 import { newest, newestWithWind, portionsOf, recordsOf, withoutWay } from './records.ts'
-import { publishes } from './published.ts'
+import { published } from './published.ts'
 import { removeData } from './repairs.ts'
 
 /** Whoever asks for more stations at once than these would fill gets less of each, as they all have to be held. */
@@ -62,7 +62,7 @@ answer(MqttRecordsApi.getLastSensorsData, ({ addrs }) =>
 )
 
 answer(MqttRecordsApi.getLastSensorData, ({ address }) => {
-  const isSeen = mayReadAt(address) || publishes(address, { show_actual_values: true })
+  const isSeen = mayReadAt(address) || published([address], { show_actual_values: true }).length > 0
   const last = isSeen ? newestWithWind(address) : undefined
   return last && seenAt(address)(last)
 })

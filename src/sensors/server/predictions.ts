@@ -12,22 +12,18 @@ import {
 import { Sensors } from '../data/sensors.ts'
 import { Widget } from '../data/widget.ts'
 import { readable } from './access.ts'
-import { publishes } from './published.ts'
+import { published } from './published.ts'
 
 const modelsAt = (addresses: readonly string[]) => PredictionsData.find({ address: { $in: readable(addresses) } })
 
 publish(PredictionsDataApi.PUB.ALL, addresses => modelsAt(addresses), 'as asked')
 answer(PredictionsDataApi.getAllData, ({ addrs }) => modelsAt(addrs ?? []).fetch())
 
-/** Those whose predictions somebody shows to everybody. */
-const published = (addresses: readonly string[]) =>
-  addresses.filter(address => publishes(address, { show_predictions: true }))
-
 publish(
   PredictionsAggregatedApi.PUB.SELECTED,
   wanted => {
     const asked = Object.keys(wanted)
-    const seen = new Set([...readable(asked), ...published(asked)])
+    const seen = new Set([...readable(asked), ...published(asked, { show_predictions: true })])
     const each = asked
       .filter(address => seen.has(address))
       .map(address => ({ address, disease: { $in: wanted[address] } }))

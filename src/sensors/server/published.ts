@@ -8,12 +8,9 @@ export function shownBy({ sensor_id, user_id, company_id }: WidgetRecord) {
   return isTheirs ? sensor : undefined
 }
 
-/** Whether somebody shows this of the station to everybody. */
-export const publishes = (address: string, what: Partial<WidgetRecord>): boolean =>
-  Sensors.find({ address, archived: null })
-    .fetch()
-    .some(({ _id }) =>
-      Widget.find({ sensor_id: _id, active: true, ...what })
-        .fetch()
-        .some(shownBy),
-    )
+/** Those of the addresses of whose station somebody shows this to everybody. */
+export function published(addresses: readonly string[], what: Partial<WidgetRecord>): string[] {
+  const sensors = Sensors.distinct('_id', { address: { $in: [...addresses] }, archived: null })
+  const widgets = Widget.find({ sensor_id: { $in: sensors }, active: true, ...what }).fetch()
+  return widgets.flatMap(widget => shownBy(widget)?.address ?? [])
+}

@@ -74,6 +74,14 @@ test('predictions leave the page of a visitor when their owner hides them or has
   Sensors.update(widget.sensor_id, { $set: { user_id: [jana.userId!] } })
 })
 
+test('a visitor asks for the predictions of so many stations as there are on a page', async () => {
+  const visitor = await server.connect()
+  const stations = (count: number) => Object.fromEntries(Array.from({ length: count }, (_, i) => [`AB${i}`, [1]]))
+  await visitor.follow('Orvana_PredictionsAggregated_Selected', stations(200))
+  const more = visitor.follow('Orvana_PredictionsAggregated_Selected', stations(201))
+  await expect(more).rejects.toMatchObject({ error: 501 })
+})
+
 test('a period that is open again has no last day', async () => {
   await save({ to: new Date() })
   const { to: _, ...open } = widget
