@@ -1,7 +1,10 @@
+import { readFile } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { method, text } from '../../data.ts'
 import { answer, changeLogin, makeToken, onSignUp, setPasswordMail, settings } from '../../server.ts'
+import { Context, within } from '../../link/server/context.ts'
 import { testServer } from '../../testing.ts'
+import { passwordFits } from './passwords.ts'
 
 const PASSWORD = 'jaro-na-poli'
 const enter = method('Test_Enter', { args: [text()], may: 'signedIn', on: 'server' })
@@ -86,6 +89,18 @@ test('who guesses at many names from one address is slowed down, and the owner w
   expect(guesses.filter(error => error === 403)).toHaveLength(30)
   expect(await tryFrom('10.7.7.7', 'neighbour@farm.cz', PASSWORD)).toBe('in')
   expect(await tryFrom('10.7.7.7', 'guest@farm.cz', PASSWORD)).toBe(429)
+})
+
+test('however many sign in at once, files are read meanwhile', async () => {
+  let signedIn = 0
+  const signIn = async (_: unknown, i: number) => {
+    await within(new Context(() => undefined, { address: `10.10.0.${i}` }), () => passwordFits(PASSWORD, undefined))
+    signedIn++
+  }
+  const all = Promise.all(Array.from({ length: 30 }, signIn))
+  await readFile(import.meta.filename)
+  expect(signedIn).toBeLessThan(10)
+  await all
 })
 
 test('a household can not guess from each of its addresses anew', async () => {

@@ -1,11 +1,13 @@
-import { createHash, randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
+import { createHash, randomBytes, scrypt, type ScryptOptions, timingSafeEqual } from 'node:crypto'
+import { promisify } from 'node:util'
+import { Places } from '../../link/server/turns.ts'
+
+/** Half of the threads that also read files and pack answers. */
+const places = new Places(2)
+const hash = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)
 
 const derive = (password: string, salt: Buffer): Promise<Buffer> =>
-  new Promise((resolve, reject) =>
-    scrypt(password.normalize('NFC'), salt, 32, { N: 16_384, r: 8, p: 1 }, (error, key) =>
-      error ? reject(error) : resolve(key),
-    ),
-  )
+  places.take(() => hash(password.normalize('NFC'), salt, 32, { N: 16_384, r: 8, p: 1 }))
 
 export async function hashPassword(password: string): Promise<string> {
   const salt = randomBytes(16)
