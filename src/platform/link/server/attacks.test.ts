@@ -1,6 +1,6 @@
 import WebSocket from 'ws'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { collection, method, publication, record, text, whole } from '../../data.ts'
+import { collection, list, method, publication, record, text, whole } from '../../data.ts'
 import { answer, publish, transact } from '../../server.ts'
 import { type Client, testServer } from '../../testing.ts'
 import { encode } from '../wire.ts'
@@ -28,6 +28,15 @@ publish(
   from => Posts.find({ place: { $gte: from }, note: { $contains: 'x' } }, { sort: { place: -1 }, limit: 3 }),
   'as asked',
 )
+let slowlyAsked = 0
+function askSlowly() {
+  const begun = performance.now()
+  while (performance.now() - begun < 10);
+  slowlyAsked++
+  return []
+}
+publish(publication('Test_Posts_Slowly', { may: 'everyone' }), askSlowly, 'as asked')
+publish(publication('Test_Gates_Named', { args: [list(text())], may: 'everyone' }), () => [], 'as asked')
 const leaf = 'x'.repeat(1_000_000)
 method('Test_Gates_Leaf', { args: [], may: 'everyone', run: () => leaf })
 let open = () => {}
@@ -132,6 +141,31 @@ test('whoever signs out sees nothing more, in however many ways he had asked for
   expect(petr.all('Test.Posts')).toHaveLength(199)
   await petr.call('logout')
   await petr.until(() => !petr.all('Test.Posts').length)
+})
+
+test('whoever signs out with a few questions that each take long keeps nobody waiting', async () => {
+  const [visitor, jana] = [await server.connect(), await server.connect()]
+  await Promise.all(Array.from({ length: 20 }, () => visitor.follow('Test_Posts_Slowly')))
+  slowlyAsked = 0
+  const signedOut = visitor.call('logout')
+  await jana.call('Test_Gates_Quick')
+  expect(slowlyAsked).toBeLessThan(20)
+  await signedOut
+  while (slowlyAsked < 20) await jana.call('Test_Gates_Quick')
+})
+
+test('what one person asks for has a largest size over all his links, and others ask for theirs', async () => {
+  const eva = await server.person('eva@lists.cz')
+  const phone = await server.connect()
+  await phone.call('login', { resume: eva.token })
+  const names = Array.from({ length: 10_000 }, (_, i) => String(i).padStart(24, '0'))
+  const ask = (who: Client) => who.follow('Test_Gates_Named', names)
+  const all = await Promise.allSettled(Array.from({ length: 20 }, (_, i) => ask(i % 2 ? eva : phone)))
+  const taken = all.filter(each => each.status === 'fulfilled')
+  expect(taken).toHaveLength(15)
+  await ask(await server.person('adam@lists.cz'))
+  taken[0]!.value()
+  await Promise.any([ask(eva), ask(phone)])
 })
 
 test('visitors who read nothing lose their links before they fill the memory, and others at their address do not', async () => {

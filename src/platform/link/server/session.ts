@@ -31,6 +31,8 @@ import { Viewer } from './viewer.ts'
 interface Subscription {
   name: string
   params: unknown[]
+  /** Bytes that it was asked with. */
+  size: number
   queries: LiveQuery[]
 }
 
@@ -42,6 +44,11 @@ const MEGABYTE = 1024 * 1024
  * all its tabs and phones signed in as one person.
  */
 const MOST = { waiting: 20_000, subscriptions: 200, subscriptionsOfPerson: 1000, idLength: 100 }
+/**
+ * Bytes of all open subscriptions of one person, or of the visitors from one place. What they ask for is kept, and takes
+ * some twenty times as much; the largest farms name some hundred kilobytes of ids.
+ */
+const MOST_ASKED = 4 * MEGABYTE
 /** Bytes of waiting calls from which on no more are read until some have been answered. */
 const MOST_HELD = { person: 16 * MEGABYTE, stranger: MEGABYTE / 8 }
 /** Whoever has not signed in has nothing larger to say. */
@@ -89,6 +96,7 @@ export class Session implements Connection {
   private renewing = false
   private readonly waiting: (() => Promise<void>)[] = []
   private held = 0
+  private asked = 0
   private uncounted = 0
   private busy = false
   private greeted = false
@@ -175,15 +183,14 @@ export class Session implements Connection {
   }
 
   private renewStale(): void {
-    let count = 0
     this.renewing = false
     for (const subscription of this.stale) {
-      if (++count > AT_ONCE && isLate()) {
-        this.renewing = true
-        return later(() => settled(() => this.renewStale()))
-      }
       this.stale.delete(subscription)
       this.run(subscription)
+      // a single one may take long
+      if (!this.stale.size || !isLate()) continue
+      this.renewing = true
+      return later(() => settled(() => this.renewStale()))
     }
   }
 
@@ -244,7 +251,7 @@ export class Session implements Connection {
     this.waiting.push(() => {
       this.held -= length
       if (this.socket.isPaused && this.held <= this.mostHeld) this.socket.resume()
-      return this.serve(message as Ordered)
+      return this.serve(message as Ordered, length)
     })
     this.next()
   }
@@ -272,7 +279,7 @@ export class Session implements Connection {
     this.next()
   }
 
-  private async serve(message: Ordered): Promise<void> {
+  private async serve(message: Ordered, size: number): Promise<void> {
     let released = false
     const release = () => {
       if (released) return
@@ -282,7 +289,7 @@ export class Session implements Connection {
     try {
       if (message.msg === 'method') await this.call(message, release)
       else {
-        if (message.msg === 'sub') this.subscribe(message)
+        if (message.msg === 'sub') this.subscribe(message, size)
         else this.unsubscribe(message.id)
         // those that wait for one commit would otherwise all be carried out at once after it
         await new Promise<void>(settled)
@@ -355,35 +362,45 @@ export class Session implements Connection {
     await perform(context, String(method), Array.isArray(params) ? params : [], reply, release, sent)
   }
 
-  private followsTooMuch(): boolean {
-    const { userId } = this
-    if (!userId) return false
-    let count = 0
-    for (const other of sessions) if (other.userId === userId) count += other.subscriptions.size
-    return count >= MOST.subscriptionsOfPerson
+  private wouldFollowTooMuch(size: number): boolean {
+    const { userId, place } = this
+    let [count, asked] = [0, size]
+    for (const other of sessions) {
+      if (other.userId !== userId || (!userId && other.place !== place)) continue
+      count += other.subscriptions.size
+      asked += other.asked
+    }
+    return asked > MOST_ASKED || (!!userId && count >= MOST.subscriptionsOfPerson)
   }
 
-  private subscribe({ id, name, params }: Extract<ToServer, { msg: 'sub' }>): void {
+  private subscribe({ id, name, params }: Extract<ToServer, { msg: 'sub' }>, size: number): void {
     if (this.subscriptions.has(id)) return
-    if (this.subscriptions.size >= MOST.subscriptions || this.followsTooMuch())
+    if (this.subscriptions.size >= MOST.subscriptions || this.wouldFollowTooMuch(size))
       return this.tell({ msg: 'nosub', id, error: toWire(new Failure(429, 'common.tooManyTries')) })
-    const subscription: Subscription = { name: String(name), params: Array.isArray(params) ? params : [], queries: [] }
+    const asked = Array.isArray(params) ? params : []
+    const subscription: Subscription = { name: String(name), params: asked, size, queries: [] }
     this.subscriptions.set(id, subscription)
+    this.asked += size
     const isOpen = () => this.subscriptions.get(id) === subscription
     settled(() => {
       if (!isOpen()) return
       const failure = this.run(subscription, () => isOpen() && this.tell({ msg: 'ready', subs: [id] }))
       if (failure === undefined) return
-      this.subscriptions.delete(id)
+      this.forget(id, subscription)
       this.tell({ msg: 'nosub', id, error: toWire(failure) })
     })
+  }
+
+  private forget(id: string, subscription: Subscription): void {
+    this.subscriptions.delete(id)
+    this.stale.delete(subscription)
+    this.asked -= subscription.size
   }
 
   private unsubscribe(id: string): void {
     const subscription = this.subscriptions.get(id)
     if (!subscription) return
-    this.subscriptions.delete(id)
-    this.stale.delete(subscription)
+    this.forget(id, subscription)
     settled(() => this.viewer.follow([], subscription.queries, () => this.tell({ msg: 'nosub', id })))
   }
 
