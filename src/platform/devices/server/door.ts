@@ -58,8 +58,8 @@ const LONGEST_FORM = 16 * 1024
 
 const tooLarge = () => new Failure(413, 'common.fileTooLarge')
 
-async function readBody(request: FastifyRequest): Promise<Buffer> {
-  const most = Math.min(Number(request.headers['content-length'] ?? LONGEST), LONGEST)
+async function readBody(request: FastifyRequest, longest = LONGEST): Promise<Buffer> {
+  const most = Math.min(Number(request.headers['content-length'] ?? longest), longest)
   const parts: Buffer[] = []
   let size = 0
   let long: Buffer | undefined
@@ -69,8 +69,8 @@ async function readBody(request: FastifyRequest): Promise<Buffer> {
     for await (const part of coming as AsyncIterable<Buffer>) {
       const before = size
       size += part.length
-      if (size > SHORT) countLarge(request, LONGEST)
-      if (size > LONGEST) throw tooLarge()
+      if (size > SHORT) countLarge(request, longest)
+      if (size > longest) throw tooLarge()
       // to join all of a long one at its end would hold up everybody
       if (size > SHORT && !long) Buffer.concat(parts).copy((long = Buffer.allocUnsafeSlow(most)))
       if (long) part.copy(long, before)
@@ -81,6 +81,12 @@ async function readBody(request: FastifyRequest): Promise<Buffer> {
     throw fault instanceof Failure ? fault : new Failure(400, 'common.badArguments')
   }
   return long?.subarray(0, size) ?? Buffer.concat(parts)
+}
+
+/** What the system of another firm sends for a farm, as JSON. */
+export async function readDelivery(farm: string, request: FastifyRequest): Promise<unknown> {
+  context()!.farm = farm
+  return readJson(new TextDecoder().decode(await readBody(request, MEGABYTE)))
 }
 
 /** The values of a form. Small devices call their JSON one, and some write it as such. */

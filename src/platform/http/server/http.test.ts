@@ -1,3 +1,4 @@
+import { request } from 'node:http'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { testServer } from '../../testing.ts'
 import { policyFor } from './policy.ts'
@@ -19,6 +20,15 @@ test.each([
 ])('%s is answered with %i', async (path, status) => {
   const answer = await fetch(`http://127.0.0.1:${server.port}${path}`)
   expect([answer.status, answer.headers.get('content-type')?.includes('html')]).toEqual([status, status === 200])
+})
+
+test('a body that no address takes is not waited for', async () => {
+  const headers = { 'content-type': 'application/json' }
+  const sent = request({ port: server.port, method: 'POST', path: '/nowhere', headers })
+  sent.write('[1,')
+  const status = await new Promise(resolve => sent.on('response', answer => resolve(answer.statusCode)))
+  sent.on('error', () => {}).destroy()
+  expect(status).toBe(404)
 })
 
 test('an open page can ask whether the server is there, and so learns that its files were replaced', async () => {

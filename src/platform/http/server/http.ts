@@ -7,6 +7,7 @@ import type { IncomingMessage } from 'node:http'
 import { WebSocketServer } from 'ws'
 import { openFiles } from '../../files/server/files.ts'
 import { Session, sessions } from '../../link/server/session.ts'
+import { Failure } from '../../methods/failure.ts'
 import { settings } from '../../settings/server/settings.ts'
 import { policyFor } from './policy.ts'
 import { openRoutes } from './routes.ts'
@@ -54,9 +55,10 @@ export async function openServer(page: Page, port: number, host = settings.host)
     for (const name of Object.keys(reply.getHeaders())) if (name !== 'x-content-type-options') reply.removeHeader(name)
   })
   await server.register(cookie)
+  // a body is read by who answers, within his bounds: those that never end would fill the memory
+  server.removeAllContentTypeParsers()
+  server.addContentTypeParser('*', (_, payload, done) => done(null, payload))
   await server.register(multipart, { limits: { fileSize: 256 * MEGABYTE, files: 10 } })
-  // pieces of files, which their route reads as they come
-  server.addContentTypeParser('application/octet-stream', (_, payload, done) => done(null, payload))
   openFiles()
   openRoutes(server)
   if (page.files)
@@ -77,7 +79,7 @@ export async function openServer(page: Page, port: number, host = settings.host)
       !FILES.test(path) &&
       !FOR_DEVICES.test(path) &&
       !TELLS_PLACE.test(request.url)
-    if (!wantsPage) return reply.code(404).send({ error: 404, reason: 'common.notFound' })
+    if (!wantsPage) throw new Failure(404, 'common.notFound')
     return reply
       .header('cache-control', 'no-cache')
       .type('text/html')

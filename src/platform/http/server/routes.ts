@@ -13,8 +13,8 @@ interface Route {
   url: string
   who: 'signedIn' | 'everyone'
   answer: Answer
-  /** Of a body that is taken "as it comes", whatever it is called, the answer gets the stream. */
-  body: 'as JSON' | 'as it comes'
+  /** The answer gets the stream of a body; of a form the parts, unless it is taken "as it comes", whatever it is called. */
+  body: 'by its type' | 'as it comes'
 }
 
 const routes: Route[] = []
@@ -25,7 +25,7 @@ export function route(
   url: string,
   who: Route['who'],
   answer: Answer,
-  body: Route['body'] = 'as JSON',
+  body: Route['body'] = 'by its type',
 ): void {
   routes.push({ method, url, who, answer, body })
 }
@@ -82,7 +82,7 @@ function tokenOf(request: FastifyRequest): string | undefined {
 }
 
 /** Of the failures that programs have to tell apart. */
-const STATUS: Partial<Record<string | number, number>> = { 601: 403, 404: 404, 429: 429, 503: 503 }
+const STATUS: Partial<Record<string | number, number>> = { 601: 403, 404: 404, 413: 413, 429: 429, 503: 503 }
 /** Seconds after which devices send again what found no room. */
 const LATER = 30
 
@@ -107,7 +107,7 @@ export function openRoutes(server: FastifyInstance): void {
           }
         },
       })
-    if (body === 'as JSON') open(server)
+    if (body === 'by its type') open(server)
     else
       void server.register(async own => {
         own.removeAllContentTypeParsers()

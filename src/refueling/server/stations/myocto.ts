@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { Company } from '../../../accounts/data/companies.ts'
 import { PublicKeys } from '../../../people/data/publicKeys.ts'
-import { rateLimit, route } from '../../../platform/server.ts'
+import { rateLimit, readDelivery, route } from '../../../platform/server.ts'
 import { type Delivered, takeDelivery } from '../importing.ts'
 import { sound } from './stations.ts'
 
@@ -33,7 +33,7 @@ route('POST', '/api/refueling/myocto', 'everyone', async (request, reply) => {
     countWrongKey()
     return reply.code(401).send({ error: 601, reason: 'common.unauthorized' })
   }
-  const sent = request.body
+  const sent = await readDelivery(company._id, request)
   if (!Array.isArray(sent)) return reply.code(400).send({ error: 400, reason: 'common.badArguments' })
   if (sent.length > MOST) return reply.code(413).send({ error: 413, reason: 'refueling.stations.tooMany' })
   const { good, refused } = sound(sent.map(asDelivered))

@@ -1,3 +1,4 @@
+import { request } from 'node:http'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { Companies, type Company } from '../../../accounts/data/companies.ts'
 import '../../../accounts/server/index.ts'
@@ -121,6 +122,18 @@ test('a system that delivers by itself is known by its key, and told what of it 
   await jana.call('Orvana_PublicApi_Disable')
   expect(await send(key, [filling('5')])).toMatchObject({ status: 401 })
   expect(fillingsOf(jana, 'myocto')).toHaveLength(2)
+})
+
+test('a delivery that never ends is read of few at once, and of nobody without a key', async () => {
+  const key = await jana.call<string>('Orvana_PublicApi_EnableOrCreate')
+  const begin = (by: string) => {
+    const headers = { authorization: `Bearer ${by}`, 'content-type': 'application/json' }
+    const sent = request({ port: server.port, method: 'POST', path: '/api/refueling/myocto', headers })
+    sent.on('error', () => {}).write(`["${'x'.repeat(200_000)}`)
+    return new Promise(resolve => sent.on('response', answer => resolve(answer.statusCode)))
+  }
+  expect(await begin(`${key}x`)).toBe(401)
+  expect(await Promise.race([begin(key), begin(key), begin(key)])).toBe(429)
 })
 
 test("a farm's own stations: the key stays as it was given and sealed, and nobody else's station obeys", async () => {
