@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../../accounts/server/index.ts'
 import '../../../activities/server/index.ts'
 import { Users } from '../../../accounts/data/users.ts'
@@ -9,7 +9,7 @@ import { asUser } from '../../../platform/server.ts'
 import { type Client, testServer, turnsDuring } from '../../../platform/testing.ts'
 import { CurrentTrackers } from '../../data/currentTrackers.ts'
 import { Machines } from '../../data/machines.ts'
-import { recordId } from '../units/positions.ts'
+import { Positions, recordId } from '../units/positions.ts'
 import '../index.ts'
 import { detect, takeUpLeft } from './follow.ts'
 import { allMeasured, measureSoon } from './measuring.ts'
@@ -103,14 +103,20 @@ test('work that somebody has deleted stays away when a position comes late', asy
   expect(works(person)).toHaveLength(1)
 })
 
-test('others have their turn while a machine that may rest for a month is followed back from a late position', async () => {
+test('others have their turn while a machine that may rest for a month is followed back, however much its unit tells', async () => {
   const now = Math.floor(Date.now() / 1000) * 1000
-  const { drive, _id } = await farm('rest')
+  const { drive, _id, unit } = await farm('rest')
   Machines.update(_id, { $set: { new_activity_break_time: 30 * 24 * 3600 } })
-  drive(road, now - MINUTE, now)
+  const reading = vi.spyOn(Positions, 'read')
+  const whole = [now - 5 * MINUTE, now] as const
+  drive(road, ...whole, undefined, unit, whole, 25)
   await detect(now)
-  drive(road, now - 60 * MINUTE, now - 59 * MINUTE)
+  drive(road, now - MINUTE + 5, now - MINUTE + 6, undefined, unit, whole)
   expect(await turnsDuring(() => detect(now))).toBeGreaterThan(10)
+  const lengths = reading.mock.results.map(({ value }) => (value as unknown[]).length)
+  reading.mockRestore()
+  expect(Math.max(...lengths)).toBeLessThanOrEqual(1000)
+  expect(CurrentActivities.findOne({ machine_id: _id })).toMatchObject({ from_date: new Date(whole[0]) })
 })
 
 test('a driver who may see his own work alone sees the machine while he drives it', async () => {

@@ -11,7 +11,7 @@ import { type Machine, Machines } from '../../data/machineRecords.ts'
 import { notDeleted } from '../../data/ownership.ts'
 import { unitsLeft } from '../units/carrier.ts'
 import { noticed, takeNews, wasSeen } from '../units/newReports.ts'
-import { isRecordOf, Positions, readTrack, recordId } from '../units/positions.ts'
+import { AT_ONCE, isRecordOf, Positions, readTrack, recordId } from '../units/positions.ts'
 import { type ReportWithPlace, reportsOf, withPlace } from '../units/reading.ts'
 import { writeStates } from '../units/state.ts'
 import { landOf, plotAt, plotBeside } from './land.ts'
@@ -23,7 +23,7 @@ import { timesTold } from './trackValues.ts'
 const HOUR = 3_600_000
 /** How far back a machine is followed that nobody has followed yet. */
 const PAST = 48 * HOUR
-/** Milliseconds of a track that are read in one go. */
+/** Milliseconds of a track that are read in one go at most. */
 const SLICE = HOUR
 /** Of a track whose works are written down in one go: a whole season would hold up everybody. */
 const PORTION = 48 * HOUR
@@ -82,12 +82,13 @@ async function beginningAround(machine: Machine, time: number): Promise<number> 
   let begun = time
   // from then on it has stood until it began, as far as is known
   let stood = time
-  while (stood > Math.max(begun - pause, time - LONGEST_WORK)) {
+  const earliest = () => Math.max(begun - pause, time - LONGEST_WORK)
+  while (stood > earliest()) {
     await whenFree()
-    const from = Math.max(begun - pause, stood - SLICE)
-    const driven = readTrack(unit, from, stood - 1).find(isDriving)
-    if (driven) begun = driven.time
-    stood = driven?.time ?? from
+    const from = earliest()
+    const track = readTrack(unit, from, stood - 1, AT_ONCE)
+    begun = track.find(isDriving)?.time ?? begun
+    stood = track.length < AT_ONCE ? from : track[0]!.time
   }
   // the farmer may have meant other pauses when these were told; by the track, as people may have typed other times
   const around = {
@@ -198,8 +199,10 @@ async function readOn(
   since = known.seen + 1,
 ): Promise<void> {
   const breaks = breaksOf(kept)
-  for (let from = since; from <= now; from += SLICE) {
-    const reports = reportsOf(machine, new Date(from), new Date(Math.min(now, from + SLICE - 1)))
+  let next: number
+  for (let from = since; from <= now; from = next) {
+    next = Math.min(from + SLICE, Positions.begins(known.unit, from, AT_ONCE) ?? Infinity)
+    const reports = reportsOf(machine, new Date(from), new Date(Math.min(now, next - 1)))
     const points = withPlace(reports).filter(({ unit }) => unit === known.unit)
     if (points.length) {
       const plots = landOf(machine.company_id, from)

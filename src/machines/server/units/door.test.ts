@@ -132,6 +132,7 @@ test.each([
   ['its speed', { speed: undefined }, { speed: 10 }],
   ['that its fix no longer holds', {}, { lat: 49.7, lon: 15, valid: false }],
   ['its place without a speed', {}, { lat: 49.7, lon: 15 }],
+  ['its place in the same second', {}, { timestamp: begin + 900, lat: 49.7, lon: 15 }],
 ])('a phone that says of a moment also %s keeps its place and speed', async (id, former, also) => {
   const moment = { id, timestamp: begin }
   const messages = [
@@ -212,7 +213,7 @@ test('a place is compared with few others, however many a unit tells of each sec
       return 49.7 + (time % 2) * 1e-7
     },
   }))
-  const reading = vi.spyOn(Positions, 'read').mockReturnValue(places)
+  const reading = vi.spyOn(Positions, 'read').mockReturnValueOnce(places)
   expect(isDriving(readTrack('hasty', 0, 5000).at(-1)!)).toBe(false)
   reading.mockRestore()
   expect(looks / places.length).toBeLessThan(100)
@@ -262,7 +263,7 @@ test('a place that is written in another way is named', async () => {
 })
 
 test('an unknown unit waits for a machine, and no farm reads or feeds the unit of another', async () => {
-  const now = Date.now()
+  const now = Math.floor(Date.now() / SECOND) * SECOND
   const drive = (by: string, ago: number) =>
     ask({ key: by, id: 'tractor', timestamp: now - ago, lat: 49.7 - ago / 1e8, lon: 15, speed: 20 })
   // named before it reports: it is the farm's all the same whose key it has

@@ -25,21 +25,26 @@ const hasPlace = (point: Stored): point is Stored & Place =>
 /** Milliseconds between the places that the next one is compared with. */
 const APART = 500
 
+/** Positions of a unit that are followed in one go: a unit may have told of a thousand each second. */
+export const AT_ONCE = 1000
+
 /**
- * Everything that a unit reported from one moment to another. A speed that it doesn't tell is that of its way from the place
- * before, which may have come later.
+ * What a unit reported from one moment to another: the newest if there is more than so much. A speed that it doesn't tell is
+ * that of its way from the place before, which may have come later.
  */
-export function readTrack(unit: string, from: number, to: number): Stored[] {
-  const points = Positions.read(unit, from - LONGEST, to)
+export function readTrack(unit: string, from: number, to: number, most?: number): Stored[] {
+  const points = Positions.read(unit, from, to, most)
+  const begun = points[0]?.time ?? from
+  const earlier = Positions.read(unit, begun - LONGEST, begun - 1, AT_ONCE)
   const before: (Stored & Place)[] = []
-  for (const point of points.filter(hasPlace)) {
+  for (const point of [...earlier, ...points].filter(hasPlace)) {
     while (before.length && before[0]!.time < point.time - LONGEST) before.shift()
     point.speed ??= drivenTo(point, before)
     // the last one counts, and of those before it a few: a unit may tell of a thousand each second
     if (before.length > 1 && before.at(-1)!.time - before.at(-2)!.time < APART) before.pop()
     before.push(point)
   }
-  return points.filter(({ time }) => time >= from)
+  return points
 }
 
 const marks = new Map<string, string>()

@@ -35,6 +35,8 @@ function heard(told: Told, isJson: boolean): Heard {
   const speed = within(told.speed, [0, 400], 'speed', refused)
   const alt = within(told.altitude, [-500, 9000], 'altitude', refused)
   const time = momentOf(told.timestamp)
+  // no machine gets far in a second, and very many places of one hour would hold up everybody
+  time?.setUTCMilliseconds(0)
   if (!time) refused.push('timestamp')
   const hasFix = !/^(false|0)$/i.test(textOf(told.valid)) && !(numberOf(told.accuracy) > VAGUE)
   // without a fix some tell the point where the equator meets the first meridian

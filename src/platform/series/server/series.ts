@@ -14,12 +14,12 @@ export interface Series<Field extends string> {
    * that adds to a series is stored together with the point.
    */
   add(source: string, point: Point<Field>, whenNew?: () => void): Promise<void>
-  /** All points of a source from one moment to another, both included, in the order of time. */
-  read(source: string, from: number, to: number): Point<Field>[]
+  /** Those of a source from one moment to another, both included, in the order of time: the newest if there are more. */
+  read(source: string, from: number, to: number, most?: number): Point<Field>[]
   /** The newest point, or the newest up to a moment. */
   latest(source: string, upTo?: number): Point<Field> | undefined
-  /** The time of the oldest point from a moment on. */
-  begins(source: string, from: number): number | undefined
+  /** The time of the oldest point from a moment on, or of the one that comes so many after it. */
+  begins(source: string, from: number, after?: number): number | undefined
 }
 
 /**
@@ -48,17 +48,17 @@ export function series<const Field extends string>(name: string, parts: Record<F
 
   return {
     add: (source, point, whenNew) => writeSoon(() => write(source, point, whenNew)),
-    read(source, from, to) {
+    read(source, from, to, most = -1) {
       const id = readable(source)
-      return id === undefined ? [] : (statements().range.all(id, from, to) as Point<Field>[])
+      return id === undefined ? [] : (statements().range.all(id, from, to, most) as Point<Field>[]).reverse()
     },
     latest(source, upTo = Number.MAX_SAFE_INTEGER) {
       const id = readable(source)
       return id === undefined ? undefined : (statements().latest.get(id, upTo) as Point<Field> | undefined)
     },
-    begins(source, from) {
+    begins(source, from, after = 0) {
       const id = readable(source)
-      return id === undefined ? undefined : (statements().first.get(id, from)?.time as number | undefined)
+      return id === undefined ? undefined : (statements().first.get(id, from, after)?.time as number | undefined)
     },
   }
 }
@@ -100,8 +100,8 @@ function prepared(database: DatabaseSync, table: string, parts: Record<string, n
        ON CONFLICT DO UPDATE SET ${columns.map(column => `${column} = ${said(column)}`).join(', ')}
        WHERE ${columns.map(column => `${table}.${column} IS NOT ${said(column)}`).join(' OR ')}`,
     ),
-    range: database.prepare(`${select} AND time BETWEEN ? AND ? ORDER BY time`),
+    range: database.prepare(`${select} AND time BETWEEN ? AND ? ORDER BY time DESC LIMIT ?`),
     latest: database.prepare(`${select} AND time <= ? ORDER BY time DESC LIMIT 1`),
-    first: database.prepare(`SELECT time FROM ${table} WHERE source = ? AND time >= ? ORDER BY time LIMIT 1`),
+    first: database.prepare(`SELECT time FROM ${table} WHERE source = ? AND time >= ? ORDER BY time LIMIT 1 OFFSET ?`),
   }
 }
