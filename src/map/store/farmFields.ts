@@ -4,13 +4,14 @@ import { isLayerOn } from './layerSwitches.ts'
 import { dayOf, endOfDay, writeDate } from '../../core/data/dates.ts'
 import { FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
-import { connected, useSubscription } from '../../platform/browser.ts'
+import { heldUp, useSubscription } from '../../platform/browser.ts'
 import { call, t } from '../../platform/data.ts'
 import { cachedCall, ClientStorage, clearCallCache, subsCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { getLandVersion, LandChanges } from '../data/landVersion.ts'
 import { newlyChanged } from './newlyChanged.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
+import { withSignal } from './withSignal.ts'
 
 const CHUNK = 10
 /** Questions on their way at once: enough to keep the server busy, few enough to let others through. */
@@ -20,10 +21,15 @@ const [BUSY, PAINTED] = [16, 200]
 /** Changed fields that are asked for and drawn together. */
 const AT_ONE_TIME = 50
 const VERSION = 'orvMapLandVersion'
+/** Stands apart from the server's answers, which go as soon as any land has changed. */
+const LAST_SEEN = 'orvMapLand'
 
 const nextFrame = () =>
   new Promise(resolve => (document.hidden ? setTimeout(resolve, 16) : requestAnimationFrame(resolve)))
 const pause = (time: number) => new Promise(resolve => setTimeout(resolve, time))
+
+const hasSignal = () => !heldUp(true)
+const isToday = (day: Date) => dayOf(day) === dayOf(new Date())
 
 /** The farm's fields on the map screen: fetched in chunks, kept for the day, drawn at most once a frame. */
 export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void) {
@@ -63,9 +69,17 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     if (field._id === pointed) control.useStrokeColor(pointed)
   }
 
+  const lastSeen = () => ClientStorage.TIME_CACHE.getItem<FieldOnMap[]>(LAST_SEEN)
+  /** All of the farm, as the device knows it without the server; nothing where it has never seen it whole. */
+  const knownFields = async (): Promise<readonly FieldOnMap[] | null> =>
+    state.fieldsFetchFinished ? [...fields.values()] : lastSeen()
+
   function countDrawn(): void {
     state.drawnFields = fields.size
     state.drawnHectares = [...fields.values()].reduce((sum, { size }) => sum + (size ?? 0), 0)
+    // for a map that is opened where there is no signal
+    if (state.fieldsFetchFinished && isToday(state.fieldsValidIn))
+      ClientStorage.setItem('TIME_CACHE', LAST_SEEN, [...fields.values()])
   }
 
   function forget(fieldId: string): void {
@@ -83,8 +97,8 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
   let unchecked = false
   /** How often the link has come back. */
   let links = 0
-  watch(connected, on => {
-    if (!on) return
+  watch(hasSignal, has => {
+    if (!has) return
     links++
     if (unchecked || state.fieldsMissing) void load(state.fieldsValidIn)
   })
@@ -92,7 +106,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
   /** What the device has kept is dropped as soon as anybody in the farm has changed its land. */
   async function dropOldAnswers(): Promise<void> {
     // without the server, old land is better than none
-    unchecked = !connected()
+    unchecked = !hasSignal()
     if (unchecked) return
     const version = await getLandVersion.call().catch(() => null)
     if (!version || localStorage.getItem(VERSION) === version) return
@@ -117,6 +131,16 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
 
   /** Draws all fields of a day; one that is named first is shown as soon as it is there. */
   async function load(day: Date, first?: string): Promise<void> {
+    const isAsked = hasSignal()
+    const loading = drawAll(day, first)
+    if (!isAsked) return loading
+    const mine = run
+    const isDrawn = await withSignal(loading.then(() => true))
+    // the server's answers will be long in coming, and the device knows the farm
+    if (!isDrawn && mine === run) await drawAll(day, first)
+  }
+
+  async function drawAll(day: Date, first?: string): Promise<void> {
     const mine = ++run
     const isOld = () => mine !== run
     const begun = links
@@ -125,9 +149,11 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     // one answer for the whole day, with what began today
     const wholeDay = endOfDay(day)
     await dropOldAnswers()
+    const seen = unchecked && isToday(day) ? await lastSeen() : null
+    const seenById = new Map(seen?.map(field => [field._id, field]))
     let ids: string[]
     try {
-      ids = await ask('Orvana_Fields_GetListWithBoundaries', wholeDay)
+      ids = seen ? [...seenById.keys()] : await ask('Orvana_Fields_GetListWithBoundaries', wholeDay)
     } catch (failure) {
       console.warn(failure)
       if (!isOld()) Object.assign(state, { fieldCounter: 0, fieldsMissing: true })
@@ -136,10 +162,10 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     if (isOld()) return
     if (!ids.length) {
       removeFieldsFromMap()
-      countDrawn()
       Object.assign(state, { fieldCounter: 0, fieldsFetchFinished: true })
+      countDrawn()
       // who draws his first field knows, and of today the map itself says it
-      if (!screen.isDrawing() && dayOf(day) !== dayOf(new Date()))
+      if (!screen.isDrawing() && !isToday(day))
         feedback('packages.ui-map.pages.Map_page.feedbacks.noValidLandAreas', 4000, { validInStr: writeDate(day) })
       return
     }
@@ -165,7 +191,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     }
     const work = async () => {
       for (let next = chunks.shift(); next && !isOld(); next = chunks.shift()) {
-        const found = await chunk(next, wholeDay)
+        const found = seen ? next.map(id => seenById.get(id)!) : await chunk(next, wholeDay)
         if (isOld()) return
         handled += next.length
         if (!found) {
@@ -192,7 +218,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     countDrawn()
     fam.updateSnapablePoints()
     // the link was lost under some of the questions and is back already
-    if (missing && links !== begun && connected()) await load(day)
+    if (missing && links !== begun && hasSignal()) await load(day)
   }
 
   /** Asks the server itself, past what is kept; for the whole day, as what has just changed began today. */
@@ -311,7 +337,21 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     return load(state.validIn)
   }
 
-  return { fields, control, draw, load, refresh, reload, focus, point, isPointed, fieldAt, forget, countDrawn }
+  return {
+    fields,
+    knownFields,
+    control,
+    draw,
+    load,
+    refresh,
+    reload,
+    focus,
+    point,
+    isPointed,
+    fieldAt,
+    forget,
+    countDrawn,
+  }
 }
 
 function attempt(work: () => void): void {

@@ -28,7 +28,9 @@ export async function mayLieThere(
   const fault = outlineFault(outline)
   if (fault) throw new Failure(501, fault)
   const told = await withSignal(getLandBelow.call(outline, field))
-  const own = told ? below(outline, unsent) : below(outline, [...farm.fields.values(), ...unsent], field.field_id)
+  const known = told ? [] : await farm.knownFields()
+  if (!known) throw new Failure('link.lost', 'map.below.unknown')
+  const own = below(outline, [...known, ...unsent], field.field_id)
   return mayCountTwice([...(told ?? []), ...own], t('map.below.back'))
 }
 

@@ -1,0 +1,88 @@
+// @vitest-environment jsdom
+import { flushPromises } from '@vue/test-utils'
+import type { Polygon } from 'geojson'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { effectScope, reactive, ref } from 'vue'
+import { startMirror } from '../../platform/documents/browser/mirror.ts'
+import { getLandBelow } from '../data/landBelow.ts'
+import { getLandVersion } from '../data/landVersion.ts'
+import { farmFields } from './farmFields.ts'
+import { mayLieThere } from './landBelow.ts'
+import type { MapScreen } from './screen.ts'
+
+const line = vi.hoisted(() => ({ signal: undefined as unknown as { value: boolean } }))
+vi.mock('../../platform/browser.ts', async original => ({
+  ...(await original<object>()),
+  heldUp: () => (line.signal.value ? '' : 'Čeká na signál.'),
+  useSubscription: () => {},
+}))
+
+const land = (east: number): Polygon => ({
+  type: 'Polygon',
+  coordinates: [
+    [
+      [east, 49],
+      [east + 0.01, 49],
+      [east, 49.01],
+      [east, 49],
+    ],
+  ],
+})
+const farm = ['Lán', 'Vršek'].map((name, i) => ({ _id: name, name, size: 40, polygon: land(15 + i) }))
+
+type Told = (failure: unknown, found?: unknown) => void
+const device = vi.hoisted(() => new Map<string, unknown>())
+const asked = vi.hoisted(() => [] as { props: { message: string }; on: { 'close-dialog': () => void } }[])
+vi.mock('../../shell/offers.ts', () => ({
+  $dialog: { ConfirmationDialog: (question: (typeof asked)[number]) => void asked.push(question) },
+  cachedCall(method: string, ...given: unknown[]) {
+    const found = method.endsWith('Boundaries') ? farm.map(({ _id }) => _id) : farm
+    if (line.signal.value) (given.at(-1) as Told)(null, found)
+  },
+  ClientStorage: {
+    TIME_CACHE: { getItem: async (key: string) => device.get(key) ?? null },
+    setItem: (_: string, key: string, value: unknown) => void device.set(key, value),
+    clearByPattern: async () => {},
+  },
+  subsCache: { subscribe() {} },
+}))
+
+beforeEach(() => {
+  startMirror()
+  line.signal = ref(true)
+  device.clear()
+  asked.splice(0)
+  vi.spyOn(getLandVersion, 'call').mockResolvedValue('1')
+  vi.spyOn(getLandBelow, 'call').mockReturnValue(new Promise(() => {}) as never)
+})
+
+/** The map as a page has it that was just opened. */
+function openMap() {
+  const control = { renderFieldPolygonCropColored() {}, removeFieldPolygon() {} }
+  const fam = { getFieldsControl: () => control, resetBounds() {}, updateSnapablePoints() {} }
+  const state = reactive({ fieldsFetchFinished: false, fieldsValidIn: new Date(), selectedFields: [] })
+  const screen = { fam, state, onLeave() {}, isDrawing: () => true } as unknown as MapScreen
+  const page = effectScope()
+  onTestFinished(() => page.stop())
+  return page.run(() => farmFields(screen, () => {}))!
+}
+
+test('the signal that goes while the map opens leaves the farm on it, and no land counts twice unasked', async () => {
+  await openMap().load(new Date())
+  vi.spyOn(getLandVersion, 'call').mockReturnValue(new Promise(() => {}) as never)
+  const map = openMap()
+  const loading = map.load(new Date())
+  void mayLieThere(map, land(15))
+  await flushPromises()
+  line.signal.value = false
+  await loading
+  expect([...map.fields.keys()]).toEqual(['Lán', 'Vršek'])
+  await vi.waitFor(() => expect(asked).toHaveLength(1))
+})
+
+test('nothing is stored on land of which the device knows nothing yet', async () => {
+  line.signal.value = false
+  const map = openMap()
+  void map.load(new Date())
+  await expect(mayLieThere(map, land(15))).rejects.toMatchObject({ reason: 'map.below.unknown' })
+})
