@@ -43,6 +43,8 @@ export interface MergePreview {
   merged: Activity
   /** Litres that a machine gains or loses, as the new record has one machine. */
   movedLitres: { machine: string; litres: number }[]
+  /** What a person gains or loses, as a machine's proposals have been driven by those of the whole. */
+  movedMinutes: { person: string; minutes: number }[]
 }
 
 const typeChange = { activityType: text(), secondaryType: anything<number | string>().optional() }

@@ -12,6 +12,7 @@ import { type Client, testServer } from '../../platform/testing.ts'
 import { Activities, type Activity, ActivitiesApi, type ActivityDraft } from '../data/activities.ts'
 import { REWRITTEN } from '../data/archiving.ts'
 import { CurrentActivities } from '../data/currentActivities.ts'
+import type { MergePreview } from '../data/methods.ts'
 import type { TypeStatistics } from '../data/questions.ts'
 import { hoursOfPeople, minutesWorked } from '../data/workTime.ts'
 import { CustomObjects } from '../../definitions/data/customObjects.ts'
@@ -256,6 +257,19 @@ test('a machine’s proposal adds to work that somebody has entered', async () =
   await merge(track, add({ activity_type: 'tilling', note: 'podmítka', land_areas: [field('F2', 2)] }))
   expect(live()).toMatchObject([{ activity_type: 'tilling', note: 'podmítka', covered_area: 3 }])
   expect(live()[0]!.is_not_confirmed).toBeFalsy()
+})
+
+test('whoever gets the hours of what his machine has proposed reads it before he merges', async () => {
+  const tilled = (day: number, more: object = {}) =>
+    add({ activity_type: 'tilling', land_areas: [field(luh, 1)], ...may(day), ...more })
+  const ids = [tilled(4, { driver_id: jana.userId }), tilled(5), tilled(6)]
+  const gained = async () => {
+    const { movedMinutes } = await jana.call<MergePreview>(ActivitiesApi.previewMerge.name, { ids })
+    return movedMinutes.map(({ minutes }) => minutes)
+  }
+  expect(await gained()).toEqual([])
+  Activities.direct.update({ _id: { $in: ids.slice(1) } }, { $set: { is_not_confirmed: true } }, { multi: true })
+  expect(await gained()).toEqual([240])
 })
 
 test('a herd that came back to its pasture was fed as much as before', async () => {

@@ -1,5 +1,8 @@
+import { getUserName } from '../../accounts/data/userNames.ts'
+import { Users } from '../../accounts/data/users.ts'
 import { Fuel } from '../../core/data/fuel.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
+import { ownMinutes } from '../../people/data/attendanceTime.ts'
 import { currentCaller, Failure, newId, owned, same, t } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
@@ -8,10 +11,11 @@ import { mustLeaveFieldsTheirDiesel } from '../data/amountsOfFields.ts'
 import { all, live } from '../data/filterQuery.ts'
 import { confirmed, notPlanned } from '../data/finderQueries.ts'
 import { join } from '../data/joining.ts'
+import { add } from '../data/joiningFields.ts'
 import type { MergePreview } from '../data/methods.ts'
 import { allWritable, gone } from '../data/saving.ts'
 import { saidOf } from '../data/unreadyPiece.ts'
-import { movedAlong } from '../data/workTime.ts'
+import { hoursOfPeople, movedAlong } from '../data/workTime.ts'
 import { type CropsByField, cropsOfMerged, mustLeaveCropsTheirCosts, mustStayUnderTheirCrops } from './cropsOfMerged.ts'
 import { mustLeaveGoodsTheirPrice } from './goodsOfMerged.ts'
 
@@ -33,6 +37,15 @@ function litresOf(ids: readonly string[], machineIds: readonly string[]) {
     if (work.machine_id) byMachine.set(work.machine_id, (byMachine.get(work.machine_id) ?? 0) + litres)
   }
   return { ofWorks, inAll, byMachine }
+}
+
+/** Minutes of each person in these works, as attendance pays them: who does two things at once is paid for one. */
+function minutesOfPeople(works: readonly Activity[]): Map<string, number> {
+  const shifts = new Map<string, ReturnType<typeof hoursOfPeople>>()
+  for (const shift of works.flatMap(hoursOfPeople))
+    for (const id of new Set([shift.driver_id, ...(shift.coworkers ?? [])]))
+      if (id) shifts.set(id, [...(shifts.get(id) ?? []), shift])
+  return new Map([...shifts].map(([id, his]) => [id, add([...ownMinutes(his).values()])]))
 }
 
 /**
@@ -87,7 +100,12 @@ function merge(ids: readonly string[], { works: asked, crops }: Checked): MergeP
     const litres = after.byMachine.get(id)! - before.byMachine.get(id)!
     return differ(litres, 0) ? [{ machine: Machines.findOne(owned(id))?.name ?? '', litres }] : []
   })
-  return { merged, movedLitres }
+  const [had, has] = [minutesOfPeople(works), minutesOfPeople([merged])]
+  const movedMinutes = [...new Set([...had.keys(), ...has.keys()])].flatMap(id => {
+    const minutes = Math.round((has.get(id) ?? 0) - (had.get(id) ?? 0))
+    return minutes ? [{ person: getUserName(Users.findOne(id)), minutes }] : []
+  })
+  return { merged, movedLitres, movedMinutes }
 }
 
 Activities.before.update.push((draft, before) => {

@@ -11,12 +11,13 @@ import { usualEnd, usualStart } from './usualStart.ts'
  * go by whoever turns out to have done it; one that was typed since stays.
  */
 export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => void) {
-  /** With its length and when that was typed, where nothing else was told. */
-  const filled = shallowRef<{ from: Date; to: Date; told?: { minutes: number; at: Date } | undefined }>()
+  type Told = { minutes: number; at: Date }
+  /** In which record; with its length and when that was typed, where nothing else was told. */
+  const filled = shallowRef<{ of: string | undefined; from: Date; to: Date; told?: Told | undefined }>()
   const isFilledIn = () => {
     const { _id, from_date, to_date } = editedActivity()
-    const { from, to } = filled.value ?? {}
-    return !_id && !!from && +from === Number(from_date) && Number(to) === Number(to_date)
+    const { of, from, to } = filled.value ?? {}
+    return _id === of && !!from && +from === Number(from_date) && Number(to) === Number(to_date)
   }
   const person = () => editedActivity().driver_id || userId()
   const days = useDriversDays(() => (isUntimed() || isFilledIn() ? person() : undefined))
@@ -33,9 +34,9 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     )
     return harvests.map(({ from_date }) => from_date).sort((one, other) => +one - +other)[0]
   }
-  function put(from: Date, to: Date, told?: { minutes: number; at: Date }) {
+  function put(from: Date, to: Date, told?: Told) {
     Object.assign(editedActivity(), { from_date: from, to_date: to })
-    filled.value = { from, to, told }
+    filled.value = { of: editedActivity()._id, from, to, told }
   }
   function putLength(minutes: number, at: Date) {
     const end = usualEnd(works.value ?? [], at, minutes, harvestedFrom())
