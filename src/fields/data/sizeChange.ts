@@ -16,6 +16,9 @@ const [LEAST, LEAST_SHARE] = [0.05, 0.01]
 export const mayBeOtherLand = (before: number, after: number): boolean =>
   before > 0 && Math.abs(after - before) >= Math.max(LEAST, before * LEAST_SHARE)
 
+/** Of its size a field keeps at least this when the registry measures the same land anew. */
+export const MEASURED = 0.95
+
 /** Whether a field has the hectares that somebody has typed: no outline tells them, and no soil block. */
 export const isTyped = ({ polygon, land_area }: Pick<Field, 'polygon' | 'land_area'>): boolean =>
   !polygon && !land_area?.IDDPB

@@ -20,12 +20,14 @@ function spread(covered_area: number, dose: number, more: object = {}, land: obj
   } as unknown as Activity
 }
 const wheat = { _id: 'wheat', crop_id: '105', valid_from: new Date(2025, 8, 20), valid_to: new Date(2026, 6, 31) }
+const onHa = (covered_area: number) => ({ ...wheat, covered_area })
 const mustard = { ...wheat, crop_id: '250', fertilizer: true }
 
 test.each<[what: string, size: number, crop: object, works: Activity[], N: number, isOver: boolean]>([
   ['all of the field', 22.14, wheat, [spread(22.14, 600)], 162, false],
   ['all of it, before its hectares were corrected', 21, wheat, [spread(22.14, 600)], 162, false],
-  ['a half, before it was drawn anew', 10.58, wheat, [spread(11.07, 600, {}, { full_area: 22.14 })], 81, false],
+  ['a half, before it was drawn anew', 10.58, onHa(10.58), [spread(11.07, 600, {}, { full_area: 22.14 })], 81, false],
+  ['all of a crop, beside which its field has got more land', 9, onHa(6), [spread(6, 600)], 162, false],
   ['one half after the other', 20, wheat, [spread(10, 600), spread(10, 600)], 162, false],
   ['too much', 20, wheat, [spread(20, 600), spread(20, 100)], 189, true],
   ['straw that is to rot', 20, wheat, [spread(20, 400), spread(20, 300, { straw_decomposition: true })], 108, false],

@@ -5,6 +5,7 @@ import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import type { Activity } from '../../activities/data/activities.ts'
 import type { Fertilizer } from '../../eagri/data/codeLists/fertilizers.ts'
+import { MEASURED } from '../../fields/data/sizeChange.ts'
 import { t } from '../../platform/data.ts'
 import type { AreasOnDay } from './areas.ts'
 import {
@@ -51,14 +52,14 @@ export interface NitrogenLimit {
 
 /** The fertilising of one harvest of a crop on one field. */
 export interface FertilizerReportRow extends CropRow, NitrogenLimit {
-  /** Kilograms a hectare, over the whole field. */
+  /** Kilograms a hectare, over all that the crop stands on. */
   nutrients: Record<Nutrient, number>
-  /** What each input brought to a hectare that it reached, and the share of the field that this was. */
+  /** What each input brought to a hectare that it reached, and the share of the crop's land that this was. */
   nutrientsValues: Record<Nutrient, number[]>
   nutrientsCoveredAreaRates: Record<Nutrient, number[]>
   /** Kilograms of nitrogen that count towards the limit, on a hectare that every work reached. */
   limitN: number
-  /** The same on average over the whole field, as it is held against the limit. */
+  /** The same on average over all that the crop stands on, as it is held against the limit. */
   averageN?: number
   /** An intercrop, which the limits don't hold for. */
   catchCrop: boolean
@@ -137,9 +138,12 @@ export function createReportRow(
   const catchCrop = !!crop?.fertilizer
   let [towardsLimit, averageN] = [0, 0]
   const uncounted: FertilizerInputRow[] = []
+  const { covered_area: sown } = crop ?? {}
+  // the field may have got more land since the sowing
+  const onPart = sown && field.size && sown < MEASURED * field.size ? sown : Infinity
 
   function counted(row: FertilizerActivityRow): FertilizerActivityRow {
-    const hectares = row.fieldAreaHa || row.landAreaHa
+    const hectares = Math.min(row.fieldAreaHa || row.landAreaHa || 0, onPart)
     const share = hectares ? Math.min(1, row.coveredAreaHa / hectares) : 0
     const counts = !catchCrop && !row.straw_decomposition
     if (!share) {

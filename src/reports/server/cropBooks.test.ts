@@ -138,7 +138,7 @@ test('fields that were merged bring along what each of them got', async () => {
 
 test('a crop of a group has a balance on each of its fields', async () => {
   const [one, other] = [newField('U lesa', 4, block('2')), newField('U cesty', 6, block('3'))]
-  const land_areas = [one, other].map(land_area_id => ({ land_area_id, covered_area: 5 }))
+  const land_areas = [one, other].map((land_area_id, i) => ({ land_area_id, covered_area: [4, 6][i] }))
   const group = asJana(() => FieldsGroups.insert({ name: 'Hon', land_areas, covered_area: 10 }))
   const maize = asJana(() =>
     FieldCrops.insert({
