@@ -183,6 +183,25 @@ test('a harvest of a group keeps its hectares when a field has become smaller, a
   expect(await grown(2025)).toEqual([10])
 })
 
+test.each(['fields', 'group'])('leased land is not in a crop of a %s that was sown before it', async whose => {
+  const { as, update, grown } = await farm(`${whose}.pronajem@farma.cz`)
+  await update([block('1', 0, 6), block('2', 2000, 4)])
+  for (const year of [2025, 2026])
+    if (whose === 'fields') sow(as, { 1: '105', 2: '105' }, year)
+    else
+      as(() => {
+        const land_areas = Fields.find(ownedWhere()).map(({ _id, size = 0 }) => ({
+          land_area_id: _id,
+          covered_area: size,
+        }))
+        const land_areas_group_id = FieldsGroups.insert({ name: 'Hon', land_areas, covered_area: 10 })
+        const times = { valid_from: new Date(year - 1, 8, 20), valid_to: new Date(year, 6, 20) }
+        FieldCrops.insert({ ...times, land_areas_group_id, crop_id: '105', crop_name: 'Ječmen' })
+      })
+  await update([block('1', 0, 9, { PLATNOSTOD: '2025-03-10' }), block('2', 2000, 4)])
+  expect([await grown(2025), await grown(2026)]).toEqual([[10], [13]])
+})
+
 test('land of an ended field that lies on a block with other fields stays the farm’s', async () => {
   const { as, update, fields, change } = await farm('zbytek@farma.cz')
   await update([block('1', 0, 12)])
@@ -432,10 +451,25 @@ test.each<[string, drawn: string[], springs: PortalBlock[][], fields: string[]]>
     ['1 5.5', '1 2 0.5', '2 4'],
   ],
   [
+    'a border moves the same way twice',
+    [],
+    [
+      [block('1', 0, 5.5, spring), block('2', 550, 4.5, spring)],
+      [block('1', 0, 5, next), block('2', 500, 5, next)],
+    ],
+    ['1 5', '1 2 0.5', '1 2 (2) 0.5', '2 4'],
+  ],
+  [
     'blocks are joined, and divided as before',
     [],
     [[block('1', 0, 10, spring)], [block('1', 0, 6, next), block('2', 600, 4, next)]],
     ['1 6', '2 4'],
+  ],
+  [
+    'blocks are joined, and divided beside the former border',
+    [],
+    [[block('1', 0, 10, spring)], [block('1', 0, 6.1, next), block('3', 610, 3.9, next)]],
+    ['1 6.1', '2 3.9'],
   ],
   [
     'blocks are joined, and divided across',
@@ -455,8 +489,14 @@ test.each<[string, drawn: string[], springs: PortalBlock[][], fields: string[]]>
   sow(as, { 1: '105', 2: '260' }, 2024)
   sow(as, { 1: '105', 2: '260' }, 2025)
   for (const name of drawn) change(name, { can_update: false })
-  for (const blocks of springs)
-    for (let again = 0; again < 2; again++) expect(await update(blocks)).toEqual({ blocks: 0, hectares: 0, missing: 0 })
+  for (const blocks of springs) {
+    const found: string[][] = []
+    for (let again = 0; again < 2; again++) {
+      expect(await update(blocks)).toEqual({ blocks: 0, hectares: 0, missing: 0 })
+      found.push(fields())
+    }
+    expect(found[1]).toEqual(found[0])
+  }
   expect(fields().map(field => field.replace(/[\d.]+$/, size => String(Math.round(Number(size) * 100) / 100)))).toEqual(
     expected,
   )
@@ -500,6 +540,17 @@ test('joined land is one field once the farmer has ended the other, and what sto
     await update(joined)
     expect(fields()).toEqual(['1 10'])
     expect([await grown(2025), await grown(2026)]).toEqual([[6, 4], [10]])
+  }
+})
+
+test('a field that stays as it was while its block is divided has all of its land in that season too', async () => {
+  const { as, update, grown } = await farm('rozdeleni@farma.cz')
+  await update([block('1', 0, 6)])
+  sow(as, { 1: '105' }, 2025)
+  await update([block('1/1', 0, 2, spring), block('1/2', 200, 4, spring)])
+  for (let again = 0; again < 2; again++) {
+    await update([block('1/2', 0, 6, next)])
+    expect(await grown(2025)).toEqual([6])
   }
 })
 

@@ -11,6 +11,7 @@ import { fieldCorrected, fieldDivided } from '../../../fields/data/hangsOnField.
 import { soundOutline, storedHectares } from '../../../fields/data/outlineCheck.ts'
 import { EagriCrops } from '../../data/codeLists/index.ts'
 import type { LandArea, Parcel } from '../../../fields/data/schemas/fields.ts'
+import { MEASURED } from '../../../fields/data/sizeChange.ts'
 import { alive, overlapping } from '../../../fields/data/validity.ts'
 import type { FieldLeft } from '../../data/portal/leftOut.ts'
 import { fieldsEver, tooMuchOn } from '../landBlocks/covering.ts'
@@ -218,7 +219,7 @@ function calledAs({ district, ZKOD }: LandArea, given?: string) {
 interface Written {
   field?: Field | undefined
   change: string
-  /** Fields that have this land already. */
+  /** Fields that have this land already, or stand on the block without it. */
   taken?: readonly Readonly<Partial<Field>>[]
   /** Of a new field: hectares that others have too. */
   shared?: number
@@ -278,11 +279,15 @@ function writeField(block: Measured, choices: Choices): Written {
   const unchanged = moved.length ? linkedTo(moved) : isMadeOwn || isTold ? t('eagri.update.log.changedField') : ''
   const current = Fields.findFieldsByIddpb(iddpb).fetch()
   if (current.length > 1) {
-    const changes = current.flatMap(({ _id }) => keepOnBlock(Fields.findOne(_id)!, record) ?? [])
-    return { change: changes[0]?.change ?? unchanged, wholes: changes.flatMap(({ wholes }) => wholes) }
+    const fields = current.map(({ _id }) => Fields.findOne(_id)!)
+    const changes = fields.flatMap(field => keepOnBlock(field, record) ?? [])
+    // once these are on the block that has their land, the field that stays may have all of this one
+    const taken = fields.filter(field => followsBlock(field) && field.polygon && !reaches(field.polygon, polygon))
+    return { change: changes[0]?.change ?? unchanged, taken, wholes: changes.flatMap(({ wholes }) => wholes) }
   }
   const size = sizeOf(record)
-  const parcel = parcelOf(record, versions)
+  // what the block was before it got the field says nothing of that
+  const parcel = parcelOf(record, versions?.slice(moved.length ? -1 : 0))
   if (!current[0]) {
     if (Fields.findOne(ownedWhere({ ...alive, 'land_area.IDDPB': iddpb, valid_from: { $gt: new Date() } })))
       return { change: '' }
@@ -348,9 +353,6 @@ function othersOn(before: Land, { record, polygon }: Measured, { registered, who
     ...waiting,
   ]
 }
-
-/** Of its size a field keeps at least this when the same land is measured anew. */
-const MEASURED = 0.95
 
 const wholeOf = ({ _id, name, size, polygon, parcel }: Field): WholeField => ({ _id, name, size, polygon, parcel })
 
@@ -515,6 +517,15 @@ export function* goOnFromEnded(blocks: OwnBlocks, since: Date): Generator<() => 
     }
 }
 
+/** A border may move the same way again, and what comes over it has a name of its own each time. */
+function freeName(name: string, { _id, land_area }: Pick<Field, '_id' | 'land_area'>): string {
+  const beside = { ...alive, _id: { $ne: _id }, 'land_area.IDDPB': land_area?.IDDPB, ...overlapping(tomorrow()) }
+  const names = new Set(Fields.find(ownedWhere(beside), { fields: { name: 1 } }).map(field => field.name))
+  let free = name
+  for (let number = 2; names.has(free); number++) free = `${name} (${number})`
+  return free
+}
+
 /** The first fields on its land after it go on from a field that has ended. */
 function goOnFrom(field: Field, blocks: OwnBlocks, since: Date): void {
   const { polygon: land, size = 0, valid_to: end } = field
@@ -541,7 +552,8 @@ function goOnFrom(field: Field, blocks: OwnBlocks, since: Date): void {
   const ids = parts.map(({ _id }) => _id)
   for (const { _id, land_area } of parts) {
     const isOther = parts.length > 1 && land_area?.ZKOD !== field.land_area?.ZKOD
-    const name = [field.name, isOther && land_area?.ZKOD].filter(Boolean).join(' ')
+    const called = [field.name, isOther && land_area?.ZKOD].filter(Boolean).join(' ')
+    const name = called && freeName(called, { _id, land_area })
     const named = name && { name, name_na: latinise(name) }
     // a block that was divided more than once, or measured since, is younger than the farm's work on its land
     Fields.update(_id, { $set: { previous_field_id: field._id, valid_from: at, ...named } })
