@@ -41,6 +41,7 @@ export async function openServer(page: Page, port: number, host = settings.host)
   })
   const https = settings.rootUrl.startsWith('https:')
   await server.register(helmet, {
+    global: false,
     contentSecurityPolicy: false,
     frameguard: false,
     strictTransportSecurity: https,
@@ -49,10 +50,12 @@ export async function openServer(page: Page, port: number, host = settings.host)
     crossOriginOpenerPolicy: https,
     originAgentCluster: https,
   })
-  server.addHook('onRequest', async (request, reply) => {
-    if (!request.url.startsWith('/assets/')) return void reply.header('content-security-policy', policyFor(request.url))
-    // the page's rules hold for its files too; repeated with each, they weigh more than many of them
-    for (const name of Object.keys(reply.getHeaders())) if (name !== 'x-content-type-options') reply.removeHeader(name)
+  server.addHook('onRequest', async ({ url }, reply) => {
+    // the page's rules hold for its files too, and devices know none: repeated with each, they weigh more than most of them
+    if (url.startsWith('/assets/') || FOR_DEVICES.test(url))
+      return void reply.header('x-content-type-options', 'nosniff')
+    reply.helmet()
+    void reply.header('content-security-policy', policyFor(url))
   })
   await server.register(cookie)
   // a body is read by who answers, within his bounds: those that never end would fill the memory
