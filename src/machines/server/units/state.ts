@@ -9,10 +9,10 @@ import { speedUnitOf } from './speeds.ts'
 
 /**
  * What people see of a unit is written once a second, however often it reports; of very many units less often, so that
- * it takes a twentieth of the server's time at most.
+ * it takes a fiftieth of the server's time at most.
  */
 const PAUSE = 1000
-const SHARE = 20
+const SHARE = 50
 /** Units in one transaction, so that a thousand of them hold up nobody. */
 const SLICE = 50
 

@@ -8,7 +8,7 @@ import { context } from '../../link/server/context.ts'
  * Milliseconds that a reported value waits for others before it is stored. A phone that has kept its day sends the next one
  * only after the answer to the last, thousands of them.
  */
-const PAUSE = 10
+const PAUSE = 14
 
 /** More of them in one transaction would hold up everybody. */
 const MOST_WRITES = 5000
