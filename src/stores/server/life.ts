@@ -222,7 +222,8 @@ export const life: LifeOfArea = {
       const all = new Map<string, number>()
       for (const card of cards())
         all.set(productOf(card), (all.get(productOf(card)) ?? 0) + (stats[card._id]?.amount ?? 0))
-      return [...all].sort()
+      // a card that some work made stays when that is called off, with nothing on it
+      return [...all].filter(([, amount]) => amount).sort()
     },
   },
 
