@@ -1,6 +1,7 @@
 import { currentCaller, ownedWhere } from '../../../platform/data.ts'
 import { answer, turn } from '../../../platform/server.ts'
 import { inEconomics, type ItemMove, ItemMoves } from '../../../stores/data/itemMoves.ts'
+import { standingOf } from '../../../stores/data/standing.ts'
 import {
   countedOn,
   dayOfMove,
@@ -24,7 +25,7 @@ type Period = Record<'dateFrom' | 'dateTo', Date>
 /** Tells of a move what it would have been. */
 type AsMade = (move: Move) => Move
 
-const counts = ({ archived, with_card, withdrawn }: Move) => !archived || (with_card && !withdrawn)
+const counts = (move: Move) => ['stock', 'costs'].includes(standingOf(move))
 
 const TRANSFERS = ['transfer_in', 'transfer_out']
 const isTransfer = ({ type }: Move) => !!type && TRANSFERS.includes(type)

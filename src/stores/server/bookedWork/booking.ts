@@ -3,12 +3,31 @@ import { cropsDuring } from '../../../activities/data/harvestedCrop.ts'
 import { treatedArea } from '../../../activities/data/treatedArea.ts'
 import { same } from '../../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
+import { type Standing, standingOf } from '../../data/standing.ts'
 import { isBeforeCount, type StoreItem, StoreItems } from '../../data/storeItems.ts'
 import { mergedCard } from '../cards.ts'
 import { amountOn, amountOnDeleted, cardOf } from './cardOfPart.ts'
 import { cardOfCount } from './counted.ts'
 import { type Inherited, inherited } from './inheritedMoves.ts'
 import { countsInStores, newLinks, type MovedProduct, partsOf } from './movedProducts.ts'
+
+/** A part of a work that is being saved, and what of it is new. */
+interface SavedPart {
+  name: string
+  part: MovedProduct
+  work: Activity
+  before: Activity | undefined
+  /** Whether the work counts in stores now. */
+  counts: boolean
+  /** Hectares that doses are meant for. */
+  area: number
+  /** Its amount, its card or the land of the work is another one than before. */
+  isMeasured: boolean
+  /** The work begins at another moment than before. */
+  isMoved: boolean
+  /** It was on the same card before. */
+  hadCard: boolean
+}
 
 /**
  * Brings the moves of an activity in step with it. A move is touched only when something about its part has changed:
@@ -18,81 +37,108 @@ export function bookWork(work: Activity, before?: Activity): ReturnType<typeof n
   const moves = new Map(
     ItemMoves.find({ activity_id: work._id }, { sort: { created: 1 } }).map(move => [move.activity_part ?? '', move]),
   )
+  const counts = countsInStores(work)
+  if (!counts && !moves.size) return newLinks(work, () => undefined)
   const [parts, former] = [partsOf(work), before ? partsOf(before) : new Map<string, MovedProduct>()]
   for (const [name, part] of parts)
     if (part.card && part.card !== former.get(name)?.card) part.card = mergedCard(part.card)
-  const [counts, counted] = [countsInStores(work), !!before && countsInStores(before)]
-  if (!counts && !moves.size) return newLinks(work, () => undefined)
-  const basis = basisOf(work)
-  const wasBasis = before && basisOf(before)
+  const area = treatedArea(work)
+  const isOtherLand = !before || treatedArea(before) !== area
+  const isMoved = work.from_date.getTime() !== before?.from_date.getTime()
+  const counted = !!before && countsInStores(before)
+  const joined = inherited(work, before ? new Map() : parts, area)
   const cards = new Map<string, string>()
-  const joined = inherited(work, before ? new Map() : parts, basis.area)
 
   for (const [name, part] of parts) {
     const was = former.get(name)
-    const measured = !was || !sameMeasure(part, was) || basis.area !== wasBasis?.area
-    const changed = measured || basis.date !== wasBasis?.date
+    const isMeasured = !was || !sameMeasure(part, was) || isOtherLand
     const move = moves.get(name)
-    if (!move && (!counts || (counted && !changed))) continue
-    const card = cardOf(part, was?.card === part.card || !!work.merged_from?.length)
-    if (!card) {
-      // the stock is of no interest any more, but what the work has cost is: less when it was corrected, nothing when called off
-      if (move?.with_card || move?.withdrawn) {
-        const amount = (measured && amountOnDeleted(part, basis.area)) || move.amount
-        change(move, {
-          ...(changed && { ...datesOf(work), amount, crop_areas: cropAreas(work) }),
-          withdrawn: !counts,
-          with_card: true,
-        })
-      }
-      const [deleted, given] = [StoreItems.findOne(part.card), joined.get(name)]
-      if (!move && deleted && given?.amount) {
-        const onDeleted = { ...newMove(work, name, part, deleted, given), archived: new Date(), with_card: true }
-        moves.set(name, ItemMoves.findOne(ItemMoves.insert(onDeleted))!)
-      }
-      continue
-    }
-    cards.set(name, card._id)
+    // the storekeeper has none of it, and nothing of it is new
+    if (!move && (!counts || (counted && !isMeasured && !isMoved))) continue
+    const hadCard = was?.card === part.card
+    const saved = { name, part, work, before, counts, area, isMeasured, isMoved, hadCard }
+    const card = cardOf(part, hadCard || !!work.merged_from?.length)
+    if (card) cards.set(name, card._id)
     if (!move) {
-      const with_card = isBeforeCount(card, work.from_date)
-      const given = joined.get(name) ?? { amount: amountOn(card, part, basis.area), with_card }
-      const archived = given.with_card ? new Date() : null
-      if (given.amount > 0)
-        moves.set(name, ItemMoves.findOne(ItemMoves.insert({ ...newMove(work, name, part, card, given), archived }))!)
-      continue
-    }
-    const stays = !move.archived || !!move.withdrawn || !!move.with_card || measured
-    const amount = measured ? amountOn(card, part, basis.area) : move.amount
-    const isSettled = was?.card === part.card && basis.date === wasBasis?.date
-    const counted_on = move.store_item_id === card._id ? move.counted_on : undefined
-    const countingCard = counted_on ? cardOfCount(move) : card
-    const isBefore = stays && (isSettled ? !!move.with_card : isBeforeCount(countingCard, work.from_date))
-    const live = counts && stays && amount > 0 && !isBefore
-    change(move, {
-      ...(changed && {
-        ...datesOf(work),
-        store_item_id: card._id,
-        counted_on,
-        type: part.type,
-        amount,
-        crop_areas: cropAreas(work),
-      }),
-      ...detailsOf(work, before, name),
-      archived: live ? null : (move.archived ?? new Date()),
-      withdrawn: !live && stays && !(isBefore && counts),
-      with_card: isBefore,
-    })
+      const made = card ? bookNew(saved, card, joined.get(name)) : bookOnDeleted(saved, joined.get(name))
+      if (made) moves.set(name, made)
+    } else if (card) rewrite(move, saved, card)
+    else rewriteCosts(move, saved)
   }
-  for (const [name, move] of moves)
-    if (!parts.has(name)) change(move, { archived: move.archived ?? new Date(), withdrawn: false, with_card: false })
+  for (const [name, move] of moves) if (!parts.has(name)) change(move, marksOf('deleted', move))
 
   return newLinks(work, name => {
     const move = moves.get(name)
     const store_item_id = parts.has(name) && (move?.store_item_id ?? cards.get(name))
-    const kept = move && (!move.archived || move.withdrawn || move.with_card)
-    return store_item_id ? { store_item_id, item_move_id: kept ? move._id : undefined } : undefined
+    const item_move_id = move && standingOf(move) !== 'deleted' ? move._id : undefined
+    return store_item_id ? { store_item_id, item_move_id } : undefined
   })
 }
+
+function bookNew(saved: SavedPart, card: StoreItem, given?: Inherited): ItemMove | undefined {
+  const { part, work, area } = saved
+  const own = () => ({ amount: amountOn(card, part, area), with_card: isBeforeCount(card, work.from_date) })
+  return insert(saved, card, given ?? own())
+}
+
+/** What joined works have taken from a card that was deleted since goes on costing what it did. */
+function bookOnDeleted(saved: SavedPart, given?: Inherited): ItemMove | undefined {
+  const card = StoreItems.findOne(saved.part.card)
+  return card && given && insert(saved, card, { ...given, with_card: true })
+}
+
+function insert({ name, part, work }: SavedPart, card: StoreItem, given: Inherited): ItemMove | undefined {
+  if (!(given.amount > 0)) return undefined
+  const archived = given.with_card ? new Date() : null
+  return ItemMoves.findOne(ItemMoves.insert({ ...newMove(work, name, part, card, given), archived }))
+}
+
+function rewrite(move: ItemMove, saved: SavedPart, card: StoreItem): void {
+  const { name, part, work, before, counts, area, isMeasured, isMoved, hadCard } = saved
+  const amount = isMeasured ? amountOn(card, part, area) : move.amount
+  const counted_on = move.store_item_id === card._id ? move.counted_on : undefined
+  const isBefore =
+    hadCard && !isMoved ? !!move.with_card : isBeforeCount(counted_on ? cardOfCount(move) : card, work.from_date)
+  const standing = (): Standing => {
+    // what the storekeeper has deleted comes back with a new amount
+    if (!isMeasured && standingOf(move) === 'deleted') return 'deleted'
+    if (counts && isBefore) return 'costs'
+    return counts && amount > 0 ? 'stock' : 'waits'
+  }
+  change(move, {
+    ...((isMeasured || isMoved) && {
+      ...datesOf(work),
+      store_item_id: card._id,
+      counted_on,
+      type: part.type,
+      amount,
+      crop_areas: cropAreas(work),
+    }),
+    ...detailsOf(work, before, name),
+    ...marksOf(standing(), move, isBefore),
+  })
+}
+
+/**
+ * The stock of a deleted card is of no interest any more, but what the work has cost is: less when it was corrected, nothing
+ * when it was called off.
+ */
+function rewriteCosts(move: ItemMove, { part, work, counts, area, isMeasured, isMoved }: SavedPart): void {
+  // that of a card which was merged into another stands there
+  if (!['costs', 'waits'].includes(standingOf(move))) return
+  const amount = (isMeasured && amountOnDeleted(part, area)) || move.amount
+  change(move, {
+    ...((isMeasured || isMoved) && { ...datesOf(work), amount, crop_areas: cropAreas(work) }),
+    ...marksOf(counts ? 'costs' : 'waits', move, true),
+  })
+}
+
+/** How a move is marked for what it counts for; one that waits remembers whether its work is from before a count. */
+const marksOf = (standing: Standing, { archived }: ItemMove, isBefore = false) => ({
+  archived: standing === 'stock' ? null : (archived ?? new Date()),
+  withdrawn: standing === 'waits',
+  with_card: standing === 'costs' || (standing === 'waits' && isBefore),
+})
 
 /** A deleted activity's moves have nothing to come back with. */
 export function withdrawWork(work: Activity): void {
@@ -101,7 +147,6 @@ export function withdrawWork(work: Activity): void {
   ItemMoves.update({ activity_id: work._id, ...live }, gone, { multi: true })
 }
 
-const basisOf = (work: Activity) => ({ area: treatedArea(work), date: work.from_date.getTime() })
 const datesOf = ({ from_date }: Activity) => ({ date: from_date, activity_from_date: from_date })
 const sameMeasure = (a: MovedProduct, b: MovedProduct) =>
   a.amount === b.amount && a.unit === b.unit && a.card === b.card && a.type === b.type

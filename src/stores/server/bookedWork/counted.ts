@@ -1,6 +1,7 @@
 import { startOfDay } from '../../../core/data/dates.ts'
 import { ownedWhere, same } from '../../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
+import { standingOf } from '../../data/standing.ts'
 import { countedOn, dayOfMove, isBeforeCount, type StoreItem, StoreItems } from '../../data/storeItems.ts'
 import { mergedCard } from '../cards.ts'
 import { exactAmount } from '../ledger.ts'
@@ -15,9 +16,6 @@ function movesOn(card: string, $gte: Date, $lt: Date): ItemMove[] {
   const moves = ItemMoves.find(ownedWhere({ store_item_id: mergedCard(card), $or })).fetch()
   return moves.filter(move => countedOn(move) === card)
 }
-
-/** Deleted by the storekeeper, whatever its work or the count say. */
-const isDeleted = ({ archived, withdrawn, with_card }: ItemMove) => !!archived && !withdrawn && !with_card
 
 /**
  * A count lasts as long as the amount that was counted: it is of the same day, and ends once that is deleted or goes to
@@ -35,7 +33,7 @@ export function followCount(id: string): void {
   for (const each of movesOn(card._id, from!, to!)) {
     const isBefore = each._id !== id && isBeforeCount({ counted }, dayOfMove(each))
     if (!each.activity_id) ItemMoves.update(each._id, { $set: { before_count: isBefore } })
-    else if (!isDeleted(each)) {
+    else if (standingOf(each) !== 'deleted') {
       const archived = isBefore || each.withdrawn ? (each.archived ?? new Date()) : null
       ItemMoves.update(each._id, { $set: { with_card: isBefore, archived } })
     }
@@ -46,8 +44,8 @@ export function followCount(id: string): void {
 export function keptOut(id: string): number {
   const card = StoreItems.findOne(ownedWhere({ 'counted.move': id }))
   if (!card?.counted || card.counted.ended) return 0
-  const older = movesOn(card._id, new Date(0), startOfDay(card.counted.date)).filter(move =>
-    move.activity_id ? move.with_card && !move.withdrawn : move.before_count && !move.archived,
+  const older = movesOn(card._id, new Date(0), startOfDay(card.counted.date)).filter(
+    move => standingOf(move) === 'costs',
   )
   return exactAmount(older.reduce((sum, { direction, amount }) => sum + direction * amount, 0))
 }

@@ -1,5 +1,6 @@
 import type { Activity } from '../../../activities/data/activityRecords.ts'
 import { type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
+import { standingOf } from '../../data/standing.ts'
 import { StoreItems } from '../../data/storeItems.ts'
 import { exactAmount } from '../ledger.ts'
 import { amountOn } from './cardOfPart.ts'
@@ -42,7 +43,7 @@ export function inherited(
   for (const [name, part] of parts) {
     const [moves, card] = [onCard(part), StoreItems.findOne(part.card)]
     if (taken.has(name) || !moves.length || !card) continue
-    const standing = moves.filter(move => !move.archived || move.withdrawn)
+    const standing = moves.filter(move => ['stock', 'waits'].includes(standingOf(move)))
     // of work from before the stock was counted the card knows nothing; none is joined with later work
     const sum = { ...together(standing), with_card: !!standing[0]?.with_card }
     const sharing = [...parts].filter(([, other]) => other.card === part.card && other.direction === part.direction)
