@@ -143,11 +143,11 @@ test('what the storekeeper corrects stands, until the work itself is changed', a
   const [move] = await movesOf(grain)
   const correct = (values: object) => jana.call('Orvana_ItemMoves_SubmitItemMove', { ...move, ...values })
   await correct({ amount: 10, note: 'zváženo', unit_price: 5000 })
-  expect(Activities.findOne(id)!.activity_data).toMatchObject({ yield: 3.333 })
+  expect(Activities.findOne(id)!.activity_data).toMatchObject({ yield: 3.333333 })
   change(id, { note: 'hotovo' })
-  expect(await left(grain)).toBe(10) // not the 9.999 that the rounded yield would give
+  expect(await left(grain)).toBe(10) // not the 9.999999 that the rounded yield would give
   change(id, { land_areas: land(1, 1) })
-  expect(await movesOf(grain)).toMatchObject([{ _id: move!._id, amount: 6.666, note: 'zváženo', unit_price: 5000 }])
+  expect(await movesOf(grain)).toMatchObject([{ _id: move!._id, amount: 6.666666, note: 'zváženo', unit_price: 5000 }])
 
   await jana.call('Orvana_ItemMoves_DeleteItemMove', { _id: move!._id })
   change(id, { note: 'opravdu' })

@@ -2,10 +2,10 @@ import { Activities } from '../../../activities/data/activityRecords.ts'
 import { remember } from '../../../activities/data/rewritten.ts'
 import { treatedArea } from '../../../activities/data/treatedArea.ts'
 import { ActivityType } from '../../../core/data/activityTypes.ts'
-import { round } from '../../../core/data/numbers.ts'
 import { Units } from '../../../core/data/units.ts'
 import type { ItemMove } from '../../data/itemMoves.ts'
 import { StoreItems } from '../../data/storeItems.ts'
+import { exactAmount } from '../ledger.ts'
 import { amountInWork } from './cardOfPart.ts'
 
 /**
@@ -20,7 +20,7 @@ export function writeBack({ activity_id, activity_part = '', store_item_id, amou
   /** Nothing where it can't be said, as for a dose on no land. */
   const inUnitOf = (given: string | undefined) => {
     const converted = amountInWork(card, amount, given ?? unit, treatedArea(work))
-    return converted === undefined ? undefined : round(converted, 3)
+    return converted === undefined ? undefined : exactAmount(converted)
   }
   const set = (path: string, value: number | undefined) => {
     if (value !== undefined) Activities.direct.update(work._id, { $set: { [path]: value } })
