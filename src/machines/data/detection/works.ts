@@ -76,8 +76,14 @@ function chainsOnFields(visits: readonly Visit[], { only_transports, new_activit
   return [...byField.values()].flatMap(stays => chains(stays, new_activity_break_time))
 }
 
+/** Seconds of a new machine's record. Who lets a machine rest for longer is back at the same work, however short each time. */
+const USUAL_PAUSE = 1200
+
+const isWork = (stay: readonly Visit[], limits: Limits, covers: Covers): boolean =>
+  [stay, ...chains(stay, USUAL_PAUSE)].some(part => isWorkAlone(part, limits, covers))
+
 /** A wide sprayer is done with a small field before the time that tells work from a ride across. */
-function isWork(stay: readonly Visit[], { scout_min_activity_time: least }: Limits, covers: Covers): boolean {
+function isWorkAlone(stay: readonly Visit[], { scout_min_activity_time: least }: Limits, covers: Covers): boolean {
   const driven = drivenIn(stay)
   if (driven < (end(stay) - begin(stay)) * LEAST_SHARE) return false
   if (driven >= least * SECOND) return true
