@@ -3,6 +3,8 @@ import { record, text, whole } from '../../schema/schema.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
+/** Messages within this time are one telling: of what has waited, and of now. */
+const AT_ONCE = MINUTE / 3
 /** A clock may be so much ahead without harm: what it tells keeps its time, so that a repeat falls on the same one. */
 const MOST_AHEAD = 5 * MINUTE
 /** No zone is further ahead of UTC: a clock that is has lost its time, and soon finds it again. */
@@ -16,6 +18,8 @@ interface Clock {
   shift: number
   /** How far ahead it was when last it was seen to differ from before. */
   since?: { ahead: number; at: number }
+  /** How far ahead it is by what comes now, since that began to come. */
+  latest?: { ahead: number; at: number }
   /** The last time that can't have been yet, and what is taken off such times alone. */
   doubted?: { time: number; ahead: number }
 }
@@ -51,12 +55,19 @@ export function clocksAhead(device: string, times: readonly number[], now = Date
   return time => (doubted && (time === doubted.time || isAhead(time)) ? doubted.ahead : shift)
 }
 
-/** What had to wait comes faster than it was measured; who speaks of the present stays as far ahead as he was. */
+/**
+ * What had to wait comes faster than it was measured; who speaks of the present stays as far ahead as he was. Of what comes
+ * at once the newest time counts, as the others have waited.
+ */
 function isPresent(clock: Clock, ahead: number, now: number): boolean {
-  const { since } = clock
-  if (since && Math.abs(ahead - since.ahead) < MINUTE / 2) return now - since.at >= 2 * MINUTE
-  clock.since = { ahead, at: now }
-  return false
+  const { latest } = clock
+  const isSteady = (at: number) => !!clock.since && Math.abs(at - clock.since.ahead) < MINUTE / 2
+  if (latest && now - latest.at < AT_ONCE) latest.ahead = Math.max(latest.ahead, ahead)
+  else {
+    if (latest && !isSteady(latest.ahead)) clock.since = latest
+    clock.latest = { ahead, at: now }
+  }
+  return isSteady(ahead) && now - clock.since!.at >= 2 * MINUTE
 }
 
 /** What had to wait for less than an hour, or was told again, is by the same clock. */
