@@ -7,7 +7,7 @@ import type { Polygon } from 'geojson'
 import { Plats } from '../src/cadastre/data/plats.ts'
 import { usedParcels } from '../src/cadastre/server/usedLand.ts'
 import { oturf } from '../src/core/data/geometry/index.ts'
-import { transact } from '../src/platform/server.ts'
+import { settled, transact } from '../src/platform/server.ts'
 import { testServer } from '../src/platform/testing.ts'
 
 const [SIDE, FIELDS] = [100, 500]
@@ -38,6 +38,7 @@ transact(() => {
     })
   }
 })
+await new Promise<void>(settled)
 const fields = Array.from({ length: FIELDS }, (_, i) => ({
   _id: `field-${i}`,
   polygon: land((i % 25) * 4 + 0.3, Math.floor(i / 25) * 5 + 0.3, 2.9),
@@ -60,9 +61,13 @@ const meeting = fields.flatMap(({ polygon }) => {
 })
 const intersect = () => meeting.forEach(([parcel, field]) => oturf.area(oturf.intersect(parcel, field)))
 intersect()
-let bare = Infinity
-for (let i = 0; i < 3; i++) bare = Math.min(bare, (await took(readAll)) + (await took(intersect)))
-const first = await took(() => usedParcels(fields))
+let [bare, first] = [Infinity, Infinity]
+for (let i = 0; i < 3; i++) {
+  bare = Math.min(bare, (await took(readAll)) + (await took(intersect)))
+  // nobody has looked at these yet
+  for (const field of fields) field._id = `${i}-${field._id}`
+  first = Math.min(first, await took(() => usedParcels(fields)))
+}
 const times: number[] = []
 for (let size = 0; size < 21; size++) {
   const changed = fields.map((field, i) => (i ? field : { ...field, polygon: land(0.4, 0.4, 1 + size / 20) }))

@@ -1,6 +1,6 @@
 import { type Land, oturf } from '../../core/data/geometry/index.ts'
 import { type DocumentOf, same } from '../../platform/data.ts'
-import { inTurns } from '../../platform/server.ts'
+import { inTurns, whenFree } from '../../platform/server.ts'
 import { boundsOf, squaresAround } from '../data/mapSquares.ts'
 import type { Plat, Plats } from '../data/plats.ts'
 import { arrivals, theParcels } from './land/parcels.ts'
@@ -21,41 +21,50 @@ let asOf = arrivals
 async function cover(fields: readonly Field[]): Promise<Covered[]> {
   if (asOf !== arrivals) known.clear()
   const begun = (asOf = arrivals)
-  const near = parcelsNear()
-  const all: Covered[] = []
-  for await (const { _id, polygon } of inTurns(fields)) {
-    const before = known.get(_id)
-    if (before && same(before.polygon, polygon)) {
-      all.push(before.covered)
-      continue
-    }
+  const all = new Map<string, Covered>()
+  const changed: Field[] = []
+  for await (const field of inTurns(fields)) {
+    const before = known.get(field._id)
+    if (before && same(before.polygon, field.polygon)) all.set(field._id, before.covered)
+    else changed.push(field)
+  }
+  const near = await parcelsNear(changed.flatMap(({ polygon }) => polygon ?? []))
+  for await (const { _id, polygon } of inTurns(changed)) {
     const covered: Covered[number][] = []
     if (polygon) for await (const plat of inTurns(near(polygon))) covered.push(...shared(plat, polygon))
-    all.push(covered)
+    all.set(_id, covered)
     if (known.size >= MOST_KNOWN) known.clear()
     // others may have come since
     if (arrivals === begun) known.set(_id, { polygon, covered })
   }
-  return all
+  return fields.map(({ _id }) => all.get(_id)!)
 }
 
-function shared({ square: _, bounds: _bounds, place: _place, ...plat }: PlacedPlat, field: Land): Covered {
-  const both = oturf.intersect(plat.polygon, field)
+function shared(placed: PlacedPlat, field: Land): Covered {
+  const both = oturf.intersect(placed.polygon, field)
   const area = both ? oturf.area(both) : 0
-  return area > 0 ? [{ plat, area }] : []
+  if (area <= 0) return []
+  const { square: _, bounds: _bounds, place: _place, ...plat } = placed
+  return [{ plat, area }]
 }
 
 type PlacedPlat = Readonly<DocumentOf<typeof Plats>>
 
+/** Squares that are read at once: in a village each has hundreds of parcels. */
+const PORTION = 50
+
 /** Neighbouring fields lie on the same parcels, so each of these is read once for all. */
-function parcelsNear(): (land: Land) => PlacedPlat[] {
-  const inSquare = new Map<string, PlacedPlat[]>()
+async function parcelsNear(lands: readonly Land[]): Promise<(land: Land) => PlacedPlat[]> {
+  const squares = [...new Set(lands.flatMap(land => squaresAround(boundsOf(land))))]
+  const inSquare = new Map<string, PlacedPlat[]>(squares.map(square => [square, []]))
+  for (let at = 0; at < squares.length; at += PORTION) {
+    await whenFree()
+    const read = theParcels().plats.inSquares(squares.slice(at, at + PORTION))
+    for (const plat of read) inSquare.get(plat.square)!.push(plat)
+  }
   return land => {
-    const unread = squaresAround(boundsOf(land)).filter(square => !inSquare.has(square))
-    for (const square of unread) inSquare.set(square, [])
-    for (const plat of theParcels().plats.inSquares(unread)) inSquare.get(plat.square)!.push(plat)
     const { west, south, east, north } = boundsOf(land)
-    return squaresAround(boundsOf(land))
+    return squaresAround({ west, south, east, north })
       .flatMap(square => inSquare.get(square) ?? [])
       .filter(({ bounds: at }) => at.west <= east && at.east >= west && at.south <= north && at.north >= south)
   }

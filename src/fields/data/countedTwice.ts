@@ -161,13 +161,11 @@ export class KnownLand {
 /** Outlines that are read at once: of long ones a hundred hold up everybody else. */
 const PAGE = 20
 
-/** Fields one after another, so that others have their turn in between. */
+/** Fields one after another, so that others have their turn in between. No page looks into the fields of another. */
 export function* eachField(asked: Selector, fields: Record<string, 1>): Generator<Field> {
-  for (let skip = 0, read = PAGE; read === PAGE; skip += PAGE) {
-    const page = Fields.find(asked, { fields, sort: { _id: 1 }, skip, limit: PAGE }).fetch()
-    yield* page
-    read = page.length
-  }
+  const ids = Fields.find(ownedWhere({}), { fields: { _id: 1 } }).map(({ _id }) => _id)
+  for (let at = 0; at < ids.length; at += PAGE)
+    yield* Fields.find({ $and: [asked], _id: { $in: ids.slice(at, at + PAGE) } }, { fields }).fetch()
 }
 
 interface WrittenField {
