@@ -4,7 +4,7 @@ import type { Readable } from 'node:stream'
 import { text } from 'node:stream/consumers'
 import { deserialize, serialize } from 'node:v8'
 import { context } from '../../link/server/context.ts'
-import { Places, turn } from '../../link/server/turns.ts'
+import { inTurns, Places, turn } from '../../link/server/turns.ts'
 import { Failure } from '../../methods/failure.ts'
 import type { Told, Wanted } from './apartProcess.ts'
 import { type Packed, Rows } from './rows.ts'
@@ -57,6 +57,14 @@ function inTurn(wanted: Wanted, bounds?: Bounds): Promise<unknown> {
   return here.take(() => run(wanted, { ...USUAL, ...bounds }), context()?.gone)
 }
 
+/** Node's own ways of joining the parts of a long answer hold up everybody. */
+async function joined(parts: readonly Buffer[]): Promise<Buffer> {
+  const whole = Buffer.allocUnsafeSlow(parts.reduce((size, part) => size + part.length, 0))
+  let at = 0
+  for await (const part of inTurns(parts)) at += part.copy(whole, at)
+  return whole
+}
+
 const tooMuch = () => new Failure(413, 'common.tooMuchAtOnce')
 
 async function run(wanted: Wanted, { seconds, megabytes }: typeof USUAL): Promise<unknown> {
@@ -76,9 +84,8 @@ async function run(wanted: Wanted, { seconds, megabytes }: typeof USUAL): Promis
   apart.stdin!.write(written)
   apart.stdin!.end(bytes)
   const ended = new Promise((resolve, reject) => apart.on('error', reject).on('exit', resolve))
-  // Node's own way of joining them holds up everybody for a long answer
   const parts = (apart.stdio[3] as Readable).toArray() as Promise<Buffer[]>
-  const [answer, printed] = await Promise.all([parts.then(all => Buffer.concat(all)), text(apart.stderr!), ended])
+  const [answer, printed] = await Promise.all([parts.then(joined), text(apart.stderr!), ended])
   if (!answer.length) {
     // of a full memory the engine prints pages
     const fault = /^(FATAL ERROR|\w*Error\b).*/m.exec(printed)?.[0] ?? `it took more than ${seconds} s`
