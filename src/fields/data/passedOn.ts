@@ -276,7 +276,7 @@ const within = (strip: Polygon | MultiPolygon, land: Polygon | MultiPolygon) =>
   oturf.intersect(strip, land)?.geometry ?? null
 
 /** Corners. */
-const mostEffort = 200_000
+const mostEffort = 100_000
 
 /**
  * Each strip of a field is cut with each part that takes its place, and everybody waits for that. What would take long is

@@ -410,7 +410,7 @@ test('a field has only as many strips as can be cut at once when its land change
     return _id
   }
   const refused = { reason: 'fields.buffers.tooDetailed' }
-  await expect(fieldWith(winding, 25)).rejects.toMatchObject(refused)
+  await expect(fieldWith(winding, 15)).rejects.toMatchObject(refused)
   // few corners, but each strip would fall into hundreds of pieces
   const teeth = Array.from({ length: 120 }, (_, i) => [1 - i / 120, i % 4 < 2 ? 1 : 0.01])
   const comb = [[0, 0], [1, 0], ...teeth, [0, 0]] // prettier-ignore
@@ -427,7 +427,7 @@ test('a field has only as many strips as can be cut at once when its land change
       since: new Date(),
     })
   await reshape(3)
-  await expect(reshape(25)).rejects.toMatchObject(refused)
+  await expect(reshape(15)).rejects.toMatchObject(refused)
   // by now these fields have more strips together than one may have
   const joined = { code: '80', square: '660-1120', fields: [{ name: 'Celé', size: 160 }] }
   await expect(jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', joined)).rejects.toMatchObject(refused)

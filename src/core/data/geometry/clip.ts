@@ -10,7 +10,7 @@ import {
 } from 'clipper2-ts'
 import type { Position } from 'geojson'
 import { type AnyGeometry, type Land, landOf, polygonsOf } from './shapes.ts'
-import { areNear, effortFor, isQuickerAcross, isTangle } from './tangle.ts'
+import { areNear, cornersOf, effortFor, isQuickerAcross, isTangle } from './tangle.ts'
 
 /**
  * Corners lie on a grid of 0.2 mm, on which joining and cutting is exact. It is counted from the middle of the country,
@@ -46,7 +46,12 @@ export class Tangled extends Error {
 }
 
 const ringsOf = (land: AnyGeometry): Paths64 => polygonsOf(land).flat().map(pathOf)
-export const isTangled = (...lands: AnyGeometry[]): boolean => isTangle(lands.flatMap(ringsOf))
+/** A field and its parts have fewer corners. With more, already to look for their crossings would take long. */
+const mostCorners = 30_000
+export function isTangled(...lands: AnyGeometry[]): boolean {
+  const rings = lands.flatMap(ringsOf)
+  return cornersOf(rings) > mostCorners || isTangle(rings)
+}
 export const effortOf = (...lands: AnyGeometry[]): number => effortFor(lands.flatMap(ringsOf))
 
 function compare(how: ClipType, land: AnyGeometry, ...others: AnyGeometry[]): Land {
@@ -112,9 +117,9 @@ function solid(ring: Position[]): Paths64 {
 /** Positions that are no numbers, as from a map object without a place, are left out. */
 export function pathOf(positions: readonly Position[]): Path64 {
   const path: Path64 = []
-  for (const [longitude = NaN, latitude = NaN] of positions) {
-    const x = Math.round(longitude * perDegree) - middle.x
-    const y = Math.round(latitude * perDegree) - middle.y
+  for (const place of positions) {
+    const x = Math.round(place[0]! * perDegree) - middle.x
+    const y = Math.round(place[1]! * perDegree) - middle.y
     if (Number.isFinite(x + y)) path.push({ x, y })
   }
   return path

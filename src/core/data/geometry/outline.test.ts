@@ -3,7 +3,16 @@ import type { LineString, MultiPolygon, Polygon, Position } from 'geojson'
 import { describe, expect, test } from 'vitest'
 import { difference } from './clip.ts'
 import { TurfHelpers } from './given.ts'
-import { cutByLine, cutLineFault, findFieldLabelPosition, hectares, outlineFault, oturf, Tangled } from './index.ts'
+import {
+  cutByLine,
+  cutLineFault,
+  findFieldLabelPosition,
+  hectares,
+  isTangled,
+  outlineFault,
+  oturf,
+  Tangled,
+} from './index.ts'
 
 /** "x y, x y", some ten metres on each axis. */
 const places = (text: string) =>
@@ -76,6 +85,15 @@ test('an outline with uneven teeth is worked out whichever way they point, and t
   )
   for (const land of [upright, level]) expect(outlineFault(land)).toBeUndefined()
   for (const compare of [oturf.intersect, oturf.difference]) expect(() => compare(upright, level)).toThrow(Tangled)
+})
+
+test('many outlines are too much to be joined at once, however simple each is', () => {
+  const round = (east: number) => {
+    const corners = Array.from({ length: 1000 }, (_, i) => (i * Math.PI) / 500)
+    return outline(corners.map(a => `${east + 5 * Math.cos(a)} ${5 * Math.sin(a)}`).join(', '))
+  }
+  const beside = (count: number) => Array.from({ length: count }, (_, i) => round(i * 11))
+  expect([20, 40].map(count => isTangled(...beside(count)))).toEqual([false, true])
 })
 
 test('neighbours along a winding brook are compared, however finely each has drawn it', () => {

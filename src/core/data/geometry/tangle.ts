@@ -9,14 +9,22 @@ const mostPassed = 3_000_000
 /** So many take no time. */
 const fewPassed = 100_000
 
+/** Where the corners lie along an axis, the lowest first. */
+function heightsOf(paths: Paths64, axis: Axis): Float64Array {
+  const heights = new Float64Array(cornersOf(paths))
+  let i = 0
+  for (const path of paths) for (const corner of path) heights[i++] = corner[axis]
+  return heights.sort()
+}
+export const cornersOf = (paths: Paths64) => paths.reduce((sum, path) => sum + path.length, 0)
+
 /** How many corners all sides pass, seen along an axis: a side along the other one passes none. */
-function passed(paths: Paths64, axis: Axis, heights: Iterable<number> = heightsOf(paths, axis)): number {
-  const places = Float64Array.from(heights).sort()
+function passed(paths: Paths64, axis: Axis, heights = heightsOf(paths, axis)): number {
   const before = (place: number) => {
-    let [from, to] = [0, places.length]
+    let [from, to] = [0, heights.length]
     while (from < to) {
       const middle = (from + to) >> 1
-      if (places[middle]! < place) from = middle + 1
+      if (heights[middle]! < place) from = middle + 1
       else to = middle
     }
     return from
@@ -39,23 +47,21 @@ const passedForCorner = 50
 const cornersForCrossing = 3
 
 /** How long it takes to work with these outlines, in corners of plain ones. */
-export const effortFor = (paths: Paths64): number =>
-  paths.reduce((sum, path) => sum + path.length, 0) +
-  Math.min(passed(paths, 'x'), passed(paths, 'y')) / passedForCorner +
-  crossingsOf(paths) * cornersForCrossing
-
-const heightsOf = (paths: Paths64, axis: Axis) => paths.flatMap(path => path.map(corner => corner[axis]))
+export function effortFor(paths: Paths64): number {
+  const way = quickestWay(paths)
+  return cornersOf(paths) + way.passed / passedForCorner + crossingsOf(paths, way.axis) * cornersForCrossing
+}
 
 /**
  * Land is worked out from the south to the north, with a look at every side that passes a corner. Where these are many, as
  * along a brook to the east, it is far quicker from the west to the east.
  */
-export function isQuickerAcross(paths: Paths64): boolean {
-  const corners = paths.reduce((sum, path) => sum + path.length, 0)
-  if (corners ** 2 < fewPassed) return false
-  const along = passed(paths, 'y')
-  return along > fewPassed && passed(paths, 'x') < along
+function quickestWay(paths: Paths64): { axis: Axis; passed: number } {
+  const [across, along] = [passed(paths, 'x'), passed(paths, 'y')]
+  return { axis: along > fewPassed && across < along ? 'x' : 'y', passed: Math.min(across, along) }
 }
+export const isQuickerAcross = (paths: Paths64): boolean =>
+  cornersOf(paths) ** 2 > fewPassed && quickestWay(paths).axis === 'x'
 
 /** Whether outlines may have land in common, which most of a farm have not. */
 export const areNear = (one: Paths64, other: Paths64): boolean =>
@@ -74,17 +80,22 @@ function reachOf(paths: Paths64, axis: Axis): [from: number, to: number] {
   return [from, to]
 }
 
-/**
- * Whether the sides of these outlines, taken together, are too entangled to be worked with. Corners at one height count once,
- * as they are passed at once: a straight border measured to the decimetre has thousands of them.
- */
-export const isTangle = (paths: Paths64): boolean =>
-  (['x', 'y'] as const).every(axis => passed(paths, axis, new Set(heightsOf(paths, axis))) > mostPassed) ||
-  crossingsOf(paths) > mostCrossings
+/** Whether the sides of these outlines, taken together, are too entangled to be worked with. */
+export function isTangle(paths: Paths64): boolean {
+  // most land has so few sides that they could all cross each other
+  if (cornersOf(paths) ** 2 / 2 < mostCrossings) return false
+  const way = quickestWay(paths)
+  return (way.passed > mostPassed && isComb(paths)) || crossingsOf(paths, way.axis) > mostCrossings
+}
+
+/** Corners at one height count once, as they are passed at once: a straight border measured to the decimetre has thousands. */
+const isComb = (paths: Paths64): boolean =>
+  (['x', 'y'] as const).every(axis => passed(paths, axis, once(heightsOf(paths, axis))) > mostPassed)
+const once = (heights: Float64Array) => heights.filter((height, i) => height !== heights[i - 1])
 
 /** How often sides cross each other; those of a tangle are not counted to the end. */
-function crossingsOf(paths: Paths64): number {
-  const sides = sidesOf(paths, isQuickerAcross(paths) ? 'x' : 'y')
+function crossingsOf(paths: Paths64, axis: Axis): number {
+  const sides = sidesOf(paths, axis)
   let crossings = 0
   for (let i = 0; i < sides.length; i++) {
     const side = sides[i]!
