@@ -18,8 +18,8 @@ interface Clock {
   shift: number
   /** How far ahead it was when last it was seen to differ from before. */
   since?: { ahead: number; at: number }
-  /** How far ahead it is by what comes now, since that began to come. */
-  latest?: { ahead: number; at: number }
+  /** How far ahead it is by what comes now, since that began to come, and by the first of it. */
+  latest?: { ahead: number; at: number; first: number }
   /** The last time that can't have been yet, and what is taken off such times alone. */
   doubted?: { time: number; ahead: number }
 }
@@ -44,7 +44,9 @@ export function clocksAhead(device: string, times: readonly number[], now = Date
   if (newest !== clock.doubted?.time) {
     const ahead = newest - now
     const isNow = isPresent(clock, ahead, now)
-    const isSaidTwice = isNow || times.some(time => isAhead(time) && newest - time > MINUTE / 2)
+    // beside what has waited, a time that can't have been yet proves little
+    const isAlone = Math.abs(clock.latest!.first - ahead) < MINUTE / 2
+    const isSaidTwice = (isNow && isAlone) || times.some(time => isAhead(time) && newest - time > MINUTE / 2)
     const isBelieved = isAhead(newest)
       ? isSaidTwice && ahead < FARTHEST_ZONE
       : isNow && clock.shift > 0 && clock.shift - ahead > MOST_AHEAD
@@ -65,7 +67,7 @@ function isPresent(clock: Clock, ahead: number, now: number): boolean {
   if (latest && now - latest.at < AT_ONCE) latest.ahead = Math.max(latest.ahead, ahead)
   else {
     if (latest && !isSteady(latest.ahead)) clock.since = latest
-    clock.latest = { ahead, at: now }
+    clock.latest = { ahead, at: now, first: ahead }
   }
   return isSteady(ahead) && now - clock.since!.at >= 2 * MINUTE
 }
