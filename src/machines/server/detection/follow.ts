@@ -14,7 +14,7 @@ import { noticed, takeNews, wasSeen } from '../units/newReports.ts'
 import { AT_ONCE, isRecordOf, Positions, readTrack, recordId } from '../units/positions.ts'
 import { type ReportWithPlace, reportsOf, withPlace } from '../units/reading.ts'
 import { writeStates } from '../units/state.ts'
-import { landOf, plotAt, plotBeside } from './land.ts'
+import { landOf, plotAt, plotBeside, rememberLand } from './land.ts'
 import { measureNowAndThen } from './measuring.ts'
 import { coveredBy, forget, writeDown } from './records.ts'
 import { breaksOf, type KeptActivity, keptSince, shareOut } from './keptActivities.ts'
@@ -161,6 +161,7 @@ async function followMachine(machine: Machine, unit: string, news: number | unde
     from = (isToRead && Positions.begins(unit, from)) || latest
     const until = Math.min(latest, from + PORTION)
     if (isToRead) await readOn(machine, known, until, kept, from)
+    await rememberLand(machine.company_id)
     // what could not be written is tried again
     Object.assign(
       known,
@@ -205,6 +206,7 @@ async function readOn(
     const reports = reportsOf(machine, new Date(from), new Date(Math.min(now, next - 1)))
     const points = withPlace(reports).filter(({ unit }) => unit === known.unit)
     if (points.length) {
+      await rememberLand(machine.company_id)
       const plots = landOf(machine.company_id, from)
       const before = known.last
       // the last one before tells whether the first of these is a jump

@@ -3,7 +3,8 @@ import { dayOf } from '../../../core/data/dates.ts'
 import { metresPerDegree } from '../../../core/data/geometry/ellipsoid.ts'
 import { oturf, partsOf } from '../../../core/data/geometry/index.ts'
 import { Fields } from '../../../fields/data/fieldRecords.ts'
-import { alive, validAt } from '../../../fields/data/validity.ts'
+import { alive } from '../../../fields/data/validity.ts'
+import { inTurns } from '../../../platform/server.ts'
 import { metresBetween } from '../../data/detection/visits.ts'
 
 export interface Plot {
@@ -25,23 +26,36 @@ const BESIDE = 10
 /** Metres from the yard to a field of the same village. */
 const NEAR = 5000
 
-const known = new Map<string, { plots: readonly Plot[]; until: number }>()
+interface Land {
+  /** The same plots serve every day: a copy for each would fill the memory. */
+  plots: readonly (Plot & { from: Date; to: Date | null | undefined })[]
+  days: Map<string, readonly Plot[]>
+  until: number
+}
+const known = new Map<string, Land>()
+
+/** Reads a farm's fields one by one, as all their outlines may take seconds. To be awaited before `landOf`. */
+export async function rememberLand(company_id: string | undefined): Promise<void> {
+  const now = Date.now()
+  for (const [farm, { until }] of known) if (until <= now) known.delete(farm)
+  if (!company_id || known.has(company_id)) return
+  const plots: Land['plots'][number][] = []
+  for await (const { _id } of inTurns(Fields.find({ company_id, ...alive }, { fields: { _id: 1 } }).frozen())) {
+    const { name, size, polygon, land_area, valid_from: from, valid_to: to } = Fields.findOne(_id) ?? {}
+    if (polygon && from)
+      plots.push({ id: _id, name, size, polygon, village: land_area?.district?.KUNAZEV, box: boxOf(polygon), from, to })
+  }
+  known.set(company_id, { plots, days: new Map(), until: Date.now() + REMEMBERED })
+}
 
 /** The fields that a farm had on a day. */
 export function landOf(company_id: string | undefined, time: number): readonly Plot[] {
-  if (!company_id) return []
+  const land = known.get(company_id ?? '')
+  if (!land) return []
   const day = new Date(time)
-  const key = `${company_id} ${dayOf(day)}`
-  const now = Date.now()
-  const found = known.get(key)
-  if (found && found.until > now) return found.plots
-  for (const [other, { until }] of known) if (until <= now) known.delete(other)
-  const plots = Fields.find({ company_id, ...alive, ...validAt(day) })
-    .frozen()
-    .flatMap(({ _id, name, size, polygon, land_area }) =>
-      polygon ? [{ id: _id, name, size, polygon, village: land_area?.district?.KUNAZEV, box: boxOf(polygon) }] : [],
-    )
-  known.set(key, { plots, until: now + REMEMBERED })
+  const key = dayOf(day)
+  const plots = land.days.get(key) ?? land.plots.filter(({ from, to }) => from <= day && (!to || to >= day))
+  land.days.set(key, plots)
   return plots
 }
 
