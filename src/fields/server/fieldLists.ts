@@ -51,6 +51,14 @@ function fieldsOn(day: Date | undefined, query: Selector, options: Options): Fie
   })
 }
 
+/** With their outlines, of which hundreds take long to read: each has its turn. */
+async function drawnOn(day: Date | undefined, query: Selector, options: Options): Promise<Field[]> {
+  const drawn: Field[] = []
+  for await (const { _id } of inTurns(Fields.find(query, { ...options, fields: { _id: 1 } }).frozen()))
+    drawn.push(...fieldsOn(day, { _id }, { ...options, skip: 0 }))
+  return drawn
+}
+
 const largestFirst: Sort = { size: -1 }
 const sortBy = (key: string | undefined): Sort =>
   key === 'landAreaAsc' ? { 'land_area.CTVEREC': 1, 'land_area.ZKOD': 1, size: -1 } : largestFirst
@@ -120,12 +128,13 @@ export const inDistrict = (name: string): Selector => ({ 'land_area.district.KUN
 
 export const fieldLists = {
   /** The largest fields first. */
-  getFieldsFilteredList(filters: UserFilters, userId: string | undefined) {
+  async getFieldsFilteredList(filters: UserFilters, userId: string | undefined) {
     const query = listQuery(filters, userId)
     const [skip, limit] = [filters.skip ?? 0, Math.max(0, filters.limit ?? 0)]
     const all = { fields: PAGED, sort: largestFirst }
     if (!filters.search?.trim()) {
-      return { fields: fieldsOn(filters.validIn, query, { ...all, skip, limit }), allCount: Fields.find(query).count() }
+      const fields = await drawnOn(filters.validIn, query, { ...all, skip, limit })
+      return { fields, allCount: Fields.find(query).count() }
     }
     // a text is looked for in every document, so one look gives the page and the count
     const found = fieldsOn(filters.validIn, query, all)
@@ -167,7 +176,9 @@ export const fieldLists = {
     for await (const name of inTurns(new Set(districts))) {
       const here = all.filter(({ land_area }) => (land_area?.district?.KUNAZEV ?? NOWHERE) === name)
       const these = { _id: { $in: here.map(({ _id }) => _id) } }
-      const fields = here.length ? fieldsOn(filters.validIn, these, { ...page, fields: light ? LIGHT : DRAWN }) : []
+      const fields = light
+        ? fieldsOn(filters.validIn, these, { ...page, fields: LIGHT })
+        : await drawnOn(filters.validIn, these, { ...page, fields: DRAWN })
       listed.push([name, { fields, count: Math.max(0, here.length - page.skip) }])
     }
     return { districts: Object.fromEntries(listed) }

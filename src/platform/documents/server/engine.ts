@@ -109,12 +109,14 @@ function open(of: AnyCollection): Opened {
     if (of.local) throw new Error(`${of.name} lives in the browser`)
     const kinds = new Map<string, string>()
     const secrets: string[] = []
+    const outlines: string[] = []
     of.schema.walk((field, path) => {
       kinds.set(path, field.kind)
       if (field.rules.secret) secrets.push(path)
+      if (field.kind === 'geometry' && !path.includes('.')) outlines.push(path)
     })
     kinds.set('_id', 'text')
-    const table = theStore().table(of.name, { indexes: of.indexes, kinds: path => kinds.get(path) })
+    const table = theStore().table(of.name, { indexes: of.indexes, kinds: path => kinds.get(path), outlines })
     tables.set(of, (opened = { table, secrets }))
   }
   return opened

@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
 import { afterAll, expect, test, vi } from 'vitest'
-import { matcher, sorter } from '../selector.ts'
+import { matcher, project, sorter } from '../selector.ts'
 import type { Document, Options, Selector } from '../types.ts'
 import { openStore, type Table } from './store.ts'
 
@@ -159,6 +159,24 @@ test('a page of what a person or his company owns is the same as without the ind
       },
     ),
   )
+})
+
+test.each<[fields: Options['fields'] & object, isDrawn: boolean]>([
+  [{ name: 1, 'place.town': 1 }, false],
+  [{ _id: 1 }, false],
+  [{ land: 0 }, false],
+  [{ land: 1 }, true],
+  [{ name: 1, 'land.type': 1 }, true],
+  [{ name: 0 }, true],
+])('an outline is read for those alone who ask for it: %j', (fields, isDrawn) => {
+  const table = openStore(':memory:').table('Drawn', { indexes: [], kinds, outlines: ['land'] })
+  const land = { type: 'Point', coordinates: [15, 49] }
+  const document = { _id: 'a', name: 'Za humny', since: new Date(5), place: { town: 'Tábor', zip: null }, land }
+  table.put(document)
+  const parsed = vi.spyOn(JSON, 'parse')
+  expect(table.find({}, { fields })).toEqual([project(document, fields)])
+  expect(parsed.mock.calls.some(([text]) => text.includes('coordinates'))).toBe(isDrawn)
+  parsed.mockRestore()
 })
 
 test('a question may name thousands of pairs', () => {

@@ -9,8 +9,15 @@ import { columns, order, where, type Kinds, type Where } from './where.ts'
 
 export interface Store extends Transactions {
   /** The table of a collection, made when missing; its indexes become those named here. */
-  table(name: string, declared: { indexes: readonly string[]; kinds: Kinds }): Table
+  table(name: string, declared: Declared): Table
   close(): void
+}
+
+interface Declared {
+  indexes: readonly string[]
+  kinds: Kinds
+  /** Fields with an outline, which is most of a document: it is only read for those who ask for it. */
+  outlines?: readonly string[]
 }
 
 /** Documents that nobody else holds: the caller may change them. */
@@ -62,7 +69,7 @@ export function openStore(file: string, readOnly = false): Store {
   }
   return {
     ...work,
-    table: (name, { indexes, kinds }) => {
+    table: (name, { indexes, kinds, outlines = [] }) => {
       const table = quoted(name)
       const make = () => {
         database.exec(
@@ -75,7 +82,7 @@ export function openStore(file: string, readOnly = false): Store {
         made.push(make)
         work.settled(() => (made.length = 0))
       }
-      return openTable(table, indexes, kinds, prepared, write)
+      return openTable(table, { indexes, kinds, outlines }, prepared, write)
     },
     close() {
       do work.finish()
@@ -88,8 +95,7 @@ export function openStore(file: string, readOnly = false): Store {
 
 function openTable(
   table: string,
-  indexes: readonly string[],
-  kinds: Kinds,
+  { indexes, kinds, outlines }: Required<Declared>,
   prepared: Prepared,
   write: (sql: string, ...args: string[]) => number,
 ): Table {
@@ -100,8 +106,8 @@ function openTable(
     const { text, args, exact } = ofIds(question) ?? firstPage(question) ?? ofOwners(question) ?? whole(question)
 
     const inSql = exact && ordered !== undefined
-    const shown = inSql && fields ? shownBySql(fields) : undefined
-    const sql = `SELECT id, ${shown ?? 'doc'} FROM ${table} WHERE ${text}${ordered || ' ORDER BY place'}`
+    const shown = inSql && fields ? shownBySql(fields, outlines) : undefined
+    const sql = `SELECT id, ${shown?.sql ?? 'doc'} FROM ${table} WHERE ${text}${ordered || ' ORDER BY place'}`
     if (!inSql) {
       const rows = prepared(sql).iterate(...args)
       const found = decided(rows, selector, { ...(ordered === undefined && { sort }), skip, limit })
@@ -112,7 +118,7 @@ function openTable(
     const found = prepared(sql + page)
       .all(...args)
       .map(read)
-    return fields && !shown ? found.map(projector(fields)) : found
+    return fields && !shown?.exact ? found.map(projector(fields)) : found
   }
 
   /**
@@ -237,13 +243,18 @@ function decided(rows: Iterable<Row>, selector: Selector, { sort, skip = 0, limi
   return found.slice(skip, end)
 }
 
-/** The document with these fields alone, where SQL can make it before it is parsed: most of a field is its outline. */
-function shownBySql(fields: NonNullable<Options['fields']>): string | undefined {
-  const paths = Object.entries(fields)
+/** The document with these fields, where SQL can leave out others before it is parsed; `exact` if it leaves out all. */
+function shownBySql(
+  fields: NonNullable<Options['fields']>,
+  outlines: readonly string[],
+): { sql: string; exact: boolean } | undefined {
+  const paths = Object.keys(fields)
   if (!paths.length) return undefined
-  if (paths.every(([path, wanted]) => path === '_id' && wanted)) return `'{}' AS doc`
-  if (paths.some(([path, wanted]) => wanted || !/^\w+$/.test(path))) return undefined
-  return `json_remove(doc, ${paths.map(([path]) => `'$.${path}'`).join(', ')}) AS doc`
+  const isNamed = paths.some(path => fields[path])
+  if (isNamed && paths.every(path => path === '_id')) return { sql: `'{}' AS doc`, exact: true }
+  const hidden = isNamed ? outlines.filter(outline => !paths.some(path => path.split('.')[0] === outline)) : paths
+  if (!hidden.length || hidden.some(path => !/^\w+$/.test(path))) return undefined
+  return { sql: `json_remove(doc, ${hidden.map(path => `'$.${path}'`).join(', ')}) AS doc`, exact: !isNamed }
 }
 
 /** Each condition of a selector by itself. */
@@ -310,7 +321,8 @@ function reviveDates(holder: Record<string, unknown> | unknown[]) {
   if (Array.isArray(holder)) {
     for (let i = 0; i < holder.length; i++) holder[i] = revived(holder[i])
   } else {
-    for (const key in holder) holder[key] = revived(holder[key])
+    // an outline has thousands of corners and no date
+    for (const key in holder) if (key !== 'coordinates') holder[key] = revived(holder[key])
   }
 }
 
