@@ -7,6 +7,7 @@ import { owned } from '../rights/owned.ts'
 import type { Permission } from '../rights/permissions.ts'
 import { userIsInRoleOrIsCompanyAdmin } from '../rights/rights.ts'
 import { date, flag, free, list, record, text, whole } from '../schema/schema.ts'
+import { smallerThan } from '../schema/sizes.ts'
 
 export const MEGABYTE = 1024 * 1024
 export const LARGEST_FILE = 256 * MEGABYTE
@@ -178,7 +179,7 @@ export const FilesApi = {
         name: text().max(255),
         type: text().max(150),
         size: whole().min(0).max(LARGEST_FILE),
-        meta: free<FileMeta>(),
+        meta: free<FileMeta>().check(smallerThan(10_000, 'common.badArguments')),
       }),
     ],
     may: 'signedIn',

@@ -117,6 +117,20 @@ test('a broken upload leaves nothing behind', async () => {
   expect(Papers.find({ name: 'a' }).count()).toBe(0)
 })
 
+test('of uploads that are begun and never sent the oldest give way, and another farm’s do not', async () => {
+  const [jana, karel] = await Promise.all(
+    ['many', 'few'].map(name => server.person(`jana@${name}.cz`, farm(name, 'companyAdmin'))),
+  )
+  const begin = (who: Client, name: string, meta = about('rental', name)) =>
+    who.call<string>('Orvana_FS_Begin', { collection: Papers.name, name, type: '', size: 0, meta })
+  const [oldest, next, others] = [await begin(jana!, 'many'), await begin(jana!, 'many'), await begin(karel!, 'few')]
+  const meta = about('rental', 'many')
+  await Promise.all(Array.from({ length: 999 }, () => begin(jana!, 'many', meta)))
+  await expect(jana!.call('Orvana_FS_Finish', oldest)).rejects.toMatchObject({ error: 404 })
+  await jana!.call('Orvana_FS_Finish', next)
+  await karel!.call('Orvana_FS_Finish', others)
+})
+
 test('the files of one farm have a common limit, with those on their way, and what is removed makes room', async () => {
   const before = settings.farmFilesMegabytes
   settings.farmFilesMegabytes = 10 / 1024 / 1024
@@ -152,6 +166,7 @@ test('a file hangs only on a record that its sender may change, also when it has
     [jana, { context: 'rental' }, 404],
     [jana, { ...own, context: 'nothing' }, 601],
     [petr, own, 601],
+    [jana, { ...own, note: 'x'.repeat(10_000) }, 501],
   ] as const)
     await expect(send(who, meta as FileMeta), JSON.stringify(meta)).rejects.toMatchObject({ error })
   expect((await send(jana, own)).meta.context_id).toBe(own.context_id)

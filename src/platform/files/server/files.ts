@@ -30,6 +30,8 @@ interface Coming {
 /** Uploads under way. A restart ends them, so nothing but their half files has to be cleared. */
 const coming = new Map<string, Coming>()
 const HOUR = 3_600_000
+/** Of one farm, far more than anybody drops on a page: what is begun and never sent fills the memory. */
+const MOST_COMING = 1000
 
 const folder = (...steps: string[]) => join(settings.dataDir, 'files', ...steps)
 const pathOf = (collection: string, id: string) => folder(collection.replace(/[^\w.-]/g, '_'), id)
@@ -95,6 +97,8 @@ answer(FilesApi.begin, async ({ collection, ...file }) => {
   mustBeTaken(collection, file.meta)
   for (const [id, { begun }] of coming) if (Date.now() - begun > 12 * HOUR) await forget(id)
   const farm = farmHere()
+  const theirs = [...coming].filter(([, upload]) => same(upload.farm, farm))
+  if (theirs.length >= MOST_COMING) await forget(theirs[0]![0])
   mustHaveRoom(farm, file.size)
   const id = newToken()
   mkdirSync(folder('coming'), { recursive: true })
