@@ -2,6 +2,7 @@ import { Cron } from 'croner'
 import { collection } from '../../documents/collection.ts'
 import { settled } from '../../documents/server/engine.ts'
 import { asUser } from '../../link/server/context.ts'
+import { turn } from '../../link/server/turns.ts'
 import { currentCaller } from '../../rights/caller.ts'
 import { date, free, record, text, whole } from '../../schema/schema.ts'
 
@@ -124,7 +125,7 @@ export function schedule(when: string, work: () => unknown): void {
 export function startJobs(): void {
   open = true
   for (const work of first)
-    void Promise.resolve()
+    void turn()
       .then(() => asUser(undefined, work))
       .catch(console.error)
   clocks = timetable.map(

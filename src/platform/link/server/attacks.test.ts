@@ -1,8 +1,8 @@
 import WebSocket from 'ws'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { collection, list, method, publication, record, text, whole } from '../../data.ts'
-import { answer, publish, transact } from '../../server.ts'
-import { type Client, testServer } from '../../testing.ts'
+import { answer, publish, renewPublication, transact } from '../../server.ts'
+import { type Client, testServer, turnsDuring } from '../../testing.ts'
 import { encode } from '../wire.ts'
 import { sessions } from './session.ts'
 import { Viewer } from './viewer.ts'
@@ -35,7 +35,8 @@ function askSlowly() {
   slowlyAsked++
   return []
 }
-publish(publication('Test_Posts_Slowly', { may: 'everyone' }), askSlowly, 'as asked')
+const slowly = publication('Test_Posts_Slowly', { may: 'everyone' })
+publish(slowly, askSlowly, 'as asked')
 publish(publication('Test_Gates_Named', { args: [list(text())], may: 'everyone' }), () => [], 'as asked')
 const leaf = 'x'.repeat(1_000_000)
 method('Test_Gates_Leaf', { args: [], may: 'everyone', run: () => leaf })
@@ -66,6 +67,17 @@ test('20,000 small messages of a visitor end nothing, and others are served befo
   expect(await jana.call('Test_Gates_Quick')).toBe('quick')
   expect(answered).toBeLessThan(10_000)
   expect(await last).toBe('quick')
+})
+
+test('calls that one person takes back by the thousand let others in between', async () => {
+  const petr = await server.person('petr@back.cz')
+  let answered = 0
+  petr.socket.on('message', () => answered++)
+  const turns = await turnsDuring(async () => {
+    for (let i = 0; i < 2000; i++) petr.send({ msg: 'cancel', id: `back${i}`, randomSeed: `back${i}` })
+    while (answered < 2000) await petr.call('Test_Gates_Quick')
+  })
+  expect(2000 / turns).toBeLessThan(10)
 })
 
 test('5,000 calls wait behind a slow one and are all answered', async () => {
@@ -143,15 +155,20 @@ test('whoever signs out sees nothing more, in however many ways he had asked for
   await petr.until(() => !petr.all('Test.Posts').length)
 })
 
-test('whoever signs out with a few questions that each take long keeps nobody waiting', async () => {
-  const [visitor, jana] = [await server.connect(), await server.connect()]
-  await Promise.all(Array.from({ length: 20 }, () => visitor.follow('Test_Posts_Slowly')))
+test.each([
+  ['whoever signs out with a few questions', 1, (visitor: Client) => visitor.call('logout')],
+  ['a change for many visitors', 20, () => Promise.resolve(renewPublication(slowly))],
+])('%s that each take long keeps nobody waiting', async (_, links, renew) => {
+  const jana = await server.connect()
+  const visitors = await Promise.all(Array.from({ length: links }, () => server.connect()))
+  await Promise.all(Array.from({ length: 20 }, (_, i) => visitors[i % links]!.follow(slowly.name)))
   slowlyAsked = 0
-  const signedOut = visitor.call('logout')
+  const renewed = renew(visitors[0]!)
   await jana.call('Test_Gates_Quick')
   expect(slowlyAsked).toBeLessThan(20)
-  await signedOut
+  await renewed
   while (slowlyAsked < 20) await jana.call('Test_Gates_Quick')
+  visitors.forEach(visitor => visitor.close())
 })
 
 test('what one person asks for has a largest size over all his links, and others ask for theirs', async () => {
@@ -194,6 +211,8 @@ test('visitors who read nothing lose their links before they fill the memory, an
 test.each([
   ['a ping', { msg: 'ping', id: 'x'.repeat(100) }, 'pong'],
   ['a ping with a name that nobody needs', { msg: 'ping', id: 'x'.repeat(101) }, 'error'],
+  ['a call of what is no text', { msg: 'method', id: 'a', method: { toString: 1 } }, 'updated'],
+  ['a question for what is no text', { msg: 'sub', id: 'a', name: { toString: 1 } }, 'nosub'],
 ])('%s is answered', async (_, message, answer) => {
   const visitor = await server.connect()
   await visitor.call('Test_Gates_Quick')

@@ -25,7 +25,7 @@ import { type Answer, takeBack } from './repeatedCalls.ts'
 import { perform } from './perform.ts'
 import type { LiveQuery } from './queries.ts'
 import { Written } from './reader.ts'
-import { AT_ONCE, isLate, later, soon } from './turns.ts'
+import { AT_ONCE, isLate, later, soon, whenFree } from './turns.ts'
 import { Viewer } from './viewer.ts'
 
 interface Subscription {
@@ -75,8 +75,29 @@ function callName(userId: string | undefined, randomSeed: unknown): string | und
 }
 
 export const sessions = new Set<Session>()
+/** By publication, the links on which it still has to be asked anew. */
+const unrenewed = new Map<string, Set<Session>>()
+
 /** For a publication whose rights hang on documents that it doesn't send: they have changed. */
-export const renewPublication = ({ name }: { name: string }): void => sessions.forEach(session => session.renew(name))
+export function renewPublication({ name }: { name: string }): void {
+  settled(() => {
+    const links = unrenewed.get(name)
+    if (links) return sessions.forEach(session => links.add(session))
+    unrenewed.set(name, new Set(sessions))
+    renewLinks(name)
+  })
+}
+
+/** Thousands of visitors may follow it. */
+function renewLinks(name: string): void {
+  const links = unrenewed.get(name)!
+  for (const session of links) {
+    links.delete(session)
+    session.renew(name)
+    if (isLate()) return later(() => settled(() => renewLinks(name)))
+  }
+  unrenewed.delete(name)
+}
 
 let heart: NodeJS.Timeout | undefined
 
@@ -99,6 +120,9 @@ export class Session implements Connection {
   private asked = 0
   private uncounted = 0
   private busy = false
+  /** Calls that are to be taken back, each once the one before had its turn. */
+  private cancelled = 0
+  private mayCancel = Promise.resolve()
   private greeted = false
   private silent = 0
 
@@ -244,7 +268,7 @@ export class Session implements Connection {
     if (message.msg === 'pong') return
     const known = ['method', 'cancel', 'sub', 'unsub'].includes(message.msg)
     if (!known || !this.greeted || !named) return this.tell({ msg: 'error', reason: 'Bad request' })
-    if (message.msg === 'cancel') return this.cancel(message)
+    if (message.msg === 'cancel') return void this.cancel(message)
     if (this.waiting.length > MOST.waiting) return this.socket.terminate()
     this.held += length
     if (this.held > this.mostHeld) this.socket.pause()
@@ -302,10 +326,15 @@ export class Session implements Connection {
   }
 
   /** Ahead of all that waits here, maybe with the call itself. */
-  private cancel({ id, randomSeed }: CancelMessage): void {
+  private async cancel({ id, randomSeed }: CancelMessage): Promise<void> {
     const call = callName(this.userId, randomSeed)
-    if (call) void takeBack(call, answer => this.reply(id, answer)).catch(console.error)
-    else this.reply(id, { error: new Failure('link.lost', 'common.connectionLost') })
+    if (!call) return this.reply(id, { error: new Failure('link.lost', 'common.connectionLost') })
+    if (++this.cancelled > MOST.waiting) return this.socket.terminate()
+    // each is written down, and thousands may come at once
+    const context = new Context(() => this.userId, { address: this.address })
+    await (this.mayCancel = this.mayCancel.then(() => within(context, whenFree)))
+    this.cancelled--
+    await takeBack(call, answer => this.reply(id, answer)).catch(console.error)
   }
 
   private reply(id: string, answer: Answer): void {
@@ -359,7 +388,7 @@ export class Session implements Connection {
     }
     const call = callName(caller.id, randomSeed)
     const sent = call ? { call, again: again === true } : undefined
-    await perform(context, String(method), Array.isArray(params) ? params : [], reply, release, sent)
+    await perform(context, method, Array.isArray(params) ? params : [], reply, release, sent)
   }
 
   private wouldFollowTooMuch(size: number): boolean {
@@ -378,7 +407,7 @@ export class Session implements Connection {
     if (this.subscriptions.size >= MOST.subscriptions || this.wouldFollowTooMuch(size))
       return this.tell({ msg: 'nosub', id, error: toWire(new Failure(429, 'common.tooManyTries')) })
     const asked = Array.isArray(params) ? params : []
-    const subscription: Subscription = { name: String(name), params: asked, size, queries: [] }
+    const subscription: Subscription = { name, params: asked, size, queries: [] }
     this.subscriptions.set(id, subscription)
     this.asked += size
     const isOpen = () => this.subscriptions.get(id) === subscription
