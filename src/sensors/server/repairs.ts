@@ -7,7 +7,7 @@ import type { Measured } from '../data/measurements.ts'
 import { type Sensor, Sensors } from '../data/sensors.ts'
 import { type PastHour, thePastWeather } from './pastWeather.ts'
 import { noteNewestAt } from './receive.ts'
-import { condenseAgain, condenseAll, Raw, recordsOf } from './records.ts'
+import { condenseAll, portionsOf, Raw } from './records.ts'
 
 const HOUR = 3_600_000
 const MINUTE = 60_000
@@ -20,7 +20,10 @@ function sensorAt(address: string) {
   return sensor
 }
 
-const everBefore = (address: string, time: number) => Raw.read(address, 0, time - 1)[0]?.time
+function everBefore(address: string, time: number): number | undefined {
+  const first = Raw.begins(address, 0)
+  return first !== undefined && first < time ? first : undefined
+}
 
 /** Gives a new device what the old one had measured before a day. */
 export async function moveData(date: Date, fromAddr: string, toAddr: string): Promise<void> {
@@ -123,18 +126,21 @@ export async function completeData(address: string, fromDate: Date, toDate: Date
         if (!isCompleted(reading, dataFor)) void Raw.add(address, at, filledIn(reading, hour, dataFor, i === 0))
       })
     }
-    condenseAgain(address, day, Math.min(to, addDays(new Date(day), 1).getTime()))
+    await condenseAll(address, day, Math.min(to, addDays(new Date(day), 1).getTime()))
     // the weather of many years may come at once
     await turn()
   }
 }
 
 /** Times of which a station has no hour, the newest first. */
-export function gapsOf(address: string): { from: Date; to: Date }[] {
-  const hours = recordsOf(address, 'hourly', new Date(0), new Date(), -1).map(({ date }) => date.getTime())
-  const gaps = hours.slice(1).flatMap((time, i) => {
-    const from = hours[i]! + HOUR
-    return time > from ? [{ from: new Date(from), to: new Date(time) }] : []
-  })
-  return gaps.reverse()
+export async function gapsOf(address: string): Promise<{ from: Date; to: Date }[]> {
+  const gaps: { from: Date; to: Date }[] = []
+  let to: Date | undefined
+  for await (const hours of portionsOf(address, 'hourly', new Date(0), new Date()))
+    for (const { date } of hours.reverse()) {
+      const from = new Date(date.getTime() + HOUR)
+      if (to && to > from) gaps.push({ from, to })
+      to = date
+    }
+  return gaps
 }

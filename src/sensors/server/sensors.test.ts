@@ -16,7 +16,8 @@ import { watchSilence } from './alerts.ts'
 import './index.ts'
 import { thePastWeather } from './pastWeather.ts'
 import { type Message, receive, receiveAll } from './receive.ts'
-import { newest, Raw } from './records.ts'
+import { condenseAgain, newest, newestWithWind, Raw, recordsOf } from './records.ts'
+import { moveData } from './repairs.ts'
 
 const mails = vi.hoisted(() => [] as { to: unknown; subject: string }[])
 const line = vi.hoisted(() => ({ free: Promise.resolve() }))
@@ -248,6 +249,25 @@ test('two late messages of one day have only their own hours read again', async 
   reads.mockRestore()
   // and the newest one's once more for what holds now
   expect(rows).toBeLessThanOrEqual(3 * 60 + 2)
+})
+
+test('what a station has said each minute is read by parts, also for the station that takes its place', async () => {
+  const [former, next] = [station.address!, `${station.address}-2`]
+  Sensors.insert({ name: 'Za humny', address: next, type: 'meteo8', user_id: [jana.userId!], company_id: [company] })
+  const [first, last] = [0, 4999].map(minutes => at(minutes, 100).getTime()) as [number, number]
+  for (let time = first; time <= last; time += MINUTE)
+    void Raw.add(former, time, { data: { windDir: time === first ? 'N' : 'err' } })
+  condenseAgain(former, first, last)
+  const before = recordsOf(former, 'hourly', new Date(first), new Date(last))
+  const reads = vi.spyOn(Raw, 'read')
+  expect(newestWithWind(former)?.data?.windDir).toBe('N')
+  await moveData(new Date(), former, next)
+  const lengths = reads.mock.results.map(({ value }) => (value as unknown[]).length)
+  reads.mockRestore()
+  expect(Math.max(...lengths)).toBeLessThan(600)
+  expect(recordsOf(next, 'hourly', new Date(first), new Date(last)).map(({ date }) => date)).toEqual(
+    before.map(({ date }) => date),
+  )
 })
 
 test('a warm day that comes late parts two frosts', async () => {

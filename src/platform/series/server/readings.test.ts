@@ -24,6 +24,11 @@ test('each moment keeps what was said, the last word of it counts, and a limit t
     2,
     undefined,
   ])
+  expect([Stations.begins('yard', 0), Stations.begins('yard', 2, 1), Stations.begins('yard', 4)]).toEqual([
+    1,
+    3,
+    undefined,
+  ])
 })
 
 test('a source takes over what another has said before a moment, or since', () => {

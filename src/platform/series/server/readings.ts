@@ -16,6 +16,8 @@ export interface Readings<Reading extends object> {
   read(source: string, from: number, to: number, most?: number): Moment<Reading>[]
   /** The newest, or the newest up to a moment. */
   latest(source: string, upTo?: number): Moment<Reading> | undefined
+  /** The time of the oldest one from a moment on, or of the one that comes so many after it. */
+  begins(source: string, from: number, after?: number): number | undefined
   /** Gives another source all that this one said before a moment, or from it on, in place of what that one said then. */
   give(source: string, to: string, which: { before: number } | { from: number }): void
   /** Forgets a period, both ends included: for what can be reckoned anew. */
@@ -38,6 +40,9 @@ export function readings<Reading extends object>(name: string): Readings<Reading
         insert: database.prepare(`INSERT OR REPLACE INTO ${table} (source, time, reading) VALUES (?, ?, ?)`),
         range: database.prepare(newest('time BETWEEN ? AND ?')),
         latest: database.prepare(newest('time <= ?')),
+        first: database.prepare(
+          `SELECT time FROM ${table} WHERE source = ? AND time >= ? ORDER BY time LIMIT 1 OFFSET ?`,
+        ),
         give: database.prepare(`UPDATE OR REPLACE ${table} SET source = ? WHERE source = ? AND time BETWEEN ? AND ?`),
         drop: database.prepare(`DELETE FROM ${table} WHERE source = ? AND time BETWEEN ? AND ?`),
       }
@@ -57,6 +62,11 @@ export function readings<Reading extends object>(name: string): Readings<Reading
     },
     read: (source, from, to, most = -1) => found(source, id => statements().range.all(id, from, to, most)).reverse(),
     latest: (source, upTo = Number.MAX_SAFE_INTEGER) => found(source, id => statements().latest.all(id, upTo, 1))[0],
+    begins(source, from, after = 0) {
+      writeSeries()
+      const id = sourceId(source, false)
+      return id === undefined ? undefined : (statements().first.get(id, from, after)?.time as number | undefined)
+    },
     give(source, to, which) {
       const [from, until] = 'before' in which ? [0, which.before - 1] : [which.from, Number.MAX_SAFE_INTEGER]
       void writeSoon(() => void statements().give.run(sourceId(to, true), sourceId(source, true), from, until))
