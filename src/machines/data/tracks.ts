@@ -4,7 +4,7 @@ import type { SpeedCategory } from '../../core/data/tracks/index.ts'
 import type { LoggerRecord } from './loggerRecords.ts'
 
 const may = ['map.view', 'machines.view', 'activities.view'] as const
-const reading = { may, on: 'server' } as const
+const reading = { may, on: 'reader' } as const
 
 /** Lines of a track, each in one piece and one colour, which its first record tells. */
 export type Track = (LoggerRecord & Place & { color?: string })[][]

@@ -10,7 +10,7 @@ let worker: Worker | undefined
 let asked = 0
 const waiting = new Map<number, Waiting>()
 
-/** Hectares of each field that a machine has worked. */
+/** Hectares of each field that a machine has worked; none at all if it has not driven. */
 export function coveredAreas(question: Omit<CoverageQuestion, 'id'>): Promise<number[]> {
   worker ??= started()
   const id = ++asked

@@ -119,6 +119,26 @@ test('others have their turn while a machine that may rest for a month is follow
   expect(CurrentActivities.findOne({ machine_id: _id })).toMatchObject({ from_date: new Date(whole[0]) })
 })
 
+test('others have their turn while a track is measured, however much its unit tells', async () => {
+  const begun = Math.floor((Date.now() - 120 * MINUTE) / 1000) * 1000
+  const { person, drive, unit } = await farm('long')
+  const whole = [begun, begun + 60 * MINUTE] as const
+  drive(work, begun, begun + 30 * MINUTE, undefined, unit, whole, 200)
+  // it went to the other end of the field while its unit was silent
+  const other = [begun - 210 * MINUTE, begun + 60 * MINUTE] as const
+  drive(work, begun + 33 * MINUTE, begun + 60 * MINUTE, undefined, unit, other, 200)
+  await detect(begun + 90 * MINUTE)
+  await allMeasured()
+  const { _id, covered_area } = works(person)[0]!
+  const reading = vi.spyOn(Positions, 'read')
+  expect(await turnsDuring(() => measureSoon(_id, 'asked'))).toBeGreaterThan(10)
+  const lengths = reading.mock.results.map(({ value }) => (value as unknown[]).length)
+  reading.mockRestore()
+  expect(Math.max(...lengths)).toBeLessThanOrEqual(1000)
+  expect(covered_area).toBe(1.43)
+  expect(Activities.findOne(_id)!.covered_area).toBe(covered_area)
+})
+
 test('a driver who may see his own work alone sees the machine while he drives it', async () => {
   const { person, drive, unit } = await farm('petra')
   const companyId = Machines.findOne({ tracker_id: unit })!.company_id!

@@ -3,17 +3,16 @@ import { CurrentActivities } from '../../../activities/data/currentActivities.ts
 import { shiftsOf } from '../../../activities/data/workTime.ts'
 import { addDays } from '../../../core/data/dates.ts'
 import { round } from '../../../core/data/numbers.ts'
-import { compressLine } from '../../../core/data/tracks/index.ts'
 import { Fields } from '../../../fields/data/fieldRecords.ts'
 import { afterCommit, same } from '../../../platform/data.ts'
 import { asUser } from '../../../platform/server.ts'
 import { FASTEST_WORK } from '../../data/detection/visits.ts'
 import { findImplementWidth, USUAL_WIDTH } from '../../data/implementWidth.ts'
-import { Machines } from '../../data/machineRecords.ts'
+import { type Machine, Machines } from '../../data/machineRecords.ts'
 import { setDetection } from '../../data/trackDetection.ts'
-import { drives } from '../tracks/visibleTimes.ts'
-import { allReportsOf, withPlace } from '../units/reading.ts'
+import { reportsByParts, withPlace } from '../units/reading.ts'
 import { coveredAreas } from './covered.ts'
+import { packed } from './packedTrack.ts'
 import { isMeasured, lastTold, type LastTrackValues, timesTold } from './trackValues.ts'
 
 /** Milliseconds between two looks at work that goes on. */
@@ -21,6 +20,18 @@ const PAUSE = 3 * 60_000
 
 const widthOf = ({ machine_id, implements: used, activity_type }: Activity) =>
   findImplementWidth(machine_id, used, activity_type) ?? USUAL_WIDTH
+
+/** What the machine reported in the first week of a time, and the places at which it may have worked. */
+async function trackOf(machine: Machine, from: Date, to: Date): Promise<{ reports: number; places: Float64Array[] }> {
+  const latest = addDays(from, 7)
+  const track = { reports: 0, places: [] as Float64Array[] }
+  for await (const part of reportsByParts(machine, from, to < latest ? to : latest)) {
+    const points = withPlace(part)
+    track.reports += points.length
+    track.places.push(packed(points.filter(({ speed }) => speed <= FASTEST_WORK)))
+  }
+  return track
+}
 
 /** Somebody asks for it, the work is known to have another width, or its track may have grown. */
 type Reason = 'asked' | 'width' | 'track'
@@ -34,35 +45,31 @@ async function measure(id: string, reason: Reason): Promise<void> {
   if (!activity || !machine || !from_date || !to_date || !land_areas.length) return
   // whoever writes his work down himself knows its hectares
   if (!activity.proposed_by_scout && !asked) return
-  const reported = async (from: Date, to: Date) => {
-    const latest = addDays(from, 7)
-    return withPlace(await allReportsOf(machine, from, to < latest ? to : latest))
-  }
   const told = lastTold(activity)
   const { from, to } = timesTold(activity)
-  const track = await reported(new Date(from), new Date(to))
-  const isKnown = track.length === told.reports && land_areas.every(area => typeof area.covered_area === 'number')
+  const track = await trackOf(machine, new Date(from), new Date(to))
+  const isKnown = track.reports === told.reports && land_areas.every(area => typeof area.covered_area === 'number')
   // the farm may have other implements and outlines by now, which change nothing of what was done
   if (reason === 'track' && isKnown) return
   const isKept = reason === 'track' && !activity.is_not_confirmed
   const width = (isKept && told.width) || widthOf(activity)
   // between the works that a record was merged from the machine may have done others
-  const parts = asked
-    ? await Promise.all(shiftsOf(activity).map(shift => reported(shift.from_date, shift.to_date)))
+  const tracks = asked
+    ? await Promise.all(shiftsOf(activity).map(shift => trackOf(machine, shift.from_date, shift.to_date)))
     : [track]
-  const lines = parts.flatMap(points => drives(points.filter(({ speed = 0 }) => speed <= FASTEST_WORK)))
   const fields = new Map(
     Fields.find({ _id: { $in: land_areas.map(area => area.land_area_id) } })
       .frozen()
       .map(field => [field._id, field]),
   )
   const drawn = land_areas.flatMap(({ land_area_id }) => fields.get(land_area_id)?.polygon ?? [])
-  if (!lines.length || drawn.length < land_areas.length) return
+  if (drawn.length < land_areas.length) return
   const areas = await coveredAreas({
-    lines: lines.map(line => compressLine(line, 3).map(({ lng, lat }) => [lng, lat])),
+    tracks: tracks.map(({ places }) => places),
     width,
     fields: drawn,
   })
+  if (!areas.length) return
   const measured = new Map(
     land_areas.map(({ land_area_id }, i) => {
       const covered = areas[i] ?? 0
@@ -71,7 +78,7 @@ async function measure(id: string, reason: Reason): Promise<void> {
       return [land_area_id, round(isWhole ? whole : covered, 2)]
     }),
   )
-  asUser(machine.user_id, () => keep(id, measured, { reports: track.length, width }, asked))
+  asUser(machine.user_id, () => keep(id, measured, { reports: track.reports, width }, asked))
 }
 
 const together = (areas: NonNullable<Activity['land_areas']>) =>

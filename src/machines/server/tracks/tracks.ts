@@ -3,12 +3,13 @@ import { CurrentActivities } from '../../../activities/data/currentActivities.ts
 import { visible } from '../../../activities/data/rights.ts'
 import { addDays } from '../../../core/data/dates.ts'
 import { cleverSampleTracks, colorTracksBySpeed, sampleTracks } from '../../../core/data/tracks/index.ts'
-import { currentCaller, Failure, ownedWhere } from '../../../platform/data.ts'
+import { Failure, ownedWhere } from '../../../platform/data.ts'
 import { answer } from '../../../platform/server.ts'
 import { Machines } from '../../data/machineRecords.ts'
 import { type Track, TracksApi } from '../../data/tracks.ts'
 import { allReportsOf, type ReportWithPlace, recordOf, type Reported, withPlace } from '../units/reading.ts'
-import { byDay, drives, seenTimes } from './visibleTimes.ts'
+import { drives } from './drives.ts'
+import { byDay, seenTimes } from './visibleTimes.ts'
 
 /** A day of a clock change has 25 hours. */
 const LONGEST_SLICE = 25 * 3_600_000
@@ -28,7 +29,6 @@ const asTrack = (lines: readonly (readonly (ReportWithPlace & { color?: string }
 
 answer(TracksApi.getTrackByRange, async (id, from, to, _a, _b, _c, _d, _e, clever, options) => {
   if (to.getTime() - from.getTime() > LONGEST_SLICE) throw new Failure(501, 'machines.tracks.tooLong')
-  currentCaller().unblock()
   const { tolerance, hightQuality } = options ?? {}
   const lines: ReportWithPlace[][] = []
   for (const seen of seenTimes([id], from, to))
@@ -42,7 +42,6 @@ answer(TracksApi.getTrackByRange, async (id, from, to, _a, _b, _c, _d, _e, cleve
 
 /** Everything that was reported during an activity; nothing if the caller may not see it. */
 async function reportsOfActivity(id: string): Promise<Reported[] | undefined> {
-  currentCaller().unblock()
   const work = CurrentActivities.findOne(visible({ _id: id })) ?? Activities.findOne(visible({ _id: id }))
   const machine = Machines.findOne(ownedWhere({ _id: work?.machine_id ?? { $in: [] } }))
   if (!machine || !work?.from_date) return undefined
@@ -73,7 +72,6 @@ answer(TracksApi.getTrackTelematics, async id => {
 answer(TracksApi.getRecordsByActivityId, async id => withPlace((await reportsOfActivity(id)) ?? []).map(recordOf))
 
 answer(TracksApi.getClosestRecord, async (id, from, to, lat, lng) => {
-  currentCaller().unblock()
   const narrower = Math.cos((lat * Math.PI) / 180)
   let nearest: { point: ReportWithPlace; away: number } | undefined
   for (const seen of seenTimes([id], from, to))

@@ -8,12 +8,13 @@ import { visible } from '../../../activities/data/rights.ts'
 import { formatDateShort, formatHour } from '../../../core/data/formatting.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
-import { currentCaller, ownedWhere, textTable } from '../../../platform/data.ts'
+import { ownedWhere, textTable } from '../../../platform/data.ts'
 import { answer } from '../../../platform/server.ts'
 import { type Machine, machineName, Machines } from '../../data/machineRecords.ts'
 import { TracksApi } from '../../data/tracks.ts'
 import { trackSearch } from '../../data/trackSearch.ts'
-import { byDay, drives, timesOfWork } from './visibleTimes.ts'
+import { drives } from './drives.ts'
+import { byDay, timesOfWork } from './visibleTimes.ts'
 
 const MINUTE = 60_000
 const TIMES = { machine_id: 1, from_date: 1, to_date: 1 } as const
@@ -27,7 +28,6 @@ function goingOn(machines: readonly string[], from: Date, to: Date, minutes: num
 }
 
 answer(TracksApi.trackerReport, async (ids, from, to, minutes = 0) => {
-  currentCaller().unblock()
   const done = Activities.find(visible(trackSearch(ids, from, to, minutes)), { fields: TIMES }).frozen()
   const works = [...new Map([...goingOn(ids, from, to, minutes), ...done].map(work => [work._id, work])).values()]
   const overview = { resLength: works.length, moveDuration: 0, stopDuration: 0 }

@@ -2,7 +2,6 @@ import { Activities } from '../../../activities/data/activityRecords.ts'
 import { CurrentActivities } from '../../../activities/data/currentActivities.ts'
 import { visible } from '../../../activities/data/rights.ts'
 import { addDays } from '../../../core/data/dates.ts'
-import { cutToTracks, filterMalformerCoords, filterTrack } from '../../../core/data/tracks/index.ts'
 import { ownedWhere, userIsInRole } from '../../../platform/data.ts'
 import { turn } from '../../../platform/server.ts'
 import { allowedMachines, type Machine, Machines } from '../../data/machineRecords.ts'
@@ -63,28 +62,4 @@ export async function* byDay({ machine, from, to }: Seen): AsyncGenerator<Report
     yield withPlace(await allReportsOf(machine, start, end))
     await turn()
   }
-}
-
-/** Milliseconds of silence that end a drive, and the most that a unit may have between two reports on its way. */
-const [SILENCE, SELDOM] = [20_000, 75_000]
-
-/** A machine that is parked tells of itself now and then, which makes no drive. */
-export function drives(points: readonly ReportWithPlace[]): ReportWithPlace[][] {
-  const trusted = filterTrack(filterMalformerCoords(points))
-  const isSilent = (pause: number, place: number) => pause > SILENCE && pause > 2 * usualPause(trusted, place)
-  return cutToTracks(trusted, isSilent).filter(track => track.length > 1)
-}
-
-/** So many reports before and after one tell how often the unit reports there: phones change it within a day. */
-const NEAR = 10
-
-/** Phones report less often than GPS units, and drive all the same. What is as long one time in four is usual. */
-function usualPause(points: readonly ReportWithPlace[], place: number): number {
-  const near = points.slice(Math.max(0, place - NEAR - 1), place + NEAR)
-  const pauses = near.flatMap(({ time, speed }, i) => {
-    const before = near[i - 1]
-    const pause = before?.speed && speed ? time - before.time : Infinity
-    return pause <= SELDOM ? [pause] : []
-  })
-  return pauses.sort((one, other) => one - other)[Math.floor(pauses.length * 0.75)] ?? 0
 }

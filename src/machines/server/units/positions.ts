@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { Place } from '../../../core/data/geometry/index.ts'
 import type { LoggerRecord } from '../../data/loggerRecords.ts'
-import { series } from '../../../platform/server.ts'
+import { series, whenFree } from '../../../platform/server.ts'
 import { drivenTo, LONGEST } from './speeds.ts'
 
 /** Everything that GPS units have reported, by their ids. A place is told to a centimetre. */
@@ -30,13 +30,18 @@ export const AT_ONCE = 1000
 
 /**
  * What a unit reported from one moment to another: the newest if there is more than so much. A speed that it doesn't tell is
- * that of its way from the place before, which may have come later.
+ * that of its way from the place before, which may have come later. Who reads on hands over the same list of places `before`.
  */
-export function readTrack(unit: string, from: number, to: number, most?: number): Stored[] {
+export function readTrack(
+  unit: string,
+  from: number,
+  to: number,
+  most?: number,
+  before: (Stored & Place)[] = [],
+): Stored[] {
   const points = Positions.read(unit, from, to, most)
   const begun = points[0]?.time ?? from
-  const earlier = Positions.read(unit, begun - LONGEST, begun - 1, AT_ONCE)
-  const before: (Stored & Place)[] = []
+  const earlier = before.length ? [] : Positions.read(unit, begun - LONGEST, begun - 1, AT_ONCE)
   for (const point of [...earlier, ...points].filter(hasPlace)) {
     while (before.length && before[0]!.time < point.time - LONGEST) before.shift()
     point.speed ??= drivenTo(point, before)
@@ -45,6 +50,17 @@ export function readTrack(unit: string, from: number, to: number, most?: number)
     before.push(point)
   }
   return points
+}
+
+/** The same of however long a time, by parts between which others are served. */
+export async function* trackByParts(unit: string, from: number, to: number): AsyncGenerator<Stored[]> {
+  const before: (Stored & Place)[] = []
+  let next: number
+  for (let begun = from; begun <= to; begun = next) {
+    await whenFree()
+    next = Math.min(Positions.begins(unit, begun, AT_ONCE) ?? Infinity, to + 1)
+    yield readTrack(unit, begun, next - 1, undefined, before)
+  }
 }
 
 const marks = new Map<string, string>()

@@ -3,7 +3,7 @@ import type { LoggerRecord } from '../../data/loggerRecords.ts'
 import type { Machine } from '../../data/machineRecords.ts'
 import { LoggerRecordsArchive } from '../loggerRecordsArchive.ts'
 import { common, timesHeld, type Period } from './carrier.ts'
-import { asRecord, readTrack, type Stored } from './positions.ts'
+import { asRecord, readTrack, type Stored, trackByParts } from './positions.ts'
 
 /** Which unit was in the machine when, as far as the farm may see what it reported. */
 export function unitsIn(machine: Machine, asked: Period): (Period & { unit: string })[] {
@@ -63,10 +63,15 @@ export function reportsOf(machine: Machine, from: Date, to: Date): Reported[] {
   )
 }
 
-/** The same, with what an archive has kept of a time of which nothing is here any more. */
-export async function allReportsOf(machine: Machine, from: Date, to: Date): Promise<Reported[]> {
-  const found = reportsOf(machine, from, to)
-  if (found.length || !LoggerRecordsArchive.isSet()) return found
+/** The same by parts, with what an archive has kept of a time of which nothing is here any more. */
+export async function* reportsByParts(machine: Machine, from: Date, to: Date): AsyncGenerator<Reported[]> {
+  let isHere = false
+  for (const { unit, ...period } of unitsIn(machine, { from, to }))
+    for await (const points of trackByParts(unit, period.from.getTime(), (period.to ?? to).getTime())) {
+      isHere ||= points.length > 0
+      yield points.map(point => reported(unit, point))
+    }
+  if (isHere || !LoggerRecordsArchive.isSet()) return
   const kept = await Promise.all(
     unitsIn(machine, { from, to }).map(async period => {
       const { records = [] } = await LoggerRecordsArchive.getDataFromArchive(
@@ -77,7 +82,13 @@ export async function allReportsOf(machine: Machine, from: Date, to: Date): Prom
       return records.map(record => reported(period.unit, pointOf(record)))
     }),
   )
-  return kept.flat().sort((one, other) => one.time - other.time)
+  yield kept.flat().sort((one, other) => one.time - other.time)
+}
+
+export async function allReportsOf(machine: Machine, from: Date, to: Date): Promise<Reported[]> {
+  const parts: Reported[][] = []
+  for await (const part of reportsByParts(machine, from, to)) parts.push(part)
+  return parts.flat()
 }
 
 const pointOf = ({ logger_date, lat, lng, speed, alt, accel, fuel, mrpm, mtemp, gps }: LoggerRecord): Stored => ({

@@ -7,7 +7,7 @@ import { threadId } from 'node:worker_threads'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startReader } from '../../server.ts'
 import { type Client, testServer } from '../../testing.ts'
-import { fall, goOn, hold, refuse, release, Sacks, store, weigh, write } from './readerTrial.ts'
+import { fall, goOn, hold, readScales, refuse, release, Sacks, Scales, store, weigh, write } from './readerTrial.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'orvana-'))
 let server: Awaited<ReturnType<typeof testServer>>
@@ -28,6 +28,11 @@ test('another thread reads what its caller has just written, and of nobody else'
   const [, , sums] = await Promise.all([jana.call(store.name, 30), jana.call(store.name, 12), jana.call(weigh.name)])
   expect(sums).toEqual({ kilos: 42, at: new Date(0), thread: expect.any(Number) as number })
   expect((sums as { thread: number }).thread).not.toBe(threadId)
+})
+
+test('it reads measured values too', async () => {
+  await Scales.add('barn', { time: 1, kilos: 7 })
+  expect(await jana.call(readScales.name)).toBe(7)
 })
 
 test('failures arrive as they were thrown, and nothing can be written', async () => {

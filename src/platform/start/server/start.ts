@@ -67,9 +67,10 @@ function mustFit(folder: string): void {
   }
 }
 
-/** Opens the documents of a running server in another thread of it, which only reads. */
+/** Opens the documents and measured values of a running server in another thread of it, which only reads. */
 export function openToRead(folder: string): void {
   openDataToRead(join(folder, 'orvana.db'))
+  openSeries(folder)
   knowCallers()
 }
 
