@@ -32,6 +32,8 @@ export interface LeftOut {
   shared?: FieldLeft[]
   /** Fields without an outline that were there when new ones came, and may be the same land. */
   written?: FieldLeft[]
+  /** Blocks with the hectares that have joined them, and are in no field, of a farm that wants no new ones. */
+  joined?: FieldLeft[]
   /** Fields on blocks that the farm no longer has. */
   lost?: FieldLeft[]
 }
@@ -47,6 +49,7 @@ export const toldOf = ({
   kept = [],
   shared = [],
   written = [],
+  joined = [],
   lost = [],
 }: LeftOut): string[] => [
   ...(blocks ? [t('eagri.update.leftOut', { count: blocks, hectares: formatHectares(hectares) })] : []),
@@ -55,5 +58,6 @@ export const toldOf = ({
   ...(kept.length ? [t('eagri.update.kept', { blocks: kept.map(inWords).join(', ') })] : []),
   ...(shared.length ? [t('eagri.update.shared', { fields: shared.map(inWords).join(', ') })] : []),
   ...(written.length ? [t('fields.land.typed', { fields: written.map(inWords).join(', ') })] : []),
+  ...(joined.length ? [t('eagri.update.joined', { blocks: joined.map(inWords).join(', ') })] : []),
   ...(lost.length ? [t('eagri.update.lostFields', { fields: lost.map(inWords).join(', ') })] : []),
 ]

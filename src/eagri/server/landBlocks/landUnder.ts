@@ -15,8 +15,16 @@ export const tomorrow = (): Date => new Date(endOfDay(new Date()).getTime() + 1)
 const READ = { name: 1, size: 1, polygon: 1, valid_to: 1, can_update: 1, 'land_area.IDDPB': 1 } as const
 /** A strip along the border is a matter of measuring. */
 const STRIP = 0.05
+/** Hectares. So is a piece that nobody would work by itself, unless the field is as small. */
+const PIECE = 0.1
 /** One that a field takes from another that isn't measured with it would count twice, and more each year. */
 export const DRAWN_STRIP = 0.01
+
+/** What a field may gain or lose without being other land. */
+function stripOf(land: Land): number {
+  const hectares = storedHectares(land)
+  return Math.max(hectares * STRIP, Math.min(PIECE, hectares / 5))
+}
 
 interface Asked {
   iddpb: string
@@ -119,7 +127,7 @@ export function ownBlocks(registered: Iterable<string>): OwnBlocks {
 /** The land, maybe only what is left of a field, as the registry divides it now among the farm's blocks. */
 export function onBlocks(land: Land, blocks: OwnBlocks, whole = land): LandOfBlock[] {
   const asked = boxed(land)
-  const strip = storedHectares(whole) * STRIP
+  const strip = stripOf(whole)
   return [...blocks.values()].flatMap(({ record, ...block }) => {
     const polygon = sharedLand(block, asked)
     return polygon && storedHectares(polygon) > strip ? [{ record, polygon }] : []
@@ -135,7 +143,7 @@ export function hadBefore({ polygon, valid_from }: Readonly<Field>): boolean {
 
 /** Whether more of a field than a strip lies in another piece of land. */
 export const reaches = (field: Land, other: Land): boolean =>
-  sharedHectares(boxed(field), boxed(other)) > storedHectares(field) * STRIP
+  sharedHectares(boxed(field), boxed(other)) > stripOf(field)
 
 /** A hand on the map is no surveyor. */
 const ALIKE = 0.9

@@ -19,7 +19,7 @@ import { EagriLandAreas, EagriLandAreasApi } from '../../data/landBlocks.ts'
 import { markAccount } from '../accounts/markAccount.ts'
 import { ownBlocks } from '../landBlocks/landUnder.ts'
 import { thePortal } from './connection.ts'
-import type { Portal, PortalAccount, PortalBlock } from './portal.ts'
+import type { Portal, PortalAccount } from './portal.ts'
 import {
   archiveLostBlocks,
   type Choices,
@@ -29,6 +29,8 @@ import {
   goOnFromWhole,
   makeFieldOn,
   putOnBlocks,
+  shortly,
+  stillShared,
   type WholeField,
   writeBlock,
 } from './writing.ts'
@@ -56,6 +58,8 @@ interface UpdateReached {
   leftOut?: LeftOut
   wholes?: WholeField[]
   leased?: Land[]
+  /** New fields with land that is in others too. */
+  sharing?: string[]
 }
 
 interface Steps {
@@ -85,6 +89,7 @@ export async function updateLand(
     leftOut = { blocks: 0, hectares: 0, missing: 0 },
     wholes = [],
     leased = [],
+    sharing = [],
   } = steps.reached ?? {
     ids: [...(await portal.blockIds(account))],
     done: 0,
@@ -115,7 +120,7 @@ export async function updateLand(
         if (more) leased.push(more)
         if (isKept) (leftOut.kept ??= []).push(shortly(block))
         if (isAdded && written.length) leftOut.written = written
-        if (shared) (leftOut.shared ??= []).push({ ...shortly(block), hectares: shared })
+        if (shared) sharing.push(shared)
         // once more, after the block that gives the land away
         if (mayBeFreed && ids.indexOf(ids[i]!) === i) ids.push(ids[i]!)
       } catch (error) {
@@ -131,14 +136,16 @@ export async function updateLand(
         else leftOut.missing = (leftOut.missing ?? 0) + 1
       }
       count({ landAreasToUpdate: ids.length, landAreasUpdated: i + 1, lastIncDate: new Date() })
-      steps.reach({ ids, done: i + 1, began, leftOut, wholes, leased })
+      steps.reach({ ids, done: i + 1, began, leftOut, wholes, leased, sharing })
     })
   }
   const blocks = ownBlocks(registered)
+  const shared: FieldLeft[] = []
+  const joined: FieldLeft[] = []
   const lost: FieldLeft[] = []
   function* lastSteps(): Generator<() => void> {
     for (const whole of wholes) yield () => goOnFromWhole(whole, blocks, new Date(began))
-    for (const land of leased) yield () => makeFieldOn(land, blocks)
+    for (const land of leased) yield () => makeFieldOn(land, blocks, choices, joined)
     const registryUser = registryUserOf(ids)
     // one that has not been read may be a block that the farm knows by an earlier id
     if (!leftOut.missing && registryUser) yield* archiveLostBlocks(ids, registryUser)
@@ -147,6 +154,7 @@ export async function updateLand(
       yield* putOnBlocks(blocks)
       if (registryUser) yield* fieldsOfLostBlocks(ids, blocks, registryUser, lost)
     }
+    for (const field of sharing) yield () => void shared.push(...stillShared(field))
     yield () => EagriLandAreasApi.getBoundaries.here()
     yield markSteps
   }
@@ -155,6 +163,8 @@ export async function updateLand(
     if (steps.stopped()) return leftOut
     transact(step)
   }
+  if (shared.length) leftOut.shared = shared
+  if (joined.length) leftOut.joined = joined
   if (lost.length) leftOut.lost = lost
   return leftOut
 }
@@ -175,11 +185,6 @@ function noteEnd(leftOut: LeftOut): void {
   const land: LandNow = { fields: sizes.length, hectares: sizes.reduce((sum, size) => sum + size, 0) }
   AppLogsModel.noteImport(message, null, { land, ...(faults.length > 0 && { leftOut }) })
 }
-
-const shortly = ({ name, record }: PortalBlock) => ({
-  name: [name, `${record.ZKOD} ${record.CTVEREC}`].filter(Boolean).join(', '),
-  hectares: Number(record.VYMERA) || 0,
-})
 
 /** The portal as a whole said no, so asking for the next block is of no use. */
 const isRefusal = (error: unknown): error is Failure =>

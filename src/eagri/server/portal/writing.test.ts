@@ -69,14 +69,14 @@ async function farm(mail: string) {
   const account = { username: '', key: '', subjectId: '' }
   return {
     as,
-    update: (blocks: PortalBlock[], steps?: Parameters<typeof updateLand>[3]) => {
+    update: (blocks: PortalBlock[], steps?: Parameters<typeof updateLand>[3], choices: Choices = {}) => {
       const ids = blocks.map(({ record }) => record.IDDPB!)
       const portal = {
         ...samplePortal(0),
         blockIds: () => Promise.resolve(ids),
         block: (_: unknown, id: string) => Promise.resolve(blocks[ids.indexOf(id)]!),
       }
-      return as(() => updateLand(portal, account, {}, steps))
+      return as(() => updateLand(portal, account, choices, steps))
     },
     write: (given: PortalBlock, choices?: Choices) => as(() => writeBlock(given, choices)),
     fields: () =>
@@ -320,6 +320,20 @@ test('who has drawn fields before he loads his blocks is told what has no field 
   expect(await update(blocks)).toEqual({ blocks: 0, hectares: 0, missing: 0, lost: [expect.anything()] })
 })
 
+test.each<[string, said: Record<string, unknown>, choices: Choices]>([
+  ['of these fields', { update_only_existing: true, can_update: false }, {}],
+  ['of this update', {}, { avoidSyncFields: true }],
+])('who has said %s that he wants no new ones is told of leased land on his blocks', async (where, said, choices) => {
+  const { update, fields, change } = await farm(`${where.length}.bezpoli@farma.cz`)
+  await update([block('1', 0, 6)])
+  change('1', said)
+  const joined = [block('1', 0, 9, { PLATNOSTOD: '2025-03-10' })]
+  const told = { joined: [{ name: '1, 1 660-1120', hectares: expect.closeTo(3, 1) }] }
+  expect(await update(joined, undefined, choices)).toMatchObject(told)
+  expect(await update(joined, undefined, choices)).toEqual({ blocks: 0, hectares: 0, missing: 0 })
+  expect(fields()).toEqual(['1 6'])
+})
+
 /** A block keeps its id unless the case is about ids. */
 test.each<[string, before: PortalBlock[], after: PortalBlock[], fields: string[], lost: string[]]>([
   [
@@ -442,6 +456,15 @@ test.each<[string, drawn: string[], springs: PortalBlock[][], fields: string[]]>
     ['1 6', '2 4'],
   ],
   [
+    'a block that has crept into a field drawn by hand is divided beside it',
+    ['2'],
+    [
+      [block('1', 0, 6.15, spring), block('2', 615, 3.85, spring)],
+      [block('1', 0, 5.15, next), block('3', 515, 1, next), block('2', 615, 3.85, spring)],
+    ],
+    ['1 5.15', '1 3 0.85', '2 4'],
+  ],
+  [
     'a border moves there and back',
     [],
     [
@@ -449,6 +472,24 @@ test.each<[string, drawn: string[], springs: PortalBlock[][], fields: string[]]>
       [block('1', 0, 6, next), block('2', 600, 4, next)],
     ],
     ['1 5.5', '1 2 0.5', '2 4'],
+  ],
+  [
+    'a border moves there and nearly back',
+    [],
+    [
+      [block('1', 0, 5.5, spring), block('2', 550, 4.5, spring)],
+      [block('1', 0, 5.94, next), block('2', 594, 4.06, next)],
+    ],
+    ['1 5.5', '1 2 0.44', '2 4.06'],
+  ],
+  [
+    'a border moves there and half of the way back',
+    [],
+    [
+      [block('1', 0, 5, spring), block('2', 500, 5, spring)],
+      [block('1', 0, 5.5, next), block('2', 550, 4.5, next)],
+    ],
+    ['1 5', '1 1 0.5', '1 2 0.5', '2 4'],
   ],
   [
     'a border moves the same way twice',
@@ -528,6 +569,44 @@ test('a strip that a neighbour got keeps its crop when its new block is divided'
   }
 })
 
+test('a field that was drawn by hand may end when its own block was divided, not when a border came over it before', async () => {
+  const { update, change } = await farm('driv@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  change('2', { can_update: false })
+  await update([block('1', 0, 7, spring), block('2', 700, 3, spring)])
+  const divided = [block('1', 0, 7, spring), block('2/1', 700, 1.5, next), block('2/2', 850, 1.5, next)]
+  expect(await update(divided)).toMatchObject({ lost: [{ name: '2', until: '2026-03-09' }] })
+})
+
+test('a field that is not ended yet keeps its land when one of its new blocks gets land of a neighbour', async () => {
+  const { as, update, fields, change, grown } = await farm('pozde@farma.cz')
+  await update([block('1', 0, 4), block('2', 400, 4)])
+  for (const year of [2025, 2027]) sow(as, { 1: '105', 2: '260' }, year)
+  await update([block('1/1', 0, 2, spring), block('1/2', 200, 2, spring), block('2', 400, 4)])
+  const after = [block('1/1', 0, 2, spring), block('2', 650, 1.5, next), block('1/2', 200, 4.5, next)]
+  expect(await update(after)).toMatchObject({ lost: [{ name: '1' }] })
+  expect(fields()).toEqual(['1 4', '2 1.5', expect.stringMatching(/^2 1\/2 2.5/)])
+  change('1', { valid_to: endOfDay('2025-03-09') })
+  for (let again = 0; again < 2; again++) {
+    await update(after)
+    expect(fields()).toHaveLength(4)
+    for (const year of [2025, 2027]) expect(await grown(year)).toEqual([expect.closeTo(4, 1), expect.closeTo(4, 1)])
+  }
+})
+
+test('what goes on tomorrow from a field that the farmer ends today is not its neighbour’s', async () => {
+  const { update, fields, change } = await farm('zitra@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  await update([block('1', 0, 10, spring)])
+  const divided = [block('1/1', 0, 8, next), block('1/2', 800, 2, next)]
+  expect(await update(divided)).toMatchObject({ lost: [{ name: '2' }] })
+  change('2', { valid_to: endOfDay(new Date()) })
+  for (let again = 0; again < 2; again++) {
+    await update(divided)
+    expect(fields()).toEqual(['1 6', '2 4'])
+  }
+})
+
 test('joined land is one field once the farmer has ended the other, and what stood on each has its hectares', async () => {
   const { as, update, fields, change, grown } = await farm('spojeni@farma.cz')
   await update([block('1', 0, 6), block('2', 600, 4)])
@@ -591,7 +670,7 @@ test.each([
     expect(as(() => Fields.find(ownedWhere({ previous_field_id: land_area_id })).count())).toBe(2)
   }
   await update([block('1', 0, 4, since), block('1/2', 400, 1), block('1/3', 500, 1)])
-  expect(fields()).toEqual(['Za humny 4', 'Za humny 1/2 1', 'Za humny 1/2 1/3 1'])
+  expect(fields()).toEqual(['Za humny 4', 'Za humny 1/2 1', 'Za humny 1/3 1'])
 })
 
 test('an update that is broken off while fields go on from others does the rest when it goes on', async () => {
@@ -757,3 +836,38 @@ test("a customer's block that becomes the farm's own takes its divided fields al
   expect(whose).toEqual(Array(2).fill([undefined, { IDUZIVATELE: '55', IC: '12345679' }]))
   expect(as(() => EagriLandAreas.find(ownedWhere({ 'land_area.customer': 1 })).count())).toBe(0)
 })
+
+test("a customer's field is the farm's own, and goes on beside the others, when its land has joined a block of the farm", async () => {
+  const { as, update, write, fields, grown } = await farm('odzakaznika@farma.cz')
+  await update([block('1', 0, 6)])
+  write(block('2', 600, 4, { customer: 1, UZIVATEL: { IDUZIVATELE: '77' } }), { asked: true })
+  sow(as, { 1: '105', 2: '260' }, 2025)
+  for (let again = 0; again < 2; again++) {
+    await update([block('1', 0, 10, spring)])
+    expect([fields(), await grown(2025)]).toEqual([
+      ['1 6', '2 4'],
+      [6, 4],
+    ])
+    const land = as(() => Fields.find(ownedWhere()).map(({ land_area }) => [land_area?.IDDPB, land_area?.customer]))
+    expect(land).toEqual(Array(2).fill(['91', undefined]))
+  }
+})
+
+test.each([
+  ['some', 7, ['1 7', expect.stringMatching(/^2 3(\.00\d*)?$/)]],
+  ['all', 10, ['1 10', '2 4']],
+])(
+  'land of a customer of which a field has got %s before does not count twice for the farm',
+  async (much, has, expected) => {
+    const { as, update, write, fields, change } = await farm(`${much}.podil@farma.cz`)
+    await update([block('1', 0, 6)])
+    write(block('2', 600, 4, { customer: 1, UZIVATEL: { IDUZIVATELE: '77' } }), { asked: true })
+    change('1', { size: has, polygon: soundOutline(outlineIn(block('1', 0, has).record)!) })
+    for (let again = 0; again < 2; again++) {
+      await update([block('1', 0, 10, next)])
+      expect(fields()).toEqual(expected)
+      const own = as(() => Fields.find(ownedWhere({ 'land_area.customer': null })).map(({ size = 0 }) => size))
+      expect(own.reduce((sum, size) => sum + size, 0)).toBeCloseTo(10, 2)
+    }
+  },
+)

@@ -83,8 +83,8 @@ interface WrittenBlock {
   isKept: boolean
   /** Its field is new, and so is the land: no field that has ended had it. */
   isAdded: boolean
-  /** Hectares of that field that the farm has in others too. */
-  shared: number
+  /** The new field, if the farm has some of its land in others too. */
+  shared?: string | undefined
   /** Land that no block of the farm had before, beside the fields that the block has already. */
   leased?: Land | undefined
   /** Its fields that have given land away. */
@@ -108,7 +108,8 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
   const { record } = known
   const isNew = !before
   const changes = [writeLandArea(block)]
-  const written: WrittenBlock = { mayBeFreed: false, isKept: false, isAdded: false, shared: 0 }
+  const written: WrittenBlock = { mayBeFreed: false, isKept: false, isAdded: false }
+  let isFollowed = false
   if (!avoidSyncFields) {
     const { field, change, taken = [], shared, wholes } = writeField(block, choices)
     changes.push(change)
@@ -118,12 +119,13 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
       mayBeFreed,
       isKept,
       isAdded: shared !== undefined && !hadBefore(field!),
-      shared: shared ?? 0,
+      shared: shared ? field?._id : undefined,
       wholes,
     })
-    if (!field?.can_update && !same(before?.polygon, polygon)) written.leased = leasedWith(block, before?.polygon)
     if (field && !avoidSyncCrops) changes.push(writeCrops(field, given.crops ?? []))
+    isFollowed = !!field?.can_update
   }
+  if (!isFollowed && !same(before?.polygon, polygon)) written.leased = leasedWith(block, before?.polygon)
   const told = changes.filter(Boolean).join(', ')
   AppLogsModel.noteImport(told || t('eagri.update.log.unchanged'), record)
   return written
@@ -211,10 +213,18 @@ const outlinesOf = (lands: readonly Readonly<{ polygon?: Land | undefined }>[]) 
 const namesOf = (fields: readonly Pick<Field, 'name'>[]) =>
   fields.map(({ name }) => name ?? t('fields.list.unnamed')).join(', ')
 
+export const shortly = ({ name, record }: Pick<PortalBlock, 'name' | 'record'>): FieldLeft => ({
+  name: [name, `${record.ZKOD} ${record.CTVEREC}`].filter(Boolean).join(', '),
+  hectares: sizeOf(record),
+})
+
 function calledAs({ district, ZKOD }: LandArea, given?: string) {
   const name = given ?? `${district?.KUNAZEV ?? ''} ${ZKOD}`.trim()
   return { name, name_na: latinise(name) }
 }
+
+const wantsNoFields = ({ UZIVATEL }: LandArea): boolean =>
+  Fields.updateOnlyExisting(UZIVATEL?.IDUZIVATELE ?? '', currentCaller().userId)
 
 interface Written {
   field?: Field | undefined
@@ -235,23 +245,27 @@ function linked({ record, polygon }: Measured, taken: readonly Readonly<Field>[]
   return isWhole && !field.land_area?.IDDPB && Fields.update(field._id, { $set: { land_area: record } }) > 0
 }
 
-const onOtherBlocks = (than: Iterable<string>) => ({
-  ...alive,
-  'land_area.customer': { $ne: 1 },
-  'land_area.IDDPB': { $nin: [...than, null] },
-})
+const ownLand = { ...alive, 'land_area.customer': { $ne: 1 } }
+const ownOnBlocks = { ...ownLand, 'land_area.IDDPB': { $ne: null } }
 
 /**
- * Fields whose own block the registry has divided, joined or renamed are on the one that has their land now. A block that is
- * left with its number may have had fields on what is another one since.
+ * Fields whose own block the registry has divided, joined or renamed are on the one that has their land now, also those of a
+ * customer whose land is the farm's own since. A block that is left with its number may have had fields on what is another
+ * one since.
  */
 function takeOver({ record, polygon }: Measured, registered: ReadonlySet<string> | undefined): Readonly<Field>[] {
   if (!registered || record.customer) return []
-  const moving = onOtherBlocks(Fields.findFieldByIDDPB(record.IDDPB!) ? registered : [record.IDDPB!])
-  const others = Fields.find(ownedWhere({ ...moving, ...overlapping(tomorrow()) })).frozen()
+  const staying = Fields.findFieldByIDDPB(record.IDDPB!) ? registered : [record.IDDPB!]
+  const moving = { ...alive, 'land_area.IDDPB': { $nin: [...staying, null] }, ...overlapping(tomorrow()) }
+  const others = Fields.find(ownedWhere(moving)).frozen()
   const here = others.filter(field => field.polygon && isWithin(field.polygon, polygon))
-  for (const { _id } of here) Fields.update(_id, { $set: { land_area: record } })
-  return here
+  const own = { ...ownLand, 'land_area.IDDPB': record.IDDPB!, ...overlapping(tomorrow()) }
+  return here.filter(field => {
+    if (!field.land_area?.customer) return Fields.update(field._id, { $set: { land_area: record } })
+    // the farm's own fields may have got some of this land before, or all of it
+    const left = freeLand(field.polygon!, outlinesOf(Fields.find(ownedWhere(own)).frozen()))
+    return !!left && reaches(field.polygon!, left) && Fields.update(field._id, { $set: partOf(field, left, record) })
+  })
 }
 
 /** Fields that came from a file know the codes of their block alone; what records and reports ask of it comes with the block. */
@@ -277,12 +291,14 @@ function writeField(block: Measured, choices: Choices): Written {
   const moved = takeOver(block, choices.registered)
   const linkedTo = (fields: readonly Readonly<Field>[]) => t('eagri.update.log.linked', { field: namesOf(fields) })
   const unchanged = moved.length ? linkedTo(moved) : isMadeOwn || isTold ? t('eagri.update.log.changedField') : ''
-  const current = Fields.findFieldsByIddpb(iddpb).fetch()
+  const current = Fields.findFieldsByIddpb(iddpb, tomorrow()).fetch()
   if (current.length > 1) {
     const fields = current.map(({ _id }) => Fields.findOne(_id)!)
-    const changes = fields.flatMap(field => keepOnBlock(field, record) ?? [])
     // once these are on the block that has their land, the field that stays may have all of this one
     const taken = fields.filter(field => followsBlock(field) && field.polygon && !reaches(field.polygon, polygon))
+    const blocks = taken.length ? ownBlocks(choices.registered ?? []) : new Map()
+    if (taken.filter(field => putOnBlock(field, blocks)).length) return writeField(block, choices)
+    const changes = fields.flatMap(field => keepOnBlock(field, record) ?? [])
     return { change: changes[0]?.change ?? unchanged, taken, wholes: changes.flatMap(({ wholes }) => wholes) }
   }
   const size = sizeOf(record)
@@ -293,7 +309,7 @@ function writeField(block: Measured, choices: Choices): Written {
       return { change: '' }
     // he had fields here, and has ended or archived them himself
     if (Fields.findFieldByIDDPB(iddpb)) return { change: t('eagri.update.log.fieldGone') }
-    if (Fields.updateOnlyExisting(record.UZIVATEL?.IDUZIVATELE ?? '', currentCaller().userId)) return { change: '' }
+    if (wantsNoFields(record)) return { change: '' }
     const since = startOfDay(versions?.[0]?.PLATNOSTOD ?? record.PLATNOSTOD ?? '2004-05-01')
     const { taken, shared, free } = landUnder(polygon, { iddpb, customer: !!record.customer, since })
     if (linked(block, taken)) return { ...writeField(block, choices), change: linkedTo(taken) }
@@ -453,9 +469,13 @@ function isGivenUp({ polygon, land_area }: Field, blocks: OwnBlocks): boolean {
 }
 
 /** The last day on which the registry had the field's land as it was. */
-function lastDayBefore({ polygon, valid_from }: Field, blocks: OwnBlocks): Day | undefined {
+function lastDayBefore({ polygon, valid_from, land_area }: Field, blocks: OwnBlocks): Day | undefined {
+  const iddpb = land_area?.IDDPB ?? ''
+  // what came over its border while its own block was there has not ended it
+  const gone = blocks.has(iddpb) ? undefined : EagriLandAreas.findEagriLandAreaByIDDPB(iddpb)?.land_area
+  const known = [dayOf(valid_from), dayOf(gone?.PLATNOSTOD)]
   const began = (polygon ? onBlocks(polygon, blocks) : []).map(({ record }) => dayOf(record.PLATNOSTOD))
-  const [first] = began.filter(day => day > dayOf(valid_from)).sort()
+  const [first] = began.filter(day => known.every(before => day > before)).sort()
   return first && dayOf(addDays(startOfDay(first), -1))
 }
 
@@ -463,17 +483,17 @@ function lastDayBefore({ polygon, valid_from }: Field, blocks: OwnBlocks): Day |
 const A_YEAR = 366
 
 /** Land that is free on blocks that have other fields already, which would leave it to nobody. */
-function restOf({ polygon }: Pick<Field, 'polygon'>, at: Date, blocks: OwnBlocks) {
+function freeOf({ polygon }: Pick<Field, 'polygon'>, at: Date, blocks: OwnBlocks) {
   // a field that has ended at this very instant is over
   const others = Fields.find(ownedWhere({ ...alive, ...overlapping(new Date(at.getTime() + 1)) })).frozen()
   const free = freeLand(polygon!, outlinesOf(others))
-  return (free ? onBlocks(free, blocks, polygon) : []).filter(
-    ({ record }) => !Fields.updateOnlyExisting(record.UZIVATEL?.IDUZIVATELE ?? '', currentCaller().userId),
-  )
+  return free ? onBlocks(free, blocks, polygon) : []
 }
 
+const restOf = (...asked: Parameters<typeof freeOf>) => freeOf(...asked).filter(({ record }) => !wantsNoFields(record))
+
 const ended = {
-  ...onOtherBlocks([]),
+  ...ownOnBlocks,
   valid_to: { $ne: null },
   joined_into: null,
 }
@@ -497,13 +517,15 @@ function freeSince(field: Readonly<Field>, end: Date, blocks: OwnBlocks): Date |
   return at <= addDays(end, A_YEAR) ? at : undefined
 }
 
-/** A new field on a block that has come together from several fields has only what these don't go on with. */
+/** A new field on a block that has come together from several fields has only what is in none of these. */
 function makeWay(land: Land, since: Date): void {
   const made = { ...alive, created: { $gte: since }, can_update: true, previous_field_id: null }
   for (const { _id, polygon, land_area } of Fields.find(ownedWhere(made)).fetch()) {
     if (!polygon || isWithin(polygon, land) || !reaches(land, polygon)) continue
-    const left = freeLand(polygon, [{ polygon: land }])
-    if (left) Fields.update(_id, { $set: measuredAs(left, land_area!) })
+    const others = Fields.find(ownedWhere({ ...ownLand, _id: { $ne: _id }, ...overlapping(tomorrow()) })).frozen()
+    const left = freeLand(polygon, outlinesOf([{ polygon: land }, ...others]))
+    if (left && reaches(polygon, left)) Fields.update(_id, { $set: measuredAs(left, land_area!) })
+    else Fields.archiveFields([_id])
   }
 }
 
@@ -515,6 +537,12 @@ export function* goOnFromEnded(blocks: OwnBlocks, since: Date): Generator<() => 
       const field = Fields.findOne({ ...ended, _id })
       if (field && isWaiting(field, blocks)) goOnFrom(field, blocks, since)
     }
+}
+
+/** A part of a part is called after the whole, and where it is itself. */
+function nameOfWhole({ name = '' }: Pick<Field, 'name'>): string {
+  const [, whole, ZKOD] = /^(.+) (\S+?)(?: \(\d+\))?$/.exec(name) ?? []
+  return whole && EagriLandAreas.findOne(ownedWhere({ 'land_area.ZKOD': ZKOD })) ? whole : name
 }
 
 /** A border may move the same way again, and what comes over it has a name of its own each time. */
@@ -552,7 +580,7 @@ function goOnFrom(field: Field, blocks: OwnBlocks, since: Date): void {
   const ids = parts.map(({ _id }) => _id)
   for (const { _id, land_area } of parts) {
     const isOther = parts.length > 1 && land_area?.ZKOD !== field.land_area?.ZKOD
-    const called = [field.name, isOther && land_area?.ZKOD].filter(Boolean).join(' ')
+    const called = isOther ? `${nameOfWhole(field)} ${land_area?.ZKOD}`.trim() : field.name
     const name = called && freeName(called, { _id, land_area })
     const named = name && { name, name_na: latinise(name) }
     // a block that was divided more than once, or measured since, is younger than the farm's work on its land
@@ -582,7 +610,9 @@ export function goOnFromWhole({ _id, ...whole }: WholeField, blocks: OwnBlocks, 
   const now = new Date()
   if (!others.length && !restOf(whole, now, blocks).length) return
   const began = others[0]?.valid_from
-  const at = began && began > part.valid_from ? began : now
+  // the other block may be older than what it has got of this one
+  const given = startOfDay(part.land_area?.PLATNOSTOD ?? part.valid_from)
+  const at = began && began > part.valid_from ? new Date(Math.max(+began, +given)) : now
   for (const other of others) if (other.valid_from < at) Fields.update(other._id, { $set: { valid_from: at } })
   const land_area_id = Fields.insert({ ...part, valid_from: at })
   // what the registry has declared by now is for this part alone
@@ -592,10 +622,23 @@ export function goOnFromWhole({ _id, ...whole }: WholeField, blocks: OwnBlocks, 
   goOnFrom(Fields.findOne(_id)!, blocks, since)
 }
 
-/** Leased land that no field of its block has grown to is a field by itself. */
-export function makeFieldOn(leased: Land, blocks: OwnBlocks): void {
-  for (const { record, polygon } of restOf({ polygon: leased }, new Date(), blocks)) {
+/** What of a new field is in others too, as far as these have not given it away since. */
+export function stillShared(_id: string): FieldLeft[] {
+  const { polygon, land_area: record } = Fields.findOne({ ...alive, _id }) ?? {}
+  if (!polygon || !record) return []
+  const { shared: hectares } = landUnder(polygon, { iddpb: record.IDDPB!, customer: false, since: tomorrow() })
+  const name = EagriLandAreas.findEagriLandAreaByIDDPB(record.IDDPB!)?.name
+  return hectares ? [{ ...shortly({ name, record }), hectares }] : []
+}
+
+/** Leased land that no field of its block has grown to is a field by itself; who wants no new ones is told of it. */
+export function makeFieldOn(leased: Land, blocks: OwnBlocks, choices: Choices, joined: FieldLeft[]): void {
+  for (const { record, polygon } of freeOf({ polygon: leased }, new Date(), blocks)) {
     const name = EagriLandAreas.findEagriLandAreaByIDDPB(record.IDDPB!)?.name
+    if (choices.avoidSyncFields || wantsNoFields(record)) {
+      joined.push({ ...shortly({ name, record }), hectares: storedHectares(polygon) })
+      continue
+    }
     const valid_from = startOfDay(record.PLATNOSTOD ?? new Date())
     const land = { land_area: record, ...measuredAs(polygon, record), can_update: true, valid_from }
     Fields.insert({ ...calledAs(record, name), ...land })
@@ -603,16 +646,21 @@ export function makeFieldOn(leased: Land, blocks: OwnBlocks): void {
   }
 }
 
+/** Whether the field's land was on another block than the one that it named. */
+function putOnBlock(field: Readonly<Field>, blocks: OwnBlocks): boolean {
+  const { _id, polygon, land_area } = field
+  const named = blocks.get(land_area?.IDDPB ?? '')
+  if (!named || !polygon || same(named.polygon, polygon)) return false
+  const [block, ...others] = onBlocks(polygon, blocks)
+  if (!block || others.length || block.record === named.record) return false
+  const { record } = block
+  const part = followsBlock(field) ? partOf(field, block.polygon, record) : { land_area: record }
+  return Fields.update(_id, { $set: part }) > 0
+}
+
 /** Each field is on the block that has its land, now that all blocks are as the registry has them. */
 export function* putOnBlocks(blocks: OwnBlocks): Generator<() => void> {
-  const own = ownedWhere({ ...onOtherBlocks([]), ...overlapping(tomorrow()) })
+  const own = ownedWhere({ ...ownOnBlocks, ...overlapping(tomorrow()) })
   for (const { _id } of Fields.find(own, { fields: { _id: 1 } }).fetch())
-    yield () => {
-      const { polygon, land_area } = Fields.findOne(_id)!
-      const named = blocks.get(land_area?.IDDPB ?? '')
-      if (!named || !polygon || same(named.polygon, polygon)) return
-      const [block, ...others] = onBlocks(polygon, blocks)
-      if (block && !others.length && block.record !== named.record)
-        Fields.update(_id, { $set: { land_area: block.record } })
-    }
+    yield () => void putOnBlock(Fields.findOne(_id)!, blocks)
 }
