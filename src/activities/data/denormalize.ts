@@ -3,8 +3,10 @@ import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts
 import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { currentCaller, owned, ownedWhere } from '../../platform/data.ts'
+import { organismsOf, purposesOf } from '../../reports/data/protections.ts'
 import type { ActivityDraft } from './activityRecords.ts'
 import { purposeOf } from './approvedUse.ts'
+import { hasPurpose } from './lacking.ts'
 
 const entry = (id: string) => ownedWhere({ _id: id }, true)
 const nameOf = {
@@ -25,10 +27,16 @@ export function denormalize<A extends ActivityDraft>(activity: A): A {
     const { input_type, input_id, protection } = input
     if (!isRegistered(input_type) || !input_id) continue
     input.input_name = nameOf[input_type](input_id) ?? input.input_name
+    const isPurposeKnown = protection?.reason && hasPurpose(input)
+    const product = input_type === 'protection' && !isPurposeKnown && EagriPlantsProtections.findOne(entry(input_id))
+    if (!product) continue
     // without a signal the form could not ask for it
-    const product =
-      input_type === 'protection' && !protection?.reason && EagriPlantsProtections.findOne(entry(input_id))
-    if (product) input.protection = { ...protection, ...purposeOf(product, protection?.targetOrganism) }
+    if (!protection?.reason) input.protection = { ...protection, ...purposeOf(product, protection?.targetOrganism) }
+    else {
+      // only the register tells whether a comma stands between two organisms or within the name of one
+      const [only, ...others] = purposesOf(input, organismsOf(product))
+      if (!others.length) input.protection = { ...protection, targetOrganism: only }
+    }
   }
   for (const object of activity.custom_objects ?? [])
     object.name = (object.custom_object_id && objectName(object.custom_object_id)) || object.name

@@ -26,8 +26,8 @@ const needed: Readonly<Record<string, { lack: Lack; types: readonly string[] }>>
 }
 export const needsProduct = (activityType: string | null | undefined): boolean => !!needed[activityType ?? '']
 
-interface Purposeful {
-  protection?: { targetOrganism?: string | null | undefined; reason?: string | null | undefined } | undefined
+export interface Purposeful {
+  protection?: { targetOrganism?: string | null | undefined; reason?: string | null | undefined } | null | undefined
 }
 /** The books take it from the register where a product is approved against one thing alone. */
 export function onlyReason({ reason }: NonNullable<Purposeful['protection']>): string | undefined {

@@ -234,7 +234,7 @@ export const activityQuestions = {
         fromDate: date(),
         toDate: date(),
         activity_type: text().optional(),
-        /** How much of the fields is harvested: crops may stand side by side. */
+        /** How much of the fields is worked: crops may stand side by side. */
         land_areas: list(record({ land_area_id: text(), covered_area: number() }))
           .max(2000)
           .optional(),

@@ -1,5 +1,6 @@
 import { HourlyPrices } from '../../accounts/data/hourlyPrices.ts'
 import { dayOf } from '../../core/data/dates.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { priceWork, roundingOf } from '../../crops/data/economics/activityCosts.ts'
 import { worksByCrop } from '../../crops/data/economics/cropRows.ts'
 import { hourlyRates, wagesOf } from '../../crops/data/economics/labour.ts'
@@ -9,7 +10,7 @@ import { ofHectares } from '../../reports/data/activitiesUnderCrops.ts'
 import { PlantsProtectionsReportApi, type TreatedCrop } from '../../reports/data/protections.ts'
 import type { Activity } from '../data/activities.ts'
 import { isSameAmount, productOf } from '../data/amountsOfFields.ts'
-import { broughtBy } from '../data/harvestedCrop.ts'
+import { broughtBy, takesCrop } from '../data/harvestedCrop.ts'
 import { sizesOf } from '../data/joinedLand.ts'
 import { baseFirst } from '../data/joining.ts'
 import { add } from '../data/joiningFields.ts'
@@ -25,6 +26,8 @@ const doneIn = (work: Activity) => ({ activity_type: work.activity_type, ...brou
 
 const fieldsOf = (works: readonly Activity[]) =>
   works.flatMap(({ land_areas = [] }) => land_areas.map(({ land_area_id }) => land_area_id))
+
+const ofOtherCrops = () => new Failure('incorect_product', 'activities.merge.otherCrops')
 
 /** The crops that works were for, if they are for the same ones as a single record; and a harvest is that of one crop. */
 export async function cropsOfMerged(selected: readonly Activity[]): Promise<CropsByField> {
@@ -42,17 +45,20 @@ export async function cropsOfMerged(selected: readonly Activity[]): Promise<Crop
     const fieldIds = fieldsOf([work])
     const crops = isAsWhole ? ofWhole : await cropsOf(fieldIds, work.from_date, work)
     const named = (of: CropsByField) => fieldIds.map(id => of[id]?.map(({ _id }) => _id))
-    if (!same(named(crops), named(ofWhole))) throw new Failure('incorect_crop', 'activities.merge.cropChanged')
-    if (!productOf(work)) continue
+    if (!same(named(crops), named(ofWhole)))
+      throw takesCrop(work.activity_type)
+        ? ofOtherCrops()
+        : new Failure('incorect_crop', 'activities.merge.cropChanged')
+    if (!productOf(work) || work.activity_type === ActivityType.MOVINGTOFIELD) continue
     const grown = Object.values(onItsHectares(work, crops)).flatMap(each => each.map(({ crop_id }) => crop_id))
     for (const crop of grown.length ? grown : [work.activity_data?.crop_id]) if (crop) harvested.add(crop)
   }
-  if (harvested.size > 1) throw new Failure('incorect_product', 'activities.merge.otherCrops')
+  if (harvested.size > 1) throw ofOtherCrops()
   return ofWhole
 }
 
 /** Where crops stand side by side, the hectares of a work may say for which of them it was. */
-function onItsHectares(work: Activity, crops: CropsByField): CropsByField {
+export function onItsHectares(work: Pick<Activity, 'land_areas'>, crops: CropsByField): CropsByField {
   const sizes = sizesOf([work])
   const onField = ({ land_area_id: id, covered_area = 0 }: NonNullable<Activity['land_areas']>[number]) => {
     const found = (crops[id] ?? []).map((crop): [TreatedCrop, number] => [crop, crop.share])

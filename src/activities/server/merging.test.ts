@@ -259,10 +259,14 @@ test('a machine’s proposal adds to work that somebody has entered', async () =
   expect(live()[0]!.is_not_confirmed).toBeFalsy()
 })
 
-test('whoever gets the hours of what his machine has proposed reads it before he merges', async () => {
+test.each([
+  ['that names nobody', false],
+  ['that names him', true],
+])('whoever gets the hours of what his machine has proposed reads it before he merges: %s', async (_, isNamed) => {
   const tilled = (day: number, more: object = {}) =>
     add({ activity_type: 'tilling', land_areas: [field(luh, 1)], ...may(day), ...more })
-  const ids = [tilled(4, { driver_id: jana.userId }), tilled(5), tilled(6)]
+  const his = { driver_id: jana.userId }
+  const ids = [tilled(4, his), ...[5, 6].map(day => tilled(day, isNamed ? his : {}))]
   const gained = async () => {
     const { movedMinutes } = await jana.call<MergePreview>(ActivitiesApi.previewMerge.name, { ids })
     return movedMinutes.map(({ minutes }) => minutes)
@@ -585,6 +589,15 @@ const sownWith = (crop_id: string): string =>
     FieldCrops.insert({ ...grown, land_area_id, crop_id, crop_name: crop_id } as never)
     return land_area_id
   })
+/** One on which two crops stand side by side. */
+const halvedLand = () =>
+  asUser(jana.userId, () => {
+    const land_area_id = Fields.insert({ name: 'Půlené', size: 10, valid_from: new Date(2020, 0, 1) })
+    const grown = { land_area_id, valid_from: new Date(2026, 0, 1), valid_to: new Date(2026, 6, 31, 23, 59) }
+    FieldCrops.insert({ ...grown, crop_id: '105', crop_name: 'wheat', covered_area: 6 })
+    FieldCrops.insert({ ...grown, crop_id: '96', crop_name: 'barley', covered_area: 4 })
+    return land_area_id
+  })
 test.each<[what: string, hectares: [number, number], isMerged: boolean, isOnTwo?: true]>([
   ['one of each crop', [4, 6], false],
   ['pieces that come to as much as one has', [2, 2], false],
@@ -593,16 +606,8 @@ test.each<[what: string, hectares: [number, number], isMerged: boolean, isOnTwo?
   ['one crop on two fields', [4, 4], true, true],
 ])('work on crops side by side is merged only if it stays under the same: %s', async (...row) => {
   const [, hectares, isMerged, isOnTwo] = row
-  const newLand = () =>
-    asUser(jana.userId, () => {
-      const land_area_id = Fields.insert({ name: 'Půlené', size: 10, valid_from: new Date(2020, 0, 1) })
-      const grown = { land_area_id, valid_from: new Date(2026, 0, 1), valid_to: new Date(2026, 6, 31, 23, 59) }
-      FieldCrops.insert({ ...grown, crop_id: '105', crop_name: 'wheat', covered_area: 6 })
-      FieldCrops.insert({ ...grown, crop_id: '96', crop_name: 'barley', covered_area: 4 })
-      return land_area_id
-    })
-  const first = newLand()
-  const lands = [first, isOnTwo ? newLand() : first]
+  const first = halvedLand()
+  const lands = [first, isOnTwo ? halvedLand() : first]
   const inputs = [fertiliser('Močovina', 100, 'kg/ha')]
   const ids = lands.map((id, i) => add({ ...may(4, 8 + 3 * i), land_areas: [field(id, hectares[i]!)], inputs }))
   const worked = async () => {
@@ -693,6 +698,25 @@ test.each([
   await expect(merge(wheat, of(sownWith('rape')))).rejects.toMatchObject({ reason: 'activities.merge.otherCrops' })
   await merge(wheat, of(sownWith('wheat')))
   expect(live().find(work => work.merged_from)).toMatchObject({ covered_area: 20, activity_data: { yield: 8 } })
+})
+
+test('manure is for whatever grows there, so it is one work on fields of two crops', async () => {
+  const manure = { fertilizer_id: 'hnuj', fertilizer_name: 'Hnůj skotu', amount: 20, unit: 't', store_item_id: '-1' }
+  const to = (crop: string, from: number) => ({ land_areas: [field(sownWith(crop), 10)], ...may(4, from) })
+  const brought = { activity_type: 'movingToField', activity_data: manure }
+  await merge(add({ ...brought, ...to('wheat', 8) }), add({ ...brought, ...to('rape', 11) }))
+})
+
+test('harvests of crops side by side are told apart as such, not as if the crop had changed', async () => {
+  const land = halvedLand()
+  const of = (crop_id: string, hectares: number, from: number) => {
+    const { activity_data, ...work } = harvest('-1', 8, 't/ha')
+    const times = { from_date: new Date(2026, 6, 20, from), to_date: new Date(2026, 6, 20, from + 2) }
+    const land_areas = [field(land, hectares)]
+    return add({ ...work, ...times, land_areas, activity_data: { ...activity_data, crop_id } })
+  }
+  const merging = merge(of('105', 6, 8), of('96', 4, 11))
+  await expect(merging).rejects.toMatchObject({ reason: 'activities.merge.otherCrops' })
 })
 
 test('a harvest that went on after the end of its crop’s entry is one', async () => {

@@ -39,10 +39,13 @@ function litresOf(ids: readonly string[], machineIds: readonly string[]) {
   return { ofWorks, inAll, byMachine }
 }
 
-/** Minutes of each person in these works, as attendance pays them: who does two things at once is paid for one. */
+/**
+ * Minutes of each person in these works, as attendance pays them: who does two things at once is paid for one, and nobody for
+ * what a machine has merely proposed.
+ */
 function minutesOfPeople(works: readonly Activity[]): Map<string, number> {
   const shifts = new Map<string, ReturnType<typeof hoursOfPeople>>()
-  for (const shift of works.flatMap(hoursOfPeople))
+  for (const shift of works.filter(work => !work.is_not_confirmed).flatMap(hoursOfPeople))
     for (const id of new Set([shift.driver_id, ...(shift.coworkers ?? [])]))
       if (id) shifts.set(id, [...(shifts.get(id) ?? []), shift])
   return new Map([...shifts].map(([id, his]) => [id, add([...ownMinutes(his).values()])]))

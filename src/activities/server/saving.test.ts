@@ -74,6 +74,12 @@ test.each([
     { targetOrganism: 'krytonosci' },
     { reason: 'mšice', targetOrganism: 'krytonosci' },
   ],
+  [
+    'against one thing with a comma in its name is against that',
+    ['slimáčci, plzáci'],
+    { reason: 'slimáčci, plzáci' },
+    { reason: 'slimáčci, plzáci', targetOrganism: 'slimáčci, plzáci' },
+  ],
   ['against something else by now stays as it was noted', ['mšice'], { reason: 'dřepčíci' }, { reason: 'dřepčíci' }],
 ])('a spray whose purpose the page could not look up, approved %s', async (_, organisms, protection, purpose) => {
   const uses = organisms.map(SO => ({ SO }))

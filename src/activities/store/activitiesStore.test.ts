@@ -382,7 +382,7 @@ test.each([
   write({ ...work, from_date: new Date(2026, 9, 10), land_areas: [{ land_area_id: 'f', covered_area: 1 }] })
   await act('activitiesStore/loadActivityCropInfo')
   const [{ fields }] = callsOf('Orvana_Reports_GetCropsFertilizersReport') as unknown as [{ fields: object[] }]
-  expect(fields).toEqual([{ fieldId: 'f', ...(asked && { fieldCropId: asked }) }])
+  expect(fields).toEqual([{ fieldId: 'f', ...(asked ? { fieldCropId: asked } : { covered_area: 1 }) }])
 })
 
 test.each([

@@ -201,6 +201,7 @@ export const editingActions = {
     commit(type.SET_SAVING, false)
     state.began = undefined
     state.broughtBackDriver = undefined
+    state.chosenCard = undefined
     commit(type.SET_ACTIVITY, blankCopy())
   },
 

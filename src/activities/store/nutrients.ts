@@ -6,7 +6,6 @@ import { isGroundWork } from '../../reports/data/groundWork.ts'
 import { FieldsFertilizersReportApi } from '../../reports/data/fertilizers.ts'
 import type { FertilizerActivityRow, FertilizerReportRow } from '../../reports/data/fertilizerRows.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
-import { takesCrop } from '../data/harvestedCrop.ts'
 import type { CropThere } from '../data/questions.ts'
 import { typedLand } from './getters.ts'
 import type { ActivitiesContext } from './mutations.ts'
@@ -24,6 +23,10 @@ const [askingCrops, askingBalances] = [latest(), latest()]
 const fieldsOf = ({ activity }: ActivitiesState) => [
   ...new Set((activity.land_areas ?? []).flatMap(row => row.land_area_id || [])),
 ]
+const hectaresOf = ({ land_areas }: WorkingCopy) =>
+  new Map(typedLand(land_areas).map(({ land_area_id, covered_area }) => [land_area_id, covered_area]))
+/** The hectares for which the server was asked last. */
+let askedLand = ''
 const fertilises = ({ activity }: ActivitiesState) =>
   !!activity.inputs?.some(({ input_type, dose, livestock }) =>
     input_type === 'fertilizer' ? dose : input_type === 'pasture' && livestock?.number,
@@ -46,9 +49,11 @@ export const isForStanding = (activity: WorkingCopy, crop: Pick<CropThere, 'next
  * decides which one is meant where none is named.
  */
 function balancesOf({ activity, fieldCrops }: ActivitiesState, asked: { fieldId: string; fieldCropId?: string }[]) {
+  const hectares = hectaresOf(activity)
   const fields = asked.map(field => {
     const crop = fieldCrops[field.fieldId]
-    return crop && isForStanding(activity, crop) ? { fieldCropId: crop._id, ...field } : field
+    if (crop && isForStanding(activity, crop)) return { fieldCropId: crop._id, ...field }
+    return { ...field, covered_area: hectares.get(field.fieldId) }
   })
   const { _id: omitActivityId, from_date: day } = activity
   return FieldsFertilizersReportApi.getCropsReport.call({
@@ -68,8 +73,10 @@ export const nutrientActions = {
     wait(true)
     const toDate = to_date && to_date > fromDate ? to_date : fromDate
     const land_areas = typedLand(state.activity.land_areas)
-    // what was saved has gone to its card, whatever hectares somebody corrects
-    const store_item_id = (_id && activity_data?.store_item_id) || undefined
+    askedLand = JSON.stringify(land_areas)
+    // what was saved, or somebody has sent to a card himself, is of its crop, whatever hectares are corrected
+    const card = activity_data?.store_item_id
+    const store_item_id = card && (_id || card === state.chosenCard) ? card : undefined
     const work = { fromDate, toDate, activity_type, land_areas, store_item_id }
     const asking = ActivitiesApi.getCropsOfFields.call({ fieldIds, ...work })
     const isLatest = await askingCrops(asking, crops =>
@@ -146,14 +153,15 @@ export const nutrientActions = {
   },
 
   /**
-   * Once typing pauses. The server's part does not depend on what is typed, so it isn't asked again; but which of two crops
-   * side by side is harvested, the hectares tell.
+   * Once typing pauses. The server's part does not depend on doses, so it isn't asked again for them; but which of two crops
+   * side by side is worked, the hectares tell.
    */
   recomputeNutrients({ state }: ActivitiesContext): void {
     clearTimeout(pause)
-    const isHarvest = takesCrop(state.activity.activity_type)
-    const action = isHarvest ? 'activitiesStore/loadActivityCropInfo' : 'activitiesStore/addOwnNutrients'
-    pause = setTimeout(() => void act(action), PAUSE)
+    pause = setTimeout(() => {
+      const isSameLand = JSON.stringify(typedLand(state.activity.land_areas)) === askedLand
+      void act(isSameLand ? 'activitiesStore/addOwnNutrients' : 'activitiesStore/loadActivityCropInfo')
+    }, PAUSE)
   },
 
   openFertilizingsActivitiesDialog: (

@@ -60,6 +60,8 @@ export const state = () => ({
   began: undefined as Began | undefined,
   /** Who did a work that is brought back as it was typed; it says itself that there was no machine. */
   broughtBackDriver: undefined as string | null | undefined,
+  /** Where somebody sends a harvest himself; otherwise its card follows the crop that the fields are said to have. */
+  chosenCard: undefined as string | undefined,
   activitiesBulkUpdateForm: { showDialog: false, bulkMode: false, replaceInputs: null as boolean | null },
   activitiesBulkMergeForm: { showDialog: false },
   replaceInputsOptions: [

@@ -12,7 +12,7 @@ import type { PassedLand } from '../../fields/data/lineage.ts'
 import { getCoveredArea } from './areas.ts'
 import type { ActivityShare } from './commonRows.ts'
 import { isNamedBy, LATE, shareMeant, TRACE } from './cropEnds.ts'
-import { isGroundWork, isProtection } from './groundWork.ts'
+import { isGroundWork, isHaymaking, isProtection } from './groundWork.ts'
 import { aYearBefore, bareSince, daysAfter, falls, type Harvest, latest } from './harvests.ts'
 
 /** A crop on one field. */
@@ -23,6 +23,8 @@ export interface Growing {
   sown: Day
   /** How much of the field it is on. */
   share: number
+  /** Clover and grass grow on after each cut. */
+  isMown?: boolean
   /** The same crop on what the field was made of, and by their ids on the fields that it became. */
   former: Growing[]
   next: Map<string, Growing>
@@ -82,6 +84,12 @@ function isFor({ growing, harvest, groundFreeFrom, reapedFrom }: Stand, work: Do
   return !(isGroundWork(work) ? isAfter(groundFreeFrom) : isProtection(work) && isAfter(reapedFrom))
 }
 
+/** Whether of all crops on a field the work says that it was for this one. */
+function isMeantIn(work: Doing, stand: Stand): boolean {
+  if (isHaymaking(work)) return !!stand.growing.isMown
+  return work.activity_type === ActivityType.HARVESTING && isNamedIn(work, stand)
+}
+
 const isNamedIn = ({ activity_data }: Doing, { growing: { crop } }: Stand) =>
   isNamedBy(
     { cropId: activity_data?.crop_id, product: activity_data?.product_name },
@@ -105,9 +113,9 @@ function stubbleOf(stands: readonly Stand[], work: Doing, day: Day): Stand[] {
 }
 
 /**
- * The harvests on a field that a work is for, with the share of it that each has. Where crops stand side by side, a harvest
- * is that of the crop which it names, and other work on the hectares of one is its own; `covered` says how much of the field
- * was worked.
+ * The harvests on a field that a work is for, with the share of it that each has. Where crops stand together, a harvest is
+ * that of the crop which it names, hay is made of clover and grass, and other work on the hectares of one is its own;
+ * `covered` says how much of the field was worked.
  */
 export const standsFor = (stands: readonly Stand[], work: Doing, covered?: number): [Stand, number][] =>
   ofHectares(sideBySide(stands, work), covered)
@@ -123,8 +131,7 @@ export function ofHectares<T>(found: [T, number][], covered: number | undefined)
 function sideBySide(stands: readonly Stand[], work: Doing): [Stand, number][] {
   const day = dayOf(work.from_date)
   const meant = stands.filter(each => isFor(each, work, day))
-  const isHarvest = work.activity_type === ActivityType.HARVESTING
-  const named = isHarvest ? meant.filter(stand => isNamedIn(work, stand)) : []
+  const named = meant.filter(stand => isMeantIn(work, stand))
   const found: [Stand, number][] = []
   let rest = 1
   for (const stand of new Set([...stubbleOf(stands, work, day), ...(named.length ? named : meant)])) {

@@ -104,6 +104,16 @@ function daysLate(crop: Entered, onField: readonly Entered[], day: Day): number 
 export const isStillThere = (crop: Entered, onField: readonly Entered[], day: Day, late?: number): boolean =>
   crop.sown < day && (!crop.end || day <= daysAfter(crop.end, late ?? daysLate(crop, onField, day)))
 
+/** In the mountains wheat is ripe in September, and whoever enters such an end knows it. */
+const isLate = ({ end }: Entered, year: number) => !!end?.startsWith(`${year}-09`)
+
+/** Whether it has left what was sown under it, however long the registry lets it run. */
+function hasLeftClover(crop: Entered, onField: readonly Entered[], day: Day): boolean {
+  const year = yearIn(day)
+  const isOver = day >= `${year}-09-01` && crop.sown < `${year}-07-01` && !isLate(crop, year)
+  return isOver && reapedInSummer.has(crop.cropId) && onField.some(each => !isAnnual(each) && ripeFrom(each) <= day)
+}
+
 /**
  * Whether a harvest was this crop's. It is what it names, if that stood there; else all that did. Of crops side by side it
  * is the one that has as many hectares.
@@ -116,6 +126,7 @@ export function isHarvestOf(crop: Entered, onField: readonly Entered[], harvest:
   const named = [there, lately(VERY_LATE)].map(crops => crops.filter(each => isNamedBy(harvest, each)))
   const meantByName = named.find(crops => crops.length)
   if (meantByName) return meantByName.includes(crop)
+  if (hasLeftClover(crop, there, day)) return false
   const sideBySide = there.filter(one => there.some(other => areBeside(one, other)))
   const shareOf = ({ share = 1 }: Pick<Entered, 'share'>) => share
   const share = shareMeant(sideBySide.map(shareOf), shareOf(harvest))
@@ -178,9 +189,7 @@ export function lastDayOf(
   const harvest = !isMown && latest(harvests.filter(isOwn))
   if (harvest || !until) return harvest || undefined
   const year = yearIn(until) - (until.slice(5) < '09-01' ? 1 : 0)
-  // in the mountains wheat is ripe in September, and whoever enters such an end knows it
-  const isLate = end?.startsWith(`${year}-09`)
-  const hasLeft = sown < `${year}-07-01` && !isLate
+  const hasLeft = sown < `${year}-07-01` && !isLate(crop, year)
   return earliest([
     end,
     next && daysAfter(next.sown, -1),

@@ -1,5 +1,5 @@
 import { PICK_FIELDS } from '../../fields/data/permissions.ts'
-import { as, date, type Doc, list, method, record, text } from '../../platform/data.ts'
+import { as, date, type Doc, list, method, number, record, text } from '../../platform/data.ts'
 import type { FertilizerReportRow } from './fertilizerRows.ts'
 import { cropBookFilters } from './filters.ts'
 import type { Overview } from './overview.ts'
@@ -43,11 +43,16 @@ export const FieldsFertilizersReportApi = {
   }),
 
   /**
-   * The same for many fields at once, in the order asked. Without a crop that one is meant which fertilising on `day`
-   * counts for: before a crop is sown that is the next one.
+   * The same for many fields at once, in the order asked. Without a crop that one is meant which fertilising so many
+   * hectares on `day` counts for: before a crop is sown that is the next one.
    */
   getCropsReport: method('Orvana_Reports_GetCropsFertilizersReport', {
-    args: [record({ ...whichPart, fields: list(record({ fieldId: text(), fieldCropId: text().optional() })) })],
+    args: [
+      record({
+        ...whichPart,
+        fields: list(record({ fieldId: text(), fieldCropId: text().optional(), covered_area: number().optional() })),
+      }),
+    ],
     ...balance,
     gives: as<(FertilizerReportRow | null)[]>(),
   }),

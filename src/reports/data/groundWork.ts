@@ -7,6 +7,11 @@ interface Doing {
 
 const preparing = new Set<unknown>([ActivityType.FERTILIZING, ActivityType.PLANTING, ActivityType.TILLING])
 
+const haymaking = new Set<unknown>([ActivityType.CUTTING, ActivityType.TURNING, ActivityType.MTURNING])
+
+/** Work on clover and grass, whatever stands above them. */
+export const isHaymaking = ({ activity_type }: Doing): boolean => haymaking.has(activity_type)
+
 /** Work on what grows there, or on the weeds in stubble. */
 export const isProtection = ({ activity_type, inputs }: Doing): boolean =>
   activity_type === ActivityType.SPRAYING || !!inputs?.some(input => input.input_type === 'protection')

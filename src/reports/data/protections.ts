@@ -1,3 +1,4 @@
+import type { Purposeful } from '../../activities/data/lacking.ts'
 import { EDIT_ACTIVITIES, SEE_ACTIVITIES } from '../../activities/data/rights.ts'
 import { asList } from '../../core/data/registry.ts'
 import type { Product } from '../../eagri/data/codeLists/protections.ts'
@@ -54,7 +55,7 @@ function organismsIn(reason: string, known: readonly string[]): Set<string> {
  * What a product was used against: the one thing that somebody has chosen, else all that it may have been by what the
  * form noted with it, or is approved against. Only a single one is known.
  */
-export function purposesOf({ protection }: ActivityInput, approved: readonly string[]): string[] {
+export function purposesOf({ protection }: Purposeful, approved: readonly string[]): string[] {
   const { targetOrganism, reason } = protection ?? {}
   if (targetOrganism) return [targetOrganism]
   return [...(reason ? organismsIn(reason, approved) : approved)]

@@ -77,6 +77,7 @@ function harvestAt(harvests: readonly Stand[], day: Day): Stand | undefined {
 interface Asked {
   fieldId?: string | undefined
   fieldCropId?: string | undefined
+  covered_area?: number | undefined
 }
 
 async function cropsReport(asked: readonly Asked[], omit: string | undefined, of: Date | undefined) {
@@ -88,17 +89,20 @@ async function cropsReport(asked: readonly Asked[], omit: string | undefined, of
     (first, { valid_to }) => (valid_to && dayOf(valid_to) < first ? dayOf(valid_to) : first),
     day,
   )
-  const placed = asked.map(({ fieldId, fieldCropId }) => ({
-    fieldCropId,
-    fieldId: fieldId ?? crops.find(crop => crop._id === fieldCropId)?.land_area_id,
+  const placed = asked.map(({ fieldId, ...given }) => ({
+    ...given,
+    fieldId: fieldId ?? crops.find(crop => crop._id === given.fieldCropId)?.land_area_id,
   }))
   const fields = Fields.find(owned(placed.flatMap(({ fieldId }) => fieldId ?? []))).frozen()
   const { cropsOn, standsOn, balance } = await balancesOn(fields, { from, to: day }, omit)
-  return placed.map(({ fieldId = '', fieldCropId }) => {
+  const sizes = new Map(fields.map(({ _id, size }) => [_id, size]))
+  const work = { activity_type: ActivityType.FERTILIZING, from_date }
+  return placed.map(({ fieldId = '', fieldCropId, covered_area }) => {
+    const covered = covered_area && covered_area / (sizes.get(fieldId) || NaN)
     const growing = fieldCropId && cropsOn(fieldId).find(({ crop }) => crop._id === fieldCropId)
     const stand = fieldCropId
       ? growing && harvestAt(firstHarvested(allStandsOf(growing)), day)
-      : standsFor(standsOn(fieldId), { activity_type: ActivityType.FERTILIZING, from_date })[0]?.[0]
+      : standsFor(standsOn(fieldId), work, covered)[0]?.[0]
     return stand ? balance(stand) : null
   })
 }

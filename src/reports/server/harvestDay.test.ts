@@ -237,6 +237,28 @@ test.each<[when: string, crops: Sown[], harvests: Taken, carted: string, crop: s
   }).toEqual({ told: [crop], paying: crop === 'none' ? [] : [crop], announced: crop })
 })
 
+test.each<[type: string, day: string, barleyReaped: string | undefined, crop: Crop]>([
+  ['cutting', '2025-06-25', undefined, 'clover'],
+  ['cutting', '2025-08-10', '2025-08-20', 'clover'],
+  ['mturning', '2025-08-11', '2025-08-20', 'clover'],
+  ['cutting', '2025-08-25', undefined, 'clover'],
+  ['harvesting', '2025-07-28', undefined, 'barley'],
+  ['harvesting', '2025-08-10', '2025-07-28', 'barley'],
+  ['harvesting', '2025-09-20', '2025-07-28', 'clover'],
+  ['harvesting', '2025-10-15', undefined, 'clover'],
+])('clover under barley that is entered until December: %s on %s', async (type, day, reaped, crop) => {
+  const field = newField(`Podsev ${type} ${day}`)
+  for (const entered of undersown) grow(field, ...entered)
+  if (reaped) reap({ [field]: 10 }, reaped, 'barley')
+  const id = work(type, { [field]: 10 }, day)
+  const period = { dateFrom: instant('2025-01-01'), dateTo: instant('2025-12-31') }
+  const paying = await jana.call<CropOfWorks[]>('Orvana_Reports_GetCropsOfWorks', period)
+  expect({
+    paying: paying.flatMap(({ works, crop_name }) => (works.some(([each]) => each === id) ? crop_name : [])),
+    form: await inForm(field, day, type),
+  }).toEqual({ paying: [crop], form: crop })
+})
+
 const cardOf = (crop: Crop) =>
   asUser(jana.userId, () =>
     StoreItems.insert({ store_id: 'yard', name: crop, type: 'crop', crop_id: names[crop], unit: 't' }),
@@ -272,6 +294,28 @@ test.each<[what: string, ofBarley: number, harvested: number, named: Crop | unde
     paying: paying.flatMap(({ works, crop_name }) => (works.some(([each]) => each === id) ? crop_name : [])),
     form: form[field]?.crop_name,
   }).toEqual({ told: [crop], paying: [crop], form: crop })
+})
+
+test.each<[type: string, covered_area: number, crop: Crop]>([
+  ['spraying', 4, 'barley'],
+  ['spraying', 6, 'wheat'],
+  ['fertilizing', 4, 'barley'],
+  ['fertilizing', 3.9, 'barley'],
+])('of crops side by side the form shows the one that has the hectares of the work: %s %d ha', async (...row) => {
+  const [activity_type, covered_area, crop] = row
+  const field = newField(`Vedle sebe ${activity_type} ${covered_area}`)
+  grow(field, 'wheat', '2024-09-25', '2025-07-31', { covered_area: 6 })
+  grow(field, 'barley', '2025-03-01', '2025-07-31', { covered_area: 4 })
+  const day = instant('2025-04-10')
+  const asked = { fieldIds: [field], fromDate: day, toDate: day, activity_type }
+  const land_areas = [{ land_area_id: field, covered_area }]
+  const form = await jana.call<Record<string, CropThere>>('Orvana_Activities_GetCropsOfFields', {
+    ...asked,
+    land_areas,
+  })
+  const fields = [{ fieldId: field, covered_area }]
+  const [balance] = await jana.call<CropRow[]>('Orvana_Reports_GetCropsFertilizersReport', { day, fields })
+  expect([form[field]?.crop_name, form[field]?.next, balance?.crop]).toEqual([crop, undefined, crop])
 })
 
 const store_item_id = cardOf('beet')

@@ -79,7 +79,19 @@ function productOf(card: Readonly<StoreItem>): string {
   return [card.type, card.unit, field && card[field]].join('/')
 }
 
-async function pricedMoves({ dateFrom, dateTo }: Period, asMade: AsMade = move => move): Promise<PricedMove[]> {
+/** The cards on which goods of these may lie: where one of them got any from another store, or gave it away, all that did. */
+function cardsWith(ids: ReadonlySet<string>): (store_item_id: string) => boolean {
+  const hasTransfers = (store_item_id: string) =>
+    ItemMoves.find({ store_item_id, type: { $in: TRANSFERS } }, { limit: 1, fields: { _id: 1 } }).frozen().length > 0
+  const isLinked = [...ids].some(hasTransfers)
+  return id => ids.has(id) || (isLinked && hasTransfers(id))
+}
+
+async function pricedMoves(
+  { dateFrom, dateTo }: Period,
+  asMade: AsMade = move => move,
+  isAsked: (store_item_id: string) => boolean = () => true,
+): Promise<PricedMove[]> {
   const found: PricedMove[] = []
   const fuels = new Set<string>()
   /** On deleted cards, which take no price any more. */
@@ -121,7 +133,7 @@ async function pricedMoves({ dateFrom, dateTo }: Period, asMade: AsMade = move =
     into && date ? [{ from, into, date }] : [],
   )
   for (const card of cards.values()) {
-    if (!concernsWork(card)) continue
+    if (!isAsked(card._id) || !concernsWork(card)) continue
     if (card.type === StoreItems.TYPE.FUEL) fuels.add(card._id)
     const moves = await historyOf(card._id, cards, asMade)
     if (card.archived) for (const { _id } of moves) closed.add(_id)
@@ -158,10 +170,10 @@ answer(EconomicsApi.getCardsOfOtherPrice, async ({ ids, begun, areOfOneCrop }) =
   const joined = new Set(taken.map(({ _id }) => _id))
   const last = Math.max(begun.getTime(), ...taken.map(move => dayOfMove(move).getTime()))
   const period = { dateFrom: begun, dateTo: new Date(last) }
-  const moves = await pricedMoves(period)
-  const asOne = await pricedMoves(period, move =>
-    joined.has(move._id) ? { ...move, date: begun, activity_from_date: begun } : move,
-  )
+  const isAsked = cardsWith(new Set(taken.map(move => move.store_item_id)))
+  const asInOne: AsMade = move => (joined.has(move._id) ? { ...move, date: begun, activity_from_date: begun } : move)
+  const moves = await pricedMoves(period, undefined, isAsked)
+  const asOne = await pricedMoves(period, asInOne, isAsked)
   const inOne = new Map(asOne.map(move => [move._id, move]))
   const wouldDiffer = (some: readonly PricedMove[]) => {
     const then = some.flatMap(({ _id }) => inOne.get(_id) ?? [])
