@@ -80,9 +80,9 @@ const questions = {
 } as const
 
 const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1]!
-const timed = (work: () => unknown) => {
+const timed = async (work: () => unknown) => {
   const begun = performance.now()
-  work()
+  await work()
   return performance.now() - begun
 }
 
@@ -96,16 +96,17 @@ for (const [name, [filters, condition]] of Object.entries(questions)) {
     allCount: Number(all.get()!.count),
   })
   const ours = () => fieldLists.getFieldsFilteredList({ ...filters, validIn: day, limit: 6 } as never, owner.user_id)
-  if (ours().allCount !== hand().allCount || ours().fields.length !== 6) throw new Error(`${name}: not the same fields`)
+  const { fields, allCount } = await ours()
+  if (allCount !== hand().allCount || fields.length !== 6) throw new Error(`${name}: not the same fields`)
   const times = { ours: [] as number[], hand: [] as number[] }
   for (let round = 0; round < 10; round++) {
-    times.ours.push(timed(ours))
-    times.hand.push(timed(hand))
+    times.ours.push(await timed(ours))
+    times.hand.push(await timed(hand))
   }
   const ratio = median(times.ours) / median(times.hand)
   slow ||= ratio > 2
   console.log(
-    `${name} (${ours().allCount}): ${median(times.ours).toFixed(1)} ms, by hand ${median(times.hand).toFixed(1)} ms, ` +
+    `${name} (${allCount}): ${median(times.ours).toFixed(1)} ms, by hand ${median(times.hand).toFixed(1)} ms, ` +
       `ratio ${ratio.toFixed(2)} (at most 2)`,
   )
 }
