@@ -8,7 +8,7 @@ import { same } from '../../platform/data.ts'
 import { agreementsOf, type FormerAgreement } from './agreements.ts'
 import type { Due, TermDue } from './dues.ts'
 import type { Rental } from './rentals.ts'
-import { haveSameDays, inDays, isOneDay, priceOn, withoutPrice, yearlyRent } from './terms.ts'
+import { haveSameDays, inDays, priceOn, withoutPrice, yearlyRent } from './terms.ts'
 
 type Terms = Rental['payments']
 export interface Division {
@@ -113,7 +113,7 @@ export function divided(
   const rentOn = (day: Day) => (day < since ? before.rentOn(day) : yearlyRent(day, now))
   /** How many times as much as before. */
   const rateOn = (day: Day) => (before.rentOn(day) ? rentOn(day) / before.rentOn(day) : 1)
-  if (isOnlyPriced) return { dues: dues.map(due => repriced(due, rateOn(due.due), now)), rentOn }
+  if (isOnlyPriced) return { dues: dues.map(due => repriced(due, rateOn(due.due))), rentOn }
 
   const years = byYear(dues)
   for (const [year, was] of byYear(before.dues)) {
@@ -140,12 +140,11 @@ export function divided(
 }
 
 /**
- * What an earlier division has left to an instalment, or covered of it, changes with the rent. So does one that is gone, where
- * the rent was raised since a day before it was due.
+ * What an earlier division has left to an instalment, or covered of it, changes with the rent. So does what was due before
+ * that, where the rent has changed since a day before it.
  */
-function repriced(due: TermDue, rate: number, now: Terms): TermDue {
-  const isGone = !now.some(term => term.id === due.term_id && isOneDay(term, due.agreed))
-  const left = (due.left ?? 0) * rate + (isGone ? priceOf(due) * (rate - 1) : 0)
+function repriced(due: TermDue, rate: number): TermDue {
+  const left = (due.left ?? 0) * rate + (due.agreed.until ? priceOf(due) * (rate - 1) : 0)
   const covered = (due.covered ?? 0) * rate
   return { ...due, left: round(left, 2), covered: round(covered, 2) }
 }

@@ -471,6 +471,16 @@ const CASES: Case[] = [
     paidMeanwhile: ['2026-07-01 120 raised 0', '2026-07-01 1200', ...quartersOf(2027, 330)],
   },
   {
+    case: 'the same with halves, the first of which is due on the day of the year',
+    steps: [
+      [ENTERED, [yearly('2025-07-01', 1200)]],
+      ['2026-08-05', [yearly('2025-07-01', 600), yearly('2025-12-01', 600)]],
+      ['2026-08-20', [yearly('2025-07-01', 900, '2026-01-01'), yearly('2025-12-01', 900, '2026-01-01')]],
+    ],
+    debts: ['2026-07-01 1800', '2027-07-01 900', '2027-12-01 900'],
+    paidMeanwhile: ['2026-07-01 1200', '2026-07-01 600 raised 0', '2027-07-01 900', '2027-12-01 900'],
+  },
+  {
     case: 'a lease ends after its year became months: what was due before stays as it was',
     steps: [
       [ENTERED, [yearly('2025-06-20', 1200)]],
@@ -638,6 +648,32 @@ const STORED = [
     debts: ['2026-03-01 1200', '2027-03-01 600', '2027-10-01 600'],
   },
   {
+    case: 'halves that became months, once these have ended early: they owe what both leave of the time until then',
+    lease: {
+      payments: [
+        { ...monthly('2026-02-20', 100), id: 'c', succeeds: { on: at('2026-02-15'), since: at('2026-02-20') } },
+      ],
+      former_terms: halves.map((half, i) => ({ ...half, id: 'ab'[i], until: at('2026-02-15') })),
+      valid_to: at('2026-09-30'),
+      updated: at('2026-09-22'),
+    },
+    debts: ['2026-03-01 100', ...monthsOf(2026, 2, 9, '20'), '2026-10-20 100 afterEnd 0'].sort(),
+  },
+  {
+    case: 'a year that was split into halves in June and raised since January in December',
+    lease: {
+      payments: halves.map((half, i) => ({
+        ...half,
+        payment_price: 900,
+        id: 'ab'[i],
+        former_prices: [{ until: at('2026-01-01'), price: i ? 600 : 1200, changed: at('2026-12-22') }],
+        raised_since: at('2026-01-01'),
+        ...(i && { entered: at(SUMMER) }),
+      })),
+    },
+    debts: ['2026-03-01 1800', '2027-03-01 900', '2027-10-01 900'],
+  },
+  {
     case: 'a lease that was renewed from next January',
     lease: {
       payments: [{ ...year[0], id: 'a' }],
@@ -713,6 +749,7 @@ test.each(STORED)(
     findAgreements()
     expect(Rentals.findOne(_id)).toEqual(found)
     expect(await debtsIn([2026, 2027])).toEqual(debts)
+    expect((await debtsIn([2025])).join(), 'asked about years ago').not.toContain('enteredLate')
     Payments.remove({})
     vi.setSystemTime('2026-12-28T09:00Z')
     const { user_id: _u, company_id: _c, created: _n, updated: _d, agreements: _a, ...form } = found
@@ -776,6 +813,27 @@ test('a rent that is agreed for next year leaves this one as it is, however both
       },
     ),
     { numRuns: 60, seed: 7 },
+  )
+})
+
+test('a rent that changes since January costs that in the whole year, however it was divided until then', async () => {
+  const way = fc.constantFrom(...WAYS)
+  const days = ['2026-02-10', SUMMER, '2026-09-20', '2026-11-20']
+  const change = fc.record({ day: fc.constantFrom(...days), way })
+  const changes = fc.array(change, { minLength: 1, maxLength: 3 })
+  await fc.assert(
+    fc.asyncProperty(way, changes, fc.constantFrom(0.5, 1.5), async (first, changes, rate) => {
+      changes.sort((one, other) => (one.day < other.day ? -1 : 1))
+      const rows = changes.at(-1)!.way.map(row => ({
+        ...row,
+        payment_price: row.payment_price * rate,
+        raised_since: at('2026-01-01'),
+      }))
+      const steps = changes.map(({ day, way }): Step => [day, way])
+      const debts = await debtsAfter([[ENTERED, first], ...steps, ['2026-12-16', rows]])
+      expect([sumIn(2026, debts), sumIn(2027, debts)].map(Math.round), debts.join()).toEqual([1200 * rate, 1200 * rate])
+    }),
+    { numRuns: 40, seed: 7 },
   )
 })
 
