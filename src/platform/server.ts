@@ -32,7 +32,16 @@ export { openServer, type Page } from './http/server/http.ts'
 export { pagesMayLoad } from './http/server/policy.ts'
 export { countLarge, route } from './http/server/routes.ts'
 export { rowsApart, workApart } from './jobs/server/apart.ts'
-export { atStart, type Job, job, type Running, schedule, startJobs, stopJobs } from './jobs/server/jobs.ts'
+export {
+  atStart,
+  convertFirst,
+  type Job,
+  job,
+  type Running,
+  schedule,
+  startJobs,
+  stopJobs,
+} from './jobs/server/jobs.ts'
 export type { Rows } from './jobs/server/rows.ts'
 export { answer, publish } from './link/server/bodies.ts'
 export { answersWithKey, asUser } from './link/server/context.ts'

@@ -12,6 +12,17 @@ const isOnePrice = (one: Term, other: Term) => one.payment_price === other.payme
 const isOneKind = (one: Term, other: Term) => isMonthly(one) === isMonthly(other)
 
 /**
+ * Since when a lease has those that come to its instalments. Whoever pays less on one day and something on another has divided
+ * the rent anew, maybe a raised one.
+ */
+export function addedSince(terms: Terms, before: Terms, gone: Terms, now: Date): Date | undefined {
+  const isCheaper = (old: Term) =>
+    terms.some(({ id, payment_price }) => id === old.id && payment_price < old.payment_price)
+  if (!gone.length && !before.some(isCheaper)) return now
+  return (gone.length ? gone : before).map(term => term.entered).sort((one, other) => +(one ?? 0) - +(other ?? 0))[0]
+}
+
+/**
  * Terms as they are stored. One that takes the place of another stays the same for its payments, and what was due before a
  * new one was entered may have been paid.
  */
@@ -38,12 +49,7 @@ export function entered(terms: Terms, rental?: Rental, renewed: Date | null | un
   const out = rental ? takenOut(rental, before) : []
   replace(out, isOneDay)
   const isTaken = ({ id }: Term) => [...before, ...out].some(old => old.id === id)
-  // whoever pays less on one day and something on another has divided the rent anew, maybe a raised one
-  const isCheaper = (old: Term) => terms.some(term => stays(term, old) && term.payment_price < old.payment_price)
-  const isDivided = !!gone.length || before.some(isCheaper)
-  const since = isDivided
-    ? (gone.length ? gone : before).map(term => term.entered).sort((one, other) => +(one ?? 0) - +(other ?? 0))[0]
-    : new Date()
+  const since = addedSince(terms, before, gone, new Date())
   const isSaid = (term: Term) =>
     !rental?.payments.some(
       old => old.id === term.id && isOnePrice(old, term) && dayOf(old.raised_since) === dayOf(term.raised_since),

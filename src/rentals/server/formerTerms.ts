@@ -3,11 +3,13 @@
 // would drop them.
 import { Companies } from '../../accounts/data/companies.ts'
 import { type Day, dayOf, utcMidnight } from '../../core/data/dates.ts'
-import { asUser, atStart, transact } from '../../platform/server.ts'
+import { round } from '../../core/data/numbers.ts'
+import { asUser, convertFirst, transact } from '../../platform/server.ts'
 import type { FormerAgreement } from '../data/agreements.ts'
+import { addedSince } from '../data/entered.ts'
 import { type Rental, type RentalPaymentTerm, Rentals } from '../data/rentals.ts'
 import { priced } from '../data/rents.ts'
-import { haveSameDays, inDays } from '../data/terms.ts'
+import { haveSameDays, inDays, yearlyTotal } from '../data/terms.ts'
 import { followLeases } from './payments.ts'
 
 type Terms = Rental['payments']
@@ -49,6 +51,30 @@ function termOn(day: Day, { until: _u, succeeds: _s, former_prices = [], raised_
   }
 }
 
+/**
+ * The terms of an evening on which their rent was divided anew. Where a price was changed later, but since a day before that, the
+ * one between is lost: then the rent had stayed the same, and was shared like the present one.
+ */
+function dividedAnew(terms: Terms, before: Terms, stored: readonly StoredTerm[], day: Day): Terms {
+  const isLost = ({ id, former_prices = [] }: StoredTerm) =>
+    before.some(term => term.id === id) &&
+    former_prices.some(({ until, changed }) => dayOf(until) <= day && dayOf(changed) > day)
+  if (haveSameDays(terms, before) || !stored.some(isLost)) return terms
+  const rate = yearlyTotal(before) / (yearlyTotal(stored) || 1)
+  return terms.map((term, i) => ({ ...term, payment_price: round(stored[i]!.payment_price * rate, 2) }))
+}
+
+/** What has come to the terms by dividing their rent is as old as they are: nobody has owed it beside them. */
+function withEntry(terms: Terms, before: Terms, changed: Date): Terms {
+  const gone = before.filter(({ id }) => !terms.some(term => term.id === id))
+  const since = addedSince(terms, before, gone, changed)
+  return terms.map(({ entered: _, ...term }) => {
+    const old = before.find(({ id }) => id === term.id)
+    const entered = old ? old.entered : since
+    return { ...term, ...(entered && { entered }) }
+  })
+}
+
 /** The terms of an evening with all that they have cost before. */
 function withFormerPrices(terms: Terms, before: Terms, lease: StoredLease, changed: Date): Terms {
   if (haveSameDays(terms, before))
@@ -71,26 +97,36 @@ const datesBefore = ({ former_dates = [], valid_from, updated }: StoredLease) =>
     const next = dayBefore((former_dates[i + 1] ?? { valid_from }).valid_from)
     return { dates, lost: next < dayOf(updated) ? next : dayOf(updated) }
   })
+/** An end within a year may have been agreed at the last change only, and till then that year's rent was divided whole. */
+function endBefore({ valid_from, updated }: StoredLease, end: Day) {
+  const yearEnd = `${end.slice(0, 4)}-12-31`
+  return end && end < yearEnd ? [{ dates: { valid_from, valid_to: utcMidnight(yearEnd) }, lost: dayOf(updated) }] : []
+}
 
 function agreed(lease: StoredLease): { payments: Terms; agreements: FormerAgreement[] } {
-  const [terms, dates, entered] = [termsWithDays(lease), datesBefore(lease), dayOf(lease.created)]
-  const termsOn = (day: Day) =>
-    terms.filter(({ got, lost }) => got <= day && !(lost && lost <= day)).map(({ term }) => termOn(day, term))
+  const [terms, entered] = [termsWithDays(lease), dayOf(lease.created)]
   const now: Dates = { valid_from: lease.valid_from, valid_to: Rentals.getValidTo(lease) ?? null }
+  const isDivided = terms.some(({ got, lost }) => got > entered || lost)
+  const dates = [...datesBefore(lease), ...(isDivided ? endBefore(lease, dayOf(now.valid_to)) : [])]
+  const storedOn = (day: Day) =>
+    terms.filter(({ got, lost }) => got <= day && !(lost && lost <= day)).map(({ term }) => term)
 
   const days = [...terms.flatMap(({ got, lost }) => [got, lost]), ...dates.map(({ lost }) => lost)]
   const prices = terms.flatMap(({ term }) => term.former_prices ?? [])
   const changes = new Map(days.map(day => [day, utcMidnight(day)]))
   for (const { changed } of prices) changes.set(dayOf(changed), changed)
 
-  let payments: Terms = termsOn(entered)
+  let payments: Terms = storedOn(entered).map(term => termOn(entered, term))
   const agreements: FormerAgreement[] = []
   for (const [day, changed] of [...changes]
     .filter(([day]) => day > entered)
     .sort(([one], [other]) => (one < other ? -1 : 1))) {
     const { valid_from, valid_to } = dates.find(({ lost }) => day <= lost)?.dates ?? now
     agreements.push({ changed, payments, valid_from, valid_to })
-    payments = withFormerPrices(termsOn(day), payments, lease, changed)
+    const stored = storedOn(day)
+    const evening = stored.map(term => termOn(day, term))
+    const standing = withEntry(dividedAnew(evening, payments, stored, day), payments, changed)
+    payments = withFormerPrices(standing, payments, lease, changed)
   }
   return { payments, agreements }
 }
@@ -106,4 +142,4 @@ export function findAgreements(): void {
     }
   })
 }
-atStart(findAgreements)
+convertFirst(findAgreements)

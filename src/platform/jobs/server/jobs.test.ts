@@ -4,7 +4,7 @@ import { testServer } from '../../testing.ts'
 import { Failure } from '../../methods/failure.ts'
 import { rowsApart, workApart } from './apart.ts'
 import type { endless, hungry, numbers, refusing } from './apartTrial.ts'
-import { job, startJobs, stopJobs } from './jobs.ts'
+import { atStart, convertFirst, job, startJobs, stopJobs } from './jobs.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 beforeAll(async () => void (server = await testServer()))
@@ -50,6 +50,17 @@ test('a job goes on however often the server was stopped amid it', async () => {
     expect(begun).toBe(times)
   }
   trial.stop(id)
+  stopJobs()
+})
+
+test('what an earlier version has stored is converted before anything else works with it', async () => {
+  const done: string[] = []
+  atStart(() => done.push('a mail'))
+  job('unfinished', async () => void done.push('a job')).start({})
+  convertFirst(() => void done.push('converted'))
+  startJobs()
+  await expect.poll(() => done.length).toBe(3)
+  expect(done[0]).toBe('converted')
   stopJobs()
 })
 

@@ -110,6 +110,12 @@ async function run(id: string): Promise<void> {
   )
 }
 
+const conversions: (() => void)[] = []
+/** Runs once before any other work of the start: for what an earlier version has stored another way. */
+export function convertFirst(work: () => void): void {
+  conversions.push(work)
+}
+
 const first: (() => unknown)[] = []
 
 /** Runs once, when the server starts to serve. */
@@ -124,6 +130,12 @@ export function schedule(when: string, work: () => unknown): void {
 
 export function startJobs(): void {
   open = true
+  for (const work of conversions)
+    try {
+      asUser(undefined, work)
+    } catch (error) {
+      console.error(error)
+    }
   for (const work of first)
     void turn()
       .then(() => asUser(undefined, work))
