@@ -1,6 +1,6 @@
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import type { Selector } from '../../platform/data.ts'
-import { all, drivenBy, onFields, picked, unset } from './filterQuery.ts'
+import { all, drivenBy, live, onFields, picked, unset } from './filterQuery.ts'
 
 export const FOREVER = new Date(3000, 0, 1)
 
@@ -59,6 +59,8 @@ export const inOrder = { from_date: 1, to_date: 1 } as const
 /** A planned task counts once it is done. */
 export const notPlanned: Selector = { $or: [{ planned: unset }, { planned: true, done: true }] }
 export const confirmed: Selector = { is_not_confirmed: unset }
+/** Work that its people are paid for. A drive that somebody has marked as his private one is none. */
+export const paid: Selector = all({ private_track: unset }, live, confirmed, notPlanned)
 
 export const onGroups = (ids: Ids): Selector => onFields(picked(ids), 'land_areas_groups.land_areas_group_id')
 

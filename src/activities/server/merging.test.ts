@@ -260,21 +260,25 @@ test('a machine’s proposal adds to work that somebody has entered', async () =
 })
 
 test.each([
-  ['that names nobody', false],
-  ['that names him', true],
-])('whoever gets the hours of what his machine has proposed reads it before he merges: %s', async (_, isNamed) => {
-  const tilled = (day: number, more: object = {}) =>
-    add({ activity_type: 'tilling', land_areas: [field(luh, 1)], ...may(day), ...more })
-  const his = { driver_id: jana.userId }
-  const ids = [tilled(4, his), ...[5, 6].map(day => tilled(day, isNamed ? his : {}))]
-  const gained = async () => {
-    const { movedMinutes } = await jana.call<MergePreview>(ActivitiesApi.previewMerge.name, { ids })
-    return movedMinutes.map(({ minutes }) => minutes)
-  }
-  expect(await gained()).toEqual([])
-  Activities.direct.update({ _id: { $in: ids.slice(1) } }, { $set: { is_not_confirmed: true } }, { multi: true })
-  expect(await gained()).toEqual([240])
-})
+  ['nobody', undefined],
+  ['him', () => jana.userId],
+  ['a colleague', () => 'petr'],
+])(
+  'whoever gets the hours of what his machine has proposed reads it before he merges: it named %s',
+  async (_, driver) => {
+    const tilled = (day: number, more: object = {}) =>
+      add({ activity_type: 'tilling', land_areas: [field(luh, 1)], ...may(day), ...more })
+    const ids = [tilled(4, { driver_id: jana.userId }), tilled(5), tilled(6)]
+    const gained = async () => {
+      const { movedMinutes } = await jana.call<MergePreview>(ActivitiesApi.previewMerge.name, { ids })
+      return movedMinutes.map(({ minutes }) => minutes)
+    }
+    expect(await gained()).toEqual([])
+    const proposed = { is_not_confirmed: true, ...(driver && { driver_id: driver() }) }
+    Activities.direct.update({ _id: { $in: ids.slice(1) } }, { $set: proposed }, { multi: true })
+    expect(await gained()).toEqual([240])
+  },
+)
 
 test('a herd that came back to its pasture was fed as much as before', async () => {
   const grazing = (day: number): ActivityDraft => ({
@@ -303,6 +307,20 @@ test('a part of a merged record is deleted only once its work counts by itself',
   expect(live()).toMatchObject([{ covered_area: 6 }])
   await remove(whole!._id, parts[1]!, parts[2]!)
   expect(Activities.find({}).count()).toBe(0)
+})
+
+test('whoever changes a work that a colleague has merged meanwhile is told where it counts now', async () => {
+  const tilled = (name: string) => add({ activity_type: 'tilling', land_areas: [field(name, 2)] })
+  const change = (_id: string) => jana.call('Kelmora_Activities_SubmitActivity', { _id, activity_type: 'tilling' })
+  const part = tilled('F1')
+  await merge(part, tilled('F2'))
+  await merge(live()[0]!._id, tilled('F3'))
+  const [whole] = live()
+  const reason = 'activities.mergedMeanwhile'
+  await expect(change(part)).rejects.toMatchObject({ reason, details: { merged_to: whole!._id } })
+  // put aside itself, it counts nothing
+  await archive(whole!._id)
+  await expect(change(part)).rejects.toMatchObject({ reason: 'activities.archivedMeanwhile' })
 })
 
 const land = (name: string): ActivityDraft => ({ land_areas: [field(name, 2)] })

@@ -9,7 +9,7 @@ import { ItemMoves } from '../../stores/data/itemMoves.ts'
 import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
 import { mustLeaveFieldsTheirDiesel } from '../data/amountsOfFields.ts'
 import { all, live } from '../data/filterQuery.ts'
-import { confirmed, notPlanned } from '../data/finderQueries.ts'
+import { confirmed, notPlanned, paid } from '../data/finderQueries.ts'
 import { join } from '../data/joining.ts'
 import { add } from '../data/joiningFields.ts'
 import type { MergePreview } from '../data/methods.ts'
@@ -39,13 +39,11 @@ function litresOf(ids: readonly string[], machineIds: readonly string[]) {
   return { ofWorks, inAll, byMachine }
 }
 
-/**
- * Minutes of each person in these works, as attendance pays them: who does two things at once is paid for one, and nobody for
- * what a machine has merely proposed.
- */
-function minutesOfPeople(works: readonly Activity[]): Map<string, number> {
+/** Minutes of each person in these works, as attendance pays them: who does two things at once is paid for one. */
+function minutesOfPeople(ids: readonly string[]): Map<string, number> {
+  const works = Activities.find(all({ _id: { $in: [...ids] } }, paid)).frozen()
   const shifts = new Map<string, ReturnType<typeof hoursOfPeople>>()
-  for (const shift of works.filter(work => !work.is_not_confirmed).flatMap(hoursOfPeople))
+  for (const shift of works.flatMap(hoursOfPeople))
     for (const id of new Set([shift.driver_id, ...(shift.coworkers ?? [])]))
       if (id) shifts.set(id, [...(shifts.get(id) ?? []), shift])
   return new Map([...shifts].map(([id, his]) => [id, add([...ownMinutes(his).values()])]))
@@ -87,6 +85,7 @@ function merge(ids: readonly string[], { works: asked, crops }: Checked): MergeP
   if (works.some(work => !work.closed)) throw new Failure('ERR_NOTCLOSED', 'activities.merge.notClosed')
   const machineIds = [...new Set(works.flatMap(({ machine_id }) => machine_id || []))]
   const before = litresOf(ids, machineIds)
+  const had = minutesOfPeople(ids)
   const _id = newId()
   const joined = join(works)
   mustAgreeWithStores(works)
@@ -103,7 +102,7 @@ function merge(ids: readonly string[], { works: asked, crops }: Checked): MergeP
     const litres = after.byMachine.get(id)! - before.byMachine.get(id)!
     return differ(litres, 0) ? [{ machine: Machines.findOne(owned(id))?.name ?? '', litres }] : []
   })
-  const [had, has] = [minutesOfPeople(works), minutesOfPeople([merged])]
+  const has = minutesOfPeople([_id])
   const movedMinutes = [...new Set([...had.keys(), ...has.keys()])].flatMap(id => {
     const minutes = Math.round((has.get(id) ?? 0) - (had.get(id) ?? 0))
     return minutes ? [{ person: getUserName(Users.findOne(id)), minutes }] : []

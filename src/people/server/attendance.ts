@@ -7,8 +7,8 @@ import {
   seenRates,
 } from '../../accounts/data/hourlyPrices.ts'
 import { Activities, type Activity } from '../../activities/data/activities.ts'
-import { all, live, unset } from '../../activities/data/filterQuery.ts'
-import { confirmed, mergedBefore, notPlanned } from '../../activities/data/finderQueries.ts'
+import { all, live } from '../../activities/data/filterQuery.ts'
+import { mergedBefore, paid } from '../../activities/data/finderQueries.ts'
 import { hoursOfPeople } from '../../activities/data/workTime.ts'
 import { addDays } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
@@ -18,9 +18,6 @@ import { answer, turn } from '../../platform/server.ts'
 import { AttendanceApi, type WorkedHours } from '../data/attendance.ts'
 import { type Attendance, priceAttendance } from '../data/attendancePay.ts'
 import { ownMinutes } from '../data/attendanceTime.ts'
-
-/** Work that is paid. A drive that somebody has marked as his private one is none. */
-const PAID = all({ private_track: unset }, live, confirmed, notPlanned)
 
 /** Others get their turn after so many days of work. */
 const PORTION = 30
@@ -36,7 +33,7 @@ async function* begunIn(from: Date, to: Date, whose: Selector): AsyncGenerator<r
     const end = addDays(first, PORTION)
     const isLast = end > to
     const began = { $gte: first, ...(isLast ? { $lte: to } : { $lt: end }) }
-    yield Activities.find(all(ownedWhere({ from_date: began }), PAID, whose), {
+    yield Activities.find(all(ownedWhere({ from_date: began }), paid, whose), {
       sort: { from_date: 1, to_date: 1 },
     }).frozen()
     first = isLast ? undefined : firstSince(end)
@@ -78,7 +75,7 @@ async function workedIn(from: Date, to: Date, personId?: string): Promise<Worked
         if (shift.from_date <= to && shift.to_date > end) end = shift.to_date
       }
   }
-  add(Activities.find(all(ownedWhere(mergedBefore(from)), PAID, whose)).frozen())
+  add(Activities.find(all(ownedWhere(mergedBefore(from)), paid, whose)).frozen())
   for await (const portion of begunIn(from, to, whose)) add(portion)
   // work that went on after the period may have been left for other work by then
   if (end > to) for await (const portion of begunIn(new Date(to.getTime() + 1), end, whose)) add(portion)
