@@ -10,7 +10,11 @@ import activitiesStore from '../../store/activitiesStore.ts'
 import { editedActivity } from '../editedActivity.ts'
 import FormActivityWork from './FormActivityWork.vue'
 
-const at = (time: string) => localInstant('2026-05-04', time)
+/** Today's, unless another day stands before the time. */
+const at = (text: string) => {
+  const [time = '', day = '05-04'] = text.split(' ').reverse()
+  return localInstant(`2026-${day}`, time)
+}
 beforeEach(() => {
   vi.stubGlobal('matchMedia', () => ({ matches: true }))
   vi.useFakeTimers({ now: at('15:00'), toFake: ['Date'] })
@@ -21,6 +25,13 @@ test.each([
   ['a new work lie before the other', undefined, ['15:00', '15:00'], ['08:00', '12:00']],
   ['a work that was stored without them do too', 'own', ['14:59', '14:59'], ['08:00', '12:00']],
   ['a work that had some begin where it began', 'own', ['13:00', '14:00'], ['13:00', '17:00']],
+  [
+    'a work that was stored without them earlier lie before that',
+    'own',
+    ['04-30 21:00', '04-30 21:00'],
+    ['04-30 17:00', '04-30 21:00'],
+  ],
+  ['a plan that was to go on into the night do so', undefined, ['05-03 22:00', '01:00'], ['05-03 22:00', '02:00']],
 ])('hours that are typed for %s', async (_, _id, before, after) => {
   startMirror()
   freshStores({ activitiesStore })

@@ -67,8 +67,8 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
       return !editedActivity().driver_id && minutesBetween(earliest, now) > 0 ? earliest : undefined
     }),
     endNow: (start: Date) => put(start, toMinute(new Date())),
-    /** Whoever tells only how long it took has just done it. */
-    countBack: (minutes: number) => putLength(minutes, new Date()),
+    /** Whoever tells only how long it took has just done it, or had by the moment that he wrote it down. */
+    countBack: (minutes: number, at = new Date()) => putLength(minutes, at),
     isCountedBack: () => isFilledIn() && !!filled.value?.told,
   }
 }
