@@ -3,7 +3,7 @@ import { Activities, type Activity } from './activityRecords.ts'
 import { all } from './filterQuery.ts'
 import { followed, lossesOf } from './rewritten.ts'
 import { mayWrite, visible } from './rights.ts'
-import { gone } from './saving.ts'
+import { gone, holderOf } from './saving.ts'
 
 // The work of records that were merged stands in the one that came of them. Whatever is archived and restored, in any
 // order, each piece of work counts in one live record at most.
@@ -20,12 +20,6 @@ const setAside = (id: string, merged_to?: string) =>
 function bringBack(work: Activity): void {
   const rewritten = work.merged_to && { rewritten: followed(work) }
   Activities.update(owned(work._id), { $set: { archived: null, ...rewritten }, $unset: { merged_to: true } })
-}
-
-/** The live record that this one's work counts in since a merge. */
-function holderOf({ merged_to }: Activity): Activity | undefined {
-  const whole = find(merged_to)
-  return whole?.archived ? holderOf(whole) : whole
 }
 
 /** What would go to the archive with the records that others take the place of. */

@@ -27,15 +27,25 @@ import { timeWorked } from './workTime.ts'
 
 const GONE = 'packages.ui-vue-store.components.activitiesStore.feedbacks.activityDoesNotExist'
 const ARCHIVED = 'activities.archivedMeanwhile'
+/** The details name the record that it was merged into. */
+export const MERGED = 'activities.mergedMeanwhile'
 export const gone = () => new Failure('activity.not_saved', GONE)
 /** The record can't be changed by anybody any more, whatever the change. */
 export const isGone = (failure: unknown): boolean =>
-  [GONE, ARCHIVED].includes((failure as Partial<Failure>).reason ?? '')
+  [GONE, ARCHIVED, MERGED].includes((failure as Partial<Failure>).reason ?? '')
+
+/** The live record that this one's work counts in since a merge. */
+export function holderOf({ merged_to }: Activity): Activity | undefined {
+  const whole = merged_to ? Activities.findOne(owned(merged_to)) : undefined
+  return whole?.archived ? holderOf(whole) : whole
+}
 
 /** The live activity that the caller may change; he is told if there is none. */
 export function writable(id: string): Activity {
   const activity = Activities.findOne(all(owned(id), visible()))
   if (!activity) throw gone()
+  const whole = activity.archived && holderOf(activity)
+  if (whole) throw new Failure('activity.not_saved', MERGED, { merged_to: whole._id })
   if (activity.archived) throw new Failure('activity.not_saved', ARCHIVED)
   if (!mayWrite(activity)) throw unauthorized()
   return activity
