@@ -13,7 +13,13 @@ const mutations = {
 } satisfies MutationTree<ToolbarState>
 type Context = ModuleContext<ToolbarState, typeof mutations>
 
-/** Cards or a table: everybody's own choice, which follows him to his other devices. */
+/** Too narrow for a table's columns. */
+const isOnPhone = () => matchMedia('(max-width: 599px)').matches
+
+/**
+ * Cards or a table: everybody's own choice, which follows him to his other devices. A phone shows cards until he chooses
+ * otherwise there, which is nothing to the others.
+ */
 const toolbarStore = {
   namespaced: true,
   state,
@@ -21,6 +27,7 @@ const toolbarStore = {
   mutations,
   actions: {
     async getSettings({ commit }: Context): Promise<void> {
+      if (isOnPhone()) return
       const showTable = await ActivitiesSettingsApi.getSettings.call(mine()).catch(console.error)
       if (typeof showTable === 'boolean') commit(toolbarMutationTypes.SET_TABLE_FLAG, showTable)
     },
@@ -28,6 +35,7 @@ const toolbarStore = {
     async updateSettings({ state, commit }: Context, showTable: boolean): Promise<void> {
       const before = state.showTable
       commit(toolbarMutationTypes.SET_TABLE_FLAG, showTable)
+      if (isOnPhone()) return
       try {
         await ActivitiesSettingsApi.submitSettings.call({ ...mine(), showTable })
       } catch (failure) {

@@ -52,6 +52,10 @@ export function placeOf(work: Activity): LandText | undefined {
   return { before, names }
 }
 
+/** Who did it. A plan is mostly given to somebody who isn't its driver yet. */
+export const doersOf = ({ driver_id, assignees = [], done }: Activity): string[] =>
+  [...new Set([driver_id, ...(done === false ? assignees : [])])].filter(id => !!id) as string[]
+
 /**
  * What stands for the place of a work: nothing while the names of its fields are on their way, and undefined for what
  * has no place, as animals in their stalls.
