@@ -8,6 +8,7 @@ import { Fields } from '../../fields/data/fieldRecords.ts'
 import { currentCaller, owned, same, t, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../../stores/data/itemMoves.ts'
 import { SEE_MOVES } from '../../stores/data/permissions.ts'
+import { standingOf } from '../../stores/data/standing.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Activities, type Activity } from './activityRecords.ts'
 import { type ActivityInput, doseIn, isLivestock } from './joinedInputs.ts'
@@ -106,7 +107,7 @@ function movesLost({ rewritten }: Activity): string[] {
     const card = StoreItems.findOne(move?.store_item_id)
     if (!move || !card) return []
     const [said, says] = [sayMove(before, card.unit), sayMove(move, card.unit)]
-    const isDeleted = move.archived && !move.withdrawn && !move.with_card
+    const isDeleted = standingOf(move) === 'deleted'
     const isTold = (_: string, i: number) => said[i] !== says[i]
     if (!isDeleted && !said.some(isTold)) return []
     const label = t('activities.rewritten.move', { card: card.name })

@@ -1,6 +1,7 @@
 import { EconomicsApi } from '../../crops/data/economics/economicsApi.ts'
 import { Failure, owned, t } from '../../platform/data.ts'
-import { type ItemMove, ItemMoves } from '../../stores/data/itemMoves.ts'
+import { inEconomics, type ItemMove, ItemMoves } from '../../stores/data/itemMoves.ts'
+import { standingOf } from '../../stores/data/standing.ts'
 import { countedOn, StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from '../data/activities.ts'
 import type { CropsByField } from './cropsOfMerged.ts'
@@ -15,7 +16,7 @@ function mustLieTogether(moves: readonly Readonly<ItemMove>[]): void {
     const card = move.store_item_id
     const other = known.get(card) ?? move
     known.set(card, other)
-    if (!!move.with_card !== !!other.with_card) throw refused(card, t('activities.merge.counted'))
+    if (standingOf(move) !== standingOf(other)) throw refused(card, t('activities.merge.counted'))
     // they were on two cards that somebody has merged since
     if (countedOn(move) !== countedOn(other)) throw refused(card, t('activities.merge.otherPrice'))
   }
@@ -24,8 +25,7 @@ function mustLieTogether(moves: readonly Readonly<ItemMove>[]): void {
 /** A single record takes all its goods when it begins, and all its crops pay the same for them. */
 export async function mustLeaveGoodsTheirPrice(works: readonly Activity[], all: CropsByField): Promise<void> {
   const ids = works.map(({ _id }) => _id)
-  const standing = { $or: [{ archived: null }, { with_card: true }], withdrawn: { $ne: true } }
-  const moves = ItemMoves.find({ activity_id: { $in: ids }, ...standing }).frozen()
+  const moves = ItemMoves.find({ activity_id: { $in: ids }, ...inEconomics }).frozen()
   mustLieTogether(moves)
   if (!moves.length) return
   const begun = new Date(Math.min(...works.map(({ from_date }) => from_date.getTime())))
