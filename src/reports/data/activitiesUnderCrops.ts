@@ -12,7 +12,7 @@ import type { PassedLand } from '../../fields/data/lineage.ts'
 import { getCoveredArea } from './areas.ts'
 import type { ActivityShare } from './commonRows.ts'
 import { isNamedBy, LATE, shareMeant, TRACE } from './cropEnds.ts'
-import { isGroundWork, isHaymaking, isProtection } from './groundWork.ts'
+import { isGroundWork, isHaymaking, isProtection, isWithStraw } from './groundWork.ts'
 import { aYearBefore, bareSince, daysAfter, falls, type Harvest, latest } from './harvests.ts'
 
 /** A crop on one field. */
@@ -84,10 +84,18 @@ function isFor({ growing, harvest, groundFreeFrom, reapedFrom }: Stand, work: Do
   return !(isGroundWork(work) ? isAfter(groundFreeFrom) : isProtection(work) && isAfter(reapedFrom))
 }
 
-/** Whether of all crops on a field the work says that it was for this one. */
-function isMeantIn(work: Doing, stand: Stand): boolean {
-  if (isHaymaking(work)) return !!stand.growing.isMown
-  return work.activity_type === ActivityType.HARVESTING && isNamedIn(work, stand)
+/** Days from its sowing until clover can be mown. */
+const FIRST_CUT = 60
+
+/** Those of the crops on a field for which the work was by what it says itself. */
+function meantIn(work: Doing, stands: readonly Stand[], day: Day): Stand[] {
+  const isHay = isHaymaking(work)
+  if (!isHay && work.activity_type !== ActivityType.HARVESTING) return []
+  const named = stands.filter(stand => isNamedIn(work, stand))
+  // green rye is mown too, so beside it the hectares tell whether grass was: hay is made of what grows under another crop
+  const isUnderOthers = stands.reduce((sum, { growing }) => sum + growing.share, 0) > 1 + TRACE
+  if (named.length || !isHay || !isUnderOthers) return named
+  return stands.filter(({ growing: { isMown, sown } }) => isMown && daysAfter(sown, FIRST_CUT) <= day)
 }
 
 const isNamedIn = ({ activity_data }: Doing, { growing: { crop } }: Stand) =>
@@ -96,17 +104,21 @@ const isNamedIn = ({ activity_data }: Doing, { growing: { crop } }: Stand) =>
     { cropId: crop.crop_id, cropName: crop.crop_name },
   )
 
+/** Days for which straw lies on a field. */
+const STRAW = 21
+
 /**
  * Whoever carts something away takes it from what was harvested last, for some weeks, whatever has been sown since. Beet
  * lies in its heap until winter, but then he says what he carts; what that leaves of a joined field was harvested before it
- * or after it.
+ * or after it. Whoever turns or bales something right after a harvest has straw.
  */
 function stubbleOf(stands: readonly Stand[], work: Doing, day: Day): Stand[] {
-  if (work.activity_type !== ActivityType.MOVING) return []
+  if (work.activity_type !== ActivityType.MOVING && !isWithStraw(work)) return []
   const takenSince = (since: Day) => {
     const lastTaken = (stand: Stand) => latest(stand.takenOn.filter(each => since <= each && each <= day)) ?? ''
     return stands.filter(lastTaken).sort((one, other) => (lastTaken(one) > lastTaken(other) ? -1 : 1))
   }
+  if (isWithStraw(work)) return takenSince(daysAfter(day, -STRAW))
   const ofYear = takenSince(aYearBefore(day))
   const named = ofYear.filter(stand => isNamedIn(work, stand))
   return named.length ? [...named, ...ofYear] : takenSince(daysAfter(day, -LATE))
@@ -131,7 +143,7 @@ export function ofHectares<T>(found: [T, number][], covered: number | undefined)
 function sideBySide(stands: readonly Stand[], work: Doing): [Stand, number][] {
   const day = dayOf(work.from_date)
   const meant = stands.filter(each => isFor(each, work, day))
-  const named = meant.filter(stand => isMeantIn(work, stand))
+  const named = meantIn(work, meant, day)
   const found: [Stand, number][] = []
   let rest = 1
   for (const stand of new Set([...stubbleOf(stands, work, day), ...(named.length ? named : meant)])) {

@@ -9,8 +9,19 @@ const preparing = new Set<unknown>([ActivityType.FERTILIZING, ActivityType.PLANT
 
 const haymaking = new Set<unknown>([ActivityType.CUTTING, ActivityType.TURNING, ActivityType.MTURNING])
 
-/** Work on clover and grass, whatever stands above them. */
+/** Work on clover and grass that stand under another crop. */
 export const isHaymaking = ({ activity_type }: Doing): boolean => haymaking.has(activity_type)
+
+const withStraw = new Set<unknown>([
+  ActivityType.TURNING,
+  ActivityType.MTURNING,
+  ActivityType.PRESSING,
+  ActivityType.WRAPPING,
+  ActivityType.TRANSPORT,
+])
+
+/** Work on what lies on the field: straw, right after a harvest. */
+export const isWithStraw = ({ activity_type }: Doing): boolean => withStraw.has(activity_type)
 
 /** Work on what grows there, or on the weeds in stubble. */
 export const isProtection = ({ activity_type, inputs }: Doing): boolean =>

@@ -82,7 +82,7 @@ test.each<[what: string, day: string, product: string | undefined, harvested: st
   }
 })
 
-type Sown = [crop: Crop, from: string, to?: string]
+type Sown = [crop: Crop, from: string, to?: string, more?: object]
 test.each<[what: string, crops: Sown[], sprayed: string, harvested: string, crop: string, named?: true]>([
   ['barley', [['barley', '2025-03-20', '2025-07-31']], '2025-08-02', '2025-08-20', 'barley'],
   ['beet', [['beet', '2025-04-01', '2025-10-31']], '2025-11-02', '2025-11-12', 'beet'],
@@ -257,6 +257,35 @@ test.each<[type: string, day: string, barleyReaped: string | undefined, crop: Cr
     paying: paying.flatMap(({ works, crop_name }) => (works.some(([each]) => each === id) ? crop_name : [])),
     form: await inForm(field, day, type),
   }).toEqual({ paying: [crop], form: crop })
+})
+
+const beside: Sown[] = [
+  ['rye', '2024-09-25', '2025-05-31', { covered_area: 9 }],
+  ['grass', '2020-04-01', '2026-12-31', { covered_area: 1 }],
+]
+test.each<[what: string, crops: Sown[], done: [type: string, day: string, hectares: number], paying: string[]]>([
+  ['rye beside grass', beside, ['cutting', '2025-05-10', 9], ['rye']],
+  ['a strip of grass beside rye', beside, ['cutting', '2025-05-10', 1], ['grass']],
+  ['rye and the grass beside it', beside, ['cutting', '2025-05-10', 10], ['rye', 'grass']],
+  [
+    'rye with young clover',
+    [['rye', '2024-09-25', '2025-05-31'], undersown[1]!],
+    ['cutting', '2025-05-10', 10],
+    ['rye'],
+  ],
+  ['straw before rape', [['wheat', '2024-09-25', '2025-08-15'], rape], ['pressing', '2025-07-30', 10], ['wheat']],
+  ['straw and nothing after it', [['wheat', '2024-09-25', '2025-08-15']], ['turning', '2025-07-30', 10], ['wheat']],
+  ['straw over clover', undersown, ['pressing', '2025-07-30', 10], ['barley']],
+  ['hay weeks after', undersown, ['pressing', '2025-08-27', 10], ['clover']],
+])('who pays for %s', async (what, crops, [type, day, hectares], paying) => {
+  const field = newField(`Kdo platí: ${what}`)
+  for (const sown of crops) grow(field, ...sown)
+  if (crops !== beside && day > '2025-07') reap({ [field]: 10 }, '2025-07-28', crops[0]![0])
+  const id = work(type, { [field]: hectares }, day)
+  const period = { dateFrom: instant('2025-01-01'), dateTo: instant('2025-12-31') }
+  const rows = await jana.call<CropOfWorks[]>('Orvana_Reports_GetCropsOfWorks', period)
+  const found = rows.flatMap(({ works, crop_name }) => (works.some(([each]) => each === id) ? crop_name : []))
+  expect(found.sort()).toEqual(paying.sort())
 })
 
 const cardOf = (crop: Crop) =>
