@@ -164,15 +164,23 @@ const isGone = (payment: Payment, rental: Rental | undefined): boolean => {
 function withSurplus(payments: ListedPayment[]): ListedPayment[] {
   const earlier = earlierLeases()
   const thisYear = today().slice(0, 4)
+  const overs = new Map<string, Map<string, number>>()
+  /** By the payments of a lease. */
+  function oversOf(rental: Rental): Map<string, number> {
+    const known = overs.get(rental._id)
+    if (known) return known
+    const found = earlier.claimsOf(rental).flatMap(({ payment, over }) => (payment ? [[payment._id, over] as const] : []))
+    return overs.set(rental._id, new Map(found)).get(rental._id)!
+  }
   return payments.map(payment => {
     const { rental_id, period = '', term_id, price } = payment
     if (!isMoney(payment) || !term_id || period < thisYear) return payment
     const rental = Rentals.findOne({ _id: rental_id, ...alive })
     const term = rental?.payments.find(({ id }) => id === term_id)
-    // most cost what they did, and the others take longer to judge
-    if (!term || price - term.payment_price < 1) return payment
-    const claim = earlier.claimsOf(rental!).find(each => each.payment?._id === payment._id)
-    return claim?.over ? { ...payment, over: claim.over } : payment
+    // most leases cost what they always did, and the others take longer to judge
+    const isAsEver = !rental?.agreements?.length && (!term || price - term.payment_price < 1)
+    const over = rental && !isAsEver && oversOf(rental).get(payment._id)
+    return over ? { ...payment, over } : payment
   })
 }
 
