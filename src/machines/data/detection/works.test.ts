@@ -37,6 +37,12 @@ test.each<[string, string, string, Partial<Limits>?]>([
   ['turns outside the field, and a lunch, belong to the work', '20A 1- 20A 15. 30A', 'A 0-86'],
   ['a longer break ends it', '20A 25. 30A', 'A 0-20, A 45-75'],
   ['a machine that may rest for hours', '20A 200. 20A', 'A 0-240', { new_activity_break_time: 14_400 }],
+  [
+    'the same, that crosses its field again on the way to another',
+    '20A 200. 1A 20B 200. 1A 20B',
+    'A 0-20, B 221-462',
+    { new_activity_break_time: 14_400 },
+  ],
   ['to and fro between two fields is one work', '15A 15B 15A', 'A+B 0-45'],
   ['one field after the other are two', '30A 2- 30B', 'A 0-30, B 32-62'],
   ['across a field on the way', '5- 2A 5-', 'ride 0-12'],

@@ -79,11 +79,16 @@ function chainsOnFields(visits: readonly Visit[], { only_transports, new_activit
 /** Seconds of a new machine's record. Who lets a machine rest for longer is back at the same work, however short each time. */
 const USUAL_PAUSE = 1200
 
-const isWork = (stay: readonly Visit[], limits: Limits, covers: Covers): boolean =>
-  [stay, ...chains(stay, USUAL_PAUSE)].some(part => isWorkAlone(part, limits, covers))
+/** What of a stay is work, without the ways across the field before and after. */
+function workIn(stay: readonly Visit[], limits: Limits, covers: Covers): readonly Visit[] {
+  if (isWork(stay, limits, covers)) return stay
+  const parts = chains(stay, USUAL_PAUSE)
+  const isWorked = (part: readonly Visit[]) => isWork(part, limits, covers)
+  return parts.slice(Math.max(0, parts.findIndex(isWorked)), parts.findLastIndex(isWorked) + 1).flat()
+}
 
 /** A wide sprayer is done with a small field before the time that tells work from a ride across. */
-function isWorkAlone(stay: readonly Visit[], { scout_min_activity_time: least }: Limits, covers: Covers): boolean {
+function isWork(stay: readonly Visit[], { scout_min_activity_time: least }: Limits, covers: Covers): boolean {
   const driven = drivenIn(stay)
   if (driven < (end(stay) - begin(stay)) * LEAST_SHARE) return false
   if (driven >= least * SECOND) return true
@@ -110,7 +115,8 @@ function withEdge(stay: readonly Visit[], visits: readonly Visit[], { new_track_
 /** What a machine has done on its way: work on fields, and the rides between. */
 export function worksOf(visits: readonly Visit[], limits: Limits, covers: Covers = () => false): DetectedWork[] {
   const stays = chainsOnFields(visits, limits)
-    .filter(stay => isWork(stay, limits, covers))
+    .map(stay => workIn(stay, limits, covers))
+    .filter(stay => stay.length)
     .map(stay => withEdge(stay, visits, limits))
     .sort((one, other) => begin(one) - begin(other))
   const together: Visit[][][] = []
