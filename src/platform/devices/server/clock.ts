@@ -3,8 +3,6 @@ import { record, text, whole } from '../../schema/schema.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
-/** Messages within this time are one telling: of what has waited, and of now. */
-const AT_ONCE = MINUTE / 3
 /** A clock may be so much ahead without harm: what it tells keeps its time, so that a repeat falls on the same one. */
 const MOST_AHEAD = 5 * MINUTE
 /** No zone is further ahead of UTC: a clock that is has lost its time, and soon finds it again. */
@@ -18,8 +16,11 @@ interface Clock {
   shift: number
   /** How far ahead it was when last it was seen to differ from before. */
   since?: { ahead: number; at: number }
-  /** How far ahead it is by what comes now, since that began to come, and by the first of it. */
-  latest?: { ahead: number; at: number; first: number }
+  /** The same by what was sent last, up to half a minute older, and by the newest of what was sent together before. */
+  last?: { ahead: number; at: number; isOlder?: boolean | undefined }
+  newest?: { ahead: number; at: number }
+  /** How far ahead times were that could not have been yet. */
+  lately?: number
   /** The last time that can't have been yet, and what is taken off such times alone. */
   doubted?: { time: number; ahead: number }
 }
@@ -37,44 +38,50 @@ export function clocksAhead(device: string, times: readonly number[], now = Date
   const clock = clocks.get(device) ?? { shift: Clocks.findOne(device)?.ahead ?? 0 }
   clocks.set(device, clock)
   // from then on it is a time as any other
-  if (clock.doubted && clock.doubted.time <= now) delete clock.doubted
+  if (clock.doubted && clock.doubted.time <= now) {
+    clock.lately = clock.doubted.ahead
+    delete clock.doubted
+  }
   const isAhead = (time: number) => time - now - clock.shift > MOST_AHEAD
   const newest = times.reduce((last, time) => Math.max(last, time))
   // a repeat says nothing new
   if (newest !== clock.doubted?.time) {
     const ahead = newest - now
-    const isNow = isPresent(clock, ahead, now)
-    // beside what has waited, a time that can't have been yet proves little
-    const isAlone = Math.abs(clock.latest!.first - ahead) < MINUTE / 2
-    const isSaidTwice = (isNow && isAlone) || times.some(time => isAhead(time) && newest - time > MINUTE / 2)
+    const [isStill, isLast] = [isSteady(clock, ahead, now), isNewest(clock, ahead, now)]
+    const isSaidTwice = isStill || times.some(time => isAhead(time) && newest - time > MINUTE / 2)
     const isBelieved = isAhead(newest)
       ? isSaidTwice && ahead < FARTHEST_ZONE
-      : isNow && clock.shift > 0 && clock.shift - ahead > MOST_AHEAD
+      : (isStill || isLast) && clock.shift > 0 && clock.shift - ahead > MOST_AHEAD
     if (isBelieved) set(device, clock, exact(ahead))
-    else if (isAhead(newest) && !isLike(clock.doubted, ahead)) clock.doubted = { time: newest, ahead: exact(ahead) }
+    else if (isAhead(newest) && !isLike(clock.doubted?.ahead, ahead))
+      clock.doubted = { time: newest, ahead: isLike(clock.lately, ahead) ? clock.lately! : exact(ahead) }
   }
   const { shift, doubted } = clock
   return time => (doubted && (time === doubted.time || isAhead(time)) ? doubted.ahead : shift)
 }
 
-/**
- * What had to wait comes faster than it was measured; who speaks of the present stays as far ahead as he was. Of what comes
- * at once the newest time counts, as the others have waited.
- */
-function isPresent(clock: Clock, ahead: number, now: number): boolean {
-  const { latest } = clock
-  const isSteady = (at: number) => !!clock.since && Math.abs(at - clock.since.ahead) < MINUTE / 2
-  if (latest && now - latest.at < AT_ONCE) latest.ahead = Math.max(latest.ahead, ahead)
-  else {
-    if (latest && !isSteady(latest.ahead)) clock.since = latest
-    clock.latest = { ahead, at: now, first: ahead }
-  }
-  return isSteady(ahead) && now - clock.since!.at >= 2 * MINUTE
+const isAlike = (one: number, other: number) => Math.abs(one - other) < MINUTE / 2
+
+/** What had to wait comes faster than it was measured; who speaks of the present stays as far ahead as he was. */
+function isSteady(clock: Clock, ahead: number, now: number): boolean {
+  const { since } = clock
+  if (since && isAlike(ahead, since.ahead)) return now - since.at >= 2 * MINUTE
+  clock.since = { ahead, at: now }
+  return false
+}
+
+/** Whoever sends now and then what he has kept speaks of the present with the newest of it, each time as far ahead. */
+function isNewest(clock: Clock, ahead: number, now: number): boolean {
+  const { last, newest } = clock
+  const isOlder = last && last.ahead - ahead >= MINUTE / 2
+  if (isOlder && !last.isOlder && !(newest && isAlike(last.ahead, newest.ahead))) clock.newest = last
+  if (!last || isOlder || ahead > last.ahead) clock.last = { ahead, at: now, isOlder }
+  return !!clock.newest && isAlike(ahead, clock.newest.ahead) && now - clock.newest.at >= 2 * MINUTE
 }
 
 /** What had to wait for less than an hour, or was told again, is by the same clock. */
-const isLike = (doubted: Clock['doubted'], ahead: number) =>
-  !!doubted && ahead - doubted.ahead <= MOST_AHEAD && doubted.ahead - ahead < HOUR
+const isLike = (doubted: number | undefined, ahead: number) =>
+  doubted !== undefined && ahead - doubted <= MOST_AHEAD && doubted - ahead < HOUR
 
 /** Somebody has set the clock, or summer has ended. */
 function exact(ahead: number): number {
