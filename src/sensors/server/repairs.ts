@@ -137,7 +137,7 @@ export async function gapsOf(address: string): Promise<{ from: Date; to: Date }[
   const gaps: { from: Date; to: Date }[] = []
   let to: Date | undefined
   for await (const hours of portionsOf(address, 'hourly', new Date(0), new Date()))
-    for (const { date } of hours.reverse()) {
+    for (const { date } of hours.toReversed()) {
       const from = new Date(date.getTime() + HOUR)
       if (to && to > from) gaps.push({ from, to })
       to = date
