@@ -83,8 +83,8 @@ const USUAL_PAUSE = 1200
 function workIn(stay: readonly Visit[], limits: Limits, covers: Covers): readonly Visit[] {
   if (isWork(stay, limits, covers)) return stay
   const parts = chains(stay, USUAL_PAUSE)
-  const isWorked = (part: readonly Visit[]) => isWork(part, limits, covers)
-  return parts.slice(Math.max(0, parts.findIndex(isWorked)), parts.findLastIndex(isWorked) + 1).flat()
+  const areWork = parts.map(part => isWork(part, limits, covers))
+  return parts.slice(Math.max(0, areWork.indexOf(true)), areWork.lastIndexOf(true) + 1).flat()
 }
 
 /** A wide sprayer is done with a small field before the time that tells work from a ride across. */
