@@ -16,7 +16,7 @@ export const isAhead = ({ from_date }: Times, now = new Date()): boolean => !!fr
 export function timesOfFinished({ from_date, to_date }: Times, now = new Date()): Times {
   const end = toMinute(now)
   if (!to_date || to_date <= now) return {}
-  return from_date && from_date < now ? { to_date: end } : { from_date: end, to_date: end }
+  return from_date && from_date < end ? { to_date: end } : { from_date: end, to_date: end }
 }
 
 /**

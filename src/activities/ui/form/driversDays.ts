@@ -12,14 +12,21 @@ export interface DriversDays {
   works: Activity[]
 }
 
-/** Of these people, as they are listed by commas. Nobody is asked for where nothing stands there. */
-export function useDriversDays(people: () => string | undefined): Answer<DriversDays> {
+/**
+ * Of these people, as they are listed by commas. Nobody is asked for where nothing stands there. Whoever moves the work by
+ * the answer names the moment `before` which it lies: by the times themselves each answer would ask anew.
+ */
+export function useDriversDays(
+  people: () => string | undefined,
+  before: () => Date | undefined = () => undefined,
+): Answer<DriversDays> {
   // each minute that is typed would ask anew
   const days = computed(() => {
     const { from_date, to_date, activity_type, done } = editedActivity()
     if (!from_date || !to_date || done === false || isWithHerd(activity_type)) return undefined
     // what was begun the evening before may have gone on into this day
-    return [addDays(from_date, -1), to_date].map(day => dayOf(day)).join()
+    const moment = before()
+    return [addDays(moment ?? from_date, -1), moment ?? to_date].map(day => dayOf(day)).join()
   })
   // the answer moves the times of the work, by which the caller decides whom to ask for: it must not ask anew for that
   const named = computed(people)

@@ -22,7 +22,9 @@ vi.mock('../../../shell/offers.ts', () => ({}))
 
 const at = (time: string) => localInstant('2026-05-04', time)
 const written: Record<string, string[]> = { jana: [], petr: ['07:00', '14:00'], tomas: ['07:00', '17:00'] }
+let scope = effectScope(true)
 beforeEach(() => {
+  scope = effectScope(true)
   vi.useFakeTimers({ now: at('15:00'), toFake: ['Date'] })
   startMirror()
   freshStores({ activitiesStore })
@@ -31,7 +33,10 @@ beforeEach(() => {
     const [from_date, to_date] = written[driver_id]!.map(at)
     return from_date ? [{ driver_id, from_date, to_date }] : []
   })
-  return () => void vi.useRealTimers()
+  return () => {
+    scope.stop()
+    vi.useRealTimers()
+  }
 })
 const settled = () => new Promise(resolve => setTimeout(resolve))
 
@@ -42,7 +47,7 @@ test.each([
   setRoad(async () => [{ driver_id: 'jana', from_date: at('07:00'), to_date: at('15:00') }])
   const now = { from_date: at('15:00'), to_date: at('15:00') }
   Object.assign(editedActivity(), { activity_type: 'tilling', ...now, done: true, driver_id })
-  const { offered } = effectScope(true).run(() => useUntilNow(() => true, vi.fn()))!
+  const { offered } = scope.run(() => useUntilNow(() => true, vi.fn()))!
   await settled()
   expect(offered.value).toEqual(start)
 })
@@ -60,7 +65,7 @@ test.each([
     done: true,
   })
   let isUntimed = true
-  const { offered, endNow } = effectScope(true).run(() => useUntilNow(() => isUntimed, vi.fn()))!
+  const { offered, endNow } = scope.run(() => useUntilNow(() => isUntimed, vi.fn()))!
   await settled()
   endNow(offered.value!)
   isUntimed = false
@@ -79,7 +84,7 @@ test('two works of which only the length is told lie behind each other, whoever 
   })
   const now = { from_date: at('15:00'), to_date: at('15:00') }
   Object.assign(editedActivity(), { activity_type: 'tilling', ...now, done: true, driver_id: 'jana' })
-  const { countBack } = effectScope(true).run(() => useUntilNow(() => true, vi.fn()))!
+  const { countBack } = scope.run(() => useUntilNow(() => true, vi.fn()))!
   await settled()
   countBack(120)
   expect(editedActivity()).toMatchObject({ from_date: at('13:00'), to_date: at('15:00') })
@@ -97,10 +102,33 @@ test.each([
   const now = { from_date: at('15:00'), to_date: at('15:00') }
   const carting = { activity_type: 'moving', land_areas: [{ land_area_id: 'here' }], done: true, driver_id: 'jana' }
   Object.assign(editedActivity(), carting, now)
-  const { countBack } = effectScope(true).run(() => useUntilNow(() => true, vi.fn()))!
+  const { countBack } = scope.run(() => useUntilNow(() => true, vi.fn()))!
   await settled()
   countBack(120)
   expect(editedActivity()).toMatchObject({ from_date: at(start), to_date: at(end) })
+})
+
+test('work that is moved behind a night shift stays there, and asks for nothing anew', async () => {
+  vi.setSystemTime(at('05:52'))
+  const night = [
+    { from_date: localInstant('2026-05-03', '22:00'), to_date: at('00:30') },
+    { from_date: at('00:30'), to_date: at('05:45') },
+  ]
+  const asked = vi.fn()
+  setRoad(async (_, [given]) => {
+    asked(given)
+    const { from, to } = given as { from: Date; to: Date }
+    return night.filter(({ from_date }) => from_date >= from && from_date <= to)
+  })
+  const now = { from_date: at('05:52'), to_date: at('05:52') }
+  Object.assign(editedActivity(), { activity_type: 'tilling', ...now, done: true, driver_id: 'jana' })
+  const { countBack } = scope.run(() => useUntilNow(() => true, vi.fn()))!
+  await settled()
+  countBack(90)
+  await settled()
+  const evening = ['20:30', '22:00'].map(time => localInstant('2026-05-03', time))
+  expect(editedActivity()).toMatchObject({ from_date: evening[0], to_date: evening[1] })
+  expect(asked).toHaveBeenCalledOnce()
 })
 
 test('work that is being saved is not moved ahead of itself', async () => {
@@ -108,7 +136,7 @@ test('work that is being saved is not moved ahead of itself', async () => {
   setRoad(() => new Promise(answer => (tell = answer)))
   const now = { from_date: at('15:00'), to_date: at('15:00') }
   Object.assign(editedActivity(), { activity_type: 'tilling', ...now, done: true, driver_id: 'jana' })
-  const { countBack } = effectScope(true).run(() => useUntilNow(() => true, vi.fn()))!
+  const { countBack } = scope.run(() => useUntilNow(() => true, vi.fn()))!
   countBack(120)
   await settled()
   changeOf.mockReturnValue({ written: ['own'] })

@@ -19,8 +19,12 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     const { of, from, to } = filled.value ?? {}
     return _id === of && !!from && +from === Number(from_date) && Number(to) === Number(to_date)
   }
+  const counted = () => (isFilledIn() ? filled.value?.told : undefined)
   const person = () => editedActivity().driver_id || userId()
-  const days = useDriversDays(() => (isUntimed() || isFilledIn() ? person() : undefined))
+  const days = useDriversDays(
+    () => (isUntimed() || isFilledIn() ? person() : undefined),
+    () => counted()?.at,
+  )
   const works = computed(() => (days.value?.people === person() ? days.value?.works : undefined))
   /** Nothing is carted before it is harvested. */
   function harvestedFrom(): Date | undefined {
@@ -69,6 +73,6 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     endNow: (start: Date) => put(start, toMinute(new Date())),
     /** Whoever tells only how long it took has just done it, or had by the moment that he wrote it down. */
     countBack: (minutes: number, at = new Date()) => putLength(minutes, at),
-    isCountedBack: () => isFilledIn() && !!filled.value?.told,
+    isCountedBack: () => !!counted(),
   }
 }
