@@ -55,6 +55,9 @@ export async function findSerious(page: Page): Promise<string[]> {
   // the program runs no script but its own, so this one can't come as a tag
   await page.evaluate(readFileSync(join(root, 'node_modules', 'axe-core', 'axe.min.js'), 'utf8'))
   return page.evaluate(async () => {
+    // what is still fading in has little contrast yet; what turns without end never stands
+    const moving = document.getAnimations().filter(each => each.effect?.getTiming().iterations !== Infinity)
+    await Promise.allSettled(moving.map(each => each.finished))
     const { violations } = await (window as unknown as { axe: typeof import('axe-core') }).axe.run()
     return violations
       .filter(({ impact }) => impact === 'serious' || impact === 'critical')
