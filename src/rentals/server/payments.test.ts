@@ -474,6 +474,21 @@ test.each([
   expect(next.find(({ isRest }) => isRest)?.price, 'in the lease itself').toBe(missing)
 })
 
+test('what was paid too much is told also once a dearer rent is agreed for next year', async () => {
+  clear()
+  const _id = await lease({ ...half, payments: [yearly('2026-07-01', 4000)] })
+  await generate('2026-07')
+  for (const payment of await list('2026-07')) await jana.call('Orvana_Rentals_Pay', { _id: payment._id })
+  for (const [payment_price, since] of [
+    [3000, '2026-01-01'],
+    [5000, '2027-01-01'],
+  ] as const) {
+    const [term] = Rentals.findOne(_id)!.payments
+    await change(_id, { payments: [{ ...term!, payment_price, raised_since: at(since) }] })
+  }
+  expect((await list('2026-07')).map(({ over }) => over)).toEqual([1000])
+})
+
 test.each([
   ['a dearer one from today on', 6000, undefined, [5000, 5000, 6000]],
   ['a cheaper one from today on', 4000, undefined, [5000, 5000, 4000]],
