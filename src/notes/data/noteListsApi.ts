@@ -106,7 +106,7 @@ export const NoteListsApi = {
       if (!list) throw new Failure(404, 'common.notFound')
       const copy = NoteLists.add({ title, watched: list.watched })
       const notes = Notes.inList(_id)
-      const first = Notes.endOf(copy, notes.length)
+      const first = Notes.endOf(copy, notes.map(copied))
       notes.forEach((note, i) => {
         Notes.insert({ ...copied(note), title: note.title, note_list_id: copy, position: first + i })
       })
@@ -121,7 +121,7 @@ export const NoteListsApi = {
     run({ from, to }) {
       if (!NoteLists.findOne(ownedAlive(to))) throw new Failure(404, 'notes.listGone')
       const notes = Notes.inList(from)
-      const first = Notes.endOf(to, notes.length)
+      const first = Notes.endOf(to, notes)
       notes.forEach(({ _id }, i) => {
         Notes.update(_id, { $set: { note_list_id: to, position: first + i } })
       })

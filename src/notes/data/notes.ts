@@ -4,6 +4,7 @@ import {
   list,
   collection,
   currentCaller,
+  type Doc,
   type DocumentOf,
   edited,
   Failure,
@@ -27,8 +28,9 @@ import { One, refusedAs } from './refusals.ts'
 import { NotesSchema } from './schemas/notes.ts'
 import { notesOrders, ordered } from './tables/notesOrders.ts'
 
-/** Nobody puts so many there by hand; sorting, moving and copying take them all at once. */
-const MOST_IN_LIST = 1000
+/** Nobody puts so much there by hand; sorting, moving and copying take all of it at once. */
+const MOST_IN_LIST = { cards: 1000, signs: 1_000_000 }
+type Values = Partial<Doc<typeof NotesSchema>>
 
 export const Notes = collection('Orvana.Notes', NotesSchema, {
   indexes: ['company_id', 'user_id', 'note_list_id', 'land_area_id', 'land_areas_group_id'],
@@ -37,15 +39,20 @@ export const Notes = collection('Orvana.Notes', NotesSchema, {
     inList(listId: string | undefined) {
       return this.find(cardsOf(listId), { sort: { position: 1, created: 1 } }).fetch()
     },
-    /** The place below the last card of a list, which must have room for as many more. */
-    endOf(listId: string | null | undefined, more = 1): number {
-      const cards = this.find(cardsOf(listId)).count()
-      if (cards + more > MOST_IN_LIST) throw new Failure(422, t('notes.listFull', { most: MOST_IN_LIST }))
-      return cards + 1
+    /** The place below the last card of a list, which must have room for these as they are now. */
+    endOf(listId: string | null | undefined, these: readonly Values[]): number {
+      const ids = new Set(these.map(({ _id }) => _id))
+      const others = this.find(cardsOf(listId))
+        .frozen()
+        .filter(({ _id }) => !ids.has(_id))
+      const { cards, signs } = MOST_IN_LIST
+      if (others.length + these.length > cards) throw new Failure(422, t('notes.listFull', { most: cards }))
+      if (signsIn(others) + signsIn(these) > signs) throw new Failure(422, 'notes.listTooLong')
+      return others.length + 1
     },
     /** Puts a new one at the end of its list. */
     add(values: Parameters<typeof this.insert>[0]): string {
-      return this.insert({ ...values, position: this.endOf(values.note_list_id) })
+      return this.insert({ ...values, position: this.endOf(values.note_list_id, [values]) })
     },
     /** Numbers the cards of a list anew after one was moved, came or went. */
     renumber(listId: string | undefined, order?: readonly Note[]): void {
@@ -58,7 +65,7 @@ export const Notes = collection('Orvana.Notes', NotesSchema, {
       mustBeList(listId)
       const from = note.note_list_id
       if (from !== listId) {
-        note.position = this.endOf(listId)
+        note.position = this.endOf(listId, [note])
         this.update(id, { $set: { note_list_id: listId, position: note.position } })
       }
       const others = this.inList(listId).filter(({ _id }) => _id !== id)
@@ -68,6 +75,7 @@ export const Notes = collection('Orvana.Notes', NotesSchema, {
   },
 })
 export type Note = DocumentOf<typeof Notes>
+const signsIn = (notes: readonly Values[]) => notes.reduce((sum, note) => sum + JSON.stringify(note).length, 0)
 const cardsOf = (listId: string | null | undefined) => ownedWhere({ note_list_id: listId ?? null, archived: null })
 
 /** Photographs and papers that hang on a note: `meta.context_id` names it. */
@@ -119,6 +127,9 @@ export const NotesApi = {
       const change = edited(stored, values, before ?? undefined)
       const list = change.note_list_id
       if (list && list !== stored.note_list_id && !stored.archived) Notes.place(stored._id, list, {})
+      const now = { ...stored, ...change }
+      const isMore = stored.archived ?? signsIn([now]) > signsIn([stored])
+      if (isMore && !now.archived) Notes.endOf(now.note_list_id, [now])
       Notes.update(stored._id, { $set: change })
       return stored._id
     },
@@ -141,7 +152,8 @@ export const NotesApi = {
     // callers name an order; it is always that of the board
     args: [record({ sortDesc: list(flag()), sortBy: list(text()) })],
     may: 'notes.view',
-    run: () => Notes.find(ownedWhere({ archived: null }), { sort: { position: 1 } }).fetch(),
+    on: 'server',
+    gives: as<Note[]>(),
   }),
 
   getNote: method('Orvana_Notes_GetNote', {
@@ -179,7 +191,7 @@ export const NotesApi = {
       const list = lists.find(({ _id }) => _id === note.note_list_id) ?? lists[0]
       const note_list_id = list?._id ?? NoteLists.titled(t('packages.notes.parcels'))
       Notes.update(note._id, {
-        $set: { archived: null, note_list_id, position: Notes.endOf(note_list_id) },
+        $set: { archived: null, note_list_id, position: Notes.endOf(note_list_id, [note]) },
       })
     },
   }),

@@ -1,9 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
-import { testServer } from '../../platform/testing.ts'
+import { asUser } from '../../platform/server.ts'
+import { testServer, turnsDuring } from '../../platform/testing.ts'
 import { NoteLists } from '../data/noteLists.ts'
-import { type Note, NoteAttachments, Notes } from '../data/notes.ts'
+import { type Note, NoteAttachments, Notes, NotesApi } from '../data/notes.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -88,6 +89,40 @@ test('a list is copied in its order, and none grows beyond what can be looked at
   ] as const)
     await expect(jana.call(`Orvana_${method}`, argument), method).rejects.toMatchObject({ error: 422 })
   expect(inList(copy)).toBe('abc')
+})
+
+test('a list of few cards is full too when they hold very much text, by whichever way it comes', async () => {
+  const jana = await server.person('jana@romany.cz')
+  const [list, other] = [await addList(jana, 'Romány'), await addList(jana, 'Povídky')]
+  const links = Array.from({ length: 100 }, () => ({ link: 'x'.repeat(2000) }))
+  for (const title of ['a', 'b', 'c', 'd']) await add(jana, list, title, { links })
+  const short = await add(jana, list, 'e')
+  const long = await add(jana, other, 'f', { links })
+  const archived = await add(jana, other, 'g', { links })
+  await jana.call('Orvana_Notes_ArchiveNote', { _id: archived })
+  Notes.update(archived, { $set: { note_list_id: list } })
+  for (const [method, argument] of [
+    ['Notes_SubmitNote', { title: 'h', note_list_id: list, links }],
+    ['Notes_SubmitNote', { _id: short, links }],
+    ['Notes_SubmitNote', { _id: archived, archived: null }],
+    ['Notes_UnarchiveNote', { _id: archived }],
+    ['Notes_MoveNote', { _id: long, note_list_id: list }],
+    ['NoteLists_MoveNotes', { from: other, to: list }],
+  ] as const)
+    await expect(jana.call(`Orvana_${method}`, argument), method).rejects.toMatchObject({ error: 422 })
+  await jana.call('Orvana_Notes_SubmitNote', { _id: short, title: 'E' })
+  await jana.call('Orvana_NoteLists_CopyNoteList', { _id: list, title: 'Romány 2' })
+  expect([inList(list), inList(other)]).toEqual(['abcdE', 'f'])
+})
+
+test('others have their turn while all notes of a large board are asked for', async () => {
+  const jana = await server.person('jana@nastenky.cz')
+  const first = await add(jana, await addList(jana, 'Nákup'), 'a')
+  const { company_id, user_id } = Notes.findOne(first)!
+  for (let i = 0; i < 100; i++) NoteLists.direct.insert({ company_id, user_id, title: '.' })
+  const asking = async () =>
+    expect(await NotesApi.getNotes.call({ sortBy: [], sortDesc: [] })).toMatchObject([{ _id: first }])
+  expect(await turnsDuring(() => asUser(jana.userId, asking))).toBeGreaterThan(5)
 })
 
 test('members are colleagues; whoever was one before may have left since', async () => {

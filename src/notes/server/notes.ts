@@ -10,12 +10,12 @@ import {
   userIsInRoleOrIsCompanyAdmin,
   unauthorized,
 } from '../../platform/data.ts'
-import { answer, asUser, publish, transact } from '../../platform/server.ts'
+import { answer, asUser, inTurns, publish, transact } from '../../platform/server.ts'
 import { Comments, CommentsApi } from '../data/comments.ts'
 import { Labels, LabelsApi } from '../data/labels.ts'
 import { NoteLists } from '../data/noteLists.ts'
 import { NoteListsApi } from '../data/noteListsApi.ts'
-import { Notes, NotesApi } from '../data/notes.ts'
+import { type Note, Notes, NotesApi } from '../data/notes.ts'
 
 const LATEST_COMMENTS = 500
 
@@ -32,6 +32,14 @@ publish(NotesApi.PUB.ALL, () => Notes.find())
 publish(LabelsApi.PUB.ALL, () => Labels.find())
 publish(CommentsApi.PUB.OF_NOTE, note_id => Comments.find({ note_id }))
 publish(CommentsApi.PUB.LATEST, () => Comments.find({}, { sort: { created: -1 }, limit: LATEST_COMMENTS }))
+
+// a board may hold thousands of cards: others have their turn between its lists
+answer(NotesApi.getNotes, async () => {
+  const notes: Note[] = []
+  const lists = NoteLists.find(ownedWhere(), { fields: { _id: 1 } }).frozen()
+  for await (const id of inTurns([undefined, ...lists.map(({ _id }) => _id)])) notes.push(...Notes.inList(id))
+  return notes.sort((a, b) => (a.position ?? 0) - (b.position ?? 0))
+})
 
 answer(NotesApi.whoCannotSee, () => {
   const companyId = currentCaller().user?.companyId
