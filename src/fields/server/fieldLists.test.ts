@@ -2,16 +2,20 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer, turnsDuring } from '../../platform/testing.ts'
-import { type Field, FieldsApi } from '../data/fields.ts'
+import { type Field, Fields, FieldsApi } from '../data/fields.ts'
 import { knowCrops } from './testing.ts'
 import './index.ts'
 import '../../eagri/server/index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 let jana: Client
+/** Has very many fields. */
+let eva: Client
 const ids: Record<string, string> = {}
 const since = new Date(2020, 0, 1)
 const now = new Date(2024, 5, 1)
+
+const many = (name: string) => Array.from({ length: 1000 }, (_, i) => `${name} ${i}`)
 
 beforeAll(async () => {
   server = await testServer()
@@ -31,6 +35,8 @@ beforeAll(async () => {
   await add(jana, 'V archivu', 31, 'Ves')
   await jana.call('Orvana_Fields_ArchiveField', { _id: ids['V archivu'] })
   await add(karel, 'Lán souseda', 50, 'Lhota', 'oats')
+  eva = await server.person('eva@lany.cz')
+  for (const name of many('Lán')) Fields.direct.insert({ user_id: eva.userId!, name, valid_from: since })
 })
 afterAll(() => server.close())
 
@@ -81,10 +87,14 @@ test('fields come by villages, each with its own pages', async () => {
   expect(await ask({})).toBeUndefined()
 })
 
-test('others have their turn while very many villages are asked for', async () => {
-  const districts = Array.from({ length: 1000 }, (_, i) => `Lhota ${i}`)
-  const asking = () => FieldsApi.getFieldsForDistrict.call({ validIn: now, districts })
-  expect(await turnsDuring(() => asUser(jana.userId, asking))).toBeGreaterThan(5)
+test.each<[string, () => Promise<unknown>]>([
+  ['very many villages are', () => FieldsApi.getFieldsForDistrict.call({ validIn: now, districts: many('Lhota') })],
+  ['very many fields are', () => FieldsApi.getByIds.call(many('Lán'))],
+  ['a page with a text is', () => FieldsApi.getFieldsFilteredList.call({ search: 'x', limit: 1 })],
+  ['all fields with a text are', () => FieldsApi.getFieldsFiltered.call({ search: 'x' })],
+  ['the villages of a text are', () => FieldsApi.getDistricts.call({ search: 'x' })],
+])('others have their turn while %s asked for', async (_, asking) => {
+  expect(await turnsDuring(() => asUser(eva.userId, asking))).toBeGreaterThan(5)
 })
 
 test('an empty filter archives nothing', async () => {

@@ -1,7 +1,7 @@
 import { sortedInCzech } from '../../core/data/czech.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { FieldHelpers } from '../../core/data/fieldHelpers.ts'
-import { answer, inTurns } from '../../platform/server.ts'
+import { answer, inTurns, whenFree } from '../../platform/server.ts'
 import { currentCaller, type Options, securityQueryWrapper, type Selector, type Sort } from '../../platform/data.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
 import { getAllDistrictsCodes } from '../data/districts.ts'
@@ -40,7 +40,7 @@ const LIGHT = only('VYMERA IDDPB ZKOD CTVEREC PREKRYVKATUZE', 'name', 'size', 'a
 
 /** On another day than today a field may have had other hectares: what its registered versions say. */
 const MEASURED = { can_update: 1, 'parcel.PARCELAVERZE': 1 } as const
-function fieldsOn(day: Date | undefined, query: Selector, options: Options): Field[] {
+function readOn(day: Date | undefined, query: Selector, options: Options): Field[] {
   if (!day || dayOf(day) === dayOf(new Date())) return Fields.find(query, options).fetch()
   const fields = Fields.find(query, { ...options, fields: { ...options.fields, ...MEASURED } }).fetch()
   return fields.map(field => {
@@ -51,12 +51,12 @@ function fieldsOn(day: Date | undefined, query: Selector, options: Options): Fie
   })
 }
 
-/** With their outlines, of which hundreds take long to read: each has its turn. */
-async function drawnOn(day: Date | undefined, query: Selector, options: Options): Promise<Field[]> {
-  const drawn: Field[] = []
+/** Hundreds with large outlines take long to read: each has its turn. */
+async function fieldsOn(day: Date | undefined, query: Selector, options: Options): Promise<Field[]> {
+  const fields: Field[] = []
   for await (const { _id } of inTurns(Fields.find(query, { ...options, fields: { _id: 1 } }).frozen()))
-    drawn.push(...fieldsOn(day, { _id }, { ...options, skip: 0 }))
-  return drawn
+    fields.push(...readOn(day, { _id }, { ...options, skip: 0 }))
+  return fields
 }
 
 const largestFirst: Sort = { size: -1 }
@@ -122,6 +122,25 @@ export function listQuery(filters: UserFilters & { season?: unknown }, userId: s
   return conditions.length ? { $and: [query, ...conditions] } : query
 }
 
+/** A field is read whole to find a text in it, and large outlines take long: so many are searched between two turns. */
+const SEARCHED_AT_ONCE = 5
+/** The same question; one for a text names the fields in which it was found. */
+async function searched(filters: UserFilters, userId: string | undefined): Promise<Selector> {
+  const query = listQuery(filters, userId)
+  if (!filters.search?.trim()) return query
+  const ids = (which: Selector) =>
+    Fields.find(which, { fields: { _id: 1 } })
+      .frozen()
+      .map(({ _id }) => _id)
+  const all = ids(securityQueryWrapper({}, userId))
+  const found: string[] = []
+  for (let from = 0; from < all.length; from += SEARCHED_AT_ONCE) {
+    await whenFree()
+    found.push(...ids({ $and: [{ _id: { $in: all.slice(from, from + SEARCHED_AT_ONCE) } }, query] }))
+  }
+  return { _id: { $in: found } }
+}
+
 /** Stands for the name of the cadastral area where none is known. */
 const NOWHERE = ''
 export const inDistrict = (name: string): Selector => ({ 'land_area.district.KUNAZEV': name === NOWHERE ? null : name })
@@ -129,24 +148,18 @@ export const inDistrict = (name: string): Selector => ({ 'land_area.district.KUN
 export const fieldLists = {
   /** The largest fields first. */
   async getFieldsFilteredList(filters: UserFilters, userId: string | undefined) {
-    const query = listQuery(filters, userId)
-    const [skip, limit] = [filters.skip ?? 0, Math.max(0, filters.limit ?? 0)]
-    const all = { fields: PAGED, sort: largestFirst }
-    if (!filters.search?.trim()) {
-      const fields = await drawnOn(filters.validIn, query, { ...all, skip, limit })
-      return { fields, allCount: Fields.find(query).count() }
-    }
-    // a text is looked for in every document, so one look gives the page and the count
-    const found = fieldsOn(filters.validIn, query, all)
-    return { fields: found.slice(skip, limit ? skip + limit : undefined), allCount: found.length }
+    const query = await searched(filters, userId)
+    const page = { sort: largestFirst, skip: filters.skip ?? 0, limit: Math.max(0, filters.limit ?? 0) }
+    const fields = await fieldsOn(filters.validIn, query, { ...page, fields: PAGED })
+    return { fields, allCount: Fields.find(query).count() }
   },
 
-  getFieldsFiltered(filters: UserFilters, userId: string | undefined, sort?: string): Field[] {
-    return fieldsOn(filters.validIn, listQuery(filters, userId), { fields: TABLE, sort: sortBy(sort) })
+  async getFieldsFiltered(filters: UserFilters, userId: string | undefined, sort?: string): Promise<Field[]> {
+    return fieldsOn(filters.validIn, await searched(filters, userId), { fields: TABLE, sort: sortBy(sort) })
   },
 
-  getStats(filters: UserFilters, userId: string | undefined) {
-    const fields = fieldLists.getFieldsFiltered(filters, userId)
+  async getStats(filters: UserFilters, userId: string | undefined) {
+    const fields = await fieldLists.getFieldsFiltered(filters, userId)
     return {
       allCount: fields.length,
       detailed: FieldHelpers.createStats(fields, filters.validIn ?? new Date()),
@@ -154,8 +167,8 @@ export const fieldLists = {
   },
 
   /** Names of the cadastral areas that the fields lie in; an empty one for land that no area is known of. */
-  getDistricts(filters: UserFilters, userId: string | undefined): string[] {
-    const query = listQuery(filters, userId)
+  async getDistricts(filters: UserFilters, userId: string | undefined): Promise<string[]> {
+    const query = await searched(filters, userId)
     const names = Fields.distinct('land_area.district.KUNAZEV', query) as string[]
     const elsewhere = Fields.find({ $and: [query, inDistrict(NOWHERE)] }).count() ? [NOWHERE] : []
     return [...sortedInCzech(names, name => name), ...elsewhere]
@@ -170,15 +183,13 @@ export const fieldLists = {
     const { districts, limit, skip } = filters
     if (!districts) return undefined
     // to look through all of them for each district would hold up everybody
-    const all = Fields.find(listQuery(filters, userId), { fields: { 'land_area.district.KUNAZEV': 1 } }).frozen()
+    const all = Fields.find(await searched(filters, userId), { fields: { 'land_area.district.KUNAZEV': 1 } }).frozen()
     const page = { sort: sortBy(sort), limit: limit === -1 ? 0 : limit || 10, skip: skip ?? 0 }
     const listed: [string, { fields: Field[]; count: number }][] = []
     for await (const name of inTurns(new Set(districts))) {
       const here = all.filter(({ land_area }) => (land_area?.district?.KUNAZEV ?? NOWHERE) === name)
       const these = { _id: { $in: here.map(({ _id }) => _id) } }
-      const fields = light
-        ? fieldsOn(filters.validIn, these, { ...page, fields: LIGHT })
-        : await drawnOn(filters.validIn, these, { ...page, fields: DRAWN })
+      const fields = await fieldsOn(filters.validIn, these, { ...page, fields: light ? LIGHT : DRAWN })
       listed.push([name, { fields, count: Math.max(0, here.length - page.skip) }])
     }
     return { districts: Object.fromEntries(listed) }

@@ -1,6 +1,6 @@
 import { sortedInCzech } from '../../core/data/czech.ts'
 import { currentCaller, owned, ownedWhere, t, Users } from '../../platform/data.ts'
-import { answer } from '../../platform/server.ts'
+import { answer, inTurns } from '../../platform/server.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
 import { type Field, Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { FieldsSettingsApi } from '../data/fieldsSettings.ts'
@@ -28,9 +28,12 @@ answer(FieldsApi.getById, (id, day = new Date()) => {
   return field && withCrop(field, day)
 })
 // the map asks for a few at a time: looking each one's crop up is far quicker than reading what grows on the whole farm
-answer(FieldsApi.getByIds, (ids, day = new Date()) =>
-  Fields.find(ownedWhere({ _id: { $in: ids }, ...validAt(day) })).map(field => withCrop(field, day)),
-)
+answer(FieldsApi.getByIds, async (ids, day = new Date()) => {
+  const fields: ReturnType<typeof withCrop>[] = []
+  for await (const _id of inTurns(new Set(ids)))
+    fields.push(...Fields.find(ownedWhere({ _id, ...validAt(day) })).map(field => withCrop(field, day)))
+  return fields
+})
 answer(FieldsApi.getFormerLand, ids =>
   [...withFormerLand(ids)].flatMap(([_id, share]) => (ids.includes(_id) ? [] : [{ _id, share }])),
 )

@@ -10,8 +10,8 @@ import { createFieldsFromPolygons, generateFieldNames } from './splitting.ts'
 /** What other parts of the server do with a farm's fields. */
 export const FieldsManager = {
   ...fieldLists,
-  getFieldsByArea(filters: UserFilters, userId: string | undefined) {
-    const districts = fieldLists.getDistricts(filters, userId)
+  async getFieldsByArea(filters: UserFilters, userId: string | undefined) {
+    const districts = await fieldLists.getDistricts(filters, userId)
     const fields = districts.map(name => {
       const own = securityQueryWrapper(inDistrict(name), userId)
       return Fields.find(own, { limit: Math.max(0, filters.limit ?? 0) }).fetch()
