@@ -55,3 +55,10 @@ test.each([
 test('a name that only begins with a word in quotes is read', () => {
   expect(readCsv('1;"Fox" sečka\n2;Setí').map(row => row.cells[1])).toEqual(['Fox sečka', 'Setí'])
 })
+
+test.each([
+  ['cells', 'a;'.repeat(60_000)],
+  ['signs in a cell', `1;"${'a'.repeat(110_000)}"`],
+])('a row of more %s than any table has is refused where it is read', (_, row) => {
+  expect(() => readCsv(`1;Orba\n${row}\n2;Setí`)).toThrow(expect.objectContaining({ error: 413 }))
+})

@@ -1,3 +1,8 @@
+import { Failure } from '../methods/failure.ts'
+
+/** Signs of a row, far more than any table has: whoever uses one looks at all of its cells at once. */
+const LONGEST_ROW = 100_000
+
 export interface CsvRow {
   /** Where the row begins in the file, from 1, as an editor counts. */
   line: number
@@ -27,6 +32,7 @@ export function readCsv(file: string): CsvRow[] {
   }
   const endRow = () => {
     endCell()
+    if (cells.join(';').length > LONGEST_ROW) throw new Failure(413, 'common.tooMuchAtOnce')
     if (cells.some(Boolean)) rows.push({ line: begun, cells })
     cells = []
   }
