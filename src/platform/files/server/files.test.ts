@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { collection, FileCollection, type FileMeta, owned, record, type StoredFile, text } from '../../data.ts'
 import { settings } from '../../server.ts'
 import { type Client, testServer } from '../../testing.ts'
@@ -148,9 +148,13 @@ test('the files of one farm have a common limit, with those on their way, and wh
     await jana.call('Orvana_FS_Abandon', coming)
     await expect(begin(5)).rejects.toMatchObject(full)
     await jana.call('Orvana_FS_Remove', { collection: Papers.name, ids: [_id] })
+    // a farm may keep very many files: none of them is looked at for a new one
+    const find = vi.spyOn(Papers.documents, 'find')
     await begin(5)
+    expect(find).not.toHaveBeenCalled()
   } finally {
     settings.farmFilesMegabytes = before
+    vi.restoreAllMocks()
   }
 })
 

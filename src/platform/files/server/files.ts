@@ -3,6 +3,7 @@ import { open, readFile, rename, stat, unlink, writeFile } from 'node:fs/promise
 import { extname, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { newToken } from '../../accounts/server/passwords.ts'
+import { collection } from '../../documents/collection.ts'
 import { randomId } from '../../documents/ids.ts'
 import { same } from '../../documents/selector.ts'
 import { settled } from '../../documents/server/engine.ts'
@@ -12,6 +13,7 @@ import { answer, publish } from '../../link/server/bodies.ts'
 import { Failure, unauthorized } from '../../methods/failure.ts'
 import { currentCaller } from '../../rights/caller.ts'
 import { owned } from '../../rights/owned.ts'
+import { record, text, whole } from '../../schema/schema.ts'
 import { settings } from '../../settings/server/settings.ts'
 import { fileCollections, type FileMeta, FilesApi, MEGABYTE, type StoredFile } from '../files.ts'
 
@@ -85,11 +87,27 @@ const farmHere = (): Selector => {
   return user?.companyId ? { company_id: user.companyId } : { user_id: userId }
 }
 
+/** Bytes of all the files of a company, or of a person without one: to add them up for each new file takes ever longer. */
+const FilesKept = collection('FilesKept', record({ _id: text().optional(), bytes: whole() }))
+
+function bytesOf(farm: Selector): number {
+  const [_id] = Object.values(farm) as [string]
+  const known = FilesKept.findOne(_id)
+  if (known) return known.bytes
+  const files = [...fileCollections.values()].flatMap(({ documents }) => documents.find(farm).frozen())
+  const bytes = files.reduce((sum, { size }) => sum + size, 0)
+  FilesKept.insert({ _id, bytes })
+  return bytes
+}
+
+function countKept({ company_id, user_id }: StoredFile, bytes: number): void {
+  if (bytes) FilesKept.update({ _id: { $in: [company_id, user_id] } }, { $inc: { bytes } }, { multi: true })
+}
+
 /** One farm could otherwise fill the disk for all; what is on its way counts too. */
 function mustHaveRoom(farm: Selector, size: number): void {
-  const stored = [...fileCollections.values()].flatMap(files => files.documents.find(farm).frozen())
   const onTheWay = [...coming.values()].filter(upload => same(upload.farm, farm))
-  const total = [...stored, ...onTheWay].reduce((sum, file) => sum + file.size, size)
+  const total = onTheWay.reduce((sum, file) => sum + file.size, bytesOf(farm) + size)
   if (total > settings.farmFilesMegabytes * MEGABYTE) throw new Failure(413, 'common.farmFilesFull')
 }
 
@@ -177,6 +195,8 @@ export function openFiles(): void {
   for (const files of fileCollections.values()) {
     const { name, route: address, documents, PUB } = files
     publish(PUB, (context, contextId) => documents.find(files.visible(context, contextId)))
+    documents.after.insert.push(file => countKept(file, file.size))
+    documents.after.remove.push(file => countKept(file, -file.size))
     documents.after.remove.push(({ _id }) => settled(() => void unlink(pathOf(name, _id)).catch(console.error)))
     route('GET', `${address}/:id/:name`, 'signedIn', async (request, reply) => {
       const found = documents.findOne(owned((request.params as { id: string }).id))
