@@ -55,6 +55,8 @@ const MOST_HELD = { person: 16 * MEGABYTE, stranger: MEGABYTE / 8 }
 const LONGEST_OF_STRANGER = MEGABYTE / 8
 /** Bytes on their way to a browser, from which on large answers wait. */
 const MUCH_UNSENT = 2 * MEGABYTE
+/** Signs of an answer after which others may have their turn, in however few records. */
+const MUCH_WRITTEN = MEGABYTE / 8
 /** Browsers that ask on and on without reading would fill the memory: what all of one person or place may leave unread. */
 const MOST_UNSENT = { person: 64 * MEGABYTE, stranger: 8 * MEGABYTE, place: 256 * MEGABYTE }
 /** Counted each time that so much more is on its way to one of them. */
@@ -142,7 +144,8 @@ export class Session implements Connection {
     socket.on('error', () => socket.terminate())
   }
 
-  private send(text: string | Buffer): void {
+  /** A part that is not the last one must be followed by the next at once. */
+  private send(text: string | Buffer, isLast = true): void {
     if (this.socket.readyState !== this.socket.OPEN) return
     this.uncounted += text.length
     if (this.uncounted > WORTH_COUNTING) {
@@ -154,7 +157,7 @@ export class Session implements Connection {
       this.wire.cork()
       process.nextTick(() => this.wire.uncork())
     }
-    this.socket.send(text, { binary: false })
+    this.socket.send(text, { binary: false, fin: isLast })
   }
 
   /** Bytes that the browser has not taken yet. */
@@ -353,13 +356,16 @@ export class Session implements Connection {
       let count = 0
       for (let next = pieces.next(); !next.done; next = pieces.next()) {
         text += next.value
-        if (++count % AT_ONCE || !isLate()) continue
+        // a single one may be long
+        if ((++count % AT_ONCE && text.length < MUCH_WRITTEN) || !isLate()) continue
         // bytes made now need not be made all at once at the end
         written.push(Buffer.from(text))
         text = ''
         return this.isOpen() ? later(goOn) : undefined
       }
-      this.send(written.length ? Buffer.concat([...written, Buffer.from(`${text}}`)]) : `${text}}`)
+      // to join them takes long
+      for (const part of written) this.send(part, false)
+      this.send(`${text}}`)
     }
     goOn()
   }
