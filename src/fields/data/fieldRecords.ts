@@ -88,10 +88,11 @@ export const Fields = collection('Orvana.Fields', FieldsSchema.omit('geometry'),
       return this.find({ ...own, ...customerRule(registryUser, hideCustomers) })
     },
 
+    /** The last one that the block had. */
     findFieldByIDDPB(iddpb: string, userId = me()) {
       // some records keep the prefix that the registry's answer had
       const block = { $or: [{ 'land_area.IDDPB': iddpb }, { 'land_area.ns2:IDDPB': iddpb }] }
-      return this.findOne(securityQueryWrapper(block, userId))
+      return this.findOne(securityQueryWrapper(block, userId), { sort: { valid_from: -1 } })
     },
     findFieldsByCodeSquare(code: string, square: string, day = new Date(), userId = me()) {
       const fields = current({ 'land_area.ZKOD': code, 'land_area.CTVEREC': square }, day, userId)

@@ -66,7 +66,8 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
     const isThere = isOfPeriod(field)
     /** Sums are those of the whole harvest, whatever is listed of it. */
     function row(crop: FieldAndCrop['crop'], standings: readonly Standing[], share?: number) {
-      const here = standings.filter(standsHere)
+      // what has become another's since, or was before, was worked for him alone on his days
+      const here = standings.filter(each => standsHere(each) && isOwn(each.land))
       const listed = new Set(here.flatMap(each => (isListed(each) && shown(each.activity) ? each.activity : [])))
       // of a field that was divided, what belongs to the chosen part
       const asked = shareOf({ land: field, on: field }) || 1
@@ -86,7 +87,7 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
     return [...named, ...(isBare || !bare.isEmpty ? [bare] : [])].map(each => each.make())
   }
   const rows: Row[] = []
-  for (const [i, field] of lineage.fields.filter(isOwn).entries()) {
+  for (const [i, field] of lineage.fields.entries()) {
     rows.push(...rowsOn(field))
     if (i % AT_ONCE === AT_ONCE - 1) await turn()
   }

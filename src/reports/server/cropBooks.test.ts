@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../activities/server/index.ts'
 import { Activities, type Activity, type ActivityDraft } from '../../activities/data/activities.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { CustomObjects } from '../../definitions/data/customObjects.ts'
 import { EagriFertilizersNitro, EagriPlantsProtections } from '../../eagri/data/codeLists/index.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
@@ -470,6 +471,29 @@ test.each([
     ...(product && { isForCustomers: true }),
   })
 })
+
+test.each([
+  ['a customer’s since', 0, ['2013-10-05']],
+  ['the farm’s own since', 1, ['2014-03-25']],
+] as const)(
+  'what was done for a crop whose land is %s stands in the book of whose it was',
+  async (whose, customer, own) => {
+    const field = (is: number, more: object) => newField(whose, 4, { land_area: { ZKOD: '78', customer: is }, ...more })
+    const former = field(customer, { valid_from: date('2010-01-01'), valid_to: new Date('2014-03-09T23:59:59.999') })
+    const later = field(1 - customer, { valid_from: date('2014-03-10'), previous_field_id: former })
+    grow(former, 'Pšenice ozimá', '105', '2013-09-20', '2014-03-10', { passed_on: true })
+    grow(later, 'Pšenice ozimá', '105', '2014-03-10', '2014-07-31')
+    spread('2013-10-05', { [former]: 4 }, 'nitrate', 100, 'kg/ha')
+    spread('2014-03-25', { [later]: 4 }, 'nitrate', 100, 'kg/ha')
+    const found = [2013, 2014].map(async season => {
+      const rows = await book(`${season}-01-01`, `${season}-12-31`, { season })
+      return rows
+        .filter(row => row.fieldName === whose)
+        .flatMap(row => row.activities.map(work => dayOf(work.fromDate)))
+    })
+    expect((await Promise.all(found)).flat()).toEqual(own)
+  },
+)
 
 test('an object is called what it is called now, and by its last name once it is gone', async () => {
   const drawn = { custom_object_type_id: 'heap', polygon: { type: 'Point' as const, coordinates: [15, 50] } }

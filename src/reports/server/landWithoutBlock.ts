@@ -1,13 +1,10 @@
 import { difference } from '../../core/data/geometry/clip.ts'
 import { hectares } from '../../core/data/geometry/index.ts'
-import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
-import { createQueryFromUserFilters } from '../../eagri/data/landBlockFilters.ts'
 import type { LandBelow } from '../../fields/data/countedTwice.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { boxed, sharedLand } from '../../fields/data/sharedLand.ts'
 import { currentLand } from '../../fields/data/validity.ts'
-import { currentCaller } from '../../platform/data.ts'
-import { lostSince } from './ownLandOn.ts'
+import { ownBlocksOn } from './ownLandOn.ts'
 
 /** Hectares. Outlines drawn by hand reach over the edges of their blocks. */
 const LEAST = 0.05
@@ -20,7 +17,6 @@ const READ = {
   'land_area.ZKOD': 1,
   'land_area.CTVEREC': 1,
 } as const
-const own = { 'land_area.customer': { $ne: 1 } } as const
 
 interface OnBlock {
   land_area?: { IDDPB?: string | undefined; ZKOD?: string | undefined; CTVEREC?: string | undefined } | undefined
@@ -32,11 +28,13 @@ const codesOf = ({ land_area: { IDDPB, ZKOD, CTVEREC } = {} }: OnBlock) => [
 
 /** Fields where the farm had no block on the day: somebody has drawn them, or they came from a file without their blocks. */
 export function landWithoutBlock(day: Date): LandBelow[] {
-  const listed = createQueryFromUserFilters({ validIn: day }, currentCaller().userId)
   // one that was divided since lies under its parts
-  const blocks = [...EagriLandAreas.find({ $and: [listed, own] }, { fields: READ }).frozen(), ...lostSince(day, own)]
+  const blocks = Object.values(ownBlocksOn(day)).flat()
   const known = new Set(blocks.flatMap(codesOf))
-  const fields = Fields.find({ $and: [currentLand(day), own] }, { fields: READ }).frozen()
+  const fields = Fields.find(
+    { $and: [currentLand(day), { 'land_area.customer': { $ne: 1 } }] },
+    { fields: READ },
+  ).frozen()
   const unknown = fields.filter(field => !codesOf(field).some(code => known.has(code)))
   if (!unknown.length) return []
 

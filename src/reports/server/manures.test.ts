@@ -212,3 +212,35 @@ test('a farm without blocks is judged by its fields', async () => {
     isOfFields: true,
   })
 })
+
+test('land that changed hands since counts for whose it was', async () => {
+  const farmer = await server.person('hana@farma.cz')
+  const livestock = { feeding_category_id: '-9', number: 50, number_unit: 'ks', stalling_type: 1 }
+  const time = { from_date: new Date(2024, 0, 1), to_date: new Date(2025, 11, 31, 23, 59) }
+  asUser(farmer.userId, () => {
+    const inputs = [{ input_type: 'stalling', livestock }]
+    Activities.insert({ activity_type: 'stalling', inputs, ...time } as ActivityDraft)
+    const since = new Date(2025, 2, 10)
+    // the second was a customer's, the third is one's since
+    for (const [IDDPB, size, before, after] of [
+      ['1', 20, 0, 0],
+      ['2', 5, 1, 0],
+      ['3', 7, 0, 1],
+    ] as const) {
+      const codes = { IDDPB, ZKOD: IDDPB, CTVEREC: '640-1130', ...version(String(size), '2015-01-01') }
+      EagriLandAreas.insert({ land_area: { ...codes, customer: after }, size })
+      const field = { size, valid_from: new Date(2015, 0, 1) }
+      Fields.insert({ ...field, land_area: { ...codes, customer: before }, valid_to: new Date(+since - 1) })
+      Fields.insert({ ...field, land_area: { ...codes, customer: after }, valid_from: since })
+    }
+  })
+  const landIn = async (year: number) => {
+    const asked = { from: new Date(year, 0, 1), to: new Date(year, 11, 31, 23, 59, 59) }
+    const { overall, withoutBlock } = await farmer.call<ManureAnswer>('Orvana_Reports_GetManuresReport', asked)
+    return [overall.land_area_ha, withoutBlock]
+  }
+  expect([await landIn(2024), await landIn(2025)]).toEqual([
+    [27, []],
+    [25, []],
+  ])
+})

@@ -13,12 +13,26 @@ type Block = Readonly<LandBlock>
 
 const READ = { fields: { kn: 0 } } as const
 
-/** Blocks that the farm had on the day, and that were taken off its list since, as the registry no longer gives them to it. */
-export function lostSince(day: Date, whose: object): Block[] {
-  const found = EagriLandAreas.find(ownedWhere({ archived: { $gt: day }, $and: [whose] }), READ).frozen()
-  return found.filter(({ land_area, land_area_hist: versions }) =>
+/** Whether a block was the farm's own on the day. It names whose it is now; what it was before, its fields know. */
+function ownOn(day: Date): (block: Block) => boolean {
+  const fields = Fields.find(currentLand(day), { fields: { 'land_area.IDDPB': 1, 'land_area.customer': 1 } }).frozen()
+  const customers = new Map(fields.map(({ land_area }) => [land_area?.IDDPB, land_area?.customer]))
+  return ({ land_area }) => {
+    const iddpb = land_area?.IDDPB
+    return (iddpb && customers.has(iddpb) ? customers.get(iddpb) : land_area?.customer) !== 1
+  }
+}
+
+/** Blocks that the farm had on the day, and of these the ones that the registry has taken off its list since. */
+export function ownBlocksOn(day: Date, whose: object = {}): { blocks: Block[]; lost: Block[] } {
+  const isOwn = ownOn(day)
+  const listed = createQueryFromUserFilters({ validIn: day }, currentCaller().userId)
+  const gone = EagriLandAreas.find(ownedWhere({ archived: { $gt: day }, $and: [whose] }), READ).frozen()
+  const lost = gone.filter(({ land_area, land_area_hist: versions }) =>
     (versions?.length ? versions : [land_area ?? {}]).some(version => validOn(version, day)),
   )
+  const blocks = EagriLandAreas.find({ $and: [listed, whose] }, READ).frozen()
+  return { blocks: blocks.filter(isOwn), lost: lost.filter(isOwn) }
 }
 
 /**
@@ -37,11 +51,8 @@ function restOf(lost: Block, day: Date, counted: readonly Block[]): LandBlock[] 
 
 /** How much land of its own the farm had on a day, or one of its companies. */
 export function ownLandOn(day: Date, company: CompanyItem | undefined): LandStats {
-  const whose = { 'land_area.customer': { $ne: 1 }, ...(company && { 'land_area.UZIVATEL.IC': company.id ?? '' }) }
-  const listed = createQueryFromUserFilters({ validIn: day }, currentCaller().userId)
-  const blocks = EagriLandAreas.find({ $and: [listed, whose] }, READ).frozen()
-  const lost = lostSince(day, whose).flatMap(block => restOf(block, day, blocks))
-  return createStats([...blocks, ...lost], day)
+  const { blocks, lost } = ownBlocksOn(day, company && { 'land_area.UZIVATEL.IC': company.id ?? '' })
+  return createStats([...blocks, ...lost.flatMap(block => restOf(block, day, blocks))], day)
 }
 
 /** The same by the farm's fields, where no register has told of its blocks. */
