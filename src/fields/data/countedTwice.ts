@@ -2,7 +2,7 @@ import { addDays, startOfDay } from '../../core/data/dates.ts'
 import { formatHectares } from '../../core/data/formatting.ts'
 import { difference } from '../../core/data/geometry/clip.ts'
 import { oturf, partsOf, Tangled } from '../../core/data/geometry/index.ts'
-import { type Land, landOf } from '../../core/data/geometry/shapes.ts'
+import type { Land } from '../../core/data/geometry/shapes.ts'
 import { Failure, owned, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
 import { type Field, Fields } from './fieldRecords.ts'
 import { borneOut, storedHectares } from './outlineCheck.ts'
@@ -53,9 +53,14 @@ export function freeLand(land: Land, others: readonly MeasuredLand[]): Land | un
   const taken = others.filter(
     ({ polygon, size }) => sharedLand(boxed(polygon), asked) && !unusedIn(storedHectares(polygon), size),
   )
-  const rest = taken.length ? difference(land, ...taken.map(({ polygon }) => polygon)) : land
-  const parts = partsOf(rest).filter(part => !isBorderStrip(part))
-  return parts.length ? landOf(parts.map(({ coordinates }) => coordinates)) : undefined
+  return taken.length ? withoutThreads(difference(land, ...taken.map(({ polygon }) => polygon))) : land
+}
+
+/** Also those that hang on real land: they run along all borders that two have in common. */
+function withoutThreads(land: Land): Land | undefined {
+  const metres = { units: 'meters' } as const
+  const core = oturf.buffer(land, -BORDER / 2, metres)
+  return core ? oturf.intersect(land, oturf.buffer(core, BORDER, metres))?.geometry : undefined
 }
 
 /**

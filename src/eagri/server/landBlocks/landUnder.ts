@@ -12,7 +12,15 @@ import { EagriLandAreas } from '../../data/landBlocks.ts'
 /** What ends today, as a farmer ends a field, makes way for what comes from the registry. */
 export const tomorrow = (): Date => new Date(endOfDay(new Date()).getTime() + 1)
 
-const READ = { name: 1, size: 1, polygon: 1, valid_to: 1, can_update: 1, 'land_area.IDDPB': 1 } as const
+const READ = {
+  name: 1,
+  size: 1,
+  polygon: 1,
+  valid_to: 1,
+  can_update: 1,
+  'land_area.IDDPB': 1,
+  'land_area.customer': 1,
+} as const
 /** A strip along the border is a matter of measuring. */
 const STRIP = 0.05
 /** Hectares. So is a piece that nobody would work by itself, unless the field is as small. */
@@ -107,7 +115,7 @@ export function grownOver<F extends Pick<Field, 'polygon' | 'size'>>(
   })
 }
 
-interface LandOfBlock {
+export interface LandOfBlock {
   record: LandArea
   polygon: Land
 }
@@ -155,7 +163,7 @@ export function isWithin(land: Land, whole: Land): boolean {
 }
 
 /** Whether two outlines are the same piece of land, drawn by two hands. */
-export function isSameLand(one: Land, other: Land, alike = ALIKE): boolean {
+export function isSameLand(one: Land, other: Land): boolean {
   const shared = sharedHectares(boxed(one), boxed(other))
-  return shared >= alike * Math.max(storedHectares(one), storedHectares(other))
+  return shared >= ALIKE * Math.max(storedHectares(one), storedHectares(other))
 }

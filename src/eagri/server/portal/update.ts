@@ -29,6 +29,7 @@ import {
   goOnFromWhole,
   makeFieldOn,
   putOnBlocks,
+  shareBlocks,
   shortly,
   stillShared,
   type WholeField,
@@ -152,6 +153,7 @@ export async function updateLand(
     if (!leftOut.missing && !choices.avoidSyncFields) {
       yield* goOnFromEnded(blocks, new Date(began))
       yield* putOnBlocks(blocks)
+      yield* shareBlocks(blocks)
       if (registryUser) yield* fieldsOfLostBlocks(ids, blocks, registryUser, lost)
     }
     for (const field of sharing) yield () => void shared.push(...stillShared(field))

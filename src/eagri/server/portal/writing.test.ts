@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../../accounts/server/index.ts'
+import { Activities } from '../../../activities/data/activities.ts'
 import { cropQuestions, FieldCrops } from '../../../fields/data/fieldCrops.ts'
-import { endOfDay, startOfDay } from '../../../core/data/dates.ts'
+import { addDays, dayOf, endOfDay, startOfDay } from '../../../core/data/dates.ts'
+import { round } from '../../../core/data/numbers.ts'
 import { Fields } from '../../../fields/data/fields.ts'
 import { FieldsGroups } from '../../../fields/data/fieldsGroups.ts'
 import { soundOutline } from '../../../fields/data/outlineCheck.ts'
@@ -334,6 +336,26 @@ test.each<[string, said: Record<string, unknown>, choices: Choices]>([
   expect(fields()).toEqual(['1 6'])
 })
 
+test('who wants no new fields is told of a new block of leased land once, and not of all blocks of a new farm', async () => {
+  const { update } = await farm('novyblok@farma.cz')
+  const leased = [block('1', 0, 6), block('2', 600, 4)]
+  expect(await update(leased.slice(0, 1), undefined, { avoidSyncFields: true })).not.toHaveProperty('joined')
+  await update(leased.slice(0, 1))
+  const told = { joined: [{ name: '2, 2 660-1120', hectares: expect.closeTo(4, 1) }] }
+  expect(await update(leased, undefined, { avoidSyncFields: true })).toMatchObject(told)
+  expect(await update(leased, undefined, { avoidSyncFields: true })).not.toHaveProperty('joined')
+})
+
+test('land that joins a block of fields drawn by hand strip by strip is told once it is more than a strip', async () => {
+  const { update, change } = await farm('prouzky@farma.cz')
+  await update([block('1', 0, 6)])
+  change('1', { can_update: false })
+  const told: unknown[] = []
+  for (const hectares of [6.2, 6.4, 6.6, 6.8])
+    told.push((await update([block('1', 0, hectares)], undefined, { avoidSyncFields: true })).joined)
+  expect(told).toEqual([undefined, [{ name: '1, 1 660-1120', hectares: expect.closeTo(0.4, 1) }], undefined, undefined])
+})
+
 /** A block keeps its id unless the case is about ids. */
 test.each<[string, before: PortalBlock[], after: PortalBlock[], fields: string[], lost: string[]]>([
   [
@@ -425,7 +447,8 @@ test.each<[string, after: PortalBlock[], endsBefore: boolean, fields: string[]]>
   }
 })
 
-const [spring, next] = [{ PLATNOSTOD: '2025-03-10' }, { PLATNOSTOD: '2026-03-10' }]
+const since = (PLATNOSTOD: string) => ({ PLATNOSTOD })
+const [spring, next] = [since('2025-03-10'), since('2026-03-10')]
 const tall = (hectares: number, from: number, to: number, since = next) => ({
   ...since,
   VYMERA: hectares.toFixed(2),
@@ -523,6 +546,38 @@ test.each<[string, drawn: string[], springs: PortalBlock[][], fields: string[]]>
     [],
     [[block('1', 0, 10, spring)], [block('1', 0, 10, tall(7.5, 0, 75))]],
     ['1 4.5', '2 3'],
+  ],
+  [
+    'blocks are joined, and measured larger each spring',
+    [],
+    [
+      [block('1', 0, 10, spring)],
+      [block('1', 0, 10, tall(10.3, 0, 103))],
+      [block('1', 0, 10, tall(10.6, 0, 106, since('2026-04-10')))],
+    ],
+    ['1 6.36', '2 4.24'],
+  ],
+  [
+    'blocks are joined, and their border with another one creeps there and back',
+    [],
+    [
+      [block('1', 0, 10, spring), block('3', 1000, 10, spring)],
+      [block('1', 0, 9.8, next), block('3', 980, 10.2, next)],
+      [block('1', 0, 10.2, since('2026-04-10')), block('3', 1020, 9.8, since('2026-04-10'))],
+    ],
+    ['1 6', '2 4.2', '3 9.8'],
+  ],
+  [
+    'a border moves, and one block is measured smaller each spring',
+    [],
+    [
+      [block('1', 0, 7, spring), block('2', 700, 3, spring)],
+      [
+        block('1', 0, 7, { ...tall(6.79, 0, 97), GEOMETRIE: `POLYGON (${ring(0, 0, 700, 97)})` }),
+        block('2', 700, 3, spring),
+      ],
+    ],
+    ['1 5.82', '2 3', '2 1 0.97'],
   ],
 ])('each piece of land is in one field, which is on its block, when %s', async (how, drawn, springs, expected) => {
   const { as, update, fields, change, grown } = await farm(`${how.length}.jednou@farma.cz`)
@@ -852,6 +907,117 @@ test("a customer's field is the farm's own, and goes on beside the others, when 
     expect(land).toEqual(Array(2).fill(['91', undefined]))
   }
 })
+
+/** Hectares of the farm's own, and of customers, that there are on a day, and those of them that were worked on it. */
+function landOn(as: Awaited<ReturnType<typeof farm>>['as'], day: string) {
+  const at = new Date(`${day}T12:00`)
+  const hectares = (found: readonly { size?: number | undefined }[]) =>
+    round(
+      found.reduce((sum, { size = 0 }) => sum + size, 0),
+      1,
+    )
+  return as(() =>
+    [{ $ne: 1 }, 1].map(customer => {
+      const fields = Fields.find({ $and: [currentLand(at), { 'land_area.customer': customer }] }).fetch()
+      const ids = fields.map(({ _id }) => _id)
+      const works = Activities.find(ownedWhere({ from_date: at, 'land_areas.land_area_id': { $in: ids } })).fetch()
+      const worked = works.flatMap(({ land_areas = [] }) => land_areas.filter(area => ids.includes(area.land_area_id)))
+      return [hectares(fields), hectares(worked.map(({ covered_area }) => ({ size: covered_area })))]
+    }),
+  )
+}
+const work = (as: Awaited<ReturnType<typeof farm>>['as'], day: string) =>
+  as(() => {
+    const there = Fields.find(currentLand(new Date(day))).fetch()
+    const land_areas = there.map(({ _id, size = 0 }) => ({ land_area_id: _id, covered_area: size }))
+    Activities.insert({ activity_type: 'tilling', from_date: new Date(`${day}T12:00`), land_areas })
+  })
+
+const longAgo = { created: new Date('2024-01-01') }
+const asCustomers = { customer: 1, UZIVATEL: { IDUZIVATELE: '77' } } as const
+test.each<[string, after: PortalBlock[], own: number, customers: number, fields: string[]]>([
+  ['with its block', [block('1', 0, 6), block('2', 600, 4, spring)], 10, 0, ['1 6', '2 4']],
+  ['in a new block', [block('1', 0, 6), block('9', 600, 4, spring)], 10, 0, ['1 6', '2 4']],
+  ['in a block that the farm has', [block('1', 0, 10, spring)], 10, 0, ['1 6', '2 4']],
+  ['by half, in a block that the farm has', [block('1', 0, 8, spring)], 8, 2, ['1 6', '2 2', '2 1 2']],
+  ['by half, in a new block', [block('1', 0, 6), block('9', 600, 2, spring)], 8, 2, ['1 6', '2 2', '2 9 2']],
+  ['by half, with its code', [block('1', 0, 6), block('2', 600, 2, spring)], 8, 2, ['1 6', '2 2', '2 2']],
+])(
+  "a customer's land that becomes the farm's own %s was his until then",
+  async (how, after, own, customers, expected) => {
+    const { as, update, write, fields, change } = await farm(`${how.replace(/\W/g, '')}@farma.cz`)
+    await update([block('1', 0, 6)])
+    write(block('2', 600, 4, asCustomers), { asked: true })
+    change('2', longAgo)
+    for (const day of ['2025-03-09', '2025-03-10']) work(as, day)
+    for (let again = 0; again < 2; again++) {
+      expect(await update(after)).toEqual({ blocks: 0, hectares: 0, missing: 0 })
+      const land = ['2025-03-09', '2025-03-10'].map(day => landOn(as, day))
+      const since = [own, customers].map(hectares => [hectares, hectares])
+      expect(land).toEqual([
+        [
+          [6, 6],
+          [4, 4],
+        ],
+        since,
+      ])
+      expect(fields().map(field => field.replace(/[\d.]+$/, size => String(round(Number(size), 2))))).toEqual(expected)
+    }
+  },
+)
+
+test("what stood on a customer's land has its hectares when that is the farm's own together with leased land", async () => {
+  const { as, update, write, fields, change, grown } = await farm('snajmem@farma.cz')
+  write(block('2', 600, 4, asCustomers), { asked: true })
+  change('2', longAgo)
+  sow(as, { 2: '260' }, 2025)
+  await update([block('9', 600, 8, spring)])
+  expect([fields(), await grown(2025)]).toEqual([['2 8'], [4]])
+})
+
+test("what is left of a customer's land is on its own block once that is loaded again", async () => {
+  const { as, update, write } = await farm('zbylapulka@farma.cz')
+  write(block('2', 600, 4, asCustomers), { asked: true })
+  await update([block('2', 600, 2, spring)])
+  write(block('2/2', 800, 2, { ...spring, ...asCustomers }), { asked: true })
+  const land = as(() => Fields.find(currentLand()).map(({ land_area }) => [land_area?.ZKOD, land_area?.customer]))
+  expect(land).toEqual(
+    expect.arrayContaining([
+      ['2', undefined],
+      ['2/2', 1],
+    ]),
+  )
+  expect(land).toHaveLength(2)
+})
+
+test.each<[string, end: string | undefined, theirs: PortalBlock, until: string]>([
+  ['is still there', undefined, block('2', 600, 4, { ...spring, ...asCustomers }), '2025-03-09'],
+  ['has ended', '2025-04-02', block('2', 600, 4, { ...spring, ...asCustomers }), '2025-04-02'],
+])(
+  "the farm's own land that a customer has since was its own until then, if its field %s",
+  async (how, end, theirs, until) => {
+    const { as, update, write, change } = await farm(`${how.replace(/\W/g, '')}@farma.cz`)
+    await update([block('1', 0, 6), block('2', 600, 4)])
+    await update([block('1', 0, 6)])
+    work(as, until)
+    change('2', { ...longAgo, ...(end && { valid_to: endOfDay(end) }) })
+    for (let again = 0; again < 2; again++) {
+      write(theirs, { asked: true, registered: new Set([theirs.record.IDDPB!]) })
+      await update([block('1', 0, 6)])
+      const after = dayOf(addDays(startOfDay(until), 1))
+      expect([landOn(as, until), landOn(as, after)]).toEqual([
+        [
+          [10, 10],
+          [0, 0],
+        ],
+        [
+          [6, 0],
+          [4, 0],
+        ],
+      ])
+    }
+  },
+)
 
 test.each([
   ['some', 7, ['1 7', expect.stringMatching(/^2 3(\.00\d*)?$/)]],

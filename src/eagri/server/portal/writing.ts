@@ -5,12 +5,15 @@ import { onField } from '../../../fields/data/cropRecords.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { EagriLandAreas } from '../../data/landBlocks.ts'
+import { union } from '../../../core/data/geometry/clip.ts'
+import { oturf, partsOf, Tangled } from '../../../core/data/geometry/index.ts'
 import type { Land } from '../../../core/data/geometry/shapes.ts'
 import { freeLand } from '../../../fields/data/countedTwice.ts'
 import { fieldCorrected, fieldDivided } from '../../../fields/data/hangsOnField.ts'
 import { soundOutline, storedHectares } from '../../../fields/data/outlineCheck.ts'
 import { EagriCrops } from '../../data/codeLists/index.ts'
 import type { LandArea, Parcel } from '../../../fields/data/schemas/fields.ts'
+import { boxed, sharedLand } from '../../../fields/data/sharedLand.ts'
 import { MEASURED } from '../../../fields/data/sizeChange.ts'
 import { alive, overlapping } from '../../../fields/data/validity.ts'
 import type { FieldLeft } from '../../data/portal/leftOut.ts'
@@ -23,6 +26,7 @@ import {
   hadBefore,
   isSameLand,
   isWithin,
+  type LandOfBlock,
   landUnder,
   onBlocks,
   type OwnBlocks,
@@ -32,7 +36,9 @@ import {
 } from '../landBlocks/landUnder.ts'
 import { outlineIn } from '../landBlocks/outlines.ts'
 import { withKnown, withPast, withVersions } from './knownBefore.ts'
+import { calledAfter, measuredAs, outlinesOf, parcelOf, partOf } from './partOfBlock.ts'
 import type { DeclaredCrop, PortalBlock } from './portal.ts'
+import { changeHands, landOf } from './whoseLand.ts'
 
 export interface Choices {
   /** Leaves the farm's fields as they are, and with them their crops. */
@@ -104,7 +110,7 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
   const before = EagriLandAreas.findEagriLandAreaByIDDPB(IDDPB)
   // only the public register is asked for land by name
   const known = asked ? withKnown(given, before) : withVersions(given, before)
-  const block = { ...known, polygon }
+  const block = { ...known, polygon, since: given.record.PLATNOSTOD }
   const { record } = known
   const isNew = !before
   const changes = [writeLandArea(block)]
@@ -125,22 +131,36 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
     if (field && !avoidSyncCrops) changes.push(writeCrops(field, given.crops ?? []))
     isFollowed = !!field?.can_update
   }
-  if (!isFollowed && !same(before?.polygon, polygon)) written.leased = leasedWith(block, before?.polygon)
+  if (!isFollowed && !same(before?.polygon, polygon)) written.leased = leasedWith(block, before?.polygon, choices)
   const told = changes.filter(Boolean).join(', ')
   AppLogsModel.noteImport(told || t('eagri.update.log.unchanged'), record)
   return written
 }
 
-type Measured = PortalBlock & { polygon: Land }
+interface Measured extends PortalBlock {
+  polygon: Land
+  /** When the register's record of it began, if that says. */
+  since?: Day | undefined
+}
 
-/** What the farm has on a block since the registry has joined other land to its own. */
-function leasedWith({ record, polygon }: Measured, before: Land | undefined): Land | undefined {
+const wantsNone = (record: LandArea, { avoidSyncFields }: Choices) => avoidSyncFields || wantsNoFields(record)
+
+/** What the farm has on a block since the registry has joined other land to its own, be it strip by strip. */
+function leasedWith(block: Measured, before: Land | undefined, choices: Choices): Land | undefined {
+  const { record, polygon } = block
   const iddpb = record.IDDPB!
-  if (record.customer || !Fields.findFieldsByIddpb(iddpb).count()) return undefined
-  const others = { ...alive, 'land_area.IDDPB': { $ne: iddpb }, 'land_area.customer': { $ne: 1 } }
+  if (record.customer) return undefined
+  // a new block is told to who wants no field on it, unless he has none at all yet
+  const isMissed = () => !before && wantsNone(record, choices) && !!Fields.findOne(ownedWhere(ownLand))
+  if (!Fields.findFieldsByIddpb(iddpb).count() && !isMissed()) return undefined
+  const others = { ...ownLand, 'land_area.IDDPB': { $ne: iddpb } }
   const had = EagriLandAreas.find(ownedWhere(others), { fields: { polygon: 1 } }).frozen()
   const leased = freeLand(polygon, outlinesOf([...had, { polygon: before }]))
-  return leased && reaches(polygon, leased) ? leased : undefined
+  if (leased && reaches(polygon, leased)) return leased
+  const free = freeOn(polygon)
+  if (!before || !free || !reaches(polygon, free)) return undefined
+  const then = freeOn(before)
+  return then && reaches(before, then) ? undefined : free
 }
 
 function writeLandArea({ record, versions, name, polygon, parcels }: Measured): string {
@@ -163,28 +183,15 @@ function writeLandArea({ record, versions, name, polygon, parcels }: Measured): 
   return t('eagri.update.log.changedBlock')
 }
 
-/** A block that is worked as one field is its parcel too, so that work of past years finds the hectares of its time. */
-export const parcelOf = (record: LandArea, versions: readonly LandArea[] = [record]): Parcel => ({
-  ...(record.IDDPB && { IDPARCELA: record.IDDPB }),
-  PARCELAVERZE: versions.map(({ PLATNOSTOD = null, PLATNOSTDO = null, VYMERA = 0 }) => ({
-    PARCELAVERZEOD: PLATNOSTOD,
-    PARCELAVERZEDO: PLATNOSTDO,
-    VYMERA,
-  })),
-})
-
 /**
- * Somebody asks for this land by name: it is whose he says, in the past too, and what he had archived of it comes back.
- * What has taken the place of an archived field since would then count twice, so the last ones go first, as far as the
- * block has land for them.
+ * Somebody asks for this land by name: what he had archived of it comes back, if it was whose he says. What has taken the
+ * place of an archived field since would then count twice, so the last ones go first, as far as the block has land for them.
  */
 function takeAgain({ record, polygon }: Measured): void {
   const { IDDPB: iddpb = '', ZKOD = '', CTVEREC = '', customer } = record
-  const here = { 'land_area.IDDPB': iddpb }
-  const whose = customer ? { $set: { 'land_area.customer': customer } } : { $unset: { 'land_area.customer': true } }
-  const others = { ...here, 'land_area.customer': customer ? { $ne: customer } : 1 }
-  Fields.update(ownedWhere(others), whose, { multi: true })
-  const archived = Fields.find(ownedWhere({ ...here, archived: { $ne: null } })).fetch()
+  const archived = Fields.find(
+    ownedWhere({ 'land_area.IDDPB': iddpb, ...landOf(record), archived: { $ne: null } }),
+  ).fetch()
   if (!archived.length) return
   const block = EagriLandAreas.findEagriLandAreaByIDDPB(iddpb)!
   const latest = archived.sort((one, other) => +other.archived! - +one.archived! || +other.valid_from - +one.valid_from)
@@ -197,18 +204,6 @@ function takeAgain({ record, polygon }: Measured): void {
     Fields.update(field._id, { $unset: { archived: true } })
   }
 }
-
-/** Land that was a customer's and is the farm's own now: its fields are too, however they are divided and drawn. */
-function makeOwn({ IDDPB, UZIVATEL, customer }: LandArea): boolean {
-  if (customer) return false
-  const theirs = ownedWhere({ 'land_area.IDDPB': IDDPB, 'land_area.customer': 1, ...overlapping(new Date()) })
-  const owner = UZIVATEL && { $set: { 'land_area.UZIVATEL': UZIVATEL } }
-  return Fields.update(theirs, { ...owner, $unset: { 'land_area.customer': true } }, { multi: true }) > 0
-}
-
-/** To be taken from other land as they are, whatever hectares are told of them. */
-const outlinesOf = (lands: readonly Readonly<{ polygon?: Land | undefined }>[]) =>
-  lands.flatMap(({ polygon }) => (polygon ? [{ polygon }] : []))
 
 const namesOf = (fields: readonly Pick<Field, 'name'>[]) =>
   fields.map(({ name }) => name ?? t('fields.list.unnamed')).join(', ')
@@ -236,36 +231,35 @@ interface Written {
   wholes?: readonly WholeField[] | undefined
 }
 
-/** The farm has drawn this land by hand already. Its outline and hectares stay. */
+/** The farm has this land already, drawn by hand or left over from another block. Its outline and hectares stay. */
 function linked({ record, polygon }: Measured, taken: readonly Readonly<Field>[]): boolean {
   const [field, ...others] = taken
-  if (!field?.polygon || others.length || record.customer || !isSameLand(field.polygon, polygon)) return false
+  if (!field?.polygon || others.length || !isSameLand(field.polygon, polygon)) return false
+  if (!field.land_area?.customer !== !record.customer) return false
   const [had, has] = [field.size ?? 0, sizeOf(record)]
   const isWhole = Math.min(had, has) > 0.9 * Math.max(had, has)
   return isWhole && !field.land_area?.IDDPB && Fields.update(field._id, { $set: { land_area: record } }) > 0
+}
+
+/** Land that none of the farm's own fields has. */
+function freeOn(polygon: Land): Land | undefined {
+  return freeLand(polygon, outlinesOf(besides(polygon, { iddpb: '', customer: false, since: tomorrow() })))
 }
 
 const ownLand = { ...alive, 'land_area.customer': { $ne: 1 } }
 const ownOnBlocks = { ...ownLand, 'land_area.IDDPB': { $ne: null } }
 
 /**
- * Fields whose own block the registry has divided, joined or renamed are on the one that has their land now, also those of a
- * customer whose land is the farm's own since. A block that is left with its number may have had fields on what is another
- * one since.
+ * Fields whose own block the registry has divided, joined or renamed are on the one that has their land now. A block that is
+ * left with its number may have had fields on what is another one since.
  */
 function takeOver({ record, polygon }: Measured, registered: ReadonlySet<string> | undefined): Readonly<Field>[] {
   if (!registered || record.customer) return []
   const staying = Fields.findFieldByIDDPB(record.IDDPB!) ? registered : [record.IDDPB!]
-  const moving = { ...alive, 'land_area.IDDPB': { $nin: [...staying, null] }, ...overlapping(tomorrow()) }
+  const moving = { ...ownLand, 'land_area.IDDPB': { $nin: [...staying, null] }, ...overlapping(tomorrow()) }
   const others = Fields.find(ownedWhere(moving)).frozen()
   const here = others.filter(field => field.polygon && isWithin(field.polygon, polygon))
-  const own = { ...ownLand, 'land_area.IDDPB': record.IDDPB!, ...overlapping(tomorrow()) }
-  return here.filter(field => {
-    if (!field.land_area?.customer) return Fields.update(field._id, { $set: { land_area: record } })
-    // the farm's own fields may have got some of this land before, or all of it
-    const left = freeLand(field.polygon!, outlinesOf(Fields.find(ownedWhere(own)).frozen()))
-    return !!left && reaches(field.polygon!, left) && Fields.update(field._id, { $set: partOf(field, left, record) })
-  })
+  return here.filter(field => Fields.update(field._id, { $set: { land_area: record } }))
 }
 
 /** Fields that came from a file know the codes of their block alone; what records and reports ask of it comes with the block. */
@@ -287,10 +281,10 @@ function writeField(block: Measured, choices: Choices): Written {
   const { record, versions, name, polygon } = block
   const iddpb = record.IDDPB!
   if (choices.asked) takeAgain(block)
-  const [isMadeOwn, isTold] = [makeOwn(record), tellFields(block)]
+  const [isOthersNow, isTold] = [changeHands(block), tellFields(block)]
   const moved = takeOver(block, choices.registered)
   const linkedTo = (fields: readonly Readonly<Field>[]) => t('eagri.update.log.linked', { field: namesOf(fields) })
-  const unchanged = moved.length ? linkedTo(moved) : isMadeOwn || isTold ? t('eagri.update.log.changedField') : ''
+  const unchanged = moved.length ? linkedTo(moved) : isOthersNow || isTold ? t('eagri.update.log.changedField') : ''
   const current = Fields.findFieldsByIddpb(iddpb, tomorrow()).fetch()
   if (current.length > 1) {
     const fields = current.map(({ _id }) => Fields.findOne(_id)!)
@@ -307,10 +301,12 @@ function writeField(block: Measured, choices: Choices): Written {
   if (!current[0]) {
     if (Fields.findOne(ownedWhere({ ...alive, 'land_area.IDDPB': iddpb, valid_from: { $gt: new Date() } })))
       return { change: '' }
-    // he had fields here, and has ended or archived them himself
-    if (Fields.findFieldByIDDPB(iddpb)) return { change: t('eagri.update.log.fieldGone') }
+    const last = Fields.findFieldByIDDPB(iddpb)
+    // he has ended or archived them himself; that it was a customer's, or is one's since, is another matter
+    if (last && !last.land_area?.customer === !record.customer) return { change: t('eagri.update.log.fieldGone') }
     if (wantsNoFields(record)) return { change: '' }
-    const since = startOfDay(versions?.[0]?.PLATNOSTOD ?? record.PLATNOSTOD ?? '2004-05-01')
+    const began = startOfDay(versions?.[0]?.PLATNOSTOD ?? record.PLATNOSTOD ?? '2004-05-01')
+    const since = new Date(Math.max(+began, last?.valid_to ? +last.valid_to + 1 : 0))
     const { taken, shared, free } = landUnder(polygon, { iddpb, customer: !!record.customer, since })
     if (linked(block, taken)) return { ...writeField(block, choices), change: linkedTo(taken) }
     if (taken.length) return { change: t('eagri.update.log.landTaken', { fields: namesOf(taken) }), taken }
@@ -344,6 +340,48 @@ function keepOnBlock(field: Field, record: LandArea) {
   return left && follow(field, partOf(field, left.polygon, record))
 }
 
+/** Corners of a strip are farther from the field than its sides. */
+const AROUND = 1.5
+
+/** What a new measuring has given to a block with several fields, and is in none yet, is in those beside it. */
+function shareStrips({ record, polygon }: LandOfBlock): void {
+  const following = { ...ownLand, can_update: true, 'land_area.IDDPB': record.IDDPB!, ...overlapping(tomorrow()) }
+  const fields = Fields.find(ownedWhere(following), { fields: { polygon: 1 }, sort: { size: -1 } }).frozen()
+  if (!fields.length || fields.some(field => same(field.polygon, polygon))) return
+  const free = freeOn(polygon)
+  if (!free || reaches(polygon, free)) return
+  for (const strip of partsOf(free)) {
+    const around = oturf.length({ type: 'Feature', properties: {}, geometry: strip }, { units: 'meters' })
+    const width = (storedHectares(strip) * 20_000) / around
+    const near = fields.flatMap(({ _id, polygon: land }) => {
+      const reached = land && oturf.buffer(land, width * AROUND, { units: 'meters' })?.geometry
+      const beside = reached && sharedLand(boxed(reached), boxed(strip))
+      return beside ? [{ _id, beside }] : []
+    })
+    let left: Land | undefined = strip
+    for (const [i, { _id, beside }] of near.entries()) {
+      const more: Land | undefined = i === near.length - 1 ? left : left && sharedLand(boxed(left), boxed(beside))
+      if (!left || !more) continue
+      const field = Fields.findOne(_id)!
+      follow(field, partOf(field, union(field.polygon, more), record))
+      left = freeLand(left, [{ polygon: more }])
+    }
+  }
+}
+
+/** Only now each field has given up what is another block's. */
+export function* shareBlocks(blocks: OwnBlocks): Generator<() => void> {
+  for (const block of blocks.values())
+    yield () => {
+      try {
+        shareStrips(block)
+      } catch (fault) {
+        // the log has named it already, as it couldn't be written either
+        if (!(fault instanceof Tangled)) throw fault
+      }
+    }
+}
+
 /** A field has what its block gives it now; what it was is told if that is less. */
 function follow(field: Field, values: ReturnType<typeof partOf>) {
   if (Object.entries(values).every(([key, value]) => same(field[key as keyof typeof values], value))) return undefined
@@ -375,28 +413,18 @@ const wholeOf = ({ _id, name, size, polygon, parcel }: Field): WholeField => ({ 
 /** What is on the whole field is on a strip too that it has by measuring; what was sown before it got more land isn't there. */
 function growOnMore(field: Field, { size, parcel }: { size: number; parcel: Parcel }): void {
   const since = startOfDay(parcel.PARCELAVERZE?.at(-1)?.PARCELAVERZEOD ?? new Date())
-  const sown = { ...alive, parent_id: null, land_area_id: field._id, valid_from: { $lt: since }, ...overlapping(since) }
+  const sown = {
+    ...alive,
+    parent_id: null,
+    land_area_id: field._id,
+    valid_from: { $lte: since },
+    ...overlapping(since),
+  }
   const isMore = (field.size ?? 0) < MEASURED * size
   const standing = isMore ? FieldCrops.find(ownedWhere(sown)).fetch() : []
   fieldCorrected({ field, size })
   for (const { _id, covered_area = field.size } of standing) FieldCrops.update(_id, { $set: { covered_area } })
 }
-
-/** What a field has of its block since that has changed; by a strip it neither grows nor shrinks. */
-function partOf(field: Field, left: Land, record: LandArea) {
-  const { polygon = left, size = 0, parcel } = field
-  const share = isSameLand(polygon, left, MEASURED) ? 1 : storedHectares(left) / storedHectares(polygon)
-  const part = sizedAs(share === 1 ? polygon : left, Math.round(size * share * 10_000) / 10_000, record)
-  return { land_area: record, ...part, parcel: withPast(part.parcel, parcel) }
-}
-
-/** A field that has only a part of its block. */
-const measuredAs = (polygon: Land, record: LandArea) => sizedAs(polygon, storedHectares(polygon), record)
-const sizedAs = (polygon: Land, size: number, record: LandArea) => ({
-  polygon,
-  size,
-  parcel: parcelOf({ ...record, VYMERA: size }),
-})
 
 /**
  * A declared crop is remembered as it came, so that what the farmer has changed since is only overwritten when the
@@ -539,21 +567,6 @@ export function* goOnFromEnded(blocks: OwnBlocks, since: Date): Generator<() => 
     }
 }
 
-/** A part of a part is called after the whole, and where it is itself. */
-function nameOfWhole({ name = '' }: Pick<Field, 'name'>): string {
-  const [, whole, ZKOD] = /^(.+) (\S+?)(?: \(\d+\))?$/.exec(name) ?? []
-  return whole && EagriLandAreas.findOne(ownedWhere({ 'land_area.ZKOD': ZKOD })) ? whole : name
-}
-
-/** A border may move the same way again, and what comes over it has a name of its own each time. */
-function freeName(name: string, { _id, land_area }: Pick<Field, '_id' | 'land_area'>): string {
-  const beside = { ...alive, _id: { $ne: _id }, 'land_area.IDDPB': land_area?.IDDPB, ...overlapping(tomorrow()) }
-  const names = new Set(Fields.find(ownedWhere(beside), { fields: { name: 1 } }).map(field => field.name))
-  let free = name
-  for (let number = 2; names.has(free); number++) free = `${name} (${number})`
-  return free
-}
-
 /** The first fields on its land after it go on from a field that has ended. */
 function goOnFrom(field: Field, blocks: OwnBlocks, since: Date): void {
   const { polygon: land, size = 0, valid_to: end } = field
@@ -578,11 +591,9 @@ function goOnFrom(field: Field, blocks: OwnBlocks, since: Date): void {
   }
   if (!parts.length) return
   const ids = parts.map(({ _id }) => _id)
-  for (const { _id, land_area } of parts) {
-    const isOther = parts.length > 1 && land_area?.ZKOD !== field.land_area?.ZKOD
-    const called = isOther ? `${nameOfWhole(field)} ${land_area?.ZKOD}`.trim() : field.name
-    const name = called && freeName(called, { _id, land_area })
-    const named = name && { name, name_na: latinise(name) }
+  for (const part of parts) {
+    const { _id } = part
+    const named = calledAfter(field, part, parts)
     // a block that was divided more than once, or measured since, is younger than the farm's work on its land
     Fields.update(_id, { $set: { previous_field_id: field._id, valid_from: at, ...named } })
   }
@@ -635,7 +646,7 @@ export function stillShared(_id: string): FieldLeft[] {
 export function makeFieldOn(leased: Land, blocks: OwnBlocks, choices: Choices, joined: FieldLeft[]): void {
   for (const { record, polygon } of freeOf({ polygon: leased }, new Date(), blocks)) {
     const name = EagriLandAreas.findEagriLandAreaByIDDPB(record.IDDPB!)?.name
-    if (choices.avoidSyncFields || wantsNoFields(record)) {
+    if (wantsNone(record, choices)) {
       joined.push({ ...shortly({ name, record }), hectares: storedHectares(polygon) })
       continue
     }

@@ -1,0 +1,69 @@
+import type { Land } from '../../../core/data/geometry/shapes.ts'
+import { freeLand } from '../../../fields/data/countedTwice.ts'
+import { type Field, Fields } from '../../../fields/data/fields.ts'
+import { storedHectares } from '../../../fields/data/outlineCheck.ts'
+import type { LandArea, Parcel } from '../../../fields/data/schemas/fields.ts'
+import { alive, overlapping } from '../../../fields/data/validity.ts'
+import { latinise, ownedWhere } from '../../../platform/data.ts'
+import { EagriLandAreas } from '../../data/landBlocks.ts'
+import { tomorrow } from '../landBlocks/landUnder.ts'
+import { withPast } from './knownBefore.ts'
+
+// What a field has of its block, and how it is called there.
+
+/** A block that is worked as one field is its parcel too, so that work of past years finds the hectares of its time. */
+export const parcelOf = (record: LandArea, versions: readonly LandArea[] = [record]): Parcel => ({
+  ...(record.IDDPB && { IDPARCELA: record.IDDPB }),
+  PARCELAVERZE: versions.map(({ PLATNOSTOD = null, PLATNOSTDO = null, VYMERA = 0 }) => ({
+    PARCELAVERZEOD: PLATNOSTOD,
+    PARCELAVERZEDO: PLATNOSTDO,
+    VYMERA,
+  })),
+})
+
+/** A field that has only a part of its block. */
+export const measuredAs = (polygon: Land, record: LandArea) => sizedAs(polygon, storedHectares(polygon), record)
+const sizedAs = (polygon: Land, size: number, record: LandArea) => ({
+  polygon,
+  size,
+  parcel: parcelOf({ ...record, VYMERA: size }),
+})
+
+/** To be taken from other land as they are, whatever hectares are told of them. */
+export const outlinesOf = (lands: readonly Readonly<{ polygon?: Land | undefined }>[]) =>
+  lands.flatMap(({ polygon }) => (polygon ? [{ polygon }] : []))
+
+/** Whether nothing but rounding and threads along the border tells two outlines apart. */
+const isAlike = (one: Land, other: Land) => !freeLand(one, [{ polygon: other }]) && !freeLand(other, [{ polygon: one }])
+
+/** What a field has of its block since that has changed. */
+export function partOf(field: Field, left: Land, record: LandArea) {
+  const { polygon = left, size = 0, parcel } = field
+  const share = isAlike(polygon, left) ? 1 : storedHectares(left) / storedHectares(polygon)
+  const part = sizedAs(share === 1 ? polygon : left, Math.round(size * share * 10_000) / 10_000, record)
+  return { land_area: record, ...part, parcel: withPast(part.parcel, parcel) }
+}
+
+/** A part of a part is called after the whole, and where it is itself. */
+function nameOfWhole({ name = '' }: Pick<Field, 'name'>): string {
+  const [, whole, ZKOD] = /^(.+) (\S+?)(?: \(\d+\))?$/.exec(name) ?? []
+  return whole && EagriLandAreas.findOne(ownedWhere({ 'land_area.ZKOD': ZKOD })) ? whole : name
+}
+
+/** A border may move the same way again, and what comes over it has a name of its own each time. */
+function freeName(name: string, { _id, land_area }: Pick<Field, '_id' | 'land_area'>): string {
+  const beside = { ...alive, _id: { $ne: _id }, 'land_area.IDDPB': land_area?.IDDPB, ...overlapping(tomorrow()) }
+  const names = new Set(Fields.find(ownedWhere(beside), { fields: { name: 1 } }).map(field => field.name))
+  let free = name
+  for (let number = 2; names.has(free); number++) free = `${name} (${number})`
+  return free
+}
+
+/** One of several parts is called after its block too, where that is another one. */
+export function calledAfter(field: Field, part: Field, parts: readonly Field[]) {
+  const { ZKOD } = part.land_area ?? {}
+  const isOther = parts.length > 1 && !!ZKOD && ZKOD !== field.land_area?.ZKOD
+  const called = isOther ? `${nameOfWhole(field)} ${ZKOD}` : field.name
+  const name = called && freeName(called, part)
+  return name && { name, name_na: latinise(name) }
+}

@@ -1,0 +1,114 @@
+import { Activities } from '../../../activities/data/activities.ts'
+import { type Day, startOfDay } from '../../../core/data/dates.ts'
+import type { Land } from '../../../core/data/geometry/shapes.ts'
+import { computeActivityCompleteArea } from '../../../core/data/workedArea.ts'
+import { freeLand } from '../../../fields/data/countedTwice.ts'
+import { type Field, Fields } from '../../../fields/data/fields.ts'
+import { type Division, fieldDivided, onParts } from '../../../fields/data/hangsOnField.ts'
+import type { LandArea } from '../../../fields/data/schemas/fields.ts'
+import { boxed, sharedLand } from '../../../fields/data/sharedLand.ts'
+import { alive, overlapping } from '../../../fields/data/validity.ts'
+import { ownedWhere } from '../../../platform/data.ts'
+import { followsBlock, isWithin, reaches, tomorrow } from '../landBlocks/landUnder.ts'
+import { calledAfter, outlinesOf, partOf } from './partOfBlock.ts'
+
+// A field is the farm's own or a customer's for its whole life, as each book asks it. Land that changes between them is
+// another field since.
+
+interface Block {
+  record: LandArea
+  polygon: Land
+  /** When the register's record of it began, if that says. */
+  since?: Day | undefined
+}
+
+/** The farm's land, or that of customers. */
+export const landOf = ({ customer }: LandArea) => ({ 'land_area.customer': customer ? 1 : { $ne: 1 } })
+
+/** The fields of today whose land the register gives to somebody else than they say go on as his. */
+export function changeHands(block: Block): boolean {
+  const { record, since } = block
+  const now = { ...alive, ...overlapping(tomorrow()) }
+  const here = record.customer ? { 'land_area.IDDPB': record.IDDPB } : {}
+  const others = ownedWhere({ ...now, ...here, ...landOf({ customer: record.customer ? 0 : 1 }) })
+  const found = Fields.find(others)
+    .frozen()
+    .filter(field => isOn(field, block))
+  if (!found.length) return false
+  // the farm's own fields may have got some of this land before, or all of it
+  const had = record.customer ? [] : outlinesOf(Fields.find(ownedWhere({ ...now, ...landOf(record) })).frozen())
+  const changed = found.flatMap(({ _id }) => {
+    const field = Fields.findOne(_id)!
+    const parts = partsOn(field, block, had)
+    return parts.length ? [{ field, parts }] : []
+  })
+  for (const { field, parts } of changed) goOnAs(field, parts, changedOn(field, since))
+  return changed.length > 0
+}
+
+const isNamed = ({ land_area }: Readonly<Field>, { record }: Block) => land_area?.IDDPB === record.IDDPB
+
+/** Of a field that was drawn by hand, or divided in a list, nobody knows which part a border has cut off. */
+const isOn = (field: Readonly<Field>, block: Block): boolean =>
+  isNamed(field, block) ||
+  (!!field.polygon &&
+    (isWithin(field.polygon, block.polygon) || (followsBlock(field) && reaches(field.polygon, block.polygon))))
+
+type Part = Pick<Field, 'land_area'> & Partial<Pick<Field, 'polygon' | 'size' | 'parcel'>>
+
+/** What of a field is on the block, and what of it stays whose it was. */
+function partsOn(field: Field, block: Block, had: ReturnType<typeof outlinesOf>): Part[] {
+  const { record, polygon } = block
+  const { polygon: land, land_area = {} } = field
+  const isWhole = !land || isWithin(land, polygon)
+  if (!land || (!isWhole && !followsBlock(field))) return [{ land_area: record }]
+  const there = isWhole ? land : sharedLand(boxed(land), boxed(polygon))
+  const left = there && freeLand(there, had)
+  if (!left || !reaches(land, left)) return []
+  const rest = isWhole ? undefined : freeLand(land, [{ polygon }])
+  const { IDDPB: _i, ZKOD: _z, CTVEREC: _c, ...unnumbered } = land_area
+  return [
+    partOf(field, left, record),
+    ...(rest && reaches(land, rest) ? [partOf(field, rest, isNamed(field, block) ? unnumbered : land_area)] : []),
+  ]
+}
+
+/**
+ * Since when it is another's. What the register said already when the field came from it was taken down wrong, and is put
+ * right from the beginning; so is what nobody has worked yet, where the register says no day.
+ */
+function changedOn({ _id, created, valid_from }: Field, since: Day | undefined): Date {
+  const at = startOfDay(since ?? new Date())
+  const isLater = since ? created < at : Activities.findOne(ownedWhere({ ...alive, 'land_areas.land_area_id': _id }))
+  return isLater ? at : valid_from
+}
+
+function goOnAs(field: Field, [first, ...rest]: readonly Part[], at: Date): void {
+  const { _id, created: _, ...kept } = field
+  const begin = (part: Part, since: Partial<Field>) =>
+    Fields.findOne(Fields.insert({ ...kept, ...part, last_update: new Date(), ...since }))!
+  if (at <= field.valid_from) {
+    Fields.update(_id, { $set: { ...first } })
+    for (const part of rest) begin(part, {})
+    return
+  }
+  const parts = [first!, ...rest].map(part => begin(part, { valid_from: at, previous_field_id: _id }))
+  Fields.update(_id, { $set: { valid_to: new Date(at.getTime() - 1) } })
+  for (const part of parts) Fields.update(part._id, { $set: { ...calledAfter(field, part, parts) } })
+  const division = { field, parts, at }
+  fieldDivided(division)
+  moveWork(division)
+}
+
+/** The farm learns of it weeks later, and has worked there meanwhile. */
+function moveWork({ field, parts, at }: Division): void {
+  const since = { 'land_areas.land_area_id': field._id, from_date: { $gte: at } }
+  // all that was worked stays worked
+  const whole = { ...field, size: undefined }
+  for (const { _id, land_areas } of Activities.find(ownedWhere(since)).fetch()) {
+    const areas = onParts(land_areas ?? [], { field: whole, parts, at })
+    Activities.update(_id, {
+      $set: { land_areas: areas, covered_area: computeActivityCompleteArea({ land_areas: areas }) },
+    })
+  }
+}
