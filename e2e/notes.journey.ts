@@ -121,7 +121,8 @@ test('the note of a field opens by its address, and what is typed there outlives
   const page = await openPage(farm, { as: 'farmer', path: field, width: 390 })
   await page.getByRole('button', { name: title! }).click()
   const dialog = page.getByRole('dialog')
-  await page.waitForURL(/note\.edit/)
+  // a browser that loads the page anew in the instant in which its window opens counts its steps wrong, and leaves it
+  await dialog.getByLabel('Popis').waitFor()
   await page.reload()
   await dialog.getByLabel('Popis').fill('Odvodnit na jaře')
 
