@@ -1,7 +1,6 @@
 import { getBatteryPercentage, getSimpleBatteryPercentage } from './battery.ts'
 import { extendSensorObject, getSensorOnlineStatus, getSensorOnlineStatusLegacy } from './online.ts'
 import { getRandomPositionInRange } from './position.ts'
-import { SensorTypes } from './types.ts'
 
 export { isCropSensor, sensorDataType } from './channels.ts'
 export { periodMinutes, reportsEvery } from './online.ts'
@@ -11,7 +10,6 @@ export { kmh2ms, windDirBearing, windDirCs } from './wind.ts'
 
 /** What a sensor's last readings say of the device itself. */
 export const SensorsHelpers = {
-  SensorTypes,
   getSimpleBatteryPercentage,
   getBatteryPercentage,
   getSensorOnlineStatus,
