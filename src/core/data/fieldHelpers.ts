@@ -2,7 +2,6 @@ import * as cadastreLabels from './cadastreLabels.ts'
 import * as dateRanges from './dateRanges.ts'
 import * as fieldNames from './fieldNames.ts'
 import * as landBlocks from './landBlocks.ts'
-import * as sensorChannels from './sensorChannels.ts'
 import * as tracks from './tracks/index.ts'
 import * as workedArea from './workedArea.ts'
 
@@ -14,5 +13,4 @@ export const FieldHelpers = {
   ...dateRanges,
   ...workedArea,
   ...tracks,
-  ...sensorChannels,
 }

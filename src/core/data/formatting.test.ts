@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import * as formats from './formatting.ts'
-import { formatDateYear, parseDate } from './given.ts'
+import { formatDateYear, formatPressure, parseDate } from './given.ts'
 import { ProductQualityApi } from './grain.ts'
 import { element, flattenObject, objectDiff } from './objects.ts'
 
 beforeEach(() => void vi.useFakeTimers({ now: new Date('2021-06-01T12:00') }))
 afterEach(() => void vi.useRealTimers())
 
-const formatting = { ...formats, formatDateYear }
+const formatting = { ...formats, formatDateYear, formatPressure }
 type Written = (...given: never[]) => unknown
 const f = formatting as unknown as Record<keyof typeof formatting, (...given: unknown[]) => unknown>
 const hard = (text: string) => text.replaceAll('_', '\u00a0')

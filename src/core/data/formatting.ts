@@ -58,12 +58,6 @@ export function m2toHa(area: Amount): number | undefined {
   return squareMetres === undefined ? undefined : squareMetres / 10_000
 }
 
-/** Pascals, as sensors measure them, in hectopascals. */
-export function formatPressure(pascals: Amount): string {
-  const pressure = numberIn(pascals)
-  return pressure === undefined ? '' : written(pressure / 100, 1, 0)
-}
-
 /** Number and unit stay on one line. */
 const withUnit = (value: string, unit: string) => value && `${value}\u00a0${unit}`
 

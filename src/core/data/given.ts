@@ -14,6 +14,7 @@ import {
   userIsInGroup,
   whole,
 } from '../../platform/data.ts'
+import { SensorsConfigs } from '../../sensors/data/channels.ts'
 import { instantAt } from './clock.ts'
 import {
   type DateLike,
@@ -31,7 +32,7 @@ import { Fuel as theFuel } from './fuel.ts'
 import { ProductQualityApi as theProductQualityApi, type QualityProperty } from './grain.ts'
 import { names, OrvApi as theOrvApi } from './methodNames.ts'
 import { Nitro2016 as theNitro2016 } from './nitrateLimits.ts'
-import { round } from './numbers.ts'
+import { readNumber, round } from './numbers.ts'
 import { isOpenEnd } from './registry.ts'
 import { SchemaDefs as theSchemaDefs } from './schemas/defs.ts'
 import { windDirBearing } from './sensors/wind.ts'
@@ -181,6 +182,14 @@ export const FieldHelpers = Object.assign(theFieldHelpers, {
     if (/^hum[1-4]$/.test(key ?? '')) return 'fa fa-tint lightgrey-text'
     return ''
   },
+
+  /** Of rain and wet leaves there is none here, though screens show theirs. */
+  sensorUnit(key: string | null | undefined): string {
+    if (key?.startsWith('temp')) return '°C'
+    if (key?.startsWith('hum')) return '%'
+    if (!key || key === 'rainVolume' || key === 'leafWetness') return ''
+    return SensorsConfigs.getConfig(key)?.unit ?? ''
+  },
 })
 
 type Rule = (value: string | null | undefined) => true | string
@@ -207,6 +216,11 @@ const ORVANA_VERSION = '0.1.0'
 
 /** The release number of the program, as people are asked for it when they call for help. */
 export const orvanaVersion = (): string => ORVANA_VERSION
+/** Pascals, as sensors measure them, in hectopascals. */
+export function formatPressure(pascals: Amount): string {
+  const pressure = typeof pascals === 'string' ? readNumber(pascals) : pascals
+  return typeof pressure === 'number' ? __localizedNumber(pressure / 100, { maximumFractionDigits: 1 }) : ''
+}
 export const toFixed = (value: Amount, decimals: number): string =>
   __localizedNumber(value, { minimumFractionDigits: decimals, maximumFractionDigits: decimals })
 

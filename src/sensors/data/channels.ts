@@ -1,45 +1,114 @@
-import { sensorUnit } from '../../core/data/sensorChannels.ts'
+import type texts from '../../core/texts/cs.json'
 import { isCropSensor, sensorDataType } from '../../core/data/sensors/index.ts'
 import { textTable } from '../../platform/data.ts'
 import { shownChannels } from './measurements.ts'
 
+type TitleIn<Key> = Key extends `common.sensorTitles.${infer Channel}` ? Channel : never
+
+/** One thing that stations measure. A new one needs a row in `channels` and its title among the texts. */
 export interface ChannelConfig {
   /** As it is named among a sensor's channels; probes in the soil count as two. */
-  type: string
+  type: TitleIn<keyof typeof texts>
   icon: string
+  /** As screens show it and stations mean it. */
   unit: string
-  /** How its course is drawn. */
-  graph: 'line' | 'column'
+  /** How much one of this unit is in records, where they keep another. */
+  stored?: number
+  /** How its course is drawn; a direction has none. */
+  graph?: 'line' | 'column'
+  /** A value beyond these, in this unit, can't be right and is refused. */
+  least: number
+  most: number
+  /** An air sensor has a dozen of these, which are better seen as charts than in a list. */
+  isAirQuality?: true
 }
+type Quantity = Omit<ChannelConfig, 'type'>
 
-const numbered = (name: string, last: number) => Array.from({ length: last }, (_, i) => `${name}${i + 1}`)
-const each = (types: string[], icon: string, unit?: string): ChannelConfig[] =>
-  types.map(type => ({ type, icon, unit: unit ?? sensorUnit(type), graph: 'line' }))
+// a broken probe tells 85 or −127
+const temperature: Quantity = { icon: 'thermostat', unit: '°C', graph: 'line', least: -60, most: 84 }
+const humidity: Quantity = { icon: 'water_drop', unit: '%', graph: 'line', least: 0, most: 100 }
+const wind: Quantity = { icon: 'air', unit: 'km/h', graph: 'line', least: 0, most: 300 }
+const gas: Quantity = { icon: 'cloud', unit: 'μg/m³', graph: 'line', least: 0, most: 100_000, isAirQuality: true }
+const particles: Quantity = { ...gas, icon: 'blur_on' }
 
-/** Everything that has a course, in the order in which people ask for it. */
-export const configs: readonly ChannelConfig[] = [
-  ...each(['temp1'], 'thermostat'),
-  ...each(['hum1'], 'water_drop'),
-  { type: 'rainVolume', icon: 'grain', unit: 'mm', graph: 'column' },
-  ...each(numbered('temp', 13).slice(1), 'thermostat'),
-  ...each(numbered('hum', 13).slice(1), 'water_drop'),
-  ...numbered('tempSoil', 8).flatMap((type, i) => [
-    ...each([type], 'thermostat', '°C'),
-    ...each([`humSoil${i + 1}`], 'water_drop', '%'),
-  ]),
-  ...each(['windSpeed', 'windImpact'], 'air'),
-  ...each(['pressure'], 'speed'),
-  ...each(['leafWetness'], 'eco', '%'),
-  ...each(['pm25', 'pm100', 'pm10', 'pm40'], 'blur_on'),
-  ...each(['no2', 'so2', 'o3', 'co', 'co2', 'o2', 'nh3'], 'cloud'),
+/** Everything that stations measure, in the order in which people ask for its course. */
+export const channels: readonly ChannelConfig[] = [
+  { type: 'temp1', ...temperature },
+  { type: 'hum1', ...humidity },
+  { type: 'rainVolume', icon: 'grain', unit: 'mm', graph: 'column', least: 0, most: 300 },
+  { type: 'temp2', ...temperature },
+  { type: 'temp3', ...temperature },
+  { type: 'temp4', ...temperature },
+  { type: 'temp5', ...temperature },
+  { type: 'temp6', ...temperature },
+  { type: 'temp7', ...temperature },
+  { type: 'temp8', ...temperature },
+  { type: 'temp9', ...temperature },
+  { type: 'temp10', ...temperature },
+  { type: 'temp11', ...temperature },
+  { type: 'temp12', ...temperature },
+  { type: 'temp13', ...temperature },
+  { type: 'hum2', ...humidity },
+  { type: 'hum3', ...humidity },
+  { type: 'hum4', ...humidity },
+  { type: 'hum5', ...humidity },
+  { type: 'hum6', ...humidity },
+  { type: 'hum7', ...humidity },
+  { type: 'hum8', ...humidity },
+  { type: 'hum9', ...humidity },
+  { type: 'hum10', ...humidity },
+  { type: 'hum11', ...humidity },
+  { type: 'hum12', ...humidity },
+  { type: 'hum13', ...humidity },
+  { type: 'tempSoil1', ...temperature },
+  { type: 'humSoil1', ...humidity },
+  { type: 'tempSoil2', ...temperature },
+  { type: 'humSoil2', ...humidity },
+  { type: 'tempSoil3', ...temperature },
+  { type: 'humSoil3', ...humidity },
+  { type: 'tempSoil4', ...temperature },
+  { type: 'humSoil4', ...humidity },
+  { type: 'tempSoil5', ...temperature },
+  { type: 'humSoil5', ...humidity },
+  { type: 'tempSoil6', ...temperature },
+  { type: 'humSoil6', ...humidity },
+  { type: 'tempSoil7', ...temperature },
+  { type: 'humSoil7', ...humidity },
+  { type: 'tempSoil8', ...temperature },
+  { type: 'humSoil8', ...humidity },
+  { type: 'windSpeed', ...wind },
+  { type: 'windImpact', ...wind },
+  { type: 'windDir', icon: 'air', unit: '°', least: 0, most: 360 },
+  // records keep pascals
+  { type: 'pressure', icon: 'speed', unit: 'hPa', stored: 100, graph: 'line', least: 800, most: 1100 },
+  { type: 'leafWetness', icon: 'eco', unit: '%', graph: 'line', least: 0, most: 100 },
+  { type: 'pm25', ...particles },
+  { type: 'pm100', ...particles },
+  { type: 'pm10', ...particles },
+  { type: 'pm40', ...particles },
+  { type: 'no2', ...gas },
+  { type: 'so2', ...gas },
+  { type: 'o3', ...gas },
+  { type: 'co', ...gas },
+  { type: 'co2', ...gas, unit: 'ppm' },
+  { type: 'o2', ...gas, unit: '%', most: 100 },
+  { type: 'nh3', ...gas, unit: 'ppm' },
 ]
-const byType = new Map(configs.map(config => [config.type, config]))
+const byType = new Map<string, ChannelConfig>(channels.map(channel => [channel.type, channel]))
+export const channelNamed = (name: string): ChannelConfig | undefined => byType.get(name)
+
+/** A record's value in the channel's unit. */
+export const inUnit = (channel: string, stored: number): number => stored / (channelNamed(channel)?.stored ?? 1)
 
 /** Air sensors count particles too, which tells a farmer nothing. */
 export const isShown = (channel: string): boolean => !/^(windAvg|tps)$|^nc|^soil/.test(channel)
 
 export const SensorsConfigs = {
-  getConfig: (channel: string): ChannelConfig | undefined => byType.get(channel),
+  /** Of a channel that has a course. */
+  getConfig(channel: string): ChannelConfig | undefined {
+    const config = channelNamed(channel)
+    return config?.graph && config
+  },
 }
 
 interface Device {
@@ -57,75 +126,10 @@ export function channelsOf({ type, sensors }: Device): string[] {
 /** Those that have a course. */
 export const chartsOf = (sensor: Device): ChannelConfig[] => {
   const own = new Set(channelsOf(sensor))
-  return configs.filter(({ type }) => own.has(type))
+  return channels.filter(({ type, graph }) => graph && own.has(type))
 }
 
-const titled = [
-  'air_temp1',
-  'air_hum1',
-  'temp1',
-  'temp2',
-  'temp3',
-  'temp4',
-  'temp5',
-  'temp6',
-  'temp7',
-  'temp8',
-  'temp9',
-  'temp10',
-  'temp11',
-  'temp12',
-  'temp13',
-  'hum1',
-  'hum2',
-  'hum3',
-  'hum4',
-  'hum5',
-  'hum6',
-  'hum7',
-  'hum8',
-  'hum9',
-  'hum10',
-  'hum11',
-  'hum12',
-  'hum13',
-  'rainVolume',
-  'windDir',
-  'windSpeed',
-  'windImpact',
-  'pressure',
-  'leafWetness',
-  'tempSoil1',
-  'tempSoil2',
-  'tempSoil3',
-  'tempSoil4',
-  'tempSoil5',
-  'tempSoil6',
-  'tempSoil7',
-  'tempSoil8',
-  'humSoil1',
-  'humSoil2',
-  'humSoil3',
-  'humSoil4',
-  'humSoil5',
-  'humSoil6',
-  'humSoil7',
-  'humSoil8',
-  'pm25',
-  'pm100',
-  'pm10',
-  'pm40',
-  'no2',
-  'so2',
-  'o3',
-  'co',
-  'co2',
-  'o2',
-  'nh3',
-] as const
-const title = textTable('common.sensorTitles.', titled)
+const title = textTable('common.sensorTitles.', ['air_temp1', 'air_hum1', ...byType.keys()])
 /** A device may measure what nobody has named yet. */
-export function channelTitle({ type }: Device, channel: string): string {
-  const known = titled.find(each => each === sensorDataType(type, channel))
-  return known ? title(known) : channel
-}
+export const channelTitle = ({ type }: Device, channel: string): string =>
+  channelNamed(channel) ? title(sensorDataType(type, channel)) : channel

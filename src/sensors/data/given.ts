@@ -2,7 +2,7 @@
 // neither the names nor what they are given and answer may change.
 import { periodMinutes } from '../../core/data/sensors/index.ts'
 import { AlertsLogs as theAlertsLogs, type AlertType } from './alerts.ts'
-import { type ChannelConfig, configs, SensorsConfigs as theSensorsConfigs } from './channels.ts'
+import { type ChannelConfig, channels, SensorsConfigs as theSensorsConfigs } from './channels.ts'
 import { Sensors as theSensors } from './sensors.ts'
 
 const DAY = 86_400_000
@@ -32,7 +32,7 @@ export const AlertsLogs = Object.assign(theAlertsLogs, {
 })
 
 export const SensorsConfigs = Object.assign(theSensorsConfigs, {
-  filterDevSensors: (): readonly ChannelConfig[] => configs,
+  filterDevSensors: (): readonly ChannelConfig[] => channels.filter(({ graph }) => graph),
 })
 
 export const Sensors = Object.assign(theSensors, {

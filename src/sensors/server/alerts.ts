@@ -33,7 +33,7 @@ import {
   OfflineAlerts,
   OfflineAlertsApi,
 } from '../data/alerts.ts'
-import { channelTitle, SensorsConfigs } from '../data/channels.ts'
+import { channelTitle, inUnit, SensorsConfigs } from '../data/channels.ts'
 import { type Measured, valueOf } from '../data/measurements.ts'
 import { type Sensor, Sensors } from '../data/sensors.ts'
 import { newest, Raw } from './records.ts'
@@ -61,15 +61,14 @@ export function beyondOf(alert: Partial<Pick<Alert, Beyond>>, value: number): Be
 const isWorse = (now: Beyond | undefined, before: Beyond | null | undefined) =>
   !!now && now !== before && !(before?.startsWith('hard') && before.slice(5) === now.slice(5))
 
-/** What a limit is compared with: hectopascals, as people know them, and all the rain of the day. */
+/** What a limit is compared with: the value in the unit that people know, and all the rain of the day. */
 function watchedValue({ address }: Sensor, measured: Measured, channel: string): number | undefined {
   if (channel === 'rainVolume') {
     const today = newest(address ?? '', 'daily')
     return today && dayOf(today.date) === dayOf(new Date()) ? today.rain?.volumeMm : undefined
   }
   const value = valueOf(measured, channel)
-  if (typeof value !== 'number') return undefined
-  return channel === 'pressure' ? value / 100 : value
+  return typeof value === 'number' ? inUnit(channel, value) : undefined
 }
 
 type Way = 'email' | 'sms'

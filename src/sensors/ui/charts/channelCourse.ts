@@ -3,7 +3,7 @@ import { writeDate } from '../../../core/data/dates.ts'
 import { t, textTable } from '../../../platform/data.ts'
 import { amountAxis, chartLook, lineLook, timeAxis } from '../../../widgets/offers.ts'
 import { AIR_POLUTION_COLORS, bandsOf, isPollutant } from '../../data/airQuality.ts'
-import type { ChannelConfig } from '../../data/channels.ts'
+import { type ChannelConfig, inUnit } from '../../data/channels.ts'
 import { type AggType, type SensorRecord, valueOf } from '../../data/measurements.ts'
 
 const HOUR = 3_600_000
@@ -23,9 +23,8 @@ export interface ChartPoint {
   max?: number
 }
 
-/** As people know it: the air's pressure in hectopascals. */
-const inUnit = (channel: string, value: unknown) =>
-  typeof value === 'number' ? round(channel === 'pressure' ? value / 100 : value, 2) : undefined
+const shownValue = (channel: string, value: unknown) =>
+  typeof value === 'number' ? round(inUnit(channel, value), 2) : undefined
 
 export function pointsOf(records: readonly SensorRecord[], channel: string): ChartPoint[] {
   return records.map(record => {
@@ -33,9 +32,9 @@ export function pointsOf(records: readonly SensorRecord[], channel: string): Cha
     const [mean, min, max] = [valueOf(record, channel), extremes?.[`min_${channel}`], extremes?.[`max_${channel}`]]
     return {
       time: record.date.getTime(),
-      mean: inUnit(channel, mean),
-      min: inUnit(channel, min),
-      max: inUnit(channel, max),
+      mean: shownValue(channel, mean),
+      min: shownValue(channel, min),
+      max: shownValue(channel, max),
     }
   })
 }

@@ -1,7 +1,7 @@
 import { round } from '../../../core/data/numbers.ts'
 import { windDirCs } from '../../../core/data/sensors/index.ts'
 import { calculationsHelper } from '../../data/calculations.ts'
-import { channelsOf } from '../../data/channels.ts'
+import { channels, channelsOf, inUnit } from '../../data/channels.ts'
 import { type SensorRecord, valueOf } from '../../data/measurements.ts'
 
 /** A record as the table shows it: one value a column, in the unit of its heading. */
@@ -13,7 +13,8 @@ export interface TableRow {
 
 const each = (count: number, names: (n: number) => string[]) =>
   Array.from({ length: count }, (_, i) => names(i + 1)).flat()
-const order = [
+/** Columns in their order, which is not that of the charts. Channels that are not named here follow. */
+const FIRST_COLUMNS = [
   'temp1',
   'rainVolume',
   'hum1',
@@ -34,8 +35,8 @@ const order = [
   'o2',
   'co',
   'nh3',
-  ...each(8, n => [`tempSoil${n}`, `humSoil${n}`]),
 ]
+const COLUMNS = [...new Set([...FIRST_COLUMNS, ...channels.map(({ type }) => type)])]
 
 /** Temperatures of hours, days and months are followed by their extremes. */
 export function tableColumns(
@@ -45,9 +46,9 @@ export function tableColumns(
   const own = new Set(channelsOf(sensor))
   const hasExtremes = (channel: string) =>
     /^temp\d+$/.test(channel) && records.some(record => record[`max_${channel}`] !== undefined)
-  return order
-    .filter(channel => own.has(channel))
-    .flatMap(channel => (hasExtremes(channel) ? [channel, `max_${channel}`, `min_${channel}`] : [channel]))
+  return COLUMNS.filter(channel => own.has(channel)).flatMap(channel =>
+    hasExtremes(channel) ? [channel, `max_${channel}`, `min_${channel}`] : [channel],
+  )
 }
 
 /** Where a vane has failed, it is taken to have stood as before; at first, as it stood most of the time. */
@@ -69,7 +70,7 @@ export function tableRows(records: readonly SensorRecord[], columns: readonly st
     if (column === 'windDir') return windDirCs(directions[place])
     const value = /^m(ax|in)_/.test(column) ? record[column as `min_${string}`] : valueOf(record, column)
     if (typeof value !== 'number') return value
-    return round(column === 'pressure' ? value / 100 : value, decimalsOf(column))
+    return round(inUnit(column, value), decimalsOf(column))
   }
   return records.map((record, place) => ({
     _id: record._id,

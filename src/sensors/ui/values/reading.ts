@@ -1,11 +1,11 @@
 import { round, writeNumber } from '../../../core/data/numbers.ts'
-import { basePreciseNumber, formatHour, formatPressure } from '../../../core/data/formatting.ts'
+import { basePreciseNumber, formatHour } from '../../../core/data/formatting.ts'
 import { dayOf } from '../../../core/data/dates.ts'
 import { kmh2ms, windDirCs } from '../../../core/data/sensors/index.ts'
 import { t, textTable } from '../../../platform/data.ts'
 import { type Grade, gradeOf, gradeText } from '../../data/airQuality.ts'
 import { getBeaufortGrade } from '../../data/beaufort.ts'
-import { SensorsConfigs } from '../../data/channels.ts'
+import { inUnit, SensorsConfigs } from '../../data/channels.ts'
 import { type Measured, type SensorRecord, valueOf } from '../../data/measurements.ts'
 
 /** What a channel says now. */
@@ -49,7 +49,6 @@ export function readingOf(record: Measured | undefined, channel: string): Readin
     return { figure: windDirCs(point), unit: '', ...(point && { note: windDirection(point).toLowerCase() }) }
   }
   if (typeof value !== 'number') return { figure: '', unit }
-  if (channel === 'pressure') return { figure: formatPressure(value), unit }
   const grade = gradeOf(channel, value)
   const note =
     channel === 'windSpeed'
@@ -57,7 +56,8 @@ export function readingOf(record: Measured | undefined, channel: string): Readin
       : channel === 'windImpact'
         ? `${inMetres(value)}, ${strength(value)}`
         : grade && `${t('packages.ui-widget.components.CurrentChart.helpers.state')}: ${gradeText(grade).toLowerCase()}`
-  return { figure: writeNumber(round(value, 1) + 0, 1), unit, ...(note && { note }), ...(grade && { grade }) }
+  const figure = writeNumber(round(inUnit(channel, value), 1) + 0, 1)
+  return { figure, unit, ...(note && { note }), ...(grade && { grade }) }
 }
 
 const HOUR = 3_600_000
