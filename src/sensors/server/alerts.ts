@@ -57,7 +57,7 @@ export function beyondOf(alert: Partial<Pick<Alert, Beyond>>, value: number): Be
   return (['hard_max', 'hard_min', 'soft_max', 'soft_min'] as const).find(lies)
 }
 
-/** From within its limits out, from a warning to a danger, or from one end to the other; not back to a warning. */
+/** Whether a value deserves another alert: it has left its limits, a warning became a danger, or it lies at the other end. */
 const isWorse = (now: Beyond | undefined, before: Beyond | null | undefined) =>
   !!now && now !== before && !(before?.startsWith('hard') && before.slice(5) === now.slice(5))
 
@@ -73,28 +73,28 @@ function watchedValue({ address }: Sensor, measured: Measured, channel: string):
 
 type Way = 'email' | 'sms'
 const WAYS: readonly Way[] = ['email', 'sms']
-/** What stations could not send at once would be taken for how it is now. */
-const LATE = 15 * MINUTE
+/** An alert names the time of a value that is older than this, or it would be taken for the present one. */
+const DATED_AFTER = 15 * MINUTE
 
 const HOUR = 60 * MINUTE
-/** So long a value is within its limits before the next crossing is another one: on a night it wobbles around them. */
-const RETURNED = 3 * HOUR
-/** After so long without a value a crossing is another one too, unless the device always takes its time. */
-const UNKNOWN = 12 * HOUR
-/** So far within its limits, in the channel's unit, one value is enough of a device that seldom reports. */
-const CLEARLY = 1
+/** How long a value is back within its limits before it can cross them anew: on a cold night it wobbles around them. */
+const BACK_FOR = 3 * HOUR
+/** After this long without a value a crossing is a new one too, unless the device always takes its time. */
+const LONG_SILENCE = 12 * HOUR
+/** Of a device that seldom reports, one value that lies this far within the limits is enough, in the channel's unit. */
+const CLEAR_MARGIN = 1
 
 /**
- * Tells of each limit once, and again only after the value has returned for good. What is no news any more only counts for
- * that: a station may send its warm day together with the next frost.
+ * Sends one alert for each limit that is crossed, and another only after the value has returned for good. Values that are
+ * no news any more only show such a return: a station may send its warm day together with the next frost.
  */
 export async function watchValues(sensor: Sensor, measured: Measured, date: Date, isNews = true): Promise<void> {
   const watches = Alerts.find({ sensor_id: sensor._id, is_active: true, archived: null }).fetch()
   await Promise.all(watches.map(alert => watchValue(alert, sensor, measured, date, isNews)))
 }
 
-/** The newest moment that each alert was compared with: each channel has its own, as modules of a station report apart. */
-const looked = new Map<string, number>()
+/** Time of the newest value that each alert was compared with: modules of a station report their channels apart. */
+const comparedAt = new Map<string, number>()
 
 async function watchValue(
   alert: Alert,
@@ -105,19 +105,19 @@ async function watchValue(
 ): Promise<void> {
   const value = watchedValue(sensor, measured, alert.data_type)
   if (value === undefined) return
-  // what a newer value has followed may still be told, and says nothing of how it stands now. After a start only the moment
-  // of the station is known, of which another channel may have told just before
-  const isPast = +date <= (looked.get(alert._id) ?? Number(sensor.last_data?.date ?? 0) - HOUR)
-  if (!isPast) looked.set(alert._id, +date)
+  // a value older than one compared before may still send an alert, but doesn't show how the channel stands now. After a
+  // start only the time of the station's newest message is known, which may have been about another channel
+  const isPast = +date <= (comparedAt.get(alert._id) ?? Number(sensor.last_data?.date ?? 0) - HOUR)
+  if (!isPast) comparedAt.set(alert._id, +date)
   const beyond = beyondOf(alert, value)
   const { within } = alert.told ?? {}
   const previous = () => newest(sensor.address ?? '', 'all', +date - 1)?.date.getTime()
   if (!beyond) {
     if (!alert.told || isPast) return
-    const isSeldom = () => +date - (previous() ?? +date) >= RETURNED
-    const isClear = () => ![value - CLEARLY, value + CLEARLY].some(near => beyondOf(alert, near))
+    const isSeldom = () => +date - (previous() ?? +date) >= BACK_FOR
+    const isClear = () => ![value - CLEAR_MARGIN, value + CLEAR_MARGIN].some(near => beyondOf(alert, near))
     // the rain of a day only grows, and begins anew with the next
-    const isBack = alert.data_type === 'rainVolume' || (within ? +date - +within >= RETURNED : isClear() && isSeldom())
+    const isBack = alert.data_type === 'rainVolume' || (within ? +date - +within >= BACK_FOR : isClear() && isSeldom())
     if (isBack) Alerts.direct.update(alert._id, { $unset: { told: true } })
     else if (!within) Alerts.direct.update(alert._id, { $set: { 'told.within': date } })
     return
@@ -127,12 +127,12 @@ async function watchValue(
   // nobody knows how it was while the station measured nothing
   const before = alert.told && !isPast ? previous() : undefined
   const silence = before ? +date - before : 0
-  const isUnknown = silence > UNKNOWN && silence > usualSilence(sensor, before!) * MINUTE
+  const isUnknown = silence > LONG_SILENCE && silence > usualSilence(sensor, before!) * MINUTE
   const told = isUnknown ? undefined : alert.told
   const text = crossingText(alert, sensor, beyond, value, date)
   const sent = { alert, crossing: { beyond, value, date }, alert_type: 'data_alert' as const }
   const ways = WAYS.filter(way => alert[`send_${way}`] && isWorse(beyond, told?.[way]))
-  if (!ways.length || toldInDay(alert, date) >= MOST_IN_DAY) return
+  if (!ways.length || alertsInDay(alert, date) >= MOST_ALERTS_IN_DAY) return
   await Promise.all(
     ways.map(async way => {
       if (await tell(alert, way, sensor, text, sent))
@@ -142,8 +142,8 @@ async function watchValue(
 }
 
 /** A loose contact jumps from one end to the other all day, and the farm's messages are needed for other sensors too. */
-const MOST_IN_DAY = 20
-function toldInDay({ _id }: Alert, date: Date): number {
+const MOST_ALERTS_IN_DAY = 20
+function alertsInDay({ _id }: Alert, date: Date): number {
   const lately = { $gte: new Date(+date - 24 * HOUR) }
   return AlertsLogs.find({ sent_at: lately, 'crossing.date': lately, 'alert._id': _id }).count()
 }
@@ -157,7 +157,7 @@ function crossingText(alert: Alert, sensor: Sensor, beyond: Beyond, value: numbe
     limit: written(alert[beyond]!),
     value: written(value),
   })
-  const isLate = Date.now() - date.getTime() > LATE
+  const isLate = Date.now() - date.getTime() > DATED_AFTER
   return isLate ? t('sensors.alerts.late', { text, date: formatDateTime(date) }) : text
 }
 
@@ -182,7 +182,7 @@ function newPause(pauses: readonly number[]): number {
   return longer <= 1.1 * shorter ? shorter : 0
 }
 
-/** Tells once of a sensor that has fallen silent, and again only after it has reported. */
+/** Sends one alert about a sensor that has fallen silent, and another only after it has reported. */
 export async function watchSilence(now = new Date()): Promise<void> {
   for (const alert of OfflineAlerts.find({ is_active: true }).fetch()) {
     const sensor = Sensors.findOne({ _id: alert.sensor_id, archived: null })
@@ -204,12 +204,12 @@ export async function watchSilence(now = new Date()): Promise<void> {
 
 type Sent = Pick<DocumentOf<typeof AlertsLogs>, 'alert' | 'crossing' | 'alert_type'>
 
-/** A slow message is not sent again by the next value. */
+/** Alerts that are being sent: the next value must not send a slow one again. */
 const onTheirWay = new Set<string>()
 
 /**
- * Answers whether the message went out; if not, whoever watches tries again. Whoever has left the farm, or lost the sensor
- * or the right, hears nothing of it any more.
+ * Answers whether the alert went out; if not, it is tried again later. A user who has left the farm, or lost the sensor or
+ * the right, gets none any more.
  */
 async function tell(
   { _id, user_id }: Pick<Alert, '_id' | 'user_id'>,
@@ -221,7 +221,7 @@ async function tell(
   const person = Users.findOne({ _id: user_id, deleted: null })
   const mayKnow = () => userIsInRoleOrIsCompanyAdmin('sensors.view') && !!Sensors.findOne(owned(sensor._id))
   if (way === 'sms' && (textMessages.source() === 'off' || !person?.profile?.phone)) return false
-  // a frost has to be heard of all the same
+  // text messages need a proved address; without one the alert is mailed, as a frost has to be heard of
   const isInstead = way === 'sms' && !hasProvedAddress(person)
   const isText = way === 'sms' && !isInstead
   const to = person && (isText ? person.profile?.phone : reminderAddress(person))
@@ -251,7 +251,7 @@ async function tell(
   }
 }
 
-/** What has reached nobody is told with the next value, unless something worse was told meanwhile. */
+/** An alert whose text message failed is sent again with the next value, unless a worse one was sent meanwhile. */
 onTextGivenUp(_id => {
   const { alert, crossing } = AlertsLogs.findOne(_id) ?? {}
   AlertsLogs.remove(_id)

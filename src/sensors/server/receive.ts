@@ -14,8 +14,8 @@ export interface Message extends Measured {
   date: Date
 }
 
-/** Volts that a battery never gains by itself. */
-const NEW_BATTERY = 0.15
+/** A battery that has gained this much is a new one. */
+const NEW_BATTERY_VOLTS = 0.15
 
 export type Said = Omit<Message, 'address'>
 
@@ -51,17 +51,17 @@ export async function receiveAll(address: string, said: readonly Said[]): Promis
     else moments.push({ time, measured })
   }
   const news: Moment[] = []
-  /** What is stored together has one answer. */
+  /** Moments that are stored together share one promise. */
   const stored = new Set<Promise<void>>()
-  for (let from = 0; from < moments.length; from += PART) {
+  for (let from = 0; from < moments.length; from += MOMENTS_AT_ONCE) {
     if (from) await turn()
-    const part = moments.slice(from, from + PART)
+    const part = moments.slice(from, from + MOMENTS_AT_ONCE)
     const known = part.map(({ time }) => Raw.read(address, time, time)[0]?.reading)
     for (const [i, { time, measured }] of part.entries()) {
       const before = known[i]
-      // what a service has filled in was only in place of this
+      // what the weather service had filled in only stood in for the station's own values
       const whole = before && !before.service ? joined(before, measured) : measured
-      // stations repeat what was not confirmed
+      // stations repeat a message that was not confirmed
       if (!same(before, whole)) news.push({ time, measured })
       stored.add(Raw.add(address, time, whole))
     }
@@ -71,8 +71,7 @@ export async function receiveAll(address: string, said: readonly Said[]): Promis
   return { told: tell(sensors, moments.at(-1)!.time, news) }
 }
 
-/** Moments that are stored at once. */
-const PART = 1000
+const MOMENTS_AT_ONCE = 1000
 
 interface Moment {
   time: number
@@ -105,9 +104,9 @@ function hoursOf(moments: readonly Moment[]): { from: number; to: number }[] {
   return hours
 }
 
-/** Milliseconds after which a frost is no news. */
-const NEWS = HOUR
-/** Messages of each sensor that are looked through. The next ones wait: a past warm day would part their frost in two. */
+/** A value that is older sends no alert. */
+const NEWS_FOR = HOUR
+/** By sensor, the messages being compared with its alerts. The next ones wait: a past warm day would part a frost in two. */
 const watching = new Map<string, Promise<void>>()
 
 async function tell(sensors: readonly Sensor[], newestTold: number, news: readonly Moment[]) {
@@ -124,7 +123,7 @@ async function tell(sensors: readonly Sensor[], newestTold: number, news: readon
 
 async function watch(sensor: Sensor, news: readonly Moment[]): Promise<void> {
   const compare = (time: number, measured: Measured) =>
-    watchValues(sensor, measured, new Date(time), Date.now() - time < NEWS)
+    watchValues(sensor, measured, new Date(time), Date.now() - time < NEWS_FOR)
   for await (const { time, measured } of inTurns(news)) await compare(time, measured)
   // late rain makes the sum of the day greater, of which the newest message tells
   const last = news.some(({ measured }) => measured.rain) && newest(sensor.address ?? '')
@@ -137,7 +136,7 @@ export function noteNewest(sensor: Sensor): void {
   if (!last_data) return void Sensors.direct.update(sensor._id, { $unset: { last_data: true } })
   last_data.ld = last_data.date
   const [before, volts] = [sensor.last_data?.data?.batt, last_data.data?.batt]
-  const isRecharged = sensor.settings?.battery && before && volts && volts - before > NEW_BATTERY
+  const isRecharged = sensor.settings?.battery && before && volts && volts - before > NEW_BATTERY_VOLTS
   const asks = isRecharged && {
     'battery_reset.probable_battery_reset': true,
     'battery_reset.triggerd_date': new Date(),

@@ -7,13 +7,13 @@ import { type ChannelConfig, inUnit } from '../../data/channels.ts'
 import { type AggType, type SensorRecord, valueOf } from '../../data/measurements.ts'
 
 const HOUR = 3_600_000
-/** How far apart records of a span lie. */
+/** How far apart records lie, at most: a day may have 25 hours. */
 const steps = { hourly: HOUR, daily: 25 * HOUR, monthly: 31 * 24 * HOUR }
 
-/** A day has no hours, and a month no days. */
+/** Between two labels of the time axis: a day's record has no hours, and a month's no days. */
 const leastStep = { all: 0, hourly: HOUR, daily: 24 * HOUR, monthly: 28 * 24 * HOUR }
-/** A few values can be told apart, and one alone is no line. */
-const MARKED = 31
+/** So few values are marked on their line: they can be told apart, and one alone is no line. */
+const MOST_MARKED = 31
 
 /** A moment, and what was measured then: in the middle, at least and at most. */
 export interface ChartPoint {
@@ -54,8 +54,8 @@ export function withGaps(points: readonly ChartPoint[], aggType: AggType): Chart
   })
 }
 
-/** No chart is wider, in pixels. */
-const WIDEST = 1200
+/** No chart is wider. */
+const WIDEST_PIXELS = 1200
 
 const isKnown = ({ mean }: ChartPoint) => mean !== undefined
 
@@ -77,9 +77,9 @@ function withoutHairlines(points: readonly ChartPoint[], width: number): ChartPo
 
 /** A long line as it can be told apart: of each column of pixels its extremes, and every gap that can be seen. */
 export function thinned(points: readonly ChartPoint[]): readonly ChartPoint[] {
-  if (points.length <= WIDEST) return points
+  if (points.length <= WIDEST_PIXELS) return points
   const start = points[0]!.time
-  const width = (points.at(-1)!.time - start) / WIDEST
+  const width = (points.at(-1)!.time - start) / WIDEST_PIXELS
   const columnOf = ({ time }: ChartPoint) => Math.floor((time - start) / width)
   const groups: ChartPoint[][] = []
   for (const point of withoutHairlines(points, width)) {
@@ -186,7 +186,7 @@ export function courseOption({ points, config: { type, unit, graph }, title, agg
             ...lineLook(0),
             color: '#41691c',
             name: title,
-            showSymbol: known.length <= MARKED,
+            showSymbol: known.length <= MOST_MARKED,
             data: line(({ mean }) => mean),
             ...gradeAreas(type, known),
           },

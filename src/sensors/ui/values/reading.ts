@@ -8,14 +8,14 @@ import { getBeaufortGrade } from '../../data/beaufort.ts'
 import { inUnit, SensorsConfigs } from '../../data/channels.ts'
 import { type Measured, type SensorRecord, valueOf } from '../../data/measurements.ts'
 
-/** What a channel says now. */
+/** The newest value of a channel, as screens write it. */
 export interface Reading {
   /** Empty where nothing is known. */
   figure: string
   unit: string
-  /** What it means, or the same in another measure. */
+  /** What the value means, or the same in another unit. */
   note?: string
-  /** Of pollutants. */
+  /** How bad so much of a pollutant is. */
   grade?: Grade
 }
 
