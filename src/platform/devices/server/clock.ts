@@ -50,7 +50,7 @@ export function clocksAhead(device: string, times: readonly number[], now = Date
     const [isStill, isLast] = [isSteady(clock, ahead, now), isNewest(clock, ahead, now)]
     const isSaidTwice = isStill || times.some(time => isAhead(time) && newest - time > MINUTE / 2)
     const isBelieved = isAhead(newest)
-      ? isSaidTwice && ahead < FARTHEST_ZONE
+      ? (isSaidTwice || isLast) && ahead < FARTHEST_ZONE
       : (isStill || isLast) && clock.shift > 0 && clock.shift - ahead > MOST_AHEAD
     if (isBelieved) set(device, clock, exact(ahead))
     else if (isAhead(newest) && !isLike(clock.doubted?.ahead, ahead))
