@@ -16,10 +16,10 @@ test.each([
   ['local time in summer', [[120, 0.1]], [120]],
   ['a repeat that comes when its time has passed', [[60, 0], [60, 58]], [60, 60]], // prettier-ignore
   ['positions that come one by one after hours of silence', [[60, 0], [63, 3], [120, 300], [121, 300], [360, 301]], [60, 60, 60, 60, 60]], // prettier-ignore
-  ['a clock that somebody has set right', [[60, 0], [63, 3], [10, 10], [13, 13]], [60, 60, 60, 0]], // prettier-ignore
-  ['a clock set right that tells several times at once', [[200, 0], [203, 3], [10, 20], [20, 20], [30, 40], [40, 40], [41, 41]], [200, 200, 200, 200, 200, 0, 0]], // prettier-ignore
+  ['a clock that somebody has set right', [[60, 0], [63, 3], [5, 5], [8, 8]], [60, 60, 60, 0]], // prettier-ignore
+  ['a clock set right that tells several times at once', [[200, 0], [203, 3], [10, 20], [20, 20], [30, 40], [40, 40], [41, 41]], [200, 200, 0, 0, 0, 0, 0]], // prettier-ignore
   ['local time of what is kept for a while each time', [[40, 0], [50, 0], [60, 0], [70, 30], [90, 30], [1040, 1000], [1060, 1000]], [40, 50, 60, 60, 60, 60, 60]], // prettier-ignore
-  ['a clock set right that sends slowly', [[60, 0], [63, 3], [10, 20], [20, 21], [30, 40], [40, 41], [41, 42]], [60, 60, 60, 60, 60, 0, 0]], // prettier-ignore
+  ['a clock set right that sends slowly', [[60, 0], [63, 3], [10, 20], [20, 21], [30, 40], [40, 41], [41, 42]], [60, 60, 0, 0, 0, 0, 0]], // prettier-ignore
   ['a clock ten minutes fast that tells what it kept, one by one', [[15, 15], [20, 15], [25, 15], [30, 30], [35, 30], [40, 30], [45, 45], [50, 45], [55, 45]], [0, 0, 10, 0, 0, 10, 10, 10, 10]], // prettier-ignore
   ['local time when summer ends', [[120, 0], [123, 3], [70, 10], [73, 13]], [120, 120, 120, 60]], // prettier-ignore
   ['a clock six minutes fast', [[6, 0], [6, 0.1], [9, 3], [19, 13]], [6, 6, 6, 6]], // prettier-ignore

@@ -19,6 +19,8 @@ interface Clock {
   /** The same by what was sent last, up to half a minute older, and by the newest of what was sent together before. */
   last?: { ahead: number; at: number; isOlder?: boolean | undefined }
   newest?: { ahead: number; at: number }
+  /** When last it told anything. */
+  heard?: number
   /** How far ahead times were that could not have been yet. */
   lately?: number
   /** The last time that can't have been yet, and what is taken off such times alone. */
@@ -42,6 +44,8 @@ export function clocksAhead(device: string, times: readonly number[], now = Date
     clock.lately = clock.doubted.ahead
     delete clock.doubted
   }
+  if (isSetRight(clock, times, now)) set(device, clock, 0)
+  clock.heard = now
   const isAhead = (time: number) => time - now - clock.shift > MOST_AHEAD
   const newest = times.reduce((last, time) => Math.max(last, time))
   // a repeat says nothing new
@@ -58,6 +62,13 @@ export function clocksAhead(device: string, times: readonly number[], now = Date
   }
   const { shift, doubted } = clock
   return time => (doubted && (time === doubted.time || isAhead(time)) ? doubted.ahead : shift)
+}
+
+/** What comes after a silence was measured in it. By a clock that has been set right that is so, by the former one it isn't. */
+function isSetRight({ shift, heard }: Clock, times: readonly number[], now: number): boolean {
+  if (!shift || heard === undefined || now - heard < MOST_AHEAD) return false
+  const oldest = times.reduce((first, time) => Math.min(first, time))
+  return oldest > heard && oldest <= now && oldest - shift < heard - MOST_AHEAD
 }
 
 const isAlike = (one: number, other: number) => Math.abs(one - other) < MINUTE / 2
