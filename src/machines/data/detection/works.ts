@@ -78,13 +78,39 @@ function chainsOnFields(visits: readonly Visit[], { only_transports, new_activit
 
 /** Seconds of a new machine's record. Who lets a machine rest for longer is back at the same work, however short each time. */
 const USUAL_PAUSE = 1200
+/** Seconds in which a machine has gone, and comes back. Nobody crosses a field for longer. */
+const AWAY = 180
+
+/** A stay in the parts between which the machine rested for long, or was at other fields. */
+function partsOf(stay: readonly Visit[], others: readonly Visit[]): { part: Visit[]; wasElsewhere: boolean }[] {
+  const parts: { part: Visit[]; wasElsewhere: boolean }[] = []
+  for (const visit of stay) {
+    const last = parts.at(-1)
+    const since = last ? end(last.part) : -Infinity
+    const between = others.filter(({ from, to }) => from >= since && to <= visit.from)
+    const wasElsewhere = drivenIn(between) >= AWAY * SECOND
+    if (last && !wasElsewhere && visit.from - since <= USUAL_PAUSE * SECOND) last.part.push(visit)
+    else parts.push({ part: [visit], wasElsewhere: !!last && wasElsewhere })
+  }
+  return parts
+}
 
 /** What of a stay is work, without the ways across the field before and after. */
-function workIn(stay: readonly Visit[], limits: Limits, covers: Covers): readonly Visit[] {
-  if (isWork(stay, limits, covers)) return stay
-  const parts = chains(stay, USUAL_PAUSE)
-  const areWork = parts.map(part => isWork(part, limits, covers))
-  return parts.slice(Math.max(0, areWork.indexOf(true)), areWork.lastIndexOf(true) + 1).flat()
+function workIn(stay: readonly Visit[], visits: readonly Visit[], limits: Limits, covers: Covers): readonly Visit[] {
+  const others = visits.filter(({ field }) => field && field !== stay[0]!.field)
+  const parts = partsOf(stay, others)
+  const areWork = parts.map(({ part }) => isWork(part, limits, covers))
+  let [first, last] = [areWork.indexOf(true), areWork.lastIndexOf(true)]
+  // all of it may be done in short passes
+  if (first < 0) return isWork(stay, limits, covers) ? stay : []
+  const goesOn = (one: number, next: number, added: number) => {
+    const pause = begin(parts[next]!.part) - end(parts[one]!.part)
+    const isSame = !parts[next]!.wasElsewhere || pause <= USUAL_PAUSE * SECOND
+    return isSame && drivenIn(parts[added]!.part) >= AWAY * SECOND
+  }
+  while (first > 0 && goesOn(first - 1, first, first - 1)) first--
+  while (last < parts.length - 1 && goesOn(last, last + 1, last + 1)) last++
+  return parts.slice(first, last + 1).flatMap(({ part }) => part)
 }
 
 /** A wide sprayer is done with a small field before the time that tells work from a ride across. */
@@ -115,7 +141,7 @@ function withEdge(stay: readonly Visit[], visits: readonly Visit[], { new_track_
 /** What a machine has done on its way: work on fields, and the rides between. */
 export function worksOf(visits: readonly Visit[], limits: Limits, covers: Covers = () => false): DetectedWork[] {
   const stays = chainsOnFields(visits, limits)
-    .map(stay => workIn(stay, limits, covers))
+    .map(stay => workIn(stay, visits, limits, covers))
     .filter(stay => stay.length)
     .map(stay => withEdge(stay, visits, limits))
     .sort((one, other) => begin(one) - begin(other))
@@ -136,9 +162,6 @@ function workOf(visits: readonly Visit[], stays: readonly Visit[][]): DetectedWo
   const way = visits.filter(visit => visit.from >= from && visit.to <= to)
   return { ...summary(way), fields: stays.map(workedField) }
 }
-
-/** Seconds after which a machine has gone, and comes back. */
-const AWAY = 180
 
 /** Whoever works the field beside turns on this one again and again, for seconds: that is no coming back. */
 const isTurning = (coming: readonly Visit[]): boolean =>
