@@ -42,9 +42,10 @@ function unusedIn(measured: number, size: MeasuredLand['size']): number {
   return unused > measured * borneOut ? unused : 0
 }
 
-function isBorderStrip(land: Land): boolean {
-  const around = oturf.length({ type: 'Feature', properties: {}, geometry: land }, { units: 'meters' })
-  return (storedHectares(land) * 10_000 * 2) / around < BORDER
+/** Metres. */
+export function widthOfStrip(strip: Land): number {
+  const around = oturf.length({ type: 'Feature', properties: {}, geometry: strip }, { units: 'meters' })
+  return (storedHectares(strip) * 10_000 * 2) / around
 }
 
 /** What of the land no other field has. Fields that share the outline of their block leave it to whoever draws it. */
@@ -157,7 +158,7 @@ export class KnownLand {
     const unused = unusedIn(storedHectares(polygon), size)
     for (const place of this.around(asked)) {
       const shared = sharedWith(place, asked)
-      const hectares = shared && !isBorderStrip(shared) ? storedHectares(shared) : 0
+      const hectares = shared && widthOfStrip(shared) >= BORDER ? storedHectares(shared) : 0
       yield [place, Math.max(0, hectares - unused - unusedIn(storedHectares(place.polygon), place.size))]
     }
   }

@@ -14,7 +14,7 @@ import { EagriLandAreas, EagriLandAreasApi, ListedField } from '../../data/landB
 import { alive } from '../../../fields/data/validity.ts'
 import { fieldsEver, isAllOf, mustFit } from './covering.ts'
 import { mustBeUnchanged } from './changedMeanwhile.ts'
-import { parcelOf } from '../portal/partOfBlock.ts'
+import { parcelOf } from '../portal/writing/partOfBlock.ts'
 import { outlineIn } from './outlines.ts'
 
 /**

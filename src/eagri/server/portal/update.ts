@@ -1,13 +1,12 @@
 import { AppLogsModel } from '../../data/portal/appLogs.ts'
 import { BADGE, setBadge } from '../../data/portal/badges.ts'
 import type { CompanyItem } from '../../data/portal/companiesApi.ts'
-import { type FieldLeft, type LandNow, type LeftOut, toldOf } from '../../data/portal/leftOut.ts'
+import { type LandNow, type LeftOut, toldOf } from '../../data/portal/leftOut.ts'
 import { companyOf, isEagriFilledIn } from '../../data/portal/portalAccounts.ts'
 import { Activities } from '../../../activities/data/activities.ts'
 import { confirmed } from '../../../activities/data/finderQueries.ts'
 import { ownerOfFarm } from '../../../accounts/data/farmOwner.ts'
 import { Users } from '../../../accounts/data/users.ts'
-import type { Land } from '../../../core/data/geometry/shapes.ts'
 import { currentCaller, Failure, ownedWhere, t } from '../../../platform/data.ts'
 import { atStart, inTurns, job, transact, unseal } from '../../../platform/server.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
@@ -17,24 +16,10 @@ import { currentLand } from '../../../fields/data/validity.ts'
 import { Machines } from '../../../machines/data/machines.ts'
 import { EagriLandAreas, EagriLandAreasApi } from '../../data/landBlocks.ts'
 import { markAccount } from '../accounts/markAccount.ts'
-import { ownBlocks } from '../landBlocks/landUnder.ts'
 import { thePortal } from './connection.ts'
 import type { Portal, PortalAccount } from './portal.ts'
-import {
-  archiveLostBlocks,
-  type Choices,
-  fieldsOfLostBlocks,
-  followNewId,
-  goOnFromEnded,
-  goOnFromWhole,
-  makeFieldOn,
-  putOnBlocks,
-  shareBlocks,
-  shortly,
-  stillShared,
-  type WholeField,
-  writeBlock,
-} from './writing.ts'
+import { afterLastBlock, type Choices, writeBlock, type WrittenLand } from './writing.ts'
+import { followNewId, shortly } from './writing/blockRecord.ts'
 
 const me = () => currentCaller().userId
 
@@ -51,16 +36,10 @@ export function companyToAskFor(id: string | undefined): CompanyItem {
   return found
 }
 
-interface UpdateReached {
+interface UpdateReached extends Partial<WrittenLand> {
   ids: string[]
   /** How many of them are done. */
   done: number
-  began?: number
-  leftOut?: LeftOut
-  wholes?: WholeField[]
-  leased?: Land[]
-  /** New fields with land that is in others too. */
-  sharing?: string[]
 }
 
 interface Steps {
@@ -140,42 +119,17 @@ export async function updateLand(
       steps.reach({ ids, done: i + 1, began, leftOut, wholes, leased, sharing })
     })
   }
-  const blocks = ownBlocks(registered)
-  const shared: FieldLeft[] = []
-  const joined: FieldLeft[] = []
-  const lost: FieldLeft[] = []
   function* lastSteps(): Generator<() => void> {
-    for (const whole of wholes) yield () => goOnFromWhole(whole, blocks, new Date(began))
-    for (const land of leased) yield () => makeFieldOn(land, blocks, choices, joined)
-    const registryUser = registryUserOf(ids)
-    // one that has not been read may be a block that the farm knows by an earlier id
-    if (!leftOut.missing && registryUser) yield* archiveLostBlocks(ids, registryUser)
-    if (!leftOut.missing && !choices.avoidSyncFields) {
-      yield* goOnFromEnded(blocks, new Date(began))
-      yield* putOnBlocks(blocks)
-      yield* shareBlocks(blocks)
-      if (registryUser) yield* fieldsOfLostBlocks(ids, blocks, registryUser, lost)
-    }
-    for (const field of sharing) yield () => void shared.push(...stillShared(field))
+    yield* afterLastBlock({ ids, began, leftOut, wholes, leased, sharing }, choices)
     yield () => EagriLandAreasApi.getBoundaries.here()
     yield markSteps
   }
-  // each by itself, as everybody waits for a transaction; what was done before a restart is found done
+  // each by itself, as everybody waits for a transaction
   for await (const step of inTurns(lastSteps())) {
     if (steps.stopped()) return leftOut
     transact(step)
   }
-  if (shared.length) leftOut.shared = shared
-  if (joined.length) leftOut.joined = joined
-  if (lost.length) leftOut.lost = lost
   return leftOut
-}
-
-/** Whose the blocks are; also of an update that a restart has cut off after its last block. */
-function registryUserOf(ids: readonly string[]): string | undefined {
-  const own = { 'land_area.IDDPB': { $in: [...ids] }, 'land_area.customer': { $ne: 1 } }
-  const block = EagriLandAreas.findOne(ownedWhere({ ...own, 'land_area.UZIVATEL.IDUZIVATELE': { $ne: null } }))
-  return block?.land_area?.UZIVATEL?.IDUZIVATELE
 }
 
 /** The last line of an update; who watches it is told the same, and how much land the farm has now. */

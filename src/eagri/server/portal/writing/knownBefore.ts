@@ -1,7 +1,7 @@
-import { addDays, type Day, dayOf, startOfDay } from '../../../core/data/dates.ts'
-import type { LandArea, Parcel } from '../../../fields/data/schemas/fields.ts'
-import type { LandBlock } from '../../data/landBlocks.ts'
-import type { PortalBlock } from './portal.ts'
+import { addDays, type Day, dayOf, startOfDay } from '../../../../core/data/dates.ts'
+import type { LandArea, Parcel } from '../../../../fields/data/schemas/fields.ts'
+import type { LandBlock } from '../../../data/landBlocks.ts'
+import type { PortalBlock } from '../portal.ts'
 
 const hectares = ({ VYMERA }: LandArea) => Number(VYMERA) || 0
 

@@ -1,32 +1,26 @@
-import { Activities } from '../../../activities/data/activities.ts'
-import { type Day, startOfDay } from '../../../core/data/dates.ts'
-import type { Land } from '../../../core/data/geometry/shapes.ts'
-import { computeActivityCompleteArea } from '../../../core/data/workedArea.ts'
-import { freeLand } from '../../../fields/data/countedTwice.ts'
-import { type Field, Fields } from '../../../fields/data/fields.ts'
-import { type Division, fieldDivided, onParts } from '../../../fields/data/hangsOnField.ts'
-import type { LandArea } from '../../../fields/data/schemas/fields.ts'
-import { boxed, sharedLand } from '../../../fields/data/sharedLand.ts'
-import { alive, overlapping } from '../../../fields/data/validity.ts'
-import { ownedWhere } from '../../../platform/data.ts'
-import { followsBlock, isWithin, reaches, tomorrow } from '../landBlocks/landUnder.ts'
+import { Activities } from '../../../../activities/data/activities.ts'
+import { type Day, startOfDay } from '../../../../core/data/dates.ts'
+import { computeActivityCompleteArea } from '../../../../core/data/workedArea.ts'
+import { freeLand } from '../../../../fields/data/countedTwice.ts'
+import { type Field, Fields } from '../../../../fields/data/fields.ts'
+import { type Division, fieldDivided, onParts } from '../../../../fields/data/hangsOnField.ts'
+import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
+import { boxed, sharedLand } from '../../../../fields/data/sharedLand.ts'
+import { alive, overlapping } from '../../../../fields/data/validity.ts'
+import { ownedWhere } from '../../../../platform/data.ts'
+import { followsBlock, isWithin, reaches, tomorrow } from '../../landBlocks/landUnder.ts'
+import type { MeasuredBlock } from './blockRecord.ts'
 import { calledAfter, outlinesOf, partOf } from './partOfBlock.ts'
 
 // A field is the farm's own or a customer's for its whole life, as each book asks it. Land that changes between them is
 // another field since.
 
-interface Block {
-  record: LandArea
-  polygon: Land
-  /** When the register's record of it began, if that says. */
-  since?: Day | undefined
-}
-
 /** The farm's land, or that of customers. */
 export const landOf = ({ customer }: LandArea) => ({ 'land_area.customer': customer ? 1 : { $ne: 1 } })
+export const ownLand = { ...alive, ...landOf({}) }
 
 /** The fields of today whose land the register gives to somebody else than they say go on as his. */
-export function changeHands(block: Block): boolean {
+export function changeHands(block: MeasuredBlock): boolean {
   const { record, since } = block
   const now = { ...alive, ...overlapping(tomorrow()) }
   const here = record.customer ? { 'land_area.IDDPB': record.IDDPB } : {}
@@ -46,10 +40,10 @@ export function changeHands(block: Block): boolean {
   return changed.length > 0
 }
 
-const isNamed = ({ land_area }: Readonly<Field>, { record }: Block) => land_area?.IDDPB === record.IDDPB
+const isNamed = ({ land_area }: Readonly<Field>, { record }: MeasuredBlock) => land_area?.IDDPB === record.IDDPB
 
 /** Of a field that was drawn by hand, or divided in a list, nobody knows which part a border has cut off. */
-const isOn = (field: Readonly<Field>, block: Block): boolean =>
+const isOn = (field: Readonly<Field>, block: MeasuredBlock): boolean =>
   isNamed(field, block) ||
   (!!field.polygon &&
     (isWithin(field.polygon, block.polygon) || (followsBlock(field) && reaches(field.polygon, block.polygon))))
@@ -57,7 +51,7 @@ const isOn = (field: Readonly<Field>, block: Block): boolean =>
 type Part = Pick<Field, 'land_area'> & Partial<Pick<Field, 'polygon' | 'size' | 'parcel'>>
 
 /** What of a field is on the block, and what of it stays whose it was. */
-function partsOn(field: Field, block: Block, had: ReturnType<typeof outlinesOf>): Part[] {
+function partsOn(field: Field, block: MeasuredBlock, had: ReturnType<typeof outlinesOf>): Part[] {
   const { record, polygon } = block
   const { polygon: land, land_area = {} } = field
   const isWhole = !land || isWithin(land, polygon)

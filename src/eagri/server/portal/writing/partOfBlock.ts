@@ -1,12 +1,12 @@
-import type { Land } from '../../../core/data/geometry/shapes.ts'
-import { freeLand } from '../../../fields/data/countedTwice.ts'
-import { type Field, Fields } from '../../../fields/data/fields.ts'
-import { storedHectares } from '../../../fields/data/outlineCheck.ts'
-import type { LandArea, Parcel } from '../../../fields/data/schemas/fields.ts'
-import { alive, overlapping } from '../../../fields/data/validity.ts'
-import { latinise, ownedWhere } from '../../../platform/data.ts'
-import { EagriLandAreas } from '../../data/landBlocks.ts'
-import { tomorrow } from '../landBlocks/landUnder.ts'
+import type { Land } from '../../../../core/data/geometry/shapes.ts'
+import { freeLand } from '../../../../fields/data/countedTwice.ts'
+import { type Field, Fields } from '../../../../fields/data/fields.ts'
+import { storedHectares } from '../../../../fields/data/outlineCheck.ts'
+import type { LandArea, Parcel } from '../../../../fields/data/schemas/fields.ts'
+import { alive, overlapping } from '../../../../fields/data/validity.ts'
+import { latinise, ownedWhere } from '../../../../platform/data.ts'
+import { EagriLandAreas } from '../../../data/landBlocks.ts'
+import { tomorrow } from '../../landBlocks/landUnder.ts'
 import { withPast } from './knownBefore.ts'
 
 // What a field has of its block, and how it is called there.
@@ -29,6 +29,14 @@ const sizedAs = (polygon: Land, size: number, record: LandArea) => ({
   parcel: parcelOf({ ...record, VYMERA: size }),
 })
 
+/** A new field on a part of a block. */
+export const fieldOnPart = (polygon: Land, record: LandArea, valid_from: Date) => ({
+  land_area: record,
+  ...measuredAs(polygon, record),
+  can_update: true,
+  valid_from,
+})
+
 /** To be taken from other land as they are, whatever hectares are told of them. */
 export const outlinesOf = (lands: readonly Readonly<{ polygon?: Land | undefined }>[]) =>
   lands.flatMap(({ polygon }) => (polygon ? [{ polygon }] : []))
@@ -42,6 +50,12 @@ export function partOf(field: Field, left: Land, record: LandArea) {
   const share = isAlike(polygon, left) ? 1 : storedHectares(left) / storedHectares(polygon)
   const part = sizedAs(share === 1 ? polygon : left, Math.round(size * share * 10_000) / 10_000, record)
   return { land_area: record, ...part, parcel: withPast(part.parcel, parcel) }
+}
+
+/** A new field is called as people call its block, or after the cadastral district. */
+export function calledAs({ district, ZKOD }: LandArea, nameOfBlock?: string) {
+  const name = nameOfBlock ?? `${district?.KUNAZEV ?? ''} ${ZKOD}`.trim()
+  return { name, name_na: latinise(name) }
 }
 
 /** A part of a part is called after the whole, and where it is itself. */

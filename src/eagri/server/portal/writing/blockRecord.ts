@@ -1,0 +1,88 @@
+import type { Day } from '../../../../core/data/dates.ts'
+import type { Land } from '../../../../core/data/geometry/shapes.ts'
+import { soundOutline } from '../../../../fields/data/outlineCheck.ts'
+import { Fields } from '../../../../fields/data/fields.ts'
+import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
+import { alive } from '../../../../fields/data/validity.ts'
+import { ownedWhere, same, type Selector, t } from '../../../../platform/data.ts'
+import { EagriLandAreas, type LandBlock } from '../../../data/landBlocks.ts'
+import type { FieldLeft } from '../../../data/portal/leftOut.ts'
+import { isSameLand } from '../../landBlocks/landUnder.ts'
+import { outlineIn } from '../../landBlocks/outlines.ts'
+import type { PortalBlock } from '../portal.ts'
+
+// The farm's own copy of a block: its number, outline, hectares and former versions.
+
+export interface MeasuredBlock extends PortalBlock {
+  polygon: Land
+  /** When the register's record of it began, if that says. */
+  since?: Day | undefined
+}
+
+export const hectaresOf = (record: LandArea) => Number(record.VYMERA) || 0
+
+/** The block's outline. Without it, or without hectares, the farm keeps the block that it has. */
+export function mustBeMeasured(record: LandArea): Land {
+  const outline = outlineIn(record)
+  if (!record.IDDPB || !outline) throw new Error(t('eagri.update.log.noOutline'))
+  // half a record would leave the field without its hectares
+  if (!hectaresOf(record)) throw new Error(t('eagri.update.log.noSize'))
+  return soundOutline(outline)
+}
+
+/**
+ * The registry may give a block another id with each change, and another code too. The place stays known by its square and
+ * code, or by its land: all that the farm has there, fields of the past too, follows the new id.
+ */
+export function followNewId(
+  { IDDPB, ZKOD, CTVEREC }: LandArea,
+  outline?: Land,
+  registered?: ReadonlySet<string>,
+): void {
+  const isKnown = () => !!EagriLandAreas.findEagriLandAreaByIDDPB(IDDPB!)
+  if (!IDDPB || !ZKOD || !CTVEREC || isKnown()) return
+  const codes = { 'land_area.IDDPB': IDDPB, 'land_area.ZKOD': ZKOD, 'land_area.CTVEREC': CTVEREC }
+  function follow(there: Selector): void {
+    EagriLandAreas.update(ownedWhere(there), { $set: codes }, { multi: true })
+    Fields.update(ownedWhere(there), { $set: codes }, { multi: true })
+  }
+  follow({ 'land_area.ZKOD': ZKOD, 'land_area.CTVEREC': CTVEREC, 'land_area.IDDPB': { $ne: null } })
+  if (!outline || isKnown()) return
+  const gone = { ...alive, 'land_area.IDDPB': { $nin: [...(registered ?? []), null] } }
+  const former = EagriLandAreas.find(ownedWhere(gone))
+    .frozen()
+    .find(({ polygon }) => polygon && isSameLand(polygon, outline))
+  if (former) follow({ 'land_area.IDDPB': former.land_area!.IDDPB! })
+}
+
+/** Gives what has changed in the words of the log; what is so already stays. */
+export function writeRecord(block: MeasuredBlock, before: LandBlock | undefined): string {
+  const { record, versions, name, polygon, parcels } = block
+  const values = {
+    land_area: record,
+    polygon,
+    size: hectaresOf(record),
+    ...(name && { name }),
+    ...(versions && { land_area_hist: [...versions] }),
+    ...(parcels && { kn: { PUDNIBLOK: { PREKRYVPARKN: [...parcels] } } }),
+  }
+  if (!before) {
+    EagriLandAreas.insert({ ...values, last_updated: new Date() })
+    return t('eagri.update.log.newBlock')
+  }
+  const isCurrent = Object.keys(values).every(key => same(before[key as keyof typeof before], values[key as never]))
+  if (isCurrent && !before.archived) return ''
+  EagriLandAreas.update(before._id, { $set: { ...values, archived: null, last_updated: new Date() } })
+  return t('eagri.update.log.changedBlock')
+}
+
+export const nameOfBlock = ({ IDDPB }: LandArea) => EagriLandAreas.findEagriLandAreaByIDDPB(IDDPB!)?.name
+
+/** How the farmer is told of a block, or of some of its hectares. */
+export const shortly = (
+  { name, record }: Pick<PortalBlock, 'name' | 'record'>,
+  hectares = hectaresOf(record),
+): FieldLeft => ({
+  name: [name, `${record.ZKOD} ${record.CTVEREC}`].filter(Boolean).join(', '),
+  hectares,
+})

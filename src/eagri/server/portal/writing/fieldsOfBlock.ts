@@ -1,0 +1,182 @@
+import { startOfDay } from '../../../../core/data/dates.ts'
+import { type Field, Fields } from '../../../../fields/data/fields.ts'
+import { alive, overlapping } from '../../../../fields/data/validity.ts'
+import { ownedWhere, same, t } from '../../../../platform/data.ts'
+import { EagriLandAreas } from '../../../data/landBlocks.ts'
+import type { FieldLeft } from '../../../data/portal/leftOut.ts'
+import { fieldsEver, tooMuchOn } from '../../landBlocks/covering.ts'
+import {
+  followsBlock,
+  isSameLand,
+  isWithin,
+  landUnder,
+  onBlocks,
+  type OwnBlocks,
+  ownBlocks,
+  reaches,
+  tomorrow,
+} from '../../landBlocks/landUnder.ts'
+import type { Choices } from '../writing.ts'
+import { hectaresOf, type MeasuredBlock, nameOfBlock, shortly } from './blockRecord.ts'
+import type { WholeField } from './goingOn.ts'
+import { wantsNoFields } from './landInNoField.ts'
+import { measurePart, measureWhole, namesOf } from './measuring.ts'
+import { calledAs, parcelOf, partOf } from './partOfBlock.ts'
+import { changeHands, landOf, ownLand } from './whoseLand.ts'
+
+// Which fields are on a block: those that it has, those whose land has come to it, or a new one.
+
+interface FieldsOnBlock {
+  /** The one that the block is worked as. */
+  field?: Field | undefined
+  /** What has happened to the block's fields, in the words of the log. */
+  change: string
+  /** Fields that have this land already, or stand on the block without it. */
+  taken?: readonly Readonly<Partial<Field>>[]
+  /** Of a new field: hectares that others have too. */
+  shared?: number
+  /** Fields of the block that have given land away, as they were. */
+  wholes?: readonly WholeField[] | undefined
+}
+
+const linkedTo = (fields: readonly Readonly<Field>[]) => t('eagri.update.log.linked', { field: namesOf(fields) })
+
+/** Puts the farm's fields that have its land on the block, or makes one, and measures those that follow it. */
+export function writeFields(block: MeasuredBlock, choices: Choices): FieldsOnBlock {
+  const { record, versions } = block
+  if (choices.asked) takeAgain(block)
+  const isChanged = [changeHands(block), tellFields(block)].includes(true)
+  const moved = takeOver(block, choices.registered)
+  const change = moved.length ? linkedTo(moved) : isChanged ? t('eagri.update.log.changedField') : ''
+
+  const listed = Fields.findFieldsByIddpb(record.IDDPB!, tomorrow()).fetch()
+  const [field, ...others] = listed.map(({ _id }) => Fields.findOne(_id)!)
+  if (!field) return fieldOfItsOwn(block, choices)
+  if (others.length) return partsOfBlock([field, ...others], block, choices, change)
+  if (!field.can_update) return { field, change }
+  // what the block was before it got the field says nothing of that
+  const parcel = parcelOf(record, versions?.slice(moved.length ? -1 : 0))
+  return { field, change, ...measureWhole(field, block, parcel, choices) }
+}
+
+/**
+ * Somebody asks for this land by name: what he had archived of it comes back, if it was whose he says. What has taken the
+ * place of an archived field since would then count twice, so the last ones go first, as far as the block has land for them.
+ */
+function takeAgain({ record, polygon }: MeasuredBlock): void {
+  const { IDDPB: iddpb = '', ZKOD = '', CTVEREC = '', customer } = record
+  const archived = Fields.find(
+    ownedWhere({ 'land_area.IDDPB': iddpb, ...landOf(record), archived: { $ne: null } }),
+  ).fetch()
+  if (!archived.length) return
+  const block = EagriLandAreas.findEagriLandAreaByIDDPB(iddpb)!
+  const latest = archived.sort((one, other) => +other.archived! - +one.archived! || +other.valid_from - +one.valid_from)
+  for (const field of latest) {
+    const before = fieldsEver(ZKOD, CTVEREC)
+    if (tooMuchOn(block, before, [...before, field])) continue
+    const isOver = !!field.valid_to && field.valid_to < new Date()
+    const asked = { iddpb, customer: !!customer, since: new Date() }
+    if (!isOver && landUnder(field.polygon ?? polygon, asked).taken.length) continue
+    Fields.update(field._id, { $unset: { archived: true } })
+  }
+}
+
+/** Fields that came from a file know the codes of their block alone; what records and reports ask of it comes with the block. */
+function tellFields({ record }: MeasuredBlock): boolean {
+  if (record.customer) return false
+  const bare = { ...alive, 'land_area.IDDPB': record.IDDPB, 'land_area.VYMERA': null, 'land_area.customer': null }
+  return Fields.update(ownedWhere(bare), { $set: { land_area: record } }, { multi: true }) > 0
+}
+
+/**
+ * Fields whose own block the registry has divided, joined or renamed are on the one that has their land now. A block that is
+ * left with its number may have had fields on what is another one since.
+ */
+function takeOver({ record, polygon }: MeasuredBlock, registered: Choices['registered']): Readonly<Field>[] {
+  if (!registered || record.customer) return []
+  const staying = Fields.findFieldByIDDPB(record.IDDPB!) ? registered : [record.IDDPB!]
+  const moving = { ...ownLand, 'land_area.IDDPB': { $nin: [...staying, null] }, ...overlapping(tomorrow()) }
+  const others = Fields.find(ownedWhere(moving)).frozen()
+  const here = others.filter(field => field.polygon && isWithin(field.polygon, polygon))
+  return here.filter(field => Fields.update(field._id, { $set: { land_area: record } }))
+}
+
+/** A block without fields is linked to the one that has its land already, or gets a new one, if the farmer wants it. */
+function fieldOfItsOwn(block: MeasuredBlock, choices: Choices): FieldsOnBlock {
+  const { record, versions, polygon } = block
+  const ofBlock = { 'land_area.IDDPB': record.IDDPB! }
+  if (Fields.findOne(ownedWhere({ ...alive, ...ofBlock, valid_from: { $gt: new Date() } }))) return { change: '' }
+  const last = Fields.findFieldByIDDPB(record.IDDPB!)
+  // he has ended or archived them himself; that it was a customer's, or is one's since, is another matter
+  if (last && !last.land_area?.customer === !record.customer) return { change: t('eagri.update.log.fieldGone') }
+  if (wantsNoFields(record)) return { change: '' }
+
+  const began = startOfDay(versions?.[0]?.PLATNOSTOD ?? record.PLATNOSTOD ?? '2004-05-01')
+  const since = new Date(Math.max(+began, last?.valid_to ? +last.valid_to + 1 : 0))
+  const { taken, shared, free } = landUnder(polygon, { iddpb: record.IDDPB!, customer: !!record.customer, since })
+  if (link(block, taken)) return { ...writeFields(block, choices), change: linkedTo(taken) }
+  if (taken.length) return { change: t('eagri.update.log.landTaken', { fields: namesOf(taken) }), taken }
+  return { field: makeField(block, free), change: t('eagri.update.log.newField'), shared }
+}
+
+/** Two figures for the hectares of the same land differ by less. */
+const LEAST_SHARE_OF_HECTARES = 0.9
+
+/** The farm has this land already, drawn by hand or left over from another block. Its outline and hectares stay. */
+function link({ record, polygon }: MeasuredBlock, taken: readonly Readonly<Field>[]): boolean {
+  const [field, ...others] = taken
+  if (!field?.polygon || others.length || !isSameLand(field.polygon, polygon)) return false
+  if (!field.land_area?.customer !== !record.customer) return false
+  const [had, has] = [field.size ?? 0, hectaresOf(record)]
+  const isWhole = Math.min(had, has) > LEAST_SHARE_OF_HECTARES * Math.max(had, has)
+  return isWhole && !field.land_area?.IDDPB && Fields.update(field._id, { $set: { land_area: record } }) > 0
+}
+
+function makeField({ record, versions, name, polygon }: MeasuredBlock, valid_from: Date): Field | undefined {
+  const land = { land_area: record, polygon, size: hectaresOf(record), parcel: parcelOf(record, versions) }
+  const made = { ...calledAs(record, name), ...land, can_update: true, valid_from, last_update: new Date() }
+  return Fields.findOne(Fields.insert(made))
+}
+
+/** Of several fields on a block each has a part of it, unless its land has gone to another block. */
+function partsOfBlock(
+  fields: readonly Field[],
+  block: MeasuredBlock,
+  choices: Choices,
+  unchanged: string,
+): FieldsOnBlock {
+  const { record, polygon } = block
+  const taken = fields.filter(field => followsBlock(field) && field.polygon && !reaches(field.polygon, polygon))
+  const blocks: OwnBlocks = taken.length ? ownBlocks(choices.registered ?? []) : new Map()
+  // once these are on the block that has their land, the field that stays may have all of this one
+  if (taken.filter(field => putOnBlock(field, blocks)).length) return writeFields(block, choices)
+  const changes = fields.flatMap(field => measurePart(field, record) ?? [])
+  return { change: changes[0]?.change ?? unchanged, taken, wholes: changes.flatMap(({ wholes }) => wholes) }
+}
+
+/** Whether the field's land was on another block than the one that it named. */
+function putOnBlock(field: Readonly<Field>, blocks: OwnBlocks): boolean {
+  const { _id, polygon, land_area } = field
+  const named = blocks.get(land_area?.IDDPB ?? '')
+  if (!named || !polygon || same(named.polygon, polygon)) return false
+  const [block, ...others] = onBlocks(polygon, blocks)
+  if (!block || others.length || block.record === named.record) return false
+  const { record } = block
+  const part = followsBlock(field) ? partOf(field, block.polygon, record) : { land_area: record }
+  return Fields.update(_id, { $set: part }) > 0
+}
+
+/** Each field is on the block that has its land, now that all blocks are as the registry has them. */
+export function* putOnBlocks(blocks: OwnBlocks): Generator<() => void> {
+  const own = ownedWhere({ ...ownLand, 'land_area.IDDPB': { $ne: null }, ...overlapping(tomorrow()) })
+  for (const { _id } of Fields.find(own, { fields: { _id: 1 } }).fetch())
+    yield () => void putOnBlock(Fields.findOne(_id)!, blocks)
+}
+
+/** What of a new field is in others too, as far as these have not given it away since. */
+export function stillShared(_id: string): FieldLeft[] {
+  const { polygon, land_area: record } = Fields.findOne({ ...alive, _id }) ?? {}
+  if (!polygon || !record) return []
+  const { shared } = landUnder(polygon, { iddpb: record.IDDPB!, customer: false, since: tomorrow() })
+  return shared ? [shortly({ name: nameOfBlock(record), record }, shared)] : []
+}

@@ -1,0 +1,176 @@
+import { addDays, endOfDay, startOfDay } from '../../../../core/data/dates.ts'
+import type { Land } from '../../../../core/data/geometry/shapes.ts'
+import { freeLand } from '../../../../fields/data/countedTwice.ts'
+import { FieldCrops } from '../../../../fields/data/fieldCrops.ts'
+import { type Field, Fields } from '../../../../fields/data/fields.ts'
+import { fieldDivided } from '../../../../fields/data/hangsOnField.ts'
+import { storedHectares } from '../../../../fields/data/outlineCheck.ts'
+import { alive, overlapping } from '../../../../fields/data/validity.ts'
+import { ownedWhere } from '../../../../platform/data.ts'
+import {
+  grownOver,
+  isWithin,
+  landUnder,
+  type LandOfBlock,
+  onBlocks,
+  type OwnBlocks,
+  ownBlocks,
+  reaches,
+  tomorrow,
+} from '../../landBlocks/landUnder.ts'
+import { freeOnBlocks, wantsNoFields } from './landInNoField.ts'
+import { lastDayBefore } from './lostBlocks.ts'
+import { calledAfter, fieldOnPart, measuredAs, outlinesOf } from './partOfBlock.ts'
+import { ownLand } from './whoseLand.ts'
+
+// Fields that have ended because their blocks were divided: the fields on their land since go on from them, with what
+// grows there and what was done for it.
+
+/** Of land that was given up for longer nobody asks what grew there. */
+const MOST_DAYS_BETWEEN = 366
+/** Parts that were made in a list have fewer hectares than their outline, which is that of the whole. */
+const LEAST_SHARE_OF_OUTLINE = 0.9
+
+const ended = {
+  ...ownLand,
+  'land_area.IDDPB': { $ne: null },
+  valid_to: { $ne: null },
+  joined_into: null,
+}
+
+/** Fields that the farmer has ended himself. Fields made `since` then came with this update. */
+export function* goOnFromEnded(blocks: OwnBlocks, since: Date): Generator<() => void> {
+  // small ones first, as the fields on new blocks would seem to go on from the large one beside them
+  for (const { _id } of Fields.find(ownedWhere(ended), { fields: { _id: 1 }, sort: { size: 1 } }).fetch())
+    yield () => {
+      const field = Fields.findOne({ ...ended, _id })
+      if (field && isWaiting(field, blocks)) goOnFrom(field, blocks, since)
+    }
+}
+
+/**
+ * Whether nothing goes on yet from a field that has ended, though the registry has its land on other blocks now. What is on
+ * its own block still he has given up, and who has made something of the land since has said what becomes of it.
+ */
+function isWaiting({ _id, polygon, valid_to: end, land_area }: Readonly<Field>, blocks: OwnBlocks): boolean {
+  const there = polygon ? onBlocks(polygon, blocks) : []
+  const [own] = there.filter(({ record }) => record.IDDPB === land_area!.IDDPB)
+  if (there.length === (own ? 1 : 0) || (own && isWithin(polygon!, own.polygon))) return false
+  return !Fields.findOne(ownedWhere({ previous_field_id: _id, valid_from: { $gte: end! } }))
+}
+
+/** The ended fields over whose land another one would grow before it has been passed on. */
+export function waitingUnder(before: Land, outline: Land, registered: ReadonlySet<string>): Readonly<Field>[] {
+  const gone = grownOver(before, outline, Fields.find(ownedWhere(ended)).frozen())
+  const blocks: OwnBlocks = gone.length ? ownBlocks(registered) : new Map()
+  return gone.filter(field => isWaiting(field, blocks) && freeSince(field, field.valid_to!, blocks))
+}
+
+/** When an ended field's land is on the blocks of today, whose own fields don't reach there. */
+function freeSince(field: Readonly<Field>, end: Date, blocks: OwnBlocks): Date | undefined {
+  if (end >= tomorrow()) return undefined
+  const until = lastDayBefore(field, blocks)
+  const at = new Date(Math.max(end.getTime(), until ? endOfDay(until).getTime() : 0) + 1)
+  return at <= addDays(end, MOST_DAYS_BETWEEN) ? at : undefined
+}
+
+/** What of an ended field nobody would have; who wants no new fields leaves it so. */
+const restOf = (land: Land, at: Date, blocks: OwnBlocks): LandOfBlock[] =>
+  freeOnBlocks(land, at, blocks).filter(({ record }) => !wantsNoFields(record))
+
+/** The first fields on its land after it go on from a field that has ended. */
+function goOnFrom(field: Field, blocks: OwnBlocks, since: Date): void {
+  const next = firstAfter(field, blocks)
+  if (!next) return
+  const { land, at } = next
+  makeWay(land, since)
+  const rest = restOf(land, at, blocks).map(({ record, polygon }) => fieldOnPart(polygon, record, at))
+  const parts = [...next.parts, ...rest.map(part => Fields.findOne(Fields.insert(part))!)]
+  if (!parts.length) return
+  for (const part of parts) {
+    const named = calledAfter(field, part, parts)
+    // a block that was divided more than once, or measured since, is younger than the farm's work on its land
+    Fields.update(part._id, { $set: { previous_field_id: field._id, valid_from: at, ...named } })
+  }
+  archiveTwins(field, parts, at)
+  fieldDivided({ field, parts, at })
+}
+
+/** There may be none yet, if its land has been free since. */
+function firstAfter(field: Field, blocks: OwnBlocks): { land: Land; at: Date; parts: Field[] } | undefined {
+  const { polygon: land, size = 0, valid_to: end } = field
+  // which part of the outline was whose, nobody knows
+  if (!land || !end || size < LEAST_SHARE_OF_OUTLINE * storedHectares(land)) return undefined
+  const later = Fields.find(ownedWhere({ ...alive, valid_from: { $gte: end } }), { sort: { valid_from: 1 } })
+    .frozen()
+    .filter(({ polygon }) => polygon && isWithin(polygon, land))
+  const at = later[0]?.valid_from ?? freeSince(field, end, blocks)
+  if (!at || at > addDays(end, MOST_DAYS_BETWEEN)) return undefined
+  // those after other fields go on from these
+  const parts = later.filter(({ previous_field_id, land_area, polygon }) => {
+    const iddpb = land_area?.IDDPB ?? ''
+    if (previous_field_id || !blocks.has(iddpb)) return false
+    return landUnder(polygon!, { iddpb, customer: false, since: at }).free <= at
+  })
+  return later.length && Number(parts[0]?.valid_from) !== Number(at) ? undefined : { land, at, parts }
+}
+
+/** A new field on a block that has come together from several fields has only what is in none of these. */
+function makeWay(land: Land, since: Date): void {
+  const made = { ...alive, created: { $gte: since }, can_update: true, previous_field_id: null }
+  for (const { _id, polygon, land_area } of Fields.find(ownedWhere(made)).fetch()) {
+    if (!polygon || isWithin(polygon, land) || !reaches(land, polygon)) continue
+    const others = Fields.find(ownedWhere({ ...ownLand, _id: { $ne: _id }, ...overlapping(tomorrow()) })).frozen()
+    const left = freeLand(polygon, outlinesOf([{ polygon: land }, ...others]))
+    if (left && reaches(polygon, left)) Fields.update(_id, { $set: measuredAs(left, land_area!) })
+    else Fields.archiveFields([_id])
+  }
+}
+
+/** What the registry has declared for the parts is the same that they get from the whole. */
+function archiveTwins(field: Field, parts: readonly Field[], at: Date): void {
+  const growing = FieldCrops.find({ ...alive, parent_id: null, land_area_id: field._id, ...overlapping(at) }).fetch()
+  const ids = parts.map(({ _id }) => _id)
+  for (const { valid_from, valid_to } of growing) {
+    const twins = { ...alive, land_area_id: { $in: ids }, ...overlapping(valid_from, valid_to) }
+    FieldCrops.update(twins, { $set: { archived: new Date() } }, { multi: true })
+  }
+}
+
+/** A field as it was before its block gave land away. */
+export type WholeField = Pick<Field, '_id' | 'name' | 'size' | 'polygon' | 'parcel'>
+
+export const wholeOf = ({ _id, name, size, polygon, parcel }: Field): WholeField => ({
+  _id,
+  name,
+  size,
+  polygon,
+  parcel,
+})
+
+/**
+ * A block was divided, and the part that has kept its number the field too: the whole is a field of the past, and that part
+ * goes on from it as the others do.
+ */
+export function goOnFromWhole({ _id, ...whole }: WholeField, blocks: OwnBlocks, since: Date): void {
+  const found = Fields.findOne(ownedWhere({ ...alive, _id, ...overlapping(tomorrow()) }))
+  if (!found) return
+  const { _id: _, created: _c, previous_field_id: _p, ...part } = found
+  const made = { ...ownLand, created: { $gte: since }, previous_field_id: null }
+  const others = Fields.find(ownedWhere(made), { sort: { valid_from: 1 } })
+    .fetch()
+    .filter(({ polygon }) => polygon && reaches(whole.polygon!, polygon))
+  const now = new Date()
+  if (!others.length && !restOf(whole.polygon!, now, blocks).length) return
+  const began = others[0]?.valid_from
+  // the other block may be older than what it has got of this one
+  const given = startOfDay(part.land_area?.PLATNOSTOD ?? part.valid_from)
+  const at = began && began > part.valid_from ? new Date(Math.max(+began, +given)) : now
+  for (const other of others) if (other.valid_from < at) Fields.update(other._id, { $set: { valid_from: at } })
+  const land_area_id = Fields.insert({ ...part, valid_from: at })
+  // what the registry has declared by now is for this part alone
+  const declared = { land_area_id: _id, created: { $gte: part.last_update } }
+  FieldCrops.update(ownedWhere(declared), { $set: { land_area_id } }, { multi: true })
+  Fields.update(_id, { $set: { ...whole, valid_to: new Date(at.getTime() - 1) } })
+  goOnFrom(Fields.findOne(_id)!, blocks, since)
+}

@@ -1,0 +1,163 @@
+import { type Day, dayOf, startOfDay } from '../../../../core/data/dates.ts'
+import { union } from '../../../../core/data/geometry/clip.ts'
+import { oturf, partsOf, Tangled } from '../../../../core/data/geometry/index.ts'
+import type { Land } from '../../../../core/data/geometry/shapes.ts'
+import { freeLand, widthOfStrip } from '../../../../fields/data/countedTwice.ts'
+import { FieldCrops } from '../../../../fields/data/fieldCrops.ts'
+import { type Field, Fields } from '../../../../fields/data/fields.ts'
+import { fieldCorrected } from '../../../../fields/data/hangsOnField.ts'
+import type { LandArea, Parcel } from '../../../../fields/data/schemas/fields.ts'
+import { boxed, sharedLand } from '../../../../fields/data/sharedLand.ts'
+import { MEASURED } from '../../../../fields/data/sizeChange.ts'
+import { alive, overlapping } from '../../../../fields/data/validity.ts'
+import { ownedWhere, same, t } from '../../../../platform/data.ts'
+import {
+  besides,
+  DRAWN_STRIP,
+  followsBlock,
+  grownOver,
+  type LandOfBlock,
+  onBlocks,
+  type OwnBlocks,
+  ownBlocks,
+  reaches,
+  tomorrow,
+} from '../../landBlocks/landUnder.ts'
+import type { Choices } from '../writing.ts'
+import { hectaresOf, type MeasuredBlock } from './blockRecord.ts'
+import { waitingUnder, type WholeField, wholeOf } from './goingOn.ts'
+import { withPast } from './knownBefore.ts'
+import { landInNoField } from './landInNoField.ts'
+import { outlinesOf, partOf } from './partOfBlock.ts'
+import { ownLand } from './whoseLand.ts'
+
+// Fields that follow their block get its land as the registry measures it; what was drawn by hand stays as it is.
+
+interface Followed {
+  change: string
+  /** The field as it was, if it has given land away. */
+  wholes: WholeField[]
+}
+
+/** A field has what its block gives it now. Nothing is said where it had that already. */
+function follow(field: Field, values: ReturnType<typeof partOf>): Followed | undefined {
+  if (Object.entries(values).every(([key, value]) => same(field[key as keyof typeof values], value))) return undefined
+  Fields.update(field._id, { $set: { ...values, last_update: new Date() } })
+  const had = field.size ?? 0
+  if (values.size > had) growOnMore(field, values)
+  const isLess = !!field.polygon && values.size < MEASURED * had
+  return { change: t('eagri.update.log.changedField'), wholes: isLess ? [wholeOf(field)] : [] }
+}
+
+/** What is on the whole field is on a strip too that it has by measuring; what was sown before it got more land isn't there. */
+function growOnMore(field: Field, { size, parcel }: { size: number; parcel: Parcel }): void {
+  const since = startOfDay(parcel.PARCELAVERZE?.at(-1)?.PARCELAVERZEOD ?? new Date())
+  const sown = {
+    ...alive,
+    parent_id: null,
+    land_area_id: field._id,
+    valid_from: { $lte: since },
+    ...overlapping(since),
+  }
+  const isMore = (field.size ?? 0) < MEASURED * size
+  const standing = isMore ? FieldCrops.find(ownedWhere(sown)).fetch() : []
+  fieldCorrected({ field, size })
+  for (const { _id, covered_area = field.size } of standing) FieldCrops.update(_id, { $set: { covered_area } })
+}
+
+interface Measured extends Partial<Followed> {
+  /** Fields that have some of the block's land, which stays theirs. */
+  taken: readonly Readonly<Partial<Field>>[]
+}
+
+/** The one field of a block has all of it, but for what its neighbours have there. */
+export function measureWhole(field: Field, block: MeasuredBlock, parcel: Parcel, choices: Choices): Measured {
+  const { record, polygon } = block
+  const isRedrawn = !!field.polygon && !same(field.polygon, polygon)
+  const taken = isRedrawn ? othersOn(field.polygon!, block, choices) : []
+  if (!taken.length) {
+    const known = withPast(parcel, field.parcel, wholeSince(field, record))
+    return { taken, ...follow(field, { land_area: record, polygon, size: hectaresOf(record), parcel: known }) }
+  }
+  // what a neighbour had is a field by itself, as something else grows there
+  const change = t('eagri.update.log.joined', { fields: namesOf(taken) })
+  const left = freeLand(polygon, outlinesOf(taken))
+  return { taken, change, ...(left && follow(field, partOf(field, left, record))) }
+}
+
+export const namesOf = (fields: readonly Pick<Field, 'name'>[]) =>
+  fields.map(({ name }) => name ?? t('fields.list.unnamed')).join(', ')
+
+/** Since when a field has all of its block, where others that were joined with it went on beside it. */
+function wholeSince({ _id, valid_from }: Field, { IDDPB }: LandArea): Day | undefined {
+  const beside = { ...alive, _id: { $ne: _id }, 'land_area.IDDPB': IDDPB, valid_to: { $gte: valid_from } }
+  const end = Fields.findOne(ownedWhere(beside), { sort: { valid_to: -1 } })?.valid_to
+  return end && dayOf(new Date(end.getTime() + 1))
+}
+
+/** Whose land the field would take over if it followed its block: who has it, had it until now or has yet to pass it on. */
+function othersOn(before: Land, { record, polygon }: MeasuredBlock, { registered, wholes = [] }: Choices) {
+  const beside = besides(polygon, { iddpb: record.IDDPB!, customer: !!record.customer, since: tomorrow() })
+  const drawn = beside.filter(field => !followsBlock(field))
+  const following = beside.filter(followsBlock)
+  const waiting = registered ? waitingUnder(before, polygon, registered) : []
+  // those will be measured too, these stay where they are
+  return [
+    ...grownOver<WholeField>(before, polygon, [...following, ...wholes]),
+    ...grownOver(before, polygon, drawn, DRAWN_STRIP),
+    ...waiting,
+  ]
+}
+
+/** Of several fields on a block each keeps what it has there, unless the farmer has drawn it himself. */
+export function measurePart(field: Field, record: LandArea): Followed | undefined {
+  const [left] = field.can_update && field.polygon ? onBlocks(field.polygon, ownBlocks([record.IDDPB!])) : []
+  return left && follow(field, partOf(field, left.polygon, record))
+}
+
+/** Only once all blocks are written has each field given up what is another block's. */
+export function* shareStrips(blocks: OwnBlocks): Generator<() => void> {
+  for (const block of blocks.values())
+    yield () => {
+      try {
+        shareStripsOf(block)
+      } catch (fault) {
+        // the log has named it already, as it couldn't be written either
+        if (!(fault instanceof Tangled)) throw fault
+      }
+    }
+}
+
+/** What a new measuring has given to a block with several fields, and is in none yet, is in those beside it. */
+function shareStripsOf({ record, polygon }: LandOfBlock): void {
+  const following = { ...ownLand, can_update: true, 'land_area.IDDPB': record.IDDPB!, ...overlapping(tomorrow()) }
+  const fields = Fields.find(ownedWhere(following), { fields: { polygon: 1 }, sort: { size: -1 } }).frozen()
+  if (!fields.length || fields.some(field => same(field.polygon, polygon))) return
+  const free = landInNoField(polygon)
+  if (!free || reaches(polygon, free)) return
+  for (const strip of partsOf(free))
+    for (const { _id, more } of sharesOf(strip, fields)) {
+      const field = Fields.findOne(_id)!
+      follow(field, partOf(field, union(field.polygon, more), record))
+    }
+}
+
+/** Corners of a strip are farther from the field than its sides. */
+const REACH_IN_WIDTHS = 1.5
+
+/** Which field gets what of a strip: each what lies along it, the last one all that is left. */
+function* sharesOf(strip: Land, fields: readonly Readonly<Pick<Field, '_id' | 'polygon'>>[]) {
+  const reach = widthOfStrip(strip) * REACH_IN_WIDTHS
+  const near = fields.flatMap(({ _id, polygon }) => {
+    const reached = polygon && oturf.buffer(polygon, reach, { units: 'meters' })?.geometry
+    const beside = reached && sharedLand(boxed(reached), boxed(strip))
+    return beside ? [{ _id, beside }] : []
+  })
+  let left: Land | undefined = strip
+  for (const [i, { _id, beside }] of near.entries()) {
+    const more: Land | undefined = i === near.length - 1 ? left : left && sharedLand(boxed(left), boxed(beside))
+    if (!left || !more) continue
+    yield { _id, more }
+    left = freeLand(left, [{ polygon: more }])
+  }
+}
