@@ -21,17 +21,17 @@ const READ = {
   'land_area.IDDPB': 1,
   'land_area.customer': 1,
 } as const
-/** A strip along the border is a matter of measuring. */
-const STRIP = 0.05
-/** Hectares. So is a piece that nobody would work by itself, unless the field is as small. */
-const PIECE = 0.1
-/** One that a field takes from another that isn't measured with it would count twice, and more each year. */
-export const DRAWN_STRIP = 0.01
+/** Of a field's land, a strip along the border is a matter of measuring. */
+const STRIP_SHARE = 0.05
+/** So is a piece that nobody would work by itself, unless the field is as small. */
+const PIECE_HA = 0.1
+/** A strip of a field that isn't measured with its neighbour would count twice, and more each year. */
+export const DRAWN_STRIP_SHARE = 0.01
 
 /** What a field may gain or lose without being other land. */
 function stripOf(land: Land): number {
   const hectares = storedHectares(land)
-  return Math.max(hectares * STRIP, Math.min(PIECE, hectares / 5))
+  return Math.max(hectares * STRIP_SHARE, Math.min(PIECE_HA, hectares / 5))
 }
 
 interface Asked {
@@ -41,8 +41,8 @@ interface Asked {
   since: Date
 }
 
-/** Corners. Everybody waits while a block is written. */
-const mostEffort = 200_000
+/** Everybody waits while a block is written. */
+const MOST_CORNERS = 200_000
 
 /** The fields of other blocks, or of none, that may have land in common with an outline. */
 export function besides(land: Land, { iddpb, customer, since }: Asked) {
@@ -55,7 +55,7 @@ export function besides(land: Land, { iddpb, customer, since }: Asked) {
     .filter(({ polygon }) => {
       if (!polygon || !meet(boxed(polygon).box, box)) return false
       effort += effortOf(polygon, land)
-      if (effort > mostEffort) throw new Tangled()
+      if (effort > MOST_CORNERS) throw new Tangled()
       return true
     })
 }
@@ -81,7 +81,7 @@ export function landUnder(outline: Land, about: Asked): LandUnder {
   const found = besides(outline, about).flatMap(field => {
     const shared = field.polygon ? sharedHectares(boxed(field.polygon), asked) : 0
     // fields that were divided in a list all have the outline of their block
-    return shared > whole * STRIP ? [{ field, shared, hectares: Math.min(shared, field.size ?? shared) }] : []
+    return shared > whole * STRIP_SHARE ? [{ field, shared, hectares: Math.min(shared, field.size ?? shared) }] : []
   })
   const next = tomorrow()
   const isOver = ({ field }: (typeof found)[number]) => !!field.valid_to && field.valid_to < next
@@ -102,7 +102,7 @@ export function grownOver<F extends Pick<Field, 'polygon' | 'size'>>(
   before: Land,
   outline: Land,
   fields: readonly F[],
-  share = STRIP,
+  share = STRIP_SHARE,
 ): F[] {
   const [then, now] = [boxed(before), boxed(outline)]
   const strip = storedHectares(outline) * share
@@ -153,17 +153,17 @@ export function hadBefore({ polygon, valid_from }: Readonly<Field>): boolean {
 export const reaches = (field: Land, other: Land): boolean =>
   sharedHectares(boxed(field), boxed(other)) > stripOf(field)
 
-/** A hand on the map is no surveyor. */
-const ALIKE = 0.9
+/** Two outlines have at least this in common if they are the same land: a hand on the map is no surveyor. */
+const ALIKE_SHARE = 0.9
 
 /** Whether a piece of land lies in another one. */
 export function isWithin(land: Land, whole: Land): boolean {
   const shared = sharedHectares(boxed(land), boxed(whole))
-  return shared > 0 && shared >= ALIKE * storedHectares(land)
+  return shared > 0 && shared >= ALIKE_SHARE * storedHectares(land)
 }
 
 /** Whether two outlines are the same piece of land, drawn by two hands. */
 export function isSameLand(one: Land, other: Land): boolean {
   const shared = sharedHectares(boxed(one), boxed(other))
-  return shared >= ALIKE * Math.max(storedHectares(one), storedHectares(other))
+  return shared >= ALIKE_SHARE * Math.max(storedHectares(one), storedHectares(other))
 }

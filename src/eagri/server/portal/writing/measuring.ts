@@ -13,7 +13,7 @@ import { alive, overlapping } from '../../../../fields/data/validity.ts'
 import { ownedWhere, same, t } from '../../../../platform/data.ts'
 import {
   besides,
-  DRAWN_STRIP,
+  DRAWN_STRIP_SHARE,
   followsBlock,
   grownOver,
   type LandOfBlock,
@@ -104,7 +104,7 @@ function othersOn(before: Land, { record, polygon }: MeasuredBlock, { registered
   // those will be measured too, these stay where they are
   return [
     ...grownOver<WholeField>(before, polygon, [...following, ...wholes]),
-    ...grownOver(before, polygon, drawn, DRAWN_STRIP),
+    ...grownOver(before, polygon, drawn, DRAWN_STRIP_SHARE),
     ...waiting,
   ]
 }
