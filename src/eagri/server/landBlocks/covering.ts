@@ -9,7 +9,7 @@ import type { LandBlock } from '../../data/landBlocks.ts'
 import { onDay } from './check.ts'
 import { outlineIn } from './outlines.ts'
 
-type FieldOfBlock = Pick<Field, '_id' | 'name' | 'size' | 'valid_from' | 'valid_to'>
+export type FieldOfBlock = Pick<Field, '_id' | 'name' | 'size' | 'valid_from' | 'valid_to'>
 
 /** All fields that a block has, had and will have. */
 export const fieldsEver = (code: string, square: string): FieldOfBlock[] =>

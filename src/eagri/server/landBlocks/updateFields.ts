@@ -1,7 +1,6 @@
 import { currentCaller, Failure, latinise, owned, ownedAlive, ownedWhere, same } from '../../../platform/data.ts'
 import { answer, transact } from '../../../platform/server.ts'
 import { dayOf, endOfDay, startOfDay } from '../../../core/data/dates.ts'
-import { isTangled, oturf, Tangled } from '../../../core/data/geometry/index.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { sameInstant } from '../../../fields/data/endedFields.ts'
 import { momentOf } from '../../../fields/data/fieldsOnBlock.ts'
@@ -9,11 +8,11 @@ import { fieldDivided, fieldEnded, fieldsMerged } from '../../../fields/data/han
 import { landUseOf, mayChooseLandUse } from '../../../fields/data/landUses.ts'
 import { hectaresWithin, mustHaveLand } from '../../../fields/data/outlineCheck.ts'
 import { mustBeCutSoon } from '../../../fields/data/passedOn.ts'
-import { mayBeOtherLand } from '../../../fields/data/sizeChange.ts'
-import { EagriLandAreas, EagriLandAreasApi, ListedField } from '../../data/landBlocks.ts'
+import { EagriLandAreas, EagriLandAreasApi, type LandBlock, ListedField } from '../../data/landBlocks.ts'
 import { alive } from '../../../fields/data/validity.ts'
-import { fieldsEver, isAllOf, mustFit } from './covering.ts'
+import { type FieldOfBlock, fieldsEver, isAllOf, mustFit } from './covering.ts'
 import { mustBeUnchanged } from './changedMeanwhile.ts'
+import { type ListedRow, type ListPlan, type PlannedRow, planOf } from './listPlan.ts'
 import { parcelOf } from '../portal/writing/partOfBlock.ts'
 import { outlineIn } from './outlines.ts'
 
@@ -31,136 +30,112 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
     const block = blockOf(code, square)
     const listed = fields.map(asListed)
     if (began?.fields) mustBeUnchanged(landOf(code, square).land_area?.IDDPB, day, began.fields.map(asListed), listed)
+
     const current = Fields.findFieldsByCodeSquare(code, square, day).fetch()
-    const replaced = takeBack(listed, day)
-    const before = fieldsEver(code, square)
-    for (const given of listed) given._id ??= savedBefore(given, before, listed, day)
-    const ids = listed.flatMap(({ _id }) => _id ?? [])
-    const gone = Fields.find(owned(current.map(field => field._id).filter(id => !ids.includes(id)))).fetch()
-    const stored = new Map(
-      Fields.find(ownedAlive(ids))
-        .fetch()
-        .map(field => [field._id, field]),
-    )
-    const begun = listed.filter(({ _id }) => !_id)
-    const starts = begun.map(({ valid_from }) => valid_from ?? now)
-    const since = resizedSince && (dayOf(resizedSince) === dayOf(now) ? now : startOfDay(resizedSince))
-    const begin = starts.length
-      ? starts.reduce((one, other) => (other < one ? other : one))
-      : (since ?? startOfDay(day))
+    const ever = fieldsEver(code, square)
+    const rows = asStored(listed, ever, day)
+    const ids = new Set(rows.map(({ given }) => given._id))
+    const gone = Fields.find(owned(current.map(({ _id }) => _id).filter(id => !ids.has(id)))).fetch()
 
-    /** Gives land to a new field, takes that of one which is gone, or has had other hectares before. */
-    function isReshaped(field: Field, { size }: ListedField): boolean {
-      const more = (size ?? field.size ?? 0) - (field.size ?? 0)
-      if (since && mayBeOtherLand(field.size ?? 0, size ?? field.size ?? 0)) {
-        if (since <= field.valid_from) throw new Failure(501, 'fields.size.notThen')
-        return true
-      }
-      return more < 0 ? begun.length > 0 : more > 0 && gone.length > 0
+    const plan = planOf({ rows, gone, ever, day, now, resizedSince })
+    const place = {
+      day,
+      now,
+      // of several fields none is all of the block
+      whole: rows.length === 1 ? block : undefined,
+      land: () => usedAs(current, landOf(code, square)),
     }
-    const makesWay = (field: Field, { valid_to }: ListedField) =>
-      !!valid_to && begun.length > 0 && startOfDay(valid_to) <= begin && (!field.valid_to || field.valid_to > begin)
-    const replacedToo = listed.flatMap(given => {
-      const field = stored.get(given._id ?? '')
-      return field && (makesWay(field, given) || isReshaped(field, given)) ? field : []
-    })
-    const onceFree = (from: Date) => afterThose([...gone, ...replacedToo], before, from, now)
-    for (const given of begun) given.valid_from = onceFree(given.valid_from ?? now)
-    const at = onceFree(begin)
-
-    /** One that takes all the land that is gone has its outline too: its own alone would not bear the hectares out. */
-    const grown = listed.filter(given => (given.size ?? 0) > (stored.get(given._id ?? '')?.size ?? Infinity))
-    const outlines = [...gone, stored.get(grown[0]?._id ?? '')].map(field => field?.polygon)
-    const joined = gone.length && grown.length === 1 && !begun.length ? outlineOfAll(outlines) : undefined
-
-    const former = [...gone]
-    const made: Field[] = []
-    for (const given of listed) {
-      const field = stored.get(given._id ?? '')
-      const values = { ...valuesOf(given, field), last_update: now }
-      const follows = (polygon: Field['polygon']) => {
-        const can_update = listed.length === 1 && isAllOf(block, day, { polygon, size: values.size ?? field?.size })
-        // what it had on a past day is told by the versions of its block from now on, so these must be the latest
-        const known = can_update && Number(block?.land_area?.VYMERA) ? block : undefined
-        const parcel = known?.land_area && parcelOf(known.land_area, known.land_area_hist)
-        return { can_update, ...(parcel && { parcel }) }
-      }
-      if (!given._id) {
-        const land = replaced.get(given) ?? usedAs(current, landOf(code, square))
-        if (!replaced.has(given)) mustHaveLand(given.size)
-        made.push(insert({ ...land, ...values, ...follows(land.polygon) }))
-      } else if (field && !makesWay(field, given) && isReshaped(field, given)) {
-        const { _id, user_id: _u, company_id: _c, created: _d, ...kept } = field
-        former.push(field)
-        const polygon = joined ?? kept.polygon
-        made.push(insert({ ...kept, ...values, ...follows(polygon), polygon, valid_from: at, previous_field_id: _id }))
-      } else {
-        // whoever only renames a field says nothing of its land, which may be measured and drawn by himself
-        const isMeasured = !!values.size && values.size !== field?.size
-        const measured = isMeasured ? follows(field?.polygon) : {}
-        Fields.change(ownedAlive(given._id), { $set: { ...sized(values, field), ...measured } })
-        const { valid_to } = values
-        if (!field || !valid_to || same(field.valid_to, valid_to)) continue
-        if (makesWay(field, given)) former.push({ ...field, valid_to })
-        else fieldEnded({ field, at: valid_to })
-      }
-    }
+    const written = plan.rows.map(row => write(row, plan, place))
+    const former = [...gone, ...written.flatMap(({ former }) => former ?? [])]
+    const made = written.flatMap(({ made }) => made ?? [])
     if (made.length) {
       const parts = made.map(({ polygon }) => polygon)
       mustBeCutSoon(former, parts)
-      replace(former, made, at)
-    } else Fields.archiveFields(gone.map(field => field._id))
-    if (block) mustFit(block, before, fieldsEver(code, square))
+      replace(former, made, plan.at)
+    } else Fields.archiveFields(gone.map(({ _id }) => _id))
+    if (block) mustFit(block, ever, fieldsEver(code, square))
   })
 })
 
-function outlineOfAll(outlines: readonly Field['polygon'][]): Field['polygon'] {
-  const known = outlines.filter(outline => !!outline)
-  if (known.length < outlines.length) return undefined
-  // parts made in the list all have the outline of their block
-  if (known.every(outline => same(outline, known[0]))) return known[0]
-  if (isTangled(...known)) throw new Tangled()
-  return oturf.unionAll(known)?.geometry
+/** Where and when the fields of the list are. */
+interface Place {
+  day: Date
+  now: Date
+  /** The block, if the list has one field for all of it. */
+  whole: LandBlock | undefined
+  /** Record and outline of a new field. */
+  land: () => Pick<Field, 'land_area' | 'polygon'>
+}
+
+/** Carries out what is planned for one row; gives the field that has ended by it, and the one that was made. */
+function write(row: PlannedRow, { at, joined }: ListPlan, place: Place): { former?: Field; made?: Field } {
+  const { given, field, fate } = row
+  const values = { ...valuesOf(given, field), last_update: place.now }
+  const measured = (polygon: Field['polygon']) =>
+    followsIfWhole(place.whole, place.day, { polygon, size: values.size ?? field?.size })
+
+  if (fate === 'begins') {
+    const land = row.land ?? place.land()
+    if (!row.land) mustHaveLand(given.size)
+    return { made: insert({ ...land, ...values, ...measured(land.polygon) }) }
+  }
+  if (field && fate === 'ends') {
+    const { _id, user_id: _u, company_id: _c, created: _d, ...kept } = field
+    const polygon = joined ?? kept.polygon
+    const since = { valid_from: at, previous_field_id: _id }
+    return { former: field, made: insert({ ...kept, ...values, ...measured(polygon), polygon, ...since }) }
+  }
+  // whoever only renames a field says nothing of its land, which may be measured and drawn by himself
+  const isMeasured = !!values.size && values.size !== field?.size
+  const change = { ...sized(values, field), ...(isMeasured && measured(field?.polygon)) }
+  Fields.change(ownedAlive(given._id!), { $set: change })
+  const { valid_to } = values
+  if (!field || !valid_to || same(field.valid_to, valid_to)) return {}
+  if (fate === 'makesWay') return { former: { ...field, valid_to } }
+  fieldEnded({ field, at: valid_to })
+  return {}
+}
+
+/** Only a field that is all of its block follows the registry. */
+function followsIfWhole(block: LandBlock | undefined, day: Date, land: Pick<Field, 'polygon' | 'size'>) {
+  const can_update = isAllOf(block, day, land)
+  // what it had on a past day is told by the versions of its block from now on, so these must be the latest
+  const record = can_update && Number(block?.land_area?.VYMERA) ? block?.land_area : undefined
+  return { can_update, ...(record && { parcel: parcelOf(record, block?.land_area_hist) }) }
 }
 
 const asListed = (field: unknown): ListedField => ListedField.clean(field, { insert: false, clearing: true })
+
+/** The rows of the list, each with the field that is stored for it. */
+function asStored(listed: readonly ListedField[], ever: readonly FieldOfBlock[], day: Date): ListedRow[] {
+  const known = takeBack(listed, day)
+  const ids = new Set(known.flatMap(({ given }) => given._id ?? []))
+  const rows = known.map(row => {
+    const _id = row.given._id ?? savedBefore(row.given, ever, ids, day)
+    if (!_id) return row
+    ids.add(_id)
+    return { ...row, given: { ...row.given, _id } }
+  })
+  const stored = Fields.find(ownedAlive([...ids])).fetch()
+  const byId = new Map(stored.map(field => [field._id, field]))
+  return rows.map(row => ({ ...row, field: byId.get(row.given._id ?? '') }))
+}
 
 /**
  * A field that a colleague has divided or joined meanwhile, and that is wanted all the same, takes the place of what it
  * became: opened again, it would have lost its crop, and stand beside its successors in the seasons since.
  */
-function takeBack(listed: readonly ListedField[], day: Date): Map<ListedField, Pick<Field, 'land_area' | 'polygon'>> {
+function takeBack(listed: readonly ListedField[], day: Date): ListedRow[] {
   const isOver = ({ archived, valid_to }: Field) => !!archived || (!!valid_to && valid_to < day)
   const known = Fields.find(owned(listed.flatMap(({ _id }) => _id ?? []))).fetch()
   const over = new Map(known.filter(isOver).map(field => [field._id, field]))
-  return new Map(
-    listed.flatMap(given => {
-      const field = over.get(given._id ?? '')
-      if (!field) return []
-      delete given._id
-      given.valid_from = startOfDay(day)
-      return [[given, { land_area: field.land_area, polygon: field.polygon }] as const]
-    }),
-  )
-}
-
-/**
- * The editor names whole days, and land is divided and joined in the course of one. What takes its place begins after
- * that: until then it would count twice, and a field that had no time of its own would take the work that was written
- * down on it out of the record books.
- */
-function afterThose(
-  former: readonly Pick<Field, 'valid_from'>[],
-  known: readonly Pick<Field, 'valid_to'>[],
-  begin: Date,
-  now: Date,
-): Date {
-  const end = endOfDay(begin)
-  const begun = former.map(({ valid_from }) => valid_from).filter(at => at >= begin && at < end && at <= now)
-  const ended = known.flatMap(({ valid_to: at }) => (at && at > begin && at < end ? at : []))
-  const last = Math.max(...[...begun, ...ended].map(Number))
-  if (!Number.isFinite(last)) return begin
-  return new Date(Math.max(last + 1, dayOf(begin) === dayOf(now) ? now.getTime() : 0))
+  return listed.map(given => {
+    const { _id = '', ...anew } = given
+    const field = over.get(_id)
+    if (!field) return { given }
+    const { land_area, polygon } = field
+    return { given: { ...anew, valid_from: startOfDay(day) }, land: { land_area, polygon } }
+  })
 }
 
 /**
@@ -169,15 +144,14 @@ function afterThose(
  */
 function savedBefore(
   { name, size, valid_from }: ListedField,
-  known: Pick<Field, '_id' | 'name' | 'size' | 'valid_from' | 'valid_to'>[],
-  listed: readonly ListedField[],
+  ever: readonly FieldOfBlock[],
+  listed: ReadonlySet<string>,
   day: Date,
-) {
-  const isSame = (field: (typeof known)[number]) =>
+): string | undefined {
+  const isSame = (field: FieldOfBlock) =>
     name && field.name === name && field.size === size && (!field.valid_to || field.valid_to >= day)
   const begins = (at: Date) => (valid_from ? dayOf(at) === dayOf(valid_from) : at <= day)
-  return known.find(field => isSame(field) && begins(field.valid_from) && !listed.some(({ _id }) => _id === field._id))
-    ?._id
+  return ever.find(field => isSame(field) && begins(field.valid_from) && !listed.has(field._id))?._id
 }
 
 /** The editor names whole days, and a field that was divided on the map has begun at an instant of one. */

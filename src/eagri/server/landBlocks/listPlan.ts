@@ -1,0 +1,109 @@
+import { dayOf, endOfDay, startOfDay } from '../../../core/data/dates.ts'
+import { isTangled, oturf, Tangled } from '../../../core/data/geometry/index.ts'
+import type { Field } from '../../../fields/data/fields.ts'
+import { mayBeOtherLand } from '../../../fields/data/sizeChange.ts'
+import { Failure, same } from '../../../platform/data.ts'
+import type { ListedField } from '../../data/landBlocks.ts'
+
+// What becomes of a block's fields when their list is saved, as plain values that `updateFields.ts` carries out.
+
+export interface ListedRow {
+  given: ListedField
+  /** As it is stored; new ones aren't yet. */
+  field?: Field | undefined
+  /** Of a new field that takes the place of what an ended one became: the land of that one. */
+  land?: Pick<Field, 'land_area' | 'polygon'> | undefined
+}
+
+interface SavedList {
+  rows: readonly ListedRow[]
+  /** Fields of the day that the list no longer has. */
+  gone: readonly Field[]
+  /** The ends of all fields that the block has, had and will have. */
+  ever: readonly Pick<Field, 'valid_to'>[]
+  day: Date
+  now: Date
+  resizedSince?: Date | undefined
+}
+
+/**
+ * A new field `begins`. One whose land is another since `ends`, and goes on as a new one; one `makesWay` that ends by its own
+ * last day as new ones begin. Any other `stays`, maybe with another name.
+ */
+type Fate = 'begins' | 'ends' | 'makesWay' | 'stays'
+
+export type PlannedRow = ListedRow & { fate: Fate }
+
+export interface ListPlan {
+  rows: PlannedRow[]
+  /** When what takes the place of other fields begins. */
+  at: Date
+  /** The outline of all land that is gone, for the one field that gets it: its own would not bear the hectares out. */
+  joined: Field['polygon']
+}
+
+export function planOf({ rows, gone, ever, day, now, resizedSince }: SavedList): ListPlan {
+  const starts = rows.filter(({ given }) => !given._id).map(({ given }) => given.valid_from ?? now)
+  const since = resizedSince && (dayOf(resizedSince) === dayOf(now) ? now : startOfDay(resizedSince))
+  const [begin = since ?? startOfDay(day)] = starts.toSorted((one, other) => +one - +other)
+
+  const makesWay = (field: Field, { valid_to }: ListedField) =>
+    !!valid_to && starts.length > 0 && startOfDay(valid_to) <= begin && (!field.valid_to || field.valid_to > begin)
+  /** Gives land to a new field, takes that of one which is gone, or has had other hectares before. */
+  function isReshaped(field: Field, { size }: ListedField): boolean {
+    const had = field.size ?? 0
+    const has = size ?? had
+    if (since && mayBeOtherLand(had, has)) {
+      if (since <= field.valid_from) throw new Failure(501, 'fields.size.notThen')
+      return true
+    }
+    return has < had ? starts.length > 0 : has > had && gone.length > 0
+  }
+  function fateOf({ given, field }: ListedRow): Fate {
+    if (!given._id) return 'begins'
+    if (field && makesWay(field, given)) return 'makesWay'
+    return field && isReshaped(field, given) ? 'ends' : 'stays'
+  }
+
+  const planned = rows.map(row => ({ ...row, fate: fateOf(row) }))
+  const replaced = planned.flatMap(({ field, fate }) => (field && fate !== 'stays' ? field : []))
+  const onceFree = (from: Date) => afterThose([...gone, ...replaced], ever, from, now)
+  return {
+    rows: planned.map(row => {
+      if (row.fate !== 'begins') return row
+      return { ...row, given: { ...row.given, valid_from: onceFree(row.given.valid_from ?? now) } }
+    }),
+    at: onceFree(begin),
+    joined: starts.length ? undefined : joinedOutline(rows, gone),
+  }
+}
+
+/**
+ * The editor names whole days, and land is divided and joined in the course of one. What takes its place begins after
+ * that: until then it would count twice, and a field that had no time of its own would take the work that was written
+ * down on it out of the record books.
+ */
+function afterThose(
+  former: readonly Pick<Field, 'valid_from'>[],
+  ever: readonly Pick<Field, 'valid_to'>[],
+  begin: Date,
+  now: Date,
+): Date {
+  const end = endOfDay(begin)
+  const begun = former.map(({ valid_from }) => valid_from).filter(at => at >= begin && at < end && at <= now)
+  const ended = ever.flatMap(({ valid_to: at }) => (at && at > begin && at < end ? at : []))
+  const last = Math.max(...[...begun, ...ended].map(Number))
+  if (!Number.isFinite(last)) return begin
+  return new Date(Math.max(last + 1, dayOf(begin) === dayOf(now) ? now.getTime() : 0))
+}
+
+function joinedOutline(rows: readonly ListedRow[], gone: readonly Field[]): Field['polygon'] {
+  const grown = rows.filter(({ given, field }) => field && (given.size ?? 0) > (field.size ?? Infinity))
+  if (!gone.length || grown.length !== 1) return undefined
+  const outlines = [...gone, grown[0]!.field!].flatMap(({ polygon }) => polygon ?? [])
+  if (outlines.length <= gone.length) return undefined
+  // parts made in the list all have the outline of their block
+  if (outlines.every(outline => same(outline, outlines[0]))) return outlines[0]
+  if (isTangled(...outlines)) throw new Tangled()
+  return oturf.unionAll(outlines)?.geometry
+}
