@@ -66,9 +66,10 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
     const isThere = isOfPeriod(field)
     /** Sums are those of the whole harvest, whatever is listed of it. */
     function row(crop: FieldAndCrop['crop'], standings: readonly Standing[], share?: number) {
-      // what has become another's since, or was before, was worked for him alone on his days
-      const here = standings.filter(each => standsHere(each) && isOwn(each.land))
-      const listed = new Set(here.flatMap(each => (isListed(each) && shown(each.activity) ? each.activity : [])))
+      const here = standings.filter(standsHere)
+      // while the land was another's, it was worked for him; the crop has had it all the same
+      const isOurs = (each: Standing) => isOwn(each.land) && isListed(each)
+      const listed = new Set(here.flatMap(each => (isOurs(each) && shown(each.activity) ? each.activity : [])))
       // of a field that was divided, what belongs to the chosen part
       const asked = shareOf({ land: field, on: field }) || 1
       const works = () => here.map(standing => scaled(workOf(standing, share), asked)).sort(inOrder)
