@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../../accounts/server/index.ts'
 import '../../../activities/server/index.ts'
 import { Activities, type ActivityDraft } from '../../../activities/data/activityRecords.ts'
+import { Fuel } from '../../../core/data/fuel.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { CustomObjects } from '../../../definitions/data/customObjects.ts'
 import { EagriFertilizersNitro } from '../../../eagri/data/codeLists/fertilizers.ts'
@@ -161,17 +162,29 @@ test('what the storekeeper corrects stands, until the work itself is changed', a
 })
 
 test.each([
-  ['l', 150, 160, { consumed: 160, unit: 'l' }],
-  ['l/ha', 50, 155, { consumed: 155, unit: 'l' }],
-])('diesel that the storekeeper corrects is the work’s too, in %s', async (unit, consumed, amount, fuel) => {
+  ['l', 150, 160, 160],
+  ['l/ha', 50, 155, 51.666667],
+  ['l/100km', 500, 156, 520],
+])('diesel that the storekeeper corrects is the work’s too, in %s', async (unit, consumed, amount, corrected) => {
   const tank = await addCard('l', { type: 'fuel' })
-  const id = add({ land_areas: land(1, 2), fuel: { consumed, unit, store_item_id: tank } })
-  const [move] = await movesOf(tank)
+  const drive = { closed: day, distance: 30_000, land_areas: land(1, 2) }
+  const [id, other] = [1, 2].map(() => add({ ...drive, fuel: { consumed, unit, store_item_id: tank } })) as [
+    string,
+    string,
+  ]
+  const move = (await movesOf(tank)).find(({ activity_id }) => activity_id === id)
   expect(move).toMatchObject({ amount: 150 })
   await jana.call('Orvana_ItemMoves_SubmitItemMove', { ...move, amount })
+  const fuel = { consumed: corrected, unit }
   expect(Activities.findOne(id)!.fuel).toMatchObject(fuel)
   change(id, { note: 'hotovo' })
-  expect(await left(tank)).toBe(-amount)
+  expect(await left(tank)).toBe(-amount - 150)
+
+  // the whole has taken what its parts did
+  await jana.call('Kelmora_Activities_MergeActivities', { ids: [id, other] })
+  expect(await left(tank)).toBe(-amount - 150)
+  expect(Fuel.getFuelTaken(Activities.findOne(Activities.findOne(id)!.merged_to!))).toBeCloseTo(amount + 150, 4)
+  await jana.call('Kelmora_Activities_ArchiveActivity', { id, returnFromArchive: true })
 
   // the diesel was burned, but nobody knows any more what it has cost
   await jana.call('Orvana_ItemMoves_DeleteItemMove', { _id: move!._id })

@@ -2,6 +2,7 @@ import { Activities } from '../../../activities/data/activityRecords.ts'
 import { remember } from '../../../activities/data/rewritten.ts'
 import { treatedArea } from '../../../activities/data/treatedArea.ts'
 import { ActivityType } from '../../../core/data/activityTypes.ts'
+import { Fuel } from '../../../core/data/fuel.ts'
 import { Units } from '../../../core/data/units.ts'
 import type { ItemMove } from '../../data/itemMoves.ts'
 import { StoreItems } from '../../data/storeItems.ts'
@@ -30,10 +31,12 @@ export function writeBack({ activity_id, activity_part = '', store_item_id, amou
     if (activity_type === ActivityType.MOVING) set('activity_data.amount', inUnitOf(data?.unit))
     else if (activity_type !== ActivityType.MOVINGTOFIELD) set('activity_data.yield', inUnitOf(data?.yield_unit))
   }
-  // the tax on diesel is refunded by the litres of the works, so these are the tank's own, not a rounded dose on each hectare
-  const litres = activity_part === 'fuel' ? inUnitOf(Units.L.value) : undefined
-  if (litres !== undefined)
-    Activities.direct.update(work._id, { $set: { 'fuel.consumed': litres, 'fuel.unit': Units.L.value } })
+  if (activity_part === 'fuel') {
+    const litres = inUnitOf(Units.L.value)
+    // other work tells its diesel in the same unit, and is merged with this one only as long as both do
+    const litresOfOne = Fuel.getFuelTaken({ ...work, fuel: { ...work.fuel, consumed: 1 } })
+    if (litres !== undefined && litresOfOne) set('fuel.consumed', exactAmount(litres / litresOfOne))
+  }
   const place = inputs.findIndex(input => activity_part === `input ${input.id}`)
   if (place >= 0) set(`inputs.${place}.dose`, inUnitOf(inputs[place]!.dose_unit))
   remember(work)
