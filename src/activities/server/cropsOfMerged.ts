@@ -58,7 +58,7 @@ export async function cropsOfMerged(selected: readonly Activity[]): Promise<Crop
 }
 
 /** Where crops stand side by side, the hectares of a work may say for which of them it was. */
-export function onItsHectares(work: Pick<Activity, 'land_areas'>, crops: CropsByField): CropsByField {
+function onItsHectares(work: Pick<Activity, 'land_areas'>, crops: CropsByField): CropsByField {
   const sizes = sizesOf([work])
   const onField = ({ land_area_id: id, covered_area = 0 }: NonNullable<Activity['land_areas']>[number]) => {
     const found = (crops[id] ?? []).map((crop): [TreatedCrop, number] => [crop, crop.share])

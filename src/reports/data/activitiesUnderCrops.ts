@@ -11,7 +11,7 @@ import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { PassedLand } from '../../fields/data/lineage.ts'
 import { getCoveredArea } from './areas.ts'
 import type { ActivityShare } from './commonRows.ts'
-import { isNamedBy, LATE, shareMeant, TRACE } from './cropEnds.ts'
+import { hayUnder, isNamedBy, LATE, shareMeant, TRACE } from './cropEnds.ts'
 import { isGroundWork, isHaymaking, isProtection, isWithStraw } from './groundWork.ts'
 import { aYearBefore, bareSince, daysAfter, falls, type Harvest, latest } from './harvests.ts'
 
@@ -84,18 +84,18 @@ function isFor({ growing, harvest, groundFreeFrom, reapedFrom }: Stand, work: Do
   return !(isGroundWork(work) ? isAfter(groundFreeFrom) : isProtection(work) && isAfter(reapedFrom))
 }
 
-/** Days from its sowing until clover can be mown. */
-const FIRST_CUT = 60
-
 /** Those of the crops on a field for which the work was by what it says itself. */
 function meantIn(work: Doing, stands: readonly Stand[], day: Day): Stand[] {
   const isHay = isHaymaking(work)
   if (!isHay && work.activity_type !== ActivityType.HARVESTING) return []
   const named = stands.filter(stand => isNamedIn(work, stand))
-  // green rye is mown too, so beside it the hectares tell whether grass was: hay is made of what grows under another crop
-  const isUnderOthers = stands.reduce((sum, { growing }) => sum + growing.share, 0) > 1 + TRACE
-  if (named.length || !isHay || !isUnderOthers) return named
-  return stands.filter(({ growing: { isMown, sown } }) => isMown && daysAfter(sown, FIRST_CUT) <= day)
+  if (named.length || !isHay) return named
+  // green rye is mown too, so beside it the hectares tell whether grass was
+  const hay = hayUnder(
+    stands.map(({ growing }) => growing),
+    day,
+  )
+  return stands.filter(({ growing }) => hay.includes(growing))
 }
 
 const isNamedIn = ({ activity_data }: Doing, { growing: { crop } }: Stand) =>
@@ -129,8 +129,23 @@ function stubbleOf(stands: readonly Stand[], work: Doing, day: Day): Stand[] {
  * that of the crop which it names, hay is made of clover and grass, and other work on the hectares of one is its own;
  * `covered` says how much of the field was worked.
  */
-export const standsFor = (stands: readonly Stand[], work: Doing, covered?: number): [Stand, number][] =>
-  ofHectares(sideBySide(stands, work), covered)
+export function standsFor(stands: readonly Stand[], work: Doing, covered?: number): [Stand, number][] {
+  const candidates = candidatesFor(stands, work)
+  const ofPart = covered === undefined ? undefined : onPart(candidates, dayOf(work.from_date), covered)
+  return ofPart ? [[ofPart, 1]] : ofHectares(sideBySide(candidates), covered)
+}
+
+/**
+ * Where one crop is on as many hectares as were worked, it was for that one, or for the first of those that follow each
+ * other there or stand under each other. Of two halves nobody knows.
+ */
+function onPart({ all }: Candidates, day: Day, covered: number): Stand | undefined {
+  if (Math.max(covered, all[0]?.growing.share ?? 1) > 1 - TRACE) return undefined
+  const sown = all.filter(({ growing }) => growing.sown <= day)
+  const fit = sown.reduce((sum, { growing }) => sum + growing.share, 0) < 1 + TRACE
+  const [first, ...others] = all.filter(({ growing }) => Math.abs(growing.share - covered) < 0.01)
+  return fit && others.some(other => sown.includes(other)) ? undefined : first
+}
 
 /** Of all that stand side by side, each with its share of the field, those that a work on so much of it was for. */
 export function ofHectares<T>(found: [T, number][], covered: number | undefined): [T, number][] {
@@ -140,19 +155,32 @@ export function ofHectares<T>(found: [T, number][], covered: number | undefined)
   return meant === undefined ? found : found.filter(([, share]) => share === meant).map(([stand]) => [stand, 1])
 }
 
-function sideBySide(stands: readonly Stand[], work: Doing): [Stand, number][] {
+interface Candidates {
+  all: readonly Stand[]
+  /** The work says itself whose it is. */
+  isNamed: boolean
+}
+
+function candidatesFor(stands: readonly Stand[], work: Doing): Candidates {
   const day = dayOf(work.from_date)
-  const meant = stands.filter(each => isFor(each, work, day))
+  const isToCome = ({ growing }: Stand) => Number(growing.sown > day)
+  // on the day of a harvest the next crop has its first work, but not in place of what stands beside
+  const meant = stands.filter(each => isFor(each, work, day)).sort((one, other) => isToCome(one) - isToCome(other))
   const named = meantIn(work, meant, day)
+  const isNamed = named.length > 0
+  return { all: [...new Set([...stubbleOf(stands, work, day), ...(isNamed ? named : meant)])], isNamed }
+}
+
+function sideBySide({ all, isNamed }: Candidates): [Stand, number][] {
   const found: [Stand, number][] = []
   let rest = 1
-  for (const stand of new Set([...stubbleOf(stands, work, day), ...(named.length ? named : meant)])) {
+  for (const stand of all) {
     const part = Math.min(stand.growing.share, rest)
     found.push([stand, part])
     rest -= part
     if (rest < TRACE) break
   }
-  return named.length || rest < TRACE ? found.map(([stand, share]) => [stand, share / (1 - rest)]) : found
+  return isNamed || rest < TRACE ? found.map(([stand, share]) => [stand, share / (1 - rest)]) : found
 }
 
 /** What none of them has. */

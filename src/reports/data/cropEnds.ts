@@ -26,7 +26,7 @@ export interface Reaping {
   product?: string | undefined
   /** How much of the field was harvested, where that is known. */
   share?: number | undefined
-  /** Grass and clover are cut; other crops only harvested. */
+  /** It was mown or grazed. */
   isCut?: boolean
 }
 
@@ -66,6 +66,9 @@ export function ripeFrom(crop: Pick<Entered, 'sown' | 'end'>): Day {
   if (isRipeNextSummer(crop)) return `${yearIn(crop.sown) + 1}-01-01`
   return earliest([daysAfter(crop.sown, 30), crop.end && daysAfter(crop.end, -14)])!
 }
+
+/** When it is nearly ripe in the year of its harvest. */
+const ripeIn = (year: number, { cropId }: Entered): Day => `${year}-${reapedInSummer.has(cropId) ? '07-01' : '09-01'}`
 
 /** Two crops that fit on the field stand side by side; a little more is a matter of measuring. */
 export const areBeside = (one: Pick<Entered, 'share'>, other: Pick<Entered, 'share'>): boolean =>
@@ -114,15 +117,27 @@ function hasLeftClover(crop: Entered, onField: readonly Entered[], day: Day): bo
   return isOver && reapedInSummer.has(crop.cropId) && onField.some(each => !isAnnual(each) && ripeFrom(each) <= day)
 }
 
+/** Days from its sowing until clover can be mown. */
+const FIRST_CUT = 60
+
+/** Of crops that stand together the clover and grass under others: once they are tall enough, hay is made of them. */
+export function hayUnder<C extends Pick<Entered, 'sown' | 'share' | 'isMown'>>(crops: readonly C[], day: Day): C[] {
+  const there = crops.filter(({ sown }) => sown <= day)
+  const isUnderOthers = there.reduce((sum, { share = 1 }) => sum + share, 0) > 1 + TRACE
+  return isUnderOthers ? crops.filter(({ isMown, sown }) => isMown && daysAfter(sown, FIRST_CUT) <= day) : []
+}
+
 /**
  * Whether a harvest was this crop's. It is what it names, if that stood there; else all that did. Of crops side by side it
  * is the one that has as many hectares.
  */
 export function isHarvestOf(crop: Entered, onField: readonly Entered[], harvest: Reaping): boolean {
-  if (harvest.isCut) return !!crop.isMown
   const day = dayOf(harvest.to_date)
   const lately = (late?: number) => onField.filter(each => isStillThere(each, onField, day, late))
   const there = lately()
+  const hay = harvest.isCut ? hayUnder(there, day) : []
+  if (hay.length) return hay.includes(crop)
+  if (harvest.isCut && !crop.isMown && !isTakenGreen(crop, onField, harvest)) return false
   const named = [there, lately(VERY_LATE)].map(crops => crops.filter(each => isNamedBy(harvest, each)))
   const meantByName = named.find(crops => crops.length)
   if (meantByName) return meantByName.includes(crop)
@@ -144,6 +159,19 @@ function nextAfter(crop: Entered, others: readonly Entered[]): Entered | undefin
     !areBeside(crop, other) &&
     (other.sown >= nextSeason || (!other.isMown && other.cropId !== cropId))
   return others.filter(isNext).sort((one, other) => (one.sown < other.sown ? -1 : 1))[0]
+}
+
+/**
+ * Whether a crop was mown or grazed in place of a harvest: rye that makes way for maize before it is ripe, or mustard in
+ * autumn. In wheat somebody mows the edges alone, and sheep in winter do rye good.
+ */
+function isTakenGreen(crop: Entered, onField: readonly Entered[], { to_date, share = 1 }: Reaping): boolean {
+  const [day, next] = [dayOf(to_date), nextAfter(crop, onField)]
+  if (!isAnnual(crop) || share < (crop.share ?? 1) / 2 || (next && next.sown <= day)) return false
+  if (crop.sown.slice(5) >= '07-01' && !isRipeNextSummer(crop)) return true
+  const year = yearIn(ripeFrom(crop))
+  const until = earliest([crop.end, next?.sown])
+  return !!until && until < ripeIn(year, crop) && day >= `${year}-04-01`
 }
 
 /**
@@ -225,7 +253,7 @@ export function groundFreeFrom(
   const cuts = harvests.filter(({ to_date }) => dayOf(to_date) <= to && dayOf(to_date) > aYearBefore(to))
   const isPloughedIn = crop.isMown && crop.last === to && next && !next.isMown && aYearBefore(next.sown) < to
   if (isPloughedIn && cuts.length) return lastBegun(cuts)
-  const ripe = `${yearIn(to)}-${reapedInSummer.has(crop.cropId) ? '07-01' : '09-01'}`
+  const ripe = ripeIn(yearIn(to), crop)
   const readied = next && next.cropId !== crop.cropId && daysAfter(next.sown, -READYING)
   const day = earliest([
     readied && readied <= to ? readied : undefined,

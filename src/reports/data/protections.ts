@@ -3,7 +3,7 @@ import { EDIT_ACTIVITIES, SEE_ACTIVITIES } from '../../activities/data/rights.ts
 import { asList } from '../../core/data/registry.ts'
 import type { Product } from '../../eagri/data/codeLists/protections.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
-import { as, date, type Doc, list, method, record, text } from '../../platform/data.ts'
+import { as, date, type Doc, list, method, number, record, text } from '../../platform/data.ts'
 import type { CropActivityRow, CropRow } from './commonRows.ts'
 import type { ActivityInput } from './fertilizerInputs.ts'
 import { cropBookFilters } from './filters.ts'
@@ -93,6 +93,10 @@ export const PlantsProtectionsReportApi = {
         fieldIds: list(text()).max(2000),
         at: date(),
         activity_type: text().optional(),
+        /** How much of the fields was worked; without it, all crops side by side were. */
+        land_areas: list(record({ land_area_id: text(), covered_area: number() }))
+          .max(2000)
+          .optional(),
         /** What a harvest says that it brought. */
         cropId: text().optional(),
         product: text().optional(),

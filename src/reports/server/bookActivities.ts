@@ -15,11 +15,11 @@ import { inPortions } from './activitiesByMonth.ts'
 export interface Works {
   readonly asked: readonly Activity[]
   on(fieldId: string): readonly Activity[]
-  /** When the field was harvested or mown, whichever works were asked for. */
+  /** When the field was harvested, mown or grazed, whichever works were asked for. */
   harvestsOn(fieldId: string): readonly Reaping[]
 }
 
-const reapings: readonly unknown[] = [ActivityType.HARVESTING, ActivityType.CUTTING]
+const reapings: readonly unknown[] = [ActivityType.HARVESTING, ActivityType.CUTTING, ActivityType.PASTURING]
 const reaping = { activity_type: { $in: [...reapings] } }
 
 /** Reads them once, however many fields there are. */
@@ -68,7 +68,7 @@ function withCropOfCard(work: Activity, cropOf: ReturnType<typeof cropsOfCards>)
 const reapingOf = ({ activity_type, from_date, to_date, activity_data }: Activity, share: number): Reaping => ({
   from_date,
   to_date,
-  isCut: activity_type === ActivityType.CUTTING,
+  isCut: activity_type !== ActivityType.HARVESTING,
   cropId: activity_data?.crop_id,
   product: activity_data?.product_name,
   share: share || undefined,

@@ -15,11 +15,14 @@ import { fieldChoice, type OfferedField } from '../data/landOffered.ts'
 import './index.ts'
 import { type Crop, instant, names, testFarm } from './testFarm.ts'
 
-const { server, jana, newField, grow, work, reap, feed, fed } = await testFarm()
+const { server, jana, newField, grow, work, feed, fed } = await testFarm()
 afterAll(() => server.close())
 
 type Said = [crop: Crop, from: string, to?: string, more?: object]
-test.each<[what: string, crops: Said[], harvests: string[], works: [string, number][], expected: string[]]>([
+type Taken = string | [type: string, day: string, hectares?: number]
+const rye: Said = ['rye', '2024-09-25', '2025-05-31']
+const maize: Said = ['maize', '2025-06-01', '2025-10-15']
+test.each<[what: string, crops: Said[], harvests: Taken[], works: [string, number][], expected: string[]]>([
   [
     'August manure before rape, though nobody wrote the harvest of the wheat down',
     [
@@ -215,10 +218,90 @@ test.each<[what: string, crops: Said[], harvests: string[], works: [string, numb
     [['2025-10-15', 60]],
     ['grass 60'],
   ],
+  [
+    'green rye that was mown for silage before maize',
+    [rye, maize],
+    [['cutting', '2025-05-10T08:00']],
+    [
+      ['2025-03-10', 60],
+      ['2025-05-10T14:00', 20],
+      ['2025-05-14', 80],
+    ],
+    ['rye 60', 'maize 100'],
+  ],
+  [
+    'green rye that was mown over young clover',
+    [rye, ['clover', '2025-04-01', '2026-12-31']],
+    [['cutting', '2025-05-10']],
+    [
+      ['2025-03-10', 60],
+      ['2025-05-14', 80],
+    ],
+    ['rye 60', 'clover 80'],
+  ],
+  [
+    'green rye beside a strip of grass that was mown alone',
+    [
+      ['rye', '2024-09-25', '2025-05-31', { covered_area: 8 }],
+      ['grass', '2020-04-01', '2026-12-31', { covered_area: 2 }],
+    ],
+    [['cutting', '2025-04-20', 2]],
+    [['2025-04-28', 60]],
+    ['rye 60', 'grass 60'],
+  ],
+  [
+    'mustard that was grazed in autumn',
+    [
+      ['mustard', '2024-08-10', '2024-12-31'],
+      ['maize', '2025-04-20', '2025-10-15'],
+    ],
+    [['pasturing', '2024-10-20']],
+    [
+      ['2024-08-12', 20],
+      ['2024-11-10', 80],
+    ],
+    ['mustard 20', 'maize 80'],
+  ],
+  [
+    'green rye whose edge was mown before',
+    [rye, maize],
+    [
+      ['cutting', '2025-04-10', 0.5],
+      ['cutting', '2025-05-10'],
+    ],
+    [
+      ['2025-04-20', 60],
+      ['2025-05-14', 80],
+    ],
+    ['rye 60', 'maize 80'],
+  ],
+  [
+    'wheat whose stubble was mown',
+    [
+      ['wheat', '2024-10-01', '2025-12-31'],
+      ['maize', '2026-04-20', '2026-10-15'],
+    ],
+    [['cutting', '2025-08-10']],
+    [
+      ['2025-03-10', 60],
+      ['2025-08-05', 80],
+    ],
+    ['wheat 60', 'maize 80'],
+  ],
+  [
+    'wheat whose edges were mown, though somebody has written down the whole field',
+    [['wheat', '2024-10-01', '2025-07-31']],
+    [['cutting', '2025-05-05']],
+    [['2025-05-20', 60]],
+    ['wheat 60'],
+  ],
 ])('%s', async (what, crops, harvests, works, expected) => {
   const field = newField(what)
   for (const crop of crops) grow(field, ...crop)
-  for (const day of harvests) reap({ [field]: 10 }, day)
+  for (const [type, day, hectares = 10] of harvests.map((each): Exclude<Taken, string> =>
+    typeof each === 'string' ? ['harvesting', each] : each,
+  ))
+    work(type, { [field]: hectares }, day)
   const fertilised = works.map(([day, nitrogen]) => feed({ [field]: 10 }, day, nitrogen))
   expect(await fed([field])).toEqual(expected)
 

@@ -36,6 +36,13 @@ async function inForm(field: string, at: string, activity_type = 'spraying'): Pr
   return (crop?.next === undefined ? crop?.crop_name : crop.next?.crop_name) ?? 'none'
 }
 
+/** The crops that pay for a work. */
+async function payersOf(id: string): Promise<string[]> {
+  const period = { dateFrom: instant('2024-01-01'), dateTo: instant('2025-12-31') }
+  const rows = await jana.call<CropOfWorks[]>('Orvana_Reports_GetCropsOfWorks', period)
+  return rows.flatMap(({ works, crop_name }) => (works.some(([each]) => each === id) ? (crop_name ?? []) : [])).sort()
+}
+
 type Hours = [fertilising: string, spraying: string, harvest?: string]
 test.each<[what: string, hours: Hours, fertilised: string, sprayed: string]>([
   ['fertilising, spraying, harvest', ['07:00', '09:00', '11:00'], 'wheat', 'wheat'],
@@ -251,17 +258,13 @@ test.each<[type: string, day: string, barleyReaped: string | undefined, crop: Cr
   for (const entered of undersown) grow(field, ...entered)
   if (reaped) reap({ [field]: 10 }, reaped, 'barley')
   const id = work(type, { [field]: 10 }, day)
-  const period = { dateFrom: instant('2025-01-01'), dateTo: instant('2025-12-31') }
-  const paying = await jana.call<CropOfWorks[]>('Orvana_Reports_GetCropsOfWorks', period)
-  expect({
-    paying: paying.flatMap(({ works, crop_name }) => (works.some(([each]) => each === id) ? crop_name : [])),
-    form: await inForm(field, day, type),
-  }).toEqual({ paying: [crop], form: crop })
+  expect({ paying: await payersOf(id), form: await inForm(field, day, type) }).toEqual({ paying: [crop], form: crop })
 })
 
 const beside: Sown[] = [
   ['rye', '2024-09-25', '2025-05-31', { covered_area: 9 }],
   ['grass', '2020-04-01', '2026-12-31', { covered_area: 1 }],
+  ['maize', '2025-06-01', '2025-10-15', { covered_area: 9 }],
 ]
 test.each<[what: string, crops: Sown[], done: [type: string, day: string, hectares: number], paying: string[]]>([
   ['rye beside grass', beside, ['cutting', '2025-05-10', 9], ['rye']],
@@ -282,10 +285,7 @@ test.each<[what: string, crops: Sown[], done: [type: string, day: string, hectar
   for (const sown of crops) grow(field, ...sown)
   if (crops !== beside && day > '2025-07') reap({ [field]: 10 }, '2025-07-28', crops[0]![0])
   const id = work(type, { [field]: hectares }, day)
-  const period = { dateFrom: instant('2025-01-01'), dateTo: instant('2025-12-31') }
-  const rows = await jana.call<CropOfWorks[]>('Orvana_Reports_GetCropsOfWorks', period)
-  const found = rows.flatMap(({ works, crop_name }) => (works.some(([each]) => each === id) ? crop_name : []))
-  expect(found.sort()).toEqual(paying.sort())
+  expect(await payersOf(id)).toEqual(paying.sort())
 })
 
 const cardOf = (crop: Crop) =>
@@ -347,6 +347,46 @@ test.each<[type: string, covered_area: number, crop: Crop]>([
   expect([form[field]?.crop_name, form[field]?.next, balance?.crop]).toEqual([crop, undefined, crop])
 })
 
+test.each<[type: string, day: string, hectares: number, shown: Crop, next: null | undefined, crop: string]>([
+  ['spraying', '2025-07-20', 6, 'wheat', undefined, 'wheat'],
+  ['spraying', '2025-07-20', 4, 'barley', null, 'none'],
+  ['pressing', '2025-07-12', 4, 'barley', undefined, 'barley'],
+  ['moving', '2025-07-12', 4, 'barley', undefined, 'barley'],
+])('beside barley that was harvested form and books agree: %s on %s, %d ha', async (...row) => {
+  const [activity_type, day, covered_area, shown, next, crop] = row
+  const field = newField(`Vedle strniště ${activity_type} ${covered_area}`)
+  grow(field, 'wheat', '2024-09-25', '2025-07-31', { covered_area: 6 })
+  grow(field, 'barley', '2025-03-01', '2025-08-31', { covered_area: 4 })
+  reap({ [field]: 4 }, '2025-07-10', 'barley')
+  const [fromDate, land_areas] = [instant(day), [{ land_area_id: field, covered_area }]]
+  const asked = { fieldIds: [field], fromDate, toDate: fromDate, activity_type, land_areas }
+  const form = await jana.call<Record<string, CropThere>>('Orvana_Activities_GetCropsOfFields', asked)
+  const id = work(activity_type, { [field]: covered_area }, day, { inputs: [] })
+  expect([form[field]?.crop_name, form[field]?.next, await payersOf(id)]).toEqual([
+    shown,
+    next,
+    crop === 'none' ? [] : [crop],
+  ])
+})
+
+test.each<[type: string, day: string, hectares: number, crop: Crop]>([
+  ['fertilizing', '2024-11-05', 7, 'beet'],
+  ['spraying', '2025-04-06', 3, 'rye'],
+  ['cutting', '2025-05-01', 3, 'rye'],
+  ['pressing', '2025-05-03', 3, 'rye'],
+  ['planting', '2025-05-06', 3, 'maize'],
+])('each part of a field has its own crops, one after the other: %s on %s, %d ha', async (...row) => {
+  const [type, day, hectares, crop] = row
+  const field = newField(`Po částech ${type} ${day}`)
+  grow(field, 'mustard', '2024-08-10', '2024-10-28', { covered_area: 7 })
+  grow(field, 'beet', '2025-04-22', '2025-09-30', { covered_area: 7 })
+  grow(field, 'rye', '2024-09-25', '2025-05-05', { covered_area: 3 })
+  grow(field, 'maize', '2025-05-06', '2025-09-18', { covered_area: 3 })
+  if (type !== 'cutting') work('cutting', { [field]: 3 }, '2025-05-01')
+  const id = work(type, { [field]: hectares }, day)
+  expect(await payersOf(id)).toEqual([crop])
+})
+
 const store_item_id = cardOf('beet')
 test.each<[what: string, activity_data: object, crop: string]>([
   ['beet by its card', { store_item_id }, 'beet'],
@@ -358,6 +398,13 @@ test.each<[what: string, activity_data: object, crop: string]>([
   grow(field, 'beet', '2025-04-01', '2025-10-31')
   grow(field, 'wheat', '2025-11-01', '2026-08-15')
   reap({ [field]: 10 }, '2025-10-12')
+  // of what is carted the form tells the card alone
+  if ('store_item_id' in activity_data) {
+    const day = instant('2025-12-10')
+    const asked = { fieldIds: [field], fromDate: day, toDate: day, activity_type: 'moving', ...activity_data }
+    const form = await jana.call<Record<string, CropThere>>('Orvana_Activities_GetCropsOfFields', asked)
+    expect(form[field]?.crop_name).toBe(crop)
+  }
   work('moving', { [field]: 10 }, '2025-12-10', { activity_data })
   expect(await inBook('GetFieldsActivitiesReport', field)).toEqual(['beet', crop])
 })

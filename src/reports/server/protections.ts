@@ -108,18 +108,21 @@ answer(PlantsProtectionsReportApi.getOverview, asked =>
 )
 
 answer(PlantsProtectionsReportApi.getTreatedCrops, async ({ fieldIds, at, cropId, product, ...asked }) => {
-  const { activity_type = ActivityType.SPRAYING } = asked
+  const { activity_type = ActivityType.SPRAYING, land_areas = [] } = asked
   const day = dayOf(at)
   const fields = Fields.find(owned(fieldIds)).frozen()
   const { standsOn } = await historyOf(fields, { from: day, to: day }, { _id: { $in: [] } })
   const work = { activity_type, from_date: at, activity_data: { crop_id: cropId, product_name: product } }
+  const hectares = new Map(land_areas.map(area => [area.land_area_id, area.covered_area]))
   return Object.fromEntries(
-    fields.map(({ _id }) => [
+    fields.map(({ _id, size }) => [
       _id,
-      standsFor(standsOn(_id), work).map(([{ growing }, share]) => {
-        const { _id, crop_id, crop_name, valid_from } = growing.crop
-        return { _id, crop_id, crop_name, valid_from, share }
-      }),
+      standsFor(standsOn(_id), work, hectares.has(_id) ? hectares.get(_id)! / (size || NaN) : undefined).map(
+        ([{ growing }, share]) => {
+          const { _id, crop_id, crop_name, valid_from } = growing.crop
+          return { _id, crop_id, crop_name, valid_from, share }
+        },
+      ),
     ]),
   )
 })

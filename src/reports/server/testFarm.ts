@@ -16,6 +16,7 @@ export const names = {
   beet: '2',
   clover: '72',
   soya: '263',
+  mustard: '250',
   biogasMaize: '472',
   cloverGrass: '431',
   grass: '424',
