@@ -369,3 +369,48 @@ test('an archived record says so at once, and can be restored where it is read',
   await page.getByRole('button', { name: 'Obnovit' }).click()
   await save.waitFor()
 })
+
+test('what was typed of a work that a colleague archives or merges meanwhile is not lost', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const works = await client.call<{ land_areas: { land_area_id: string }[] }[]>('Kelmora_Activities_GetTimeline', {
+    activityType: 'tilling',
+    limit: 1,
+  })
+  const { land_area_id } = works[0]!.land_areas[0]!
+  const add = async (hour: number) => {
+    const [from_date, to_date] = [new Date(2026, 4, 4, hour), new Date(2026, 4, 4, hour + 1)]
+    const work = {
+      activity_type: 'tilling',
+      done: true,
+      from_date,
+      to_date,
+      land_areas: [{ land_area_id, covered_area: 0.2 }],
+    }
+    return (await client.call<{ _id: string }>('Kelmora_Activities_SubmitActivity', work))._id
+  }
+  const [id, other] = [await add(8), await add(10)]
+  const page = await openPage(farm, { as: 'farmer', path: `/aktivity/uprava/${id}`, width: 390 })
+  const note = page.getByLabel('Poznámka')
+  const save = page.getByRole('button', { name: 'Uložit aktivitu' })
+  await note.fill('mokrý konec')
+  await client.call('Kelmora_Activities_ArchiveActivity', { id })
+  await save.click()
+  await picture(page, 'archived-meanwhile')
+  await page.getByRole('button', { name: 'Obnovit a uložit' }).click()
+  await page.getByText('Aktivita je uložená.').waitFor()
+  expect(await client.call('Orvana_Activities_GetById', id)).toMatchObject({ archived: null, note: 'mokrý konec' })
+
+  await page.goto(`/aktivity/uprava/${id}`)
+  await note.fill('suchý konec')
+  await client.call('Kelmora_Activities_MergeActivities', { ids: [id, other] })
+  client.close()
+  await save.click()
+  const whole = page.getByRole('link', { name: 'Otevřít' })
+  await whole.waitFor()
+  // where the thumb is, and not a long way above it
+  expect((await whole.boundingBox())!.y).toBeGreaterThan(0)
+  await whole.click()
+  await page.getByRole('button', { name: 'Zůstat u úprav' }).click()
+  expect(await note.inputValue()).toBe('suchý konec')
+})

@@ -26,7 +26,7 @@ import { unchangedByOthers } from './unchangedByOthers.ts'
 import { timeWorked } from './workTime.ts'
 
 const GONE = 'packages.ui-vue-store.components.activitiesStore.feedbacks.activityDoesNotExist'
-const ARCHIVED = 'activities.archivedMeanwhile'
+export const ARCHIVED = 'activities.archivedMeanwhile'
 /** The details name the record that it was merged into. */
 export const MERGED = 'activities.mergedMeanwhile'
 export const gone = () => new Failure('activity.not_saved', GONE)

@@ -2,7 +2,6 @@ import type { MutationTree } from 'vuex'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { Units } from '../../core/data/units.ts'
 import { type ModuleContext, put, userId } from '../../platform/browser.ts'
-import { timesOfFinished } from '../data/finishing.ts'
 import type { CropThere } from '../data/questions.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import type { Balance } from './nutrients.ts'
@@ -97,8 +96,7 @@ export const mutations = {
   [type.TOGGLE_PLANNED](to) {
     const done = !to.activity.done
     const me = userId()
-    const news = done ? timesOfFinished(to.activity) : { assignees: me ? [me] : [], deadline: new Date() }
-    to.activity = { ...to.activity, done, ...news }
+    to.activity = { ...to.activity, done, ...(!done && { assignees: me ? [me] : [], deadline: new Date() }) }
   },
 
   [type.SET_FEEDING_CATEGORY_SEARCH]: (to, values: Member<'feedingCategorySearch'>) =>

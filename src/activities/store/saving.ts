@@ -145,7 +145,9 @@ export const savingActions = {
       ...(!!custom_attributes && { custom_attributes }),
     }
     state.began = { stored: news.stored, form: withChanges(form, theirs) }
-    if (whose === 'theirs') commit(type.SET_ACTIVITY, withChanges(state.activity, copy(theirs)))
+    const isMoved = 'from_date' in now || 'to_date' in now
+    if (whose === 'theirs')
+      commit(type.SET_ACTIVITY, { ...withChanges(state.activity, copy(theirs)), ...(isMoved && { told: undefined }) })
     return isEdited(state.began, state.activity)
   },
 

@@ -4,6 +4,7 @@ import { newId } from '../../platform/data.ts'
 import { type Activity, ApplicationTypes } from '../data/activities.ts'
 import { fuelUnitsFor } from '../data/fuelUnits.ts'
 import type { UsedProduct } from '../data/protectedLand.ts'
+import type { ToldTime } from '../data/toldTime.ts'
 import { typeOfWork } from '../data/typesOfWork.ts'
 
 type Typed = number | string | null | undefined
@@ -87,6 +88,8 @@ export interface WorkingCopy extends Partial<
 > {
   from_date?: Date | null
   to_date?: Date | null
+  /** What these two follow from, once somebody has told anything of them. */
+  told?: ToldTime | undefined
   land_areas?: LandAreaRow[] | undefined
   inputs?: CopiedInput[]
   activity_data?: ActivityData
@@ -215,7 +218,7 @@ export function usualFuelUnit(type: Text): string {
 }
 
 /** What is sent: without rows that nobody has filled in, and without what the form has looked up for itself. */
-export function toSave({ land_areas, inputs, left_behind: _, ...copy }: WorkingCopy) {
+export function toSave({ land_areas, inputs, left_behind: _, told: __, ...copy }: WorkingCopy) {
   return {
     ...copy,
     ...(land_areas && {

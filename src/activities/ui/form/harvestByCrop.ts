@@ -73,11 +73,14 @@ export function keepFirstCrop(waiting: Waiting): void {
 }
 
 /** The next work: the same people and machines went on where they had ended. */
-export const nextHarvest = (work: WorkingCopy, land_areas: LandAreaRow[]): WorkingCopy => ({
-  ...ofEachPiece(work),
-  from_date: work.to_date,
-  to_date: work.to_date,
-  land_areas,
-  inputs: [],
-  activity_data: { yield_unit: work.activity_data?.yield_unit },
-})
+export function nextHarvest(work: WorkingCopy, land_areas: LandAreaRow[]): WorkingCopy {
+  const came = { from_date: work.to_date, to_date: work.to_date }
+  return {
+    ...ofEachPiece(work),
+    ...came,
+    told: { came, as: 'planned', at: new Date(), facts: [] },
+    land_areas,
+    inputs: [],
+    activity_data: { yield_unit: work.activity_data?.yield_unit },
+  }
+}

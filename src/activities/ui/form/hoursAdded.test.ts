@@ -1,16 +1,19 @@
 // @vitest-environment jsdom
-import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
+import { enableAutoUnmount, flushPromises, mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { localInstant } from '../../../core/data/dates.ts'
-import { startMirror, stateOf } from '../../../platform/browser.ts'
+import { act, startMirror, stateOf } from '../../../platform/browser.ts'
+import { copy } from '../../../platform/data.ts'
 import { setRoad } from '../../../platform/methods/method.ts'
 import { freshStores } from '../../../platform/testing/browser/freshStores.ts'
 import { kit } from '../../../widgets/testing.ts'
+import { timesTold, toldSoFar, withFact } from '../../data/toldTime.ts'
 import { toMinute } from '../../data/workTime.ts'
 import activitiesStore from '../../store/activitiesStore.ts'
 import { began } from '../../store/edits.ts'
 import { editedActivity } from '../editedActivity.ts'
 import FormActivityWork from './FormActivityWork.vue'
+import { nextHarvest } from './harvestByCrop.ts'
 import { usePlan } from './plan.ts'
 
 /** Today's, unless another day stands before the time. */
@@ -62,16 +65,40 @@ test.each([
   expect(editedActivity()).toMatchObject({ from_date: at(after[0]!), to_date: at(after[1]!) })
 })
 
+const wait = (seconds: number) => () => void vi.setSystemTime(Date.now() + seconds * 1000)
+const type = (length: string) => (form: VueWrapper) => form.get('input[inputmode=numeric]').setValue(length)
+const tick = (form: VueWrapper) => form.get('button').trigger('click')
+/** The page begins anew, and has what was typed only once its form is there. */
+async function reload() {
+  const { activity, began } = copy(stateOf('activitiesStore'))
+  void act('activitiesStore/clearActivity')
+  await flushPromises()
+  void act('activitiesStore/goOn', { activity, began })
+}
+
+const [fresh, tomorrow] = [
+  ['15:00', '15:00'],
+  ['05-05 08:00', '05-05 12:00'],
+]
+const evening = ['04-30 21:00', '04-30 21:00']
 test.each([
-  ['at once', 20, [], ['13:00', '15:00']],
-  ['a while later', 65, [], ['13:01', '15:01']],
-  ['and then ticked again', 65, [false], ['15:00', '17:00']],
-])('hours that were typed for a plan stay when it is unticked %s', async (_, seconds, again, after) => {
+  ['for a plan that turns out to be done', fresh, [tick, type('2'), wait(20), tick], ['13:00', '15:00']],
+  ['for one that does a while later', fresh, [tick, type('2'), wait(65), tick], ['13:01', '15:01']],
+  ['for one that is planned again', fresh, [tick, type('2'), wait(65), tick, tick], ['15:00', '17:00']],
+  ['once a stored plan is done', tomorrow, [tick, type('4')], ['11:00', '15:00']],
+  ['before a stored plan is done', tomorrow, [type('3'), tick], ['12:00', '15:00']],
+  ['for a stored plan that is done by a slip', tomorrow, [type('3'), tick, tick], ['05-05 08:00', '05-05 11:00']],
+  ['once more a while later', fresh, [type('2'), wait(65), type('2')], ['13:00', '15:00']],
+  ['twice, with a reload between', evening, [tick, type('4'), reload, type('4')], ['04-30 17:00', '04-30 21:00']],
+])('hours stay that are typed %s', async (_, times, steps, after) => {
   startMirror()
   freshStores({ activitiesStore })
   setRoad(async () => [])
-  const opened = new Date(+at('15:00') + 10_000)
-  Object.assign(editedActivity(), { activity_type: 'tilling', done: true, from_date: opened, to_date: opened })
+  const [from_date, to_date] = times!.map(at)
+  const isNew = times === fresh
+  const work = { _id: isNew ? undefined : 'plan', activity_type: 'tilling', done: isNew, from_date, to_date }
+  Object.assign(editedActivity(), work)
+  stateOf('activitiesStore').began = isNew ? undefined : began(work)
   const form = mount(
     {
       components: { FormActivityWork },
@@ -80,11 +107,16 @@ test.each([
     },
     { global: { plugins: [kit()] } },
   )
-  await form.get('button').trigger('click')
-  await form.get('input[inputmode=numeric]').setValue('2')
-  vi.setSystemTime(+opened + seconds * 1000)
-  for (const _click of [true, ...again]) await form.get('button').trigger('click')
-  await flushPromises()
-  const { from_date, to_date } = editedActivity()
-  expect([from_date, to_date].map(time => toMinute(time!))).toEqual(after.map(at))
+  for (const step of steps) {
+    await step(form)
+    await flushPromises()
+  }
+  const { from_date: start, to_date: end } = editedActivity()
+  expect([start, end].map(time => toMinute(time!))).toEqual(after.map(at))
+})
+
+test('another crop was harvested where the first had ended', () => {
+  const next = nextHarvest({ from_date: at('05-03 08:00'), to_date: at('05-03 12:00') }, [])
+  const told = withFact(toldSoFar(next, undefined), ['minutes', 120], next)
+  expect(timesTold(told, next)).toEqual({ from_date: at('05-03 12:00'), to_date: at('05-03 14:00') })
 })

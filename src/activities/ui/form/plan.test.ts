@@ -51,3 +51,9 @@ test('a plan without a day has none after a slip either', async () => {
   await planned({ _id: 'a', done: false, assignees: ['tomas'] }, [toggle, toggle])
   expect(editedActivity()).toMatchObject({ done: false, assignees: ['tomas'], deadline: undefined })
 })
+
+test('a plan for a day has no hour of its own', async () => {
+  const [now, day] = [new Date(2026, 4, 4, 15, 20), new Date(2026, 4, 4)]
+  await planned({ done: true, from_date: now, to_date: now }, [toggle])
+  expect(editedActivity()).toMatchObject({ done: false, from_date: day, to_date: day })
+})

@@ -1,17 +1,12 @@
 import { computed, reactive, type Ref, watch } from 'vue'
 import { dayOf } from '../../../core/data/dates.ts'
-import { commit, userId } from '../../../platform/browser.ts'
+import { commit, stateOf, userId } from '../../../platform/browser.ts'
 import { same } from '../../../platform/data.ts'
-import type { WorkingCopy } from '../../store/workingCopy.ts'
+import { timesTold, toldSoFar } from '../../data/toldTime.ts'
 import { editedActivity } from '../editedActivity.ts'
 import { movedTo } from '../page/newActivitySteps.ts'
 
 type Day = Date | null | undefined
-type Times = Pick<WorkingCopy, 'from_date' | 'to_date'>
-const times = (): Times => {
-  const { from_date, to_date } = editedActivity()
-  return { from_date, to_date }
-}
 const isSameDay = (one: Day, other: Day) => !!one && !!other && dayOf(one) === dayOf(other)
 
 /**
@@ -36,10 +31,10 @@ export function usePlan(isLoading: () => boolean): {
   const chosen = reactive({ assignees: false, deadline: false, begin: false })
   let moved: Day
   /** The plan as it was before somebody took it for done, which ends it at once. */
-  let left: { assignees?: string[] | undefined; deadline?: Day; planned?: Times; finished?: Times } = {}
+  let left: { assignees?: string[] | undefined; deadline?: Day } | undefined
   watch(isLoading, loads => {
     Object.assign(chosen, { assignees: false, deadline: false, begin: false })
-    left = {}
+    left = undefined
     const { _id, done } = editedActivity()
     if (!loads && !_id && done === false && !given().length) editedActivity().assignees = doers.value
   })
@@ -58,20 +53,20 @@ export function usePlan(isLoading: () => boolean): {
 
   return {
     toggle() {
-      if (!editedActivity().done) {
+      const told = toldSoFar(editedActivity(), stateOf('activitiesStore').began?.stored)
+      const wasPlan = !editedActivity().done
+      if (wasPlan) {
         // what the form has filled in follows the driver also meanwhile
         const isFilledIn = !chosen.assignees && same(given(), doers.value)
-        left = { assignees: isFilledIn ? undefined : given(), deadline: due(), planned: times() }
-        commit('activitiesStore/togglePlanned')
-        left.finished = times()
-        return
+        left = { assignees: isFilledIn ? undefined : given(), deadline: due() }
       }
       commit('activitiesStore/togglePlanned')
-      if (left.planned && same(times(), left.finished)) Object.assign(editedActivity(), left.planned)
-      editedActivity().assignees = left.assignees ?? doers.value
+      Object.assign(editedActivity(), { told, ...timesTold(told, editedActivity()) })
+      if (wasPlan) return
+      editedActivity().assignees = left?.assignees ?? doers.value
       const start = begin()
       // a plan may have had none
-      if (left.planned) editedActivity().deadline = left.deadline ?? undefined
+      if (left) editedActivity().deadline = left.deadline ?? undefined
       else if (start && start > new Date()) editedActivity().deadline = start
     },
     assignees: computed({

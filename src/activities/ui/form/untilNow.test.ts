@@ -84,9 +84,9 @@ test('two works of which only the length is told lie behind each other, whoever 
   })
   const now = { from_date: at('15:00'), to_date: at('15:00') }
   Object.assign(editedActivity(), { activity_type: 'tilling', ...now, done: true, driver_id: 'jana' })
-  const { countBack } = scope.run(() => useUntilNow(() => true, vi.fn()))!
+  const { tell } = scope.run(() => useUntilNow(() => true, vi.fn()))!
   await settled()
-  countBack(120)
+  tell('minutes', 120)
   expect(editedActivity()).toMatchObject({ from_date: at('13:00'), to_date: at('15:00') })
   editedActivity().driver_id = 'petr'
   await settled()
@@ -102,9 +102,9 @@ test.each([
   const now = { from_date: at('15:00'), to_date: at('15:00') }
   const carting = { activity_type: 'moving', land_areas: [{ land_area_id: 'here' }], done: true, driver_id: 'jana' }
   Object.assign(editedActivity(), carting, now)
-  const { countBack } = scope.run(() => useUntilNow(() => true, vi.fn()))!
+  const { tell } = scope.run(() => useUntilNow(() => true, vi.fn()))!
   await settled()
-  countBack(120)
+  tell('minutes', 120)
   expect(editedActivity()).toMatchObject({ from_date: at(start), to_date: at(end) })
 })
 
@@ -122,9 +122,9 @@ test('work that is moved behind a night shift stays there, and asks for nothing 
   })
   const now = { from_date: at('05:52'), to_date: at('05:52') }
   Object.assign(editedActivity(), { activity_type: 'tilling', ...now, done: true, driver_id: 'jana' })
-  const { countBack } = scope.run(() => useUntilNow(() => true, vi.fn()))!
+  const { tell } = scope.run(() => useUntilNow(() => true, vi.fn()))!
   await settled()
-  countBack(90)
+  tell('minutes', 90)
   await settled()
   const evening = ['20:30', '22:00'].map(time => localInstant('2026-05-03', time))
   expect(editedActivity()).toMatchObject({ from_date: evening[0], to_date: evening[1] })
@@ -132,17 +132,17 @@ test('work that is moved behind a night shift stays there, and asks for nothing 
 })
 
 test('work that is being saved is not moved ahead of itself', async () => {
-  let tell = (_: object[]) => {}
-  setRoad(() => new Promise(answer => (tell = answer)))
+  let answer = (_: object[]) => {}
+  setRoad(() => new Promise(given => (answer = given)))
   const now = { from_date: at('15:00'), to_date: at('15:00') }
   Object.assign(editedActivity(), { activity_type: 'tilling', ...now, done: true, driver_id: 'jana' })
-  const { countBack } = scope.run(() => useUntilNow(() => true, vi.fn()))!
-  countBack(120)
+  const { tell } = scope.run(() => useUntilNow(() => true, vi.fn()))!
+  tell('minutes', 120)
   await settled()
   changeOf.mockReturnValue({ written: ['own'] })
   holdInForm(Promise.resolve())
   // after a lost link the question is put once more, and the server has the work by then
-  tell([
+  answer([
     { _id: 'own', driver_id: 'jana', from_date: at('13:00'), to_date: at('15:00') },
     { _id: 'other', driver_id: 'jana', from_date: at('14:00'), to_date: at('15:00') },
   ])

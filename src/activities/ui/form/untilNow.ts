@@ -1,30 +1,31 @@
 import { computed, shallowRef, watch } from 'vue'
 import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
-import { userId } from '../../../platform/browser.ts'
-import { endAfter, minutesBetween, toMinute } from '../../data/workTime.ts'
+import { stateOf, userId } from '../../../platform/browser.ts'
+import { same } from '../../../platform/data.ts'
+import { doneBy, timesTold, toldSoFar, type ToldTime, withFact } from '../../data/toldTime.ts'
+import { minutesBetween, toMinute } from '../../data/workTime.ts'
 import { editedActivity } from '../editedActivity.ts'
 import { useDriversDays } from './driversDays.ts'
 import { usualEnd, usualStart } from './usualStart.ts'
 
 /**
- * Most work is written down as soon as it is done: then one tap says when it was. Nobody has chosen these times, so they
- * go by whoever turns out to have done it; one that was typed since stays.
+ * Most work is written down as soon as it is done: then one tap says when it was, or its length alone. Nobody has chosen
+ * these times, so they go by whoever turns out to have done it; one that was typed since stays.
  */
 export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => void) {
-  type Told = { minutes: number; at: Date }
-  /** In which record; with its length and when that was typed, where nothing else was told. */
-  const filled = shallowRef<{ of: string | undefined; from: Date; to: Date; told?: Told | undefined }>()
+  /** By the one tap, in which record. */
+  const filled = shallowRef<{ of: string | undefined; from: Date; to: Date }>()
   const isFilledIn = () => {
     const { _id, from_date, to_date } = editedActivity()
     const { of, from, to } = filled.value ?? {}
     return _id === of && !!from && +from === Number(from_date) && Number(to) === Number(to_date)
   }
-  const counted = () => (isFilledIn() ? filled.value?.told : undefined)
+  const countedBack = () => {
+    const { told, ...work } = editedActivity()
+    return told && doneBy(told, work)
+  }
   const person = () => editedActivity().driver_id || userId()
-  const days = useDriversDays(
-    () => (isUntimed() || isFilledIn() ? person() : undefined),
-    () => counted()?.at,
-  )
+  const days = useDriversDays(() => (isUntimed() || isFilledIn() || countedBack() ? person() : undefined), countedBack)
   const works = computed(() => (days.value?.people === person() ? days.value?.works : undefined))
   /** Nothing is carted before it is harvested. */
   function harvestedFrom(): Date | undefined {
@@ -38,27 +39,26 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     )
     return harvests.map(({ from_date }) => from_date).sort((one, other) => +one - +other)[0]
   }
-  function put(from: Date, to: Date, told?: Told) {
-    Object.assign(editedActivity(), { from_date: from, to_date: to })
-    filled.value = { of: editedActivity()._id, from, to, told }
+  function put(told: ToldTime) {
+    const endBy = (moment: Date, minutes: number) => usualEnd(works.value ?? [], moment, minutes, harvestedFrom())
+    Object.assign(editedActivity(), { told, ...timesTold(told, editedActivity(), endBy) })
   }
-  function putLength(minutes: number, at: Date) {
-    const end = usualEnd(works.value ?? [], at, minutes, harvestedFrom())
-    put(endAfter(end, -minutes), end, { minutes, at })
+  function putUntil(end: Date, start: Date) {
+    put({ came: { from_date: start, to_date: end }, as: 'planned', at: end, facts: [['end', end]] })
+    filled.value = { of: editedActivity()._id, from: start, to: end }
   }
   watch(works, known => {
-    if (!known || !isFilledIn()) return
-    const { from, to, told } = filled.value!
-    if (told) {
-      putLength(told.minutes, told.at)
-      if (+filled.value!.from !== +from) moved(filled.value!.from)
-      return
+    const { told, from_date: before } = editedActivity()
+    if (!known || !told) return
+    if (countedBack()) put(told)
+    else if (isFilledIn()) {
+      const { from, to } = filled.value!
+      const start = usualStart(known, to)
+      // whoever was busy all the time is told so beside the button that saves
+      if (+start !== +from && start < to) putUntil(to, start)
     }
-    const start = usualStart(known, to)
-    // whoever was busy all the time is told so beside the button that saves
-    if (+start === +from || start >= to) return
-    put(start, to)
-    moved(start)
+    const { from_date: start } = editedActivity()
+    if (start && +start !== Number(before)) moved(start)
   })
   return {
     offered: computed(() => {
@@ -70,9 +70,13 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
       const earliest = usualStart([], now)
       return !editedActivity().driver_id && minutesBetween(earliest, now) > 0 ? earliest : undefined
     }),
-    endNow: (start: Date) => put(start, toMinute(new Date())),
-    /** Whoever tells only how long it took has just done it, or had by the moment that he wrote it down. */
-    countBack: (minutes: number, at = new Date()) => putLength(minutes, at),
-    isCountedBack: () => !!counted(),
+    endNow: (start: Date) => putUntil(toMinute(new Date()), start),
+    /** Says one thing of the time of the work, and puts down what follows. */
+    tell(...fact: Parameters<typeof withFact>[1]) {
+      const work = editedActivity()
+      // the same once more says nothing new, though it is later by now
+      if (work.told?.facts.some(known => same(known, fact))) return
+      put(withFact(toldSoFar(work, stateOf('activitiesStore').began?.stored), fact, work))
+    },
   }
 }

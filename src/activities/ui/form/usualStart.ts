@@ -1,7 +1,7 @@
 import { dayOf, localInstant } from '../../../core/data/dates.ts'
+import { MORNING } from '../../data/toldTime.ts'
 import { endAfter, toMinute } from '../../data/workTime.ts'
 
-const MORNING = '07:00'
 /** Minutes: whoever writes down his evening after midnight means the hours before it. */
 const TONIGHT = 12 * 60
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { addDays } from '../../../core/data/dates.ts'
+import { addDays, startOfDay } from '../../../core/data/dates.ts'
 import { beginningOf, movedTo, newWork, plannedAhead, stepOf } from './newActivitySteps.ts'
 
 const at = (params: object, query: object = {}) => beginningOf({ params: { ...params }, query: { ...query } })
@@ -39,6 +39,9 @@ test('work for a coming day is a plan that is due on it, and today’s is done',
   const tomorrow = addDays(today, 1)
   expect(plannedAhead({ from_date: tomorrow })).toEqual({ done: false, deadline: tomorrow })
   expect(plannedAhead({ from_date: today })).toEqual({})
+  // nobody plans the minute in which he writes that down
+  const day = { from_date: startOfDay(tomorrow), to_date: startOfDay(tomorrow) }
+  expect(plannedAhead({ from_date: tomorrow, to_date: tomorrow })).toMatchObject(day)
 })
 
 test('a herd and its days go into the record', () => {

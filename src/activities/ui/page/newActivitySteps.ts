@@ -2,6 +2,7 @@ import { addDays, daysBetween } from '../../../core/data/dates.ts'
 import { createActivity } from '../../data/createActivity.ts'
 import { ApplicationTypes } from '../../data/activities.ts'
 import { isAhead } from '../../data/finishing.ts'
+import { dayAlone, type ToldTime, toldDaysLater } from '../../data/toldTime.ts'
 import { typeQuestions } from '../../data/typesOfWork.ts'
 import { usualInputs, type WorkingCopy } from '../../store/workingCopy.ts'
 
@@ -55,17 +56,20 @@ export function stepOf(view: unknown, type: string | undefined): Step {
 interface Period {
   from_date?: Date | null | undefined
   to_date?: Date | null | undefined
+  told?: ToldTime | undefined
 }
 /** The same hours on the day that the fields were chosen for: on another one the farm may not have had them. */
-export function movedTo(day: Date, { from_date, to_date }: Period) {
+export function movedTo(day: Date, { from_date, to_date, told }: Period): Period {
   const begin = from_date ?? new Date()
   const days = daysBetween(begin, day)
-  return days ? { from_date: addDays(begin, days), to_date: addDays(to_date ?? begin, days) } : {}
+  if (!days) return {}
+  const times = { from_date: addDays(begin, days), to_date: addDays(to_date ?? begin, days) }
+  return { ...times, ...(told && { told: toldDaysLater(told, days) }) }
 }
 
 /** A work for a coming day is a plan, due on that day. */
-export const plannedAhead = ({ from_date }: Period): Pick<WorkingCopy, 'done' | 'deadline'> =>
-  from_date && isAhead({ from_date }) ? { done: false, deadline: from_date } : {}
+export const plannedAhead = (times: Period): Pick<WorkingCopy, 'done' | 'deadline' | 'from_date' | 'to_date'> =>
+  times.from_date && isAhead(times) ? { ...dayAlone(times), done: false, deadline: times.from_date } : {}
 
 /** The record that the form begins with. */
 export function newWork({ type, machineId, from, to, herd, tillage }: Beginning): WorkingCopy {
