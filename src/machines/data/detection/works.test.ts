@@ -50,7 +50,12 @@ test.each<[string, string, string, Partial<Limits>?]>([
     { new_activity_break_time: 7200 },
   ],
   ['the same, home across it from a small one', '60A 14B 2A 5-', 'A 0-60, B 60-74, ride 74-81'],
-  ['the same, that does the last corner after a long rest', '40A 200. 8A', 'A 0-248', { new_activity_break_time: 14_400 }],
+  [
+    'the same, that does the last corner after a long rest',
+    '40A 200. 8A',
+    'A 0-248',
+    { new_activity_break_time: 14_400 },
+  ],
   ['to and fro between two fields is one work', '15A 15B 15A', 'A+B 0-45'],
   ['one field after the other are two', '30A 2- 30B', 'A 0-30, B 32-62'],
   ['across a field on the way', '5- 2A 5-', 'ride 0-12'],

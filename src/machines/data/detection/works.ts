@@ -82,23 +82,27 @@ const USUAL_PAUSE = 1200
 const AWAY = 180
 
 /** A stay in the parts between which the machine rested for long, or was at other fields. */
-function partsOf(stay: readonly Visit[], others: readonly Visit[]): { part: Visit[]; wasElsewhere: boolean }[] {
+function partsOf(stay: readonly Visit[], visits: readonly Visit[]): { part: Visit[]; wasElsewhere: boolean }[] {
   const parts: { part: Visit[]; wasElsewhere: boolean }[] = []
-  for (const visit of stay) {
+  let elsewhere = 0
+  for (const visit of visits) {
+    if (!visit.field || visit.from < begin(stay) || visit.to > end(stay)) continue
+    if (visit.field !== stay[0]!.field) {
+      elsewhere += visit.to - visit.from
+      continue
+    }
     const last = parts.at(-1)
-    const since = last ? end(last.part) : -Infinity
-    const between = others.filter(({ from, to }) => from >= since && to <= visit.from)
-    const wasElsewhere = drivenIn(between) >= AWAY * SECOND
-    if (last && !wasElsewhere && visit.from - since <= USUAL_PAUSE * SECOND) last.part.push(visit)
-    else parts.push({ part: [visit], wasElsewhere: !!last && wasElsewhere })
+    const wasElsewhere = elsewhere >= AWAY * SECOND
+    if (last && !wasElsewhere && visit.from - end(last.part) <= USUAL_PAUSE * SECOND) last.part.push(visit)
+    else parts.push({ part: [visit], wasElsewhere })
+    elsewhere = 0
   }
   return parts
 }
 
 /** What of a stay is work, without the ways across the field before and after. */
 function workIn(stay: readonly Visit[], visits: readonly Visit[], limits: Limits, covers: Covers): readonly Visit[] {
-  const others = visits.filter(({ field }) => field && field !== stay[0]!.field)
-  const parts = partsOf(stay, others)
+  const parts = partsOf(stay, visits)
   const areWork = parts.map(({ part }) => isWork(part, limits, covers))
   let [first, last] = [areWork.indexOf(true), areWork.lastIndexOf(true)]
   // all of it may be done in short passes
