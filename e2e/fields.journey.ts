@@ -18,7 +18,10 @@ test('a farmer finds a field by a part of its name, and sees its crop, its last 
   const found = card(page, 'Klínek')
   const size = hectares(await found.textContent())
   // in January that is what has been planned
-  const crop = await vi.waitUntil(async () => /ha(\p{L}[\p{L} ]+\p{L})/u.exec((await found.textContent())!)?.[1], 30_000)
+  const crop = await vi.waitUntil(
+    async () => /ha(\p{L}[\p{L} ]+\p{L})/u.exec((await found.textContent())!)?.[1],
+    30_000,
+  )
   expect(hectares(await page.getByText(/^1 pole · /).textContent())).toBe(size)
 
   await found.getByRole('link', { name: 'Klínek' }).click()

@@ -169,7 +169,9 @@ function withSurplus(payments: ListedPayment[]): ListedPayment[] {
   function oversOf(rental: Rental): Map<string, number> {
     const known = overs.get(rental._id)
     if (known) return known
-    const found = earlier.claimsOf(rental).flatMap(({ payment, over }) => (payment ? [[payment._id, over] as const] : []))
+    const found = earlier
+      .claimsOf(rental)
+      .flatMap(({ payment, over }) => (payment ? [[payment._id, over] as const] : []))
     return overs.set(rental._id, new Map(found)).get(rental._id)!
   }
   return payments.map(payment => {

@@ -10,7 +10,10 @@ import { mixtureIn, validityOf } from './exports/csv.ts'
 /** In the order of the file. Other programs know its columns by their places, so a new one stands last. */
 const fieldNames = ['name', 'district', 'square', 'code', 'crop', 'cropSeason', 'mixture'] as const
 const workNames = ['area', 'coveredArea', 'date', 'activity', 'time'] as const
-const heading = textTable('packages.ui-reports.pages.Report_activities_page.exportHeaders.', [...fieldNames, ...workNames])
+const heading = textTable('packages.ui-reports.pages.Report_activities_page.exportHeaders.', [
+  ...fieldNames,
+  ...workNames,
+])
 
 /** Cells of a work on the page. */
 export const pageCells = ['period', 'work', 'area', 'covered', 'time'] as const

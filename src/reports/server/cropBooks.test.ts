@@ -485,9 +485,7 @@ test.each([
     grow(later, 'Pšenice ozimá', '105', '2014-03-10', '2014-07-31')
     spread('2013-10-05', { [former]: 4 }, 'nitrate', 100, 'kg/ha')
     spread('2014-03-25', { [later]: 4 }, 'nitrate', 100, 'kg/ha')
-    const rows = await Promise.all(
-      [2013, 2014].map(season => book(`${season}-01-01`, `${season}-12-31`, { season })),
-    )
+    const rows = await Promise.all([2013, 2014].map(season => book(`${season}-01-01`, `${season}-12-31`, { season })))
     const found = rows.flat().filter(row => row.fieldName === whose && row.activities.length)
     expect(found.flatMap(row => row.activities.map(work => dayOf(work.fromDate)))).toEqual(own)
     // the crop has had both, whoever it grew for
