@@ -78,6 +78,17 @@ test('so is a comb of long teeth, whose sides cross nowhere, but no border that 
   }
 })
 
+test.each<[string, (i: number) => string]>([
+  ['runs to and fro between two corners', i => (i % 2 ? '10 10' : '0 0')],
+  ['goes round and round', i => ['0 0', '10 10', '0 10'][i % 3]!],
+  ['comes back to one corner from everywhere', i => (i % 2 ? `${10 + i / 1e4} 10` : '0 0')],
+])('an outline that %s is refused without working it out', (_, corner) => {
+  const corners = Array.from({ length: 9000 }, (_, i) => corner(i))
+  const land = outline(`${corners.join(', ')}, 5 20`)
+  expect(isTangled(land)).toBe(true)
+  expect(outlineFault(land)).toBe('common.outline.crossing')
+})
+
 test('an outline with uneven teeth is worked out whichever way they point, and two across each other are refused', () => {
   const uneven = Array.from({ length: 9000 }, (_, i) => [i / 100, i % 2 ? 99 - ((i * 7) % 50) / 3 - i / 1e4 : i / 1e4])
   const [upright, level] = [false, true].map(turned =>

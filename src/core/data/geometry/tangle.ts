@@ -6,6 +6,8 @@ type Axis = 'x' | 'y'
 const mostCrossings = 20_000
 /** Nor do its sides pass so many corners whichever way one looks, as the teeth of a comb do, which takes as long. */
 const mostPassed = 3_000_000
+/** Nor do so many of its sides begin at one corner, as those of a fan do: each would be compared with each. */
+const mostCompared = 20_000_000
 /** So many take no time. */
 const fewPassed = 100_000
 
@@ -93,14 +95,16 @@ const isComb = (paths: Paths64): boolean =>
   (['x', 'y'] as const).every(axis => passed(paths, axis, once(heightsOf(paths, axis))) > mostPassed)
 const once = (heights: Float64Array) => heights.filter((height, i) => height !== heights[i - 1])
 
-/** How often sides cross each other; those of a tangle are not counted to the end. */
+/** How often sides cross or lie on each other; those of a tangle are not counted to the end. */
 function crossingsOf(paths: Paths64, axis: Axis): number {
   const sides = sidesOf(paths, axis)
-  let crossings = 0
+  let [crossings, compared] = [0, 0]
   for (let i = 0; i < sides.length; i++) {
     const side = sides[i]!
-    for (let j = i + 1; j < sides.length && sides[j]!.from < side.to; j++)
-      if (cross(side, sides[j]!) && ++crossings > mostCrossings) return crossings
+    for (let j = i + 1; j < sides.length && sides[j]!.from < side.to; j++) {
+      if (cross(side, sides[j]!)) crossings++
+      if (crossings > mostCrossings || ++compared > mostCompared) return Infinity
+    }
   }
   return crossings
 }
@@ -119,4 +123,15 @@ const sidesOf = (paths: Paths64, axis: Axis) =>
 /** On which side of the first one's line a point lies. */
 const turn = ({ start, end }: Side, { x, y }: Side['start']) =>
   (end.x - start.x) * (y - start.y) - (end.y - start.y) * (x - start.x)
-const cross = (a: Side, b: Side) => turn(a, b.start) * turn(a, b.end) < 0 && turn(b, a.start) * turn(b, a.end) < 0
+const cross = (a: Side, b: Side): boolean => {
+  const [start, end] = [turn(a, b.start), turn(a, b.end)]
+  return start || end ? start * end < 0 && turn(b, a.start) * turn(b, a.end) < 0 : areOnEachOther(a, b)
+}
+
+/** Of two sides on one line: they share more than a corner. */
+const areOnEachOther = (a: Side, b: Side) =>
+  (['x', 'y'] as const).some(
+    axis =>
+      Math.max(Math.min(a.start[axis], a.end[axis]), Math.min(b.start[axis], b.end[axis])) <
+      Math.min(Math.max(a.start[axis], a.end[axis]), Math.max(b.start[axis], b.end[axis])),
+  )
