@@ -69,6 +69,24 @@ test('20,000 small messages of a visitor end nothing, and others are served befo
   expect(await last).toBe('quick')
 })
 
+test('hundreds of visitors at one place have their turns, and between any two of them somebody signed in has his', async () => {
+  const jana = await server.person('jana@crowd.cz')
+  const visitors = await Promise.all(Array.from({ length: 300 }, () => server.connect()))
+  let [answered, between] = [0, 0]
+  await turnsDuring(async () => {
+    const all = visitors.flatMap(visitor =>
+      Array.from({ length: 20 }, () => visitor.call('Test_Gates_Quick').then(() => answered++)),
+    )
+    while (answered < 1000) await jana.call('Test_Gates_Quick')
+    between = answered
+    await jana.call('Test_Gates_Quick')
+    between = answered - between
+    await Promise.all(all)
+  })
+  expect(between).toBeLessThan(100)
+  visitors.forEach(visitor => visitor.close())
+})
+
 test('calls that one person takes back by the thousand let others in between', async () => {
   const petr = await server.person('petr@back.cz')
   let answered = 0

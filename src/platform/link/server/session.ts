@@ -136,12 +136,18 @@ export class Session implements Connection {
     this.viewer = new Viewer({
       send: text => this.send(text),
       isFull: () => socket.bufferedAmount > MUCH_UNSENT,
+      later: work => later(work, this.whose),
     })
     sessions.add(this)
     heart ??= setInterval(() => sessions.forEach(session => session.beat()), BEAT).unref()
     socket.on('message', data => this.receive(data))
     socket.on('close', () => this.end())
     socket.on('error', () => socket.terminate())
+  }
+
+  /** Who shares one turn: all links of a person, or of a place's strangers. */
+  private get whose(): string {
+    return this.userId ?? this.place
   }
 
   /** A part that is not the last one must be followed by the next at once. */
@@ -217,7 +223,7 @@ export class Session implements Connection {
       // a single one may take long
       if (!this.stale.size || !isLate()) continue
       this.renewing = true
-      return later(() => settled(() => this.renewStale()))
+      return later(() => settled(() => this.renewStale()), this.whose)
     }
   }
 
@@ -297,7 +303,7 @@ export class Session implements Connection {
   private next(): void {
     if (this.busy || !this.waiting.length) return
     this.busy = true
-    soon(() => void this.waiting.shift()?.())
+    soon(() => void this.waiting.shift()?.(), this.whose)
   }
 
   /** Called once for each piece of work, when the caller's next one may start. */
@@ -361,7 +367,7 @@ export class Session implements Connection {
         // bytes made now need not be made all at once at the end
         written.push(Buffer.from(text))
         text = ''
-        return this.isOpen() ? later(goOn) : undefined
+        return this.isOpen() ? later(goOn, this.whose) : undefined
       }
       // to join them takes long
       for (const part of written) this.send(part, false)

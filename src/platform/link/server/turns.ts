@@ -20,12 +20,15 @@ export function isLate(): boolean {
   return performance.now() - began > TURN
 }
 
-const queue: (() => void)[] = []
+/** What waits, by the person or place whose it is; whose turn is next stands first. */
+const lines = new Map<string, (() => void)[]>()
 let going = false
 
-/** Goes on in a later turn, after all who wait already: one who has much to do doesn't keep the others from theirs. */
-export function later(work: () => void): void {
-  queue.push(AsyncResource.bind(work))
+/** Goes on in a later turn. However much one has waiting, between two pieces of it all others have their turn. */
+export function later(work: () => void, whose = 'server'): void {
+  const line = lines.get(whose) ?? []
+  line.push(AsyncResource.bind(work))
+  lines.set(whose, line)
   if (going) return
   going = true
   setImmediate(goOn)
@@ -33,17 +36,25 @@ export function later(work: () => void): void {
 
 function goOn(): void {
   try {
-    do queue.shift()!()
-    while (queue.length && !isLate())
+    do takeNext()()
+    while (lines.size && !isLate())
   } finally {
-    going = queue.length > 0
+    going = lines.size > 0
     if (going) setImmediate(goOn)
   }
 }
 
+function takeNext(): () => void {
+  const [[whose, line]] = lines as unknown as [[string, (() => void)[]]]
+  const next = line.shift()!
+  lines.delete(whose)
+  if (line.length) lines.set(whose, line)
+  return next
+}
+
 /** Goes on right after what runs now, or in a later turn when this one is full. Never calls back into its caller. */
-export function soon(work: () => void): void {
-  if (isLate()) later(work)
+export function soon(work: () => void, whose: string): void {
+  if (isLate()) later(work, whose)
   else queueMicrotask(work)
 }
 

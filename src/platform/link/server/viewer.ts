@@ -3,12 +3,14 @@ import { settled } from '../../documents/server/engine.ts'
 import type { Document } from '../../documents/types.ts'
 import { holds, join, leave, type LiveQuery, queryFor, readIds } from './queries.ts'
 import { stepsOf } from './steps.ts'
-import { AT_ONCE, isLate, later } from './turns.ts'
+import { AT_ONCE, isLate } from './turns.ts'
 
 interface Line {
   send(text: string): void
   /** It has more to carry than it takes at the moment. */
   isFull(): boolean
+  /** Goes on when its turn comes. */
+  later(work: () => void): void
 }
 
 interface Followed {
@@ -159,6 +161,6 @@ export class Viewer {
 
   private pause(): void {
     this.tellArrivals()
-    this.proceed(this.line.isFull() ? work => setTimeout(work, 20) : later)
+    this.proceed(this.line.isFull() ? work => setTimeout(work, 20) : work => this.line.later(work))
   }
 }
