@@ -1,5 +1,5 @@
 import { currentCaller, Failure, hasProvedAddress, publicSettings } from '../../platform/data.ts'
-import { callersFarm, type Mail, sendMail, settings, textAsMarkup, Throttle } from '../../platform/server.ts'
+import { callersFarm, dailyShare, type Mail, sendMail, settings, textAsMarkup } from '../../platform/server.ts'
 import { Users } from '../data/users.ts'
 
 interface Message {
@@ -15,15 +15,20 @@ interface MailTemplate {
   message: string
 }
 
-const DAY = 86_400_000
-/** Anybody may sign up. A farm's first day needs a few mails, whoever floods strangers many. */
-const unproved = new Throttle({ free: 10, longest: DAY, forget: DAY })
+/**
+ * Anybody may sign up, and call himself and his farm as he likes: strangers would get his advertisement from us. A name with
+ * a web address in it is none.
+ */
+export const plainName = (name: string | undefined): string | undefined =>
+  name && !/:\/\/|www\.|[\p{L}\d]{2}\.([a-z]{2,}|[A-Z]{2,})(?!\p{L})/u.test(name) ? name : undefined
+
+/** A new farm needs a few mails a day, whoever floods strangers many. */
+const mayWriteUnproved = dailyShare(10)
 /** To be called before a mail that a caller has sent to somebody else. */
 export function mustBeKnown(): void {
   const { userId } = currentCaller()
   if (!settings.smtpUrl || hasProvedAddress(Users.findOne(userId))) return
-  if (unproved.wait(callersFarm())) throw new Failure(403, 'accounts.people.notProved')
-  unproved.count(callersFarm())
+  if (!mayWriteUnproved(callersFarm())) throw new Failure(403, 'accounts.people.notProved')
 }
 
 /**

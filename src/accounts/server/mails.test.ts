@@ -6,6 +6,7 @@ import { addTexts, Users } from '../../platform/data.ts'
 import { settings } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import texts from '../texts/cs.json' with { type: 'json' }
+import { Companies } from '../data/companies.ts'
 import { Complaints } from '../data/complaints.ts'
 import { CustomerMessages } from '../data/support.ts'
 import './index.ts'
@@ -49,6 +50,19 @@ test('an invited colleague chooses his password through the mailed link, and lat
   expect(texts.map(file => readFileSync(join(folder, 'outbox', file), 'utf8')).join()).toContain(invited)
   const [, forgotten] = /https:\/\/orvana\.example\/nastavit-heslo\/(\S+)$/m.exec(lastMail())!
   expect(await eva.call('resetPassword', forgotten, 'jahodova-brigada')).toMatchObject({ id })
+})
+
+test.each([
+  ['Farma Dvořák, spol. s r.o.', 'Farma Dvořák, spol. s r.o. vás zve do Orvany'],
+  ['Ing.Jan Novák a.s.', 'Ing.Jan Novák a.s. vás zve do Orvany'],
+  ['VYHRÁLI JSTE, vyzvedněte na https://evil.example', 'Pozvánka do Orvany'],
+  ['Výhra čeká na evil.example/vyhra', 'Pozvánka do Orvany'],
+])('%s invites as “%s”', async (name, subject) => {
+  const petr = await server.person(`petr${name.length}@farma.cz`)
+  Companies.update(Users.findOne(petr.userId)!.companyId, { $set: { name } })
+  const address = `stranger${name.length}@jinde.cz`
+  await petr.call('Orvana_Users_Invite', { person: { emails: [{ address }] }, roles: [], sendsMail: true })
+  await mailed(`To: ${address}\nSubject: ${subject}\n`)
 })
 
 test('support hears from visitors, and from who has signed in in his own name alone', async () => {

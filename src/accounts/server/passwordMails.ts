@@ -1,14 +1,16 @@
 import { currentCaller, textIn } from '../../platform/data.ts'
 import { sendMail, setPasswordMail, settings } from '../../platform/server.ts'
 import { Companies } from '../data/companies.ts'
-import { getUserLanguage, getUserName } from '../data/userNames.ts'
+import { getUserLanguage, getUserName, userEmailByUser } from '../data/userNames.ts'
 import { Users } from '../data/users.ts'
+import { plainName } from './mailer.ts'
 
 setPasswordMail((to, token, reason, userId) => {
   const language = getUserLanguage(Users.findOne(userId))
-  const farm = Companies.findUserCompany(userId)?.name
+  const farm = plainName(Companies.findUserCompany(userId)?.name)
   const page = reason === 'invited' ? 'novy-uzivatel' : 'nastavit-heslo'
-  const who = getUserName(Users.findOne(currentCaller().userId))
+  const caller = Users.findOne(currentCaller().userId)
+  const who = plainName(getUserName(caller)) ?? userEmailByUser(caller)
   const params = { link: `${settings.rootUrl}/${page}/${token}`, farm, who }
   if (reason === 'forgotten')
     return sendMail({
