@@ -1,5 +1,5 @@
 import { type Doc, Failure, latinise, t } from '../../platform/data.ts'
-import type { CsvRow } from '../../platform/server.ts'
+import { type CsvRow, inTurns } from '../../platform/server.ts'
 import { columnsOf, valueLabel } from '../data/enumerations.ts'
 import type { Imported } from '../data/importing.ts'
 import { type Adapter, type ValueFields, valueSchemas } from '../data/schemas/enumerations.ts'
@@ -13,14 +13,14 @@ export const keyOf = (adapter: Adapter): 'name' | 'internal_id' => (adapter === 
  * The values of a file, each with the fields that its row has a cell for, also the empty ones. A row that can't be used
  * is told with its line and keeps none of the others out.
  */
-export function valuesIn(
+export async function valuesIn(
   adapter: Adapter,
   file: readonly CsvRow[],
-): { values: Value[] } & Pick<Imported, 'first' | 'refused'> {
+): Promise<{ values: Value[] } & Pick<Imported, 'first' | 'refused'>> {
   const { rows, columns, isNamed } = withHeading(adapter, file)
   const [schema, key] = [valueSchemas[adapter], keyOf(adapter)]
   const [values, lines, refused] = [[] as Value[], new Map<string, number>(), [] as Imported['refused']]
-  for (const { line, cells, isUnclosed } of rows) {
+  for await (const { line, cells, isUnclosed } of inTurns(rows)) {
     if (isUnclosed) {
       refused.push({ line, reason: t('definitions.import.unclosed') })
       continue

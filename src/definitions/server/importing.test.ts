@@ -1,7 +1,9 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { addTexts, Users } from '../../platform/data.ts'
-import { type Client, testServer } from '../../platform/testing.ts'
+import { type Client, testServer, turnsDuring } from '../../platform/testing.ts'
+import { EnumerationValues } from '../data/enumerations.ts'
 import type { Imported } from '../data/importing.ts'
 import texts from '../texts/cs.json' with { type: 'json' }
 import './index.ts'
@@ -106,6 +108,22 @@ async function importedProfessions() {
   await call(jana, 'DeleteEnumerationValue', { _id: driver._id, enumeration_id: list })
   return list
 }
+
+test('a long file comes in portions, between which others have their turn', async () => {
+  const list = await newList('Zakázky', 'default')
+  let [halves, isOver] = [0, false]
+  await turnsDuring(async () => {
+    const sent = upload(jana, list, Array.from({ length: 1000 }, (_, i) => `Zakázka ${i}`).join('\n'))
+    void sent.finally(() => (isOver = true))
+    while (!isOver) {
+      const count = EnumerationValues.find({ enumeration_id: list }).count()
+      if (count > 0 && count < 1000) halves++
+      await nextTurn()
+    }
+    expect(await sent).toMatchObject({ added: 1000 })
+  })
+  expect(halves).toBeGreaterThan(10)
+})
 
 test('what the farm has taken off a list stays off it until the accounting says something new of it', async () => {
   const list = await importedProfessions()

@@ -1,12 +1,16 @@
 import { AppLogsModel } from '../../eagri/data/portal/appLogs.ts'
 import { Failure, ownedAlive, same, t, unauthorized, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
-import { countLarge, type CsvRow, fileRows, fileText, route, transact } from '../../platform/server.ts'
+import { countLarge, type CsvRow, fileRows, fileText, Places, route, transact, turn } from '../../platform/server.ts'
 import { type Enumeration, Enumerations, type EnumerationValue, EnumerationValues } from '../data/enumerations.ts'
 import { IMPORT, type Imported } from '../data/importing.ts'
 import { keyOf, type Value, valuesIn } from './fileRows.ts'
 
 const LARGEST = 5 * 1024 * 1024
 const MOST_ROWS = 10_000
+/** Milliseconds of work after which others have their turn. */
+const PORTION = 20
+/** A farm brings one file after the other: the same one sent twice would add all its values twice. */
+const places = new Places(4)
 const tooLarge = () => {
   throw new Failure(413, 'common.fileTooLarge')
 }
@@ -25,7 +29,7 @@ route('POST', IMPORT, 'signedIn', async (request, reply) => {
   const rows = await fileRows(fileText(data ?? Buffer.alloc(0)))
   // the first row may hold the headings
   if (rows.length > MOST_ROWS + 1) throw new Failure(413, t('definitions.import.tooLong', { most: MOST_ROWS }))
-  const imported = importValues(enumeration, [...rows])
+  const imported = await places.take(() => importValues(enumeration, [...rows]))
   const { added, changed, same, removed, refused } = imported
   const outcome = { added, changed, refused: refused.length }
   AppLogsModel.log(enumeration.name, AppLogsModel.TYPE.ENUMERATION_VALUES_IMPORT, outcome)
@@ -36,20 +40,24 @@ route('POST', IMPORT, 'signedIn', async (request, reply) => {
 /**
  * Only what the file says anew is written: what it has said before stays as the farm has written it since, or off the list.
  */
-export function importValues(enumeration: Enumeration, rows: readonly CsvRow[]): Imported {
-  const { values, ...told } = valuesIn(enumeration.adapter, rows)
+export async function importValues(enumeration: Enumeration, rows: readonly CsvRow[]): Promise<Imported> {
+  const { values, ...told } = await valuesIn(enumeration.adapter, rows)
   const imported: Imported = { added: 0, changed: 0, same: 0, removed: 0, ...told }
   const key = keyOf(enumeration.adapter)
-  transact(() => {
-    const stored = EnumerationValues.find({ enumeration_id: enumeration._id }).fetch()
-    const offered = new Map(stored.filter(value => !value.deleted).map(value => [value[key], value]))
-    /** The farm may have given it another name or number since. */
-    const made = new Map(stored.flatMap(value => (value.import_hash ? [[saidOf(value)[key], value] as const] : [])))
-    for (const value of values) {
-      const name = value[key]
-      imported[write(enumeration._id, value, offered.get(name), made.get(name))]++
-    }
-  })
+  const stored = EnumerationValues.find({ enumeration_id: enumeration._id }).fetch()
+  const offered = new Map(stored.filter(value => !value.deleted).map(value => [value[key], value]))
+  /** The farm may have given it another name or number since. */
+  const made = new Map(stored.flatMap(value => (value.import_hash ? [[saidOf(value)[key], value] as const] : [])))
+  // what is stored stays if the rest fails: the same file once more brings what is missing
+  for (let next = 0; next < values.length; await turn())
+    transact(() => {
+      const end = performance.now() + PORTION
+      while (next < values.length && performance.now() < end) {
+        const value = values[next++]!
+        const name = value[key]
+        imported[write(enumeration._id, value, offered.get(name), made.get(name))]++
+      }
+    })
   return imported
 }
 

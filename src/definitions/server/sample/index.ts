@@ -15,9 +15,9 @@ import type { Context } from '../../data/schemas/customAttributes.ts'
 import { importValues } from '../importing.ts'
 
 /** A list as the accounting program exports it, and the numbers in it by the values' ids. */
-function accountingList(name: string, adapter: keyof typeof exportFiles) {
+async function accountingList(name: string, adapter: keyof typeof exportFiles) {
   const _id = Enumerations.insert({ name, adapter, label: ['internal_id', 'name'] })
-  importValues(
+  await importValues(
     Enumerations.findOne(_id)!,
     readCsv(readFileSync(join(import.meta.dirname, exportFiles[adapter]), 'utf8')),
   )
@@ -29,7 +29,7 @@ function accountingList(name: string, adapter: keyof typeof exportFiles) {
   return { _id, value: (internal_id: string) => values.get(internal_id)! }
 }
 
-type AccountingList = ReturnType<typeof accountingList>
+type AccountingList = Awaited<ReturnType<typeof accountingList>>
 
 /** Kinds of work by their numbers among the works. */
 const works: Record<string, string> = {
@@ -69,17 +69,17 @@ const attribute = (context: Context, name: string, type_id?: string, filterable 
   CustomAttributes.insert({ name, context: [context], type: type_id ? 'enumeration' : 'text', type_id, filterable })
 
 /** The farm pays its people by an accounting program, which needs its own codes for everything that wages follow from. */
-function fillAccounting(): void {
+async function fillAccounting(): Promise<void> {
   Companies.update(findUser(samplePerson('farmer'))!.companyId ?? undefined, {
     $set: { 'profile.integrations.ekosoft': { enabled: true } },
   })
   const [work, division, valuation, wage, profession, worker] = [
-    accountingList('Práce', 'ekosoftWorks'),
-    accountingList('Vnitropodnikové členění', 'ekosoftInternalDivision'),
-    accountingList('Ocenění strojů a služeb', 'ekosoftInternalValuationOfMachinesAndServices'),
-    accountingList('Druhy mezd', 'ekosoftWagesTypes'),
-    accountingList('Profese', 'ekosoftProfessions'),
-    accountingList('Pracovníci', 'ekosoftWorkers'),
+    await accountingList('Práce', 'ekosoftWorks'),
+    await accountingList('Vnitropodnikové členění', 'ekosoftInternalDivision'),
+    await accountingList('Ocenění strojů a služeb', 'ekosoftInternalValuationOfMachinesAndServices'),
+    await accountingList('Druhy mezd', 'ekosoftWagesTypes'),
+    await accountingList('Profese', 'ekosoftProfessions'),
+    await accountingList('Pracovníci', 'ekosoftWorkers'),
   ]
   const map = (context: 'activity' | 'crop', context_id: string, list: AccountingList, code: string) =>
     EnumerationsMap.insert({ context, context_id, enumeration_id: list._id, enumeration_values: [list.value(code)] })
@@ -111,8 +111,8 @@ function fillShifts(): void {
 }
 
 sample('definitions', ['accounts', 'registers', 'machines'], () =>
-  asUser(samplePerson('farmer'), () => {
-    fillAccounting()
+  asUser(samplePerson('farmer'), async () => {
+    await fillAccounting()
     fillShifts()
   }),
 )
