@@ -27,6 +27,7 @@ export {
 } from './rights/owned.ts'
 export * from './rights/permissions.ts'
 export * from './rights/rights.ts'
+export { cornersOf } from './schema/geometry.ts'
 export * from './schema/schema.ts'
 export { type ServiceState, type Source } from './services/services.ts'
 export { type PublicSettings, publicSettings } from './settings/public.ts'

@@ -257,7 +257,7 @@ export const activityQuestions = {
   getFieldAt: method('Orvana_Activities_GetFieldAt', {
     args: [record({ lat: number().min(-90).max(90), lng: number().min(-180).max(180) })],
     may: EDIT_ACTIVITIES,
-    on: 'server',
+    on: 'reader',
     gives: as<FieldThere | undefined>(),
   }),
   /** What the farm keeps on its cards of crops, by what has happened to them so far. */

@@ -3,13 +3,17 @@ import { as, collection, type DocumentOf, free, method, record, text } from '../
 import { CustomObjectsSchema } from './schemas/customObjects.ts'
 
 /** What the farm has drawn on its map beside its fields: heaps of manure, stacks, wells, roads. */
-export const CustomObjects = collection('Orvana.CustomObjects', CustomObjectsSchema, {
+export const CustomObjects = collection('Orvana.CustomObjects', CustomObjectsSchema.omit('geometry'), {
   indexes: ['company_id', 'user_id'],
 })
 type StoredObject = DocumentOf<typeof CustomObjects>
 
-/** With what screens show beside it: its type's name, and hectares where it has any. */
-export type CustomObject = StoredObject & { type?: { name: string } | undefined; area?: number | undefined }
+/** With what screens show beside it: its type's name, its shape as maps draw it, and hectares where it has any. */
+export type CustomObject = StoredObject & {
+  type?: { name: string } | undefined
+  geometry?: unknown[] | undefined
+  area?: number | undefined
+}
 
 /** The soil blocks on which an object lies. */
 export type ReportedObject = CustomObject & { landAreas: { land_area: { ZKOD: string; CTVEREC: string } }[] }
@@ -21,7 +25,7 @@ export const CustomObjectForm = CustomObjectsSchema.pick('custom_object_type_id'
   name: text().max(200).label('definitions.objects.name'),
 })
 
-const looking = { may: SEE_FIELDS, on: 'server' } as const
+const looking = { may: SEE_FIELDS, on: 'reader' } as const
 /** Whoever may draw the farm's land, or its map. */
 const drawing = { may: ['map.edit', 'fields.edit'], on: 'server', clean: true } as const
 
@@ -59,7 +63,7 @@ export const CustomObjectsApi = {
     args: [record({ custom_object_type_id: text().max(100).optional() })],
     clean: true,
     may: 'evidences.view',
-    on: 'server',
+    on: 'reader',
     gives: as<ReportedObject[]>(),
   }),
 }

@@ -29,8 +29,8 @@ answer(CustomObjectTypesApi.saveType, type =>
   ),
 )
 
-const sorted = { sort: { name: 1 } } as const
-const alive = () => CustomObjects.find(ownedWhere({ archived: null }), sorted).fetch()
+const alive = (which = {}) =>
+  CustomObjects.find(ownedWhere({ archived: null, ...which }), { sort: { name: 1 } }).fetch()
 
 /** Adds what is told beside an object. */
 function told(objects: readonly CustomObject[]): CustomObject[] {
@@ -41,6 +41,7 @@ function told(objects: readonly CustomObject[]): CustomObject[] {
     return {
       ...object,
       ...(type && { type: { name: type } }),
+      ...(polygon && { geometry: placesOf(polygon) }),
       ...(polygon?.type === 'Polygon' && { area: hectares(polygon) }),
     }
   })
@@ -56,7 +57,9 @@ answer(CustomObjectsApi.getById, ({ _id }) => {
 
 answer(CustomObjectsApi.find, ({ search = '' }) => {
   const part = withoutMarks(search.trim()).toLowerCase()
-  return told(alive().filter(({ name = '' }) => withoutMarks(name).toLowerCase().includes(part)))
+  const named = CustomObjects.find(ownedWhere({ archived: null }), { fields: { name: 1 } }).frozen()
+  const found = named.filter(({ name = '' }) => withoutMarks(name).toLowerCase().includes(part))
+  return told(alive({ _id: { $in: found.map(({ _id }) => _id) } }))
 })
 
 /** A type is one that the farm offers, or that the object has already, and a shape one that can be drawn again. */
@@ -66,7 +69,7 @@ function drawn<Given extends Partial<CustomObject>>({ geometry: _, ...given }: G
   if (isNew && !CustomObjectTypes.findOne(ownedAlive(type))) throw new Failure(404, 'definitions.objects.typeGone')
   const fault = polygon && shapeFault(polygon)
   if (fault) throw new Failure(400, fault)
-  return { ...given, ...(polygon && { geometry: placesOf(polygon) }) }
+  return given
 }
 
 answer(CustomObjectsApi.create, given => {

@@ -4,7 +4,7 @@ import { ownedWhere } from '../../platform/data.ts'
 import { asUser, sample, samplePerson } from '../../platform/server.ts'
 import { CustomObjects } from '../data/customObjects.ts'
 import { CustomObjectTypes } from '../data/customObjectTypes.ts'
-import { type ObjectShape, placesOf } from '../data/objectShapes.ts'
+import type { ObjectShape } from '../data/objectShapes.ts'
 
 /** Degrees; some 30 metres. */
 const SIDE = 0.0003
@@ -23,7 +23,7 @@ sample('map objects', ['fields'], () =>
     const [lng = 0, lat = 0] = heap
     const ring = [heap, [lng + SIDE, lat], [lng + SIDE, lat + SIDE], [lng, lat + SIDE], heap]
     const draw = (name: string, custom_object_type_id: string | undefined, polygon: ObjectShape) =>
-      CustomObjects.insert({ name, custom_object_type_id, polygon, geometry: placesOf(polygon) })
+      CustomObjects.insert({ name, custom_object_type_id, polygon })
     draw('Hnojiště u lípy', manure, { type: 'Polygon', coordinates: [ring] })
     draw('Stoh slámy', stack, { type: 'Point', coordinates: straw })
     draw('Studna', other, { type: 'Point', coordinates: well })

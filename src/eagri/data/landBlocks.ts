@@ -1,23 +1,10 @@
-import {
-  as,
-  currentCaller,
-  date,
-  free,
-  list,
-  method,
-  publication,
-  record,
-  text,
-  Users,
-  whole,
-} from '../../platform/data.ts'
+import { as, date, free, list, method, publication, record, text, whole } from '../../platform/data.ts'
 import type { LandStats } from '../../core/data/landBlocks.ts'
-import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
+import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { LandBlock } from './landBlockRecords.ts'
 import { SEE_FIELDS } from '../../fields/data/permissions.ts'
 import { Refusals } from '../../fields/data/refusals.ts'
 import { FieldsSchema } from '../../fields/data/schemas/fields.ts'
-import { currentLand } from '../../fields/data/validity.ts'
 
 export { EagriLandAreas, type LandBlock } from './landBlockRecords.ts'
 
@@ -59,17 +46,7 @@ export const EagriLandAreasApi = {
   getBoundaries: method('Orvana_EagriLandAreas_ResetBoundaries', {
     args: [],
     may: 'signedIn',
-    run() {
-      const land = Fields.find(currentLand(), { fields: { polygon: 1 } }).frozen()
-      const points = land.flatMap(({ polygon }) => polygon?.coordinates.flat(3) ?? [])
-      if (!points.length) return
-      const [lngs, lats] = [0, 1].map(axis => points.filter((_, i) => i % 2 === axis)) as [number[], number[]]
-      const corner = (pick: (one: number, other: number) => number) => ({
-        lat: lats.reduce((one, other) => pick(one, other)),
-        lng: lngs.reduce((one, other) => pick(one, other)),
-      })
-      Users.update(currentCaller().userId, { $set: { 'profile.boundaries': [corner(Math.max), corner(Math.min)] } })
-    },
+    on: 'server',
   }),
 
   updateFields: method('Orvana_EagriLandAreas_UpdateFieldsByList', {
@@ -93,6 +70,7 @@ export const EagriLandAreasApi = {
   getLandAreasFiltered: method('Orvana_EagriLandAreas_GetLandAreasFiltered', {
     args: [Filters.optional()],
     ...reading,
+    on: 'reader',
     refused: Refusals.edit,
     gives: as<{ landAreas: LandBlock[]; allCount: number }>(),
   }),
@@ -131,6 +109,7 @@ export const EagriLandAreasApi = {
   getAll: method('Orvana_EagriNG_GetAll', {
     args: [text().optional()],
     ...reading,
+    on: 'reader',
     gives: as<LandBlock[]>(),
   }),
 }

@@ -18,7 +18,7 @@ import {
 } from '../../platform/data.ts'
 import { type FieldCrop, FieldCrops } from './cropRecords.ts'
 import { Fields } from './fieldRecords.ts'
-import { type FieldsGroup, FieldsGroups, groupOn, wholeFields } from './groupRecords.ts'
+import { type FieldsGroup, FieldsGroups, groupOn, wholeFields, withoutOutlines } from './groupRecords.ts'
 import { idOrIds } from './ids.ts'
 import { EDIT_CROPS, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
@@ -110,7 +110,7 @@ function mustBeOwn(fieldId: string | undefined, groupId: string | undefined): vo
 /** Where a crop would be in the way of one on this field, or of this group. */
 function placesOf({ land_area_id, land_areas_group_id }: Partial<FieldCrop>): Selector[] {
   const here = land_area_id ? { 'land_areas.land_area_id': land_area_id } : { _id: land_areas_group_id ?? [] }
-  const groups = FieldsGroups.find(ownedWhere({ ...alive, ...here })).fetch()
+  const groups = FieldsGroups.find(ownedWhere({ ...alive, ...here }), withoutOutlines).fetch()
   if (!land_area_id)
     return groups.flatMap(group => [ofGroup(group), { land_area_id: { $in: wholeFields(groupOn(group).land_areas) } }])
   return [

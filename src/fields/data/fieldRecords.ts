@@ -31,6 +31,9 @@ export const LIGHT_FIELDS = only(
   ...ofLand('KULTURANAZEV', 'UZIVATEL', 'ZAKLADNI', 'VYNOSHLADINA', 'UDAJENS', 'OPATRENINS', 'district', 'BPEJ'),
 )
 
+/** An outline is most of a field. */
+export const withoutOutline = { fields: { polygon: 0 } } as const
+
 const ON_BLOCK = only('name', 'size', 'valid_from', 'valid_to')
 const newestFirst = { valid_from: -1, valid_to: -1 } as const
 const me = () => currentCaller().userId

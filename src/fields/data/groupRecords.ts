@@ -1,5 +1,7 @@
-import { collection, currentCaller, type DocumentOf, owned } from '../../platform/data.ts'
-import { Fields } from './fieldRecords.ts'
+import type { Position } from 'geojson'
+import { type Land, landOf, polygonsOf } from '../../core/data/geometry/shapes.ts'
+import { collection, cornersOf, currentCaller, type DocumentOf, owned } from '../../platform/data.ts'
+import { type Field, Fields } from './fieldRecords.ts'
 import { FieldsGroupsSchema } from './schemas/fieldsGroups.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 
@@ -16,16 +18,41 @@ function getLandAreaSum(fieldIds: readonly string[]): number {
   return fields.reduce((sum, { size }) => sum + (Number(size) || 0), 0)
 }
 
+/** Outlines are most of a group. */
+export const withoutOutlines = { fields: { 'land_areas.polygon': 0 } } as const
+
+/** A group is written as a whole, and everybody waits for it: with more corners it is drawn more simply. */
+const MOST_CORNERS = 50_000
+/** More than the largest farms have on all their land. */
+const MOST_READ = 500_000
+const DRAWN = { fields: { polygon: 1, 'land_area.KULTURAID': 1 } } as const
+
+/** The land with every so-many-th corner alone. What is too small for that goes. */
+function drawnSimply(land: Land, most: number): Land | undefined {
+  const step = Math.ceil(cornersOf(land) / most)
+  if (step < 2) return land
+  const simple = (ring: Position[]) => ring.slice(0, -1).filter((_, i) => i % step === 0)
+  const polygons = polygonsOf(land).flatMap(([outline = [], ...holes]) => {
+    const rings = [simple(outline), ...holes.map(simple).filter(({ length }) => length > 2)]
+    return rings[0]!.length > 2 ? [rings.map(ring => [...ring, ring[0]!])] : []
+  })
+  return polygons.length ? landOf(polygons) : undefined
+}
+
 /** Maps draw a group without its fields, so each member carries the outline and land use of its field. */
 export function withOutlines<M extends Member>(members: readonly M[]) {
   const ids = members.map(member => member.land_area_id)
-  const fields = new Map(
-    Fields.find(owned(ids), { fields: { polygon: 1, 'land_area.KULTURAID': 1 } })
-      .frozen()
-      .map(field => [field._id, field]),
-  )
+  const fields = new Map<string, Readonly<Field>>()
+  let corners = 0
+  for (let next = 0; next < ids.length && corners < MOST_READ; next += 20)
+    for (const field of Fields.find(owned(ids.slice(next, next + 20)), DRAWN).frozen()) {
+      fields.set(field._id, field)
+      corners += cornersOf(field.polygon)
+    }
+  const most = corners > MOST_CORNERS ? MOST_CORNERS / members.length : Infinity
   return members.map(member => {
-    const { polygon, land_area } = fields.get(member.land_area_id) ?? {}
+    const { polygon: drawn, land_area } = fields.get(member.land_area_id) ?? {}
+    const polygon = drawn && drawnSimply(drawn, most)
     return polygon ? { ...member, polygon, eagriTypeId: land_area?.KULTURAID } : member
   })
 }

@@ -3,7 +3,7 @@ import { ownedWhere } from '../../platform/data.ts'
 import type { FieldCrop } from './cropRecords.ts'
 import { type Harvest, harvestsOf, isGrassland, yearIn } from '../../reports/data/harvests.ts'
 import type { Field } from './fieldRecords.ts'
-import { type FieldsGroup, FieldsGroups, membersEver, membersOn } from './groupRecords.ts'
+import { type FieldsGroup, FieldsGroups, membersEver, membersOn, withoutOutlines } from './groupRecords.ts'
 import { hectaresOn } from './pastLand.ts'
 import { MEASURED } from './sizeChange.ts'
 
@@ -23,7 +23,7 @@ export function cropsOnFields(
   const ofGroups = crops.filter(crop => !crop.land_area_id)
   if (!ofGroups.length) return own
   const groups = new Map(
-    FieldsGroups.find(ownedWhere())
+    FieldsGroups.find(ownedWhere(), withoutOutlines)
       .frozen()
       .map(group => [group._id, group]),
   )

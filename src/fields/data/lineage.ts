@@ -1,7 +1,7 @@
 import { owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { FieldCrops } from './cropRecords.ts'
 import { notTakenBack } from './endedFields.ts'
-import { type Field, Fields } from './fieldRecords.ts'
+import { type Field, Fields, withoutOutline } from './fieldRecords.ts'
 import { alive } from './validity.ts'
 
 /** Land of one field that is another's since. */
@@ -66,7 +66,7 @@ export const laterOf = (ids: readonly string[], { became }: Lineage): Set<string
 
 /** The fields with all that they were made of, the latest first, and how much of each went to them: 1 is all of it. */
 export const withFormerLand = (fieldIds: readonly string[]): ReadonlyMap<string, number> =>
-  sharesOfLand(fieldIds, lineageOf(Fields.find(owned(fieldIds)).frozen()))
+  sharesOfLand(fieldIds, lineageOf(Fields.find(owned(fieldIds), withoutOutline).frozen()))
 
 export function sharesOfLand(fieldIds: readonly string[], lineage: Lineage): ReadonlyMap<string, number> {
   const shares = new Map(fieldIds.map(id => [id, 1]))
@@ -113,7 +113,7 @@ function linkedTo(
   const unknown = named.filter(id => id && !known.has(id))
   const linked: Selector[] = [{ previous_field_id: { $in: ids } }, { joined_into: { $in: ids } }]
   if (unknown.length) linked.push({ _id: { $in: unknown } })
-  return Fields.find(ownedWhere({ $and: [{ $or: linked }] })).frozen()
+  return Fields.find(ownedWhere({ $and: [{ $or: linked }] }), withoutOutline).frozen()
 }
 
 /**

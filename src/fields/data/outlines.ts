@@ -8,6 +8,6 @@ export const getOutlines = method('Orvana_Fields_GetOutlines', {
   args: [list(text()).max(1000)],
   may: SEE_FIELDS,
   refused: Refusals.edit,
-  on: 'server',
+  on: 'reader',
   gives: as<Pick<Field, '_id' | 'polygon'>[]>(),
 })

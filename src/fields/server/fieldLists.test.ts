@@ -1,8 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
+import { EagriLandAreasApi } from '../../eagri/data/landBlocks.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer, turnsDuring } from '../../platform/testing.ts'
 import { type Field, Fields, FieldsApi } from '../data/fields.ts'
+import { getOutlines } from '../data/outlines.ts'
 import { knowCrops } from './testing.ts'
 import './index.ts'
 import '../../eagri/server/index.ts'
@@ -90,6 +92,8 @@ test('fields come by villages, each with its own pages', async () => {
 test.each<[string, () => Promise<unknown>]>([
   ['very many villages are', () => FieldsApi.getFieldsForDistrict.call({ validIn: now, districts: many('Lhota') })],
   ['very many fields are', () => FieldsApi.getByIds.call(many('Lán'))],
+  ['very many outlines are', () => getOutlines.call(many('Lán'))],
+  ['the bounds of all land are', () => EagriLandAreasApi.getBoundaries.call()],
   ['a page with a text is', () => FieldsApi.getFieldsFilteredList.call({ search: 'x', limit: 1 })],
   ['all fields with a text are', () => FieldsApi.getFieldsFiltered.call({ search: 'x' })],
   ['the villages of a text are', () => FieldsApi.getDistricts.call({ search: 'x' })],

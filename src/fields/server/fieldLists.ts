@@ -7,7 +7,7 @@ import { FieldCrops } from '../data/cropRecords.ts'
 import { getAllDistrictsCodes } from '../data/districts.ts'
 import { createQueryFromUserFilters, type UserFilters } from '../data/fieldFilters.ts'
 import { type Field, Fields, FieldsApi } from '../data/fields.ts'
-import { FieldsGroups } from '../data/fieldsGroups.ts'
+import { FieldsGroups, withoutOutlines } from '../data/groupRecords.ts'
 import { fieldOn } from '../data/pastLand.ts'
 import { alive } from '../data/validity.ts'
 import { cropsCoverages } from './cropsCoverages.ts'
@@ -68,7 +68,7 @@ function fieldsWithCrop(day: Date, userId: string | undefined, which: Selector =
   const crops = FieldCrops.growing(day, which, userId, { land_area_id: 1, land_areas_group_id: 1 })
   const groups = new Set(crops.flatMap(crop => (crop.land_area_id ? [] : (crop.land_areas_group_id ?? []))))
   const members = groups.size
-    ? FieldsGroups.find(securityQueryWrapper({ ...alive, _id: { $in: [...groups] } }, userId)).fetch()
+    ? FieldsGroups.find(securityQueryWrapper({ ...alive, _id: { $in: [...groups] } }, userId), withoutOutlines).fetch()
     : []
   return [
     ...new Set([

@@ -5,6 +5,7 @@ import { createQueryFromUserFilters } from '../data/fieldFilters.ts'
 import { LIGHT_FIELDS } from '../data/fieldRecords.ts'
 import { Fields, FieldsApi } from '../data/fields.ts'
 import { FieldsGroups, FieldsGroupsApi } from '../data/fieldsGroups.ts'
+import { withoutOutlines } from '../data/groupRecords.ts'
 import { asList } from '../data/ids.ts'
 import { alive, validAt } from '../data/validity.ts'
 
@@ -47,8 +48,7 @@ publish(PUB.LIST_FILTERED, filters =>
 )
 
 publish(FieldsGroupsApi.PUB.ALL, id => FieldsGroups.find(id ?? alive))
-const named = { fields: { 'land_areas.polygon': 0 } } as const
-publish(FieldsGroupsApi.PUB.ALL_LIST, () => FieldsGroups.find(alive, named))
-publish(FieldsGroupsApi.PUB.FORMER, () => FieldsGroups.find({ archived: { $ne: null } }, named))
+publish(FieldsGroupsApi.PUB.ALL_LIST, () => FieldsGroups.find(alive, withoutOutlines))
+publish(FieldsGroupsApi.PUB.FORMER, () => FieldsGroups.find({ archived: { $ne: null } }, withoutOutlines))
 
 publish(FieldBuffersApi.PUB.ALL, fieldId => FieldBuffers.find({ ...alive, ...(fieldId && { field_id: fieldId }) }))

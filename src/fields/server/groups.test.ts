@@ -2,6 +2,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../eagri/server/index.ts'
 import { addDays, endOfDay } from '../../core/data/dates.ts'
+import { hectares } from '../../core/data/geometry/ellipsoid.ts'
+import { cornersOf } from '../../platform/data.ts'
 import { asUser } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
 import { FieldCrops } from '../data/fieldCrops.ts'
@@ -35,6 +37,32 @@ test('a group counts the land that it has on the day, and the rest when it comes
   expect(on(2025)).toEqual([1, 12.41])
   await jana.call('Orvana_Fields_UnArchiveField', { _id: archived })
   expect(on(2025)).toEqual([2, 17.75])
+})
+
+test('a group keeps its fields’ outlines, those of very detailed ones more simply', async () => {
+  const eva = await server.person('eva@farma.cz')
+  const round = (corners: number, west: number) => {
+    const ring = Array.from({ length: corners }, (_, i) => {
+      const angle = (i / corners) * 2 * Math.PI
+      return [west + 0.001 * Math.cos(angle), 49 + 0.001 * Math.sin(angle)]
+    })
+    return { type: 'Polygon' as const, coordinates: [[...ring, ring[0]!]] }
+  }
+  const keep = async (name: string, outlines: ReturnType<typeof round>[]) => {
+    const land_areas = outlines.map(polygon => ({
+      land_area_id: asUser(eva.userId, () => Fields.insert({ polygon, size: 2, valid_from: new Date() })),
+      covered_area: 2,
+    }))
+    await eva.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name, land_areas })
+    return FieldsGroups.findOne({ name })!.land_areas.map(({ polygon }) => polygon!)
+  }
+  const plain = [round(9000, 15), round(40, 15.1)]
+  expect(await keep('Niva', plain)).toEqual(plain)
+  const detailed = [...Array.from({ length: 6 }, (_, i) => round(9000, 16 + i / 10)), round(40, 15.2)]
+  const kept = await keep('Hory', detailed)
+  expect(kept.reduce((sum, polygon) => sum + cornersOf(polygon), 0)).toBeLessThan(50_000)
+  expect(kept.map(polygon => hectares(polygon).toFixed(2))).toEqual(detailed.map(land => hectares(land).toFixed(2)))
+  expect(kept.at(-1)).toEqual(detailed.at(-1))
 })
 
 test('a field with a crop of its own joins no group that grows one at the same time', async () => {

@@ -95,7 +95,7 @@ export class Collection<D, Given = Partial<D>> {
   distinct(path: string, asked: Asked = {}): unknown[] {
     const values = this.find(asked, { fields: { [path]: 1 } })
       .frozen()
-      .flatMap(document => path.split('.').reduce<unknown[]>(steps, [document]))
+      .flatMap(document => valuesAt(document, path))
     return [...new Set(values.filter(value => value !== undefined))]
   }
 
@@ -237,6 +237,10 @@ function plainEqualities(selector: Selector): Record<string, unknown> {
   })
   return Object.fromEntries(plain)
 }
+
+/** Those of all entries where the path leads through lists. */
+export const valuesAt = (document: object, path: string): unknown[] =>
+  path.split('.').reduce<unknown[]>(steps, [document])
 
 function steps(values: unknown[], step: string): unknown[] {
   return values

@@ -21,6 +21,9 @@ export function isShape(value: unknown, taken?: readonly string[], most = Infini
   return isNested(coordinates, levels) && countOf(coordinates as unknown[], levels) <= most
 }
 
+export const cornersOf = (shape: Shape | null | undefined): number =>
+  shape ? countOf(shape.coordinates, nesting[shape.type]) : 0
+
 const countOf = (coordinates: unknown[], levels: number): number =>
   levels > 1
     ? coordinates.reduce<number>((sum, part) => sum + countOf(part as unknown[], levels - 1), 0)

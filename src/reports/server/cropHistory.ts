@@ -3,7 +3,7 @@ import { Nitro2016 } from '../../core/data/nitrateLimits.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
 import { harvestYear } from '../../fields/data/cropReports.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
-import { FieldsGroups, membersEver } from '../../fields/data/fieldsGroups.ts'
+import { FieldsGroups, membersEver, withoutOutlines } from '../../fields/data/groupRecords.ts'
 import { laterOf, type Lineage, type PassedLand } from '../../fields/data/lineage.ts'
 import { grownByGroup } from '../../fields/data/grownCrops.ts'
 import { overlapping } from '../../fields/data/validity.ts'
@@ -150,7 +150,7 @@ function enteredOn({ fields, became }: Lineage, since: Day, until: Day): Map<str
   const places = new Map(fields.map(field => [field._id, { field, crops: [] as Grown[] }]))
   const groups = new Map(
     // also those that were given up: what grew there has grown
-    FieldsGroups.find(ownedWhere())
+    FieldsGroups.find(ownedWhere(), withoutOutlines)
       .frozen()
       .filter(group => membersEver(group).some(member => places.has(member.land_area_id)))
       .map(group => [group._id, group]),

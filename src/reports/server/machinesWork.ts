@@ -5,7 +5,7 @@ import { visible } from '../../activities/data/rights.ts'
 import { typeQuestions } from '../../activities/data/typesOfWork.ts'
 import { ActivitySystemTypes, UserActivities } from '../../activities/data/userActivities.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
-import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
+import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
 import { withFormerLand } from '../../fields/data/lineage.ts'
 import { type Machine, Machines } from '../../machines/data/machines.ts'
 import { currentCaller, ownedWhere, type Selector } from '../../platform/data.ts'
@@ -66,7 +66,7 @@ export async function machineBook<Row>(filters: MachineBookAsked, book: Book<Row
   const time = periodOf(filters)
   // also those that have been sold since
   const machines = byId(Machines.find(ownedWhere()).frozen())
-  const fields = byId(Fields.find(ownedWhere()).frozen())
+  const fields = byId(Fields.find(ownedWhere(), withoutOutline).frozen())
   const areas: AreasOnDay = areasOnDay([...fields.values()])
   const isWhole = toldAsWhole()
   const onCrops = cropNames?.length ? await sharesOfCrops(filters, [...fields.values()], time, book.which) : undefined

@@ -1,3 +1,4 @@
+import './boundaries.ts'
 import './updateFields.ts'
 import './check.ts'
 import './lists.ts'

@@ -14,8 +14,9 @@ import { fieldsWithoutOutline } from '../../../fields/data/countedTwice.ts'
 import { Fields } from '../../../fields/data/fields.ts'
 import { currentLand } from '../../../fields/data/validity.ts'
 import { Machines } from '../../../machines/data/machines.ts'
-import { EagriLandAreas, EagriLandAreasApi } from '../../data/landBlocks.ts'
+import { EagriLandAreas } from '../../data/landBlocks.ts'
 import { markAccount } from '../accounts/markAccount.ts'
+import { keepBoundaries } from '../landBlocks/boundaries.ts'
 import { thePortal } from './connection.ts'
 import type { Portal, PortalAccount } from './portal.ts'
 import { afterLastBlock, type Choices, writeBlock, type WrittenLand } from './writing.ts'
@@ -121,7 +122,6 @@ export async function updateLand(
   }
   function* lastSteps(): Generator<() => void> {
     yield* afterLastBlock({ ids, began, leftOut, wholes, leased, sharing }, choices)
-    yield () => EagriLandAreasApi.getBoundaries.here()
     yield markSteps
   }
   // each by itself, as everybody waits for a transaction
@@ -129,6 +129,7 @@ export async function updateLand(
     if (steps.stopped()) return leftOut
     transact(step)
   }
+  await keepBoundaries()
   return leftOut
 }
 

@@ -5,6 +5,7 @@ import { type AnyCollection, collections } from '../collection.ts'
 import { setEngine, type Engine } from '../engine.ts'
 import { same } from '../selector.ts'
 import type { Selector } from '../types.ts'
+import { changedCorners, countCorners, mustHaveRoom } from './corners.ts'
 import { sealSecrets } from './secrets.ts'
 import { openStore, type Store, type Table } from './store.ts'
 import type { Noted } from './transactions.ts'
@@ -12,6 +13,7 @@ import type { Noted } from './transactions.ts'
 interface Opened {
   table: Table
   secrets: readonly string[]
+  outlines: readonly string[]
 }
 
 let store: Store | undefined
@@ -113,11 +115,11 @@ function open(of: AnyCollection): Opened {
     of.schema.walk((field, path) => {
       kinds.set(path, field.kind)
       if (field.rules.secret) secrets.push(path)
-      if (field.kind === 'geometry' && !path.includes('.')) outlines.push(path)
+      if (field.kind === 'geometry') outlines.push(path.replaceAll('.$', ''))
     })
     kinds.set('_id', 'text')
     const table = theStore().table(of.name, { indexes: of.indexes, kinds: path => kinds.get(path), outlines })
-    tables.set(of, (opened = { table, secrets }))
+    tables.set(of, (opened = { table, secrets, outlines }))
   }
   return opened
 }
@@ -133,12 +135,15 @@ const storeEngine: Engine = {
   },
   count: (of, selector) => open(of).table.count(selector),
   put(of, document, before) {
-    const { table, secrets } = open(of)
+    const { table, secrets, outlines } = open(of)
     if (secrets.length) sealSecrets(document, before, secrets)
     if (before && same(before, document)) return
+    const drawn = outlines.length ? changedCorners(outlines, document, before) : []
+    mustHaveRoom(of, outlines, drawn)
     if (before) table.put(document)
     // an id may be made from what a client sends, and must not open another's document
     else if (!table.add(document)) throw new Failure(409, 'common.alreadyExists', { collection: of.name })
+    countCorners(of, drawn)
     theStore().noteChange({
       collection: of.name,
       id: document._id,
@@ -148,7 +153,9 @@ const storeEngine: Engine = {
     })
   },
   remove(of, document) {
-    open(of).table.remove(document._id)
+    const { table, outlines } = open(of)
+    table.remove(document._id)
+    if (outlines.length) countCorners(of, changedCorners(outlines, undefined, document))
     theStore().noteChange({ collection: of.name, id: document._id, before: document })
   },
   transact,

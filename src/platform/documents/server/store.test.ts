@@ -161,22 +161,57 @@ test('a page of what a person or his company owns is the same as without the ind
   )
 })
 
-test.each<[fields: Options['fields'] & object, isDrawn: boolean]>([
-  [{ name: 1, 'place.town': 1 }, false],
-  [{ _id: 1 }, false],
-  [{ land: 0 }, false],
-  [{ land: 1 }, true],
-  [{ name: 1, 'land.type': 1 }, true],
-  [{ name: 0 }, true],
-])('an outline is read for those alone who ask for it: %j', (fields, isDrawn) => {
-  const table = openStore(':memory:').table('Drawn', { indexes: [], kinds, outlines: ['land'] })
-  const land = { type: 'Point', coordinates: [15, 49] }
-  const document = { _id: 'a', name: 'Za humny', since: new Date(5), place: { town: 'Tábor', zip: null }, land }
-  table.put(document)
+const drawnKinds = (path: string) => (path === 'land' ? 'geometry' : kinds(path))
+const land = { type: 'Point', coordinates: [15, 49] }
+const drawn = {
+  _id: 'a',
+  name: 'Za humny',
+  since: new Date(5),
+  place: { town: 'Tábor', zip: null },
+  parts: [{ size: 1, land }, { size: 2 }, { size: 3, land }],
+  land,
+}
+const outlines = ['land', 'parts.land']
+
+test.each<[selector: Selector, fields: Options['fields'], isDrawn: boolean]>([
+  [{}, { name: 1, 'place.town': 1 }, false],
+  [{}, { _id: 1 }, false],
+  [{}, { land: 1 }, true],
+  [{}, { name: 1, 'land.type': 1 }, true],
+  [{}, { name: 0 }, true],
+  [{}, { 'parts.size': 1 }, false],
+  [{}, { 'parts.land': 0, land: 0 }, false],
+  [{}, { parts: 1 }, true],
+  [{}, undefined, true],
+  // what SQL leaves to us
+  [{ name: { $contains: 'hum' } }, { name: 1 }, false],
+  [{ $or: [{ 'land.type': 'Point' }, { name: 'x' }] }, { name: 1 }, true],
+])('for %j with %j an outline is read only where it is asked for', (selector, fields, isDrawn) => {
+  const table = openStore(':memory:').table('Drawn', { indexes: [], kinds: drawnKinds, outlines })
+  table.put({ _id: 'b', name: 'Bez hranice' })
+  table.put(drawn)
   const parsed = vi.spyOn(JSON, 'parse')
-  expect(table.find({}, { fields })).toEqual([project(document, fields)])
+  expect(table.find({ _id: 'a', ...selector }, fields && { fields })).toEqual([fields ? project(drawn, fields) : drawn])
   expect(parsed.mock.calls.some(([text]) => text.includes('coordinates'))).toBe(isDrawn)
   parsed.mockRestore()
+})
+
+test('outlines that were stored within their documents stand apart from then on', () => {
+  const file = join(folder, 'drawn.db')
+  const open = (outlines: string[]) => {
+    const store = openStore(file)
+    return { table: store.table('Drawn', { indexes: [], kinds: drawnKinds, outlines }), store }
+  }
+  const before = open([])
+  before.table.put(drawn)
+  before.table.put({ _id: 'b', land: null })
+  before.table.put({ _id: 'c' })
+  before.store.close()
+  const { table, store } = open(outlines)
+  expect(table.find({})).toEqual([drawn, { _id: 'b', land: null }, { _id: 'c' }])
+  store.close()
+  const docs = new DatabaseSync(file).prepare('SELECT doc FROM Drawn').all()
+  expect(docs.filter(({ doc }) => String(doc).includes('coordinates'))).toEqual([])
 })
 
 test('a question may name thousands of pairs', () => {

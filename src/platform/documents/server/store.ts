@@ -16,7 +16,7 @@ export interface Store extends Transactions {
 interface Declared {
   indexes: readonly string[]
   kinds: Kinds
-  /** Fields with an outline, which is most of a document: it is only read for those who ask for it. */
+  /** Fields with an outline, which is most of a document: it stands apart, and is only read for those who ask for it. */
   outlines?: readonly string[]
 }
 
@@ -32,7 +32,7 @@ export interface Table {
   remove(id: string): void
 }
 
-type Row = Record<string, unknown> // id, doc
+type Row = Record<string, unknown> // id, doc, and outlines where they were asked for
 type Prepared = (sql: string) => StatementSync
 
 /** What is asked of a table, as the ways to find it need it. */
@@ -62,7 +62,7 @@ export function openStore(file: string, readOnly = false): Store {
   const made: (() => void)[] = []
   const work = transactions(database, () => made.forEach(make => make()))
   const prepared = preparing(database)
-  const write = (sql: string, ...args: string[]) => {
+  const write = (sql: string, ...args: (string | null)[]) => {
     // a full disk makes the database give up the open transaction; a write after that would stand alone
     if (work.transacting() && !database.isTransaction) throw new Error('The database has given up this transaction')
     return Number(prepared(sql).run(...args).changes)
@@ -75,6 +75,7 @@ export function openStore(file: string, readOnly = false): Store {
         database.exec(
           `CREATE TABLE IF NOT EXISTS ${table} (place INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, doc TEXT NOT NULL)`,
         )
+        if (outlines.length) setOutlinesApart(database, name, outlines)
         setIndexes(database, name, indexes, kinds)
       }
       if (!readOnly) make()
@@ -97,7 +98,7 @@ function openTable(
   table: string,
   { indexes, kinds, outlines }: Required<Declared>,
   prepared: Prepared,
-  write: (sql: string, ...args: string[]) => number,
+  write: (sql: string, ...args: (string | null)[]) => number,
 ): Table {
   function find(selector: Selector, { sort = {}, skip = 0, limit = 0, fields }: Options = {}): Document[] {
     const ordered = order(sort, kinds)
@@ -106,8 +107,8 @@ function openTable(
     const { text, args, exact } = ofIds(question) ?? firstPage(question) ?? ofOwners(question) ?? whole(question)
 
     const inSql = exact && ordered !== undefined
-    const shown = inSql && fields ? shownBySql(fields, outlines) : undefined
-    const sql = `SELECT id, ${shown?.sql ?? 'doc'} FROM ${table} WHERE ${text}${ordered || ' ORDER BY place'}`
+    const shown = shownBySql(outlines, fields, inSql ? undefined : selector)
+    const sql = `SELECT id, ${shown} FROM ${table} WHERE ${text}${ordered || ' ORDER BY place'}`
     if (!inSql) {
       const rows = prepared(sql).iterate(...args)
       const found = decided(rows, selector, { ...(ordered === undefined && { sort }), skip, limit })
@@ -118,7 +119,7 @@ function openTable(
     const found = prepared(sql + page)
       .all(...args)
       .map(read)
-    return fields && !shown?.exact ? found.map(projector(fields)) : found
+    return fields ? found.map(projector(fields)) : found
   }
 
   /**
@@ -150,7 +151,11 @@ function openTable(
       const rows = `FROM ${table} WHERE ${text}${ordered}`
       if (exact) return { text: `SELECT place FROM (SELECT place ${rows} LIMIT ${end})`, args, exact }
       // lists, such as the coworkers of a work, are looked at here, document by document
-      const found = decided(prepared(`SELECT id, doc ${rows}`).iterate(...args), selector, { limit: end })
+      const found = decided(
+        prepared(`SELECT id, ${shownBySql(outlines, { _id: 1 }, selector)} ${rows}`).iterate(...args),
+        selector,
+        { limit: end },
+      )
       const ids = JSON.stringify(found.map(({ _id }) => _id))
       return {
         text: `SELECT place FROM ${table} WHERE id IN (SELECT value FROM json_each(?))`,
@@ -200,6 +205,8 @@ function openTable(
     return { ...(choice && { owners: choice.$or as Selector[] }), rest: all.filter(each => each !== choice) }
   }
 
+  const columns = outlines.length ? '(id, doc, outlines) VALUES (?, ?, ?)' : '(id, doc) VALUES (?, ?)'
+  const insertion = `INSERT INTO ${table} ${columns} ON CONFLICT (id)`
   return {
     find,
     count(selector) {
@@ -208,20 +215,13 @@ function openTable(
       return Number(prepared(`SELECT count(*) AS count FROM ${table} WHERE ${text}`).get(...args)!.count)
     },
     byId(id) {
-      const row = prepared(`SELECT id, doc FROM ${table} WHERE id = ?`).get(id)
+      const row = prepared(`SELECT id, ${shownBySql(outlines)} FROM ${table} WHERE id = ?`).get(id)
       return row && read(row)
     },
-    add(document) {
-      const { _id: id, ...fields } = document
-      if (typeof id !== 'string' || !id) throw new Error('A document needs an id')
-      const sql = `INSERT INTO ${table} (id, doc) VALUES (?, ?) ON CONFLICT (id) DO NOTHING`
-      return write(sql, id, JSON.stringify(storable(fields))) > 0
-    },
+    add: document => write(`${insertion} DO NOTHING`, ...stored(document, outlines)) > 0,
     put(document) {
-      const { _id: id, ...fields } = document
-      if (typeof id !== 'string' || !id) throw new Error('A document needs an id')
-      const sql = `INSERT INTO ${table} (id, doc) VALUES (?, ?) ON CONFLICT (id) DO UPDATE SET doc = excluded.doc`
-      write(sql, id, JSON.stringify(storable(fields)))
+      const changed = outlines.length ? 'doc = excluded.doc, outlines = excluded.outlines' : 'doc = excluded.doc'
+      write(`${insertion} DO UPDATE SET ${changed}`, ...stored(document, outlines))
     },
     remove(id) {
       write(`DELETE FROM ${table} WHERE id = ?`, id)
@@ -243,25 +243,47 @@ function decided(rows: Iterable<Row>, selector: Selector, { sort, skip = 0, limi
   return found.slice(skip, end)
 }
 
-/** The document with these fields, where SQL can leave out others before it is parsed; `exact` if it leaves out all. */
-function shownBySql(
-  fields: NonNullable<Options['fields']>,
-  outlines: readonly string[],
-): { sql: string; exact: boolean } | undefined {
+/** What SQL reads of each document to show these fields, and to have us look at what it can't decide on itself. */
+function shownBySql(outlines: readonly string[], fields: Options['fields'] = {}, undecided?: Selector): string {
   const paths = Object.keys(fields)
-  if (!paths.length) return undefined
   const isNamed = paths.some(path => fields[path])
-  if (isNamed && paths.every(path => path === '_id')) return { sql: `'{}' AS doc`, exact: true }
-  const hidden = isNamed ? outlines.filter(outline => !paths.some(path => path.split('.')[0] === outline)) : paths
-  if (!hidden.length || hidden.some(path => !/^\w+$/.test(path))) return undefined
-  return { sql: `json_remove(doc, ${hidden.map(path => `'$.${path}'`).join(', ')}) AS doc`, exact: !isNamed }
+  if (!undecided && isNamed && paths.every(path => path === '_id')) return `'{}' AS doc`
+  const isShown = (outline: string) =>
+    isNamed
+      ? paths.some(path => isWithin(outline, path) || isWithin(path, outline))
+      : !paths.some(path => isWithin(outline, path))
+  return outlines.some(outline => isShown(outline) || (undecided && asksFor(outline, undecided)))
+    ? 'doc, outlines'
+    : 'doc'
 }
+
+const isWithin = (path: string, other: string) => `${path}.`.startsWith(`${other}.`)
+const asksFor = (outline: string, selector: Selector): boolean =>
+  Object.entries(selector).some(([key, wanted]) =>
+    Array.isArray(wanted) && key.startsWith('$')
+      ? (wanted as Selector[]).some(one => asksFor(outline, one))
+      : isWithin(key, outline),
+  )
 
 /** Each condition of a selector by itself. */
 const conditions = (selector: Selector): Selector[] =>
   Object.entries(selector).flatMap(([key, wanted]) =>
     key === '$and' && Array.isArray(wanted) ? (wanted as Selector[]).flatMap(conditions) : [{ [key]: wanted }],
   )
+
+/** Tables of earlier times have them within their documents. */
+function setOutlinesApart(database: DatabaseSync, name: string, outlines: readonly string[]) {
+  if (database.prepare(`SELECT 1 FROM pragma_table_info(?) WHERE name = 'outlines'`).get(name)) return
+  const table = quoted(name)
+  database.exec(`SAVEPOINT apart; ALTER TABLE ${table} ADD COLUMN outlines TEXT`)
+  const [row, change] = [
+    database.prepare(`SELECT id, doc FROM ${table} WHERE place = ?`),
+    database.prepare(`UPDATE ${table} SET doc = ?2, outlines = ?3 WHERE id = ?1`),
+  ]
+  for (const { place } of database.prepare(`SELECT place FROM ${table}`).all())
+    change.run(...stored(read(row.get(place!)!), outlines))
+  database.exec('RELEASE apart')
+}
 
 function setIndexes(database: DatabaseSync, name: string, indexes: readonly string[], kinds: Kinds) {
   const wanted = new Map<string, string>()
@@ -297,6 +319,44 @@ function preparing(database: DatabaseSync): Prepared {
   }
 }
 
+/** A document as its row has it: the id, then its fields, and outlines apart where there are any. */
+function stored({ _id: id, ...fields }: Document, outlines: readonly string[]): (string | null)[] {
+  if (typeof id !== 'string' || !id) throw new Error('A document needs an id')
+  if (!outlines.length) return [id, JSON.stringify(storable(fields))]
+  const drawn: Holder = {}
+  const rest = outlines.reduce((left, outline) => withoutOutline(left, outline.split('.'), drawn), fields)
+  return [id, JSON.stringify(storable(rest)), Object.keys(drawn).length ? JSON.stringify(drawn) : null]
+}
+
+type Holder = Record<string, unknown>
+
+/** What is left when the outline at the end of these steps goes to the same place in `drawn`; lists are gone through. */
+function withoutOutline<H extends Holder | unknown[]>(holder: H, [step = '', ...steps]: string[], drawn: Holder): H {
+  if (Array.isArray(holder)) return holder.map((entry, i) => inside(entry, String(i), [step, ...steps], drawn)) as H
+  if (holder[step] === undefined) return holder
+  if (steps.length) return { ...holder, [step]: inside(holder[step], step, steps, drawn) }
+  const { [step]: outline, ...rest } = holder
+  drawn[step] = outline
+  return rest as H
+}
+
+function inside(value: unknown, key: string, steps: string[], drawn: Holder): unknown {
+  if (typeof value !== 'object' || value === null) return value
+  const part = (drawn[key] ?? {}) as Holder
+  const rest = withoutOutline(value as Holder, steps, part)
+  if (Object.keys(part).length) drawn[key] = part
+  return rest
+}
+
+/** Puts outlines back to where they were taken from. One that an earlier version has written into the document since holds. */
+function draw(holder: Holder, drawn: Holder): void {
+  for (const [key, part] of Object.entries(drawn)) {
+    if (!(key in holder)) holder[key] = part
+    else if (isHolder(part) && isHolder(holder[key]) && !('coordinates' in part)) draw(holder[key], part)
+  }
+}
+const isHolder = (value: unknown): value is Holder => typeof value === 'object' && value !== null
+
 /** The value with dates as { $date: milliseconds }. */
 function storable(value: unknown): unknown {
   if (typeof value !== 'object' || value === null) return value
@@ -313,6 +373,7 @@ function read(row: Row): Document {
   const text = row.doc as string
   const document = JSON.parse(text) as Document
   if (text.includes('{"$date":')) reviveDates(document)
+  if (row.outlines) draw(document, JSON.parse(row.outlines as string) as Holder)
   document._id = row.id as string
   return document
 }

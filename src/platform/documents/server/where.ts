@@ -36,6 +36,8 @@ export function where(selector: Selector, kinds: Kinds): Where {
 function condition(path: string, wanted: unknown, kinds: Kinds): Where {
   const column = columnOf(path, kinds)
   if (!column) {
+    // an outline stands apart from its document
+    if (kinds(path.split('.')[0]!) === 'geometry') return undecided
     const alike = isOperators(wanted) && '$alike' in wanted
     return isThere(path, wanted) ?? (alike ? holdsField(path) : holdsText(wanted))
   }
