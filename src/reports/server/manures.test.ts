@@ -125,8 +125,10 @@ test('a year is judged by the land that the farm had then', async () => {
     EagriLandAreas.insert({ land_area: { ...land, ...halved[1] }, land_area_hist: halved, size: 20 })
     const given = version('10', '2015-01-01', '2024-12-31')
     EagriLandAreas.insert({ land_area: { ...land, ZKOD: '4', ...given }, land_area_hist: [given], size: 10 })
+    // and a third one was leased in spring
+    EagriLandAreas.insert({ land_area: { ...land, ZKOD: '7', ...version('5', '2025-03-10') }, size: 5 })
   })
-  expect([(await hectares(2024))! - before!, (await hectares(2025))! - before!]).toEqual([50, 20])
+  expect([(await hectares(2024))! - before!, (await hectares(2025))! - before!]).toEqual([50, 25])
 })
 
 const strip = (from: number, to: number): Polygon => {
@@ -158,8 +160,14 @@ test('land that the registry has taken off the farm’s list since still counts 
     const grown = [version('5', '2015-01-01', '2025-05-31'), version('35', '2025-06-01')]
     const land_area = { ...land, ZKOD: '6', ...grown[1] }
     EagriLandAreas.insert({ land_area, land_area_hist: grown, size: 35, polygon: strip(15.0025, 15.01) })
+    // another one was called otherwise in 2020, and measured anew since
+    const former = { ...land, ZKOD: '8', VYMERA: '40' }
+    EagriLandAreas.insert({ land_area: former, size: 40, polygon: strip(15.02, 15.03), archived: new Date() })
+    const measured = [version('40', '2020-01-01', '2025-05-31'), version('39', '2025-06-01')]
+    const later = { land_area: { ...land, ZKOD: '8/1', ...measured[1] }, land_area_hist: measured, size: 39 }
+    EagriLandAreas.insert({ ...later, polygon: strip(15.02, 15.03) })
   })
-  expect((await hectares()).map((sum, i) => sum - before[i]!)).toEqual([expect.closeTo(45, 1), 45])
+  expect((await hectares()).map((sum, i) => sum - before[i]!)).toEqual([expect.closeTo(85, 1), 84])
 })
 
 test('fields where the farm has no block are named', async () => {

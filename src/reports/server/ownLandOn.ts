@@ -1,11 +1,14 @@
 import { difference } from '../../core/data/geometry/clip.ts'
 import { hectares } from '../../core/data/geometry/index.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { createStats, type LandStats, transformFieldByDate } from '../../core/data/landBlocks.ts'
 import { validOn } from '../../core/data/registry.ts'
 import { createQueryFromUserFilters } from '../../eagri/data/landBlockFilters.ts'
 import { EagriLandAreas, type LandBlock } from '../../eagri/data/landBlockRecords.ts'
 import type { CompanyItem } from '../../eagri/data/portal/companiesApi.ts'
 import { Fields } from '../../fields/data/fields.ts'
+import { boxed, sharedLand } from '../../fields/data/sharedLand.ts'
+import { MEASURED } from '../../fields/data/sizeChange.ts'
 import { currentLand } from '../../fields/data/validity.ts'
 import { currentCaller, ownedWhere } from '../../platform/data.ts'
 
@@ -13,13 +16,17 @@ type Block = Readonly<LandBlock>
 
 const READ = { fields: { kn: 0 } } as const
 
-/** Whether a block was the farm's own on the day. It names whose it is now; what it was before, its fields know. */
+/**
+ * Whether a block was the farm's own on the day. It names whose it is now, and since when; what was before, its versions and
+ * fields know.
+ */
 function ownOn(day: Date): (block: Block) => boolean {
   const fields = Fields.find(currentLand(day), { fields: { 'land_area.IDDPB': 1, 'land_area.customer': 1 } }).frozen()
   const customers = new Map(fields.map(({ land_area }) => [land_area?.IDDPB, land_area?.customer]))
-  return ({ land_area }) => {
+  return ({ land_area, land_area_hist: versions }) => {
     const iddpb = land_area?.IDDPB
-    return (iddpb && customers.has(iddpb) ? customers.get(iddpb) : land_area?.customer) !== 1
+    if (iddpb && customers.has(iddpb)) return customers.get(iddpb) !== 1
+    return land_area?.customer !== 1 && (!!versions?.length || dayOf(land_area?.PLATNOSTOD) <= dayOf(day))
   }
 }
 
@@ -35,16 +42,20 @@ export function ownBlocksOn(day: Date, whose: object = {}): { blocks: Block[]; l
   return { blocks: blocks.filter(isOwn), lost: lost.filter(isOwn) }
 }
 
-/**
- * A block that was divided or joined has its land in others now. Those whose past nobody knows count for every day as they
- * are, and of the lost one only the rest is missing.
- */
+/** Whether a block had the land on the day that it has now, but for what a new measuring gives or takes. */
+function wasAsNow(block: Block, day: Date): boolean {
+  const [then = 0, now = 0] = [transformFieldByDate({ ...block }, day).size, block.size]
+  return Math.min(then, now) >= MEASURED * Math.max(then, now)
+}
+
+/** A block that was divided or joined has its land in others now. Of one that is lost only the rest is missing. */
 function restOf(lost: Block, day: Date, counted: readonly Block[]): LandBlock[] {
   const { polygon, land_area } = lost
   const isNear = (each: Block) => each.land_area?.CTVEREC === land_area?.CTVEREC
-  const near = counted.filter(each => !each.land_area_hist?.length && isNear(each))
-  const outlines = near.flatMap(each => each.polygon ?? [])
-  const left = polygon && outlines.length ? hectares(difference(polygon, ...outlines)) / hectares(polygon) : 1
+  const land = polygon && boxed(polygon)
+  const near = land ? counted.filter(each => isNear(each) && wasAsNow(each, day)) : []
+  const there = near.flatMap(each => (each.polygon && sharedLand(boxed(each.polygon), land!)) ?? [])
+  const left = there.length ? hectares(difference(polygon, ...there)) / hectares(polygon) : 1
   const covered_area = left * (transformFieldByDate({ ...lost }, day).size ?? 0)
   return covered_area ? [{ ...lost, covered_area } as LandBlock] : []
 }

@@ -6,6 +6,8 @@ import { t } from '../../../platform/data.ts'
 export interface LandNow {
   fields: number
   hectares: number
+  /** Fields that have got land, or were a customer's until now. */
+  more?: FieldLeft[] | undefined
 }
 
 export interface FieldLeft {
@@ -17,8 +19,8 @@ export interface FieldLeft {
   until?: Day
 }
 
-/** What an update could not bring in, or to an end. */
-export interface LeftOut {
+/** What an update could not bring in, or to an end, and what nobody would expect of it. */
+export interface LeftOut extends Pick<LandNow, 'more'> {
   /** Blocks that the farm has from an earlier update, and their hectares. */
   blocks: number
   hectares: number
@@ -39,6 +41,9 @@ export interface LeftOut {
 }
 
 const inWords = ({ name, hectares }: FieldLeft) => `${name} (${formatHectares(hectares)}\u00a0ha)`
+
+export const moreLand = ({ more = [] }: Pick<LandNow, 'more'>): string[] =>
+  more.length ? [t('eagri.update.more', { fields: more.map(inWords).join(', ') })] : []
 
 /** A sentence for each kind; none if everything has come. */
 export const toldOf = ({

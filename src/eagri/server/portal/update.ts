@@ -1,7 +1,7 @@
 import { AppLogsModel } from '../../data/portal/appLogs.ts'
 import { BADGE, setBadge } from '../../data/portal/badges.ts'
 import type { CompanyItem } from '../../data/portal/companiesApi.ts'
-import { type LandNow, type LeftOut, toldOf } from '../../data/portal/leftOut.ts'
+import { type LandNow, type LeftOut, moreLand, toldOf } from '../../data/portal/leftOut.ts'
 import { companyOf, isEagriFilledIn } from '../../data/portal/portalAccounts.ts'
 import { Activities } from '../../../activities/data/activities.ts'
 import { confirmed } from '../../../activities/data/finderQueries.ts'
@@ -95,10 +95,12 @@ export async function updateLand(
           isAdded,
           shared,
           wholes: less = [],
-          leased: more,
+          leased: joined,
+          more,
         } = transact(() => writeBlock(block, { ...choices, registered, wholes }))
         wholes.push(...less)
-        if (more) leased.push(more)
+        if (joined) leased.push(joined)
+        if (more.length) leftOut.more = [...(leftOut.more ?? []), ...more]
         if (isKept) (leftOut.kept ??= []).push(shortly(block))
         if (isAdded && written.length) leftOut.written = written
         if (shared) sharing.push(shared)
@@ -134,12 +136,12 @@ export async function updateLand(
 }
 
 /** The last line of an update; who watches it is told the same, and how much land the farm has now. */
-function noteEnd(leftOut: LeftOut): void {
+function noteEnd({ more, ...leftOut }: LeftOut): void {
   const faults = toldOf(leftOut)
-  const message = [t('eagri.update.log.done'), ...faults].join(' ')
+  const message = [t('eagri.update.log.done'), ...moreLand({ more }), ...faults].join(' ')
   const own = { $and: [currentLand(), { 'land_area.customer': { $ne: 1 } }] }
   const sizes = Fields.find(own, { fields: { size: 1 } }).map(({ size = 0 }) => size)
-  const land: LandNow = { fields: sizes.length, hectares: sizes.reduce((sum, size) => sum + size, 0) }
+  const land: LandNow = { fields: sizes.length, hectares: sizes.reduce((sum, size) => sum + size, 0), more }
   AppLogsModel.noteImport(message, null, { land, ...(faults.length > 0 && { leftOut }) })
 }
 

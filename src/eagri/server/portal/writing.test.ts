@@ -447,6 +447,22 @@ test.each<[string, after: PortalBlock[], endsBefore: boolean, fields: string[]]>
   }
 })
 
+test('a field that the farmer has made and sown himself after one that he has ended keeps its name and crop', async () => {
+  const { as, update, fields, change, grown } = await farm('vlastni@farma.cz')
+  await update([block('1', 0, 6)])
+  const { _id: land_area_id } = as(() => Fields.findOne(ownedWhere()))!
+  as(() => FieldCrops.insert({ land_area_id, crop_id: '105', crop_name: 'Ječmen', valid_from: new Date('2024-09-20') }))
+  change('1', { valid_to: endOfDay('2025-08-31') })
+  const { record } = block('1/1', 0, 3, { PLATNOSTOD: '2025-09-01' })
+  const drawn = { polygon: soundOutline(outlineIn(record)!), size: 3, land_area: record, can_update: false }
+  as(() => Fields.insert({ ...drawn, name: 'Pod lesem', valid_from: new Date('2025-09-01') }))
+  sow(as, { 'Pod lesem': '260' }, 2026)
+  for (let again = 0; again < 2; again++) {
+    await update([{ record }, block('1/2', 300, 3, { PLATNOSTOD: '2025-09-01' })])
+    expect([fields(), await grown(2025), await grown(2026)]).toEqual([['1 1/2 3', 'Pod lesem 3'], [6], [3]])
+  }
+})
+
 const since = (PLATNOSTOD: string) => ({ PLATNOSTOD })
 const [spring, next] = [since('2025-03-10'), since('2026-03-10')]
 const tall = (hectares: number, from: number, to: number, since = next) => ({
@@ -588,7 +604,8 @@ test.each<[string, drawn: string[], springs: PortalBlock[][], fields: string[]]>
   for (const blocks of springs) {
     const found: string[][] = []
     for (let again = 0; again < 2; again++) {
-      expect(await update(blocks)).toEqual({ blocks: 0, hectares: 0, missing: 0 })
+      const { more: _, ...leftOut } = await update(blocks)
+      expect(leftOut).toEqual({ blocks: 0, hectares: 0, missing: 0 })
       found.push(fields())
     }
     expect(found[1]).toEqual(found[0])
@@ -662,18 +679,38 @@ test('what goes on tomorrow from a field that the farmer ends today is not its n
   }
 })
 
-test('joined land is one field once the farmer has ended the other, and what stood on each has its hectares', async () => {
-  const { as, update, fields, change, grown } = await farm('spojeni@farma.cz')
-  await update([block('1', 0, 6), block('2', 600, 4)])
-  sow(as, { 1: '105', 2: '260' }, 2025)
-  const joined = [block('1', 0, 10, { PLATNOSTOD: '2025-03-10' })]
+const byNow = { valid_to: endOfDay('2025-10-31') }
+test.each<[string, hectares: number[], change: Record<string, unknown>]>([
+  ['ended', [6, 4], byNow],
+  ['archived', [6, 4], { archived: new Date() }],
+  ['ended, a small one', [19.1, 0.9], byNow],
+  ['archived, a small one between others', [10, 0.9, 9.1], { archived: new Date() }],
+])('a field on joined land that the farmer has %s, is not given to the one beside it', async (how, sizes, over) => {
+  const { as, update, fields, change, grown } = await farm(`${how.length}.spojeni@farma.cz`)
+  const east = (i: number) => sizes.slice(0, i).reduce((sum, size) => sum + size * 100, 0)
+  await update(sizes.map((size, i) => block(String(i + 1), east(i), size)))
+  for (const year of [2025, 2026]) sow(as, { 1: '105', 2: '260' }, year)
+  const whole = east(sizes.length) / 100
+  const joined = [block('1', 0, whole, spring)]
   await update(joined)
-  change('2', { valid_to: endOfDay('2025-04-02') })
-  sow(as, { 1: '105' }, 2026)
+  change('2', over)
+  const found = async () => [fields(), await grown(2025), await grown(2026)]
+  const before = await found()
   for (let again = 0; again < 2; again++) {
     await update(joined)
-    expect(fields()).toEqual(['1 10'])
-    expect([await grown(2025), await grown(2026)]).toEqual([[6, 4], [10]])
+    expect(await found()).toEqual(before)
+  }
+})
+
+test('land that the farmer has given up, and the registry too, is a field again when he leases it anew', async () => {
+  const { update, fields, change } = await farm('znovupacht@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  await update([block('1', 0, 10, spring)])
+  change('2', byNow)
+  await update([block('1', 0, 6, next)])
+  for (let again = 0; again < 2; again++) {
+    await update([block('1', 0, 10, since('2026-04-10'))])
+    expect(fields()).toEqual(['1 6', expect.stringMatching(/^1 4/)])
   }
 })
 
@@ -685,20 +722,6 @@ test('a field that stays as it was while its block is divided has all of its lan
   for (let again = 0; again < 2; again++) {
     await update([block('1/2', 0, 6, next)])
     expect(await grown(2025)).toEqual([6])
-  }
-})
-
-test('past seasons keep their hectares when a field gets the land of another one by a block that is new', async () => {
-  const { as, update, fields, change } = await farm('predtim@farma.cz')
-  await update([block('1', 0, 6), block('2', 600, 4)])
-  const joined = [block('3', 0, 10, { PLATNOSTOD: '2025-03-10' })]
-  await update(joined)
-  change('2', { valid_to: endOfDay('2025-03-09') })
-  for (let again = 0; again < 2; again++) {
-    await update(joined)
-    expect(fields()).toEqual(['1 10'])
-    const field = as(() => Fields.findOne(ownedWhere({ name: '1' })))!
-    expect(['2025-03-09', '2025-03-10'].map(day => hectaresOn(field, new Date(day)))).toEqual([6, 10])
   }
 })
 
@@ -756,20 +779,6 @@ test('land that a block gives to one with another field is not left to nobody', 
   for (let again = 0; again < 2; again++) {
     expect(await update(moved)).toEqual({ blocks: 0, hectares: 0, missing: 0 })
     expect(fields().map(field => field.replace(/\.0+\d*$/, ''))).toEqual(['1 4', '1 3 2', '2 2'])
-  }
-})
-
-test('a field that gets the land of its neighbour has it since that has ended', async () => {
-  const { as, update, change } = await farm('soused@farma.cz')
-  await update([block('1', 0, 6), block('2', 600, 4)])
-  const joined = [block('1', 0, 10, { PLATNOSTOD: '2024-03-10' })]
-  await update(joined)
-  change('2', { valid_to: endOfDay('2025-10-31') })
-  for (let again = 0; again < 2; again++) {
-    await update(joined)
-    const field = as(() => Fields.findOne(ownedWhere({ name: '1' })))!
-    const on = ['2024-01-01', '2025-10-31', '2025-11-01'].map(day => hectaresOn(field, new Date(day)))
-    expect([...on, field.size]).toEqual([6, 6, 10, 10])
   }
 })
 
@@ -951,7 +960,8 @@ test.each<[string, after: PortalBlock[], own: number, customers: number, fields:
     change('2', longAgo)
     for (const day of ['2025-03-09', '2025-03-10']) work(as, day)
     for (let again = 0; again < 2; again++) {
-      expect(await update(after)).toEqual({ blocks: 0, hectares: 0, missing: 0 })
+      const told = again ? {} : { more: [{ name: '2', hectares: expect.closeTo(own - 6, 2) }] }
+      expect(await update(after)).toEqual({ blocks: 0, hectares: 0, missing: 0, ...told })
       const land = ['2025-03-09', '2025-03-10'].map(day => landOn(as, day))
       const since = [own, customers].map(hectares => [hectares, hectares])
       expect(land).toEqual([
@@ -1018,6 +1028,40 @@ test.each<[string, end: string | undefined, theirs: PortalBlock, until: string]>
     }
   },
 )
+
+test.each<[string, was: object, is: object, isFirst: boolean]>([
+  ["a customer's that is the farm's own since, and is loaded first", asCustomers, {}, true],
+  ["a customer's that is the farm's own since, and is loaded last", asCustomers, {}, false],
+  ["the farm's own that is a customer's since, and is loaded first", {}, asCustomers, true],
+  ["the farm's own that is a customer's since, and is loaded last", {}, asCustomers, false],
+])('half of a field keeps its crop, and the work since then: %s', async (how, was, is, isFirst) => {
+  const { as, update, write, change, grown } = await farm(`${how.replace(/\W/g, '')}@farma.cz`)
+  const load = async (given: PortalBlock) => {
+    if (given.record.customer) write(given, { asked: true })
+    else await update([block('1', 0, 6), given])
+  }
+  await update([block('1', 0, 6)])
+  await load(block('2', 600, 4, was))
+  change('2', longAgo)
+  sow(as, { 2: '105' }, 2025)
+  work(as, '2025-03-10')
+  const halves = [block('9', 800, 2, { ...spring, ...is }), block('2', 600, 2, { ...spring, ...was })]
+  for (const half of isFirst ? halves : halves.toReversed()) await load(half)
+  expect(await grown(2025)).toEqual([4])
+  expect(landOn(as, '2025-03-10')).toEqual([
+    [8, 8],
+    [2, 2],
+  ])
+})
+
+test("a border that creeps over a customer's land each spring leaves none of it in two fields", async () => {
+  const { update, write, fields } = await farm('plizi@farma.cz')
+  await update([block('1', 0, 6)])
+  write(block('2', 600, 4, asCustomers), { asked: true })
+  for (const [i, hectares] of [6.15, 6.3, 6.45, 6.6].entries())
+    await update([block('1', 0, hectares, since(`202${i + 3}-03-10`))])
+  expect(fields()).toEqual(['1 6.6', expect.stringMatching(/^2 3\.4/)])
+})
 
 test.each([
   ['some', 7, ['1 7', expect.stringMatching(/^2 3(\.00\d*)?$/)]],

@@ -1,20 +1,24 @@
 import { same, t } from '../../../platform/data.ts'
 import type { Land } from '../../../core/data/geometry/shapes.ts'
+import { Fields } from '../../../fields/data/fields.ts'
+import { MEASURED } from '../../../fields/data/sizeChange.ts'
 import { EagriLandAreas } from '../../data/landBlocks.ts'
 import { AppLogsModel } from '../../data/portal/appLogs.ts'
 import type { FieldLeft, LeftOut } from '../../data/portal/leftOut.ts'
 import { followsBlock, hadBefore, ownBlocks } from '../landBlocks/landUnder.ts'
 import type { PortalBlock } from './portal.ts'
-import { followNewId, mustBeMeasured, writeRecord } from './writing/blockRecord.ts'
+import { fieldShortly, followNewId, mustBeMeasured, writeRecord } from './writing/blockRecord.ts'
 import { writeCrops } from './writing/declaredCrops.ts'
-import { putOnBlocks, stillShared, writeFields } from './writing/fieldsOfBlock.ts'
+import { putOnBlocks, stillShared, takeAgain, writeFields } from './writing/fieldsOfBlock.ts'
 import { goOnFromEnded, goOnFromWhole, type WholeField } from './writing/goingOn.ts'
 import { withKnown, withVersions } from './writing/knownBefore.ts'
 import { leasedWith, makeFieldsOn } from './writing/landInNoField.ts'
 import { archiveLostBlocks, fieldsOfLostBlocks, registryUserOf } from './writing/lostBlocks.ts'
 import { shareStrips } from './writing/measuring.ts'
+import { changeHands } from './writing/whoseLand.ts'
 
-// How a farm's land becomes what the land registry says of it.
+// How a farm's land becomes what the land registry says of it. Of each piece holds who has decided last: what the farmer has
+// ended, archived or sown himself stays so until the registry changes that very land.
 //
 // Each block by itself, in `writeBlock`:
 // 1. The farm's copy of the block is as the registry has it, under a new number too (blockRecord, knownBefore).
@@ -57,6 +61,8 @@ interface WrittenBlock {
   leased?: Land | undefined
   /** Its fields that have given land away. */
   wholes?: readonly WholeField[] | undefined
+  /** Fields that have more of the user's land than before, by more than measuring. */
+  more: readonly FieldLeft[]
 }
 
 /** Brings the farm's copy of a block, its fields and their crops to what the registry says. What is so already stays. */
@@ -70,14 +76,20 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
   const block = { ...known, polygon, since: given.record.PLATNOSTOD }
 
   const recorded = writeRecord(block, before)
+  if (asked) takeAgain(block)
+  const handed = avoidSyncFields ? [] : changeHands(block)
   const fields = avoidSyncFields ? { change: '' } : writeFields(block, choices)
   const { field, taken = [], shared, wholes } = fields
   const sown = field && !avoidSyncCrops ? writeCrops(field, given.crops ?? []) : ''
-  // a field that follows the block has all of it
-  const mayHaveMore = !field?.can_update && !same(before?.polygon, polygon)
+  const now = field && Fields.findOne(field._id)
+  const hasAll = !!now && same(now.polygon, polygon)
+  const mayHaveMore = !hasAll && !same(before?.polygon, polygon)
   const leased = mayHaveMore ? leasedWith(block, before?.polygon, choices) : undefined
 
-  const changes = [recorded, fields.change, sown].filter(Boolean).join(', ')
+  const isGrown = !!now && (field.size ?? 0) < MEASURED * (now.size ?? 0)
+  const changes = [recorded, handed.length ? t('eagri.update.log.changedHands') : '', fields.change, sown]
+    .filter(Boolean)
+    .join(', ')
   AppLogsModel.noteImport(changes || t('eagri.update.log.unchanged'), block.record)
   const mayBeFreed = taken.some(followsBlock)
   return {
@@ -87,6 +99,7 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
     shared: shared ? field?._id : undefined,
     wholes,
     leased,
+    more: isGrown ? [fieldShortly(now)] : handed,
   }
 }
 

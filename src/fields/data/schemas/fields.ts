@@ -107,6 +107,8 @@ export const FieldsSchema = record({
   yield_level: yieldLevel().optional(),
   source: record({ name: text().optional(), id: text().optional() }).optional(),
   previous_field_id: text().optional(),
+  /** What it was before its block gave land away, as somebody else's block may have that. */
+  whole: anything<{ size?: number; polygon?: Polygon | MultiPolygon; parcel?: Parcel }>().optional(),
   /** The field that took its place together with that of others. */
   joined_into: text().optional(),
 }).period('valid_from', 'valid_to')

@@ -1,7 +1,7 @@
 import type { Day } from '../../../../core/data/dates.ts'
 import type { Land } from '../../../../core/data/geometry/shapes.ts'
 import { soundOutline } from '../../../../fields/data/outlineCheck.ts'
-import { Fields } from '../../../../fields/data/fields.ts'
+import { type Field, Fields } from '../../../../fields/data/fields.ts'
 import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
 import { alive } from '../../../../fields/data/validity.ts'
 import { ownedWhere, same, type Selector, t } from '../../../../platform/data.ts'
@@ -75,6 +75,12 @@ export function writeRecord(block: MeasuredBlock, before: LandBlock | undefined)
   EagriLandAreas.update(before._id, { $set: { ...values, archived: null, last_updated: new Date() } })
   return t('eagri.update.log.changedBlock')
 }
+
+/** How the farmer is told of a field. */
+export const fieldShortly = ({ name = t('fields.list.unnamed'), size: hectares = 0 }: Field): FieldLeft => ({
+  name,
+  hectares,
+})
 
 export const nameOfBlock = ({ IDDPB }: LandArea) => EagriLandAreas.findEagriLandAreaByIDDPB(IDDPB!)?.name
 

@@ -7,6 +7,7 @@ import type { FieldLeft } from '../../../data/portal/leftOut.ts'
 import { fieldsEver, tooMuchOn } from '../../landBlocks/covering.ts'
 import {
   followsBlock,
+  grownOver,
   isSameLand,
   isWithin,
   landUnder,
@@ -19,10 +20,10 @@ import {
 import type { Choices } from '../writing.ts'
 import { hectaresOf, type MeasuredBlock, nameOfBlock, shortly } from './blockRecord.ts'
 import type { WholeField } from './goingOn.ts'
-import { wantsNoFields } from './landInNoField.ts'
+import { endedOn, wantsNoFields } from './landInNoField.ts'
 import { measurePart, measureWhole, namesOf } from './measuring.ts'
 import { calledAs, parcelOf, partOf } from './partOfBlock.ts'
-import { changeHands, landOf, ownLand } from './whoseLand.ts'
+import { landOf, ownLand } from './whoseLand.ts'
 
 // Which fields are on a block: those that it has, those whose land has come to it, or a new one.
 
@@ -44,16 +45,18 @@ const linkedTo = (fields: readonly Readonly<Field>[]) => t('eagri.update.log.lin
 /** Puts the farm's fields that have its land on the block, or makes one, and measures those that follow it. */
 export function writeFields(block: MeasuredBlock, choices: Choices): FieldsOnBlock {
   const { record, versions } = block
-  if (choices.asked) takeAgain(block)
-  const isChanged = [changeHands(block), tellFields(block)].includes(true)
+  const isTold = tellFields(block)
   const moved = takeOver(block, choices.registered)
-  const change = moved.length ? linkedTo(moved) : isChanged ? t('eagri.update.log.changedField') : ''
+  const change = moved.length ? linkedTo(moved) : isTold ? t('eagri.update.log.changedField') : ''
 
   const listed = Fields.findFieldsByIddpb(record.IDDPB!, tomorrow()).fetch()
   const [field, ...others] = listed.map(({ _id }) => Fields.findOne(_id)!)
   if (!field) return fieldOfItsOwn(block, choices)
   if (others.length) return partsOfBlock([field, ...others], block, choices, change)
   if (!field.can_update) return { field, change }
+  // beside what the farmer has ended the field has a part of the block still
+  const ended = field.polygon ? grownOver(field.polygon, block.polygon, endedOn(record)) : []
+  if (ended.length) return { field, ...partsOfBlock([field], block, choices, change) }
   // what the block was before it got the field says nothing of that
   const parcel = parcelOf(record, versions?.slice(moved.length ? -1 : 0))
   return { field, change, ...measureWhole(field, block, parcel, choices) }
@@ -63,7 +66,7 @@ export function writeFields(block: MeasuredBlock, choices: Choices): FieldsOnBlo
  * Somebody asks for this land by name: what he had archived of it comes back, if it was whose he says. What has taken the
  * place of an archived field since would then count twice, so the last ones go first, as far as the block has land for them.
  */
-function takeAgain({ record, polygon }: MeasuredBlock): void {
+export function takeAgain({ record, polygon }: MeasuredBlock): void {
   const { IDDPB: iddpb = '', ZKOD = '', CTVEREC = '', customer } = record
   const archived = Fields.find(
     ownedWhere({ 'land_area.IDDPB': iddpb, ...landOf(record), archived: { $ne: null } }),

@@ -1,7 +1,7 @@
 import { addDays, endOfDay, startOfDay } from '../../../../core/data/dates.ts'
 import type { Land } from '../../../../core/data/geometry/shapes.ts'
 import { freeLand } from '../../../../fields/data/countedTwice.ts'
-import { FieldCrops } from '../../../../fields/data/fieldCrops.ts'
+import { type FieldCrop, FieldCrops } from '../../../../fields/data/fieldCrops.ts'
 import { type Field, Fields } from '../../../../fields/data/fields.ts'
 import { fieldDivided } from '../../../../fields/data/hangsOnField.ts'
 import { storedHectares } from '../../../../fields/data/outlineCheck.ts'
@@ -87,13 +87,27 @@ function goOnFrom(field: Field, blocks: OwnBlocks, since: Date): void {
   const rest = restOf(land, at, blocks).map(({ record, polygon }) => fieldOnPart(polygon, record, at))
   const parts = [...next.parts, ...rest.map(part => Fields.findOne(Fields.insert(part))!)]
   if (!parts.length) return
+  const grown = twinsOn(parts, field, at)
+  // who has sown something there since has said what becomes of the land; only what was done before is new to it
+  const sown = new Set(grown.flatMap(crop => (crop.eagri_crop_record ? [] : crop.land_area_id)))
   for (const part of parts) {
     const named = calledAfter(field, part, parts)
     // a block that was divided more than once, or measured since, is younger than the farm's work on its land
-    Fields.update(part._id, { $set: { previous_field_id: field._id, valid_from: at, ...named } })
+    const goesOn = sown.has(part._id) ? {} : { valid_from: at, ...named }
+    Fields.update(part._id, { $set: { previous_field_id: field._id, ...goesOn } })
   }
-  archiveTwins(field, parts, at)
+  if (sown.size) return
+  // what the registry has declared for the parts is the same that they get from the whole
+  for (const { _id } of grown) FieldCrops.update(_id, { $set: { archived: new Date() } })
   fieldDivided({ field, parts, at })
+}
+
+/** Crops that the parts have by now at the time of those that the whole would pass on. */
+function twinsOn(parts: readonly Field[], { _id }: Field, at: Date): FieldCrop[] {
+  const crops = { ...alive, parent_id: null }
+  const growing = FieldCrops.find({ ...crops, land_area_id: _id, ...overlapping(at) }).fetch()
+  const there = { ...crops, land_area_id: { $in: parts.map(part => part._id) } }
+  return growing.flatMap(crop => FieldCrops.find({ ...there, ...overlapping(crop.valid_from, crop.valid_to) }).fetch())
 }
 
 /** There may be none yet, if its land has been free since. */
@@ -127,16 +141,6 @@ function makeWay(land: Land, since: Date): void {
   }
 }
 
-/** What the registry has declared for the parts is the same that they get from the whole. */
-function archiveTwins(field: Field, parts: readonly Field[], at: Date): void {
-  const growing = FieldCrops.find({ ...alive, parent_id: null, land_area_id: field._id, ...overlapping(at) }).fetch()
-  const ids = parts.map(({ _id }) => _id)
-  for (const { valid_from, valid_to } of growing) {
-    const twins = { ...alive, land_area_id: { $in: ids }, ...overlapping(valid_from, valid_to) }
-    FieldCrops.update(twins, { $set: { archived: new Date() } }, { multi: true })
-  }
-}
-
 /** A field as it was before its block gave land away. */
 export type WholeField = Pick<Field, '_id' | 'name' | 'size' | 'polygon' | 'parcel'>
 
@@ -155,7 +159,7 @@ export const wholeOf = ({ _id, name, size, polygon, parcel }: Field): WholeField
 export function goOnFromWhole({ _id, ...whole }: WholeField, blocks: OwnBlocks, since: Date): void {
   const found = Fields.findOne(ownedWhere({ ...alive, _id, ...overlapping(tomorrow()) }))
   if (!found) return
-  const { _id: _, created: _c, previous_field_id: _p, ...part } = found
+  const { _id: _, created: _c, previous_field_id: _p, whole: _w, ...part } = found
   const made = { ...ownLand, created: { $gte: since }, previous_field_id: null }
   const others = Fields.find(ownedWhere(made), { sort: { valid_from: 1 } })
     .fetch()

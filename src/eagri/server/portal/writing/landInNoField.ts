@@ -1,7 +1,7 @@
 import { startOfDay } from '../../../../core/data/dates.ts'
 import type { Land } from '../../../../core/data/geometry/shapes.ts'
 import { freeLand } from '../../../../fields/data/countedTwice.ts'
-import { Fields } from '../../../../fields/data/fields.ts'
+import { type Field, Fields } from '../../../../fields/data/fields.ts'
 import { storedHectares } from '../../../../fields/data/outlineCheck.ts'
 import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
 import { alive, overlapping } from '../../../../fields/data/validity.ts'
@@ -13,7 +13,7 @@ import { besides, type LandOfBlock, onBlocks, type OwnBlocks, reaches, tomorrow 
 import type { Choices } from '../writing.ts'
 import { type MeasuredBlock, nameOfBlock, shortly } from './blockRecord.ts'
 import { calledAs, fieldOnPart, outlinesOf } from './partOfBlock.ts'
-import { ownLand } from './whoseLand.ts'
+import { landOf, ownLand } from './whoseLand.ts'
 
 // Land on the farm's blocks that none of its fields has, and what becomes of it where it is newly leased.
 
@@ -26,6 +26,19 @@ const wantsNoneNow = (record: LandArea, { avoidSyncFields }: Choices) => avoidSy
 /** Of an outline, what is in none of the farm's own fields from tomorrow on. */
 export const landInNoField = (outline: Land): Land | undefined =>
   freeLand(outline, outlinesOf(besides(outline, { iddpb: '', customer: false, since: tomorrow() })))
+
+/**
+ * Fields that the farmer has ended or archived on a block, and from which nothing goes on. He has decided after the register
+ * had given them the block, so their land is no other field's until he or the register says so.
+ */
+export function endedOn(record: LandArea): Readonly<Field>[] {
+  const isOver = { $or: [{ archived: { $ne: null } }, { valid_to: { $ne: null, $lt: tomorrow() } }] }
+  const ended = { 'land_area.IDDPB': record.IDDPB, ...landOf(record), joined_into: null, ...isOver }
+  const goesOn = ({ _id }: Readonly<Field>) => !!Fields.findOne(ownedWhere({ previous_field_id: _id }))
+  return Fields.find(ownedWhere(ended))
+    .frozen()
+    .filter(field => !goesOn(field))
+}
 
 /** Of an outline, what is in no field at an instant, by the blocks that have it now. */
 export function freeOnBlocks(outline: Land, at: Date, blocks: OwnBlocks): LandOfBlock[] {

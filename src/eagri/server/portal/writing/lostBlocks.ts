@@ -6,6 +6,7 @@ import { EagriLandAreas } from '../../../data/landBlocks.ts'
 import { AppLogsModel } from '../../../data/portal/appLogs.ts'
 import type { FieldLeft } from '../../../data/portal/leftOut.ts'
 import { onBlocks, type OwnBlocks, tomorrow } from '../../landBlocks/landUnder.ts'
+import { fieldShortly } from './blockRecord.ts'
 import { ownLand } from './whoseLand.ts'
 
 // Blocks that the farm no longer has in the registry, and the fields that stay on them.
@@ -45,9 +46,8 @@ export function* fieldsOfLostBlocks(
   for (const field of Fields.find(there, { sort: { name: 1 } }).fetch())
     yield () => {
       if (ids.includes(field.land_area!.IDDPB!) && !isGivenUp(field, blocks)) return
-      const { _id, name = t('fields.list.unnamed'), size: hectares = 0 } = field
       const until = lastDayBefore(field, blocks)
-      lost.push({ field: _id, name, hectares, ...(until && { until }) })
+      lost.push({ field: field._id, ...fieldShortly(field), ...(until && { until }) })
     }
 }
 

@@ -1,4 +1,4 @@
-import { type Day, dayOf, startOfDay } from '../../../../core/data/dates.ts'
+import { startOfDay } from '../../../../core/data/dates.ts'
 import { union } from '../../../../core/data/geometry/clip.ts'
 import { oturf, partsOf, Tangled } from '../../../../core/data/geometry/index.ts'
 import type { Land } from '../../../../core/data/geometry/shapes.ts'
@@ -27,7 +27,7 @@ import type { Choices } from '../writing.ts'
 import { hectaresOf, type MeasuredBlock } from './blockRecord.ts'
 import { waitingUnder, type WholeField, wholeOf } from './goingOn.ts'
 import { withPast } from './knownBefore.ts'
-import { landInNoField } from './landInNoField.ts'
+import { endedOn, landInNoField } from './landInNoField.ts'
 import { outlinesOf, partOf } from './partOfBlock.ts'
 import { ownLand } from './whoseLand.ts'
 
@@ -42,10 +42,11 @@ interface Followed {
 /** A field has what its block gives it now. Nothing is said where it had that already. */
 function follow(field: Field, values: ReturnType<typeof partOf>): Followed | undefined {
   if (Object.entries(values).every(([key, value]) => same(field[key as keyof typeof values], value))) return undefined
-  Fields.update(field._id, { $set: { ...values, last_update: new Date() } })
-  const had = field.size ?? 0
+  const { polygon, size: had = 0, parcel } = field
+  const isLess = !!polygon && values.size < MEASURED * had
+  const whole = isLess ? { polygon, size: had, parcel } : null
+  Fields.update(field._id, { $set: { ...values, whole, last_update: new Date() } })
   if (values.size > had) growOnMore(field, values)
-  const isLess = !!field.polygon && values.size < MEASURED * had
   return { change: t('eagri.update.log.changedField'), wholes: isLess ? [wholeOf(field)] : [] }
 }
 
@@ -76,7 +77,7 @@ export function measureWhole(field: Field, block: MeasuredBlock, parcel: Parcel,
   const isRedrawn = !!field.polygon && !same(field.polygon, polygon)
   const taken = isRedrawn ? othersOn(field.polygon!, block, choices) : []
   if (!taken.length) {
-    const known = withPast(parcel, field.parcel, wholeSince(field, record))
+    const known = withPast(parcel, field.parcel)
     return { taken, ...follow(field, { land_area: record, polygon, size: hectaresOf(record), parcel: known }) }
   }
   // what a neighbour had is a field by itself, as something else grows there
@@ -87,13 +88,6 @@ export function measureWhole(field: Field, block: MeasuredBlock, parcel: Parcel,
 
 export const namesOf = (fields: readonly Pick<Field, 'name'>[]) =>
   fields.map(({ name }) => name ?? t('fields.list.unnamed')).join(', ')
-
-/** Since when a field has all of its block, where others that were joined with it went on beside it. */
-function wholeSince({ _id, valid_from }: Field, { IDDPB }: LandArea): Day | undefined {
-  const beside = { ...alive, _id: { $ne: _id }, 'land_area.IDDPB': IDDPB, valid_to: { $gte: valid_from } }
-  const end = Fields.findOne(ownedWhere(beside), { sort: { valid_to: -1 } })?.valid_to
-  return end && dayOf(new Date(end.getTime() + 1))
-}
 
 /** Whose land the field would take over if it followed its block: who has it, had it until now or has yet to pass it on. */
 function othersOn(before: Land, { record, polygon }: MeasuredBlock, { registered, wholes = [] }: Choices) {
@@ -133,7 +127,8 @@ function shareStripsOf({ record, polygon }: LandOfBlock): void {
   const following = { ...ownLand, can_update: true, 'land_area.IDDPB': record.IDDPB!, ...overlapping(tomorrow()) }
   const fields = Fields.find(ownedWhere(following), { fields: { polygon: 1 }, sort: { size: -1 } }).frozen()
   if (!fields.length || fields.some(field => same(field.polygon, polygon))) return
-  const free = landInNoField(polygon)
+  const inNone = landInNoField(polygon)
+  const free = inNone && freeLand(inNone, outlinesOf(endedOn(record)))
   if (!free || reaches(polygon, free)) return
   for (const strip of partsOf(free))
     for (const { _id, more } of sharesOf(strip, fields)) {
