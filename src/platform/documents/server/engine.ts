@@ -115,7 +115,10 @@ function open(of: AnyCollection): Opened {
     of.schema.walk((field, path) => {
       kinds.set(path, field.kind)
       if (field.rules.secret) secrets.push(path)
-      if (field.kind === 'geometry') outlines.push(path.replaceAll('.$', ''))
+      if (field.kind !== 'geometry') return
+      const outline = path.replaceAll('.$', '')
+      kinds.set(outline, field.kind)
+      outlines.push(outline)
     })
     kinds.set('_id', 'text')
     const table = theStore().table(of.name, { indexes: of.indexes, kinds: path => kinds.get(path), outlines })

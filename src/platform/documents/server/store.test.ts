@@ -161,7 +161,7 @@ test('a page of what a person or his company owns is the same as without the ind
   )
 })
 
-const drawnKinds = (path: string) => (path === 'land' ? 'geometry' : kinds(path))
+const drawnKinds = (path: string) => (outlines.includes(path) ? 'geometry' : kinds(path))
 const land = { type: 'Point', coordinates: [15, 49] }
 const drawn = {
   _id: 'a',
@@ -194,6 +194,33 @@ test.each<[selector: Selector, fields: Options['fields'], isDrawn: boolean]>([
   expect(table.find({ _id: 'a', ...selector }, fields && { fields })).toEqual([fields ? project(drawn, fields) : drawn])
   expect(parsed.mock.calls.some(([text]) => text.includes('coordinates'))).toBe(isDrawn)
   parsed.mockRestore()
+})
+
+test('what is found is the same wherever outlines stand', () => {
+  const land = gap(fc.record({ type: fc.constant('Point'), coordinates: fc.constant([15, 49]) }))
+  const part = fc.record({ size: numbers, land }, { requiredKeys: [] })
+  const given = fc.record({ name: texts, size: numbers, land, parts: fc.array(part) }, { requiredKeys: [] })
+  const selectors = fc.constantFrom<Selector>(
+    {},
+    { land: null },
+    { 'land.type': 'Point' },
+    { 'parts.land.type': 'Point' },
+    { parts: { $elemMatch: { 'land.type': 'Point' } } },
+    { $or: [{ size: 1 }, { 'parts.land': null }] },
+  )
+  const shown = fc.constantFrom({}, { _id: 1 }, { land: 0 }, { land: 1 }, { 'parts.size': 1 }, { 'parts.land': 0 })
+  const sorts = fc.constantFrom<Options['sort']>({}, { size: 1 }, { 'land.type': 1 })
+  fc.assert(
+    fc.property(fc.array(given), selectors, shown, sorts, (all, selector, fields, sort) => {
+      const [apart, within] = [outlines, []].map(outlines => {
+        const table = openStore(':memory:').table('Drawn', { indexes: [], kinds: drawnKinds, outlines })
+        all.forEach((document, i) => table.put({ _id: String(i), ...document }))
+        return table.find(selector, { fields, sort })
+      })
+      expect(apart).toEqual(within)
+    }),
+    { numRuns: 500 },
+  )
 })
 
 test('outlines that were stored within their documents stand apart from then on', () => {

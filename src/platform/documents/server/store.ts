@@ -107,7 +107,7 @@ function openTable(
     const { text, args, exact } = ofIds(question) ?? firstPage(question) ?? ofOwners(question) ?? whole(question)
 
     const inSql = exact && ordered !== undefined
-    const shown = shownBySql(outlines, fields, inSql ? undefined : selector)
+    const shown = shownBySql(outlines, fields, inSql ? undefined : { $and: [selector, sort] })
     const sql = `SELECT id, ${shown} FROM ${table} WHERE ${text}${ordered || ' ORDER BY place'}`
     if (!inSql) {
       const rows = prepared(sql).iterate(...args)
@@ -262,7 +262,7 @@ const asksFor = (outline: string, selector: Selector): boolean =>
   Object.entries(selector).some(([key, wanted]) =>
     Array.isArray(wanted) && key.startsWith('$')
       ? (wanted as Selector[]).some(one => asksFor(outline, one))
-      : isWithin(key, outline),
+      : isWithin(key, outline) || (isWithin(outline, key) && typeof wanted === 'object'),
   )
 
 /** Each condition of a selector by itself. */

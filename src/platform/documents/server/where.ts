@@ -36,13 +36,18 @@ export function where(selector: Selector, kinds: Kinds): Where {
 function condition(path: string, wanted: unknown, kinds: Kinds): Where {
   const column = columnOf(path, kinds)
   if (!column) {
-    // an outline stands apart from its document
-    if (kinds(path.split('.')[0]!) === 'geometry') return undecided
+    if (isDrawn(path, kinds)) return undecided
     const alike = isOperators(wanted) && '$alike' in wanted
     return isThere(path, wanted) ?? (alike ? holdsField(path) : holdsText(wanted))
   }
   if (!isOperators(wanted)) return equals(column, wanted)
   return and(Object.entries(wanted).map(([operator, operand]) => operation(column, operator, operand, path, kinds)))
+}
+
+/** Whether it leads to an outline, which stands apart from its document, or into one. */
+function isDrawn(path: string, kinds: Kinds): boolean {
+  const steps = path.split('.').filter(step => !isIndex(step))
+  return steps.some((_, i) => kinds(steps.slice(0, i + 1).join('.')) === 'geometry')
 }
 
 function operation(column: Column, operator: string, operand: unknown, path: string, kinds: Kinds): Where {
