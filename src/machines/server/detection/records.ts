@@ -16,7 +16,8 @@ import { recordId } from '../units/positions.ts'
 import { type Companions, companionsOf } from './companions.ts'
 import { calledPlace, landOf, type Plot } from './land.ts'
 import type { DetectedPart } from './keptActivities.ts'
-import { isThrownAway, retell } from './thrownAway.ts'
+import { kindOf } from './kindOfWork.ts'
+import { retell } from './thrownAway.ts'
 import {
   followed,
   isMeasured,
@@ -82,68 +83,77 @@ const landAreas = ({ fields }: DetectedWork, plots: readonly Plot[]): Areas =>
 
 /** Writes down what a machine does or has done. Gives who is at work with it. */
 export function writeDown(machine: Machine, work: DetectedPart, plots: readonly Plot[], isOver: boolean): string[] {
-  const { id: _id } = work
-  const current = CurrentActivities.findOne(_id)
-  const isRide = !work.fields.length
-  let stored = Activities.findOne(_id)
-  // another machine's record says that it carries the same unit
-  const owner = (stored ?? current)?.machine_id
-  if (owner && owner !== machine._id) return []
-  if (stored && !stored.proposed_by_scout) {
-    // it has had the whole work, until that took too long
-    const { last_record_id: last = '', ...written } = stored
-    const isBeyond = last > recordId(machine.tracker_id, stored.to_date.getTime())
-    attachTrack(isBeyond ? written : stored, machine, work)
+  const stored = Activities.findOne(work.id)
+  const { kind, record } = kindOf(machine, work, isOver, stored)
+  if (kind === 'notOurs') return []
+  // what was taken for a ride makes way for the work
+  if (stored && stored._id !== record?._id) retell(stored._id)
+  if (kind === 'written') {
+    attachTrack(record, machine, work)
     return []
   }
-  // the first minutes on a field look like a ride
-  if (stored && !isRide && !stored.land_areas?.length && isUntouched(asPeopleSaid(stored))) {
-    retell(_id)
-    stored = undefined
-  }
-  const isKnown = !!stored || !!current?.land_area_ids?.length
-  if (!isKnown && attachToWritten(machine, work)) return []
 
   const companions = companionsOf(machine, work.from, work.to)
   const crew = crewOf(machine, companions, new Date(work.from))
-  if (isRide && isOver) CurrentActivities.remove(_id)
-  else tellCurrent(machine, work, crew, companions, isOver, stored)
+  if (isOver && !work.fields.length) CurrentActivities.remove(work.id)
+  else tellCurrent(machine, work, crew, companions, isOver, record)
 
-  const land_areas = landAreas(work, plots)
+  const news = newsOf(machine, work, plots, crew, isOver, record)
+  if (kind === 'followed') goOn(record, work, news)
+  if (kind === 'new') propose(machine, work, news)
+  return isOver ? [] : [crew.driver_id, ...crew.coworkers].filter(id => id !== undefined)
+}
+
+type Crew = ReturnType<typeof crewOf>
+
+/** What the track tells by now, as a record takes it over. */
+function newsOf(
+  machine: Machine,
+  work: DetectedWork,
+  plots: readonly Plot[],
+  crew: Crew,
+  isOver: boolean,
+  record: Activity | undefined,
+) {
   const { distance, telematics, ...ends } = trackOf(machine, work)
+  const isRide = !work.fields.length && !record?.land_areas?.length
   const told: TrackValues = {
     from_date: new Date(work.from),
     to_date: new Date(work.to),
     distance,
     ...crew,
-    ...(isRide && !stored?.land_areas?.length && rideOf(machine, work, plots, crew.driver_id)),
+    ...(isRide && rideOf(machine, work, plots, crew.driver_id)),
   }
-  const track = { ...ends, closed: isOver ? new Date(work.to) : null }
-  if (stored) goOn(stored, work, track, told, land_areas, telematics.avgSpeed)
-  // whoever has thrown a proposal away doesn't want it back
-  else if ((isRide ? isOver : !isKnown) && !isThrownAway(machine._id, work)) {
-    const { user_id, company_id } = machine
-    const land = { land: landTold(land_areas) }
-    Activities.insert({
-      _id,
-      user_id,
-      company_id,
-      machine_id: machine._id,
-      done: true,
-      proposed_by_scout: true,
-      year: new Date(work.from).getFullYear(),
-      duration: work.to - work.from,
-      ...track,
-      ...told,
-      ...(isRide ? { activity_type: ActivityType.TRANSPORT } : { ...PROPOSAL, land_areas }),
-      telematics: { ...telematics, ...told, ...land },
-    })
+  return {
+    track: { ...ends, closed: isOver ? new Date(work.to) : null },
+    told,
+    seen: landAreas(work, plots),
+    avgSpeed: telematics.avgSpeed,
   }
-  return isOver ? [] : [crew.driver_id, ...crew.coworkers].filter(id => id !== undefined)
+}
+type News = ReturnType<typeof newsOf>
+
+function propose(machine: Machine, work: DetectedPart, { track, told, seen, avgSpeed }: News): void {
+  const { _id: machine_id, user_id, company_id } = machine
+  const telematics = { ...told, avgSpeed, land: landTold(seen) }
+  Activities.insert({
+    _id: work.id,
+    user_id,
+    company_id,
+    machine_id,
+    done: true,
+    proposed_by_scout: true,
+    year: new Date(work.from).getFullYear(),
+    duration: work.to - work.from,
+    ...track,
+    ...told,
+    ...(seen.length ? { ...UNDECIDED, land_areas: seen } : { activity_type: ActivityType.TRANSPORT }),
+    telematics,
+  })
 }
 
 /** What was done on the fields is for the farmer to say. */
-const PROPOSAL = { activity_type: ActivityType.SCOUT_UNDECIDED, is_not_confirmed: true }
+const UNDECIDED = { activity_type: ActivityType.SCOUT_UNDECIDED, is_not_confirmed: true }
 
 function rideOf(machine: Machine, work: DetectedWork, plots: readonly Plot[], driver: string | undefined) {
   const { transport_fuel_consumption: litres } = machine
@@ -158,16 +168,7 @@ function rideOf(machine: Machine, work: DetectedWork, plots: readonly Plot[], dr
 const landTold = (areas: Areas, known: LastTrackValues['land'] = {}) =>
   Object.fromEntries(areas.map(({ land_area_id: id }) => [id, known[id] ?? null]))
 
-type Track = Pick<Activity, 'first_record_id' | 'last_record_id'> & { closed: Date | null }
-
-function goOn(
-  stored: Activity,
-  work: DetectedPart,
-  track: Track,
-  told: TrackValues,
-  seen: Areas,
-  avgSpeed: number,
-): void {
+function goOn(stored: Activity, work: DetectedPart, { track, told, seen, avgSpeed }: News): void {
   const { _id, closed, merged_to, land_areas = [] } = stored
   const [last, times] = [lastTold(stored), timesTold(stored)]
   const isLonger = work.from !== times.from || Math.abs(work.to - times.to) >= MINUTE
@@ -201,7 +202,7 @@ function landOfBoth(stored: Areas, seen: Areas, last: LastTrackValues): Areas {
 function tellCurrent(
   machine: Machine,
   work: DetectedPart,
-  { implements: implement_id, ...crew }: ReturnType<typeof crewOf>,
+  { implements: implement_id, ...crew }: Crew,
   { people, implements: attached }: Companions,
   closed: boolean,
   stored: Activity | undefined,
@@ -236,29 +237,6 @@ export function forget(id: string): void {
   const stored = Activities.findOne(id)
   if (stored?.proposed_by_scout && isUntouched(asPeopleSaid(stored))) retell(id)
   CurrentActivities.remove(id)
-}
-
-/**
- * Whoever has written the work down himself isn't asked about it again: his record gets the track. It is the same work
- * if the machine was on the way for half of that time.
- */
-function attachToWritten(machine: Machine, work: DetectedWork): boolean {
-  const { from, to, fields } = work
-  const meanwhile = {
-    from_date: { $gte: addDays(new Date(from), -3), $lte: new Date(to) },
-    to_date: { $gte: new Date(from) },
-  }
-  const written = Activities.find({ machine_id: machine._id, ...meanwhile, archived: null, proposed_by_scout: null })
-  const same = written.fetch().find(({ from_date, to_date, land_areas = [], activity_type, planned }) => {
-    if (planned || !from_date || !to_date) return false
-    const both = Math.min(to, to_date.getTime()) - Math.max(from, from_date.getTime())
-    const isThere = fields.length
-      ? fields.some(({ id }) => land_areas.some(area => area.land_area_id === id))
-      : activity_type === ActivityType.TRANSPORT
-    return isThere && both >= (to - from) / 2
-  })
-  if (same) attachTrack(same, machine, work)
-  return !!same
 }
 
 /** Lets a record that somebody has written down show its track. */
