@@ -6,6 +6,7 @@ import { TillingTypes } from '../../core/data/tables/tillingTypes.ts'
 import { t, textTable } from '../../platform/data.ts'
 import type { LandActivitiesRow, LandActivity } from './activitiesOnLand.ts'
 import { mixtureIn, validityOf } from './exports/csv.ts'
+import { pageColumns } from './pageTexts.ts'
 
 /** In the order of the file. Other programs know its columns by their places, so a new one stands last. */
 const fieldNames = ['name', 'district', 'square', 'code', 'crop', 'cropSeason', 'mixture'] as const
@@ -16,8 +17,14 @@ const heading = textTable('packages.ui-reports.pages.Report_activities_page.expo
 ])
 
 /** Cells of a work on the page. */
-export const pageCells = ['period', 'work', 'area', 'covered', 'time'] as const
-export type PageCell = (typeof pageCells)[number]
+export const pageCells = pageColumns({
+  period: { heading: () => t('reports.book.fieldAndPeriod') },
+  work: { heading: () => t('reports.book.work') },
+  area: { heading: () => t('reports.book.hectares'), align: 'right' },
+  covered: { heading: () => t('reports.book.worked'), align: 'right' },
+  time: { heading: () => t('reports.book.time'), align: 'right' },
+})
+type PageCell = keyof typeof pageCells
 type WorkText = (work: LandActivity) => string
 
 /** Every book has these in the line of its field, above the works. */

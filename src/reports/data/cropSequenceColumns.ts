@@ -4,7 +4,7 @@ import { formatDatesFromToShort, formatDateTimeNS, number } from '../../core/dat
 import { t, textTable } from '../../platform/data.ts'
 import type { CropsReportRow } from './cropSequence.ts'
 import { mixtureIn, quoted } from './exports/csv.ts'
-import { type CellTexts, type OnPage, textsByCell } from './pageTexts.ts'
+import { type CellTexts, type OnPage, pageColumns, textsByCell } from './pageTexts.ts'
 
 /** In the order of the file. Other programs know its columns by their places, so a new one stands last. */
 const names = [
@@ -23,15 +23,21 @@ const names = [
 const heading = textTable('packages.ui-reports.pages.Crops_report_page.exportHeaders.', names)
 
 /** Cells of the page that follow the field's own. */
-export const pageCells = ['hectares', 'crop', 'sowing', 'harvest'] as const
-export type PageCell = (typeof pageCells)[number]
+export const pageCells = pageColumns({
+  hectares: { heading: () => t('reports.sequence.fieldHectares'), align: 'right' },
+  crop: { heading: () => t('reports.sequence.crop') },
+  sowing: { heading: () => t('reports.sequence.sowing') },
+  harvest: { heading: () => t('reports.sequence.harvest') },
+})
+type PageCell = keyof typeof pageCells
 
 /** A cell without a text is empty in the file. The page says the same as the file, or has words of its own. */
 type Text = (row: CropsReportRow) => string | undefined
 type Column = { file: Text; withoutQuotes?: true } & (
   | (OnPage<PageCell> & { page?: Text })
   // every book names fields and crops alike
-  | { on: 'name of the field' | 'name of the crop'; page?: never }
+  | { on: 'name of the field'; page?: never }
+  | { on: 'name of the crop'; page?: never }
 )
 
 /** A crop that the farm has added for itself has an id of ours, and no code. */

@@ -14,7 +14,7 @@ import { mixtureIn, validityOf } from './exports/csv.ts'
 import type { FertilizerInputRow } from './fertilizerInputs.ts'
 import { countedNitrogen, type FertilizerActivityRow, type FertilizerReportRow } from './fertilizerRows.ts'
 import { rangeOf, verdictOf } from './nitrogenVerdict.ts'
-import { type CellTexts, type OnPage, textsByCell } from './pageTexts.ts'
+import { type CellTexts, type OnPage, pageColumns, textsByCell } from './pageTexts.ts'
 
 /** In the order of the file. Other programs know its columns by their places, so a new one stands last. */
 const names = [
@@ -45,8 +45,14 @@ const heading = textTable('packages.ui-reports.pages.Report_fields_fertilizers_p
 const label = textTable('packages.ui-reports.pages.Report_fields_fertilizers_page.labels.', ['noCrop', 'pasture'])
 
 /** Cells of a work and of one of its inputs on the page. */
-export const pageCells = ['period', 'input', 'area', 'dose', 'nitrogen'] as const
-export type PageCell = (typeof pageCells)[number]
+export const pageCells = pageColumns({
+  period: { heading: () => t('reports.book.fieldAndPeriod') },
+  input: { heading: () => t('reports.fertilizers.fertilizer') },
+  area: { heading: () => t('reports.book.hectares'), align: 'right' },
+  dose: { heading: () => t('reports.fertilizers.dose'), align: 'right' },
+  nitrogen: { heading: () => t('reports.fertilizers.nitrogen'), align: 'right' },
+})
+type PageCell = keyof typeof pageCells
 
 /** A cell without a text is empty in the file. The page says the same as the file, or has words of its own. */
 type Text = string | undefined
@@ -169,19 +175,20 @@ interface FertilizerLine {
 const namesIn = (isNamed: boolean) => names.filter(name => isNamed || name !== 'name')
 export const fileHeadings = (isNamed: boolean): string[] => namesIn(isNamed).map(name => heading(name))
 
-export const cropCells = (row: FertilizerReportRow, isNamed: boolean): Text[] =>
-  namesIn(isNamed).map(name => columns[name].crop?.(row, isNamed))
-
+/** The balance of nutrients has some of these columns too. */
+export type FertilizerColumn = (typeof names)[number]
+export const cropCell = (name: FertilizerColumn, row: FertilizerReportRow, isNamed = false): Text =>
+  columns[name].crop?.(row, isNamed)
 /** What all inputs of a work have in common stands in the line of the first. */
-export const inputCells = (work: FertilizerActivityRow, input: FertilizerInputRow, isNamed: boolean): Text[] =>
-  namesIn(isNamed).map(name => {
-    const column = columns[name]
-    return column.input ? column.input(input) : work.inputs[0] === input ? column.work?.(work) : undefined
-  })
+export function inputCell(name: FertilizerColumn, work: FertilizerActivityRow, input: FertilizerInputRow): Text {
+  const column = columns[name]
+  return column.input ? column.input(input) : work.inputs[0] === input ? column.work?.(work) : undefined
+}
 
-/** The same columns alone. */
-export const workCells = (work: FertilizerActivityRow): Text[] =>
-  Object.values(columns).flatMap(column => (column.work ? [column.work(work)] : []))
+export const cropCells = (row: FertilizerReportRow, isNamed: boolean): Text[] =>
+  namesIn(isNamed).map(name => cropCell(name, row, isNamed))
+export const inputCells = (work: FertilizerActivityRow, input: FertilizerInputRow, isNamed: boolean): Text[] =>
+  namesIn(isNamed).map(name => inputCell(name, work, input))
 
 /** What the page says of a work, of one of its inputs, or of both, cell by cell. */
 export const pageTexts = ({ work, input }: Partial<FertilizerLine>): Record<PageCell, CellTexts> =>

@@ -1,9 +1,9 @@
 // What the book of manures tells of each herd. A column stands here once, for the file and for the page, which is printed
 // too; one that lacks either doesn't compile.
 import { formatDatesFromTo, number } from '../../core/data/formatting.ts'
-import { textTable } from '../../platform/data.ts'
+import { t, textTable } from '../../platform/data.ts'
 import type { ManureRow } from './manures.ts'
-import { type CellTexts, type OnPage, textsByCell } from './pageTexts.ts'
+import { type CellTexts, type OnPage, pageColumns, textsByCell } from './pageTexts.ts'
 
 /** In the order of the file. Other programs know its columns by their places, so a new one stands last. */
 const names = [
@@ -21,8 +21,14 @@ const names = [
 const heading = textTable('packages.ui-reports.pages.Report_manures_page.exportHeaders.', names)
 
 /** Cells of a herd on the page. */
-export const pageCells = ['barn', 'animals', 'units', 'manure', 'nitrogen'] as const
-export type PageCell = (typeof pageCells)[number]
+export const pageCells = pageColumns({
+  barn: { heading: () => t('reports.manures.stall') },
+  animals: { heading: () => t('reports.manures.animals') },
+  units: { heading: () => t('reports.manures.units'), align: 'right' },
+  manure: { heading: () => t('reports.manures.manure'), align: 'right' },
+  nitrogen: { heading: () => t('reports.manures.nitrogen'), align: 'right' },
+})
+type PageCell = keyof typeof pageCells
 type Text = (row: ManureRow) => string
 
 const columns: Record<(typeof names)[number], OnPage<PageCell> & { file: Text; page?: Text }> = {

@@ -5,6 +5,7 @@ import { toLocaleFixed } from '../../core/data/numbers.ts'
 import { Units } from '../../core/data/units.ts'
 import { t, textTable } from '../../platform/data.ts'
 import { mixtureIn, validityOf } from './exports/csv.ts'
+import { type CellLines, linesByCell, type OnPage, pageColumns } from './pageTexts.ts'
 import type { PlantProtectionActivity, PlantProtectionInput, PlantProtectionRow } from './protections.ts'
 
 /** In the order of the file. Other programs know its columns by their places, so a new one stands last. */
@@ -32,17 +33,24 @@ const heading = textTable('packages.ui-reports.pages.Report_plants_protections_p
 const success = textTable('packages.ui-reports.components.Plants_protection_report_activity_row.labels.', ['yes', 'no'])
 const effect = textTable('reports.protections.', ['worked', 'notWorked'])
 
-/** Cells of a line on the page. The first text in each leads, the others stand below it. */
-export const pageCells = ['period', 'product', 'reason', 'area', 'dose'] as const
-export type PageCell = (typeof pageCells)[number]
+/** Cells of a line on the page. */
+export const pageCells = pageColumns({
+  period: { heading: () => t('reports.book.fieldAndPeriod') },
+  product: { heading: () => t('reports.protections.product') },
+  reason: { heading: () => t('reports.protections.reason') },
+  area: { heading: () => t('reports.book.hectares'), align: 'right' },
+  dose: { heading: () => t('reports.fertilizers.dose'), align: 'right' },
+})
+export type PageCell = keyof typeof pageCells
 
 /** A cell without a text is empty in the file. The page says the same as the file, or has words of its own. */
 type Text = string | undefined
 type Column =
   // every book has these in the line of its field, above the works
   | { of: 'field'; file(row: PlantProtectionRow, isNamed: boolean): Text }
-  | { of: 'work'; file(work: PlantProtectionActivity): Text; on: PageCell | 'line of the field'; page?: WorkText }
-  | { of: 'product'; file: ProductText; on: PageCell; page?: ProductText }
+  | { of: 'work'; file: WorkText; on: 'line of the field' }
+  | ({ of: 'work'; file: WorkText; page?: WorkText } & OnPage<PageCell>)
+  | ({ of: 'product'; file: ProductText; page?: ProductText } & OnPage<PageCell>)
 type WorkText = (work: PlantProtectionActivity) => Text
 type ProductText = (input: PlantProtectionInput, work: PlantProtectionActivity) => Text
 
@@ -57,15 +65,25 @@ const columns: Record<(typeof names)[number], Column> = {
   mixture: { of: 'field', file: mixtureIn },
 
   area: { of: 'work', on: 'line of the field', file: work => number(work.landAreaHa) },
-  coveredArea: { of: 'work', on: 'area', file: work => semiPreciseNumber(work.coveredAreaHa) },
-  applicationDate: { of: 'work', on: 'period', file: work => formatDatesFromTo(work.fromDate, work.toDate) },
+  coveredArea: { of: 'work', on: 'area', leads: true, file: work => semiPreciseNumber(work.coveredAreaHa) },
+  applicationDate: {
+    of: 'work',
+    on: 'period',
+    leads: true,
+    file: work => formatDatesFromTo(work.fromDate, work.toDate),
+  },
   meansOfApplication: { of: 'work', on: 'period', file: work => work.applicationType },
 
-  agentName: { of: 'product', on: 'product', file: input => input.name, page: input => input.name || '-' },
-  doseHa: { of: 'product', on: 'dose', file: input => `${preciseNumber(input.dose)} ${input.doseUnit}` },
+  agentName: { of: 'product', on: 'product', leads: true, file: input => input.name, page: input => input.name || '-' },
+  doseHa: {
+    of: 'product',
+    on: 'dose',
+    leads: true,
+    file: input => `${preciseNumber(input.dose)} ${input.doseUnit}`,
+  },
   totalDose: { of: 'product', on: 'dose', file: totalDose },
   activeSubstance: { of: 'product', on: 'product', file: substancesOf },
-  applicationPurpose: { of: 'product', on: 'reason', file: reasonsOf },
+  applicationPurpose: { of: 'product', on: 'reason', leads: true, file: reasonsOf },
   applicationSuccessful: {
     of: 'product',
     on: 'reason',
@@ -130,13 +148,12 @@ export const fileCells = ({ row, work, input, ...is }: ProtectionLine, isNamed: 
   })
 
 /** What the page says of the spraying and of its product, cell by cell. */
-export function pageTexts({ work, input }: Pick<ProtectionLine, 'work' | 'input'>): Record<PageCell, string[]> {
-  const texts = Object.fromEntries(pageCells.map(cell => [cell, [] as string[]])) as Record<PageCell, string[]>
-  for (const name of names) {
-    const column = columns[name]
-    if (column.of === 'work' && column.on !== 'line of the field')
-      texts[column.on].push((column.page ?? column.file)(work) ?? '')
-    if (column.of === 'product' && input) texts[column.on].push((column.page ?? column.file)(input, work) ?? '')
-  }
-  return texts
-}
+export const pageTexts = ({ work, input }: Pick<ProtectionLine, 'work' | 'input'>): Record<PageCell, CellLines> =>
+  linesByCell(
+    pageCells,
+    Object.values(columns).flatMap(column => {
+      if (column.of === 'product') return input ? { ...column, text: (column.page ?? column.file)(input, work) } : []
+      if (column.of === 'field' || column.on === 'line of the field') return []
+      return { ...column, text: (column.page ?? column.file)(work) }
+    }),
+  )

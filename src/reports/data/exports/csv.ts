@@ -10,13 +10,9 @@ export const quoted = (cell: string | number | null | undefined): string => csvC
 export const line = (cells: readonly string[]): string => `${cells.map(cell => `${cell};`).join('')}\n`
 export const blanks = (count: number): string[] => Array.from({ length: count }, () => '')
 
-/** Of the land block, by which these files know a field; one that lies on none goes by its name. */
-export const codeOf = ({ code, fieldName }: Pick<CropRow, 'code' | 'fieldName'>): string => quoted(code || fieldName)
-
 /** The crop with all that were sown with it; nothing for one that stands alone. */
 export const mixtureIn = ({ crop, crop_mixture, crops }: CropRow): string | undefined =>
   crop_mixture ? `${crop ?? ''}, ${crops.join(', ')}` : undefined
-export const mixtureOf = (row: CropRow): string => quoted(mixtureIn(row))
 
 export const validityOf = ({ crop, crop_from, crop_to }: CropRow): string =>
   crop ? formatDatesFromToShort(crop_from, crop_to) : ''

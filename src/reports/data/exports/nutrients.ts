@@ -1,12 +1,13 @@
 import { number, semiPreciseNumber } from '../../../core/data/formatting.ts'
 import { t, textTable } from '../../../platform/data.ts'
-import { workCells } from '../fertilizerColumns.ts'
+import { cropCell, type FertilizerColumn, inputCell } from '../fertilizerColumns.ts'
 import type { FertilizerInputRow } from '../fertilizerInputs.ts'
 import type { FertilizerReportRow } from '../fertilizerRows.ts'
-import type { Amounts } from '../nutrients.ts'
-import { blanks, codeOf, line, mixtureOf, quoted, validityOf } from './csv.ts'
+import type { Nutrient } from '../nutrients.ts'
+import { line, quoted } from './csv.ts'
 
-const headings = [
+/** In the order of the file. Other programs know its columns by their places, so a new one stands last. */
+const names = [
   'cadastralCommunityCode',
   'square',
   'code',
@@ -28,13 +29,43 @@ const headings = [
   'mgKgHa',
   'sKgHa',
 ] as const
-const heading = textTable('packages.ui-reports.pages.ReportFieldsNutrientsPage.exportHeaders.', headings)
+const heading = textTable('packages.ui-reports.pages.ReportFieldsNutrientsPage.exportHeaders.', names)
 
-const amounts = ({ N, P, K, Ca, Mg, S }: Amounts): string[] =>
-  [N, P, K, Ca, Mg, S].map(amount => quoted(semiPreciseNumber(amount)))
+interface OwnColumn {
+  crop?(row: FertilizerReportRow): string
+  input?(input: FertilizerInputRow): string
+}
+const amountOf = (nutrient: Nutrient): OwnColumn => ({
+  crop: ({ nutrients }) => semiPreciseNumber(nutrients[nutrient]),
+  input: ({ nutrients }) => semiPreciseNumber(nutrients[nutrient]),
+})
+
+/** Most of them stand in the book of fertilisers too, by the name that is given here. */
+const columns: Record<(typeof names)[number], FertilizerColumn | OwnColumn> = {
+  cadastralCommunityCode: 'district',
+  square: 'square',
+  code: 'code',
+  crop: { crop: row => row.crop || t('packages.ui-reports.pages.ReportFieldsNutrientsPage.noCrop') },
+  cropSeason: 'cropSeason',
+  catchCrop: 'catchCrop',
+  mixture: 'mixture',
+  size: 'area',
+  coveredArea: 'coveredArea',
+  datePasture: 'datePasture',
+  tillingDate: 'dateTiling',
+  manureAnimals: { input: input => inputName(input) || '-' },
+  doseKgHa: 'doseKgHa',
+  doseLHa: 'doseLHa',
+  nKgHa: amountOf('N'),
+  pKgHa: amountOf('P'),
+  kKgHa: amountOf('K'),
+  caKgHa: amountOf('Ca'),
+  mgKgHa: amountOf('Mg'),
+  sKgHa: amountOf('S'),
+}
 
 /** "Jalovice (pastva 24,00 ks)" */
-export function inputName({ fertilizerSource = '', inputType, animalsCount, animalsCountUnit }: FertilizerInputRow) {
+function inputName({ fertilizerSource = '', inputType, animalsCount, animalsCountUnit }: FertilizerInputRow) {
   if (inputType !== 'pasture') return fertilizerSource
   const herd = { count: number(animalsCount) as never, unit: animalsCountUnit ?? '' }
   return `${fertilizerSource} ${t('packages.ui-reports.pages.ReportFieldsNutrientsPage.headers.inputName', herd)}`.trim()
@@ -42,32 +73,17 @@ export function inputName({ fertilizerSource = '', inputType, animalsCount, anim
 
 /** The nutrient balance as a table: a line for the crop of each field, then one for each input. */
 export function nutrientsCsv(report: readonly FertilizerReportRow[]): string {
+  const cells = (write: (column: FertilizerColumn | OwnColumn) => string | undefined) =>
+    line(names.map(name => quoted(write(columns[name]))))
   const lines = report
     .filter(row => row.activities.length)
     .flatMap(row => [
-      line([
-        quoted(row.landArea),
-        quoted(row.square),
-        codeOf(row),
-        quoted(row.crop || t('packages.ui-reports.pages.ReportFieldsNutrientsPage.noCrop')),
-        quoted(validityOf(row)),
-        quoted(row.catchCrop ? 'x' : ''),
-        row.crops.length ? mixtureOf(row) : '',
-        ...blanks(7),
-        ...amounts(row.nutrients),
-      ]),
-      ...row.activities.flatMap(activity =>
-        activity.inputs.map((input, i) =>
-          line([
-            ...blanks(6),
-            ...(i ? blanks(5) : workCells(activity).map(quoted)),
-            quoted(inputName(input) || '-'),
-            quoted(semiPreciseNumber(input.doseKg)),
-            quoted(semiPreciseNumber(input.isWeighed ? undefined : input.doseL)),
-            ...amounts(input.nutrients),
-          ]),
+      cells(column => (typeof column === 'string' ? cropCell(column, row) : column.crop?.(row))),
+      ...row.activities.flatMap(work =>
+        work.inputs.map(input =>
+          cells(column => (typeof column === 'string' ? inputCell(column, work, input) : column.input?.(input))),
         ),
       ),
     ])
-  return line(headings.map(name => heading(name))) + lines.join('')
+  return line(names.map(name => heading(name))) + lines.join('')
 }
