@@ -6,7 +6,7 @@ import { worksByCrop } from '../../crops/data/economics/cropRows.ts'
 import { hourlyRates, wagesOf } from '../../crops/data/economics/labour.ts'
 import { onItsLand } from '../../crops/data/economics/land.ts'
 import { currentCaller, Failure, same, t, textTable } from '../../platform/data.ts'
-import { ofHectares } from '../../reports/data/activitiesUnderCrops.ts'
+import { ofHectares } from '../../reports/data/cropEnds.ts'
 import { PlantsProtectionsReportApi, type TreatedCrop } from '../../reports/data/protections.ts'
 import type { Activity } from '../data/activities.ts'
 import { isSameAmount, productOf } from '../data/amountsOfFields.ts'
@@ -58,11 +58,12 @@ export async function cropsOfMerged(selected: readonly Activity[]): Promise<Crop
 }
 
 /** Where crops stand side by side, the hectares of a work may say for which of them it was. */
-function onItsHectares(work: Pick<Activity, 'land_areas'>, crops: CropsByField): CropsByField {
+function onItsHectares(work: Pick<Activity, 'from_date' | 'land_areas'>, crops: CropsByField): CropsByField {
   const sizes = sizesOf([work])
   const onField = ({ land_area_id: id, covered_area = 0 }: NonNullable<Activity['land_areas']>[number]) => {
     const found = (crops[id] ?? []).map((crop): [TreatedCrop, number] => [crop, crop.share])
-    const meant = ofHectares(found, covered_area / (sizes.get(id) || NaN))
+    const isSown = ({ valid_from }: TreatedCrop) => valid_from <= work.from_date
+    const meant = ofHectares(found, covered_area / (sizes.get(id) || NaN), isSown)
     return [id, meant.map(([crop, share]) => ({ ...crop, share }))] as const
   }
   return Object.fromEntries((work.land_areas ?? []).map(onField))

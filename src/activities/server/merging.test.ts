@@ -607,13 +607,15 @@ const sownWith = (crop_id: string): string =>
     FieldCrops.insert({ ...grown, land_area_id, crop_id, crop_name: crop_id } as never)
     return land_area_id
   })
-/** One on which two crops stand side by side. */
+/** One that is to have beet beside rye, which maize follows. */
 const halvedLand = () =>
   asUser(jana.userId, () => {
     const land_area_id = Fields.insert({ name: 'Půlené', size: 10, valid_from: new Date(2020, 0, 1) })
-    const grown = { land_area_id, valid_from: new Date(2026, 0, 1), valid_to: new Date(2026, 6, 31, 23, 59) }
-    FieldCrops.insert({ ...grown, crop_id: '105', crop_name: 'wheat', covered_area: 6 })
-    FieldCrops.insert({ ...grown, crop_id: '96', crop_name: 'barley', covered_area: 4 })
+    const grow = (crop_id: string, crop_name: string, covered_area: number, from: Date, to: Date) =>
+      FieldCrops.insert({ land_area_id, crop_id, crop_name, covered_area, valid_from: from, valid_to: to })
+    grow('112', 'rye', 4, new Date(2025, 8, 25), new Date(2026, 4, 10))
+    grow('433', 'maize', 4, new Date(2026, 4, 15), new Date(2026, 8, 18))
+    grow('2', 'beet', 6, new Date(2026, 4, 8), new Date(2026, 8, 30))
     return land_area_id
   })
 test.each<[what: string, hectares: [number, number], isMerged: boolean, isOnTwo?: true]>([
@@ -630,7 +632,7 @@ test.each<[what: string, hectares: [number, number], isMerged: boolean, isOnTwo?
   const ids = lands.map((id, i) => add({ ...may(4, 8 + 3 * i), land_areas: [field(id, hectares[i]!)], inputs }))
   const worked = async () => {
     const year = { dateFrom: new Date(2026, 0, 1), dateTo: new Date(2026, 11, 31) }
-    const sums = { wheat: 0, barley: 0 }
+    const sums = { rye: 0, maize: 0, beet: 0 }
     for (const crop of await jana.call<CropOfWorks[]>('Orvana_Reports_GetCropsOfWorks', year))
       for (const [id, part] of crop.works) {
         const area = Activities.findOne(id)!.land_areas!.find(each => each.land_area_id === crop.land_area_id)
@@ -642,8 +644,9 @@ test.each<[what: string, hectares: [number, number], isMerged: boolean, isOnTwo?
   if (isMerged) await merge(...ids)
   else await expect(merge(...ids)).rejects.toMatchObject({ reason: 'activities.merge.besideCrops' })
   expect(await worked()).toEqual({
-    wheat: expect.closeTo(before.wheat) as number,
-    barley: expect.closeTo(before.barley) as number,
+    rye: expect.closeTo(before.rye) as number,
+    maize: 0,
+    beet: expect.closeTo(before.beet) as number,
   })
 })
 

@@ -11,7 +11,7 @@ import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { PassedLand } from '../../fields/data/lineage.ts'
 import { getCoveredArea } from './areas.ts'
 import type { ActivityShare } from './commonRows.ts'
-import { hayUnder, isNamedBy, LATE, shareMeant, TRACE } from './cropEnds.ts'
+import { hayUnder, isNamedBy, LATE, ofHectares, restOf, TRACE, wholeOf } from './cropEnds.ts'
 import { isGroundWork, isHaymaking, isProtection, isWithStraw } from './groundWork.ts'
 import { aYearBefore, bareSince, daysAfter, falls, type Harvest, latest } from './harvests.ts'
 
@@ -130,63 +130,30 @@ function stubbleOf(stands: readonly Stand[], work: Doing, day: Day): Stand[] {
  * `covered` says how much of the field was worked.
  */
 export function standsFor(stands: readonly Stand[], work: Doing, covered?: number): [Stand, number][] {
-  const candidates = candidatesFor(stands, work)
-  const ofPart = covered === undefined ? undefined : onPart(candidates, dayOf(work.from_date), covered)
-  return ofPart ? [[ofPart, 1]] : ofHectares(sideBySide(candidates), covered)
-}
-
-/**
- * Where one crop is on as many hectares as were worked, it was for that one, or for the first of those that follow each
- * other there or stand under each other. Of two halves nobody knows.
- */
-function onPart({ all }: Candidates, day: Day, covered: number): Stand | undefined {
-  if (Math.max(covered, all[0]?.growing.share ?? 1) > 1 - TRACE) return undefined
-  const sown = all.filter(({ growing }) => growing.sown <= day)
-  const fit = sown.reduce((sum, { growing }) => sum + growing.share, 0) < 1 + TRACE
-  const [first, ...others] = all.filter(({ growing }) => Math.abs(growing.share - covered) < 0.01)
-  return fit && others.some(other => sown.includes(other)) ? undefined : first
-}
-
-/** Of all that stand side by side, each with its share of the field, those that a work on so much of it was for. */
-export function ofHectares<T>(found: [T, number][], covered: number | undefined): [T, number][] {
-  const rest = restOf(found)
-  if (covered === undefined || found.length + Number(rest > 0) < 2) return found
-  const meant = shareMeant([...found.map(([, share]) => share), ...(rest ? [rest] : [])], covered)
-  return meant === undefined ? found : found.filter(([, share]) => share === meant).map(([stand]) => [stand, 1])
-}
-
-interface Candidates {
-  all: readonly Stand[]
-  /** The work says itself whose it is. */
-  isNamed: boolean
-}
-
-function candidatesFor(stands: readonly Stand[], work: Doing): Candidates {
   const day = dayOf(work.from_date)
-  const isToCome = ({ growing }: Stand) => Number(growing.sown > day)
+  return ofHectares(partsOf(stands, work, day), covered, ({ growing }) => growing.sown <= day)
+}
+
+/** The parts of a field, each with the crop that a work on all of it was for there. */
+function partsOf(stands: readonly Stand[], work: Doing, day: Day): [Stand, number][] {
   // on the day of a harvest the next crop has its first work, but not in place of what stands beside
-  const meant = stands.filter(each => isFor(each, work, day)).sort((one, other) => isToCome(one) - isToCome(other))
-  const named = meantIn(work, meant, day)
-  const isNamed = named.length > 0
-  return { all: [...new Set([...stubbleOf(stands, work, day), ...(isNamed ? named : meant)])], isNamed }
-}
-
-function sideBySide({ all, isNamed }: Candidates): [Stand, number][] {
-  const found: [Stand, number][] = []
-  let rest = 1
-  for (const stand of all) {
-    const part = Math.min(stand.growing.share, rest)
-    found.push([stand, part])
-    rest -= part
-    if (rest < TRACE) break
-  }
-  return isNamed || rest < TRACE ? found.map(([stand, share]) => [stand, share / (1 - rest)]) : found
-}
-
-/** What none of them has. */
-function restOf(found: readonly [unknown, number][]): number {
-  const rest = 1 - found.reduce((sum, [, share]) => sum + share, 0)
-  return rest < TRACE ? 0 : rest
+  const toBeSown = ({ growing }: Stand) => (growing.sown > day ? growing.sown : '')
+  const there = stands
+    .filter(each => isFor(each, work, day))
+    .sort((one, other) => toBeSown(one).localeCompare(toBeSown(other)))
+  const named = meantIn(work, there, day)
+  const all = [...new Set([...stubbleOf(stands, work, day), ...(named.length ? named : there)])]
+  // of two on as many hectares the second follows the first on its part, or stands under it, unless there is room beside
+  const isAsLarge = (one: Stand, other: Stand) => Math.abs(one.growing.share - other.growing.share) < TRACE
+  const second = all.filter((stand, i) => all.slice(0, i).some(first => isAsLarge(first, stand)))
+  const parts: [Stand, number][] = []
+  for (const stand of new Set([...all.filter(each => !second.includes(each)), ...second]))
+    if (restOf(parts) && stand.growing.share < restOf(parts) + TRACE) parts.push([stand, stand.growing.share])
+  // a crop on more of the field than these, as clover under barley, has the rest to itself
+  const larger = all.find(({ growing }) => growing.share > wholeOf(parts) + TRACE)
+  if (larger) parts.push([larger, larger.growing.share - wholeOf(parts)])
+  const whole = named.length || !restOf(parts) ? wholeOf(parts) : 1
+  return parts.map(([stand, share]) => [stand, share / whole])
 }
 
 /** A part of a work on its way with the land. */

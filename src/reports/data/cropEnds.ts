@@ -77,11 +77,28 @@ export const areBeside = (one: Pick<Entered, 'share'>, other: Pick<Entered, 'sha
 /** What crops leave of a field is a matter of measuring, up to this share of it. */
 export const TRACE = 0.05
 
-/** Of these shares of a field the one that was worked, if the hectares tell it: of two halves they don't. */
-export function shareMeant(shares: readonly number[], worked: number): number | undefined {
-  const distance = (share: number) => Math.abs(share - worked)
-  const [nearest, next = Infinity] = [...shares].sort((one, other) => distance(one) - distance(other))
-  return nearest !== undefined && distance(nearest) < TRACE && Math.abs(next - nearest) > 0.01 ? nearest : undefined
+/** How much of a field these parts have, and how much none of them has. */
+export const wholeOf = (parts: readonly [unknown, number][]): number => parts.reduce((sum, [, share]) => sum + share, 0)
+export const restOf = (parts: readonly [unknown, number][]): number =>
+  wholeOf(parts) > 1 - TRACE ? 0 : 1 - wholeOf(parts)
+
+/**
+ * Of the parts of a field the one that has as many hectares as were worked, else all of them. Of two halves it is the one
+ * that is sown first; of two that were sown by then nobody knows.
+ */
+export function ofHectares<T>(
+  parts: [T, number][],
+  worked: number | undefined,
+  isSown: (crop: T) => boolean = () => true,
+): [T, number][] {
+  if (worked === undefined) return parts
+  const distance = ([, share]: readonly [unknown, number]) => Math.abs(share - worked)
+  const rest = restOf(parts)
+  const all: [T | undefined, number][] = rest ? [...parts, [undefined, rest]] : parts
+  const nearest = Math.min(...all.map(distance))
+  const [[crop] = [], ...others] = all.filter(part => distance(part) < nearest + 0.01)
+  if (!(nearest < TRACE) || others.some(([other]) => other && isSown(other))) return parts
+  return crop ? [[crop, 1]] : []
 }
 
 /** Whether the harvest says that it brought this crop. */
@@ -117,14 +134,14 @@ function hasLeftClover(crop: Entered, onField: readonly Entered[], day: Day): bo
   return isOver && reapedInSummer.has(crop.cropId) && onField.some(each => !isAnnual(each) && ripeFrom(each) <= day)
 }
 
-/** Days from its sowing until clover can be mown. */
-const FIRST_CUT = 60
+/** In its first summer: who mows before takes the crop above it. */
+const firstHay = (sown: Day): Day => `${yearIn(sown) + (sown.slice(5) < '07-01' ? 0 : 1)}-07-01`
 
-/** Of crops that stand together the clover and grass under others: once they are tall enough, hay is made of them. */
+/** Of crops that stand together the clover and grass under others, once hay is made of them. */
 export function hayUnder<C extends Pick<Entered, 'sown' | 'share' | 'isMown'>>(crops: readonly C[], day: Day): C[] {
   const there = crops.filter(({ sown }) => sown <= day)
   const isUnderOthers = there.reduce((sum, { share = 1 }) => sum + share, 0) > 1 + TRACE
-  return isUnderOthers ? crops.filter(({ isMown, sown }) => isMown && daysAfter(sown, FIRST_CUT) <= day) : []
+  return isUnderOthers ? crops.filter(({ isMown, sown }) => isMown && firstHay(sown) <= day) : []
 }
 
 /**
@@ -137,16 +154,28 @@ export function isHarvestOf(crop: Entered, onField: readonly Entered[], harvest:
   const there = lately()
   const hay = harvest.isCut ? hayUnder(there, day) : []
   if (hay.length) return hay.includes(crop)
-  if (harvest.isCut && !crop.isMown && !isTakenGreen(crop, onField, harvest)) return false
+  if (harvest.isCut && !crop.isMown && !isTakenGreen(crop, onField, day)) return false
   const named = [there, lately(VERY_LATE)].map(crops => crops.filter(each => isNamedBy(harvest, each)))
   const meantByName = named.find(crops => crops.length)
   if (meantByName) return meantByName.includes(crop)
   if (hasLeftClover(crop, there, day)) return false
   const sideBySide = there.filter(one => there.some(other => areBeside(one, other)))
-  const shareOf = ({ share = 1 }: Pick<Entered, 'share'>) => share
-  const share = shareMeant(sideBySide.map(shareOf), shareOf(harvest))
-  const meant = sideBySide.find(one => shareOf(one) === share)
-  return !meant || meant === crop || !areBeside(crop, meant)
+  const ofSize = ofHectares(
+    sideBySide.map((one): [Entered, number] => [one, one.share ?? 1]),
+    harvest.share,
+  )
+  return ofSize.length !== 1 || ofSize.some(([meant]) => meant === crop || !areBeside(crop, meant))
+}
+
+/**
+ * The harvests that were this crop's. What is mown or grazed bit by bit is gone with half of it: in wheat somebody mows the
+ * edges alone.
+ */
+export function ownHarvests(crop: Entered, onField: readonly Entered[], harvests: readonly Reaping[]): Reaping[] {
+  const own = harvests.filter(harvest => isHarvestOf(crop, onField, harvest))
+  const cutUntil = (day: Date) =>
+    own.reduce((sum, { isCut, to_date, share = 1 }) => (isCut && to_date <= day ? sum + share : sum), 0)
+  return own.filter(({ isCut, to_date }) => !isCut || crop.isMown || cutUntil(to_date) >= (crop.share ?? 1) / 2)
 }
 
 /** The crop that took this one's place. Clover of the same season is undersown, and the same crop entered twice. */
@@ -162,16 +191,18 @@ function nextAfter(crop: Entered, others: readonly Entered[]): Entered | undefin
 }
 
 /**
- * Whether a crop was mown or grazed in place of a harvest: rye that makes way for maize before it is ripe, or mustard in
- * autumn. In wheat somebody mows the edges alone, and sheep in winter do rye good.
+ * Whether a crop is mown or grazed in place of a harvest: rye that makes way for maize before it is ripe, barley over clover,
+ * or mustard in autumn. Sheep in winter do rye good.
  */
-function isTakenGreen(crop: Entered, onField: readonly Entered[], { to_date, share = 1 }: Reaping): boolean {
-  const [day, next] = [dayOf(to_date), nextAfter(crop, onField)]
-  if (!isAnnual(crop) || share < (crop.share ?? 1) / 2 || (next && next.sown <= day)) return false
+function isTakenGreen(crop: Entered, onField: readonly Entered[], day: Day): boolean {
+  const next = nextAfter(crop, onField)
+  if (!isAnnual(crop) || (next && next.sown <= day)) return false
   if (crop.sown.slice(5) >= '07-01' && !isRipeNextSummer(crop)) return true
   const year = yearIn(ripeFrom(crop))
   const until = earliest([crop.end, next?.sown])
-  return !!until && until < ripeIn(year, crop) && day >= `${year}-04-01`
+  if (until && until < ripeIn(year, crop)) return day >= `${year}-04-01`
+  const isUndersown = (other: Entered) => other.isMown && other.sown >= crop.sown && !areBeside(crop, other)
+  return day >= `${year}-06-01` && onField.some(isUndersown)
 }
 
 /**

@@ -12,9 +12,9 @@ import {
   areBeside,
   type Entered,
   groundFreeFrom,
-  isHarvestOf,
   isNamedBy,
   lastDayOf,
+  ownHarvests,
   reapedFrom,
   type Reaping,
   untilHarvest,
@@ -101,8 +101,7 @@ function standUntilHarvest(lineage: Lineage, crops: ReadonlyMap<string, Grown[]>
       if (!crop.end || crop.end >= begun) continue
       const year = yearIn(crop.end)
       const reaped = [crop.field._id, ...later].flatMap(id => works.harvestsOn(id))
-      const own = reaped.filter(harvest => isHarvestOf(there, onLand, harvest))
-      const { end } = untilHarvest(there, onLand, own)
+      const { end } = untilHarvest(there, onLand, ownHarvests(there, onLand, reaped))
       if (!end || end < begun) continue
       const same = here.find(other => other.cropId === crop.cropId && !!other.end && yearIn(other.end) === year)
       const next = same ?? enteredAs(crop.crop, field, undefined)
@@ -122,6 +121,7 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
     const before = madeOf.map(({ from }) => pasts.get(from._id)!)
     const grown = new Set([...before.flatMap(past => [...past.grown]), ...here])
     const earlier = new Set(before.flatMap(past => [...past.reaped]))
+    const onFormer = [...earlier].map(harvest => ({ ...harvest, share: 1 }))
     // whose a harvest on the former field was, may be a matter of the other parts
     const parts = madeOf.flatMap(({ from }) => lineage.became(from._id)).flatMap(({ to }) => crops.get(to._id)!)
     const reaped = works.harvestsOn(field._id)
@@ -130,8 +130,8 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
     for (const crop of here) {
       const formerly = crop.former.length
         ? crop.former.flatMap(each => each.reaped)
-        : [...earlier].filter(harvest => isHarvestOf(crop, parts, { ...harvest, share: 1 }))
-      crop.reaped = [...formerly, ...reaped.filter(harvest => isHarvestOf(crop, here, harvest))]
+        : ownHarvests(crop, parts, onFormer)
+      crop.reaped = [...formerly, ...ownHarvests(crop, here, reaped)]
     }
     for (const crop of here) setEnd(crop, here)
     for (const crop of here) {

@@ -22,6 +22,10 @@ type Said = [crop: Crop, from: string, to?: string, more?: object]
 type Taken = string | [type: string, day: string, hectares?: number]
 const rye: Said = ['rye', '2024-09-25', '2025-05-31']
 const maize: Said = ['maize', '2025-06-01', '2025-10-15']
+const undersown: Said[] = [
+  ['barley', '2025-03-15', '2025-12-31'],
+  ['clover', '2025-04-01', '2026-12-31'],
+]
 test.each<[what: string, crops: Said[], harvests: Taken[], works: [string, number][], expected: string[]]>([
   [
     'August manure before rape, though nobody wrote the harvest of the wheat down',
@@ -142,10 +146,7 @@ test.each<[what: string, crops: Said[], harvests: Taken[], works: [string, numbe
   ],
   [
     'clover that was undersown in barley',
-    [
-      ['barley', '2025-03-15', '2025-12-31'],
-      ['clover', '2025-04-01', '2026-12-31'],
-    ],
+    undersown,
     ['2025-07-28'],
     [
       ['2025-04-10', 30],
@@ -255,7 +256,11 @@ test.each<[what: string, crops: Said[], harvests: Taken[], works: [string, numbe
       ['mustard', '2024-08-10', '2024-12-31'],
       ['maize', '2025-04-20', '2025-10-15'],
     ],
-    [['pasturing', '2024-10-20']],
+    [
+      ['pasturing', '2024-10-10', 3.3],
+      ['pasturing', '2024-10-20', 3.3],
+      ['pasturing', '2024-10-30', 3.3],
+    ],
     [
       ['2024-08-12', 20],
       ['2024-11-10', 80],
@@ -274,6 +279,52 @@ test.each<[what: string, crops: Said[], harvests: Taken[], works: [string, numbe
       ['2025-05-14', 80],
     ],
     ['rye 60', 'maize 80'],
+  ],
+  [
+    'green rye that two people have mown, but for the edges',
+    [rye, maize],
+    [
+      ['cutting', '2025-05-10', 4.9],
+      ['cutting', '2025-05-10', 4.9],
+    ],
+    [['2025-05-14', 80]],
+    ['maize 80'],
+  ],
+  [
+    'green rye that was mown in three days',
+    [rye, maize],
+    [
+      ['cutting', '2025-05-10', 4],
+      ['cutting', '2025-05-11', 3],
+      ['cutting', '2025-05-12', 3],
+    ],
+    [['2025-05-14', 80]],
+    ['maize 80'],
+  ],
+  [
+    'barley that was mown green over clover, and its edges before',
+    undersown,
+    [
+      ['cutting', '2025-05-05'],
+      ['cutting', '2025-06-18'],
+    ],
+    [
+      ['2025-05-20', 40],
+      ['2025-06-25', 30],
+    ],
+    ['barley 40', 'clover 30'],
+  ],
+  [
+    'a part where rye stands before maize, beside what is to be beet and soya',
+    [
+      ['rye', '2024-09-25', '2025-05-10', { covered_area: 3 }],
+      ['maize', '2025-05-15', '2025-09-18', { covered_area: 3 }],
+      ['beet', '2025-04-22', '2025-10-30', { covered_area: 4 }],
+      ['soya', '2025-04-25', '2025-09-30', { covered_area: 3 }],
+    ],
+    [],
+    [['2025-03-20', 60]],
+    ['rye 60', 'soya 60', 'beet 60'],
   ],
   [
     'wheat whose stubble was mown',

@@ -245,7 +245,7 @@ test.each<[when: string, crops: Sown[], harvests: Taken, carted: string, crop: s
 })
 
 test.each<[type: string, day: string, barleyReaped: string | undefined, crop: Crop]>([
-  ['cutting', '2025-06-25', undefined, 'clover'],
+  ['cutting', '2025-06-25', undefined, 'barley'],
   ['cutting', '2025-08-10', '2025-08-20', 'clover'],
   ['mturning', '2025-08-11', '2025-08-20', 'clover'],
   ['cutting', '2025-08-25', undefined, 'clover'],
@@ -275,6 +275,16 @@ test.each<[what: string, crops: Sown[], done: [type: string, day: string, hectar
     [['rye', '2024-09-25', '2025-05-31'], undersown[1]!],
     ['cutting', '2025-05-10', 10],
     ['rye'],
+  ],
+  [
+    'barley over clover, beside what is to be maize',
+    [
+      ['barley', '2025-03-20', '2025-07-31', { covered_area: 4 }],
+      ['clover', '2025-03-25', '2026-12-31', { covered_area: 4 }],
+      ['maize', '2025-04-25', '2025-10-15', { covered_area: 6 }],
+    ],
+    ['fertilizing', '2025-04-10', 4],
+    ['barley'],
   ],
   ['straw before rape', [['wheat', '2024-09-25', '2025-08-15'], rape], ['pressing', '2025-07-30', 10], ['wheat']],
   ['straw and nothing after it', [['wheat', '2024-09-25', '2025-08-15']], ['turning', '2025-07-30', 10], ['wheat']],
