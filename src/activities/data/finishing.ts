@@ -2,7 +2,7 @@ import { dayOf } from '../../core/data/dates.ts'
 import { userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import type { Activity, ActivityDraft } from './activityRecords.ts'
 import { crewOfDay, leftBefore } from './peopleOfDay.ts'
-import { toMinute } from './workTime.ts'
+import { minutesBetween, toMinute } from './workTime.ts'
 
 interface Times {
   from_date?: Date | null | undefined
@@ -11,6 +11,12 @@ interface Times {
 
 /** What begins on a coming day is still to be done: stocks and record books would count it from now on. */
 export const isAhead = ({ from_date }: Times, now = new Date()): boolean => !!from_date && dayOf(from_date) > dayOf(now)
+
+/** Whoever writes down what he is just ending rounds its end up. */
+const ROUNDED_UP_BY = 30
+/** Hours that are told bit by bit may add up to an end that nobody has seen yet. */
+export const endsAhead = ({ to_date }: Times, now = new Date()): boolean =>
+  !!to_date && minutesBetween(now, to_date) > ROUNDED_UP_BY
 
 /** Nobody has worked in days to come: what is finished sooner than planned was done until now. */
 export function timesOfFinished({ from_date, to_date }: Times, now = new Date()): Times {

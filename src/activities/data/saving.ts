@@ -1,7 +1,7 @@
 import { dayOf, toDate } from '../../core/data/dates.ts'
 import { formatDate } from '../../core/data/formatting.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
-import { type Attributes, withAttributes } from '../../definitions/data/attributeChanges.ts'
+import { type Attributes, only, withAttributes } from '../../definitions/data/attributeChanges.ts'
 import { CustomObjects } from '../../definitions/data/customObjects.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { MImplements } from '../../machines/data/implementRecords.ts'
@@ -204,6 +204,10 @@ export function saveActivity({ _id, before, ...given }: ActivityEdits): Activity
       before.custom_attributes as Attributes,
     )
   const whole = before ? { ...stored, ...turned, ...given } : given
+  // a phone may have waited with one end of the work alone, which needn't fit where a colleague has moved the other
+  const [end, other] = (['from_date', 'to_date'] as const).filter(field => given[field])
+  if (stored && before && end && !other)
+    unchangedByOthers(stored, only(before, [end]), { ...stored, [end]: given[end] })
   // which records a merge has joined, and which filling has told of the fuel, is no matter of a form
   const tidied = denormalize(tidy(whole, stored))
   const { _id: _, merged_from: __, merged_to: ___, shifts: ____, refueling_id: _____, ...told } = tidied

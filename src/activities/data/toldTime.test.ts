@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
-import { localInstant } from '../../core/data/dates.ts'
+import { addDays, localInstant } from '../../core/data/dates.ts'
 import { timesTold, toldSoFar, withFact } from './toldTime.ts'
+import { minutesWorked } from './workTime.ts'
 
 /** Today's, unless another day stands before the time. */
 const at = (text: string) => {
@@ -45,4 +46,45 @@ test.each([
   const plan = { activity_type: 'tilling', done: false, from_date: at(day), to_date: at(day) }
   const told = withFact(toldSoFar(plan, plan, now), ['minutes', parseInt(hours) * 60], plan)
   expect(timesTold(told, { ...plan, done })).toEqual({ from_date, to_date })
+})
+
+test.each([
+  ['first', ['begin', 'minutes']],
+  ['last', ['minutes', 'begin']],
+] as const)('a plan that is moved to another day %s has no hour that nobody has told', (_, order) => {
+  let plan: Parameters<typeof timesTold>[1] = { activity_type: 'tilling', done: false, from_date: now, to_date: now }
+  plan = { ...plan, ...timesTold(toldSoFar(plan, undefined, now), plan) }
+  for (const name of order) {
+    const told = withFact(
+      toldSoFar(plan, undefined, now),
+      // only the day is typed, and the hour stays as it was shown
+      name === 'begin' ? [name, addDays(plan.from_date!, 1)] : [name, 120],
+      plan,
+    )
+    plan = { ...plan, told, ...timesTold(told, plan) }
+  }
+  expect(plan).toMatchObject({ from_date: at('05-05 07:00'), to_date: at('05-05 09:00') })
+})
+
+test.each([
+  [1, '09:00'],
+  [2, '10:00'],
+  [3, '14:00'],
+  [4, '15:00'],
+  [5, '16:00'],
+])('merged work from 8 to 10 and from 13 to 15 that took %d hours ended at %s', (hours, end) => {
+  const [first, second] = [
+    { from_date: at('08:00'), to_date: at('10:00') },
+    { from_date: at('13:00'), to_date: at('15:00') },
+  ]
+  const whole = {
+    activity_type: 'tilling',
+    from_date: first.from_date,
+    to_date: second.to_date,
+    shifts: [first, second],
+  }
+  const told = withFact(toldSoFar(whole, { done: true }, now), ['minutes', hours * 60], whole)
+  const times = timesTold(told, whole)
+  expect(times).toEqual({ from_date: at('08:00'), to_date: at(end) })
+  expect(minutesWorked({ ...whole, to_date: times.to_date! })).toBe(hours * 60)
 })

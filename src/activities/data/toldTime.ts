@@ -1,7 +1,7 @@
-import { addDays, dayOf, localInstant, startOfDay } from '../../core/data/dates.ts'
+import { addDays, dayOf, daysBetween, localInstant, startOfDay } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { timesOfFinished } from './finishing.ts'
-import { endAfter, isWithHerd, minutesBetween, movedEnd, toMinute } from './workTime.ts'
+import { endAfter, endWorked, isWithHerd, minutesBetween, movedEnd, toMinute } from './workTime.ts'
 
 // The times of a work follow from what somebody has told of them, in whichever order that was.
 
@@ -82,8 +82,12 @@ export function toldSoFar(work: TimedWork, stored: StoredWork | undefined, at = 
 }
 
 /** Where three are told, the beginning stays, and of the others the newer. */
-export function withFact(told: ToldTime, fact: Fact, { from_date, activity_type, shifts }: TimedWork): ToldTime {
+export function withFact(told: ToldTime, fact: Fact, work: TimedWork): ToldTime {
   const [name, value] = fact
+  const { from_date, activity_type, shifts, done } = work
+  // whoever moves a plan to another day, and leaves its hour as it stood there, hasn't said when it begins
+  const days = name === 'begin' && value && from_date && done === false ? daysBetween(from_date, value) : 0
+  if (days && Number(toMinute(addDays(from_date!, days))) === Number(value)) return toldDaysLater(told, days)
   const others = told.facts.filter(other => other[0] !== name && other[1] !== null)
   const kept = others.find(([other]) => other === 'begin') ?? others.at(-1)
   if (!kept) return { ...told, facts: [fact] }
@@ -151,7 +155,10 @@ export function timesTold(
   if (end !== undefined && begin === undefined)
     return { from_date: end && minutes !== undefined ? endAfter(end, -minutes) : known.from_date, to_date: end }
   const from_date = begin === undefined ? beginOf(told) : begin
-  if (minutes !== undefined && from_date) return { from_date, to_date: endAfter(from_date, minutes) }
+  if (minutes !== undefined && from_date) {
+    const whole = { ...work, from_date, to_date: endFrom(from_date, known, work) ?? from_date }
+    return { from_date, to_date: work.shifts?.length ? endWorked(whole, minutes) : endAfter(from_date, minutes) }
+  }
   if (begin === undefined) return known
   return { from_date: begin, to_date: end === undefined ? endFrom(begin, known, work) : end }
 }

@@ -1,7 +1,8 @@
 import { type Attributes, contested, only } from '../../definitions/data/attributeChanges.ts'
-import { unchangedSince } from '../../platform/data.ts'
+import { Failure, unchangedSince } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
+import { ofWholeTime } from './timeOfWork.ts'
 
 type Fields = Partial<Record<keyof Activity, unknown>>
 interface Booked {
@@ -52,5 +53,9 @@ export function unchangedByOthers(
     ...byPeople(fields, stored),
     ...(keys.length && { custom_attributes: only(attributesOf(fields), keys) }),
   })
-  unchangedSince(asked(stored), asked(keys.length ? { ...before, custom_attributes: known } : before), asked(wanted))
+  try {
+    unchangedSince(asked(stored), asked(keys.length ? { ...before, custom_attributes: known } : before), asked(wanted))
+  } catch (refusal) {
+    throw refusal instanceof Failure ? ofWholeTime(refusal, stored, wanted) : refusal
+  }
 }

@@ -170,6 +170,26 @@ export const timeWorked = (work: Worked): number =>
 export const minutesWorked = (work: Worked): number =>
   shiftsOf(work).reduce((sum, { from_date, to_date }) => sum + minutesBetween(from_date, to_date), 0)
 
+/**
+ * When a merged work ends that took so many minutes. Nobody works in its pauses, and the minutes of those who worked side
+ * by side add up.
+ */
+export function endWorked(work: Worked, minutes: number): Date {
+  const spans = shiftsOf(work).map(({ from_date, to_date }) => [Number(toMinute(from_date)), Number(toMinute(to_date))])
+  const bounds = [...new Set(spans.flat())].sort((one, other) => one - other)
+  const after = (from: number, people: number) => endAfter(new Date(from), Math.round(left / people))
+  let left = minutes
+  for (const [i, until] of bounds.slice(1).entries()) {
+    const from = bounds[i]!
+    const people = spans.filter(([began, ended]) => began! <= from && ended! >= until).length
+    const room = (people * (until - from)) / MINUTE
+    if (people && left <= room) return after(from, people)
+    left -= room
+  }
+  const last = bounds.at(-1)!
+  return after(last, spans.filter(([, ended]) => ended === last).length)
+}
+
 const twoDigits = (number: number) => String(number).padStart(2, '0')
 
 /** "01:45", and "100:05" for days on end. */

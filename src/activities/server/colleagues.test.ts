@@ -70,6 +70,16 @@ test('the second who changes the same is told of the first, and wins once he has
   expect((await stored(work._id)).inputs).toMatchObject([{ dose: 80 }])
 })
 
+test('a phone may have waited with one end of a work alone, and is told when the whole of it is by now', async () => {
+  const work = await fertilised()
+  const hour = (hours: number) => new Date(+work.from_date + hours * 3_600_000)
+  const end = () => edit(petr!, work, { to_date: hour(2) })
+  await end()
+  const moved = { from_date: hour(24), to_date: hour(26) }
+  await edit(jana!, await stored(work._id), moved)
+  await expect(end()).rejects.toMatchObject({ error: 'common.changedMeanwhile', details: { now: moved } })
+})
+
 test('what the stores have written into the work is nobody’s change, and a save may come twice', async () => {
   const work = await fertilised()
   const added = { ...urea, id: 'b'.repeat(24), input_name: 'Ledek', dose: 50 }

@@ -1,6 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { startMirror } from '../../platform/documents/browser/mirror.ts'
-import { Failure } from '../../platform/data.ts'
+import { type ChangedMeanwhile, Failure } from '../../platform/data.ts'
+import { unchangedByOthers } from '../data/unchangedByOthers.ts'
+import type { Activity } from '../data/activityRecords.ts'
+import type { ActivityEdits } from '../data/saving.ts'
 import { setRoad } from '../../platform/methods/method.ts'
 import { act, commit, getterOf, stateOf } from '../../platform/store/browser/modules.ts'
 import { freshStores } from '../../platform/testing/browser/freshStores.ts'
@@ -26,6 +29,7 @@ vi.mock('../../widgets/offers.ts', () => ({ feedback }))
 vi.mock('../../shell/offers.ts', () => ({ subsCache: { subscribe: vi.fn() } }))
 
 const state = () => stateOf('activitiesStore')
+const at = (day: number, hour: number) => new Date(2026, 4, day, hour)
 const write = (values: WorkingCopy) => commit('activitiesStore/setActivity', { ...state().activity, ...values })
 
 /** What the server says to a method; a function gets the arguments, and a missing answer is nothing. */
@@ -310,6 +314,36 @@ test.each([
   const sent = remains ? { _id: 'a', note, before: now } : { _id: 'a', before: {} }
   expect(callsOf('Kelmora_Activities_SubmitActivity').at(-1)).toEqual(sent)
 })
+
+test.each([
+  ['begins earlier', { from_date: at(27, 6) }, 'mine', [at(27, 8), at(27, 11)]],
+  ['was on the day before', { from_date: at(26, 8), to_date: at(26, 12) }, 'mine', [at(27, 8), at(27, 11)]],
+  ['was on the day before', { from_date: at(26, 8), to_date: at(26, 12) }, 'theirs', [at(26, 8), at(26, 12)]],
+  [
+    'is still to be done',
+    { done: false, from_date: at(30, 0), to_date: at(30, 0) },
+    'theirs',
+    [at(30, 0), at(30, 0), false],
+  ],
+] as const)(
+  'where a colleague says that a work %s which got another length here, nobody’s times are mixed',
+  async (_, changes, whose, [from_date, to_date, done = true]) => {
+    const opened = { ...spraying, done: true, from_date: at(27, 8), to_date: at(27, 12) }
+    let stored = { ...opened, ...changes } as unknown as Activity
+    answers.Kelmora_Activities_SubmitActivity = ({ before, ...edits }: ActivityEdits) => {
+      unchangedByOthers(stored, before!, { ...stored, ...edits })
+      return (stored = { ...stored, ...edits } as Activity)
+    }
+    await act('activitiesStore/getActivity', { loadActivity: opened })
+    state().activity.to_date = at(27, 11)
+    const refusal = await act('activitiesStore/saveActivity')
+    const { now } = refusal!.details as ChangedMeanwhile
+    await act('activitiesStore/settleActivity', { now, whose })
+    expect(state().activity).toMatchObject({ from_date, to_date, done })
+    expect(await act('activitiesStore/saveActivity')).toBeUndefined()
+    expect(stored).toMatchObject({ from_date, to_date, done })
+  },
+)
 
 test.each([
   ['mine', { dozor: 'Jan', tlak: 3 }, { dozor: 'Jan', tlak: 3 }],

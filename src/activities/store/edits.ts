@@ -1,6 +1,7 @@
 import { only } from '../../definitions/data/attributeChanges.ts'
 import { copy, same } from '../../platform/data.ts'
 import type { Activity } from '../data/activities.ts'
+import { withWholeTime } from '../data/timeOfWork.ts'
 import { formCopy, toSave, type WorkingCopy } from './workingCopy.ts'
 
 type Values = Record<string, unknown>
@@ -34,7 +35,7 @@ const changedIn = (first: Values, now: Values): string[] =>
 /** The changed fields, with what stood in them `before`; so the changes of colleagues to others stay. */
 export function editsOf({ stored, form }: Began, activity: WorkingCopy) {
   const [first, now] = [toSave(form) as Values, toSave(activity) as Values]
-  const changed = changedIn(first, now).filter(field => field !== '_id')
+  const changed = withWholeTime(changedIn(first, now).filter(field => field !== '_id'))
   const attributesOf = (values: Values) => (values.custom_attributes ?? {}) as Values
   const attributes = changedIn(attributesOf(first), attributesOf(now))
   const of = (values: Values) => ({

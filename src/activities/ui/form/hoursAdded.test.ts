@@ -115,6 +115,28 @@ test.each([
   expect([start, end].map(time => toMinute(time!))).toEqual(after.map(at))
 })
 
+test.each([
+  ['an hour after now', '14:00', true],
+  ['in a while, as somebody has rounded it up', '13:15', false],
+])('done work whose begin and length make it end %s warns of it: %s', async (_, begin, warns) => {
+  startMirror()
+  freshStores({ activitiesStore })
+  setRoad(async () => [])
+  Object.assign(editedActivity(), {
+    activity_type: 'tilling',
+    done: true,
+    from_date: at('15:00'),
+    to_date: at('15:00'),
+  })
+  const form = mount(FormActivityWork, { props: { justTimes: true }, global: { plugins: [kit()] } })
+  await type('2')(form)
+  const start = form.get('.datetime-picker input')
+  await start.setValue(begin)
+  await start.trigger('change')
+  expect(editedActivity()).toMatchObject({ from_date: at(begin), to_date: new Date(+at(begin) + 2 * 3_600_000) })
+  expect(form.find('.v-alert').exists()).toBe(warns)
+})
+
 test('another crop was harvested where the first had ended', () => {
   const next = nextHarvest({ from_date: at('05-03 08:00'), to_date: at('05-03 12:00') }, [])
   const told = withFact(toldSoFar(next, undefined), ['minutes', 120], next)

@@ -52,6 +52,12 @@ test('a plan without a day has none after a slip either', async () => {
   expect(editedActivity()).toMatchObject({ done: false, assignees: ['tomas'], deadline: undefined })
 })
 
+test('work that was done is as it was once somebody has taken it for a plan by a slip', async () => {
+  const done = { _id: 'a', done: true, assignees: undefined, deadline: undefined }
+  await planned(done, [toggle, toggle])
+  expect(editedActivity()).toMatchObject(done)
+})
+
 test('a plan for a day has no hour of its own', async () => {
   const [now, day] = [new Date(2026, 4, 4, 15, 20), new Date(2026, 4, 4)]
   await planned({ done: true, from_date: now, to_date: now }, [toggle])

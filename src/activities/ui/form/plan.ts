@@ -32,9 +32,11 @@ export function usePlan(isLoading: () => boolean): {
   let moved: Day
   /** The plan as it was before somebody took it for done, which ends it at once. */
   let left: { assignees?: string[] | undefined; deadline?: Day } | undefined
+  /** What stood there while the work was done, before somebody took it for a plan. */
+  let unplanned: typeof left
   watch(isLoading, loads => {
     Object.assign(chosen, { assignees: false, deadline: false, begin: false })
-    left = undefined
+    left = unplanned = undefined
     const { _id, done } = editedActivity()
     if (!loads && !_id && done === false && !given().length) editedActivity().assignees = doers.value
   })
@@ -59,10 +61,10 @@ export function usePlan(isLoading: () => boolean): {
         // what the form has filled in follows the driver also meanwhile
         const isFilledIn = !chosen.assignees && same(given(), doers.value)
         left = { assignees: isFilledIn ? undefined : given(), deadline: due() }
-      }
+      } else if (!left) unplanned = { assignees: editedActivity().assignees, deadline: due() }
       commit('activitiesStore/togglePlanned')
       Object.assign(editedActivity(), { told, ...timesTold(told, editedActivity()) })
-      if (wasPlan) return
+      if (wasPlan) return void Object.assign(editedActivity(), unplanned)
       editedActivity().assignees = left?.assignees ?? doers.value
       const start = begin()
       // a plan may have had none
