@@ -206,7 +206,7 @@ export function saveActivity({ _id, before, ...given }: ActivityEdits): Activity
   const whole = before ? { ...stored, ...turned, ...given } : given
   // a phone may have waited with one end of the work alone, which needn't fit where a colleague has moved the other
   const [end, other] = (['from_date', 'to_date'] as const).filter(field => given[field])
-  if (stored && before && end && !other)
+  if (stored && end && !other && before?.[end])
     unchangedByOthers(stored, only(before, [end]), { ...stored, [end]: given[end] })
   // which records a merge has joined, and which filling has told of the fuel, is no matter of a form
   const tidied = denormalize(tidy(whole, stored))
