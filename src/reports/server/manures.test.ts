@@ -166,8 +166,15 @@ test('land that the registry has taken off the farm’s list since still counts 
     const measured = [version('40', '2020-01-01', '2025-05-31'), version('39', '2025-06-01')]
     const later = { land_area: { ...land, ZKOD: '8/1', ...measured[1] }, land_area_hist: measured, size: 39 }
     EagriLandAreas.insert({ ...later, polygon: strip(15.02, 15.03) })
+    // a third one was divided in two, of which one is lost in its turn
+    const parts = { ...land, PLATNOSTOD: '2024-06-01', VYMERA: '5' }
+    const divided = { size: 10, polygon: strip(15.04, 15.05), archived: new Date(2025, 3, 2) }
+    EagriLandAreas.insert({ land_area: { ...land, ZKOD: '9', VYMERA: '10' }, ...divided })
+    const lost = { size: 5, polygon: strip(15.04, 15.045), archived: new Date() }
+    EagriLandAreas.insert({ land_area: { ...parts, ZKOD: '9/1' }, ...lost })
+    EagriLandAreas.insert({ land_area: { ...parts, ZKOD: '9/2' }, size: 5, polygon: strip(15.045, 15.05) })
   })
-  expect((await hectares()).map((sum, i) => sum - before[i]!)).toEqual([expect.closeTo(85, 1), 84])
+  expect((await hectares()).map((sum, i) => sum - before[i]!)).toEqual([expect.closeTo(95, 1), 89])
 })
 
 test('fields where the farm has no block are named', async () => {

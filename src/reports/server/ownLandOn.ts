@@ -63,7 +63,10 @@ function restOf(lost: Block, day: Date, counted: readonly Block[]): LandBlock[] 
 /** How much land of its own the farm had on a day, or one of its companies. */
 export function ownLandOn(day: Date, company: CompanyItem | undefined): LandStats {
   const { blocks, lost } = ownBlocksOn(day, company && { 'land_area.UZIVATEL.IC': company.id ?? '' })
-  return createStats([...blocks, ...lost.flatMap(block => restOf(block, day, blocks))], day)
+  // what a lost block was divided into may be lost by now too
+  const latest = lost.toSorted((one, other) => Number(other.archived) - Number(one.archived))
+  const rests = latest.flatMap((block, i) => restOf(block, day, [...blocks, ...latest.slice(0, i)]))
+  return createStats([...blocks, ...rests], day)
 }
 
 /** The same by the farm's fields, where no register has told of its blocks. */

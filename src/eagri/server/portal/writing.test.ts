@@ -459,7 +459,8 @@ test('a field that the farmer has made and sown himself after one that he has en
   sow(as, { 'Pod lesem': '260' }, 2026)
   for (let again = 0; again < 2; again++) {
     await update([{ record }, block('1/2', 300, 3, { PLATNOSTOD: '2025-09-01' })])
-    expect([fields(), await grown(2025), await grown(2026)]).toEqual([['1 1/2 3', 'Pod lesem 3'], [6], [3]])
+    // the barley stands on the other half still
+    expect([fields(), await grown(2025), await grown(2026)]).toEqual([['1 1/2 3', 'Pod lesem 3'], [6], [3, 3]])
   }
 })
 
@@ -713,6 +714,50 @@ test('land that the farmer has given up, and the registry too, is a field again 
     expect(fields()).toEqual(['1 6', expect.stringMatching(/^1 4/)])
   }
 })
+
+test('a leased block that both the farmer and the registry have given up is a field again when he leases it anew', async () => {
+  const { as, update, fields, change } = await farm('znovublok@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  await update([block('1', 0, 6)])
+  change('2', { valid_to: endOfDay('2024-09-30') })
+  for (let again = 0; again < 2; again++) {
+    await update([block('1', 0, 6), block('2', 600, 4, spring)])
+    expect(fields()).toEqual(['1 6', '2 4'])
+    expect(['2025-03-09', '2025-03-10'].map(day => landOn(as, day)[0]![0])).toEqual([6, 10])
+  }
+})
+
+test('a block that comes back was not on the farm’s list meanwhile', async () => {
+  const { as, update } = await farm('mezera@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  await update([block('1', 0, 6)])
+  const back = dayOf(addDays(new Date(), 100))
+  await update([block('1', 0, 6), block('2', 600, 4, since(back))])
+  const { land_area_hist: versions = [] } = as(() => EagriLandAreas.findOne(ownedWhere({ 'land_area.ZKOD': '2' })))!
+  expect(versions.map(({ PLATNOSTOD, PLATNOSTDO }) => [PLATNOSTOD, PLATNOSTDO])).toEqual([
+    ['2020-01-01', dayOf(new Date())],
+    [back, undefined],
+  ])
+})
+
+test.each([
+  ['ended', byNow],
+  ['archived', { archived: new Date() }],
+])(
+  'a field in place of one that the farmer has %s has all of its block, however that is measured',
+  async (how, over) => {
+    const { as, update, fields, change } = await farm(`${how}.misto@farma.cz`)
+    await update([block('1', 0, 6)])
+    const { _id, created: _, ...whole } = as(() => Fields.findOne(ownedWhere()))!
+    change('1', over)
+    as(() => Fields.insert({ ...whole, name: 'Nové', valid_from: new Date('2025-11-01') }))
+    change('Nové', longAgo)
+    for (const hectares of [5, 6]) {
+      await update([block('1', 0, hectares, next)])
+      expect(fields()).toEqual([`Nové ${hectares}`])
+    }
+  },
+)
 
 test('a field that stays as it was while its block is divided has all of its land in that season too', async () => {
   const { as, update, grown } = await farm('rozdeleni@farma.cz')
@@ -1028,6 +1073,19 @@ test.each<[string, end: string | undefined, theirs: PortalBlock, until: string]>
     }
   },
 )
+
+test('land that was given up years before a customer has it was nobody’s until then', async () => {
+  const { as, update, write, change } = await farm('davno@farma.cz')
+  await update([block('1', 0, 6)])
+  change('1', longAgo)
+  await update([block('1', 0, 3, spring)])
+  write(block('9', 300, 3, { ...next, ...asCustomers }), { asked: true })
+  const hectares = ['2025-06-01', '2026-03-10'].map(day => landOn(as, day).map(([there]) => there))
+  expect(hectares).toEqual([
+    [3, 0],
+    [3, 3],
+  ])
+})
 
 test.each<[string, was: object, is: object, isFirst: boolean]>([
   ["a customer's that is the farm's own since, and is loaded first", asCustomers, {}, true],

@@ -73,7 +73,7 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
   const before = EagriLandAreas.findEagriLandAreaByIDDPB(given.record.IDDPB!)
   // only the public register is asked for land by name
   const known = asked ? withKnown(given, before) : withVersions(given, before)
-  const block = { ...known, polygon, since: given.record.PLATNOSTOD }
+  const block = { ...known, polygon, since: given.record.PLATNOSTOD, wasLost: !!before?.archived }
 
   const recorded = writeRecord(block, before)
   if (asked) takeAgain(block)

@@ -17,6 +17,8 @@ export interface MeasuredBlock extends PortalBlock {
   polygon: Land
   /** When the register's record of it began, if that says. */
   since?: Day | undefined
+  /** The register had taken it off the farm's list. */
+  wasLost?: boolean
 }
 
 export const hectaresOf = (record: LandArea) => Number(record.VYMERA) || 0

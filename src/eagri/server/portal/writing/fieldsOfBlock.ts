@@ -110,16 +110,25 @@ function fieldOfItsOwn(block: MeasuredBlock, choices: Choices): FieldsOnBlock {
   const ofBlock = { 'land_area.IDDPB': record.IDDPB! }
   if (Fields.findOne(ownedWhere({ ...alive, ...ofBlock, valid_from: { $gt: new Date() } }))) return { change: '' }
   const last = Fields.findFieldByIDDPB(record.IDDPB!)
-  // he has ended or archived them himself; that it was a customer's, or is one's since, is another matter
-  if (last && !last.land_area?.customer === !record.customer) return { change: t('eagri.update.log.fieldGone') }
+  // that it was a customer's, or is one's since, is another matter
+  const own = last && !last.land_area?.customer === !record.customer ? last : undefined
+  const anew = own && leasedAnew(block, own)
+  // he has ended or archived them himself
+  if (own && !anew) return { change: t('eagri.update.log.fieldGone') }
   if (wantsNoFields(record)) return { change: '' }
 
-  const began = startOfDay(versions?.[0]?.PLATNOSTOD ?? record.PLATNOSTOD ?? '2004-05-01')
+  const began = anew ?? startOfDay(versions?.[0]?.PLATNOSTOD ?? record.PLATNOSTOD ?? '2004-05-01')
   const since = new Date(Math.max(+began, last?.valid_to ? +last.valid_to + 1 : 0))
   const { taken, shared, free } = landUnder(polygon, { iddpb: record.IDDPB!, customer: !!record.customer, since })
   if (link(block, taken)) return { ...writeFields(block, choices), change: linkedTo(taken) }
   if (taken.length) return { change: t('eagri.update.log.landTaken', { fields: namesOf(taken) }), taken }
   return { field: makeField(block, free), change: t('eagri.update.log.newField'), shared }
+}
+
+/** Since when the farm has land again that both the farmer and the register had given up. */
+function leasedAnew({ wasLost, since }: MeasuredBlock, { valid_to, archived }: Field): Date | undefined {
+  const began = startOfDay(since ?? new Date())
+  return wasLost && began > (valid_to ?? archived!) ? began : undefined
 }
 
 /** Two figures for the hectares of the same land differ by less. */

@@ -1,6 +1,7 @@
 import { addDays, endOfDay, startOfDay } from '../../../../core/data/dates.ts'
 import type { Land } from '../../../../core/data/geometry/shapes.ts'
 import { freeLand } from '../../../../fields/data/countedTwice.ts'
+import { harvestYear } from '../../../../fields/data/cropReports.ts'
 import { type FieldCrop, FieldCrops } from '../../../../fields/data/fieldCrops.ts'
 import { type Field, Fields } from '../../../../fields/data/fields.ts'
 import { fieldDivided } from '../../../../fields/data/hangsOnField.ts'
@@ -96,10 +97,28 @@ function goOnFrom(field: Field, blocks: OwnBlocks, since: Date): void {
     const goesOn = sown.has(part._id) ? {} : { valid_from: at, ...named }
     Fields.update(part._id, { $set: { previous_field_id: field._id, ...goesOn } })
   }
-  if (sown.size) return
+  if (sown.size === parts.length) return
   // what the registry has declared for the parts is the same that they get from the whole
-  for (const { _id } of grown) FieldCrops.update(_id, { $set: { archived: new Date() } })
+  for (const { _id, land_area_id } of grown)
+    if (!sown.has(land_area_id)) FieldCrops.update(_id, { $set: { archived: new Date() } })
+  const kept = FieldCrops.find({ ...alive, parent_id: null, land_area_id: { $in: [...sown] } }).fetch()
   fieldDivided({ field, parts, at })
+  replaceWith(kept, at)
+}
+
+/** What the farmer has sown on a part has taken the place of what came there from the whole, but for earlier harvests. */
+function replaceWith(sown: readonly FieldCrop[], at: Date): void {
+  const ids = sown.map(({ _id }) => _id)
+  for (const crop of sown) {
+    const { land_area_id, valid_from, valid_to } = crop
+    const there = { ...alive, parent_id: null, land_area_id, _id: { $nin: ids }, ...overlapping(valid_from, valid_to) }
+    for (const before of FieldCrops.find(there).fetch()) {
+      const isHarvested = harvestYear(before, at) < harvestYear(crop, at)
+      const end = new Date(Math.max(valid_from.getTime() - 1, before.valid_from.getTime()))
+      const over = isHarvested ? { valid_to: end } : { archived: new Date() }
+      FieldCrops.update({ $or: [{ _id: before._id }, { parent_id: before._id }] }, { $set: over }, { multi: true })
+    }
+  }
 }
 
 /** Crops that the parts have by now at the time of those that the whole would pass on. */

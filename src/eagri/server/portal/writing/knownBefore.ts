@@ -9,7 +9,7 @@ const hectares = ({ VYMERA }: LandArea) => Number(VYMERA) || 0
  * Versions tell past seasons what the block had then, under whatever number. An account may tell the present alone, or what
  * was since the block was numbered anew; since when it has another size, the public register may not say.
  */
-function versionsWith({ record, versions }: PortalBlock, { land_area, land_area_hist }: LandBlock) {
+function versionsWith({ record, versions }: PortalBlock, { land_area, land_area_hist, archived }: LandBlock) {
   const { GEOMETRIE: _, ...alone } = land_area ?? {}
   const { IDDPB, ZKOD, CTVEREC } = alone
   // lists compare the codes that the block has now
@@ -24,7 +24,9 @@ function versionsWith({ record, versions }: PortalBlock, { land_area, land_area_
   const former = earlier.pop()
   // of what came from a file nobody knows since when it holds
   if (!former) return versions
-  const ended = { ...former, PLATNOSTDO: dayOf(addDays(startOfDay(since), -1)) }
+  const until = dayOf(addDays(startOfDay(since), -1))
+  // what was off the farm's list meanwhile wasn't its land
+  const ended = { ...former, PLATNOSTDO: archived && dayOf(archived) < until ? dayOf(archived) : until }
   return [...earlier, ended, ...(versions ?? [{ ...last, VYMERA: record.VYMERA!, PLATNOSTOD: since }])]
 }
 

@@ -9,7 +9,15 @@ import { currentCaller, ownedWhere, t } from '../../../../platform/data.ts'
 import { EagriLandAreas } from '../../../data/landBlocks.ts'
 import { AppLogsModel } from '../../../data/portal/appLogs.ts'
 import type { FieldLeft } from '../../../data/portal/leftOut.ts'
-import { besides, type LandOfBlock, onBlocks, type OwnBlocks, reaches, tomorrow } from '../../landBlocks/landUnder.ts'
+import {
+  besides,
+  isWithin,
+  type LandOfBlock,
+  onBlocks,
+  type OwnBlocks,
+  reaches,
+  tomorrow,
+} from '../../landBlocks/landUnder.ts'
 import type { Choices } from '../writing.ts'
 import { type MeasuredBlock, nameOfBlock, shortly } from './blockRecord.ts'
 import { calledAs, fieldOnPart, outlinesOf } from './partOfBlock.ts'
@@ -28,8 +36,8 @@ export const landInNoField = (outline: Land): Land | undefined =>
   freeLand(outline, outlinesOf(besides(outline, { iddpb: '', customer: false, since: tomorrow() })))
 
 /**
- * Fields that the farmer has ended or archived on a block, and from which nothing goes on. He has decided after the register
- * had given them the block, so their land is no other field's until he or the register says so.
+ * Fields that the farmer has ended or archived on a block, and whose place no other has taken. He has decided after the
+ * register had given them the block, so their land is no other field's until he or the register says so.
  */
 export function endedOn(record: LandArea): Readonly<Field>[] {
   const isOver = { $or: [{ archived: { $ne: null } }, { valid_to: { $ne: null, $lt: tomorrow() } }] }
@@ -37,7 +45,14 @@ export function endedOn(record: LandArea): Readonly<Field>[] {
   const goesOn = ({ _id }: Readonly<Field>) => !!Fields.findOne(ownedWhere({ previous_field_id: _id }))
   return Fields.find(ownedWhere(ended))
     .frozen()
-    .filter(field => !goesOn(field))
+    .filter(field => !goesOn(field) && !isReplaced(field))
+}
+
+/** Whether a field has been made since on the land of one that is over; it may have less of that by now. */
+function isReplaced({ polygon: land, valid_to, archived, land_area }: Readonly<Field>): boolean {
+  const since = new Date(Number(valid_to ?? archived) + 1)
+  const later = land ? besides(land, { iddpb: '', customer: !!land_area?.customer, since }) : []
+  return later.some(({ polygon }) => isWithin(polygon!, land!) || isWithin(land!, polygon!))
 }
 
 /** Of an outline, what is in no field at an instant, by the blocks that have it now. */

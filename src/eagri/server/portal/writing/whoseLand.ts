@@ -1,5 +1,5 @@
 import { Activities } from '../../../../activities/data/activities.ts'
-import { type Day, startOfDay } from '../../../../core/data/dates.ts'
+import { addDays, type Day, dayOf, startOfDay } from '../../../../core/data/dates.ts'
 import { computeActivityCompleteArea } from '../../../../core/data/workedArea.ts'
 import { freeLand } from '../../../../fields/data/countedTwice.ts'
 import { FieldCrops } from '../../../../fields/data/fieldCrops.ts'
@@ -34,7 +34,7 @@ export function changeHands(block: MeasuredBlock): FieldLeft[] {
   const had = record.customer ? [] : outlinesOf(Fields.find(ownedWhere({ ...now, ...landOf(record) })).frozen())
   const changed = found.flatMap(({ _id }) => {
     const now = Fields.findOne(_id)!
-    const field = asItWas(now)
+    const field = asItWas(now, since)
     const parts = isOn(field, block) ? partsOn(field, now.polygon, block, had) : []
     return parts.length ? [{ field, parts }] : []
   })
@@ -46,15 +46,28 @@ export function changeHands(block: MeasuredBlock): FieldLeft[] {
 
 const isNamed = ({ land_area }: Readonly<Field>, { record }: MeasuredBlock) => land_area?.IDDPB === record.IDDPB
 
+/** Between the two blocks that a border has moved between, where the register doesn't say since when one has its land. */
+const MOST_DAYS_BETWEEN_LOADS = 60
+
+/** Whether a block may have got what a field has lost: that was one change of the register. */
+function isSameChange({ land_area, last_update }: Readonly<Field>, since: Day | undefined): boolean {
+  const lost = land_area?.PLATNOSTOD
+  return since && lost
+    ? dayOf(since) === dayOf(lost)
+    : !!last_update && addDays(last_update, MOST_DAYS_BETWEEN_LOADS) > new Date()
+}
+
 /** A field whose own block was loaded first has lost this land already. What has been begun since is on the rest alone. */
-function asItWas<F extends Readonly<Field>>(field: F): F {
+function asItWas(field: Field, changed: Day | undefined): Field {
   const { _id, whole, last_update } = field
   const since = { ...alive, created: { $gt: last_update } }
   const isBegun = () =>
     !!FieldCrops.findOne(ownedWhere({ ...since, land_area_id: _id, eagri_crop_record: null })) ||
     !!Activities.findOne(ownedWhere({ ...since, 'land_areas.land_area_id': _id }))
   if (!whole) return field
-  return followsBlock(field) && !isBegun() ? { ...field, ...whole } : { ...field, whole: undefined }
+  return followsBlock(field) && isSameChange(field, changed) && !isBegun()
+    ? { ...field, ...whole }
+    : { ...field, whole: undefined }
 }
 
 /** Of a field that was drawn by hand, or divided in a list, nobody knows which part a border has cut off. */
