@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { collection, collections, geometry, record, text } from '../../data.ts'
+import { collection, collections, date, geometry, record, text } from '../../data.ts'
 import { testServer } from '../../testing.ts'
 
 const Meadows = collection(
@@ -8,6 +8,7 @@ const Meadows = collection(
     _id: text().optional(),
     company_id: text(),
     archived: text().optional(),
+    valid_to: date().optional(),
     name: text().optional(),
     land: geometry('LineString').optional(),
   }),
@@ -28,7 +29,8 @@ test('the outlines of one farm have a common limit, and what is deleted makes ro
   const old = Meadows.insert({ company_id, land: border(10_000) })
   const simple = Meadows.insert({ company_id, land: border(2) })
   // as if it had drawn 118 more of them
-  collections.get('CornersKept')!.update(`${Meadows.name}:${company_id}`, { $inc: { corners: 1_180_000 } })
+  const kept = collections.get('CornersKept')!
+  kept.update(`${Meadows.name}:${company_id}`, { $inc: { corners: 1_180_000 } })
   const last = Meadows.insert({ company_id, land: border(9900) })
   expect(() => Meadows.insert({ company_id, land: border(60) })).toThrow(refused)
   expect(() => Meadows.update(simple, { $set: { land: border(200) } })).toThrow(refused)
@@ -48,4 +50,16 @@ test('the outlines of one farm have a common limit, and what is deleted makes ro
   Meadows.remove(last)
   Meadows.insert({ company_id, land: border(5000) })
   expect(() => Meadows.insert({ company_id, land: border(60) })).toThrow(refused)
+})
+
+test('land that has ended makes room, also when its last day has only passed since', () => {
+  const company_id = 'old'
+  const valid_to = new Date(2020, 0, 1)
+  for (let year = 0; year < 3; year++) Meadows.insert({ company_id, valid_to, land: border(10_000) })
+  Meadows.insert({ company_id, land: border(100) })
+  const kept = collections.get('CornersKept')!
+  expect(kept.findOne(`${Meadows.name}:${company_id}`)).toMatchObject({ corners: 100 })
+  kept.update(`${Meadows.name}:${company_id}`, { $set: { corners: 1_200_000, day: '2020-01-01' } })
+  Meadows.insert({ company_id, land: border(100) })
+  expect(kept.findOne(`${Meadows.name}:${company_id}`)).toMatchObject({ corners: 200 })
 })

@@ -9,20 +9,22 @@ import type { Document } from '../types.ts'
  * have some 2,000 fields with a few hundred each.
  */
 const MOST = 1_200_000
-/** What has no outline, or a small one, has to be read as well. */
+/** A record with a small outline has to be read as well. */
 const LEAST = 50
 
-/** How many there are by collection and farm: to add them up for each new outline takes ever longer. */
-const CornersKept = collection('CornersKept', record({ _id: text().optional(), corners: whole() }))
+/** How many there were by collection and farm when they were last added up, and since: for each outline it takes too long. */
+const CornersKept = collection(
+  'CornersKept',
+  record({ _id: text().optional(), corners: whole(), day: text().optional() }),
+)
 
-/** What is deleted doesn't count. */
-function weightOf(document: Document, outlines: readonly string[]): number {
-  if (document.archived) return 0
+/** Past land must not use up the room for that of today: what is deleted or has ended doesn't count. */
+function weightOf({ archived, ...document }: Document, outlines: readonly string[]): number {
+  const end = document.valid_to
+  if (archived || (end instanceof Date && end.getTime() < Date.now())) return 0
   const shapes = outlines.flatMap(outline => valuesAt(document, outline)) as (Shape | null | undefined)[]
-  return Math.max(
-    LEAST,
-    shapes.reduce((sum, shape) => sum + cornersOf(shape), 0),
-  )
+  const corners = shapes.reduce((sum, shape) => sum + cornersOf(shape), 0)
+  return corners && Math.max(LEAST, corners)
 }
 
 type Changed = readonly (readonly [farm: string, corners: number])[]
@@ -44,11 +46,16 @@ export function changedCorners(
 }
 
 export function mustHaveRoom(of: AnyCollection, outlines: readonly string[], changed: Changed): void {
-  for (const [farm, corners] of changed)
-    if (corners > 0 && cornersOfFarm(of, outlines, farm) + corners > MOST)
-      throw new Failure(413, 'common.outline.tooManyTogether')
+  const isFull = ([farm, corners]: Changed[number]) => corners > 0 && cornersOfFarm(of, outlines, farm) + corners > MOST
+  for (const one of changed.filter(isFull)) {
+    // land that has ended since makes room
+    const _id = keptFor(of, one[0])
+    if (CornersKept.findOne(_id)?.day !== today()) CornersKept.remove(_id)
+    if (isFull(one)) throw new Failure(413, 'common.outline.tooManyTogether')
+  }
 }
 
+const today = () => new Date().toISOString().slice(0, 10)
 const keptFor = (of: AnyCollection, farm: string) => `${of.name}:${farm}`
 
 function cornersOfFarm(of: AnyCollection, outlines: readonly string[], farm: string): number {
@@ -57,7 +64,7 @@ function cornersOfFarm(of: AnyCollection, outlines: readonly string[], farm: str
   if (known) return known.corners
   const theirs = of.find({ $or: [{ company_id: farm }, { user_id: farm, company_id: null }] }).frozen()
   const corners = theirs.reduce((sum, document) => sum + weightOf(document, outlines), 0)
-  CornersKept.insert({ _id, corners })
+  CornersKept.insert({ _id, corners, day: today() })
   return corners
 }
 

@@ -208,7 +208,14 @@ test('what is found is the same wherever outlines stand', () => {
     { parts: { $elemMatch: { 'land.type': 'Point' } } },
     { $or: [{ size: 1 }, { 'parts.land': null }] },
   )
-  const shown = fc.constantFrom<Options['fields']>({}, { _id: 1 }, { land: 0 }, { land: 1 }, { 'parts.size': 1 }, { 'parts.land': 0 })
+  const shown = fc.constantFrom<Options['fields']>(
+    {},
+    { _id: 1 },
+    { land: 0 },
+    { land: 1 },
+    { 'parts.size': 1 },
+    { 'parts.land': 0 },
+  )
   const sorts = fc.constantFrom<Options['sort']>({}, { size: 1 }, { 'land.type': 1 })
   fc.assert(
     fc.property(fc.array(given), selectors, shown, sorts, (all, selector, fields, sort) => {
