@@ -88,3 +88,13 @@ test.each([
   expect(times).toEqual({ from_date: at('08:00'), to_date: at(end) })
   expect(minutesWorked({ ...whole, to_date: times.to_date! })).toBe(hours * 60)
 })
+
+test.each([
+  ['of one day', '05-03 15:00', '05-03 16:30', '05-03 17:00'],
+  ['of two days', '05-02 00:00', '05-03 00:00', '05-02 02:00'],
+])('a merged work %s whose parts had no hours lasts as long as somebody tells', (_, first, last, end) => {
+  const shifts = [first, last].map(time => ({ from_date: at(time), to_date: at(time) }))
+  const work = { activity_type: 'tilling', done: true, from_date: at(first), to_date: at(last), shifts }
+  const told = withFact(toldSoFar(work, { done: true }, now), ['minutes', 120], work)
+  expect(timesTold(told, work)).toEqual({ from_date: at(first), to_date: at(end) })
+})

@@ -171,23 +171,29 @@ export const minutesWorked = (work: Worked): number =>
   shiftsOf(work).reduce((sum, { from_date, to_date }) => sum + minutesBetween(from_date, to_date), 0)
 
 /**
- * When a merged work ends that took so many minutes. Nobody works in its pauses, and the minutes of those who worked side
- * by side add up.
+ * When a merged work ends that took so many minutes, with as many of its shifts as fit: nobody works in its pauses, and those
+ * side by side add up.
  */
 export function endWorked(work: Worked, minutes: number): Date {
-  const spans = shiftsOf(work).map(({ from_date, to_date }) => [Number(toMinute(from_date)), Number(toMinute(to_date))])
-  const bounds = [...new Set(spans.flat())].sort((one, other) => one - other)
-  const after = (from: number, people: number) => endAfter(new Date(from), Math.round(left / people))
-  let left = minutes
-  for (const [i, until] of bounds.slice(1).entries()) {
-    const from = bounds[i]!
-    const people = spans.filter(([began, ended]) => began! <= from && ended! >= until).length
-    const room = (people * (until - from)) / MINUTE
-    if (people && left <= room) return after(from, people)
-    left -= room
+  const { from_date, to_date } = work
+  if (minutesWorked(work) === minutes) return to_date
+  const worked = (length: number) => minutesWorked({ ...work, to_date: endAfter(from_date, length) })
+  const shifts = work.shifts ?? []
+  const bounds = shifts.flatMap(shift => [shift.from_date, shift.to_date]).map(date => minutesBetween(from_date, date))
+  let most = Math.max(0, ...bounds) + minutes
+  // between two bounds it grows with its length
+  for (const bound of [...new Set(bounds)].sort((one, other) => other - one)) {
+    let least = bound + 1
+    const isThere = worked(least) <= minutes && worked(most) >= minutes
+    while (isThere && least < most) {
+      const middle = (least + most) >> 1
+      if (worked(middle) < minutes) least = middle + 1
+      else most = middle
+    }
+    if (isThere) return endAfter(from_date, least)
+    most = bound
   }
-  const last = bounds.at(-1)!
-  return after(last, spans.filter(([, ended]) => ended === last).length)
+  return endAfter(from_date, minutes)
 }
 
 const twoDigits = (number: number) => String(number).padStart(2, '0')
