@@ -37,6 +37,19 @@ test.each([
 })
 
 test.each([
+  ['2h', '07:30', '09:30'],
+  ['10h', '09:30', '19:30'],
+])(
+  'new work that is written down in the morning for yesterday, and took %s, was done on that day',
+  (hours, from, to) => {
+    const opened = at('05-03 09:30')
+    const work = { activity_type: 'fertilizing', done: true, from_date: opened, to_date: opened }
+    const told = withFact(toldSoFar(work, undefined, now), ['minutes', parseInt(hours) * 60], work)
+    expect(timesTold(told, work)).toEqual({ from_date: at(`05-03 ${from}`), to_date: at(`05-03 ${to}`) })
+  },
+)
+
+test.each([
   ['tomorrow', '05-05 00:00', true, '2h', '13:00–15:00'],
   ['tomorrow', '05-05 00:00', false, '2h', '05-05 07:00–05-05 09:00'],
   ['today', '00:00', true, '2h', '13:00–15:00'],

@@ -129,11 +129,12 @@ export function doneBy(told: ToldTime, { activity_type, done }: TimedWork): Date
   if (done === false || activity_type === ActivityType.STALLING) return undefined
   if (start > at) return at
   const isToday = dayOf(start) === dayOf(at)
-  if (as === 'done' || (as === 'opened' && !isToday)) return start
+  if (as === 'done') return start
   const stop = endAfter(start, minutes)
-  // of an earlier day, it would go on into the next one, though its own has room before that
-  const runsOver = !isToday && dayOf(stop) !== dayOf(start) && dayOf(endAfter(start, -minutes)) === dayOf(start)
-  if (isMoment(came) && runsOver) return start
+  // what is written down for an earlier day was done on that day: before this hour, or after it where that has no room
+  const hasRoomBefore = !isToday && dayOf(endAfter(start, -minutes)) === dayOf(start)
+  const runsOver = isMoment(came) && dayOf(stop) !== dayOf(start)
+  if (hasRoomBefore && (as === 'opened' || runsOver)) return start
   return stop > at ? at : undefined
 }
 
