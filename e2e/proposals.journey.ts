@@ -35,10 +35,12 @@ test("the tractor's latest drive becomes a confirmed activity with the hectares 
   // a field that is as good as finished counts with its whole size, which may differ from its outline
   expect(Math.abs((await measured()) / latest!.covered_area! - 1)).toBeLessThan(0.1)
 
-  // the plough or cultivator behind the tractor tells what was done
+  // what is behind the tractor tells what was done, which depends on the hour
   const kind = await dialog.getByRole('button', { name: /^Druh práce/ }).innerText()
   await dialog.getByRole('button', { name: 'Potvrdit' }).click()
   await dialog.waitFor({ state: 'hidden' })
+  // after a spreader the page asks at once what it has spread
+  await page.goto('/aktivity/')
   const entry = page.locator(`[data-id="${latest!._id}"]`)
   await entry.getByText(kind).waitFor()
   const hectares = latest!.covered_area!.toLocaleString('cs', { minimumFractionDigits: 2 })
