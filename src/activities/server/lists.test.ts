@@ -194,6 +194,15 @@ test('machines limit what somebody sees, in every question', async () => {
   expect(await eva.call('Orvana_Activities_GetById', 'sowing')).toBeFalsy()
 })
 
+test('the last work on a field is one that was done', async () => {
+  const on = { land_areas: [{ land_area_id: 'last', covered_area: 1 }], activity_type: 'sowing' }
+  asJana(() => {
+    Activities.insert({ ...on, _id: 'sown', from_date: day(3) })
+    Activities.insert({ ...on, _id: 'to sow', from_date: day(5), planned: true })
+  })
+  expect(await jana.call('Orvana_Activities_GetLastForField', 'last')).toMatchObject({ _id: 'sown' })
+})
+
 test('work in progress is followed by whoever does it', async () => {
   const roles = { [companyId]: ['activities.view', 'activities.owner.view'] }
   const petr = await server.person('petr@farma.cz', { companyId, roles })

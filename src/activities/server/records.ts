@@ -6,7 +6,7 @@ import { Machines } from '../../machines/data/machineRecords.ts'
 import { Activities, ActivitiesApi, ActivitiesHelpers } from '../data/activities.ts'
 import { CurrentActivities } from '../data/currentActivities.ts'
 import { all, live, onFields } from '../data/filterQuery.ts'
-import { confirmed } from '../data/finderQueries.ts'
+import { confirmed, notPlanned } from '../data/finderQueries.ts'
 import { getLastActivityOfField } from '../data/lastOnField.ts'
 import { visible } from '../data/rights.ts'
 
@@ -65,7 +65,9 @@ answer(
 )
 
 answer(getLastActivityOfField, fieldId => {
-  const worked = all(onFields([fieldId]), live, confirmed, { activity_type: { $ne: ActivityType.TRANSPORT } })
+  const worked = all(onFields([fieldId]), live, confirmed, notPlanned, {
+    activity_type: { $ne: ActivityType.TRANSPORT },
+  })
   const fields = { activity_type: 1, from_date: 1 } as const
   return Activities.findOne(visible(worked), { sort: { from_date: -1 }, fields }) ?? null
 })

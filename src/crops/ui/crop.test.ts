@@ -5,13 +5,15 @@ import { defineComponent, h } from 'vue'
 import { instantAt } from '../../core/data/clock.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
+import { stateOf } from '../../platform/browser.ts'
 import { freshStores } from '../../platform/testing/browser/freshStores.ts'
 import { type Edits, FormFrame, type FormState, useFormState } from '../../widgets/offers.ts'
 import { kit } from '../../widgets/testing.ts'
 import { changesOf, CropForm, editable, type EditedCrop } from '../data/edits.ts'
 import Crop from './Crop.vue'
 
-vi.mock('./usualCrops.ts', () => ({ usualCrops: () => [] }))
+const { usual } = vi.hoisted(() => ({ usual: [] as { id: string; name: string }[] }))
+vi.mock('./usualCrops.ts', () => ({ usualCrops: () => usual }))
 
 freshStores({
   cropsStore: {
@@ -97,5 +99,14 @@ test('a tick sends nothing but itself, also for a mixture', async () => {
     nitro: { fertilizer_straw: true },
     before: { fertilizer: null, 'nitro.fertilizer_straw': null },
   })
+  page.unmount()
+})
+
+test('a crop is called by its name while the register cannot be reached', async () => {
+  const state = stateOf('cropsStore')
+  state.cropOptions = []
+  usual.push({ id: 'barley', name: 'Ječmen jarní' })
+  const { page } = await open(stored)
+  expect(page.text()).toContain('Ječmen jarní')
   page.unmount()
 })
