@@ -190,51 +190,50 @@ function withWholeFields<A extends { land_area_id: string; full_area?: number | 
 /** What a form sends of a stored activity: the changed fields, and what stood in them when editing began. */
 export type ActivityEdits = ActivityDraft & { before?: Partial<Record<keyof Activity, unknown>> | undefined }
 
-/**
- * Saves an activity as a form holds it; what the form does not know keeps its stored value. With `before` the form sends
- * changed fields alone, and what somebody else has made of them meanwhile is not overwritten.
- */
-export function saveActivity({ _id, before, ...given }: ActivityEdits): Activity {
-  const stored = _id ? writable(_id) : undefined
-  const turned = stored && given.activity_type && turnedByForm(stored, given.activity_type)
-  if (before && given.custom_attributes !== undefined)
-    given.custom_attributes = withAttributes(
+/** The whole work as the form means it. With `before` it sends changed fields alone, and the others stay as they are stored. */
+function wholeWork(
+  { before, ...given }: ActivityEdits,
+  stored: Activity | undefined,
+  turned: ActivityDraft | undefined,
+): ActivityDraft {
+  if (!before) return given
+  const { custom_attributes } = given
+  const attributes = custom_attributes !== undefined && {
+    custom_attributes: withAttributes(
       stored?.custom_attributes,
-      given.custom_attributes,
+      custom_attributes,
       before.custom_attributes as Attributes,
-    )
-  const whole = before ? { ...stored, ...turned, ...given } : given
-  // a phone may have waited with one end of the work alone, which needn't fit where a colleague has moved the other
-  const [end, other] = (['from_date', 'to_date'] as const).filter(field => given[field])
-  if (stored && end && !other && before?.[end])
-    unchangedByOthers(stored, only(before, [end]), { ...stored, [end]: given[end] })
-  // which records a merge has joined, and which filling has told of the fuel, is no matter of a form
-  const tidied = denormalize(tidy(whole, stored))
-  const { _id: _, merged_from: __, merged_to: ___, shifts: ____, refueling_id: _____, ...told } = tidied
-  const activity = { ...told, ...finishedBy(currentCaller().userId, stored, told) }
-  if (!mayWrite({ ...stored, ...activity })) {
-    // his own work stays his: by handing it over he would write down a colleague's
-    const isHandedOver = stored && stored.activity_type === activity.activity_type
-    throw isHandedOver ? new Failure(601, 'activities.form.staysYours') : unauthorized()
+    ),
   }
+  return { ...stored, ...turned, ...given, ...attributes }
+}
 
-  mustBeOurs(activity, stored)
-  mustBeOffered(activity, stored)
+/** A phone may have waited with one end of the work alone, which needn't fit where a colleague has moved the other. */
+function mustFitOtherEnd({ before, ...given }: ActivityEdits, stored: Activity): void {
+  const [end, other] = (['from_date', 'to_date'] as const).filter(field => given[field])
+  if (end && !other && before?.[end]) unchangedByOthers(stored, only(before, [end]), { ...stored, [end]: given[end] })
+}
 
-  const { inputs, land_areas, fuel, activity_data, from_date, to_date, done, closed } = activity
-  const values = {
-    ...turned,
-    ...activity,
+/** Which records a merge has joined, and which filling has told of the fuel, is no matter of a form. */
+const NOT_OF_FORMS = ['_id', 'merged_from', 'merged_to', 'shifts', 'refueling_id']
+const ofForm = (work: ActivityDraft): ActivityDraft =>
+  Object.fromEntries(Object.entries(work).filter(([field]) => !NOT_OF_FORMS.includes(field)))
+
+function mustBeHis(work: ActivityDraft, stored: Activity | undefined): void {
+  if (mayWrite({ ...stored, ...work })) return
+  // his own work stays his: by handing it over he would write down a colleague's
+  const isHandedOver = stored && stored.activity_type === work.activity_type
+  throw isHandedOver ? new Failure(601, 'activities.form.staysYours') : unauthorized()
+}
+
+/** What follows from the fields that a form holds, and what they keep that no form knows. */
+function derivedFrom(work: ActivityDraft, stored: Activity | undefined): ActivityDraft {
+  const { inputs, land_areas, fuel, activity_data, from_date, to_date, done, closed } = work
+  const storedInput = (id: string | null | undefined) => stored?.inputs?.find(input => input.id === id)
+  return {
     duration: to_date!.getTime() - from_date!.getTime(),
-    ...(stored?.shifts && { time_worked: timeWorked({ ...stored, ...activity } as Activity) }),
-    ...(inputs && {
-      inputs: inputs.map(input =>
-        withLinks(
-          input,
-          stored?.inputs?.find(({ id }) => id === input.id),
-        ),
-      ),
-    }),
+    ...(stored?.shifts && { time_worked: timeWorked({ ...stored, ...work } as Activity) }),
+    ...(inputs && { inputs: inputs.map(input => withLinks(input, storedInput(input.id))) }),
     ...(fuel && { fuel: withLinks(fuel, stored?.fuel) }),
     ...(activity_data && { activity_data: withLinks(activity_data, stored?.activity_data) }),
     ...(land_areas && {
@@ -245,16 +244,36 @@ export function saveActivity({ _id, before, ...given }: ActivityEdits): Activity
     ...(done === false && { planned: true }),
     closed: closedSince({ ...stored, done: done ?? stored?.done, closed: stored?.closed ?? closed }),
   }
-  const news = Object.keys(values).filter(field => !same(values[field as never], stored?.[field as never]))
-  if (counted.some(field => news.includes(field))) mustHaveLand({ ...stored, ...values })
-  mustHaveBeenThere({ ...stored, ...values }, stored)
+}
+
+/** Fields by which a work counts in stocks and record books. */
+const COUNTED = ['activity_type', 'done', 'inputs', 'land_areas', 'activity_data'] as const
+
+/**
+ * Saves an activity as a form holds it; what the form does not know keeps its stored value. What somebody else has made
+ * of a changed field meanwhile is not overwritten.
+ */
+export function saveActivity({ _id, ...edits }: ActivityEdits): Activity {
+  const stored = _id ? writable(_id) : undefined
+  const turned = stored && edits.activity_type ? turnedByForm(stored, edits.activity_type) : undefined
+  const whole = wholeWork(edits, stored, turned)
+  if (stored) mustFitOtherEnd(edits, stored)
+
+  const told = ofForm(denormalize(tidy(whole, stored)))
+  const work = { ...told, ...finishedBy(currentCaller().userId, stored, told) }
+  mustBeHis(work, stored)
+  mustBeOurs(work, stored)
+  mustBeOffered(work, stored)
+
+  const values = { ...turned, ...work, ...derivedFrom(work, stored) }
+  const saved = { ...stored, ...values }
+  if (COUNTED.some(field => field in values && !same(values[field], stored?.[field]))) mustHaveLand(saved)
+  mustHaveBeenThere(saved, stored)
   if (!stored) return Activities.findOne(Activities.insert(values))!
-  if (before) unchangedByOthers(stored, before, { ...whole, ...values })
+  if (edits.before) unchangedByOthers(stored, edits.before, { ...whole, ...values })
   Activities.change(stored._id, { $set: values })
   return Activities.findOne(stored._id)!
 }
-
-const counted = ['activity_type', 'done', 'inputs', 'land_areas', 'activity_data']
 
 /** What the former type alone has is put aside; what comes back of the new one the form has shown, and sends. */
 export function turnedByForm(stored: Activity, code: string) {
