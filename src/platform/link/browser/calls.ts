@@ -119,23 +119,27 @@ function keepCorrection({ seed, method, corrected, rest }: Change, result: unkno
   })
 }
 
-function tellEnd(work: Promise<unknown>, change: Change, result: unknown, failure?: Failure): void {
-  const wasAnnounced = announced.delete(work)
-  const isRefused = failure && failure.error !== 'link.cancelled'
-  const reason = failure?.reason || 'common.serverError'
-  // its form may be gone, so what was typed waits in the list of changes until a form has written it down again
-  const isStranded = failure?.error === 404 && !areas.some(({ changes }) => changes?.[change.method]?.open)
-  if (isRefused && keepRefused(change.seed, reason, wasAnnounced, isStranded)) return noteRefusal(failure, change.seed)
-  if (!failure && keepCorrection(change, result)) return
-  if (!change.isTakenBack) dropChange(change.seed)
-  if (!failure && change.mends) {
+/** What is taken back stays on the device until the server has said whether it came too late. */
+const forget = ({ seed, isTakenBack }: Change): void => void (isTakenBack || dropChange(seed))
+
+function wasCarriedOut(change: Change, result: unknown, wasAnnounced: boolean): void {
+  if (keepCorrection(change, result)) return
+  forget(change)
+  if (change.mends) {
     settleChange(change.mends)
     // what is saved from the same form now is another change
     if (reopened?.seed === change.mends) reopened = undefined
   }
-  if (!wasAnnounced || (failure && !isRefused)) return
-  if (failure) tellOutcome(t('shell.connection.refused', { reason: t(reason) }))
-  else if (!announced.size) tellSuccess(t('shell.connection.sent'))
+  if (wasAnnounced && !announced.size) tellSuccess(t('shell.connection.sent'))
+}
+
+function wasRefused(change: Change, failure: Failure, wasAnnounced: boolean): void {
+  const reason = failure.reason || 'common.serverError'
+  // its form may be gone, so what was typed waits in the list of changes until a form has written it down again
+  const isStranded = failure.error === 404 && !areas.some(({ changes }) => changes?.[change.method]?.open)
+  if (keepRefused(change.seed, reason, wasAnnounced, isStranded)) return noteRefusal(failure, change.seed)
+  forget(change)
+  if (wasAnnounced) tellOutcome(t('shell.connection.refused', { reason: t(reason) }))
 }
 
 type Watcher = (change: Change, result: unknown) => unknown
@@ -171,48 +175,64 @@ export const correct = (work: Promise<unknown>, record: object, rest: object | u
   corrections.get(work)?.(record, rest) ?? false
 
 const mendedBy = (method: AnyMethod) => (reopened?.method === method.name ? reopened : undefined)
-/** A call is tried here and made there; the trial's traces go once the server's own have arrived. */
-function made(method: AnyMethod, args: unknown[], kept?: KeptChange, mended?: Change): Promise<unknown> {
+/** What the page shows of a call ahead of the server's answer. */
+function attemptOf(method: AnyMethod, seed: string) {
+  let trace: Tried | undefined
+  const drop = () => trace?.drop()
+  function show(args: unknown[]): Tried | undefined {
+    drop()
+    return (trace = method.run && tried(method, args, seed))
+  }
+  return { show, drop }
+}
+
+function seedOf(method: AnyMethod, mended: Change | undefined): string {
   // a body that waits may have stored a part before it failed, and a correction builds on what is stored
   const isAnew = mended && method.run && mended.refused !== CORRECTED
-  const seed = kept?.seed ?? (isAnew ? inPlaceOf(mended.seed) : randomId())
-  let trace = method.run && tried(method, args, seed)
-  // of what the server alone can do the form says that it is to be stored
-  const isChange =
-    !!kept ||
-    (!!method.run && (!trace || trace.written.length > 0)) ||
-    (!method.run && !method.byReader && !!begunWork())
-  const mends = kept?.mends ?? mended?.seed
+  return isAnew ? inPlaceOf(mended.seed) : randomId()
+}
+
+/** A call that only asks leaves nothing to be kept. Of what the server alone can do the form says that it is to be stored. */
+const changesSomething = (method: AnyMethod, trace: Tried | undefined): boolean =>
+  method.run ? !trace || trace.written.length > 0 : !method.byReader && !!begunWork()
+
+/** A call is tried here and made there; the trial's traces go once the server's own have arrived. */
+function made(method: AnyMethod, args: unknown[], kept?: KeptChange, mended?: Change): Promise<unknown> {
+  const seed = kept?.seed ?? seedOf(method, mended)
+  const attempt = attemptOf(method, seed)
+  const trace = attempt.show(args)
+  const isChange = !!kept || changesSomething(method, trace)
   const change: Change = shallowReactive({
     seed,
     method: method.name,
     params: args,
-    mends,
+    mends: kept?.mends ?? mended?.seed,
     corrected: kept?.corrected,
     rest: kept?.rest,
     written: trace?.written ?? kept?.written,
   })
-  // the server is asked about an earlier answer only if there may be one: it doesn't keep them for ever
   let isOut = kept?.isOut ?? connected()
   change.isKept = isChange && (!!kept || keepChange({ ...change, isOut }, method.args))
   const answer = callServer(method.name, args, seed, {
     isKept: change.isKept,
+    // the server is asked about an earlier answer only if there may be one: it doesn't keep them for ever
     again: !!kept && (!!kept.isOut || Date.now() - idTime(seed).getTime() > KEPT),
     setsOut() {
       if (change.isKept && !isOut) isOut = changeKept(seed, { isOut: true })
     },
   })
   const work = answer.result.finally(() => {
-    trace?.drop()
+    attempt.drop()
     changes.delete(work)
   })
-  cancels.set(work, () => {
+
+  function takeBack(): void {
     const told = answer.cancel()
     // a page that ends first leaves the question to the next one
     change.isTakenBack = !!told && changeKept(seed, { isTakenBack: true })
     void told?.then(() => dropChange(seed))
-  })
-  corrections.set(work, (record, rest) => {
+  }
+  function sendInstead(record: object, rest: object | undefined): boolean {
     if (!change.isKept) return false
     const now = [record]
     if (!answer.correct(now)) {
@@ -221,22 +241,30 @@ function made(method: AnyMethod, args: unknown[], kept?: KeptChange, mended?: Ch
     }
     change.params = now
     changeKept(seed, { params: now })
-    trace?.drop()
-    trace = method.run && tried(method, now, seed)
+    attempt.show(now)
     return true
-  })
-  begunWork()?.calls.push(() => cancel(work))
-  if (isChange) {
-    changes.set(work, change)
-    work.then(
-      result => {
-        watcher?.(change, result)
-        tellEnd(work, change, result)
-      },
-      (failure: Failure) => tellEnd(work, change, undefined, failure),
-    )
   }
+  cancels.set(work, takeBack)
+  corrections.set(work, sendInstead)
+  begunWork()?.calls.push(takeBack)
+  if (isChange) follow(work, change)
   return work
+}
+
+/** Shown among the changes that wait until the server has answered. */
+function follow(work: Promise<unknown>, change: Change): void {
+  changes.set(work, change)
+  work.then(
+    result => {
+      watcher?.(change, result)
+      wasCarriedOut(change, result, announced.delete(work))
+    },
+    (failure: Failure) => {
+      const wasAnnounced = announced.delete(work)
+      if (failure.error === 'link.cancelled') forget(change)
+      else wasRefused(change, failure, wasAnnounced)
+    },
+  )
 }
 
 /** A page that hasn't loaded the method's area sends it all the same. */
