@@ -5,7 +5,7 @@ import { largest } from './sizes.ts'
 import { patternName } from './patterns.ts'
 
 /** What a user is told of each kind of fault. Besides the limits a message knows `label`, `value` and `name`. */
-export let messages: Readonly<Record<string, string>> = {
+const messages: Readonly<Record<string, string>> = {
   required: '{{label}} je povinný údaj',
   minString: '{{label}} musí mít alespoň {{min}} znaků',
   maxString: '{{label}} musí mít maximálně {{max}} znaků',
@@ -44,11 +44,6 @@ export let messages: Readonly<Record<string, string>> = {
   'type.list': 'seznam',
   'type.record': 'objekt',
   'type.any': 'hodnota',
-}
-
-/** Takes the place of the messages above; a kind that the new table leaves out keeps its message. */
-export function setMessages(table: Readonly<Record<string, string>>): void {
-  messages = { ...messages, ...table }
 }
 
 export interface Fault {
