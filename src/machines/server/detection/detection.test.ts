@@ -9,6 +9,7 @@ import { asUser } from '../../../platform/server.ts'
 import { type Client, testServer, turnsDuring } from '../../../platform/testing.ts'
 import { CurrentTrackers } from '../../data/currentTrackers.ts'
 import { Machines } from '../../data/machines.ts'
+import { wayOf } from '../simulator/ways.ts'
 import { Positions, recordId } from '../units/positions.ts'
 import '../index.ts'
 import { detect, takeUpLeft } from './follow.ts'
@@ -307,6 +308,29 @@ test.each([
   await detect(now + 1000)
   expect(CurrentActivities.find({ machine_id: _id, closed: false }).count()).toBe(0)
   expect(works(person)).toMatchObject([{ activity_type: 'transport', closed: expect.any(Date) as Date }])
+})
+
+test('work ends once the machine has rested, though its clock is some seconds ahead', async () => {
+  const { person, drive, _id } = await farm('napred')
+  const begun = Math.floor(Date.now() / 1000) * 1000 - 300 * MINUTE
+  const ended = begun + 60 * MINUTE
+  drive(work, begun, ended)
+  const ahead = 25_000
+  const standing = wayOf([work.points.at(-1)!, work.points.at(-1)!])
+  for (let now = ended + 19 * MINUTE; now < ended + 22 * MINUTE; now += MINUTE / 2) {
+    drive(standing, now + ahead, now + ahead + 1)
+    await detect(now)
+  }
+  const [done] = works(person)
+  expect(done).toMatchObject({ closed: expect.any(Date) as Date })
+  expect(CurrentActivities.find({ machine_id: _id, closed: false }).count()).toBe(0)
+
+  // as it was left open before
+  Activities.update(done!._id, { $unset: { closed: true } })
+  CurrentActivities.update(done!._id, { $set: { closed: false } })
+  const restarted = './follow.ts?restarted'
+  await ((await import(restarted)) as typeof import('./follow.ts')).takeUpLeft()
+  expect(works(person)).toMatchObject([{ closed: done!.closed }])
 })
 
 test('a ride that was open when the server stopped ends, though the machine has no unit any more', async () => {

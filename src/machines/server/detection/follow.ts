@@ -1,5 +1,6 @@
 import { Activities } from '../../../activities/data/activityRecords.ts'
 import { CurrentActivities } from '../../../activities/data/currentActivities.ts'
+import { unset } from '../../../activities/data/filterQuery.ts'
 import { filterMalformerCoords, filterTrack } from '../../../core/data/tracks/index.ts'
 import { idTime, same } from '../../../platform/data.ts'
 import { asUser, transact, turn, whenFree } from '../../../platform/server.ts'
@@ -181,7 +182,11 @@ export async function takeUpLeft(now = Date.now()): Promise<void> {
     if (!machine || !from_date || !to_date || followed.has(machine._id)) continue
     const carried = [machine.tracker_id, ...(machine.tracker_history ?? []).map(row => row.tracker_id)]
     const unit = carried.find(each => isRecordOf(each, _id))
-    if (!unit || isToldBy(machine, unit)) continue
+    if (!unit) continue
+    if (isToldBy(machine, unit)) {
+      endLeftBehind(machine, _id, to_date)
+      continue
+    }
     const carrying = { ...machine, tracker_id: unit }
     const known = await begin(carrying, now, from_date.getTime())
     await readOn(machine, known, to_date.getTime(), keptBy(carrying, known))
@@ -190,6 +195,14 @@ export async function takeUpLeft(now = Date.now()): Promise<void> {
     if (known.visits.length) followed.set(machine._id, known)
     else CurrentActivities.remove(_id)
   }
+}
+
+/** What lies before all that may still change is over. By a clock that was ahead, works have been left open there. */
+function endLeftBehind(machine: Machine, id: string, to_date: Date): void {
+  const reached = ScoutStatus.findOne(statusOf(machine))?.value
+  if (!reached || to_date >= idTime(reached)) return
+  CurrentActivities.update(id, { $set: { closed: true } })
+  Activities.update({ _id: id, closed: unset }, { $set: { closed: to_date } })
 }
 
 async function readOn(
@@ -253,7 +266,8 @@ function settle(
   if (!hasLeft) tellPeople(machine, [...people])
 
   // what a unit could not send yet may go on where it fell silent, but not for ever
-  const reachedBy = seen + Math.max(0, now - heard - LONGEST_SILENCE)
+  // by a clock that is ahead, work would be left behind before it is over
+  const reachedBy = Math.min(seen, now) + Math.max(0, now - heard - LONGEST_SILENCE)
   const since = openSince(visits, works, machine, reachedBy)
   const [reached, known] = [recordId(machine.tracker_id, since), ScoutStatus.findOne(statusOf(machine))?.value]
   if (!hasLeft && known !== reached)
