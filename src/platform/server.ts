@@ -18,7 +18,7 @@ export {
 export { hashPassword } from './accounts/server/passwords.ts'
 export { callersFarm, dailyShare, rateLimit, Throttle } from './accounts/server/throttle.ts'
 export { settled, transact } from './documents/server/engine.ts'
-export { clockAhead, clocksAhead } from './devices/server/clock.ts'
+export { clockAhead, clockIsRight, clocksAhead } from './devices/server/clock.ts'
 export { door, isMissing, momentOf, numberOf, readDelivery, type Told } from './devices/server/door.ts'
 export { LONGEST_MESSAGE } from './devices/server/messages.ts'
 export { mayAddDevice } from './devices/server/newDevices.ts'

@@ -229,6 +229,16 @@ test.each<[string, (tractor: Tractor) => Promise<unknown>]>([
     },
   ],
   [
+    'by a clock that is set right while it works',
+    async ({ now, tell, look }) => {
+      for (let minute = 0; minute < END; minute += 0.5) {
+        now(minute + 0.5)
+        tell(minute, minute + 0.5, minute < 180 ? 2 * HOUR : 0)
+        await look()
+      }
+    },
+  ],
+  [
     'before it was entered in a machine',
     async ({ takeOut, now, tell, look, enter }) => [takeOut(), now(END), tell(), await look(), await enter()],
   ],

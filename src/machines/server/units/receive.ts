@@ -1,4 +1,4 @@
-import { clockAhead } from '../../../platform/server.ts'
+import { clockAhead, clockIsRight } from '../../../platform/server.ts'
 import { noticed } from './newReports.ts'
 import { Positions } from './positions.ts'
 import { tellState } from './state.ts'
@@ -24,10 +24,30 @@ export interface Report {
   chips?: readonly { mac: string; signal: number }[]
 }
 
-/** The one door for what units report, real ones and those of the sample farm. Answers once it is stored. */
-export function receive(report: Report): Promise<void> {
+const MINUTE = 60_000
+
+/** A clock that was ahead, and now tells other places of minutes that are known already, has been set right meanwhile. */
+function timeOf(report: Report): number {
   const told = report.time.getTime()
   const time = told - clockAhead(report.unit, told)
+  const isNow = time < told && Math.abs(told - Date.now()) < MINUTE
+  if (!isNow || !isOtherwiseKnown(report, time)) return time
+  clockIsRight(report.unit)
+  return told
+}
+
+/** Whether the unit has told of that minute already, and not the same: what it repeats is of the very same moment. */
+function isOtherwiseKnown({ unit, lat, lng }: Report, time: number): boolean {
+  const around = Positions.read(unit, time - MINUTE / 2, time + MINUTE / 2)
+  const then = around.find(known => known.time === time)
+  if (!then) return around.length > 1
+  const isFar = (one?: number | null, other?: number | null) => Math.abs((one ?? 0) - (other ?? 0)) > 1e-6
+  return isFar(then.lat, lat) || isFar(then.lng, lng)
+}
+
+/** The one door for what units report, real ones and those of the sample farm. Answers once it is stored. */
+export function receive(report: Report): Promise<void> {
+  const time = timeOf(report)
   const { unit, lat, lng, speed, alt, accel, satellites, engine = {} } = report
   const hasFix = lat !== undefined && lng !== undefined
   const point = {

@@ -32,6 +32,12 @@ const clocks = new Map<string, Clock>()
 export const clockAhead = (device: string, time: number, now = Date.now()): number =>
   clocksAhead(device, [time], now)(time)
 
+/** For whoever sees by what is told that the clock shows the right time again. */
+export function clockIsRight(device: string): void {
+  const clock = clocks.get(device)
+  if (clock) set(device, clock, 0)
+}
+
 /**
  * The same for each time of a list. One that can't have been yet is taken to be now. Only when a second one says the same is
  * the clock believed to be ahead, and older times, which could be right, are told by it too.
