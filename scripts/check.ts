@@ -24,6 +24,8 @@ const tests = tool('tests', 'vitest/vitest.mjs', [
   '--reporter=./scripts/reporter.ts',
   ...folders.map(f => (/\.\w+$/.test(f) ? f : f + '/')),
 ])
+/** Checks that read the whole tree, and begin each line with the file that it is about. */
+const readers = ['texts', 'uncalled'].map(name => tool(name, `../scripts/${name}.ts`, []))
 
 let faults = 0
 const seen = new Set<string>()
@@ -38,6 +40,13 @@ for (const check of typeChecks) {
     console.log(line)
     for (let next = i + 1; lines[next]?.startsWith('  '); next++) console.log(lines[next])
   })
+}
+for (const check of readers) {
+  const { output } = await check
+  for (const line of output.split('\n').filter(ours)) {
+    faults++
+    console.log(line)
+  }
 }
 for (const check of [lint, tests, format]) {
   const { name, code, output, seconds } = await check

@@ -138,14 +138,16 @@ export const linesOf = (row: PlantProtectionRow): ProtectionLine[] =>
 const namesIn = (isNamed: boolean) => names.filter(name => isNamed || name !== 'name')
 export const fileHeadings = (isNamed: boolean): string[] => namesIn(isNamed).map(name => heading(name))
 
-/** The cells of the file; a spraying without a product ends before those. */
-export const fileCells = ({ row, work, input, ...is }: ProtectionLine, isNamed: boolean): Text[] =>
-  namesIn(isNamed).flatMap((name): Text[] => {
-    const column = columns[name]
-    if (column.of === 'field') return [is.isFirstOfField ? column.file(row, isNamed) : undefined]
-    if (column.of === 'work') return [is.isFirstOfWork ? column.file(work) : undefined]
-    return input ? [column.file(input, work)] : []
+/** The cells of the file; a spraying without a product ends before those, if nothing else stands behind them. */
+export function fileCells({ row, work, input, ...is }: ProtectionLine, isNamed: boolean): Text[] {
+  const shown = namesIn(isNamed).map(name => columns[name])
+  const cells = shown.map((column): Text => {
+    if (column.of === 'field') return is.isFirstOfField ? column.file(row, isNamed) : undefined
+    if (column.of === 'work') return is.isFirstOfWork ? column.file(work) : undefined
+    return input && column.file(input, work)
   })
+  return input ? cells : cells.slice(0, shown.map(({ of }) => of !== 'product').lastIndexOf(true) + 1)
+}
 
 /** What the page says of the spraying and of its product, cell by cell. */
 export const pageTexts = ({ work, input }: Pick<ProtectionLine, 'work' | 'input'>): Record<PageCell, CellLines> =>

@@ -16,6 +16,8 @@ export interface ChannelConfig {
   stored?: number
   /** How its course is drawn; a direction has none. */
   graph?: 'line' | 'column'
+  /** Tables of hours, days and months show its least and greatest values too. */
+  hasExtremes?: true
   /** A value beyond these, in this unit, can't be right and is refused. */
   least: number
   most: number
@@ -26,6 +28,7 @@ type Quantity = Omit<ChannelConfig, 'type'>
 
 // a broken probe tells 85 or −127
 const temperature: Quantity = { icon: 'thermostat', unit: '°C', graph: 'line', least: -60, most: 84 }
+const airTemperature: Quantity = { ...temperature, hasExtremes: true }
 const humidity: Quantity = { icon: 'water_drop', unit: '%', graph: 'line', least: 0, most: 100 }
 const wind: Quantity = { icon: 'air', unit: 'km/h', graph: 'line', least: 0, most: 300 }
 const gas: Quantity = { icon: 'cloud', unit: 'μg/m³', graph: 'line', least: 0, most: 100_000, isAirQuality: true }
@@ -33,21 +36,21 @@ const particles: Quantity = { ...gas, icon: 'blur_on' }
 
 /** Everything that stations measure, in the order in which people ask for its course. */
 export const channels: readonly ChannelConfig[] = [
-  { type: 'temp1', ...temperature },
+  { type: 'temp1', ...airTemperature },
   { type: 'hum1', ...humidity },
   { type: 'rainVolume', icon: 'grain', unit: 'mm', graph: 'column', least: 0, most: 300 },
-  { type: 'temp2', ...temperature },
-  { type: 'temp3', ...temperature },
-  { type: 'temp4', ...temperature },
-  { type: 'temp5', ...temperature },
-  { type: 'temp6', ...temperature },
-  { type: 'temp7', ...temperature },
-  { type: 'temp8', ...temperature },
-  { type: 'temp9', ...temperature },
-  { type: 'temp10', ...temperature },
-  { type: 'temp11', ...temperature },
-  { type: 'temp12', ...temperature },
-  { type: 'temp13', ...temperature },
+  { type: 'temp2', ...airTemperature },
+  { type: 'temp3', ...airTemperature },
+  { type: 'temp4', ...airTemperature },
+  { type: 'temp5', ...airTemperature },
+  { type: 'temp6', ...airTemperature },
+  { type: 'temp7', ...airTemperature },
+  { type: 'temp8', ...airTemperature },
+  { type: 'temp9', ...airTemperature },
+  { type: 'temp10', ...airTemperature },
+  { type: 'temp11', ...airTemperature },
+  { type: 'temp12', ...airTemperature },
+  { type: 'temp13', ...airTemperature },
   { type: 'hum2', ...humidity },
   { type: 'hum3', ...humidity },
   { type: 'hum4', ...humidity },

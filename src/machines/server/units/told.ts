@@ -27,7 +27,8 @@ function within(told: unknown, [least, most]: readonly [number, number], name: s
   return undefined
 }
 
-function heard(told: Told, isJson: boolean): Heard {
+/** `speedUnit` are the km/h that stand for one of a speed, where the form of the message says so. */
+function heard(told: Told, speedUnit?: number): Heard {
   const refused: string[] = []
   const [latitude, longitude] = textOf(told.location).split(',')
   const lat = within(told.lat ?? latitude, [-90, 90], 'lat', refused)
@@ -47,12 +48,12 @@ function heard(told: Told, isJson: boolean): Heard {
   return {
     id: isNamed ? id : undefined,
     report: time && { time, ...(isPlaced && { lat, lng }), ...(alt !== undefined && { alt }) },
-    speed: speed === undefined ? undefined : { value: speed, ...(isJson && { unit: M_PER_S }) },
+    speed: speed === undefined ? undefined : { value: speed, ...(speedUnit && { unit: speedUnit }) },
     refused,
   }
 }
 
-export const inParameters = (told: Told): Heard => heard(told, false)
+export const inParameters = (told: Told): Heard => heard(told)
 
 interface Json {
   device_id?: unknown
@@ -66,7 +67,7 @@ export function inJson({ device_id, location }: Json, { id, deviceid }: Told): H
   const named = { id: device_id ?? id, deviceid, timestamp: location?.timestamp }
   const told = { ...named, lat: latitude, lon: longitude, altitude, accuracy }
   // −1 stands for what isn't known
-  const said = heard({ ...told, ...(speed !== -1 && { speed }) }, true)
+  const said = heard({ ...told, ...(speed !== -1 && { speed }) }, M_PER_S)
   // some write the place in a way that is not read here
   return hasPlace ? said : { ...said, refused: [...said.refused, 'lat', 'lon'] }
 }

@@ -1,7 +1,7 @@
 import { round } from '../../../core/data/numbers.ts'
 import { windDirCs } from '../../../core/data/sensors/index.ts'
 import { calculationsHelper } from '../../data/calculations.ts'
-import { channels, channelsOf, inUnit } from '../../data/channels.ts'
+import { channelNamed, channels, channelsOf, inUnit } from '../../data/channels.ts'
 import { type SensorRecord, valueOf } from '../../data/measurements.ts'
 
 /** A record as the table shows it: one value a column, in the unit of its heading. */
@@ -38,14 +38,14 @@ const FIRST_COLUMNS = [
 ]
 const COLUMNS = [...new Set([...FIRST_COLUMNS, ...channels.map(({ type }) => type)])]
 
-/** Temperatures of hours, days and months are followed by their extremes. */
+/** What has extremes in hours, days and months is followed by them. */
 export function tableColumns(
   sensor: { type?: string | null; sensors?: readonly string[] | null },
   records: readonly SensorRecord[],
 ): string[] {
   const own = new Set(channelsOf(sensor))
   const hasExtremes = (channel: string) =>
-    /^temp\d+$/.test(channel) && records.some(record => record[`max_${channel}`] !== undefined)
+    !!channelNamed(channel)?.hasExtremes && records.some(record => record[`max_${channel}`] !== undefined)
   return COLUMNS.filter(channel => own.has(channel)).flatMap(channel =>
     hasExtremes(channel) ? [channel, `max_${channel}`, `min_${channel}`] : [channel],
   )
