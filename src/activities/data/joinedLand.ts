@@ -46,7 +46,8 @@ export function fieldsWorked(works: readonly Activity[]): (work: Activity) => st
   }
 }
 
-const productsOf = ({ inputs = [] }: Activity): string =>
+/** What was spread, sprayed or sown. */
+export const productsOf = ({ inputs = [] }: Activity): string =>
   [
     ...new Set(
       inputs

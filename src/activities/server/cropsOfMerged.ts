@@ -6,10 +6,13 @@ import { worksByCrop } from '../../crops/data/economics/cropRows.ts'
 import { hourlyRates, wagesOf } from '../../crops/data/economics/labour.ts'
 import { onItsLand } from '../../crops/data/economics/land.ts'
 import { currentCaller, Failure, same, t, textTable } from '../../platform/data.ts'
+import { getCoveredArea } from '../../reports/data/areas.ts'
 import { ofHectares } from '../../reports/data/cropEnds.ts'
 import { PlantsProtectionsReportApi, type TreatedCrop } from '../../reports/data/protections.ts'
-import type { Activity } from '../data/activities.ts'
+import { Activities, type Activity } from '../data/activities.ts'
 import { isSameAmount, productOf } from '../data/amountsOfFields.ts'
+import { all as allOf } from '../data/filterQuery.ts'
+import { likeThese, timeOfGoes, workedInGoes } from '../data/goes.ts'
 import { broughtBy, takesCrop } from '../data/harvestedCrop.ts'
 import { sizesOf } from '../data/joinedLand.ts'
 import { baseFirst } from '../data/joining.ts'
@@ -40,6 +43,7 @@ export async function cropsOfMerged(selected: readonly Activity[]): Promise<Crop
   const ofWhole: CropsByField = await cropsOf([...new Set(fieldsOf(selected))], begun, base)
 
   const harvested = new Set<string>()
+  const onItsHectares = onTheirHectares(withGoes(works))
   for (const work of works) {
     const isAsWhole = dayOf(work.from_date) === dayOf(begun) && same(doneIn(work), doneIn(base))
     const fieldIds = fieldsOf([work])
@@ -57,24 +61,49 @@ export async function cropsOfMerged(selected: readonly Activity[]): Promise<Crop
   return ofWhole
 }
 
-/** Where crops stand side by side, the hectares of a work may say for which of them it was. */
-function onItsHectares(work: Pick<Activity, 'from_date' | 'land_areas'>, crops: CropsByField): CropsByField {
-  const sizes = sizesOf([work])
-  const onField = ({ land_area_id: id, covered_area = 0 }: NonNullable<Activity['land_areas']>[number]) => {
+/** Where crops stand side by side, the hectares of a work, or of all its goes, may say for which of them it was. */
+function onTheirHectares(works: readonly Activity[]): (work: Activity, crops: CropsByField) => CropsByField {
+  const sizes = sizesOf(works)
+  const shareOf = (work: Activity, id: string) => getCoveredArea(work, id) / (sizes.get(id) || NaN)
+  function meantOn(id: string, work: Activity, crops: CropsByField, worked: number): TreatedCrop[] {
     const found = (crops[id] ?? []).map((crop): [TreatedCrop, number] => [crop, crop.share])
     const isSown = ({ valid_from }: TreatedCrop) => valid_from <= work.from_date
-    const meant = ofHectares(found, covered_area / (sizes.get(id) || NaN), isSown)
-    return [id, meant.map(([crop, share]) => ({ ...crop, share }))] as const
+    return ofHectares(found, worked, isSown).map(([crop, share]) => ({ ...crop, share }))
   }
-  return Object.fromEntries((work.land_areas ?? []).map(onField))
+  function onField(id: string, work: Activity, crops: CropsByField): TreatedCrop[] {
+    if (crops[id]?.length === 1 && crops[id][0]!.share === 1) return [...crops[id]]
+    const inGoes = workedInGoes(
+      works.filter(({ land_areas }) => land_areas?.some(area => area.land_area_id === id)),
+      each => shareOf(each, id),
+      (each, worked) => {
+        const [crop, ...others] = meantOn(id, each, crops, worked)
+        return others.length || (crop && crop.share < 1) ? undefined : (crop?._id ?? 'bare')
+      },
+    )
+    return meantOn(id, work, crops, inGoes.get(work._id) ?? shareOf(work, id))
+  }
+  return (work, crops) => Object.fromEntries(fieldsOf([work]).map(id => [id, onField(id, work, crops)]))
 }
 
-/** Gives the crops of the whole. Pieces may come to as many hectares as another crop has. */
+/** The works with all that may be goes of the same work. */
+function withGoes(works: readonly Activity[]): Activity[] {
+  const { from, to } = timeOfGoes(works)
+  const near = allOf({ from_date: { $gte: from, $lte: to } }, likeThese(works, fieldsOf(works)))
+  const others = Activities.find(near).frozen()
+  return [...works, ...others.filter(other => !works.some(({ _id }) => _id === other._id))]
+}
+
+/** Gives the crops of the whole. Pieces may come to as many hectares as another crop has, and leave another go alone. */
 export function mustStayUnderTheirCrops(works: readonly Activity[], merged: Activity, all: CropsByField): CropsByField {
-  const ofWhole = onItsHectares(merged, all)
-  for (const work of works.filter(({ is_not_confirmed }) => !is_not_confirmed))
-    for (const [id, crops] of Object.entries(onItsHectares(work, all)))
-      if (ofWhole[id] && !same(crops, ofWhole[id])) throw new Failure('incorect_crop', 'activities.merge.besideCrops')
+  const [, ...others] = withGoes([merged])
+  const finished = works.filter(({ is_not_confirmed }) => !is_not_confirmed)
+  const [before, after] = [onTheirHectares([...finished, ...others]), onTheirHectares([merged, ...others])]
+  const ofWhole = after(merged, all)
+  for (const work of [...finished, ...others]) {
+    const now = others.includes(work) ? after(work, all) : ofWhole
+    for (const [id, crops] of Object.entries(before(work, all)))
+      if (now[id] && !same(crops, now[id])) throw new Failure('incorect_crop', 'activities.merge.besideCrops')
+  }
   return ofWhole
 }
 

@@ -618,18 +618,20 @@ const halvedLand = () =>
     grow('2', 'beet', 6, new Date(2026, 4, 8), new Date(2026, 8, 30))
     return land_area_id
   })
-test.each<[what: string, hectares: [number, number], isMerged: boolean, isOnTwo?: true]>([
+test.each<[what: string, hectares: number[], isMerged: boolean, isOnTwo?: true]>([
   ['one of each crop', [4, 6], false],
-  ['pieces that come to as much as one has', [2, 2], false],
+  ['pieces that come to as much as one has', [2, 2], true],
+  ['two of three such pieces', [2, 2, 2], false],
   ['one of a crop, and a piece', [4, 2], false],
   ['pieces that were on both', [3, 7], true],
   ['one crop on two fields', [4, 4], true, true],
 ])('work on crops side by side is merged only if it stays under the same: %s', async (...row) => {
   const [, hectares, isMerged, isOnTwo] = row
   const first = halvedLand()
-  const lands = [first, isOnTwo ? halvedLand() : first]
+  const lands = hectares.map((_, i) => (i && isOnTwo ? halvedLand() : first))
   const inputs = [fertiliser('Močovina', 100, 'kg/ha')]
   const ids = lands.map((id, i) => add({ ...may(4, 8 + 3 * i), land_areas: [field(id, hectares[i]!)], inputs }))
+  const chosen = ids.slice(0, 2)
   const worked = async () => {
     const year = { dateFrom: new Date(2026, 0, 1), dateTo: new Date(2026, 11, 31) }
     const sums = { rye: 0, maize: 0, beet: 0 }
@@ -641,8 +643,8 @@ test.each<[what: string, hectares: [number, number], isMerged: boolean, isOnTwo?
     return sums
   }
   const before = await worked()
-  if (isMerged) await merge(...ids)
-  else await expect(merge(...ids)).rejects.toMatchObject({ reason: 'activities.merge.besideCrops' })
+  if (isMerged) await merge(...chosen)
+  else await expect(merge(...chosen)).rejects.toMatchObject({ reason: 'activities.merge.besideCrops' })
   expect(await worked()).toEqual({
     rye: expect.closeTo(before.rye) as number,
     maize: 0,

@@ -388,7 +388,7 @@ test.each([
   farm.as(() => Activities.insert({ activity_type: 'tilling', ...stubble, land_areas: worked }))
   const seasons = () => Promise.all(YEARS.map(year => seasonOf(farm, year)))
   const before = await seasons()
-  expect(before[2]!.worked).toContain(`rye ${are(covered)} of 24.4`)
+  expect(before[2]!.worked).toContain(`rye ${are(covered)} of ${are(covered)}`)
   await halve(farm)
   later()
   if (isDividedTwice) {
@@ -557,5 +557,5 @@ test.each([
   await takeBack(farm)
   const { crops, sprayed } = await seasonOf(farm, 2026)
   expect(crops).toEqual([`rape ${inGroup ? 34.4 : 7.32}`])
-  expect(sprayed).toContain('rape 5 of 24.4')
+  expect(sprayed).toContain(`rape 5 of ${inGroup ? 24.4 : 7.32}`)
 })

@@ -4,6 +4,7 @@
 // or joined, so the work goes on with it, by hectares, until it meets that harvest. Where there is none, it stays where
 // it was done. So each hectare, litre and minute of a work stands in a book once, whatever has become of its field.
 import type { Activity } from '../../activities/data/activities.ts'
+import { workedInGoes } from '../../activities/data/goes.ts'
 import { dayOf, type Day } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
@@ -53,6 +54,8 @@ export interface Ground {
   stands: readonly Stand[]
   /** Done on the field itself. */
   works: readonly Activity[]
+  /** What may be goes of works on some part of the field, whichever works were asked for. */
+  goes: Activity[]
   became: readonly PassedLand[]
   /** What no crop is known for. */
   bare: Standing[]
@@ -131,8 +134,16 @@ function stubbleOf(stands: readonly Stand[], work: Doing, day: Day): Stand[] {
  */
 export function standsFor(stands: readonly Stand[], work: Doing, covered?: number): [Stand, number][] {
   const day = dayOf(work.from_date)
-  return ofHectares(partsOf(stands, work, day), covered, ({ growing }) => growing.sown <= day)
+  const found = ofHectares(partsOf(stands, work, day), covered, isSownBy(day))
+  const [[crop, share] = [], ...others] = found
+  // where one crop has a part and nothing is known of the rest, work is for the crop as far as that goes
+  return crop && share && !others.length && covered ? [[crop, Math.min(1, share / Math.min(1, covered))]] : found
 }
+
+const isSownBy =
+  (day: Day) =>
+  ({ growing }: Stand) =>
+    growing.sown <= day
 
 /** The parts of a field, each with the crop that a work on all of it was for there. */
 function partsOf(stands: readonly Stand[], work: Doing, day: Day): [Stand, number][] {
@@ -156,6 +167,24 @@ function partsOf(stands: readonly Stand[], work: Doing, day: Day): [Stand, numbe
   return parts.map(([stand, share]) => [stand, share / whole])
 }
 
+/**
+ * Where the land of a crop on a field went, 1 being all of it. A field that is divided leaves each part some of what grew
+ * there, until somebody says which part was whose.
+ */
+export function landOfCrop({ share, next }: Growing, became: readonly PassedLand[]): [PassedLand, number][] {
+  const byLand = became.map((passed): [PassedLand, number] => [passed, passed.given])
+  const isDivided = became.every(({ taken }) => taken > 1 - TRACE)
+  const goesTo = ({ to }: PassedLand) => (next.get(to._id)?.share ?? 0) / share
+  const known = byLand.map(([passed, given]): [PassedLand, number] => [passed, given * goesTo(passed)])
+  if (!isDivided || !share || !wholeOf(known)) return byLand
+  const others = byLand.filter(([{ to }]) => !next.has(to._id))
+  const left = others.length ? restOf(known) : 0
+  return known.map(([passed, part]) => [
+    passed,
+    next.has(passed.to._id) ? (part * (1 - left)) / wholeOf(known) : (left * passed.given) / wholeOf(others),
+  ])
+}
+
 /** A part of a work on its way with the land. */
 interface Parcel extends Pick<Standing, 'activity' | 'land' | 'part' | 'cover'> {
   /** The crop that it was done for, where that grows on. */
@@ -171,19 +200,31 @@ export function placeWorks(grounds: readonly Ground[]): void {
     // what was thrown away takes nothing from the field that it was a part of
     if (field.archived && !became.some(({ to }) => arriving.has(to._id))) arriving.delete(field._id)
   for (const ground of grounds) {
-    const goingOn = ground.works.flatMap(activity => placeOwn(ground, activity))
+    const workedOf = workedOn(ground)
+    const goingOn = ground.works.flatMap(activity => placeOwn(ground, activity, workedOf(activity)))
     goingOn.push(...placeArrived(ground, arriving.get(ground.field._id) ?? []))
     for (const { growing, works } of ground.became.length ? ground.stands : [])
       if (growing.next.size) goingOn.push(...works.map(standing => ({ ...standing, growing, from: standing })))
-    for (const { to, given, taken } of ground.became)
-      for (const parcel of goingOn) {
+    for (const parcel of goingOn)
+      for (const [{ to, given, taken }, part] of landOfParcel(parcel, ground)) {
         const growing = parcel.growing?.next.get(to._id)
         if (parcel.growing && !growing && !parcel.growing.isPlan && !isFree(parcel, to)) continue
-        arriving.get(to._id)?.push({ ...scaled(parcel, given, taken), growing })
+        if (part) arriving.get(to._id)?.push({ ...scaled(parcel, part, (taken * part) / given), growing })
       }
   }
   for (const { stands, bare } of grounds)
     for (const { growing, works } of stands) if (growing.isPlan) bare.push(...works.splice(0))
+}
+
+/** What was done on bare land before that was divided, on as many hectares as one part has since, was done there. */
+function landOfParcel({ growing, activity, land, part }: Parcel, { field, became }: Ground): [PassedLand, number][] {
+  if (growing) return landOfCrop(growing, became)
+  const worked = shareWorked({ field }, activity) * part
+  const isOnPart = land === field && worked < 1 - TRACE
+  return ofHectares(
+    became.map(passed => [passed, passed.given]),
+    isOnPart ? worked : undefined,
+  )
 }
 
 const scaled = <P extends { part: number; cover: number }>(parcel: P, part: number, cover = part): P => ({
@@ -196,7 +237,34 @@ const scaled = <P extends { part: number; cover: number }>(parcel: P, part: numb
 const isFree = ({ activity, from }: Parcel, field: Readonly<Field>) =>
   activity.from_date >= field.valid_from || (!!from.on.archived && !field.archived)
 
-function placeOwn({ field, stands, bare, became }: Ground, activity: Activity): Parcel[] {
+const shareWorked = ({ field }: Pick<Ground, 'field'>, activity: Activity) =>
+  getCoveredArea(activity, field._id) / (field.size || NaN)
+
+/** The one part of the field that a work was on, if it was on so much of it; nothing where it may have been on several. */
+function partFor({ stands }: Pick<Ground, 'stands'>, work: Doing, worked: number): Stand | 'bare' | 'all' | undefined {
+  const day = dayOf(work.from_date)
+  const parts = partsOf(stands, work, day)
+  const [[stand, part] = ['bare' as const, 1], ...others] = ofHectares(parts, worked, isSownBy(day))
+  if (parts.length === 1 && Math.abs(worked - 1) < TRACE) return 'all'
+  return others.length || part < 1 ? undefined : stand
+}
+
+/** Works on less than the field of which nobody knows on which part of it they were, unless there were other goes. */
+export const onSomePart = (ground: Pick<Ground, 'field' | 'stands' | 'works'>): Activity[] =>
+  ground.works.filter(work => {
+    const worked = shareWorked(ground, work)
+    return worked < 1 - TRACE && !partFor(ground, work, worked)
+  })
+
+/** How much of the field was worked: what was done in several goes tells together for which crop it was. */
+function workedOn(ground: Ground): (activity: Activity) => number {
+  const shareOf = (activity: Activity) => shareWorked(ground, activity)
+  const inGoes = workedInGoes(ground.goes, shareOf, (work, worked) => partFor(ground, work, worked))
+  return activity => inGoes.get(activity._id) ?? shareOf(activity)
+}
+
+/** `worked` is how much of the field was. */
+function placeOwn({ field, stands, bare, became }: Ground, activity: Activity, worked: number): Parcel[] {
   const whole = { activity, land: field, on: field, part: 1, cover: 1, left: 1 }
   const stand = (where: Standing[], share: number): Standing => {
     const standing = { ...scaled(whole, share), left: share }
@@ -204,7 +272,7 @@ function placeOwn({ field, stands, bare, became }: Ground, activity: Activity): 
     return standing
   }
   const isLate = became.length > 0 && !!field.valid_to && activity.from_date >= field.valid_to
-  const found = standsFor(stands, activity, getCoveredArea(activity, field._id) / (field.size || NaN))
+  const found = standsFor(stands, activity, worked)
   const goingOn: Parcel[] = []
   for (const [{ growing, works }, share] of found)
     if (isLate && growing.next.size) {

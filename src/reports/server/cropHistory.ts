@@ -4,8 +4,10 @@ import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
 import { harvestYear } from '../../fields/data/cropReports.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { FieldsGroups, membersEver, withoutOutlines } from '../../fields/data/groupRecords.ts'
-import { laterOf, type Lineage, type PassedLand } from '../../fields/data/lineage.ts'
+import { laterOf, type Lineage } from '../../fields/data/lineage.ts'
 import { grownByGroup } from '../../fields/data/grownCrops.ts'
+import { hectaresOn } from '../../fields/data/pastLand.ts'
+import { MEASURED } from '../../fields/data/sizeChange.ts'
 import { overlapping } from '../../fields/data/validity.ts'
 import { ownedWhere } from '../../platform/data.ts'
 import {
@@ -16,6 +18,7 @@ import {
   lastDayOf,
   ownHarvests,
   reapedFrom,
+  TRACE,
   type Reaping,
   untilHarvest,
 } from '../data/cropEnds.ts'
@@ -36,6 +39,8 @@ const mown = new Set([
 /** A crop on a field with its times: sown and harvested on later or earlier fields too, where it grew on. */
 interface Grown extends Growing, Entered {
   share: number
+  /** It was entered for all that the field had, however that was measured. */
+  isOnWhole: boolean
   former: Grown[]
   next: Map<string, Grown>
   /** Its harvests that were written down, also those on former fields. */
@@ -103,8 +108,15 @@ function standUntilHarvest(lineage: Lineage, crops: ReadonlyMap<string, Grown[]>
       const reaped = [crop.field._id, ...later].flatMap(id => works.harvestsOn(id))
       const { end } = untilHarvest(there, onLand, ownHarvests(there, onLand, reaped))
       if (!end || end < begun) continue
-      const same = here.find(other => other.cropId === crop.cropId && !!other.end && yearIn(other.end) === year)
-      const next = same ?? enteredAs(crop.crop, field, undefined)
+      const isSame = (other: Grown) => other.cropId === crop.cropId && !!other.end && yearIn(other.end) === year
+      const same = here.find(isSame)
+      // where nobody has entered it, the former fields tell how much of this one it is on
+      const share = before.reduce((sum, one) => (isSame(one.crop) ? sum + one.there.share : sum), 0)
+      const next = same ?? {
+        ...enteredAs(crop.crop, field, undefined),
+        share: Math.min(1, share),
+        isOnWhole: false,
+      }
       if (!same) here.push(next)
       crop.next.set(field._id, next)
       next.former.push(crop)
@@ -126,7 +138,8 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
     const parts = madeOf.flatMap(({ from }) => lineage.became(from._id)).flatMap(({ to }) => crops.get(to._id)!)
     const reaped = works.harvestsOn(field._id)
     pasts.set(field._id, { grown, reaped: new Set([...earlier, ...reaped]) })
-    for (const crop of here) comeAlong(crop, madeOf)
+    // what grew on was sown on what the field was made of
+    for (const crop of here) crop.sown = [crop.sown, ...crop.former.map(each => each.sown)].sort()[0]!
     for (const crop of here) {
       const formerly = crop.former.length
         ? crop.former.flatMap(each => each.reaped)
@@ -136,7 +149,7 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
     for (const crop of here) setEnd(crop, here)
     for (const crop of here) {
       const isBeside = here.some(other => other !== crop && areBeside(crop, other) && areAtOnce(crop, other))
-      if (!crop.former.length && !isBeside) crop.share = 1
+      if (crop.isOnWhole && !isBeside) crop.share = 1
       crop.formerEnd = formerEnd(crop, grown)
     }
   }
@@ -208,6 +221,7 @@ const enteredAs = (crop: Readonly<FieldCrop>, field: Readonly<Field>, hectares: 
   sown: dayOf(crop.valid_from),
   end: crop.valid_to ? dayOf(crop.valid_to) : undefined,
   share: hectares && field.size ? Math.min(1, hectares / field.size) : 1,
+  isOnWhole: !hectares || hectares >= MEASURED * (hectaresOn(field, crop.valid_to ?? new Date()) ?? 0),
   cropName: crop.crop_name,
   reaped: [],
   last: undefined,
@@ -233,18 +247,6 @@ function goOn(crop: Grown, later: readonly Grown[]): void {
   next.former.push(crop)
 }
 
-/** A crop that grew on was sown on what the field was made of, and stands on the land that came from there. */
-function comeAlong(crop: Grown, madeOf: readonly PassedLand[]): void {
-  if (!crop.former.length) return
-  crop.sown = [crop.sown, ...crop.former.map(each => each.sown)].sort()[0]!
-  const shareOn = (id: string) =>
-    Math.min(
-      1,
-      crop.former.reduce((sum, { field, share }) => (field._id === id ? sum + share : sum), 0),
-    )
-  crop.share = madeOf.reduce((sum, { from, taken }) => sum + taken * shareOn(from._id), 0)
-}
-
 function setEnd(crop: Grown, onField: readonly Grown[]): void {
   const daysOf = (harvests: readonly Reaping[]) => harvests.map(({ to_date }) => dayOf(to_date))
   const named = daysOf(crop.reaped.filter(harvest => isNamedBy(harvest, crop)))
@@ -267,8 +269,11 @@ function formerEnd(crop: Grown, grown: ReadonlySet<Grown>): Day | undefined {
   const before = [...grown].filter(other => isThere(other) && !goesOn(other))
   const last = latest(before.map(other => other.last ?? FOREVER))
   if (!last || last >= crop.sown) return last
-  const lately = before.flatMap(({ free }) => (free && free > aYearBefore(crop.sown) ? free : []))
-  return lately.length ? daysAfter(lately.sort()[0]!, -1) : last
+  const lately = before.filter(({ free }) => free && free > aYearBefore(crop.sown))
+  if (!lately.length) return last
+  // of land on which none of them stood, nobody knows since when it has been free
+  const hasLain = lately.reduce((sum, { share }) => sum + share, 0) < crop.share - TRACE
+  return hasLain ? undefined : daysAfter(lately.map(({ free }) => free!).sort()[0]!, -1)
 }
 
 /** Its harvests on the field: what came before the field began, or after it ended, stands with the others. */

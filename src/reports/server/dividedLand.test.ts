@@ -204,6 +204,79 @@ async function sequence(code: string, year: number, more: object = {}) {
     .sort()
 }
 
+const measuredAnew = [
+  { PARCELAVERZEOD: '2015-01-01', PARCELAVERZEDO: '2025-10-31', VYMERA: '10' },
+  { PARCELAVERZEOD: '2025-11-01', VYMERA: '14' },
+]
+test.each<[what: string, hectares: number, field: object, told: string[]]>([
+  ['a part', 6, {}, ['bare 4', 'wheat 6']],
+  ['all, but for what measuring makes of it', 9.7, {}, ['wheat 10']],
+  ['all that there was then', 10, { size: 14, parcel: { PARCELAVERZE: measuredAnew } }, ['wheat 10']],
+])('a crop with nothing beside it is on what it was sown on: %s', async (what, covered_area, more, told) => {
+  const field = newField(what)
+  grow(field, 'wheat', '2024-10-01', '2025-08-10', { covered_area })
+  asUser(jana.userId, () => Fields.update(field, { $set: { can_update: true, ...more } }))
+  expect(await sequence(what, 2025)).toEqual(told)
+})
+
+test('whoever says which crop a part of a divided field has finds it so in the books', async () => {
+  const whole = newField('Napůl')
+  grow(whole, 'rape', '2025-08-25', '2026-07-20', { covered_area: 5 })
+  grow(whole, 'wheat', '2025-10-01', '2026-08-05', { covered_area: 5 })
+  feed({ [whole]: 10 }, '2025-11-05', 60)
+  const halves: [string, number][] = [
+    ['Napůl I', 5],
+    ['Napůl II', 5],
+  ]
+  const parts = await arrange('Napůl', halves, '2026-03-01')
+  expect(await sequence('Napůl', 2026)).toEqual(['rape 2.5', 'rape 2.5', 'wheat 2.5', 'wheat 2.5'])
+  asUser(jana.userId, () =>
+    FieldCrops.update({ land_area_id: { $in: parts } }, { $set: { archived: new Date() } }, { multi: true }),
+  )
+  grow(parts[0]!, 'rape', '2026-03-01', '2026-07-20')
+  grow(parts[1]!, 'wheat', '2026-03-01', '2026-08-05')
+  expect(await sequence('Napůl', 2026)).toEqual(['rape 5', 'wheat 5'])
+  const rows = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsFertilizersReport', {
+    season: 2026,
+    fieldIds: [whole, ...parts],
+  })
+  const fedOn = rows.flatMap(({ fieldName, crop, averageN, activities }) =>
+    activities.map(({ coveredAreaHa }) => [
+      fieldName,
+      crop,
+      Math.round(averageN!),
+      Math.round(coveredAreaHa * 10) / 10,
+    ]),
+  )
+  expect(fedOn).toEqual([
+    ['Napůl I', 'rape', 60, 5],
+    ['Napůl II', 'wheat', 60, 5],
+  ])
+})
+
+test.each([
+  [6, ['barley 60']],
+  [4, ['maize 60']],
+  [5, ['barley 30', 'maize 30']],
+])('manure on %d ha of bare land is for the part that has as many since', async (hectares, told) => {
+  const code = `Na podzim ${hectares}`
+  const whole = newField(code)
+  feed({ [whole]: hectares }, '2025-10-15', 60)
+  const listed: [string, number][] = [
+    ['I', 6],
+    ['II', 4],
+  ]
+  const parts = await arrange(code, listed, '2026-03-01')
+  grow(parts[0]!, 'barley', '2026-03-15', '2026-07-31')
+  grow(parts[1]!, 'maize', '2026-04-15', '2026-10-10')
+  const rows = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsFertilizersReport', {
+    season: 2026,
+    fieldIds: [whole, ...parts],
+  })
+  const fedThere = rows.filter(row => row.activities.length)
+  expect(fedThere.map(({ crop, averageN }) => `${crop} ${Math.round(averageN!)}`).sort()).toEqual(told)
+})
+
 type Sown = [crop: Crop, from: string, to?: string]
 /** Ten hectares and four, joined on a day: what got manure on both, and what the sequences of 2025 and 2026 say. */
 test.each<[what: string, one: Sown[], other: Sown[], manure: string, joined: string, ...told: string[][]]>([

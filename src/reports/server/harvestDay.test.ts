@@ -286,6 +286,15 @@ test.each<[what: string, crops: Sown[], done: [type: string, day: string, hectar
     ['fertilizing', '2025-04-10', 4],
     ['barley'],
   ],
+  [
+    'what is to be maize, beside rye on a part',
+    [
+      ['rye', '2024-09-25', '2025-05-10', { covered_area: 4 }],
+      ['maize', '2025-05-15', '2025-10-15'],
+    ],
+    ['fertilizing', '2025-04-10', 6],
+    ['maize'],
+  ],
   ['straw before rape', [['wheat', '2024-09-25', '2025-08-15'], rape], ['pressing', '2025-07-30', 10], ['wheat']],
   ['straw and nothing after it', [['wheat', '2024-09-25', '2025-08-15']], ['turning', '2025-07-30', 10], ['wheat']],
   ['straw over clover', undersown, ['pressing', '2025-07-30', 10], ['barley']],
@@ -355,6 +364,68 @@ test.each<[type: string, covered_area: number, crop: Crop]>([
   const fields = [{ fieldId: field, covered_area }]
   const [balance] = await jana.call<CropRow[]>('Orvana_Reports_GetCropsFertilizersReport', { day, fields })
   expect([form[field]?.crop_name, form[field]?.next, balance?.crop]).toEqual([crop, undefined, crop])
+})
+
+test.each<[what: string, goes: [day: string, hectares: number, product?: string][], crops: Crop[]]>([
+  [
+    'two days',
+    [
+      ['2025-04-10', 3],
+      ['2025-04-11', 3],
+    ],
+    ['wheat'],
+  ],
+  [
+    'two goes of three, though they come to what is beside',
+    [
+      ['2025-04-10', 2],
+      ['2025-04-11', 2],
+      ['2025-04-14', 2],
+    ],
+    ['wheat'],
+  ],
+  [
+    'the wheat, then the barley',
+    [
+      ['2025-04-10', 3],
+      ['2025-04-11', 3],
+      ['2025-04-12', 2.5],
+      ['2025-04-13', 1.5],
+    ],
+    ['wheat'],
+  ],
+  ['a go alone', [['2025-04-10', 3]], ['barley', 'wheat']],
+  [
+    'a month between',
+    [
+      ['2025-04-10', 3],
+      ['2025-05-10', 3],
+    ],
+    ['barley', 'wheat'],
+  ],
+  [
+    'something else',
+    [
+      ['2025-04-10', 3],
+      ['2025-04-11', 3, 'Mospilan'],
+    ],
+    ['barley', 'wheat'],
+  ],
+])('goes that come to the hectares of one crop were for that: %s', async (what, goes, crops) => {
+  const field = newField(`Nadvakrát ${what}`)
+  grow(field, 'wheat', '2024-09-25', '2025-07-31', { covered_area: 6 })
+  grow(field, 'barley', '2025-03-01', '2025-07-31', { covered_area: 4 })
+  const [first] = goes.map(([day, hectares, input_name = 'Galera']) =>
+    work('spraying', { [field]: hectares }, day, {
+      inputs: [{ input_type: 'protection', input_name, dose: 0.3, dose_unit: 'l/ha', store_item_id: '-1' }],
+    }),
+  )
+  expect(await payersOf(first!)).toEqual(crops)
+  // also where only its day was asked for
+  const day = { dateFrom: instant(`${goes[0]![0]}T00:00`), dateTo: instant(`${goes[0]![0]}T23:59`) }
+  const paying = await jana.call<CropOfWorks[]>('Orvana_Reports_GetCropsOfWorks', day)
+  const payers = paying.flatMap(({ works, crop_name }) => (works.some(([id]) => id === first) ? crop_name : []))
+  expect(payers.sort()).toEqual(crops)
 })
 
 test.each<[type: string, day: string, hectares: number, shown: Crop, next: null | undefined, crop: string]>([

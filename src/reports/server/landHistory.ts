@@ -1,9 +1,19 @@
+import { likeThese, timeOfGoes } from '../../activities/data/goes.ts'
 import { dayOf, localInstant } from '../../core/data/dates.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { type Lineage, lineageOf, type PassedLand } from '../../fields/data/lineage.ts'
 import type { Selector } from '../../platform/data.ts'
-import { aYearBefore, type Harvest, yearIn } from '../data/harvests.ts'
-import { type Ground, type Growing, placeWorks, type Stand, type Standing } from '../data/activitiesUnderCrops.ts'
+import { getCoveredArea } from '../data/areas.ts'
+import { aYearBefore, type Harvest, periodOf, yearIn } from '../data/harvests.ts'
+import {
+  type Ground,
+  type Growing,
+  onSomePart,
+  placeWorks,
+  type Stand,
+  type Standing,
+} from '../data/activitiesUnderCrops.ts'
+import { inPortions } from './activitiesByMonth.ts'
 import { cropsOn } from './cropHistory.ts'
 import { type Works, worksDuring } from './bookActivities.ts'
 
@@ -34,8 +44,9 @@ export async function historyOf(
     const stands = crops.get(_id)!.flatMap(growing => growing.stands)
     stands.push(...stubbleOn(field, lineage.madeOf(_id), id => grounds.get(id)!.stands))
     stands.sort((one, other) => (one.harvest.to < other.harvest.to ? -1 : 1))
-    grounds.set(_id, { field, stands, works: works.on(_id), became: lineage.became(_id), bare: [] })
+    grounds.set(_id, { field, stands, works: works.on(_id), goes: [], became: lineage.became(_id), bare: [] })
   }
+  await findGoes([...grounds.values()])
   placeWorks([...grounds.values()])
   return {
     lineage,
@@ -44,6 +55,20 @@ export async function historyOf(
     standsOn: id => grounds.get(id)?.stands.filter(({ growing }) => !growing.isPlan) ?? [],
     bareOn: id => grounds.get(id)?.bare ?? [],
   }
+}
+
+/** Whoever asks for a month, a machine or a person may miss the other goes of a work. */
+async function findGoes(grounds: readonly Ground[]): Promise<void> {
+  const worked = grounds.flatMap(ground => {
+    const works = onSomePart(ground)
+    return works.length ? { ground, works } : []
+  })
+  if (!worked.length) return
+  const works = worked.flatMap(each => each.works)
+  const fieldIds = worked.map(({ ground }) => ground.field._id)
+  for await (const portion of inPortions(likeThese(works, fieldIds), periodOf(timeOfGoes(works))))
+    for (const { ground } of worked)
+      ground.goes.push(...portion.filter(work => getCoveredArea(work, ground.field._id) > 0))
 }
 
 /** No day is within it, and no period touches it, not even one that is open at both ends. */

@@ -1,6 +1,6 @@
 import type { Field } from '../../fields/data/fieldRecords.ts'
-import type { Lineage } from '../../fields/data/lineage.ts'
-import type { Growing } from '../data/activitiesUnderCrops.ts'
+import type { Lineage, PassedLand } from '../../fields/data/lineage.ts'
+import { type Growing, landOfCrop } from '../data/activitiesUnderCrops.ts'
 
 /** Of a list of crops: how much of its field each row tells of, 1 being all of it. */
 export interface ListedLand {
@@ -21,10 +21,15 @@ export function listedLand(
   askedOf: (fieldId: string) => number,
 ): ListedLand {
   const listed = new Set(fields.map(field => field._id))
-  const kept = (fieldId: string, goesTo: (laterId: string) => boolean) =>
-    became(fieldId)
-      .filter(({ to }) => listed.has(to._id) && goesTo(to._id))
-      .reduce((left, { to, given }) => left - given * askedOf(to._id), askedOf(fieldId))
+  /** What of some land of a field is asked for, and has not gone on to a listed one. */
+  function kept(fieldId: string, land: readonly [PassedLand, number][], goesOn: (laterId: string) => boolean): number {
+    const askedIn = (parts: typeof land) => parts.reduce((sum, [{ to }, part]) => sum + part * askedOf(to._id), 0)
+    const isChosen = !land.length || askedOf(fieldId) === 1
+    return (
+      (isChosen ? askedOf(fieldId) : askedIn(land)) -
+      askedIn(land.filter(([{ to }]) => listed.has(to._id) && goesOn(to._id)))
+    )
+  }
 
   /** How much of each field has had a crop, the earlier fields first. */
   const grown = new Map<string, number>()
@@ -34,8 +39,14 @@ export function listedLand(
     grown.set(_id, Math.min(1, Math.max(before, here)))
   }
   return {
-    grownOn: ({ field, share, next }) => share * kept(field._id, id => next.has(id)),
-    bareOn: id => (1 - grown.get(id)!) * kept(id, () => true),
+    grownOn(growing) {
+      const { field, share, next } = growing
+      return share * kept(field._id, landOfCrop(growing, became(field._id)), id => next.has(id))
+    },
+    bareOn(id) {
+      const land = became(id).map((passed): [PassedLand, number] => [passed, passed.given])
+      return (1 - grown.get(id)!) * kept(id, land, () => true)
+    },
   }
 }
 

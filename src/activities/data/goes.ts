@@ -1,0 +1,83 @@
+// A part of a field may be worked in several goes: a bout in the evening, and the rest when the rain has passed.
+import { addDays } from '../../core/data/dates.ts'
+import { ownedWhere, type Selector } from '../../platform/data.ts'
+import type { Activity } from './activityRecords.ts'
+import { all, live, onFields } from './filterQuery.ts'
+import { confirmed, notPlanned } from './finderQueries.ts'
+import { isLivestock } from './joinedInputs.ts'
+import { productsOf } from './joinedLand.ts'
+
+/** Days from the first go to the last. */
+const GOES = 14
+/** Nobody comes back to one part more often within these days, and to try more of them takes time by the square. */
+const MOST_GOES = 10
+
+/** Works of one kind used the same products and brought the same ones. */
+const kindOf = (work: Activity): string =>
+  [work.activity_type, work.activity_data?.crop_id ?? work.activity_data?.product_name, productsOf(work)].join('\n')
+
+/** When there may have been other goes of these works. */
+export function timeOfGoes(works: readonly Activity[]): { from: Date; to: Date } {
+  const begun = works.map(({ from_date }) => from_date.getTime())
+  return { from: addDays(new Date(Math.min(...begun)), -GOES), to: addDays(new Date(Math.max(...begun)), GOES) }
+}
+
+/** The farm's finished works on these fields that are of the same types. */
+export const likeThese = (works: readonly Activity[], fieldIds: readonly string[]): Selector =>
+  ownedWhere(
+    all(
+      { activity_type: { $in: [...new Set(works.map(work => work.activity_type))] } },
+      onFields(fieldIds),
+      live,
+      confirmed,
+      notPlanned,
+    ),
+  )
+
+/**
+ * How much of a field was worked in all the goes of a work, by the ids of these. Goes are one work if they come to one part
+ * of the field; `partOf` tells which part a work on so much of the field was on, and nothing where it may have been on several.
+ */
+export function workedInGoes(
+  works: readonly Activity[],
+  shareOf: (work: Activity) => number,
+  partOf: (work: Activity, share: number) => unknown,
+): Map<string, number> {
+  const kinds = new Map<string, Activity[]>()
+  for (const work of works) {
+    // a herd comes back to its pasture every day
+    if (work.inputs?.some(isLivestock) || partOf(work, shareOf(work))) continue
+    const kind = kindOf(work)
+    kinds.set(kind, [...(kinds.get(kind) ?? []), work])
+  }
+  const worked = new Map<string, number>()
+  for (const ofKind of kinds.values()) {
+    const left = [...ofKind].sort((one, other) => one.from_date.getTime() - other.from_date.getTime())
+    while (left.length) {
+      const goes = firstGoes(left, shareOf, partOf)
+      const share = sumOf(goes, shareOf)
+      for (const { _id } of goes) worked.set(_id, share)
+      left.splice(0, goes.length || 1)
+    }
+  }
+  return worked
+}
+
+const sumOf = (works: readonly Activity[], shareOf: (work: Activity) => number) =>
+  works.reduce((sum, work) => sum + shareOf(work), 0)
+
+/** The first works and as many after them as come to one part; none where they don't. */
+function firstGoes(
+  works: readonly Activity[],
+  shareOf: (work: Activity) => number,
+  partOf: (work: Activity, share: number) => unknown,
+): readonly Activity[] {
+  const until = addDays(works[0]!.from_date, GOES)
+  const near = works.filter(({ from_date }) => from_date <= until).slice(0, MOST_GOES)
+  for (; near.length > 1; near.pop()) {
+    const share = sumOf(near, shareOf)
+    const [part, ...others] = new Set(near.map(work => partOf(work, share)))
+    if (part && !others.length) return near
+  }
+  return []
+}
