@@ -348,6 +348,9 @@ test('typed work is not left without a question, and whoever gives up comes back
     await page.getByRole('button', { name: 'Zůstat u úprav' }).click()
     await stillThere()
   }
+  // as a phone does it with whatever lies in the background
+  await page.reload()
+  await expect.poll(() => page.getByLabel('Poznámka').inputValue()).toBe('po dešti')
   await cancel(page).click()
   await throwAway(page).click()
   await page.waitForURL(field)

@@ -1,7 +1,8 @@
 import { readFile } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openPage, startFarm } from './help/farm.ts'
+import { Client } from '../src/platform/testing/server/client.ts'
+import { openPage, people, picture, startFarm } from './help/farm.ts'
 import { findSerious } from './help/widgets.ts'
 
 const farm = await startFarm()
@@ -75,4 +76,53 @@ test('on a phone a crop is entered in three touches', async () => {
   await button(page, 'Uložit').tap()
   await page.getByText('Plodina byla uložena.').waitFor()
   await page.getByRole('button', { name: place.replace('Přidat plodinu', 'Přidat další plodinu') }).waitFor()
+})
+
+test('what a driver has sown is offered to the farmer as the crop of the field', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const sown = new Date(Date.now() - 20 * 86_400_000)
+  const field = { name: 'U kapličky', size: 2, valid_from: new Date(Date.now() - 400 * 86_400_000) }
+  const land_area_id = await client.call<string>('Orvana_Fields_CreateField', field)
+  await client.signIn(people.driver, farm.password)
+  const { _id } = await client.call<{ _id: string }>('Kelmora_Activities_SubmitActivity', {
+    activity_type: 'planting',
+    driver_id: client.userId,
+    done: true,
+    from_date: sown,
+    to_date: sown,
+    land_areas: [{ land_area_id, covered_area: 2 }],
+    inputs: [
+      {
+        id: 'osivo',
+        input_type: 'crop',
+        input_id: '105',
+        input_name: 'Pšenice ozimá',
+        store_item_id: '-1',
+        dose: 200,
+        dose_unit: 'kg/ha',
+      },
+    ],
+  })
+
+  const page = await openPage(farm, { as: 'farmer', path: `/pole/${land_area_id}`, width: 390 })
+  await page.getByText('Pole nemá v tomto období žádnou plodinu.').getByRole('button').click()
+  const crop = dialog(page).getByRole('combobox', { name: 'Plodina' })
+  await expect.poll(() => crop.inputValue()).toBe('Pšenice ozimá')
+  const day = sown.toLocaleDateString('cs-CZ', { day: '2-digit', month: '2-digit', year: 'numeric' })
+  expect(await dialog(page).getByRole('textbox', { name: 'Platnost od' }).inputValue()).toBe(day.replace(/\s/g, ''))
+  await picture(page, 'sown-crop-proposed')
+  await button(page, 'Zrušit').click()
+  await dialog(page).waitFor({ state: 'detached' })
+
+  await page.goto(`/aktivity/uprava/${_id}`)
+  const missing = page.getByRole('alert').filter({ hasText: 'Zasetá plodina zatím není na poli zapsaná' })
+  await missing.waitFor()
+  await picture(page, 'sown-crop-missing')
+  await missing.getByRole('button', { name: 'Zapsat plodinu' }).click()
+  await dialog(page).getByRole('button', { name: 'Zapsat plodinu' }).click()
+  await page.getByText('Plodina je na poli zapsaná.').waitFor()
+  await missing.waitFor({ state: 'detached' })
+  await picture(page, 'sown-crop-recorded')
+  client.close()
 })

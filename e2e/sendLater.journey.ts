@@ -53,9 +53,14 @@ test('a new work that waits for a signal is corrected before it is sent', async 
   await page.getByRole('button', { name: /^Pokračovat/ }).click()
   await page.getByLabel('Množství').fill('1500')
   await note(page).fill('málo vody')
+  await isReady(page)
   line.cut()
+  // as a phone does it with whatever lies in the background
+  await page.reload()
+  await expect.poll(() => note(page).inputValue()).toBe('málo vody')
   await press(page, 'Uložit aktivitu')
   await press(page, 'Odeslat později')
+  await page.waitForURL(({ pathname }) => pathname === '/aktivity/')
   const waiting = page.getByRole('listitem').filter({ hasText: 'málo vody' })
   await waiting.getByRole('link').click()
   expect(await note(page).inputValue()).toBe('málo vody')
@@ -72,6 +77,20 @@ test('a new work that waits for a signal is corrected before it is sent', async 
     .poll(works, { timeout: 30_000 })
     .toMatchObject([{ water: { amount: 150 }, land_areas: [{ covered_area: 0.5 }] }])
   expect(await page.getByText('se neuložila').count()).toBe(0)
+})
+
+test('whoever has written down a drive without a signal learns where it is once it is sent', async () => {
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/nova/transport?view=form', width: 390 })
+  await note(page).fill('pro díly')
+  line.cut()
+  await press(page, 'Uložit aktivitu')
+  await press(page, 'Odeslat později')
+  await page.getByText('Odeslané přesuny v něm zapnete').waitFor()
+  await picture(page, 'drive-waits')
+  line.mend()
+  await page.getByText('Aktivita je uložená. Seznam ukazuje jen práce').waitFor()
+  await picture(page, 'drive-sent')
 })
 
 test('a change of many works is not taken for stored without a signal, and its text outlives the page', async () => {

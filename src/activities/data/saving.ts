@@ -188,7 +188,11 @@ function withWholeFields<A extends { land_area_id: string; full_area?: number | 
 }
 
 /** What a form sends of a stored activity: the changed fields, and what stood in them when editing began. */
-export type ActivityEdits = ActivityDraft & { before?: Partial<Record<keyof Activity, unknown>> | undefined }
+export type ActivityEdits = ActivityDraft & {
+  before?: Partial<Record<keyof Activity, unknown>> | undefined
+  /** The whole record at that time; the device needs it should the record be deleted. */
+  opened?: Partial<Activity> | undefined
+}
 
 /** The whole work as the form means it. With `before` it sends changed fields alone, and the others stay as they are stored. */
 function wholeWork(
@@ -253,7 +257,7 @@ const COUNTED = ['activity_type', 'done', 'inputs', 'land_areas', 'activity_data
  * Saves an activity as a form holds it; what the form does not know keeps its stored value. What somebody else has made
  * of a changed field meanwhile is not overwritten.
  */
-export function saveActivity({ _id, ...edits }: ActivityEdits): Activity {
+export function saveActivity({ _id, opened: _, ...edits }: ActivityEdits): Activity {
   const stored = _id ? writable(_id) : undefined
   const turned = stored && edits.activity_type ? turnedByForm(stored, edits.activity_type) : undefined
   const whole = wholeWork(edits, stored, turned)

@@ -8,9 +8,37 @@ interface Sowing {
   crop_id: string
   crop_name?: string | undefined
 }
+/** Also one that is still being written. */
+interface Work {
+  done?: boolean | undefined
+  from_date?: Date | null | undefined
+  land_areas?: readonly { land_area_id?: string | null | undefined }[] | undefined
+  inputs?: readonly {
+    input_type: string
+    input_id?: string | null | undefined
+    input_name?: string | null | undefined
+    seed?: { varieties?: { variety?: string; share?: number }[] | undefined } | undefined
+  }[]
+}
 interface Days {
   valid_from: Date
   valid_to: Date
+}
+
+/** What a work has sown and not merely planned; of several crops a mixture, which the fields know by the first. */
+export function sowingIn({ done, from_date: day, inputs = [], land_areas = [] }: Work) {
+  const seeds = inputs.filter(({ input_type, input_id }) => input_type === 'crop' && input_id)
+  const fieldIds = [...new Set(land_areas.flatMap(({ land_area_id }) => land_area_id || []))]
+  if (!done || !day || !seeds.length || !fieldIds.length) return undefined
+  const [first, ...crops] = [...new Set(seeds.map(({ input_id }) => input_id!))].map(crop_id => {
+    const ofCrop = seeds.filter(({ input_id }) => input_id === crop_id)
+    return {
+      crop_id,
+      crop_name: ofCrop[0]!.input_name ?? '',
+      varieties: ofCrop.flatMap(({ seed }) => seed?.varieties ?? []),
+    }
+  })
+  return { day, ...first!, crops, fieldIds }
 }
 
 /** When the crop that is sown on a day would usually leave the field. */

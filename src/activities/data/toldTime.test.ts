@@ -21,10 +21,17 @@ test.each([
   ['its length, and then both ends', '2h, to 12:00, from 07:00', '07:00–12:00'],
   ['both ends, and then its length', 'from 08:00, to 12:00, 3h', '08:00–11:00'],
   ['another length', '10h, 1h, 3h', '12:00–15:00'],
+  ['its beginning and end, which is on the next day', 'from 14:00, to 02:00', '14:00–05-05 02:00'],
+  ['the same, and then that it began in the morning', 'from 14:00, to 02:00, from 01:00', '01:00–02:00'],
+  ['the same, and then that it was a day earlier', 'from 14:00, to 02:00, from 05-03 14:00', '05-03 14:00–02:00'],
+  ['the same, and then another hour over the end', 'from 14:00, to 02:00, to 05-05 16:00', '14:00–16:00'],
+  ['its beginning, which is still to come, and its end', 'from 22:00, to 02:00', '05-03 22:00–02:00'],
+  ['a beginning and an end that are no shift', 'from 08:00, to 07:00', '08:00–07:00'],
 ])('of a new work somebody has told %s', (_, said, times) => {
   let work: Parameters<typeof timesTold>[1] = { activity_type: 'tilling', done: true, from_date: now, to_date: now }
   for (const fact of said.split(', ').filter(Boolean)) {
-    const [end, time = ''] = fact.split(' ')
+    const [end, ...day] = fact.split(' ')
+    const time = day.join(' ')
     const told = withFact(
       toldSoFar(work, undefined, now),
       time ? [end === 'from' ? 'begin' : 'end', at(time)] : ['minutes', parseInt(fact) * 60],

@@ -1,7 +1,7 @@
 import { addDays, dayOf, daysBetween, localInstant, startOfDay } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { timesOfFinished } from './finishing.ts'
-import { endAfter, endWorked, isWithHerd, minutesBetween, movedEnd, toMinute } from './workTime.ts'
+import { endAfter, endWorked, isOfShifts, isWithHerd, minutesBetween, movedEnd, toMinute } from './workTime.ts'
 
 // The times of a work follow from what somebody has told of them, in whichever order that was.
 
@@ -82,7 +82,8 @@ export function toldSoFar(work: TimedWork, stored: StoredWork | undefined, at = 
 }
 
 /** Where three are told, the beginning stays, and of the others the newer. */
-export function withFact(told: ToldTime, fact: Fact, work: TimedWork): ToldTime {
+export function withFact(told: ToldTime, said: Fact, work: TimedWork): ToldTime {
+  const fact = overMorning(told, said, work)
   const [name, value] = fact
   const { from_date, activity_type, shifts, done } = work
   // whoever moves a plan to another day, and leaves its hour as it stood there, hasn't said when it begins
@@ -95,9 +96,17 @@ export function withFact(told: ToldTime, fact: Fact, work: TimedWork): ToldTime 
   const isStay = activity_type === ActivityType.STALLING && Number(value) < Number(end)
   const moved =
     name === 'begin' && other === 'end' && value && end && from_date && !isStay
-      ? movedEnd({ from_date, to_date: end, shifts }, value)
+      ? movedEnd({ from_date, to_date: throughNight(from_date, end).to_date, shifts }, value)
       : undefined
   return { ...told, facts: [moved ? ['end', moved] : kept, fact] }
+}
+
+/** Whoever writes another hour over an end that was taken for the next morning's may mean one of the evening too. */
+function overMorning(told: ToldTime, fact: Fact, { to_date }: TimedWork): Fact {
+  const [name, value] = fact
+  const { end } = factsOf(told)
+  const isMorning = !!end && !!to_date && daysBetween(end, to_date) === 1
+  return name === 'end' && value && isMorning && dayOf(value) === dayOf(to_date) ? [name, addDays(value, -1)] : fact
 }
 
 /** The same on another day. */
@@ -161,7 +170,20 @@ export function timesTold(
     return { from_date, to_date: work.shifts?.length ? endWorked(whole, minutes) : endAfter(from_date, minutes) }
   }
   if (begin === undefined) return known
-  return { from_date: begin, to_date: end === undefined ? endFrom(begin, known, work) : end }
+  if (end === undefined) return { from_date: begin, to_date: endFrom(begin, known, work) }
+  return begin && end
+    ? throughNight(begin, end, work.done === false ? undefined : told.at)
+    : { from_date: begin, to_date: end }
+}
+
+/**
+ * Whoever has told the beginning and then an earlier hour for the end has worked into the next day, or since the day before
+ * where nobody can have begun yet (`latest`).
+ */
+function throughNight(begin: Date, end: Date, latest = begin): { from_date: Date; to_date: Date } {
+  const times = { from_date: begin, to_date: end }
+  const night = begin > latest ? { ...times, from_date: addDays(begin, -1) } : { ...times, to_date: addDays(end, 1) }
+  return end < begin && dayOf(end) === dayOf(begin) && isOfShifts(night) ? night : times
 }
 
 /** When a work ends of which only the beginning is told. */

@@ -109,7 +109,7 @@ const LONGEST_SHIFT = 16 * HOUR
 const LONGEST_NIGHT = 10 * HOUR
 
 type Times = Pick<Shift, 'from_date' | 'to_date'>
-const isOfShifts = ({ shifts, from_date, to_date }: Times & Pick<Worked, 'shifts'>) =>
+export const isOfShifts = ({ shifts, from_date, to_date }: Times & Pick<Worked, 'shifts'>) =>
   !!shifts?.length || to_date.getTime() - from_date.getTime() <= LONGEST_SHIFT
 
 /** The last day of a work. What goes on after midnight belongs to the evening on which it was begun. */

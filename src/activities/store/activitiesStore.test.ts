@@ -36,6 +36,12 @@ const write = (values: WorkingCopy) => commit('activitiesStore/setActivity', { .
 let answers: Record<string, unknown>
 let calls: [name: string, argument: never][]
 const callsOf = (name: string) => calls.flatMap(([called, argument]) => (called === name ? [argument] : []))
+/** Without the whole record that goes with them. */
+const editsSent = () =>
+  callsOf('Kelmora_Activities_SubmitActivity').map(argument => {
+    const { opened: _, ...edits } = argument as ActivityEdits
+    return edits
+  })
 beforeEach(() => {
   startMirror()
   freshStores({ activitiesStore })
@@ -232,7 +238,7 @@ test('the answer to a form that was left leaves the next one alone', async () =>
   expect(state()).toMatchObject({ saving: true, activity: { note: 'B' } })
   await arrive({ _id: 'b', note: 'B' })
   expect(await second).toBeUndefined()
-  const sent = callsOf('Kelmora_Activities_SubmitActivity').map(({ note }: { note: string }) => note)
+  const sent = editsSent().map(({ note }) => note)
   expect(sent).toEqual(['A', 'B', 'A, opraveno'])
 })
 
@@ -280,9 +286,7 @@ test('of a stored record what was changed is sent, with what it was', async () =
   await act('activitiesStore/saveActivity')
   const [input] = spraying.inputs
   const inputs = [{ ...input, dose: 2, protection: { selected_rules: [] } }]
-  expect(callsOf('Kelmora_Activities_SubmitActivity')).toEqual([
-    { _id: 'a', note: '', inputs, before: { note: 'ráno', inputs: [input] } },
-  ])
+  expect(editsSent()).toEqual([{ _id: 'a', note: '', inputs, before: { note: 'ráno', inputs: [input] } }])
 })
 
 test('what was refused for a colleague is sent anew as it was written, so that he is not overwritten unseen', async () => {
@@ -292,7 +296,7 @@ test('what was refused for a colleague is sent anew as it was written, so that h
   await act('activitiesStore/openDraft', typed)
   expect(state().activity.custom_attributes).toEqual({ dozor: 'Jan', smena: 2 })
   await act('activitiesStore/saveActivity')
-  expect(callsOf('Kelmora_Activities_SubmitActivity')).toEqual([typed])
+  expect(editsSent()).toEqual([typed])
 })
 
 test.each([
@@ -312,7 +316,7 @@ test.each([
   answers.Kelmora_Activities_SubmitActivity = { _id: 'a' }
   await act('activitiesStore/saveActivity')
   const sent = remains ? { _id: 'a', note, before: now } : { _id: 'a', before: {} }
-  expect(callsOf('Kelmora_Activities_SubmitActivity').at(-1)).toEqual(sent)
+  expect(editsSent().at(-1)).toEqual(sent)
 })
 
 test.each([
@@ -361,7 +365,7 @@ test.each([
     answers.Kelmora_Activities_SubmitActivity = { _id: 'a' }
     await act('activitiesStore/saveActivity')
     const before = { ...('dozor' in sent && { dozor: 'Eva' }), tlak: null }
-    expect(callsOf('Kelmora_Activities_SubmitActivity').at(-1)).toEqual({
+    expect(editsSent().at(-1)).toEqual({
       _id: 'a',
       custom_attributes: sent,
       before: { custom_attributes: before },

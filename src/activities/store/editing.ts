@@ -8,19 +8,20 @@ import { FieldsGroups, FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts
 import type { ChosenField } from '../../fields/offers.ts'
 import { MImplementsApi } from '../../machines/data/implements.ts'
 import { MachinesApi } from '../../machines/data/machines.ts'
-import { act, failureText, latest } from '../../platform/browser.ts'
+import { act, failureText, latest, userId } from '../../platform/browser.ts'
 import { call, copy, Failure } from '../../platform/data.ts'
 import { subsCache } from '../../shell/offers.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Stores } from '../../stores/data/stores.ts'
 import { feedback } from '../../widgets/offers.ts'
-import { ActivitiesApi } from '../data/activities.ts'
+import { ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
+import { finishedBy } from '../data/finishing.ts'
 import { fuelUnitsFor } from '../data/fuelUnits.ts'
 import { turnedInto } from '../data/landAndInputsOfType.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
 import { ifThere } from './optionalAnswer.ts'
 import { done } from './commands.ts'
-import { type Began, began } from './edits.ts'
+import { type Began, began, withChanges } from './edits.ts'
 import { hectaresIn, ownType } from './getters.ts'
 import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
@@ -101,6 +102,23 @@ function rowsOf(group: GroupOption, present: readonly LandAreaRow[]): LandAreaRo
       withField(emptyRow(), { id, coveredArea, waterLength, fieldsGroupId: group._id }),
     )
 }
+
+/** Of a stored work it has what was changed, what had stood there `before`, and the whole record as it was opened. */
+type Draft = WorkingCopy & { before?: Readonly<Record<string, unknown>>; opened?: Partial<Activity> }
+
+async function isDeleted(id: string): Promise<boolean> {
+  try {
+    return !unsentWork(id) && !(await ActivitiesApi.getById.call(id))
+  } catch {
+    // without a signal nobody knows
+    return false
+  }
+}
+/** The whole work as its form meant it, to be stored as a new one by whoever did it. */
+function writtenAnew({ _id: _, user_confirmed: __, ...opened }: Partial<Activity>, typed: WorkingCopy): WorkingCopy {
+  const doer = finishedBy(userId(), opened as Activity, typed as ActivityDraft)
+  return { ...withChanges(opened as WorkingCopy, typed as Record<string, unknown>), ...doer } as WorkingCopy
+}
 const asOption = (group: object) => group as GroupOption
 
 export const editingActions = {
@@ -114,11 +132,12 @@ export const editingActions = {
   },
 
   /** A work that was typed earlier and could not be stored. Of a stored one it holds what was changed. */
-  async openDraft(
-    context: ActivitiesContext,
-    { _id, before, ...typed }: WorkingCopy & { before?: Readonly<Record<string, unknown>> },
-  ): Promise<void> {
+  async openDraft(context: ActivitiesContext, { _id, before, opened, ...typed }: Draft): Promise<void> {
     const { custom_attributes: attributes, ...values } = typed
+    if (_id && opened && (await isDeleted(_id))) {
+      feedback('activities.form.deletedMeanwhile', 10_000)
+      return act('activitiesStore/openDraft', writtenAnew(opened, typed))
+    }
     if (_id) {
       if (!(await act('activitiesStore/openActivity', { id: _id }))) return
       // of the farm's own attributes too only those that were changed

@@ -45,6 +45,12 @@ export function editsOf({ stored, form }: Began, activity: WorkingCopy) {
   return { _id: stored._id, ...of(now), before: of(stored) }
 }
 
+/** With the record as it was opened: should somebody delete it meanwhile, the device still has the whole work. */
+export const editsToSend = (from: Began, activity: WorkingCopy) => ({
+  ...editsOf(from, activity),
+  opened: from.stored,
+})
+
 /** The record with what a colleague has made of it; of the farm's own attributes that may be one alone. */
 export const withChanges = <R extends object>(record: R, changes: Values): R => {
   const { custom_attributes: attributes } = record as Values

@@ -5,7 +5,7 @@ import { copy, Failure, same, t } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
 import type { ActivityEdits } from '../data/saving.ts'
-import { began, editsOf, isEdited, withChanges } from './edits.ts'
+import { began, editsOf, editsToSend, isEdited, withChanges } from './edits.ts'
 import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import type { ActivitiesState } from './state.ts'
@@ -84,7 +84,7 @@ export const savingActions = {
     try {
       do {
         mine.sent = copy(now())
-        const edits = (from ? editsOf(from, mine.sent) : toSave(mine.sent)) as ActivityEdits
+        const edits = (from ? editsToSend(from, mine.sent) : toSave(mine.sent)) as ActivityEdits
         const call = (mine.call = ActivitiesApi.submitActivity.call(edits))
         if (!mine.left) holdInForm(call)
         // both set out at once: a phone that ends the page between them would keep the first alone
@@ -96,7 +96,7 @@ export const savingActions = {
           settled = typed
           const sent = { stored: toSave(mine.sent) as Partial<Activity>, form: mine.sent }
           const rest = isEdited(sent, typed) ? editsOf(sent, typed) : undefined
-          if (correct(call, from ? editsOf(from, typed) : toSave(typed), rest)) mine.sent = typed
+          if (correct(call, from ? editsToSend(from, typed) : toSave(typed), rest)) mine.sent = typed
         })
         const stored = await call.finally(stopTaking)
         await lengths?.catch(complain)

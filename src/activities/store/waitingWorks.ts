@@ -18,7 +18,7 @@ export function unsentWork(id: string): Activity | undefined {
 /** What was changed here and still waits for a signal is a part of it for whoever goes on with it. */
 export const withWaiting = <T extends object>(id: string, record: T): T =>
   waitingChanges().reduce<T>((work, change) => {
-    const { _id, before: _, ...values } = givenOf(change)
+    const { _id, before: _, opened: __, ...values } = givenOf(change)
     return isSave(change) && _id === id ? withChanges(work, values) : work
   }, record)
 

@@ -6,7 +6,7 @@ import { timesOfFinished } from '../../data/finishing.ts'
 import { crewOfDay } from '../../data/peopleOfDay.ts'
 import { typeQuestions } from '../../data/typesOfWork.ts'
 import { minutesBetween } from '../../data/workTime.ts'
-import { began, editsOf } from '../../store/edits.ts'
+import { began, editsToSend } from '../../store/edits.ts'
 import type { WorkingCopy } from '../../store/workingCopy.ts'
 
 /** Asks for the time and the diesel of a plan that is carried out now, or of one where they were left for later. */
@@ -33,7 +33,7 @@ export const asDone = (plan: Activity): WorkingCopy => ({
 })
 
 const send = (stored: Activity, work: WorkingCopy): Promise<Activity> =>
-  ActivitiesApi.submitActivity.call(editsOf(began(stored), work))
+  ActivitiesApi.submitActivity.call(editsToSend(began(stored), work))
 
 /**
  * Stores the work as it is told; where that ends a plan, a slip can be taken back. What a colleague has told before

@@ -1,4 +1,4 @@
-import { act, type BegunForm, mendedSeed, stateOf } from '../../../platform/browser.ts'
+import { act, type BegunForm, currentRoute, mendedSeed, stateOf } from '../../../platform/browser.ts'
 import { copy } from '../../../platform/data.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import type { Began } from '../../store/edits.ts'
@@ -24,7 +24,9 @@ export function begunWork(isChanged: () => boolean, touch: () => void): BegunFor
       }
       // once that is stored, what else is typed belongs to the record
       if (mended && mended === mendedSeed()) return (kind = mended)
-      // whoever chooses another kind halfway writes the same work
+      const { type } = currentRoute().query
+      // whoever chooses another kind halfway writes the same work, which a page that is loaded anew begins with that kind
+      if (typeof type === 'string') kind = `new ${type}`
       return activity._id ?? began?.stored._id ?? (kind ??= `new ${activity.activity_type ?? ''}`)
     },
     typed: () => (isChanged() ? { activity: copy(store().activity), began: copy(store().began) } : undefined),

@@ -9,24 +9,9 @@ import { $dialog, subsCache } from '../../../shell/offers.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { ActivitiesApi, type Activity, ActivityFilters } from '../../data/activities.ts'
 import { nameOfField } from '../../data/fieldName.ts'
-import { correctedCrop, leavesField } from '../../data/sownCrop.ts'
+import { correctedCrop, leavesField, sowingIn } from '../../data/sownCrop.ts'
 import type { WorkingCopy } from '../../store/workingCopy.ts'
 
-/** What a work has sown and not merely planned; of several crops a mixture, which the fields know by the first. */
-function sowingIn({ done, from_date: day, inputs = [], land_areas = [] }: WorkingCopy) {
-  const seeds = inputs.filter(({ input_type, input_id }) => input_type === 'crop' && input_id)
-  const fieldIds = [...new Set(land_areas.flatMap(({ land_area_id }) => land_area_id || []))]
-  if (!done || !day || !seeds.length || !fieldIds.length) return undefined
-  const [first, ...crops] = [...new Set(seeds.map(({ input_id }) => input_id!))].map(crop_id => {
-    const ofCrop = seeds.filter(({ input_id }) => input_id === crop_id)
-    return {
-      crop_id,
-      crop_name: ofCrop[0]!.input_name ?? '',
-      varieties: ofCrop.flatMap(({ seed }) => seed?.varieties ?? []),
-    }
-  })
-  return { day, ...first!, crops, fieldIds }
-}
 type Sowing = NonNullable<ReturnType<typeof sowingIn>>
 
 const isSame = (one: Sowing | undefined, other: Sowing | undefined) =>
@@ -49,12 +34,18 @@ async function sownByOthers(id: string | undefined, { day, crop_id, crop_name, f
   )
 }
 
+/** Asks whether crops are to be recorded, and tells when that is done. */
+type Offer = (done?: () => void) => void
+
 /**
- * To be asked before the work is saved; then offers to record what it has sown on the fields that don't have it yet. Of a
- * work that is `stored` it offers to put right the crops that it has founded, where another field, day or crop is told.
+ * To be asked before the work is saved; then finds the offer to record what it has sown on the fields that don't have it yet.
+ * Of a work that is `stored` it is to put right the crops that it has founded, where another field, day or crop is told.
  * Undefined where nothing is to be done.
  */
-export function offerOfCrop(work: WorkingCopy, stored?: Partial<Activity>): (() => Promise<void>) | undefined {
+export function offerOfCrop(
+  work: WorkingCopy,
+  stored?: Partial<Activity>,
+): (() => Promise<Offer | undefined>) | undefined {
   if (!EDIT_CROPS.some(userIsInRoleOrIsCompanyAdmin) || !work.done || work.is_not_confirmed) return undefined
   const [before, after] = [stored && sowingIn(stored), sowingIn(work)]
   const ofBoth = [...new Set([...(before?.fieldIds ?? []), ...(after?.fieldIds ?? [])])]
@@ -82,7 +73,7 @@ export function offerOfCrop(work: WorkingCopy, stored?: Partial<Activity>): (() 
       const isOwn = !change?.crop || (change.crop.land_area_id === fieldId && !change.crop.parent_id)
       return change && isOwn ? [{ ...change, fieldId }] : []
     })
-    if (!changes.length) return
+    if (!changes.length) return undefined
 
     const cropsSown = after && [after, ...after.crops].map(({ crop_name }) => crop_name).join(' + ')
     const isCorrected = changes.some(({ crop }) => crop)
@@ -110,31 +101,33 @@ export function offerOfCrop(work: WorkingCopy, stored?: Partial<Activity>): (() 
       return FieldCropsApi.createOrUpdateFieldsCrop.call({ ...sown, ...days, alone: true })
     }
     let left = changes
-    $dialog.ConfirmationDialog({
-      props: {
-        title: isCorrected ? t('activities.sown.correct') : t('activities.sown.title', { crop: cropsSown }),
-        message: lines.join('\n'),
-        buttonCancelText: isCorrected ? t('activities.sown.leave') : t('activities.sown.notNow'),
-        buttonConfirmationText: isCorrected ? t('activities.sown.doCorrect') : t('activities.sown.record'),
-        buttonConfirmationPropText: false,
-        async confirmCallback() {
-          // all set out at once: without a signal each of them is on the device before the page could end
-          const ended = await Promise.allSettled(left.map(record))
-          const refused = ended.find(({ status }) => status === 'rejected') as PromiseRejectedResult | undefined
-          // whoever tries once more goes on with what has failed
-          left = left.filter((_, i) => ended[i]!.status === 'rejected')
-          if (refused) {
-            const failure = refused.reason as Failure
-            if (failure.error !== 'link.cancelled') feedback(failureText(failure), 5000)
-            throw failure
-          }
-          // the device remembers what the page has seen, and the next work there may come without a signal
-          subsCache.subscribe(FieldCropsApi.PUB.FIELDS_ALL_LIST.name, [
-            ...new Set(changes.map(({ fieldId }) => fieldId)),
-          ])
-          feedback(isCorrected ? 'activities.sown.corrected' : 'activities.sown.recorded')
+    return done =>
+      $dialog.ConfirmationDialog({
+        props: {
+          title: isCorrected ? t('activities.sown.correct') : t('activities.sown.title', { crop: cropsSown }),
+          message: lines.join('\n'),
+          buttonCancelText: isCorrected ? t('activities.sown.leave') : t('activities.sown.notNow'),
+          buttonConfirmationText: isCorrected ? t('activities.sown.doCorrect') : t('activities.sown.record'),
+          buttonConfirmationPropText: false,
+          async confirmCallback() {
+            // all set out at once: without a signal each of them is on the device before the page could end
+            const ended = await Promise.allSettled(left.map(record))
+            const refused = ended.find(({ status }) => status === 'rejected') as PromiseRejectedResult | undefined
+            // whoever tries once more goes on with what has failed
+            left = left.filter((_, i) => ended[i]!.status === 'rejected')
+            if (refused) {
+              const failure = refused.reason as Failure
+              if (failure.error !== 'link.cancelled') feedback(failureText(failure), 5000)
+              throw failure
+            }
+            // the device remembers what the page has seen, and the next work there may come without a signal
+            subsCache.subscribe(FieldCropsApi.PUB.FIELDS_ALL_LIST.name, [
+              ...new Set(changes.map(({ fieldId }) => fieldId)),
+            ])
+            feedback(isCorrected ? 'activities.sown.corrected' : 'activities.sown.recorded')
+            done?.()
+          },
         },
-      },
-    })
+      })
   }
 }

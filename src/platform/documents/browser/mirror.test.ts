@@ -2,7 +2,7 @@
 import { createApp, h, nextTick, shallowRef } from 'vue'
 import { expect, test } from 'vitest'
 import { collection, record, text } from '../../data.ts'
-import { setSent, startMirror } from './mirror.ts'
+import { setSent, startMirror, tryOut } from './mirror.ts'
 
 const Meadows = collection('Test.Meadows', record({ _id: text().optional(), name: text() }))
 const send = (_id: string, name: string) => setSent('Test.Meadows', _id, () => ({ _id, name }))
@@ -32,4 +32,16 @@ test('a long list whose rows ask for themselves is drawn once for each change', 
     expect(page.textContent).toContain(`Louka ${i}`)
   }
   expect(drawn).toBe(21)
+})
+
+test('of a document that the server has taken away nothing is shown, though a change of it still waits', () => {
+  startMirror()
+  send('wet', 'Mokřina')
+  const change = tryOut(() => Meadows.update({ _id: 'wet' }, { $set: { name: 'Rákosí' } }))
+  const added = tryOut(() => Meadows.insert({ _id: 'new', name: 'Palouk' }))
+  expect(Meadows.findOne('wet')?.name).toBe('Rákosí')
+  setSent('Test.Meadows', 'wet', () => undefined)
+  expect(Meadows.findOne('wet')).toBeUndefined()
+  expect(Meadows.findOne('new')?.name).toBe('Palouk')
+  for (const { drop } of [change, added]) drop()
 })

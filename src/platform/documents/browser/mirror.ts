@@ -18,6 +18,8 @@ interface Question {
 class Layer {
   /** The fields that were changed, so that others' changes show through; undefined stands for a removed document. */
   readonly written = new Map<string, Map<string, Partial<Document> | undefined>>()
+  /** Ids of new documents. Of any other a change alone says nothing once the server has taken the document away. */
+  readonly added = new Set<string>()
 }
 
 class Mirror {
@@ -88,11 +90,11 @@ function show(collection: string, id: string): void {
   const mirror = mirrorOf(collection)
   const before = mirror.visible.get(id)
   let after = mirror.sent.get(id)
-  for (const { written } of layers) {
+  for (const { written, added } of layers) {
     const documents = written.get(collection)
     if (!documents?.has(id)) continue
     const change = documents.get(id)
-    after = change && laidOver(after, change)
+    after = change && (after || added.has(id)) ? laidOver(after, change) : undefined
   }
   if (after === before || same(after, before)) return
   if (after) mirror.visible.set(id, after)
@@ -181,6 +183,7 @@ export const mirrorEngine: Engine = {
   },
   put(of, document, before) {
     if (!before && mirrorOf(of.name).visible.has(document._id)) throw new Failure(409, 'common.alreadyExists')
+    if (!before) trial?.added.add(document._id)
     write(of, document._id, before && !of.local ? difference(document, before) : document)
   },
   remove(of, document) {

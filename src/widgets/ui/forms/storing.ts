@@ -12,6 +12,8 @@ export interface WayToStore<S extends FormSchema> {
   /** Stores the tidy values, in which null empties a field that was filled in before. What it throws is told. */
   save?(values: Doc<S>, edits: Edits): Promise<unknown>
   saved?(values: Doc<S>, answer: unknown): unknown
+  /** Tells whoever has left the form meanwhile that it is stored, where there is more to say than that. */
+  savedElsewhere?: () => unknown
   /** `isShown`: the fault stands at a field already. */
   failed?: (reason: string, isShown: boolean) => void
   /** Saves by itself whenever a field has been changed. */
@@ -72,11 +74,11 @@ export function useStoring(given: WayToStore<FormSchema>, fields: FormFields, ty
       return mine.isAbandoned ? tellElsewhere(failed) : tellHere(failed, sent)
     }
     // the form holds something else by now
-    if (sending !== mine) return tellElsewhere()
+    if (sending !== mine) return tellElsewhere(undefined, given.savedElsewhere)
     // what was typed since counts as a change again
     for (const path of fields.outermost.value) typed.keep(path, valueAt(sent, path))
     wrong.tried.value = false
-    if (mine.isAbandoned) return tellElsewhere()
+    if (mine.isAbandoned) return tellElsewhere(undefined, given.savedElsewhere)
     given.saved?.(tidy, answer)
     return true
   }
@@ -149,8 +151,8 @@ export function useStoring(given: WayToStore<FormSchema>, fields: FormFields, ty
 }
 
 /** Nobody looks at the form any more: its own words would stand nowhere, and where it leads on he doesn't want to go. */
-function tellElsewhere(failed?: unknown): boolean {
-  if (!failed) feedback('common.feedbacks.saved')
+function tellElsewhere(failed: unknown, tellSaved: () => unknown = () => feedback('common.feedbacks.saved')): boolean {
+  if (!failed) tellSaved()
   else if ((failed as { error?: unknown }).error !== 'link.cancelled')
     feedback(`${t('common.feedbacks.errorDuringSaving')} (${failureText(failed)})`, 8000)
   return !failed
