@@ -23,7 +23,7 @@ function bringBack(work: Activity): void {
 }
 
 /** What would go to the archive with the records that others take the place of. */
-class Losses {
+export class Losses {
   private readonly records = new Map<string, string[]>()
 
   /** `since` the record was made that takes its place. */
@@ -68,7 +68,7 @@ function gather({ _id, created, merged_from = [] }: Activity, losses: Losses, li
   }
 }
 
-function restore(id: string, losses: Losses): void {
+export function restore(id: string, losses: Losses): void {
   let record = find(id)
   for (let holder = record && holderOf(record); holder; holder = record && holderOf(record)) {
     undo(holder, losses)
@@ -97,9 +97,13 @@ export function archive(ids: readonly string[], back: boolean, known?: string): 
 }
 
 /** A part goes for good only with the record that it was merged into, or once it has been taken out of that one again. */
+export function mustGoWithWhole({ merged_to: whole }: Activity, ids: ReadonlySet<string>): void {
+  if (whole && !ids.has(whole) && find(whole)) throw new Failure('incorect_parts', 'activities.merge.partOfAnother')
+}
+
 export function remove(ids: readonly string[]): void {
   const works = writableOrArchived(ids)
-  if (works.some(({ merged_to: whole }) => whole && !ids.includes(whole) && find(whole)))
-    throw new Failure('incorect_parts', 'activities.merge.partOfAnother')
+  const all = new Set(ids)
+  for (const work of works) mustGoWithWhole(work, all)
   for (const { _id } of works) Activities.remove(_id)
 }

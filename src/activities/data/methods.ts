@@ -145,13 +145,13 @@ export const writingMethods = {
   }),
 
   mergeActivities: method('Kelmora_Activities_MergeActivities', {
-    args: [record({ ids: ids().max(1000) })],
+    args: [record({ ids: ids() })],
     ...onServer,
     gives: as<void>(),
   }),
   /** The record that merging would make. Fails as merging would, and changes nothing. */
   previewMerge: method('Orvana_Activities_PreviewMerge', {
-    args: [record({ ids: ids().max(1000) })],
+    args: [record({ ids: ids() })],
     ...onServer,
     gives: as<MergePreview>(),
   }),

@@ -4,8 +4,10 @@ import '../../eagri/server/index.ts'
 import '../../fields/server/index.ts'
 import '../../machines/server/index.ts'
 import '../../stores/server/index.ts'
-import { type Client, testServer } from '../../platform/testing.ts'
-import type { Activity, ActivityDraft } from '../data/activities.ts'
+import type { Selector } from '../../platform/data.ts'
+import { asUser, transact } from '../../platform/server.ts'
+import { type Client, testServer, turnsDuring } from '../../platform/testing.ts'
+import { Activities, type Activity, type ActivityDraft } from '../data/activities.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -172,3 +174,57 @@ test('litres for many works add up to what was shared, and none goes to an archi
   const litres = await Promise.all(ids.map(async id => (await stored(id)).fuel!.consumed!))
   expect(Math.round(litres.reduce((sum, part) => sum + Math.round(part * 100), 0))).toBe(100_000)
 })
+
+test.each<[what: string, name: string, given: (ids: string[]) => object, Selector]>([
+  [
+    'get fuel',
+    'SubmitActivitiesFuel',
+    ids => ({ ids, consumed: 7, unit: 'l/ha' }),
+    { archived: null, 'fuel.consumed': 7 },
+  ],
+  [
+    'share fuel',
+    'SubmitActivitiesFuelAreaRelative',
+    ids => ({ ids, consumed: 300, unit: 'L_BULK_ALL' }),
+    { 'fuel.consumed': 2 },
+  ],
+  ['are confirmed', 'ChangeUserConfirmation', ids => ({ ids, value: true }), { user_confirmed: true }],
+  [
+    'become another kind',
+    'ChangeActivitiesType',
+    ids => ({ ids, activityType: 'tilling' }),
+    { activity_type: 'tilling' },
+  ],
+  [
+    'get an input',
+    'UpdateInputs',
+    ids => ({ ids, inputs: [product('d', 'Síran', 50)] }),
+    { 'inputs.input_name': 'Síran' },
+  ],
+  ['are archived', 'ArchiveActivity', id => ({ id }), { archived: { $ne: null } }],
+  ['come back', 'ArchiveActivity', id => ({ id, returnFromArchive: true }), { archived: null }],
+  ['are deleted', 'RemoveActivity', id => ({ id }), { _id: { $exists: true } }],
+])(
+  'works that %s by the hundred let others in between, and one that is not there leaves all as they were',
+  async (what, name, given, changed) => {
+    const from_date = new Date(2025, 5, 5, 8)
+    const work = { activity_type: 'fertilizing', from_date, to_date: from_date, land_areas: luh, note: what }
+    const archived = what === 'come back' ? new Date() : null
+    const ids = asUser(jana.userId, () =>
+      transact(() => Array.from({ length: 150 }, () => Activities.direct.insert({ ...work, archived }))),
+    )
+    const count = () => Activities.find({ $and: [{ note: what }, changed] }).count()
+    const before = count()
+    const seen = new Set<number>()
+    const change = (ids: string[]) =>
+      turnsDuring(
+        () => jana.call(`Kelmora_Activities_${name}`, given(ids)),
+        () => seen.add(count()),
+      )
+    await expect(change([...ids, 'gone'])).rejects.toMatchObject({ error: 'activity.not_saved' })
+    expect([...seen]).toEqual([before])
+    await change(ids)
+    expect(count()).toBe(what === 'are deleted' ? 0 : ids.length)
+    expect(seen.size).toBeGreaterThan(3)
+  },
+)

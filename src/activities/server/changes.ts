@@ -10,6 +10,7 @@ import { keptFor, saveActivity, turnedByForm, writable } from '../data/saving.ts
 import { ActivityInputSchema } from '../data/schemas/inputs.ts'
 import { sharedOut } from '../data/amountShares.ts'
 import { list } from '../../platform/data.ts'
+import { changeEach } from './bulkChanges.ts'
 
 answer(ActivitiesApi.updateActivity, ({ id, torso, land_areas: worked = [], replaceInputs, ratio }) =>
   transact(() => {
@@ -81,13 +82,13 @@ answer(ActivitiesApi.getActivitiesFuelAreaRelativeConsumptions, ({ ids, consumed
   Object.fromEntries([...sharesOf(ids, !!km)].map(([id, share]) => [id, share * consumed])),
 )
 
-answer(ActivitiesApi.submitActivitiesFuelAreaRelative, ({ ids, consumed, unit }) =>
-  transact(() => {
-    if (unit === Units.L_HA.value || unit === 'L_BULK_EVERY') {
-      ActivitiesApi.submitActivitiesFuel.here({ ids, consumed, unit })
-    } else if (unit === 'L_BULK_ALL') {
-      for (const [_id, litres] of sharedOut(consumed, sharesOf(ids)))
-        ActivitiesApi.submitActivityFuel.here({ _id, consumed: litres, unit: Units.L.value })
-    }
-  }),
-)
+answer(ActivitiesApi.submitActivitiesFuelAreaRelative, async ({ ids, consumed, unit }) => {
+  if (unit === Units.L_HA.value || unit === 'L_BULK_EVERY')
+    await changeEach(ids, some => ActivitiesApi.submitActivitiesFuel.run!({ ids: [...some], consumed, unit }))
+  else if (unit === 'L_BULK_ALL') {
+    const litres = sharedOut(consumed, sharesOf(ids))
+    const fuel = (_id: string) =>
+      ActivitiesApi.submitActivityFuel.run!({ _id, consumed: litres.get(_id)!, unit: Units.L.value })
+    await changeEach(ids, some => some.forEach(fuel))
+  }
+})

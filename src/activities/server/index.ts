@@ -1,5 +1,6 @@
 import { publish } from '../../platform/server.ts'
 import { UserActivities, UserActivitiesApi } from '../data/userActivities.ts'
+import './bulkChanges.ts'
 import './catalogueSearch.ts'
 import './changes.ts'
 import './closing.ts'

@@ -6,7 +6,7 @@ import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import { fieldDivided } from '../../fields/data/hangsOnField.ts'
 import { Machines } from '../../machines/data/machines.ts'
 import { asUser } from '../../platform/server.ts'
-import { type Client, testServer } from '../../platform/testing.ts'
+import { type Client, testServer, turnsDuring } from '../../platform/testing.ts'
 import { type Activity, ActivitiesHelpers, type ActivityDraft } from '../data/activities.ts'
 import { Activities, CurrentActivities } from '../data/given.ts'
 import './index.ts'
@@ -117,6 +117,23 @@ test('work is counted on a field and on the groups that hold it', async () => {
   const group = { land_areas_group_id: 'G', showTransports: true, from_date: day(9), activityType: null }
   expect(await jana.call('Kelmora_Activities_GetActivitiesByFieldsGroupCount', group)).toBe(1)
   expect(asJana(() => Activities.find(ActivitiesHelpers.genQueryAllByField([])).count())).toBe(0)
+})
+
+test.each([
+  ['GetActivitiesByFieldCount', { land_area_id: 'C' }],
+  ['GetActivitiesByFieldsGroupCount', { land_areas_group_id: 'years' }],
+])('%s of many years lets others in between', async (name, asked) => {
+  const work = { land_areas: [{ land_area_id: 'C', covered_area: 1 }], activity_type: 'tilling' }
+  const dates = Array.from({ length: 60 }, (_, month) => new Date(2019, month, 5, 8))
+  const added = asJana(() => dates.map(date => Activities.insert({ ...work, from_date: date, to_date: date })))
+  const land_areas = [{ land_area_id: 'C' }]
+  asJana(() => FieldsGroups.insert({ _id: 'years', created: day(1), name: 'Roky', land_areas, covered_area: 1 }))
+  let count: unknown
+  const counting = async () => void (count = await jana.call(`Kelmora_Activities_${name}`, asked))
+  expect(await turnsDuring(counting)).toBeGreaterThan(50)
+  expect(count).toBe(60)
+  Activities.remove({ _id: { $in: added } })
+  FieldsGroups.remove('years')
 })
 
 test('a list grows by pages, and follows what others write', async () => {

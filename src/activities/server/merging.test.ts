@@ -243,6 +243,11 @@ test('whoever can’t merge yet is told which work waits for what', async () => 
   }
 })
 
+test('more works than anybody would merge are refused before they are compared', async () => {
+  const ids = Array.from({ length: 51 }, (_, i) => String(i))
+  await expect(merge(...ids)).rejects.toMatchObject({ reason: expect.stringContaining('nejvýše 50') as string })
+})
+
 test('hired work that was merged costs what it did, tax too', async () => {
   const hired = (price: number, price_vat: number, day: number) =>
     add({ activity_type: 'tilling', land_areas: [field(luh, 1)], ...may(day), price, price_vat })

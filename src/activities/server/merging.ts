@@ -119,8 +119,12 @@ interface Checked {
   works: readonly Activity[]
   crops: CropsByField
 }
+/** So many are joined in a quarter of a second, in which everybody else waits. What came of them can be merged again. */
+const MOST = 50
+
 /** What takes longer than a transaction may. */
 async function check(ids: readonly string[]): Promise<Checked> {
+  if (ids.length > MOST) throw new Failure('incorect_count', t('activities.merge.tooMany', { most: MOST }))
   currentCaller().unblock()
   const works = allWritable(ids)
   const crops = await cropsOfMerged(works)

@@ -9,6 +9,7 @@ import { all, live, onFields } from '../data/filterQuery.ts'
 import { confirmed, notPlanned } from '../data/finderQueries.ts'
 import { getLastActivityOfField } from '../data/lastOnField.ts'
 import { visible } from '../data/rights.ts'
+import { countInPortions } from './activitiesInPortions.ts'
 
 const named = (ids: readonly string[]) => visible({ _id: { $in: [...ids] } })
 
@@ -51,17 +52,19 @@ answer(
   ({ ids }) => Activities.find(all(named(ids), { user_confirmed: true })).count() > 0,
 )
 
-answer(ActivitiesApi.getActivitiesByFieldCount, ({ land_area_id, from_date, to_date, activityType, showTransports }) =>
-  Activities.find(
-    visible(ActivitiesHelpers.genQueryAllByField(land_area_id, from_date, to_date, activityType, showTransports)),
-  ).count(),
+answer(
+  ActivitiesApi.getActivitiesByFieldCount,
+  ({ land_area_id: field, from_date: from, to_date: to, activityType, showTransports }) => {
+    const query = ActivitiesHelpers.genQueryAllByField(field, from, to, activityType, showTransports)
+    return countInPortions(visible(query), { from, to })
+  },
 )
 answer(
   ActivitiesApi.getActivitiesByFieldsGroupCount,
-  ({ land_areas_group_id: group, from_date, to_date, activityType, showTransports }) =>
-    Activities.find(
-      visible(ActivitiesHelpers.genQueryAllByFieldsGroup(group, from_date, to_date, activityType, showTransports)),
-    ).count(),
+  ({ land_areas_group_id: group, from_date: from, to_date: to, activityType, showTransports }) => {
+    const query = ActivitiesHelpers.genQueryAllByFieldsGroup(group, from, to, activityType, showTransports)
+    return countInPortions(visible(query), { from, to })
+  },
 )
 
 answer(getLastActivityOfField, fieldId => {

@@ -71,6 +71,20 @@ test('undoing a merge tells first what a colleague has written since, in figures
   expect(Activities.findOne(whole!._id)).toMatchObject({ note: 'Na kraji mokro' })
 })
 
+test('what a colleague has written is told before the first of very many works comes back', async () => {
+  await write(tomas, live()[0]!, { note: 'Na kraji mokro' })
+  const archived = Array.from({ length: 30 }, () => add(ploughing(14)))
+  const all = [...archived, ...parts]
+  await jana.call('Kelmora_Activities_ArchiveActivity', { id: archived })
+  const takeBack = (known?: string) =>
+    jana.call('Kelmora_Activities_ArchiveActivity', { id: all, returnFromArchive: true, known })
+  const asked = await refusal(takeBack())
+  expect(asked?.details).toContain('Na kraji mokro')
+  expect(live()).toMatchObject([{ note: 'Na kraji mokro' }])
+  await takeBack(asked!.details)
+  expect(live().map(({ _id }) => _id)).toEqual([...parts, ...archived])
+})
+
 test.each<[string, () => Promise<unknown>]>([
   ['that nobody has changed', () => Promise.resolve()],
   [

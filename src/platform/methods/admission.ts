@@ -49,8 +49,10 @@ export function accepted(door: Guarded, given: readonly unknown[]): unknown[] {
   )
     throw new Failure(501, 'common.badArguments', { name: door.name, message: 'too many arguments' })
   return door.args.map((field, i) => {
+    // an argument that was left out arrives as null when others follow it
+    const value = field.rules.optional ? (given[i] ?? undefined) : given[i]
     try {
-      return door.clean ? field.clean(given[i], { clearing: door.clean === 'changes' }) : field.strict(given[i])
+      return door.clean ? field.clean(value, { clearing: door.clean === 'changes' }) : field.strict(value)
     } catch (fault) {
       const { reason, details } = fault as { reason?: string; details?: unknown }
       throw new Failure(501, reason ?? 'common.badArguments', details)

@@ -8,8 +8,8 @@ import { dayOf, writeDate } from '../../core/data/dates.ts'
 import { Reminders } from '../../notes/data/reminders.ts'
 import { sendReminders } from '../../notes/server/reminders/sending.ts'
 import { addTexts } from '../../platform/data.ts'
-import { settings } from '../../platform/server.ts'
-import { testServer } from '../../platform/testing.ts'
+import { asUser, settings } from '../../platform/server.ts'
+import { testServer, turnsDuring } from '../../platform/testing.ts'
 import { Payments } from '../data/payments.ts'
 import { Rentals } from '../data/rentals.ts'
 import texts from '../texts/cs.json' with { type: 'json' }
@@ -128,6 +128,19 @@ test('a lease that ends in the year 9999 is reminded of like others, and one wit
   await submit({ _id: ids[1], ...people, valid_to: at('9999-12-31') })
   const planned = Reminders.find({ context_id: { $in: ids } }).map(({ next_send_date }) => dayOf(next_send_date))
   expect(planned).toEqual(['9999-12-01', '9999-12-01'])
+})
+
+test('others have their turn while somebody is to be reminded of hundreds of leases', async () => {
+  const jana = await server.person('jana@vsechny.cz')
+  const lease = { valid_from: at('2024-01-01'), valid_to: at('2027-12-31'), lenders: [], plats: [], payments: [] }
+  const ids = asUser(jana.userId, () => Array.from({ length: 200 }, () => Rentals.insert(lease)))
+  const seen = new Set<number>()
+  const asked = { ids, days: { expiration: 30 } }
+  await turnsDuring(
+    () => jana.call('Orvana_Rentals_SetReminders', asked),
+    () => seen.add(Reminders.find({ context_id: { $in: ids } }).count()),
+  )
+  expect([...seen]).toEqual([0, 50, 100, 150, 200])
 })
 
 const yearly = (day: string, payment_price: number) => ({ payment_date: at(day), payment_price })

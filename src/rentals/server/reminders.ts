@@ -4,10 +4,11 @@ import { remindsOf } from '../../notes/data/reminderContexts.ts'
 import { type ReminderEvent, Reminders } from '../../notes/data/reminders.ts'
 import { nextSending } from '../../notes/data/sendingDates.ts'
 import { owned, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
-import { answer, settings, transact } from '../../platform/server.ts'
+import { answer, settings, transact, turn } from '../../platform/server.ts'
 import { type Contract, contractEnd, Contracts } from '../data/contracts.ts'
 import {
   COMMON_KINDS,
+  type CommonKind,
   commonOccasions,
   type DayToKnow,
   occasions,
@@ -139,25 +140,38 @@ function followDays(rental: Rental, before: Rental): void {
   }
 }
 
-answer(RentalRemindersApi.setReminders, ({ ids, days }) =>
-  transact(() => {
-    const templates = COMMON_KINDS.map(kind => commonOccasions[kind].template)
-    let count = 0
-    for (const rental of Rentals.find({ $and: [owned(ids), { ...alive }] }).fetch()) {
-      const about = { context: 'rental', context_id: rental._id }
-      Reminders.remove(ownedWhere({ ...about, template: { $in: templates } }))
-      for (const kind of COMMON_KINDS) {
-        const [{ template, name, days: daysOf }, before] = [commonOccasions[kind], days?.[kind] ?? undefined]
-        if (before === undefined) continue
-        for (const day of daysOf(rental)) {
-          const plan = planned(rental, day, before)
-          // its day has passed
-          if (!plan.next_send_date) continue
-          Reminders.insert({ ...about, ...plan, template, name: name() })
-          count++
-        }
-      }
+const templates = COMMON_KINDS.map(kind => commonOccasions[kind].template)
+
+/** In place of what reminded of the lease before. Gives how many reminders that are. */
+function remindOf(rental: Rental, daysBefore: Partial<Record<CommonKind, number | null | undefined>>): number {
+  const about = { context: 'rental', context_id: rental._id }
+  Reminders.remove(ownedWhere({ ...about, template: { $in: templates } }))
+  let count = 0
+  for (const kind of COMMON_KINDS) {
+    const [{ template, name, days: daysOf }, before] = [commonOccasions[kind], daysBefore[kind] ?? undefined]
+    if (before === undefined) continue
+    for (const day of daysOf(rental)) {
+      const plan = planned(rental, day, before)
+      // its day has passed
+      if (!plan.next_send_date) continue
+      Reminders.insert({ ...about, ...plan, template, name: name() })
+      count++
     }
-    return count
-  }),
-)
+  }
+  return count
+}
+
+/** So many leases are reminded of in one transaction. Whoever selects all that a large farm has selects thousands. */
+const PORTION = 50
+
+answer(RentalRemindersApi.setReminders, async ({ ids, days }) => {
+  let count = 0
+  for (let next = 0; next < ids.length; next += PORTION) {
+    if (next) await turn()
+    const portion = { $and: [owned(ids.slice(next, next + PORTION)), { ...alive }] }
+    transact(() => {
+      for (const rental of Rentals.find(portion).fetch()) count += remindOf(rental, days ?? {})
+    })
+  }
+  return count
+})

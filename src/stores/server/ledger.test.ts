@@ -1,15 +1,17 @@
 import * as fc from 'fast-check'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../accounts/server/index.ts'
 import { endOfDay } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
-import { type Client, testServer } from '../../platform/testing.ts'
-import type { ItemMove } from '../data/itemMoves.ts'
+import { asUser, startJobs, stopJobs, transact } from '../../platform/server.ts'
+import { type Client, testServer, turnsDuring } from '../../platform/testing.ts'
+import { type ItemMove, ItemMoves } from '../data/itemMoves.ts'
 import type { ItemMovesFound } from '../data/itemMovesApi.ts'
-import type { StoreItem } from '../data/storeItems.ts'
+import { type StoreItem, StoreItems } from '../data/storeItems.ts'
 import type { Contents, StoreItemStats } from '../data/storeItemsApi.ts'
 import { storesExport } from '../data/storesExport.ts'
 import './index.ts'
+import { post } from './ledger.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 let jana: Client
@@ -405,4 +407,42 @@ test('a new card begins with what is there', async () => {
   // said once, and no field of the card
   await addCard((await cards()).find(({ _id }) => _id === card)!.store_id, { _id: card, opening_amount: 5 })
   expect(await left(card)).toBe(3)
+})
+
+test('others have their turn while a card with the feeding of many years is deleted, and its sales stay', async () => {
+  const eva = await server.person('eva@krmivo.cz')
+  const card = await addCard(await addStore('Krmivárna', eva), {}, eva)
+  const moves = asUser(eva.userId, () =>
+    transact(() =>
+      // written down from the latest to the earliest
+      Array.from({ length: 2500 }, (_, i): ItemMove => {
+        const date = new Date(2022, 0, 1 - i)
+        const move = { store_item_id: card, direction: -1, amount: 1, date, type: i % 100 ? 'use' : 'sell' } as const
+        return { ...move, _id: ItemMoves.direct.insert(move) } as ItemMove
+      }),
+    ),
+  )
+  transact(() => post(moves.map(each => [each, 1])))
+  const years = { dateFrom: new Date(1900, 0, 1), dateTo: new Date(2030, 0, 1) }
+  let sold: string[] = []
+  const askSales = async () => {
+    sold = (await eva.call<ItemMove[]>('Orvana_ItemMoves_GetSales', years)).map(({ _id }) => _id)
+  }
+  const all = moves.filter(({ type }) => type === 'sell').map(({ _id }) => _id)
+  expect(await turnsDuring(askSales)).toBeGreaterThan(40)
+  expect(sold).toEqual(all)
+
+  const left = () => ItemMoves.find({ store_item_id: card, archived: null }).count()
+  const seen = new Set<number>()
+  const deleteCard = async () => {
+    await eva.call('Orvana_StoreItems_DeleteStoreItem', { _id: card })
+    await vi.waitUntil(() => !left())
+  }
+  startJobs()
+  await turnsDuring(deleteCard, () => seen.add(left()))
+  stopJobs()
+  expect([...seen].slice(0, 3)).toEqual([2500, 1500, 500])
+  expect(StoreItems.findOne(card)).toMatchObject({ current_amount: 0 })
+  await askSales()
+  expect(sold).toEqual(all)
 })

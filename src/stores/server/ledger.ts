@@ -1,5 +1,5 @@
 import { round, roundFixed } from '../../core/data/numbers.ts'
-import { collection, date, number, record, text } from '../../platform/data.ts'
+import { collection, date, type Modifier, number, record, type Selector, text } from '../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../data/itemMoves.ts'
 import { isBeforeCount, StoreItems } from '../data/storeItems.ts'
 
@@ -62,6 +62,23 @@ export function post(entries: readonly Entry[]): void {
     if (known) Turnovers.update(known._id, { $set: { ...add(known, change) } })
     else Turnovers.insert({ ...of, ...add(undefined, change) })
   }
+}
+
+/**
+ * Changes many moves at once, and gives how many these were: one by one, each would be entered in the sums of its card
+ * anew. Their amounts stay.
+ */
+export function changeMoves(asked: Selector, change: Modifier, limit = 0): number {
+  const before = ItemMoves.find(asked, { limit }).fetch()
+  const these = { _id: { $in: before.map(move => move._id) } }
+  ItemMoves.direct.update(these, change, { multi: true })
+  post([
+    ...before.map(move => [move, -1] as const),
+    ...ItemMoves.find(these)
+      .frozen()
+      .map(move => [move, 1] as const),
+  ])
+  return before.length
 }
 
 ItemMoves.before.insert.push(draft => {

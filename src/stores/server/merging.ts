@@ -1,11 +1,11 @@
 import { Failure, ownedWhere } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
-import { ItemMoves } from '../data/itemMoves.ts'
 import { StoreItems } from '../data/storeItems.ts'
 import { StoreItemsApi } from '../data/storeItemsApi.ts'
 import { StoreScheduledMoveRules } from '../data/storeScheduledMoveRules.ts'
 import { liveCard } from './cards.ts'
 import { renameCard } from './bookedWork/renameCard.ts'
+import { changeMoves } from './ledger.ts'
 
 /** All that names the source goes over first: what still hung on it would be archived with it. */
 export function mergeStoreItems(sourceId: string, destinationId: string): void {
@@ -16,8 +16,8 @@ export function mergeStoreItems(sourceId: string, destinationId: string): void {
   const onSource = ownedWhere({ store_item_id: sourceId })
   const over = { $set: { store_item_id: destinationId } }
   const first = ownedWhere({ store_item_id: sourceId, counted_on: null })
-  ItemMoves.update(first, { $set: { store_item_id: destinationId, counted_on: sourceId } }, { multi: true })
-  ItemMoves.update(onSource, over, { multi: true })
+  changeMoves(first, { $set: { store_item_id: destinationId, counted_on: sourceId } })
+  changeMoves(onSource, over)
   StoreScheduledMoveRules.update(onSource, over, { multi: true })
   renameCard(sourceId, destinationId)
   StoreItems.change(sourceId, { $set: { archived: new Date(), merged_into: destinationId } })

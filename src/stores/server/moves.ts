@@ -21,7 +21,7 @@ import { entered, mustBeOwn, mustBePositive, mustBeUnchanged } from './enteredVa
 import { cardOfCount, followCount, keptOut } from './bookedWork/counted.ts'
 import { unlink, writeBack } from './bookedWork/writeBack.ts'
 import { asSeen } from './money.ts'
-import { movesInPortions } from './movesInPortions.ts'
+import { movesInPortions, salesInPortions } from './movesInPortions.ts'
 import { otherHalf } from './transfers.ts'
 
 export function createOrUpdateItemMove(given: unknown): string {
@@ -107,6 +107,4 @@ answer(ItemMovesApi.getItemMovesForStores, async ({ stores, dateFrom, dateTo }) 
   return { itemMoves: await movesInPortions(ids, dateFrom, dateTo), storeItems }
 })
 answer(ItemMovesApi.getAllItemMoves, () => movesInPortions(undefined, undefined, undefined))
-answer(ItemMovesApi.getSales, ({ dateFrom, dateTo }) =>
-  ItemMoves.getSales(dateFrom, dateTo, currentCaller().userId).fetch(),
-)
+answer(ItemMovesApi.getSales, ({ dateFrom, dateTo }) => salesInPortions(dateFrom, dateTo, currentCaller().userId))

@@ -1,7 +1,7 @@
 import { endOfDay } from '../../core/data/dates.ts'
 import { placesOf } from '../../core/data/schemas/order.ts'
 import { type Input, owned, ownedAlive, ownedWhere } from '../../platform/data.ts'
-import { answer, publish, transact } from '../../platform/server.ts'
+import { answer, job, publish, transact, turn } from '../../platform/server.ts'
 import { ItemMoves } from '../data/itemMoves.ts'
 import { StoreForm } from '../data/schemas/stores.ts'
 import { StoreItems } from '../data/storeItems.ts'
@@ -10,6 +10,7 @@ import { Stores, StoresApi } from '../data/stores.ts'
 import { StoreScheduledMoveRules } from '../data/storeScheduledMoveRules.ts'
 import { liveStore } from './cards.ts'
 import { entered, mustBeUnchanged } from './enteredValues.ts'
+import { changeMoves } from './ledger.ts'
 import { stockAt } from './stats.ts'
 
 export function createOrUpdateStore(given: unknown): string {
@@ -20,12 +21,27 @@ export function createOrUpdateStore(given: unknown): string {
   return _id
 }
 
+/** So many moves go in one transaction. Ten years of feeding are 7000 on each card. */
+const PORTION = 1000
+
+/** Takes the next moves of a card out of sight. Gives how many of so many there were. */
+function archiveMoves(card: string, most: number): number {
+  const gone = { $set: { archived: new Date(), with_card: true } }
+  return changeMoves(ownedWhere({ store_item_id: card, archived: null }), gone, most)
+}
+
+/** What is left on deleted cards: it counts for the years that it belongs to, as it will once it is archived. */
+const archiveRest = job<{ cards: string[] }>('stores.movesOfDeleted', async ({ cards }, running) => {
+  for (const card of cards) while (!running.stopped() && transact(() => archiveMoves(card, PORTION))) await turn()
+})
+
 /** Everything that hangs on the cards; what went earlier keeps its day. */
 function archiveOn(cards: readonly string[]): void {
   const onThem = { store_item_id: { $in: [...cards] }, archived: null }
-  const gone = { $set: { archived: new Date() } }
-  ItemMoves.update(ownedWhere(onThem), { $set: { archived: new Date(), with_card: true } }, { multi: true })
-  StoreScheduledMoveRules.update(ownedWhere(onThem), gone, { multi: true })
+  StoreScheduledMoveRules.update(ownedWhere(onThem), { $set: { archived: new Date() } }, { multi: true })
+  let left = PORTION
+  for (const card of cards) if (left) left -= archiveMoves(card, left)
+  if (!left) archiveRest.start({ cards: [...cards] })
 }
 
 export function deleteStoreItem(_id: string): void {

@@ -30,9 +30,14 @@ const Barns = collection(
 )
 const ALL = publication('Test_Barns_All', { may: 'stores.view' })
 const NAMES = publication('Test_Barns_Names', { args: [text().optional()], may: 'signedIn' })
+const NAMED = publication('Test_Barns_Named', {
+  args: [record({ name: text().optional() }).optional()],
+  may: 'signedIn',
+})
 const FIRST = publication('Test_Barns_First', { may: 'signedIn' })
 publish(ALL, () => Barns.find())
 publish(NAMES, name => Barns.find(name ? { name } : {}, { fields: { name: 1 } }))
+publish(NAMED, ({ name } = {}) => Barns.find(name ? { name } : {}))
 publish(FIRST, () => Barns.find({}, { sort: { name: 1 }, limit: 1 }))
 
 const add = method('Test_Barns_Add', {
@@ -92,6 +97,13 @@ test('rights count from the moment they change, also for what is being followed'
   await petr.until(() => barns(petr).length > 0)
   await petr.call('logout')
   expect(barns(petr)).toEqual([])
+})
+
+test('null stands for an argument that may be left out', async () => {
+  const jana = await server.person('null@farm.cz')
+  await jana.call('Test_Barns_Add', { name: 'Seník' })
+  await jana.follow(NAMED.name, null)
+  expect(barns(jana)).toMatchObject([{ name: 'Seník' }])
 })
 
 test('a list with a limit takes in the next when one leaves', async () => {

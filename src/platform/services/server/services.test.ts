@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../../accounts/server/index.ts'
+import { collections } from '../../documents/collection.ts'
 import { rememberPerson } from '../../sample/server/sample.ts'
 import { settings } from '../../settings/server/settings.ts'
 import { testServer } from '../../testing.ts'
@@ -34,4 +35,13 @@ test('a sample answers the sample farm alone; others are told what is missing un
   hasKey = true
   expect([answerTo(sampleFarmer), answerTo(founder)]).toEqual(['sun', 'rain'])
   expect(await state(founder)).toEqual({ name: 'trial', title: 'trial.title', source: 'real' })
+})
+
+test('an import that asks for each of its parcels looks once whose farm it is', async () => {
+  const founder = await server.person('karel@farma.cz')
+  const reading = vi.spyOn(collections.get('SampleFarm')!, 'findOne')
+  asUser(founder.userId, () => weather.source())
+  const readings = reading.mock.calls.length
+  asUser(founder.userId, () => Array.from({ length: 100 }, () => weather.source()))
+  expect(reading).toHaveBeenCalledTimes(2 * readings)
 })

@@ -1,6 +1,6 @@
 import { answer } from '../../link/server/bodies.ts'
 import { Failure } from '../../methods/failure.ts'
-import { currentCaller, findUser } from '../../rights/caller.ts'
+import { type Caller, currentCaller, findUser } from '../../rights/caller.ts'
 import { samplePeople } from '../../sample/server/sample.ts'
 import { settings } from '../../settings/server/settings.ts'
 import { getServices, type ServiceState, type Source } from '../services.ts'
@@ -28,16 +28,27 @@ export interface Service<T> {
 
 const services: (() => ServiceState)[] = []
 
+/** Callers of whom it is known: an import asks for each of its thousands of parcels. */
+const known = new WeakMap<Caller, { userId: string; isOfSampleFarm: boolean }>()
+
 /**
  * Whether the caller is to be answered by samples. Land, owners and weather that are invented would spoil the records of a
- * farm that somebody has founded himself.
+ * farm that somebody has founded himself. Found out once a call, as his rights are.
  */
 export function getsSamples(): boolean {
   if (settings.registers) return settings.registers === 'sample'
-  const { userId, user } = currentCaller()
+  const caller = currentCaller()
+  const { userId } = caller
   if (!userId) return false
-  return samplePeople().some(id => id === userId || (!!user?.companyId && findUser(id)?.companyId === user.companyId))
+  const found = known.get(caller)
+  if (found?.userId === userId) return found.isOfSampleFarm
+  const isOfSampleFarm = isInSampleFarm(userId, caller.user?.companyId)
+  known.set(caller, { userId, isOfSampleFarm })
+  return isOfSampleFarm
 }
+
+const isInSampleFarm = (userId: string, companyId: string | null | undefined): boolean =>
+  samplePeople().some(id => id === userId || (!!companyId && findUser(id)?.companyId === companyId))
 
 /**
  * A service beyond this server.

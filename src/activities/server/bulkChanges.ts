@@ -1,0 +1,113 @@
+import { owned } from '../../platform/data.ts'
+import { answer, inTurns, transact, turn } from '../../platform/server.ts'
+import { Activities, ActivitiesApi } from '../data/activities.ts'
+import { archive, Losses, mustGoWithWhole, remove, restore, writableOrArchived } from '../data/archiving.ts'
+import { listed } from '../data/methods.ts'
+import { isGone, writable } from '../data/saving.ts'
+
+// Whoever selects all pages of a list changes thousands of works at once. In one transaction these would keep everybody
+// else waiting for seconds. So all of them are judged first, and then changed in portions, and others have their turn in
+// between: one that can't be changed leaves all the others as they were.
+
+type Ids = readonly string[]
+
+/** So many works are changed in one transaction. */
+const FEW = 20
+/** Milliseconds of changes after which others have their turn. */
+const PORTION = 50
+
+/** Gives the outcomes of the change, which is made of all works at once or of each by itself. */
+export async function changeEach<R>(given: Ids, change: (ids: Ids) => R): Promise<(R | undefined)[]> {
+  if (given.length <= FEW) return [transact(() => change(given))]
+  const ids = [...new Set(given)]
+  // a store, too, may refuse what a work would take
+  await inPortions(ids, id => void change([id]), tryOnly)
+  return changeInPortions(ids, id => change([id]))
+}
+
+async function changeInPortions<R>(ids: Ids, change: (id: string) => R): Promise<(R | undefined)[]> {
+  const outcomes: (R | undefined)[] = []
+  await inPortions(ids, id => void outcomes.push(unlessGone(() => change(id))), transact)
+  return outcomes
+}
+
+async function inPortions(ids: Ids, work: (id: string) => void, carryOut: (portion: () => void) => void) {
+  for (let next = 0; next < ids.length;) {
+    await turn()
+    carryOut(() => {
+      const end = performance.now() + PORTION
+      do work(ids[next++]!)
+      while (next < ids.length && performance.now() < end)
+    })
+  }
+}
+
+/** Fails as the work would, and leaves nothing of it. */
+function tryOnly(work: () => void): void {
+  const done = new Error('Only tried')
+  try {
+    transact(() => {
+      work()
+      throw done
+    })
+  } catch (failure) {
+    if (failure !== done) throw failure
+  }
+}
+
+/** What a colleague has archived since the works were judged is as if he had done so after the change. */
+function unlessGone<R>(change: () => R): R | undefined {
+  try {
+    return change()
+  } catch (failure) {
+    if (isGone(failure)) return undefined
+    throw failure
+  }
+}
+
+const { submitActivitiesFuel, changeUserConfirmation, changeActivitiesType, updateInputs } = ActivitiesApi
+
+answer(submitActivitiesFuel, async given => {
+  await changeEach(given.ids, ids => submitActivitiesFuel.run!({ ...given, ids: [...ids] }))
+})
+answer(changeUserConfirmation, async given => {
+  const ids = [...new Set(listed(given.ids))]
+  if (ids.length <= FEW) return transact(() => changeUserConfirmation.run!({ ...given, ids }))
+  for await (const id of inTurns(ids)) writable(id)
+  await changeInPortions(ids, id => changeUserConfirmation.run!({ ...given, ids: id }))
+})
+answer(changeActivitiesType, async given => {
+  const changed = await changeEach(given.ids, ids => changeActivitiesType.run!({ ...given, ids: [...ids] }))
+  return changed.flatMap(some => some ?? [null])
+})
+answer(updateInputs, async given => {
+  await changeEach(given.ids, ids => updateInputs.run!({ ...given, ids: [...ids] }))
+})
+
+answer(ActivitiesApi.removeActivity, async ({ id }) => {
+  const ids = new Set(listed(id))
+  if (ids.size <= FEW) return transact(() => remove([...ids]))
+  for await (const each of inTurns(ids)) for (const work of writableOrArchived([each])) mustGoWithWhole(work, ids)
+  await changeInPortions([...ids], each => Activities.remove(each))
+})
+
+answer(ActivitiesApi.archiveActivity, async ({ id, returnFromArchive: isBack, known }) => {
+  const ids = [...new Set(listed(id))]
+  if (ids.length <= FEW && !(isBack && bringMany(ids))) return transact(() => archive(ids, !!isBack, known))
+  const losses = new Losses()
+  for await (const each of inTurns(ids)) {
+    const [work] = writableOrArchived([each])
+    if (isBack && (work?.merged_to || work?.merged_from?.length)) tryOnly(() => restore(each, losses))
+  }
+  losses.mustBeKnown(known)
+  await changeInPortions(ids, each => (isBack ? restore(each, new Losses()) : archive([each], false)))
+})
+
+/** More works than one transaction may change: whoever takes a part of a merged work out of the archive takes out all parts. */
+const MANY_PARTS = 100
+
+function bringMany(ids: Ids): boolean {
+  const works = writableOrArchived(ids)
+  const wholes = Activities.find(owned(works.flatMap(work => work.merged_to ?? []))).frozen()
+  return [...works, ...wholes].flatMap(work => work.merged_from ?? []).length > MANY_PARTS
+}
