@@ -7,10 +7,14 @@ import { confirmed, notPlanned } from './finderQueries.ts'
 import { isLivestock } from './joinedInputs.ts'
 import { productsOf } from './joinedLand.ts'
 
-/** Days from the first go to the last. */
-const GOES = 14
-/** Nobody comes back to one part more often within these days, and to try more of them takes time by the square. */
+/** Days from one go to the next at most: who comes back after a week does the same work once more. */
+const APART = 5
+/** Nobody comes back to one part more often, and to try more of them takes time by the square. */
 const MOST_GOES = 10
+/** Days before and after a work in which its other goes are looked for. */
+const AROUND = 3 * APART
+/** The part of a field on which nothing grows. */
+export const BARE = 'bare'
 
 /** Works of one kind used the same products and brought the same ones. */
 const kindOf = (work: Activity): string =>
@@ -19,7 +23,7 @@ const kindOf = (work: Activity): string =>
 /** When there may have been other goes of these works. */
 export function timeOfGoes(works: readonly Activity[]): { from: Date; to: Date } {
   const begun = works.map(({ from_date }) => from_date.getTime())
-  return { from: addDays(new Date(Math.min(...begun)), -GOES), to: addDays(new Date(Math.max(...begun)), GOES) }
+  return { from: addDays(new Date(Math.min(...begun)), -AROUND), to: addDays(new Date(Math.max(...begun)), AROUND) }
 }
 
 /** The farm's finished works on these fields that are of the same types. */
@@ -46,7 +50,10 @@ export function workedInGoes(
   const kinds = new Map<string, Activity[]>()
   for (const work of works) {
     // a herd comes back to its pasture every day
-    if (work.inputs?.some(isLivestock) || partOf(work, shareOf(work))) continue
+    if (work.inputs?.some(isLivestock)) continue
+    // half a crop may be as large as what is bare beside it
+    const part = partOf(work, shareOf(work))
+    if (part && part !== BARE) continue
     const kind = kindOf(work)
     kinds.set(kind, [...(kinds.get(kind) ?? []), work])
   }
@@ -72,8 +79,9 @@ function firstGoes(
   shareOf: (work: Activity) => number,
   partOf: (work: Activity, share: number) => unknown,
 ): readonly Activity[] {
-  const until = addDays(works[0]!.from_date, GOES)
-  const near = works.filter(({ from_date }) => from_date <= until).slice(0, MOST_GOES)
+  const isLater = ({ from_date }: Activity, i: number) => i > 0 && from_date > addDays(works[i - 1]!.from_date, APART)
+  const pause = works.findIndex(isLater)
+  const near = works.slice(0, Math.min(MOST_GOES, pause < 0 ? works.length : pause))
   for (; near.length > 1; near.pop()) {
     const share = sumOf(near, shareOf)
     const [part, ...others] = new Set(near.map(work => partOf(work, share)))

@@ -12,7 +12,7 @@ import { PlantsProtectionsReportApi, type TreatedCrop } from '../../reports/data
 import { Activities, type Activity } from '../data/activities.ts'
 import { isSameAmount, productOf } from '../data/amountsOfFields.ts'
 import { all as allOf } from '../data/filterQuery.ts'
-import { likeThese, timeOfGoes, workedInGoes } from '../data/goes.ts'
+import { BARE, likeThese, timeOfGoes, workedInGoes } from '../data/goes.ts'
 import { broughtBy, takesCrop } from '../data/harvestedCrop.ts'
 import { sizesOf } from '../data/joinedLand.ts'
 import { baseFirst } from '../data/joining.ts'
@@ -77,7 +77,7 @@ function onTheirHectares(works: readonly Activity[]): (work: Activity, crops: Cr
       each => shareOf(each, id),
       (each, worked) => {
         const [crop, ...others] = meantOn(id, each, crops, worked)
-        return others.length || (crop && crop.share < 1) ? undefined : (crop?._id ?? 'bare')
+        return others.length || (crop && crop.share < 1) ? undefined : (crop?._id ?? BARE)
       },
     )
     return meantOn(id, work, crops, inGoes.get(work._id) ?? shareOf(work, id))

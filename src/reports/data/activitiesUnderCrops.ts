@@ -4,7 +4,7 @@
 // or joined, so the work goes on with it, by hectares, until it meets that harvest. Where there is none, it stays where
 // it was done. So each hectare, litre and minute of a work stands in a book once, whatever has become of its field.
 import type { Activity } from '../../activities/data/activities.ts'
-import { workedInGoes } from '../../activities/data/goes.ts'
+import { BARE, workedInGoes } from '../../activities/data/goes.ts'
 import { dayOf, type Day } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
@@ -241,10 +241,14 @@ const shareWorked = ({ field }: Pick<Ground, 'field'>, activity: Activity) =>
   getCoveredArea(activity, field._id) / (field.size || NaN)
 
 /** The one part of the field that a work was on, if it was on so much of it; nothing where it may have been on several. */
-function partFor({ stands }: Pick<Ground, 'stands'>, work: Doing, worked: number): Stand | 'bare' | 'all' | undefined {
+function partFor(
+  { stands }: Pick<Ground, 'stands'>,
+  work: Doing,
+  worked: number,
+): Stand | typeof BARE | 'all' | undefined {
   const day = dayOf(work.from_date)
   const parts = partsOf(stands, work, day)
-  const [[stand, part] = ['bare' as const, 1], ...others] = ofHectares(parts, worked, isSownBy(day))
+  const [[stand, part] = [BARE, 1] as const, ...others] = ofHectares(parts, worked, isSownBy(day))
   if (parts.length === 1 && Math.abs(worked - 1) < TRACE) return 'all'
   return others.length || part < 1 ? undefined : stand
 }
@@ -253,7 +257,9 @@ function partFor({ stands }: Pick<Ground, 'stands'>, work: Doing, worked: number
 export const onSomePart = (ground: Pick<Ground, 'field' | 'stands' | 'works'>): Activity[] =>
   ground.works.filter(work => {
     const worked = shareWorked(ground, work)
-    return worked < 1 - TRACE && !partFor(ground, work, worked)
+    if (!ground.stands.length || !(worked < 1 - TRACE)) return false
+    const part = partFor(ground, work, worked)
+    return !part || part === BARE
   })
 
 /** How much of the field was worked: what was done in several goes tells together for which crop it was. */

@@ -96,8 +96,9 @@ export function ofHectares<T>(
   const rest = restOf(parts)
   const all: [T | undefined, number][] = rest ? [...parts, [undefined, rest]] : parts
   const nearest = Math.min(...all.map(distance))
-  const [[crop] = [], ...others] = all.filter(part => distance(part) < nearest + 0.01)
-  if (!(nearest < TRACE) || others.some(([other]) => other && isSown(other))) return parts
+  const [[crop, share = 0] = [], ...others] = all.filter(part => distance(part) < nearest + 0.01)
+  // half of a large part comes near to a small one beside it, too
+  if (!(nearest < share / 20 + 0.01) || others.some(([other]) => other && isSown(other))) return parts
   return crop ? [[crop, 1]] : []
 }
 

@@ -221,7 +221,10 @@ const enteredAs = (crop: Readonly<FieldCrop>, field: Readonly<Field>, hectares: 
   sown: dayOf(crop.valid_from),
   end: crop.valid_to ? dayOf(crop.valid_to) : undefined,
   share: hectares && field.size ? Math.min(1, hectares / field.size) : 1,
-  isOnWhole: !hectares || hectares >= MEASURED * (hectaresOn(field, crop.valid_to ?? new Date()) ?? 0),
+  // the registry may have made the field larger while it stood there
+  isOnWhole:
+    !hectares ||
+    [crop.valid_from, crop.valid_to ?? new Date()].some(day => hectares >= MEASURED * (hectaresOn(field, day) ?? 0)),
   cropName: crop.crop_name,
   reaped: [],
   last: undefined,

@@ -208,13 +208,20 @@ const measuredAnew = [
   { PARCELAVERZEOD: '2015-01-01', PARCELAVERZEDO: '2025-10-31', VYMERA: '10' },
   { PARCELAVERZEOD: '2025-11-01', VYMERA: '14' },
 ]
-test.each<[what: string, hectares: number, field: object, told: string[]]>([
+test.each<[what: string, hectares: number, field: object, told: string[], until?: string]>([
   ['a part', 6, {}, ['bare 4', 'wheat 6']],
   ['all, but for what measuring makes of it', 9.7, {}, ['wheat 10']],
   ['all that there was then', 10, { size: 14, parcel: { PARCELAVERZE: measuredAnew } }, ['wheat 10']],
-])('a crop with nothing beside it is on what it was sown on: %s', async (what, covered_area, more, told) => {
+  [
+    'all, before land was joined to it',
+    10,
+    { size: 14, parcel: { PARCELAVERZE: measuredAnew } },
+    ['wheat 14'],
+    '2025-12-31',
+  ],
+])('a crop with nothing beside it is on what it was sown on: %s', async (what, covered_area, more, told, until) => {
   const field = newField(what)
-  grow(field, 'wheat', '2024-10-01', '2025-08-10', { covered_area })
+  grow(field, 'wheat', '2024-10-01', until ?? '2025-08-10', { covered_area })
   asUser(jana.userId, () => Fields.update(field, { $set: { can_update: true, ...more } }))
   expect(await sequence(what, 2025)).toEqual(told)
 })

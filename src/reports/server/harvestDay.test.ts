@@ -366,7 +366,26 @@ test.each<[type: string, covered_area: number, crop: Crop]>([
   expect([form[field]?.crop_name, form[field]?.next, balance?.crop]).toEqual([crop, undefined, crop])
 })
 
-test.each<[what: string, goes: [day: string, hectares: number, product?: string][], crops: Crop[]]>([
+test.each<[what: string, goes: [day: string, hectares: number, product?: string][], crops: Crop[], isAlone?: true]>([
+  [
+    'the barley, and a week later once more',
+    [
+      ['2025-04-10', 2],
+      ['2025-04-11', 2],
+      ['2025-04-18', 2],
+      ['2025-04-19', 2],
+    ],
+    ['barley'],
+  ],
+  [
+    'one go as large as what is bare beside the only crop',
+    [
+      ['2025-04-10', 4],
+      ['2025-04-11', 2],
+    ],
+    ['wheat'],
+    true,
+  ],
   [
     'two days',
     [
@@ -411,10 +430,10 @@ test.each<[what: string, goes: [day: string, hectares: number, product?: string]
     ],
     ['barley', 'wheat'],
   ],
-])('goes that come to the hectares of one crop were for that: %s', async (what, goes, crops) => {
+])('goes that come to the hectares of one crop were for that: %s', async (what, goes, crops, isAlone) => {
   const field = newField(`Nadvakrát ${what}`)
   grow(field, 'wheat', '2024-09-25', '2025-07-31', { covered_area: 6 })
-  grow(field, 'barley', '2025-03-01', '2025-07-31', { covered_area: 4 })
+  if (!isAlone) grow(field, 'barley', '2025-03-01', '2025-07-31', { covered_area: 4 })
   const [first] = goes.map(([day, hectares, input_name = 'Galera']) =>
     work('spraying', { [field]: hectares }, day, {
       inputs: [{ input_type: 'protection', input_name, dose: 0.3, dose_unit: 'l/ha', store_item_id: '-1' }],
