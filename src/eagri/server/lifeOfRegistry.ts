@@ -22,12 +22,14 @@ interface Block {
   code: string
   west: number
   east: number
+  /** Which of the farm's firms has it in the registry. */
+  firm: string
   measured: { since: Day; hectares: number }[]
 }
 let lastId = 0
-const block = (code: string, west: number, east: number, since: Day): Block => {
+const block = (code: string, west: number, east: number, since: Day, firm = '55'): Block => {
   const hectares = storedHectares(outlineOf({ west, east }))
-  return { id: ++lastId, code, west, east, measured: [{ since, hectares }] }
+  return { id: ++lastId, code, west, east, firm, measured: [{ since, hectares }] }
 }
 const outlineOf = ({ west, east }: Pick<Block, 'west' | 'east'>): Polygon => ({
   type: 'Polygon',
@@ -49,7 +51,7 @@ function answerOf(asked: Block): PortalBlock {
       VYMERA: hectares.toFixed(2),
       PLATNOSTOD: since,
       PLATNOSTDO: next ? dayOf(addDays(startOfDay(next), -1)) : null,
-      UZIVATEL: { IDUZIVATELE: '55', IC: '12345679' },
+      UZIVATEL: { IDUZIVATELE: asked.firm, IC: `123456${asked.firm}` },
     }
   })
   const corners = outlineOf(asked).coordinates[0]!.map(([x = 0, y = 0]) => orProj4.wgs84ToNational(x, y).join(' '))
@@ -70,15 +72,23 @@ const hectares = () =>
   Fields.find({ $and: [currentLand(), { 'land_area.IDDPB': { $ne: null } }] })
     .fetch()
     .reduce((sum, { size = 0 }) => sum + size, 0)
-async function update(life: Life, blocks: readonly Block[], choices = {}): Promise<LeftOut> {
+/** Each firm has an account of its own, which the farmer loads in whatever order. One block may not arrive. */
+async function update(life: Life, blocks: readonly Block[], choices = {}, failing?: Block): Promise<LeftOut> {
   registry = blocks
-  const portal: Portal = {
-    ...samplePortal(0),
-    blockIds: () => Promise.resolve(blocks.map(({ id }) => String(id))),
-    block: (_, asked) => Promise.resolve(answerOf(blocks.find(({ id }) => String(id) === asked)!)),
+  const told: LeftOut[] = []
+  for (const subjectId of new Set(blocks.map(({ firm }) => firm))) {
+    const portal: Portal = {
+      ...samplePortal(0),
+      blockIds: () => Promise.resolve(blocks.flatMap(({ id, firm }) => (firm === subjectId ? String(id) : []))),
+      block(_, asked) {
+        const found = blocks.find(({ id }) => String(id) === asked)!
+        return found === failing ? Promise.reject(new Error('socket hang up')) : Promise.resolve(answerOf(found))
+      },
+    }
+    const account = { username: '', key: '', subjectId }
+    told.push(await asUser(life.farmer.userId, () => updateLand(portal, account, choices)))
   }
-  const account = { username: '', key: '', subjectId: '' }
-  return asUser(life.farmer.userId, () => updateLand(portal, account, choices))
+  return { ...told.at(-1)!, shared: told.flatMap(({ shared = [] }) => shared) }
 }
 /** Hectares of what grew last year, grows now and is sown for the next one. */
 async function grown(life: Life): Promise<Map<string, number>> {
@@ -107,10 +117,15 @@ function mustBeOnBlocks(): void {
   }
 }
 /** What the registry changes is the same land: nothing of it gets lost, or counts twice without a word. */
-async function follow(life: Life, blocks: readonly Block[]): Promise<void> {
+async function follow(life: Life, blocks: readonly Block[], failing?: number): Promise<void> {
   const had = asUser(life.farmer.userId, hectares)
+  const changed = blocks.filter(each => !registry.includes(each))
   let shared: LeftOut['shared'] = []
-  await keepCrops(life, async () => void ({ shared = [] } = await update(life, blocks)))
+  await keepCrops(life, async () => {
+    // who is told that a block hasn't come asks for his land once more
+    if (failing !== undefined) await update(life, blocks, {}, life.pick(changed, failing))
+    ;({ shared = [] } = await update(life, blocks))
+  })
   const told = shared.reduce((sum, { hectares }) => sum + hectares, 0)
   asUser(life.farmer.userId, mustBeOnBlocks)
   const has = asUser(life.farmer.userId, hectares)
@@ -138,6 +153,7 @@ const neighbourOf = ({ west, east }: Block): Block | undefined =>
   registry.find(other => other.west > west && Math.abs(other.west - east) < (other.east - west) * 0.02)
 
 const chosen = fc.nat(50)
+const failing = fc.option(chosen, { nil: undefined })
 const sameSums = ['fields: past harvests', 'crops: costs', 'stores: stocks']
 /** A field follows its block, also in how the books call that; one that is divided has a part with a name of its own. */
 const sameLand = ['reports: what each field was given', ...sameSums]
@@ -175,29 +191,30 @@ export const registrySteps = {
     },
   }),
   'the registry splits a block': step({
-    given: fc.record({ chosen, keepsCode: fc.boolean() }),
+    given: fc.record({ chosen, keepsCode: fc.boolean(), failing }),
     keeps: sameSums,
-    async take(life, { chosen, keepsCode }) {
+    async take(life, { chosen, keepsCode, failing }) {
       const one = life.pick(
         registry.filter(each => each.code !== code),
         chosen,
       )!
       const [middle, today] = [(one.west + one.east) / 2, dayOf(life.day(0))]
-      const first = block(keepsCode ? one.code : `${one.code}/1`, one.west, middle, today)
+      const first = block(keepsCode ? one.code : `${one.code}/1`, one.west, middle, today, one.firm)
       if (keepsCode) first.measured.unshift(...one.measured)
       // no other block of the square has this code, however often one is split
-      const second = block(`${one.code}/${first.id + 1}`, middle, one.east, today)
+      const second = block(`${one.code}/${first.id + 1}`, middle, one.east, today, one.firm)
       await follow(
         life,
         registry.flatMap(each => (each === one ? [first, second] : each)),
+        failing,
       )
       return `${one.code} into ${first.code} and ${second.code}`
     },
   }),
   'the registry moves a border': step({
-    given: fc.record({ chosen, share: fc.integer({ min: 2, max: 8 }) }),
+    given: fc.record({ chosen, share: fc.integer({ min: 2, max: 8 }), failing }),
     keeps: sameSums,
-    async take(life, { chosen, share }) {
+    async take(life, { chosen, share, failing }) {
       const one = life.pick(registry.filter(neighbourOf), chosen)
       const other = one && neighbourOf(one)
       if (!one || !other) return undefined
@@ -211,8 +228,26 @@ export const registrySteps = {
       await follow(
         life,
         registry.map(each => (each === one ? less : each === other ? more : each)),
+        failing,
       )
       return `${other.code} gets land of ${one.code}`
+    },
+  }),
+  'a block passes to another firm of the farm': step({
+    given: fc.record({ chosen, isLoadedFirst: fc.boolean() }),
+    keeps: sameSums,
+    async take(life, { chosen, isLoadedFirst }) {
+      const one = life.pick(
+        registry.filter(({ code: other, firm }) => other !== code && firm === '55'),
+        chosen,
+      )
+      if (!one) return undefined
+      const { hectares } = one.measured.at(-1)!
+      const measured = [...one.measured, { since: dayOf(life.day(0)), hectares }]
+      const others = registry.filter(each => each !== one)
+      const passed = { ...one, firm: '66', measured }
+      await follow(life, isLoadedFirst ? [passed, ...others] : [...others, passed])
+      return one.code
     },
   }),
   'the registry joins leased land to a block': step({
@@ -220,7 +255,7 @@ export const registrySteps = {
     async take(life, keepsCode) {
       const one = registry.find(each => each.code !== code && !neighbourOf(each))!
       const east = one.east + 0.002
-      const anew = block(keepsCode ? one.code : `${one.code}*`, one.west, east, dayOf(life.day(0)))
+      const anew = block(keepsCode ? one.code : `${one.code}*`, one.west, east, dayOf(life.day(0)), one.firm)
       const had = asUser(life.farmer.userId, hectares)
       await update(
         life,
@@ -252,10 +287,11 @@ export const registrySteps = {
     given: chosen,
     keeps: sameLand,
     async take(life, chosen) {
-      const one = life.pick(registry.filter(neighbourOf), chosen)
+      const ofSameFirm = (each: Block) => neighbourOf(each)?.firm === each.firm
+      const one = life.pick(registry.filter(ofSameFirm), chosen)
       const other = one && neighbourOf(one)
       if (!one || !other) return undefined
-      const whole = block(`${one.code}+`, one.west, other.east, dayOf(life.day(0)))
+      const whole = block(`${one.code}+`, one.west, other.east, dayOf(life.day(0)), one.firm)
       await follow(
         life,
         registry.flatMap(each => (each === one ? whole : each === other ? [] : each)),

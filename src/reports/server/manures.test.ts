@@ -259,3 +259,56 @@ test('land that changed hands since counts for whose it was', async () => {
     [25, []],
   ])
 })
+
+const [long, spring] = ['2015-01-01', '2026-05-02']
+test.each<[string, blocks: Record<string, Record<string, unknown>>, fields: Record<string, string>]>([
+  [
+    'leased land has joined its block under a new number',
+    {
+      1: {
+        ...version('10', long),
+        size: 10,
+        polygon: strip(15, 15.01),
+        archived: new Date(),
+        created: new Date(2024, 0),
+      },
+      3: { ...version('14', spring), size: 14, polygon: strip(15, 15.014) },
+    },
+    { Lán: '3' },
+  ],
+  [
+    'its joined blocks are divided again',
+    {
+      1: {
+        land_area_hist: [
+          version('6', long, '2025-05-01'),
+          version('10', '2025-05-02', '2026-05-01'),
+          version('6', spring),
+        ],
+        ...version('6', spring),
+        size: 6,
+        created: new Date(2024, 0),
+      },
+      3: { ...version('4', spring), size: 4 },
+    },
+    { Lán: '1', Díl: '3' },
+  ],
+  ['nobody has told what its block was before', { 1: { ...version('10', spring), size: 10 } }, { Lán: '1' }],
+])('the land of a past year stays what it was when %s', async (how, blocks, fields) => {
+  const farmer = await server.person(`${how.length}.drive@farma.cz`)
+  asUser(farmer.userId, () => {
+    const codes = (IDDPB: string) => ({ IDDPB, ZKOD: IDDPB, CTVEREC: '640-1130' })
+    for (const [id, { KULTURA, VYMERA, PLATNOSTOD, created, ...block }] of Object.entries(blocks)) {
+      const _id = EagriLandAreas.insert({
+        ...block,
+        land_area: { ...codes(id), KULTURA, VYMERA, PLATNOSTOD },
+      } as object)
+      if (created) EagriLandAreas.update(_id, { $set: { created } })
+    }
+    for (const [name, id] of Object.entries(fields))
+      Fields.insert({ name, size: 5, land_area: codes(id), valid_from: new Date(2015, 0, 1) })
+  })
+  const year = { from: new Date(2025, 0, 1), to: new Date(2025, 11, 31, 23, 59, 59) }
+  const { overall, withoutBlock } = await farmer.call<ManureAnswer>('Orvana_Reports_GetManuresReport', year)
+  expect([overall.land_area_ha, withoutBlock]).toEqual([10, []])
+})

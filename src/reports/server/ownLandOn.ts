@@ -1,6 +1,6 @@
 import { difference } from '../../core/data/geometry/clip.ts'
 import { hectares } from '../../core/data/geometry/index.ts'
-import { dayOf } from '../../core/data/dates.ts'
+import { addDays, dayOf } from '../../core/data/dates.ts'
 import { createStats, type LandStats, transformFieldByDate } from '../../core/data/landBlocks.ts'
 import { validOn } from '../../core/data/registry.ts'
 import { createQueryFromUserFilters } from '../../eagri/data/landBlockFilters.ts'
@@ -16,30 +16,36 @@ type Block = Readonly<LandBlock>
 
 const READ = { fields: { kn: 0 } } as const
 
-/**
- * Whether a block was the farm's own on the day. It names whose it is now, and since when; what was before, its versions and
- * fields know.
- */
+/** Whether a block was there on the day, as far as it knows. */
+const isSince = ({ land_area, land_area_hist: versions }: Block, day: Date): boolean =>
+  !!versions?.length || dayOf(land_area?.PLATNOSTOD) <= dayOf(day)
+
+/** Whether a block's land was the farm's own on the day. It names whose it is now; whose it was, its fields know. */
 function ownOn(day: Date): (block: Block) => boolean {
   const fields = Fields.find(currentLand(day), { fields: { 'land_area.IDDPB': 1, 'land_area.customer': 1 } }).frozen()
   const customers = new Map(fields.map(({ land_area }) => [land_area?.IDDPB, land_area?.customer]))
-  return ({ land_area, land_area_hist: versions }) => {
-    const iddpb = land_area?.IDDPB
-    if (iddpb && customers.has(iddpb)) return customers.get(iddpb) !== 1
-    return land_area?.customer !== 1 && (!!versions?.length || dayOf(land_area?.PLATNOSTOD) <= dayOf(day))
+  return block => {
+    const { IDDPB, customer } = block.land_area ?? {}
+    return customers.has(IDDPB) ? customers.get(IDDPB) !== 1 : customer !== 1 && isSince(block, day)
   }
 }
 
-/** Blocks that the farm had on the day, and of these the ones that the registry has taken off its list since. */
-export function ownBlocksOn(day: Date, whose: object = {}): { blocks: Block[]; lost: Block[] } {
+/**
+ * Blocks that the farm had on the day, those that the registry has taken off its list since, and younger ones that have the
+ * land of fields of that day.
+ */
+export function ownBlocksOn(day: Date, whose: object = {}): { blocks: Block[]; lost: Block[]; younger: Block[] } {
   const isOwn = ownOn(day)
   const listed = createQueryFromUserFilters({ validIn: day }, currentCaller().userId)
   const gone = EagriLandAreas.find(ownedWhere({ archived: { $gt: day }, $and: [whose] }), READ).frozen()
   const lost = gone.filter(({ land_area, land_area_hist: versions }) =>
     (versions?.length ? versions : [land_area ?? {}]).some(version => validOn(version, day)),
   )
-  const blocks = EagriLandAreas.find({ $and: [listed, whose] }, READ).frozen()
-  return { blocks: blocks.filter(isOwn), lost: lost.filter(isOwn) }
+  const own = EagriLandAreas.find({ $and: [listed, whose] }, READ)
+    .frozen()
+    .filter(isOwn)
+  const wasThere = (block: Block) => isSince(block, day)
+  return { blocks: own.filter(wasThere), lost: lost.filter(isOwn), younger: own.filter(block => !wasThere(block)) }
 }
 
 /** Whether a block had the land on the day that it has now, but for what a new measuring gives or takes. */
@@ -60,9 +66,16 @@ function restOf(lost: Block, day: Date, counted: readonly Block[]): LandBlock[] 
   return covered_area ? [{ ...lost, covered_area } as LandBlock] : []
 }
 
+/** What a younger block was made of the farm knows, unless that came with its very first blocks. */
+function withoutPast(younger: readonly Block[]): Block[] {
+  const first = younger.length && EagriLandAreas.findOne(ownedWhere(), { sort: { created: 1 }, fields: { created: 1 } })
+  return first ? younger.filter(({ created }) => created < addDays(first.created, 1)) : []
+}
+
 /** How much land of its own the farm had on a day, or one of its companies. */
 export function ownLandOn(day: Date, company: CompanyItem | undefined): LandStats {
-  const { blocks, lost } = ownBlocksOn(day, company && { 'land_area.UZIVATEL.IC': company.id ?? '' })
+  const { younger, lost, ...had } = ownBlocksOn(day, company && { 'land_area.UZIVATEL.IC': company.id ?? '' })
+  const blocks = [...had.blocks, ...withoutPast(younger)]
   // what a lost block was divided into may be lost by now too
   const latest = lost.toSorted((one, other) => Number(other.archived) - Number(one.archived))
   const rests = latest.flatMap((block, i) => restOf(block, day, [...blocks, ...latest.slice(0, i)]))

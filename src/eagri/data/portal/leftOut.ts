@@ -15,7 +15,7 @@ export interface FieldLeft {
   field?: string
   name: string
   hectares: number
-  /** The last day of its land as it was, where the farm has it in other blocks since. */
+  /** The last day on which the farm had its land, or had that in one block. */
   until?: Day
 }
 

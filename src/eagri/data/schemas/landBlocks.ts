@@ -1,5 +1,6 @@
 import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
-import { date, type Field, free, geometry, list, number, record, text } from '../../../platform/data.ts'
+import type { MultiPolygon, Polygon } from 'geojson'
+import { anything, date, type Field, free, geometry, list, number, record, text } from '../../../platform/data.ts'
 import { FieldsSchema, type LandArea } from '../../../fields/data/schemas/fields.ts'
 
 /** The part of a cadastral parcel that lies under a block. */
@@ -23,6 +24,8 @@ export const LandBlocksSchema = record({
   size: number().optional(),
   name: text().optional(),
   last_updated: date().optional(),
+  /** Land that the farm hadn't before, until an update has brought it into fields; whether he who wants none has been told. */
+  leased: anything<{ polygon: Polygon | MultiPolygon; isTold?: boolean }>().optional(),
   /** The import that has brought the block. */
   source: record({ name: text().optional(), id: text().optional() }).optional(),
   /** Cadastral parcels under the block. */

@@ -68,8 +68,6 @@ export async function updateLand(
     done,
     began = Date.now(),
     leftOut = { blocks: 0, hectares: 0, missing: 0 },
-    wholes = [],
-    leased = [],
     sharing = [],
   } = steps.reached ?? {
     ids: [...(await portal.blockIds(account))],
@@ -89,17 +87,9 @@ export async function updateLand(
     transact(() => {
       try {
         if ('error' in block) throw block.error as Error
-        const {
-          mayBeFreed,
-          isKept,
-          isAdded,
-          shared,
-          wholes: less = [],
-          leased: joined,
-          more,
-        } = transact(() => writeBlock(block, { ...choices, registered, wholes }))
-        wholes.push(...less)
-        if (joined) leased.push(joined)
+        const { mayBeFreed, isKept, isAdded, shared, more } = transact(() =>
+          writeBlock(block, { ...choices, registered }),
+        )
         if (more.length) leftOut.more = [...(leftOut.more ?? []), ...more]
         if (isKept) (leftOut.kept ??= []).push(shortly(block))
         if (isAdded && written.length) leftOut.written = written
@@ -119,11 +109,11 @@ export async function updateLand(
         else leftOut.missing = (leftOut.missing ?? 0) + 1
       }
       count({ landAreasToUpdate: ids.length, landAreasUpdated: i + 1, lastIncDate: new Date() })
-      steps.reach({ ids, done: i + 1, began, leftOut, wholes, leased, sharing })
+      steps.reach({ ids, done: i + 1, began, leftOut, sharing })
     })
   }
   function* lastSteps(): Generator<() => void> {
-    yield* afterLastBlock({ ids, began, leftOut, wholes, leased, sharing }, choices)
+    yield* afterLastBlock({ ids, began, leftOut, sharing }, choices)
     yield markSteps
   }
   // each by itself, as everybody waits for a transaction

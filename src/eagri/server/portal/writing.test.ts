@@ -18,7 +18,7 @@ import { EagriLandAreas } from '../../data/landBlocks.ts'
 import { ring } from '../../testing/ministry.ts'
 import { isWithin } from '../landBlocks/landUnder.ts'
 import { outlineIn } from '../landBlocks/outlines.ts'
-import type { PortalBlock } from './portal.ts'
+import { type PortalBlock, portalFailure } from './portal.ts'
 import { samplePortal } from './samplePortal.ts'
 import { updateLand } from './update.ts'
 import { type Choices, writeBlock } from './writing.ts'
@@ -71,12 +71,19 @@ async function farm(mail: string) {
   const account = { username: '', key: '', subjectId: '' }
   return {
     as,
-    update: (blocks: PortalBlock[], steps?: Parameters<typeof updateLand>[3], choices: Choices = {}) => {
+    update: (
+      blocks: (PortalBlock & { fails?: Error })[],
+      steps?: Parameters<typeof updateLand>[3],
+      choices: Choices = {},
+    ) => {
       const ids = blocks.map(({ record }) => record.IDDPB!)
       const portal = {
         ...samplePortal(0),
         blockIds: () => Promise.resolve(ids),
-        block: (_: unknown, id: string) => Promise.resolve(blocks[ids.indexOf(id)]!),
+        block: (_: unknown, id: string) => {
+          const { fails, ...given } = blocks[ids.indexOf(id)]!
+          return fails ? Promise.reject(fails) : Promise.resolve(given)
+        },
       }
       return as(() => updateLand(portal, account, choices, steps))
     },
@@ -732,12 +739,18 @@ test('a block that comes back was not on the farm’s list meanwhile', async () 
   await update([block('1', 0, 6), block('2', 600, 4)])
   await update([block('1', 0, 6)])
   const back = dayOf(addDays(new Date(), 100))
-  await update([block('1', 0, 6), block('2', 600, 4, since(back))])
-  const { land_area_hist: versions = [] } = as(() => EagriLandAreas.findOne(ownedWhere({ 'land_area.ZKOD': '2' })))!
-  expect(versions.map(({ PLATNOSTOD, PLATNOSTDO }) => [PLATNOSTOD, PLATNOSTDO])).toEqual([
-    ['2020-01-01', dayOf(new Date())],
-    [back, undefined],
-  ])
+  const there = block('2', 600, 4, since(back))
+  const { GEOMETRIE: _, ...record } = there.record
+  // the block itself was there all the time
+  const told = [{ ...record, PLATNOSTOD: '2020-01-01', PLATNOSTDO: dayOf(addDays(startOfDay(back), -1)) }, record]
+  for (const more of [{}, { versions: told }, { versions: told }]) {
+    await update([block('1', 0, 6), { ...there, ...more }])
+    const { land_area_hist: versions = [] } = as(() => EagriLandAreas.findOne(ownedWhere({ 'land_area.ZKOD': '2' })))!
+    expect(versions.map(({ PLATNOSTOD, PLATNOSTDO }) => [PLATNOSTOD, PLATNOSTDO])).toEqual([
+      ['2020-01-01', dayOf(new Date())],
+      [back, undefined],
+    ])
+  }
 })
 
 test.each([
@@ -1139,3 +1152,135 @@ test.each([
     }
   },
 )
+
+const amid = {
+  'one block fails': new Error('socket hang up'),
+  'the portal refuses': portalFailure('general'),
+  'fields are left as they are': undefined,
+}
+test.each(
+  Object.entries(amid).flatMap(([how, fails]) =>
+    [
+      {
+        what: 'the new half of a divided block',
+        after: [block('1', 0, 3, spring), block('1/2', 300, 3, spring), block('2', 600, 4)],
+        expected: ['1 3', '1 1/2 3', '2 4'],
+      },
+      {
+        what: 'land that has come over a border',
+        after: [block('2', 800, 2, spring), block('1', 0, 8, spring)],
+        expected: ['1 6', '2 2', '2 1 2'],
+      },
+      {
+        what: 'land leased beside a field drawn by hand',
+        after: [block('2', 600, 9, spring), block('1', 0, 6)],
+        expected: ['1 6', '2 4', '2 5'],
+      },
+    ].map(each => ({ ...each, how, fails })),
+  ),
+)('$what has its field and crop with the next update when $how', async ({ what, how, fails, after, expected }) => {
+  const { update, as, fields, change, grown } = await farm(`${what.length}.${how.length}.znovu@farma.cz`)
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  sow(as, { 1: '105', 2: '260' }, 2025)
+  if (what.includes('drawn')) change('2', { can_update: false })
+  const [first, second, ...others] = after
+  if (fails) await update([first!, { ...second!, fails }, ...others]).catch(() => {})
+  else await update(after, undefined, { avoidSyncFields: true })
+  for (let again = 0; again < 2; again++) {
+    await update(after)
+    expect(fields().map(field => field.replace(/\.0+\d*$/, ''))).toEqual(expected)
+    expect(await grown(2025)).toEqual([expect.closeTo(6, 1), expect.closeTo(4, 1)])
+  }
+})
+
+test('a block that comes back while fields are left as they are is a field again with the next update', async () => {
+  const { update, fields, change } = await farm('zpet@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  await update([block('1', 0, 6)])
+  change('2', byNow)
+  const back = [block('1', 0, 6), block('2', 600, 4, next)]
+  expect(await update(back, undefined, { avoidSyncFields: true })).toMatchObject({
+    joined: [{ hectares: expect.closeTo(4, 1) }],
+  })
+  for (let again = 0; again < 2; again++) {
+    await update(back)
+    expect(fields()).toEqual(['1 6', '2 4'])
+  }
+})
+
+test('land that joins a block under fields drawn before it was loaded is a field of its own', async () => {
+  const { as, update, fields } = await farm('podkresbou@farma.cz')
+  await update([block('2', 2000, 4)])
+  for (const [i, name] of ['Dolní', 'Horní'].entries()) {
+    const polygon = soundOutline(outlineIn(block(name, i * 300, 3).record)!)
+    as(() => Fields.insert({ name, size: 3, polygon, valid_from: new Date('2024-01-01') }))
+  }
+  await update([block('2', 2000, 4), block('1', 0, 6)])
+  for (let again = 0; again < 2; again++) {
+    await update([block('2', 2000, 4), block('1', 0, 10, spring)])
+    expect(fields()).toEqual([expect.stringMatching(/^1 4/), '2 4', 'Dolní 3', 'Horní 3'])
+  }
+})
+
+const otherFirm = { ...spring, UZIVATEL: { IDUZIVATELE: '66', IC: '87654321' } }
+test.each<[string, left: PortalBlock[], got: PortalBlock, ends: boolean, fields: string[]]>([
+  ['All', [], block('1', 0, 6, otherFirm), false, ['1 6', '2 4', '3 4']],
+  ['All, under a new number,', [], block('9', 0, 6, otherFirm), false, ['1 6', '2 4', '3 4']],
+  ['All, whose field the farmer has ended,', [], block('1', 0, 6, otherFirm), true, ['1 6', '2 4', '3 4']],
+  ['Half', [block('1', 0, 3, spring)], block('1/2', 300, 3, otherFirm), false, ['1 3', '1 1/2 3', '2 4', '3 4']],
+])(
+  '%s of a block that passes from one firm of the farm to the other stays the land that it was',
+  async (much, left, got, ends, expected) => {
+    const own = [block('2', 600, 4), ...left]
+    const others = [block('3', 2000, 4, { ...otherFirm, PLATNOSTOD: '2020-01-01' })]
+    for (const order of ['old', 'new']) {
+      const { as, update, fields, change, grown } = await farm(`${much.length}.${order}.firmy@farma.cz`)
+      await update([block('1', 0, 6), block('2', 600, 4)])
+      await update(others)
+      sow(as, { 1: '105' }, 2025)
+      const loads = [own, [...others, got]]
+      for (const blocks of order === 'old' ? loads : loads.toReversed()) {
+        expect(await update(blocks)).not.toHaveProperty('lost')
+        if (ends && blocks === own && order === 'old') change('1', { valid_to: endOfDay(new Date()) })
+      }
+      for (let again = 0; again < 2; again++) {
+        expect(fields().map(field => field.replace(/\.0+\d*$/, ''))).toEqual(expected)
+        expect(await grown(2025)).toEqual([expect.closeTo(6, 1)])
+        for (const blocks of loads) expect(await update(blocks)).not.toHaveProperty('lost')
+      }
+    }
+  },
+)
+
+test('land that neither firm of the farm has any more is told once both were asked', async () => {
+  const { update } = await farm('obefirmy@farma.cz')
+  const others = [block('3', 2000, 4, otherFirm)]
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  await update(others)
+  expect(await update([block('2', 600, 4)])).not.toHaveProperty('lost')
+  expect(await update(others)).toMatchObject({ lost: [{ name: '1', until: dayOf(new Date()) }] })
+})
+
+test.each<[string, springs: PortalBlock[][], until: string]>([
+  ['is lost', [[]], dayOf(new Date())],
+  ['was divided', [[block('1/1', 0, 2, spring), block('1/2', 200, 4, spring)]], '2025-03-09'],
+  [
+    'was divided, and half of it is lost since',
+    [[block('1/1', 0, 2, spring), block('1/2', 200, 4, spring)], [block('1/2', 200, 4, spring)]],
+    dayOf(new Date()),
+  ],
+  [
+    'was divided, and half of it has become smaller since',
+    [
+      [block('1/1', 0, 2, spring), block('1/2', 200, 4, spring)],
+      [block('1/1', 0, 2, spring), block('1/2', 200, 2, next)],
+    ],
+    '2026-03-09',
+  ],
+])('a field whose block %s may end on the last day on which the farm had its land', async (what, springs, until) => {
+  const { update } = await farm(`${what.length}.naposled@farma.cz`)
+  await update([block('1', 0, 6), block('2', 2000, 4)])
+  let lost: unknown
+  for (const blocks of springs) ({ lost } = await update([...blocks, block('2', 2000, 4)]))
+  expect(lost).toEqual([expect.objectContaining({ name: '1', until })])
+})

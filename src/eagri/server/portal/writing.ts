@@ -1,5 +1,4 @@
 import { same, t } from '../../../platform/data.ts'
-import type { Land } from '../../../core/data/geometry/shapes.ts'
 import { Fields } from '../../../fields/data/fields.ts'
 import { MEASURED } from '../../../fields/data/sizeChange.ts'
 import { EagriLandAreas } from '../../data/landBlocks.ts'
@@ -7,13 +6,14 @@ import { AppLogsModel } from '../../data/portal/appLogs.ts'
 import type { FieldLeft, LeftOut } from '../../data/portal/leftOut.ts'
 import { followsBlock, hadBefore, ownBlocks } from '../landBlocks/landUnder.ts'
 import type { PortalBlock } from './portal.ts'
-import { fieldShortly, followNewId, mustBeMeasured, writeRecord } from './writing/blockRecord.ts'
+import { fieldShortly, followNewId, isLeasedAnew, mustBeMeasured, writeRecord } from './writing/blockRecord.ts'
 import { writeCrops } from './writing/declaredCrops.ts'
 import { putOnBlocks, stillShared, takeAgain, writeFields } from './writing/fieldsOfBlock.ts'
-import { goOnFromEnded, goOnFromWhole, type WholeField } from './writing/goingOn.ts'
+import { goOnFromEnded, goOnFromWholes } from './writing/goingOn.ts'
 import { withKnown, withVersions } from './writing/knownBefore.ts'
-import { leasedWith, makeFieldsOn } from './writing/landInNoField.ts'
-import { archiveLostBlocks, fieldsOfLostBlocks, registryUserOf } from './writing/lostBlocks.ts'
+import { bringInLeased, keepLeased } from './writing/leasedLand.ts'
+import { archiveLostBlocks, registeredNow, registryUserOf } from './writing/lostBlocks.ts'
+import { fieldsOfLostBlocks } from './writing/lostFields.ts'
 import { shareStrips } from './writing/measuring.ts'
 import { changeHands } from './writing/whoseLand.ts'
 
@@ -29,12 +29,16 @@ import { changeHands } from './writing/whoseLand.ts'
 //
 // What one block gives to another shows only when both are written. So after the last one, in `afterLastBlock`:
 // 5. A field that has given land away ends as it was, and all parts of it go on from there (goingOn).
-// 6. Newly leased land becomes fields (landInNoField).
+// 6. Newly leased land becomes fields (leasedLand).
 // 7. Blocks that the farm no longer has leave its list (lostBlocks).
 // 8. Fields that the farmer has ended, as their blocks were divided, pass on what grows there (goingOn).
 // 9. Each field is on the block that has its land now (fieldsOfBlock), with the strips beside it that a new measuring has
 //    left in no field (measuring).
-// 10. The farmer is told of fields on lost blocks, and of land that counts twice.
+// 10. The farmer is told of fields on lost blocks (lostFields), and of land that counts twice.
+//
+// What these steps have to do is read from what is stored: a field that has given land away knows its `whole`, a block the land
+// that was `leased`. So the next update makes good what one has left that was broken off, lacked a block, left the fields as they
+// are, or was that of another firm of the farm.
 
 export interface Choices {
   /** Leaves the farm's fields as they are, and with them their crops. */
@@ -44,8 +48,6 @@ export interface Choices {
   asked?: boolean | undefined
   /** All blocks that the farm has in the registry now; a field on another one has lost its block. */
   registered?: ReadonlySet<string> | undefined
-  /** Fields whose blocks have given land away by now. */
-  wholes?: readonly WholeField[] | undefined
 }
 
 interface WrittenBlock {
@@ -57,10 +59,6 @@ interface WrittenBlock {
   isAdded: boolean
   /** The new field, if the farm has some of its land in others too. */
   shared?: string | undefined
-  /** Land that no block of the farm had before, beside the fields that the block has already. */
-  leased?: Land | undefined
-  /** Its fields that have given land away. */
-  wholes?: readonly WholeField[] | undefined
   /** Fields that have more of the user's land than before, by more than measuring. */
   more: readonly FieldLeft[]
 }
@@ -73,18 +71,18 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
   const before = EagriLandAreas.findEagriLandAreaByIDDPB(given.record.IDDPB!)
   // only the public register is asked for land by name
   const known = asked ? withKnown(given, before) : withVersions(given, before)
-  const block = { ...known, polygon, since: given.record.PLATNOSTOD, wasLost: !!before?.archived }
+  const block = { ...known, polygon, since: given.record.PLATNOSTOD, isLeasedAnew: isLeasedAnew(polygon, before) }
 
   const recorded = writeRecord(block, before)
   if (asked) takeAgain(block)
   const handed = avoidSyncFields ? [] : changeHands(block)
   const fields = avoidSyncFields ? { change: '' } : writeFields(block, choices)
-  const { field, taken = [], shared, wholes } = fields
+  const { field, taken = [], shared } = fields
   const sown = field && !avoidSyncCrops ? writeCrops(field, given.crops ?? []) : ''
   const now = field && Fields.findOne(field._id)
   const hasAll = !!now && same(now.polygon, polygon)
-  const mayHaveMore = !hasAll && !same(before?.polygon, polygon)
-  const leased = mayHaveMore ? leasedWith(block, before?.polygon, choices) : undefined
+  const isNew = !before || !!before.archived || !same(before.polygon, polygon)
+  if (isNew && !hasAll && !block.record.customer) keepLeased(block, before, choices)
 
   const isGrown = !!now && (field.size ?? 0) < MEASURED * (now.size ?? 0)
   const changes = [recorded, handed.length ? t('eagri.update.log.changedHands') : '', fields.change, sown]
@@ -97,8 +95,6 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
     isKept: !before && !field && taken.length > 0 && !mayBeFreed,
     isAdded: shared !== undefined && !hadBefore(field!),
     shared: shared ? field?._id : undefined,
-    wholes,
-    leased,
     more: isGrown ? [fieldShortly(now)] : handed,
   }
 }
@@ -109,21 +105,19 @@ export interface WrittenLand {
   ids: string[]
   began: number
   leftOut: LeftOut
-  wholes: WholeField[]
-  leased: Land[]
   /** New fields with land that is in others too. */
   sharing: string[]
 }
 
 /** Each step is a transaction of its own; what was done before a restart is found done. */
 export function* afterLastBlock(land: WrittenLand, choices: Choices): Generator<() => void> {
-  const { ids, leftOut, wholes, leased, sharing } = land
+  const { ids, leftOut, sharing } = land
   const began = new Date(land.began)
-  const blocks = ownBlocks(new Set(ids))
+  const blocks = ownBlocks(registeredNow(ids))
   const [shared, joined, lost]: [FieldLeft[], FieldLeft[], FieldLeft[]] = [[], [], []]
 
-  for (const whole of wholes) yield () => goOnFromWhole(whole, blocks, began)
-  for (const outline of leased) yield () => makeFieldsOn(outline, blocks, choices, joined)
+  if (!choices.avoidSyncFields) yield* goOnFromWholes(blocks)
+  yield* bringInLeased(blocks, choices, joined)
   // one that has not been read may be a block that the farm knows by an earlier id
   if (!leftOut.missing) {
     const registryUser = registryUserOf(ids)
@@ -132,7 +126,7 @@ export function* afterLastBlock(land: WrittenLand, choices: Choices): Generator<
       yield* goOnFromEnded(blocks, began)
       yield* putOnBlocks(blocks)
       yield* shareStrips(blocks)
-      if (registryUser) yield* fieldsOfLostBlocks(ids, blocks, registryUser, lost)
+      if (registryUser) yield* fieldsOfLostBlocks(blocks, registryUser, lost)
     }
   }
   for (const field of sharing) yield () => void shared.push(...stillShared(field))

@@ -7,7 +7,7 @@ import { alive } from '../../../../fields/data/validity.ts'
 import { ownedWhere, same, type Selector, t } from '../../../../platform/data.ts'
 import { EagriLandAreas, type LandBlock } from '../../../data/landBlocks.ts'
 import type { FieldLeft } from '../../../data/portal/leftOut.ts'
-import { isSameLand } from '../../landBlocks/landUnder.ts'
+import { isSameLand, isWithin } from '../../landBlocks/landUnder.ts'
 import { outlineIn } from '../../landBlocks/outlines.ts'
 import type { PortalBlock } from '../portal.ts'
 
@@ -17,8 +17,8 @@ export interface MeasuredBlock extends PortalBlock {
   polygon: Land
   /** When the register's record of it began, if that says. */
   since?: Day | undefined
-  /** The register had taken it off the farm's list. */
-  wasLost?: boolean
+  /** The register had taken it off the farm's list, and no update has brought it into fields since. */
+  isLeasedAnew?: boolean
 }
 
 export const hectaresOf = (record: LandArea) => Number(record.VYMERA) || 0
@@ -56,6 +56,9 @@ export function followNewId(
     .find(({ polygon }) => polygon && isSameLand(polygon, outline))
   if (former) follow({ 'land_area.IDDPB': former.land_area!.IDDPB! })
 }
+
+export const isLeasedAnew = (outline: Land, before: LandBlock | undefined): boolean =>
+  !!before?.archived || (!!before?.leased && isWithin(outline, before.leased.polygon))
 
 /** Gives what has changed in the words of the log; what is so already stays. */
 export function writeRecord(block: MeasuredBlock, before: LandBlock | undefined): string {

@@ -19,7 +19,6 @@ import {
 } from '../../landBlocks/landUnder.ts'
 import type { Choices } from '../writing.ts'
 import { hectaresOf, type MeasuredBlock, nameOfBlock, shortly } from './blockRecord.ts'
-import type { WholeField } from './goingOn.ts'
 import { endedOn, wantsNoFields } from './landInNoField.ts'
 import { measurePart, measureWhole, namesOf } from './measuring.ts'
 import { calledAs, parcelOf, partOf } from './partOfBlock.ts'
@@ -36,8 +35,6 @@ interface FieldsOnBlock {
   taken?: readonly Readonly<Partial<Field>>[]
   /** Of a new field: hectares that others have too. */
   shared?: number
-  /** Fields of the block that have given land away, as they were. */
-  wholes?: readonly WholeField[] | undefined
 }
 
 const linkedTo = (fields: readonly Readonly<Field>[]) => t('eagri.update.log.linked', { field: namesOf(fields) })
@@ -113,6 +110,7 @@ function fieldOfItsOwn(block: MeasuredBlock, choices: Choices): FieldsOnBlock {
   // that it was a customer's, or is one's since, is another matter
   const own = last && !last.land_area?.customer === !record.customer ? last : undefined
   const anew = own && leasedAnew(block, own)
+  if (own && !anew && reopen(block, own)) return { ...writeFields(block, choices), change: linkedTo([own]) }
   // he has ended or archived them himself
   if (own && !anew) return { change: t('eagri.update.log.fieldGone') }
   if (wantsNoFields(record)) return { change: '' }
@@ -126,9 +124,18 @@ function fieldOfItsOwn(block: MeasuredBlock, choices: Choices): FieldsOnBlock {
 }
 
 /** Since when the farm has land again that both the farmer and the register had given up. */
-function leasedAnew({ wasLost, since }: MeasuredBlock, { valid_to, archived }: Field): Date | undefined {
+function leasedAnew({ isLeasedAnew, since }: MeasuredBlock, { valid_to, archived }: Field): Date | undefined {
   const began = startOfDay(since ?? new Date())
-  return wasLost && began > (valid_to ?? archived!) ? began : undefined
+  return isLeasedAnew && began > (valid_to ?? archived!) ? began : undefined
+}
+
+/** A field that the farmer has ended as one of his firms had lost its land goes on when another one has that. */
+function reopen({ record, polygon, isLeasedAnew }: MeasuredBlock, { _id, land_area, valid_to }: Field): boolean {
+  const isOtherFirm = land_area?.UZIVATEL?.IDUZIVATELE !== record.UZIVATEL?.IDUZIVATELE
+  if (!isLeasedAnew || !isOtherFirm || !valid_to) return false
+  const since = new Date(valid_to.getTime() + 1)
+  if (landUnder(polygon, { iddpb: record.IDDPB!, customer: !!record.customer, since }).taken.length) return false
+  return Fields.update(_id, { $unset: { valid_to: true } }) > 0
 }
 
 /** Two figures for the hectares of the same land differ by less. */
@@ -163,7 +170,7 @@ function partsOfBlock(
   // once these are on the block that has their land, the field that stays may have all of this one
   if (taken.filter(field => putOnBlock(field, blocks)).length) return writeFields(block, choices)
   const changes = fields.flatMap(field => measurePart(field, record) ?? [])
-  return { change: changes[0]?.change ?? unchanged, taken, wholes: changes.flatMap(({ wholes }) => wholes) }
+  return { change: changes[0] ?? unchanged, taken }
 }
 
 /** Whether the field's land was on another block than the one that it named. */

@@ -7,6 +7,7 @@ import { type Field, Fields } from '../../../../fields/data/fields.ts'
 import { fieldDivided } from '../../../../fields/data/hangsOnField.ts'
 import { storedHectares } from '../../../../fields/data/outlineCheck.ts'
 import { alive, overlapping } from '../../../../fields/data/validity.ts'
+import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
 import { ownedWhere } from '../../../../platform/data.ts'
 import {
   grownOver,
@@ -22,7 +23,7 @@ import {
 import { freeOnBlocks, wantsNoFields } from './landInNoField.ts'
 import { lastDayBefore } from './lostBlocks.ts'
 import { calledAfter, fieldOnPart, measuredAs, outlinesOf } from './partOfBlock.ts'
-import { ownLand } from './whoseLand.ts'
+import { isLately, isSameChange, ownLand } from './whoseLand.ts'
 
 // Fields that have ended because their blocks were divided: the fields on their land since go on from them, with what
 // grows there and what was done for it.
@@ -148,10 +149,18 @@ function firstAfter(field: Field, blocks: OwnBlocks): { land: Land; at: Date; pa
   return later.length && Number(parts[0]?.valid_from) !== Number(at) ? undefined : { land, at, parts }
 }
 
+/** Fields that updates have made, and that nothing is known of before. */
+const madeSince = (since: Date) => ({
+  ...ownLand,
+  created: { $gte: since },
+  can_update: true,
+  previous_field_id: null,
+  ...overlapping(tomorrow()),
+})
+
 /** A new field on a block that has come together from several fields has only what is in none of these. */
 function makeWay(land: Land, since: Date): void {
-  const made = { ...alive, created: { $gte: since }, can_update: true, previous_field_id: null }
-  for (const { _id, polygon, land_area } of Fields.find(ownedWhere(made)).fetch()) {
+  for (const { _id, polygon, land_area } of Fields.find(ownedWhere(madeSince(since))).fetch()) {
     if (!polygon || isWithin(polygon, land) || !reaches(land, polygon)) continue
     const others = Fields.find(ownedWhere({ ...ownLand, _id: { $ne: _id }, ...overlapping(tomorrow()) })).frozen()
     const left = freeLand(polygon, outlinesOf([{ polygon: land }, ...others]))
@@ -160,31 +169,42 @@ function makeWay(land: Land, since: Date): void {
   }
 }
 
-/** A field as it was before its block gave land away. */
-export type WholeField = Pick<Field, '_id' | 'name' | 'size' | 'polygon' | 'parcel'>
+/** Fields whose blocks have given land away, which may be on another one that has yet to be loaded. */
+const givers = { ...ownLand, whole: { $ne: null } }
 
-export const wholeOf = ({ _id, name, size, polygon, parcel }: Field): WholeField => ({
-  _id,
-  name,
-  size,
-  polygon,
-  parcel,
-})
+/** Whether a block may have what a field has lost. */
+const mayHaveGot = (field: Readonly<Field>, { PLATNOSTOD }: LandArea = {}): boolean =>
+  isLately(field.last_update) || isSameChange(field, PLATNOSTOD)
+
+/** As they were, those whose land may have come to a block. */
+export const wholesFor = (record: LandArea): Field[] =>
+  Fields.find(ownedWhere({ ...givers, 'land_area.IDDPB': { $ne: record.IDDPB }, ...overlapping(tomorrow()) }))
+    .fetch()
+    .filter(field => mayHaveGot(field, record))
+    .map(field => ({ ...field, ...field.whole }))
 
 /**
  * A block was divided, and the part that has kept its number the field too: the whole is a field of the past, and that part
  * goes on from it as the others do.
  */
-export function goOnFromWhole({ _id, ...whole }: WholeField, blocks: OwnBlocks, since: Date): void {
-  const found = Fields.findOne(ownedWhere({ ...alive, _id, ...overlapping(tomorrow()) }))
-  if (!found) return
-  const { _id: _, created: _c, previous_field_id: _p, whole: _w, ...part } = found
-  const made = { ...ownLand, created: { $gte: since }, previous_field_id: null }
-  const others = Fields.find(ownedWhere(made), { sort: { valid_from: 1 } })
+export function* goOnFromWholes(blocks: OwnBlocks): Generator<() => void> {
+  const waiting = { ...givers, ...overlapping(tomorrow()) }
+  for (const { _id } of Fields.find(ownedWhere(waiting), { fields: { _id: 1 } }).fetch())
+    yield () => {
+      const field = Fields.findOne({ ...waiting, _id })
+      if (field) goOnFromWhole(field, blocks)
+    }
+}
+
+function goOnFromWhole(field: Field, blocks: OwnBlocks): void {
+  const { _id, created: _c, previous_field_id: _p, whole, ...part } = field
+  const land = whole!.polygon!
+  const since = startOfDay(part.land_area?.PLATNOSTOD ?? part.last_update ?? part.valid_from)
+  const others = Fields.find(ownedWhere({ ...madeSince(since), _id: { $ne: _id } }), { sort: { valid_from: 1 } })
     .fetch()
-    .filter(({ polygon }) => polygon && reaches(whole.polygon!, polygon))
+    .filter(({ polygon, land_area }) => polygon && mayHaveGot(field, land_area) && reaches(land, polygon))
   const now = new Date()
-  if (!others.length && !restOf(whole.polygon!, now, blocks).length) return
+  if (!others.length && !restOf(land, now, blocks).some(({ record }) => mayHaveGot(field, record))) return
   const began = others[0]?.valid_from
   // the other block may be older than what it has got of this one
   const given = startOfDay(part.land_area?.PLATNOSTOD ?? part.valid_from)
@@ -194,6 +214,6 @@ export function goOnFromWhole({ _id, ...whole }: WholeField, blocks: OwnBlocks, 
   // what the registry has declared by now is for this part alone
   const declared = { land_area_id: _id, created: { $gte: part.last_update } }
   FieldCrops.update(ownedWhere(declared), { $set: { land_area_id } }, { multi: true })
-  Fields.update(_id, { $set: { ...whole, valid_to: new Date(at.getTime() - 1) } })
+  Fields.update(_id, { $set: { ...whole, valid_to: new Date(at.getTime() - 1) }, $unset: { whole: true } })
   goOnFrom(Fields.findOne(_id)!, blocks, since)
 }

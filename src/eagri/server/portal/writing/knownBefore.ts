@@ -9,7 +9,7 @@ const hectares = ({ VYMERA }: LandArea) => Number(VYMERA) || 0
  * Versions tell past seasons what the block had then, under whatever number. An account may tell the present alone, or what
  * was since the block was numbered anew; since when it has another size, the public register may not say.
  */
-function versionsWith({ record, versions }: PortalBlock, { land_area, land_area_hist, archived }: LandBlock) {
+function versionsWith({ record, versions }: PortalBlock, { land_area, land_area_hist }: LandBlock) {
   const { GEOMETRIE: _, ...alone } = land_area ?? {}
   const { IDDPB, ZKOD, CTVEREC } = alone
   // lists compare the codes that the block has now
@@ -25,13 +25,28 @@ function versionsWith({ record, versions }: PortalBlock, { land_area, land_area_
   // of what came from a file nobody knows since when it holds
   if (!former) return versions
   const until = dayOf(addDays(startOfDay(since), -1))
-  // what was off the farm's list meanwhile wasn't its land
-  const ended = { ...former, PLATNOSTDO: archived && dayOf(archived) < until ? dayOf(archived) : until }
-  return [...earlier, ended, ...(versions ?? [{ ...last, VYMERA: record.VYMERA!, PLATNOSTOD: since }])]
+  return [
+    ...earlier,
+    { ...former, PLATNOSTDO: until },
+    ...(versions ?? [{ ...last, VYMERA: record.VYMERA!, PLATNOSTOD: since }]),
+  ]
+}
+
+/** What was off the farm's list for a time wasn't its land then, though the block itself was there. */
+function onlyOwn(versions: readonly LandArea[], { land_area_hist = [], archived }: LandBlock): LandArea[] {
+  const later = versions.at(-1)
+  return versions.map(version => {
+    const began = dayOf(version.PLATNOSTOD)
+    const known = land_area_hist.find(({ PLATNOSTOD }) => dayOf(PLATNOSTOD) === began)
+    const ends = [version.PLATNOSTDO, known?.PLATNOSTDO, archived].map(end => (end ? dayOf(end) : ''))
+    const [first] = ends.filter(end => end && end >= began).sort()
+    return version === later || !first ? version : { ...version, PLATNOSTDO: first }
+  })
 }
 
 export function withVersions(given: PortalBlock, before: LandBlock | undefined): PortalBlock {
-  const versions = before ? versionsWith(given, before) : given.versions
+  const told = before ? versionsWith(given, before) : given.versions
+  const versions = before && told ? onlyOwn(told, before) : told
   return { ...given, ...(versions && { versions }) }
 }
 

@@ -1,35 +1,18 @@
-import { startOfDay } from '../../../../core/data/dates.ts'
 import type { Land } from '../../../../core/data/geometry/shapes.ts'
 import { freeLand } from '../../../../fields/data/countedTwice.ts'
 import { type Field, Fields } from '../../../../fields/data/fields.ts'
-import { storedHectares } from '../../../../fields/data/outlineCheck.ts'
 import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
 import { alive, overlapping } from '../../../../fields/data/validity.ts'
-import { currentCaller, ownedWhere, t } from '../../../../platform/data.ts'
-import { EagriLandAreas } from '../../../data/landBlocks.ts'
-import { AppLogsModel } from '../../../data/portal/appLogs.ts'
-import type { FieldLeft } from '../../../data/portal/leftOut.ts'
-import {
-  besides,
-  isWithin,
-  type LandOfBlock,
-  onBlocks,
-  type OwnBlocks,
-  reaches,
-  tomorrow,
-} from '../../landBlocks/landUnder.ts'
-import type { Choices } from '../writing.ts'
-import { type MeasuredBlock, nameOfBlock, shortly } from './blockRecord.ts'
-import { calledAs, fieldOnPart, outlinesOf } from './partOfBlock.ts'
-import { landOf, ownLand } from './whoseLand.ts'
+import { currentCaller, ownedWhere } from '../../../../platform/data.ts'
+import { besides, isWithin, type LandOfBlock, onBlocks, type OwnBlocks, tomorrow } from '../../landBlocks/landUnder.ts'
+import { outlinesOf } from './partOfBlock.ts'
+import { landOf } from './whoseLand.ts'
 
-// Land on the farm's blocks that none of its fields has, and what becomes of it where it is newly leased.
+// Land on the farm's blocks that none of its fields has, and fields that the farmer has given up there.
 
 /** The farmer has chosen that blocks of this user bring him no new fields. */
 export const wantsNoFields = ({ UZIVATEL }: LandArea): boolean =>
   Fields.updateOnlyExisting(UZIVATEL?.IDUZIVATELE ?? '', currentCaller().userId)
-
-const wantsNoneNow = (record: LandArea, { avoidSyncFields }: Choices) => avoidSyncFields || wantsNoFields(record)
 
 /** Of an outline, what is in none of the farm's own fields from tomorrow on. */
 export const landInNoField = (outline: Land): Land | undefined =>
@@ -41,7 +24,8 @@ export const landInNoField = (outline: Land): Land | undefined =>
  */
 export function endedOn(record: LandArea): Readonly<Field>[] {
   const isOver = { $or: [{ archived: { $ne: null } }, { valid_to: { $ne: null, $lt: tomorrow() } }] }
-  const ended = { 'land_area.IDDPB': record.IDDPB, ...landOf(record), joined_into: null, ...isOver }
+  // one that was drawn by hand may name no block
+  const ended = { 'land_area.IDDPB': { $in: [record.IDDPB!, null] }, ...landOf(record), joined_into: null, ...isOver }
   const goesOn = ({ _id }: Readonly<Field>) => !!Fields.findOne(ownedWhere({ previous_field_id: _id }))
   return Fields.find(ownedWhere(ended))
     .frozen()
@@ -61,40 +45,4 @@ export function freeOnBlocks(outline: Land, at: Date, blocks: OwnBlocks): LandOf
   const others = Fields.find(ownedWhere({ ...alive, ...overlapping(new Date(at.getTime() + 1)) })).frozen()
   const free = freeLand(outline, outlinesOf(others))
   return free ? onBlocks(free, blocks, outline) : []
-}
-
-/** More than a strip, which is a matter of measuring. */
-function pieceInNoField(outline: Land): Land | undefined {
-  const free = landInNoField(outline)
-  return free && reaches(outline, free) ? free : undefined
-}
-
-/** What the farm has on a block since the registry has joined other land to its own, be it strip by strip. */
-export function leasedWith(block: MeasuredBlock, before: Land | undefined, choices: Choices): Land | undefined {
-  const { record, polygon } = block
-  const iddpb = record.IDDPB!
-  if (record.customer) return undefined
-  // a new block is told to who wants no field on it, unless he has none at all yet
-  const isMissed = () => !before && wantsNoneNow(record, choices) && !!Fields.findOne(ownedWhere(ownLand))
-  if (!Fields.findFieldsByIddpb(iddpb).count() && !isMissed()) return undefined
-  const others = { ...ownLand, 'land_area.IDDPB': { $ne: iddpb } }
-  const had = EagriLandAreas.find(ownedWhere(others), { fields: { polygon: 1 } }).frozen()
-  const joined = freeLand(polygon, outlinesOf([...had, { polygon: before }]))
-  if (joined && reaches(polygon, joined)) return joined
-  const grown = before && pieceInNoField(polygon)
-  return grown && !pieceInNoField(before) ? grown : undefined
-}
-
-/** Leased land that no field of its block has grown to is a field by itself; who wants no new ones is told of it. */
-export function makeFieldsOn(leased: Land, blocks: OwnBlocks, choices: Choices, joined: FieldLeft[]): void {
-  for (const { record, polygon } of freeOnBlocks(leased, new Date(), blocks)) {
-    const name = nameOfBlock(record)
-    if (wantsNoneNow(record, choices)) {
-      joined.push(shortly({ name, record }, storedHectares(polygon)))
-      continue
-    }
-    const since = startOfDay(record.PLATNOSTOD ?? new Date())
-    Fields.insert({ ...calledAs(record, name), ...fieldOnPart(polygon, record, since) })
-    AppLogsModel.noteImport(t('eagri.update.log.newField'), record)
-  }
 }

@@ -1,21 +1,26 @@
 import { addDays, type Day, dayOf, startOfDay } from '../../../../core/data/dates.ts'
-import { type Field, Fields } from '../../../../fields/data/fields.ts'
-import { overlapping } from '../../../../fields/data/validity.ts'
-import { ownedWhere, same, t } from '../../../../platform/data.ts'
+import type { Field } from '../../../../fields/data/fields.ts'
+import { ownedWhere, t } from '../../../../platform/data.ts'
 import { EagriLandAreas } from '../../../data/landBlocks.ts'
 import { AppLogsModel } from '../../../data/portal/appLogs.ts'
-import type { FieldLeft } from '../../../data/portal/leftOut.ts'
-import { onBlocks, type OwnBlocks, tomorrow } from '../../landBlocks/landUnder.ts'
-import { fieldShortly } from './blockRecord.ts'
+import { onBlocks, type OwnBlocks } from '../../landBlocks/landUnder.ts'
 import { ownLand } from './whoseLand.ts'
 
-// Blocks that the farm no longer has in the registry, and the fields that stay on them.
+// Blocks that the farm no longer has in the registry.
 
 /** Whose the blocks are; also of an update that a restart has cut off after its last block. */
 export function registryUserOf(ids: readonly string[]): string | undefined {
   const own = { 'land_area.IDDPB': { $in: [...ids] }, 'land_area.customer': { $ne: 1 } }
   const block = EagriLandAreas.findOne(ownedWhere({ ...own, 'land_area.UZIVATEL.IDUZIVATELE': { $ne: null } }))
   return block?.land_area?.UZIVATEL?.IDUZIVATELE
+}
+
+/** Ids of all blocks that the farm has: those of this update, and what the last one of each other firm has told. */
+export function registeredNow(ids: readonly string[]): ReadonlySet<string> {
+  const registryUser = registryUserOf(ids)
+  const others = { ...ownLand, 'land_area.UZIVATEL.IDUZIVATELE': { $nin: [registryUser, null] } }
+  const known = registryUser ? EagriLandAreas.find(ownedWhere(others), { fields: { land_area: 1 } }).frozen() : []
+  return new Set([...ids, ...known.map(({ land_area }) => land_area!.IDDPB!)])
 }
 
 /** Land of this user on other blocks than these. */
@@ -35,35 +40,21 @@ export function* archiveLostBlocks(ids: readonly string[], registryUser: string)
     }
 }
 
-/** Only the farmer knows whether he has given up the land of these fields, so he is told of them and ends them himself. */
-export function* fieldsOfLostBlocks(
-  ids: readonly string[],
-  blocks: OwnBlocks,
-  registryUser: string,
-  lost: FieldLeft[],
-): Generator<() => void> {
-  const there = ownedWhere({ ...notOn([], registryUser), ...overlapping(tomorrow()) })
-  for (const field of Fields.find(there, { sort: { name: 1 } }).fetch())
-    yield () => {
-      if (ids.includes(field.land_area!.IDDPB!) && !isGivenUp(field, blocks)) return
-      const until = lastDayBefore(field, blocks)
-      lost.push({ field: field._id, ...fieldShortly(field), ...(until && { until }) })
-    }
+/** Since when the registry has the field's land otherwise: on other blocks, or no more on its own. */
+function changesOf({ polygon, valid_from, land_area }: Field, blocks: OwnBlocks): Day[] {
+  const iddpb = land_area?.IDDPB ?? ''
+  const own = blocks.get(iddpb)
+  // what came over its border while its own block was there has not ended it
+  const gone = own ? undefined : EagriLandAreas.findEagriLandAreaByIDDPB(iddpb)?.land_area
+  const known = [dayOf(valid_from), dayOf(gone?.PLATNOSTOD)]
+  const there = polygon ? onBlocks(polygon, blocks) : []
+  const began = (own && !there.length ? [own] : there).map(({ record }) => dayOf(record.PLATNOSTOD))
+  return began.filter(day => known.every(before => day > before)).sort()
 }
 
-/** The farm still has the field's block, but without the part on which the field was made. */
-function isGivenUp({ polygon, land_area }: Field, blocks: OwnBlocks): boolean {
-  const whole = blocks.get(land_area!.IDDPB!)
-  return !!polygon && !!whole && !same(whole.polygon, polygon) && !onBlocks(polygon, blocks).length
-}
+const dayBefore = (day: Day | undefined) => day && dayOf(addDays(startOfDay(day), -1))
 
 /** The last day on which the registry had the field's land as it was. */
-export function lastDayBefore({ polygon, valid_from, land_area }: Field, blocks: OwnBlocks): Day | undefined {
-  const iddpb = land_area?.IDDPB ?? ''
-  // what came over its border while its own block was there has not ended it
-  const gone = blocks.has(iddpb) ? undefined : EagriLandAreas.findEagriLandAreaByIDDPB(iddpb)?.land_area
-  const known = [dayOf(valid_from), dayOf(gone?.PLATNOSTOD)]
-  const began = (polygon ? onBlocks(polygon, blocks) : []).map(({ record }) => dayOf(record.PLATNOSTOD))
-  const [first] = began.filter(day => known.every(before => day > before)).sort()
-  return first && dayOf(addDays(startOfDay(first), -1))
-}
+export const lastDayBefore = (field: Field, blocks: OwnBlocks) => dayBefore(changesOf(field, blocks)[0])
+/** The same before the latest change: an earlier one may have taken nothing of the land. */
+export const lastDayBeforeAll = (field: Field, blocks: OwnBlocks) => dayBefore(changesOf(field, blocks).at(-1))

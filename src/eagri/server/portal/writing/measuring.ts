@@ -25,7 +25,7 @@ import {
 } from '../../landBlocks/landUnder.ts'
 import type { Choices } from '../writing.ts'
 import { hectaresOf, type MeasuredBlock } from './blockRecord.ts'
-import { waitingUnder, type WholeField, wholeOf } from './goingOn.ts'
+import { waitingUnder, wholesFor } from './goingOn.ts'
 import { withPast } from './knownBefore.ts'
 import { endedOn, landInNoField } from './landInNoField.ts'
 import { outlinesOf, partOf } from './partOfBlock.ts'
@@ -33,21 +33,15 @@ import { ownLand } from './whoseLand.ts'
 
 // Fields that follow their block get its land as the registry measures it; what was drawn by hand stays as it is.
 
-interface Followed {
-  change: string
-  /** The field as it was, if it has given land away. */
-  wholes: WholeField[]
-}
-
-/** A field has what its block gives it now. Nothing is said where it had that already. */
-function follow(field: Field, values: ReturnType<typeof partOf>): Followed | undefined {
+/** A field has what its block gives it now. Says so in the words of the log, if it didn't have that already. */
+function follow(field: Field, values: ReturnType<typeof partOf>): string | undefined {
   if (Object.entries(values).every(([key, value]) => same(field[key as keyof typeof values], value))) return undefined
   const { polygon, size: had = 0, parcel } = field
   const isLess = !!polygon && values.size < MEASURED * had
   const whole = isLess ? { polygon, size: had, parcel } : null
   Fields.update(field._id, { $set: { ...values, whole, last_update: new Date() } })
   if (values.size > had) growOnMore(field, values)
-  return { change: t('eagri.update.log.changedField'), wholes: isLess ? [wholeOf(field)] : [] }
+  return t('eagri.update.log.changedField')
 }
 
 /** What is on the whole field is on a strip too that it has by measuring; what was sown before it got more land isn't there. */
@@ -66,7 +60,8 @@ function growOnMore(field: Field, { size, parcel }: { size: number; parcel: Parc
   for (const { _id, covered_area = field.size } of standing) FieldCrops.update(_id, { $set: { covered_area } })
 }
 
-interface Measured extends Partial<Followed> {
+interface Measured {
+  change?: string | undefined
   /** Fields that have some of the block's land, which stays theirs. */
   taken: readonly Readonly<Partial<Field>>[]
 }
@@ -78,33 +73,34 @@ export function measureWhole(field: Field, block: MeasuredBlock, parcel: Parcel,
   const taken = isRedrawn ? othersOn(field.polygon!, block, choices) : []
   if (!taken.length) {
     const known = withPast(parcel, field.parcel)
-    return { taken, ...follow(field, { land_area: record, polygon, size: hectaresOf(record), parcel: known }) }
+    const change = follow(field, { land_area: record, polygon, size: hectaresOf(record), parcel: known })
+    return { taken, ...(change && { change }) }
   }
   // what a neighbour had is a field by itself, as something else grows there
-  const change = t('eagri.update.log.joined', { fields: namesOf(taken) })
   const left = freeLand(polygon, outlinesOf(taken))
-  return { taken, change, ...(left && follow(field, partOf(field, left, record))) }
+  const change = left && follow(field, partOf(field, left, record))
+  return { taken, change: change ?? t('eagri.update.log.joined', { fields: namesOf(taken) }) }
 }
 
 export const namesOf = (fields: readonly Pick<Field, 'name'>[]) =>
   fields.map(({ name }) => name ?? t('fields.list.unnamed')).join(', ')
 
 /** Whose land the field would take over if it followed its block: who has it, had it until now or has yet to pass it on. */
-function othersOn(before: Land, { record, polygon }: MeasuredBlock, { registered, wholes = [] }: Choices) {
+function othersOn(before: Land, { record, polygon }: MeasuredBlock, { registered }: Choices) {
   const beside = besides(polygon, { iddpb: record.IDDPB!, customer: !!record.customer, since: tomorrow() })
   const drawn = beside.filter(field => !followsBlock(field))
   const following = beside.filter(followsBlock)
   const waiting = registered ? waitingUnder(before, polygon, registered) : []
   // those will be measured too, these stay where they are
   return [
-    ...grownOver<WholeField>(before, polygon, [...following, ...wholes]),
+    ...grownOver(before, polygon, [...following, ...wholesFor(record)]),
     ...grownOver(before, polygon, drawn, DRAWN_STRIP_SHARE),
     ...waiting,
   ]
 }
 
 /** Of several fields on a block each keeps what it has there, unless the farmer has drawn it himself. */
-export function measurePart(field: Field, record: LandArea): Followed | undefined {
+export function measurePart(field: Field, record: LandArea): string | undefined {
   const [left] = field.can_update && field.polygon ? onBlocks(field.polygon, ownBlocks([record.IDDPB!])) : []
   return left && follow(field, partOf(field, left.polygon, record))
 }

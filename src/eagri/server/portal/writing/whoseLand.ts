@@ -49,12 +49,13 @@ const isNamed = ({ land_area }: Readonly<Field>, { record }: MeasuredBlock) => l
 /** Between the two blocks that a border has moved between, where the register doesn't say since when one has its land. */
 const MOST_DAYS_BETWEEN_LOADS = 60
 
+export const isLately = (at: Date | null | undefined): boolean =>
+  !!at && addDays(at, MOST_DAYS_BETWEEN_LOADS) > new Date()
+
 /** Whether a block may have got what a field has lost: that was one change of the register. */
-function isSameChange({ land_area, last_update }: Readonly<Field>, since: Day | undefined): boolean {
-  const lost = land_area?.PLATNOSTOD
-  return since && lost
-    ? dayOf(since) === dayOf(lost)
-    : !!last_update && addDays(last_update, MOST_DAYS_BETWEEN_LOADS) > new Date()
+export function isSameChange(field: Readonly<Field>, since: Day | null | undefined): boolean {
+  const lost = field.land_area?.PLATNOSTOD
+  return since && lost ? dayOf(since) === dayOf(lost) : isLately(field.last_update)
 }
 
 /** A field whose own block was loaded first has lost this land already. What has been begun since is on the rest alone. */

@@ -1,0 +1,80 @@
+import { startOfDay } from '../../../../core/data/dates.ts'
+import { union } from '../../../../core/data/geometry/clip.ts'
+import type { Land } from '../../../../core/data/geometry/shapes.ts'
+import { freeLand } from '../../../../fields/data/countedTwice.ts'
+import { Fields } from '../../../../fields/data/fields.ts'
+import { storedHectares } from '../../../../fields/data/outlineCheck.ts'
+import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
+import { ownedWhere, t } from '../../../../platform/data.ts'
+import { EagriLandAreas, type LandBlock } from '../../../data/landBlocks.ts'
+import { AppLogsModel } from '../../../data/portal/appLogs.ts'
+import type { FieldLeft } from '../../../data/portal/leftOut.ts'
+import { type OwnBlocks, reaches } from '../../landBlocks/landUnder.ts'
+import type { Choices } from '../writing.ts'
+import { type MeasuredBlock, nameOfBlock, shortly } from './blockRecord.ts'
+import { wholesFor } from './goingOn.ts'
+import { endedOn, freeOnBlocks, landInNoField, wantsNoFields } from './landInNoField.ts'
+import { calledAs, fieldOnPart, outlinesOf } from './partOfBlock.ts'
+import { ownLand } from './whoseLand.ts'
+
+// Land that the farm hadn't before is remembered with its block until an update has brought it into fields.
+
+const wantsNoneNow = (record: LandArea, { avoidSyncFields }: Choices) => avoidSyncFields || wantsNoFields(record)
+
+/** More than a strip, which is a matter of measuring. */
+function pieceInNoField(outline: Land): Land | undefined {
+  const free = landInNoField(outline)
+  return free && reaches(outline, free) ? free : undefined
+}
+
+/** What the farm has on a block since the registry has joined other land to its own, be it strip by strip. */
+function leasedWith({ record, polygon }: MeasuredBlock, before: Land | undefined, choices: Choices): Land | undefined {
+  const iddpb = record.IDDPB!
+  // a new block is told to who wants no field on it, unless he has none at all yet
+  const isMissed = () => wantsNoneNow(record, choices) && !!Fields.findOne(ownedWhere(ownLand))
+  if (!before && !Fields.findFieldsByIddpb(iddpb).count() && !isMissed()) return undefined
+  const others = { ...ownLand, 'land_area.IDDPB': { $ne: iddpb } }
+  const had = EagriLandAreas.find(ownedWhere(others), { fields: { polygon: 1 } }).frozen()
+  const joined = freeLand(polygon, outlinesOf([...had, ...wholesFor(record), { polygon: before }]))
+  if (joined && reaches(polygon, joined)) return joined
+  const grown = before && pieceInNoField(polygon)
+  return grown && !pieceInNoField(before) ? grown : undefined
+}
+
+/** Remembers newly leased land, as it becomes fields only after the last block, maybe of a later update. */
+export function keepLeased(block: MeasuredBlock, before: LandBlock | undefined, choices: Choices): void {
+  const joined = leasedWith(block, before?.archived ? undefined : before?.polygon, choices)
+  if (!joined) return
+  const earlier = before?.leased?.polygon
+  const leased = { polygon: earlier ? union(earlier, joined) : joined }
+  EagriLandAreas.update(ownedWhere({ 'land_area.IDDPB': block.record.IDDPB! }), { $set: { leased } })
+}
+
+/** Whoever wants no fields now may want them with the next update. */
+export function* bringInLeased(blocks: OwnBlocks, choices: Choices, joined: FieldLeft[]): Generator<() => void> {
+  const waiting = ownedWhere({ ...ownLand, leased: { $ne: null } })
+  for (const { _id, leased } of EagriLandAreas.find(waiting, { fields: { leased: 1 } }).fetch())
+    yield () => {
+      if (!leased!.isTold || !choices.avoidSyncFields) makeFieldsOn(leased!.polygon, blocks, choices, joined)
+      EagriLandAreas.update(_id, { $set: { leased: choices.avoidSyncFields ? { ...leased!, isTold: true } : null } })
+    }
+}
+
+/** Leased land that no field of its block has grown to is a field by itself; who wants no new ones is told of it. */
+function makeFieldsOn(leased: Land, blocks: OwnBlocks, choices: Choices, joined: FieldLeft[]): void {
+  for (const { record, polygon: free } of freeOnBlocks(leased, new Date(), blocks)) {
+    const since = startOfDay(record.PLATNOSTOD ?? new Date())
+    const polygon = freeLand(
+      free,
+      outlinesOf(endedOn(record).filter(({ valid_to, archived }) => (valid_to ?? archived)! > since)),
+    )
+    if (!polygon || !reaches(free, polygon)) continue
+    const name = nameOfBlock(record)
+    if (wantsNoneNow(record, choices)) {
+      joined.push(shortly({ name, record }, storedHectares(polygon)))
+      continue
+    }
+    Fields.insert({ ...calledAs(record, name), ...fieldOnPart(polygon, record, since) })
+    AppLogsModel.noteImport(t('eagri.update.log.newField'), record)
+  }
+}
