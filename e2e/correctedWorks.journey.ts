@@ -143,3 +143,18 @@ test('whoever was chosen as the driver is still there once the page has ended an
   expect(await page.getByRole('combobox', { name: 'Stroj' }).inputValue()).toMatch(/Yeti/)
   expect(await page.getByRole('combobox', { name: 'Řidič' }).inputValue()).toBe('Jana Novotná')
 })
+
+test('diesel that nobody knows is left out, also once the page has ended and gone on', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/cutting?view=form', width: 390 })
+  await page.getByRole('combobox', { name: 'Stroj' }).click()
+  await page.getByRole('option', { name: /Forterra/ }).click()
+  const fuel = page.getByLabel('Spotřeba nafty', { exact: true })
+  await expect.poll(() => fuel.inputValue()).toBe('5')
+  await fuel.fill('')
+  await page.getByLabel('Poznámka').fill('za potokem')
+  await page.waitForFunction(() => Object.values(localStorage).some(text => String(text).includes('za potokem')))
+  await page.reload()
+  await page.getByText(/^Pokračujete/).waitFor()
+  await page.waitForLoadState('networkidle')
+  expect(await fuel.inputValue()).toBe('')
+})

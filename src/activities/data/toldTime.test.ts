@@ -68,6 +68,22 @@ test.each([
   expect(timesTold(told, { ...plan, done })).toEqual({ from_date, to_date })
 })
 
+test('a work on a day without an hour, of which only the end is told, has begun in the morning', () => {
+  const plan = { activity_type: 'tilling', done: false, from_date: at('00:00'), to_date: at('00:00') }
+  const told = withFact(toldSoFar(plan, plan, now), ['end', at('14:30')], plan)
+  expect(timesTold(told, { ...plan, done: true })).toEqual({ from_date: at('07:00'), to_date: at('14:30') })
+})
+
+test.each([
+  ['a night', '22:00', '05-05 02:00', '05-05 23:00', '23:00'],
+  ['a night, which went on until morning', '22:00', '05-05 02:00', '05-05 06:00', '05-05 06:00'],
+  ['two days', '08:00', '05-05 17:00', '05-05 18:00', '05-05 18:00'],
+])('another end of a stored work of %s', (_, from, to, typed, end) => {
+  const stored = { activity_type: 'tilling', done: true, from_date: at(from), to_date: at(to) }
+  const told = withFact(toldSoFar(stored, stored, now), ['end', at(typed)], stored)
+  expect(timesTold(told, stored)).toEqual({ from_date: at(from), to_date: at(end) })
+})
+
 test.each([
   ['first', ['begin', 'minutes']],
   ['last', ['minutes', 'begin']],

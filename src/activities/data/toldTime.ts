@@ -101,12 +101,16 @@ export function withFact(told: ToldTime, said: Fact, work: TimedWork): ToldTime 
   return { ...told, facts: [moved ? ['end', moved] : kept, fact] }
 }
 
-/** Whoever writes another hour over an end that was taken for the next morning's may mean one of the evening too. */
-function overMorning(told: ToldTime, fact: Fact, { to_date }: TimedWork): Fact {
+/** Whoever writes another hour over an end on the next morning may mean one of the evening too. */
+function overMorning(told: ToldTime, fact: Fact, { from_date, to_date, shifts }: TimedWork): Fact {
   const [name, value] = fact
+  if (name !== 'end' || !value || !from_date || !to_date || dayOf(value) !== dayOf(to_date)) return fact
+  const evening = addDays(value, -1)
   const { end } = factsOf(told)
-  const isMorning = !!end && !!to_date && daysBetween(end, to_date) === 1
-  return name === 'end' && value && isMorning && dayOf(value) === dayOf(to_date) ? [name, addDays(value, -1)] : fact
+  const isTaken = !!end && daysBetween(end, to_date) === 1
+  const isNight = daysBetween(from_date, to_date) === 1 && isOfShifts({ from_date, to_date, shifts })
+  const isLonger = evening > from_date && !isOfShifts({ from_date, to_date: value, shifts })
+  return isTaken || (isNight && isLonger) ? [name, evening] : fact
 }
 
 /** The same on another day. */
@@ -163,7 +167,10 @@ export function timesTold(
     return { from_date: endAfter(to_date, -minutes), to_date }
   }
   if (end !== undefined && begin === undefined)
-    return { from_date: end && minutes !== undefined ? endAfter(end, -minutes) : known.from_date, to_date: end }
+    return {
+      from_date: end && (minutes === undefined ? beginBefore(end, known, work) : endAfter(end, -minutes)),
+      to_date: end,
+    }
   const from_date = begin === undefined ? beginOf(told) : begin
   if (minutes !== undefined && from_date) {
     const whole = { ...work, from_date, to_date: endFrom(from_date, known, work) ?? from_date }
@@ -174,6 +181,13 @@ export function timesTold(
   return begin && end
     ? throughNight(begin, end, work.done === false ? undefined : told.at)
     : { from_date: begin, to_date: end }
+}
+
+/** A day alone has no hour: nobody has worked since midnight because he knows when he has ended. */
+function beginBefore(end: Date, known: Times, { activity_type }: TimedWork): Day {
+  if (!isDayAlone(known) || isWithHerd(activity_type)) return known.from_date
+  const morning = localInstant(dayOf(known.from_date), MORNING)
+  return morning < end ? morning : end
 }
 
 /**
