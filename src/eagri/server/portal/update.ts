@@ -157,7 +157,9 @@ export function markSteps(): void {
   for (const [badge, records] of firstOf) {
     // what a GPS unit proposes nobody has written down yet
     const written = badge === BADGE.FIRST_ACTIVITY ? confirmed : {}
-    if (!badges?.[badge] && records.findOne(ownedWhere(written))) setBadge(me(), badge)
+    // in this order an index of a large farm's works leads to the first at once
+    const order = badge === BADGE.FIRST_ACTIVITY ? { sort: { from_date: -1 } as const } : undefined
+    if (!badges?.[badge] && records.findOne(ownedWhere(written), order)) setBadge(me(), badge)
   }
 }
 
