@@ -4,6 +4,7 @@ import { Activities, ActivitiesApi } from '../data/activities.ts'
 import { archive, Losses, mustGoWithWhole, remove, restore, writableOrArchived } from '../data/archiving.ts'
 import { listed } from '../data/methods.ts'
 import { isGone, writable } from '../data/saving.ts'
+import { tryOnly } from './tryOnly.ts'
 
 // Whoever selects all pages of a list changes thousands of works at once. In one transaction these would keep everybody
 // else waiting for seconds. So all of them are judged first, and then changed in portions, and others have their turn in
@@ -39,19 +40,6 @@ async function inPortions(ids: Ids, work: (id: string) => void, carryOut: (porti
       do work(ids[next++]!)
       while (next < ids.length && performance.now() < end)
     })
-  }
-}
-
-/** Fails as the work would, and leaves nothing of it. */
-function tryOnly(work: () => void): void {
-  const done = new Error('Only tried')
-  try {
-    transact(() => {
-      work()
-      throw done
-    })
-  } catch (failure) {
-    if (failure !== done) throw failure
   }
 }
 

@@ -18,6 +18,7 @@ import { saidOf } from '../data/unreadyPiece.ts'
 import { hoursOfPeople, movedAlong } from '../data/workTime.ts'
 import { type CropsByField, cropsOfMerged, mustLeaveCropsTheirCosts, mustStayUnderTheirCrops } from './cropsOfMerged.ts'
 import { mustLeaveGoodsTheirPrice } from './goodsOfMerged.ts'
+import { tryOnly } from './tryOnly.ts'
 
 const fuelled = { machine_id: 1, fuel: 1, distance: 1, 'land_areas.covered_area': 1 } as const
 /** Shares of a filling are rounded to hundredths. */
@@ -137,23 +138,7 @@ answer(ActivitiesApi.mergeActivities, async ({ ids }) => {
   transact(() => void merge(ids, checked))
 })
 
-/** Thrown to undo what was only tried. */
-class Tried extends Error {
-  readonly preview: MergePreview
-  constructor(preview: MergePreview) {
-    super('Only tried')
-    this.preview = preview
-  }
-}
-
 answer(ActivitiesApi.previewMerge, async ({ ids }) => {
   const checked = await check(ids)
-  try {
-    return transact((): MergePreview => {
-      throw new Tried(merge(ids, checked))
-    })
-  } catch (outcome) {
-    if (outcome instanceof Tried) return outcome.preview
-    throw outcome
-  }
+  return tryOnly(() => merge(ids, checked))
 })
