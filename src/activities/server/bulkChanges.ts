@@ -1,5 +1,5 @@
 import { owned } from '../../platform/data.ts'
-import { answer, inTurns, transact, turn } from '../../platform/server.ts'
+import { answer, inPortions, inTurns, transact } from '../../platform/server.ts'
 import { Activities, ActivitiesApi } from '../data/activities.ts'
 import { archive, Losses, mustGoWithWhole, remove, restore, writableOrArchived } from '../data/archiving.ts'
 import { listed } from '../data/methods.ts'
@@ -22,25 +22,20 @@ export async function changeEach<R>(given: Ids, change: (ids: Ids) => R): Promis
   if (given.length <= FEW) return [transact(() => change(given))]
   const ids = [...new Set(given)]
   // a store, too, may refuse what a work would take
-  await inPortions(ids, id => void change([id]), tryOnly)
+  for await (const portion of inPortions(ids, { ms: PORTION }))
+    tryOnly(() => {
+      for (const id of portion) change([id])
+    })
   return changeInPortions(ids, id => change([id]))
 }
 
 async function changeInPortions<R>(ids: Ids, change: (id: string) => R): Promise<(R | undefined)[]> {
   const outcomes: (R | undefined)[] = []
-  await inPortions(ids, id => void outcomes.push(unlessGone(() => change(id))), transact)
-  return outcomes
-}
-
-async function inPortions(ids: Ids, work: (id: string) => void, carryOut: (portion: () => void) => void) {
-  for (let next = 0; next < ids.length;) {
-    await turn()
-    carryOut(() => {
-      const end = performance.now() + PORTION
-      do work(ids[next++]!)
-      while (next < ids.length && performance.now() < end)
+  for await (const portion of inPortions(ids, { ms: PORTION }))
+    transact(() => {
+      for (const id of portion) outcomes.push(unlessGone(() => change(id)))
     })
-  }
+  return outcomes
 }
 
 /** What a colleague has archived since the works were judged is as if he had done so after the change. */

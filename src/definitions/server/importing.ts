@@ -1,14 +1,21 @@
 import { AppLogsModel } from '../../eagri/data/portal/appLogs.ts'
 import { Failure, ownedAlive, same, t, unauthorized, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
-import { countLarge, type CsvRow, fileRows, fileText, Places, route, transact, turn } from '../../platform/server.ts'
+import {
+  countLarge,
+  type CsvRow,
+  fileRows,
+  fileText,
+  inPortions,
+  Places,
+  route,
+  transact,
+} from '../../platform/server.ts'
 import { type Enumeration, Enumerations, type EnumerationValue, EnumerationValues } from '../data/enumerations.ts'
 import { IMPORT, type Imported } from '../data/importing.ts'
 import { keyOf, type Value, valuesIn } from './fileRows.ts'
 
 const LARGEST = 5 * 1024 * 1024
 const MOST_ROWS = 10_000
-/** Milliseconds of work after which others have their turn. */
-const PORTION = 20
 /** A farm brings one file after the other: the same one sent twice would add all its values twice. */
 const places = new Places(4)
 const tooLarge = () => {
@@ -49,11 +56,9 @@ export async function importValues(enumeration: Enumeration, rows: readonly CsvR
   /** The farm may have given it another name or number since. */
   const made = new Map(stored.flatMap(value => (value.import_hash ? [[saidOf(value)[key], value] as const] : [])))
   // what is stored stays if the rest fails: the same file once more brings what is missing
-  for (let next = 0; next < values.length; await turn())
+  for await (const portion of inPortions(values))
     transact(() => {
-      const end = performance.now() + PORTION
-      while (next < values.length && performance.now() < end) {
-        const value = values[next++]!
+      for (const value of portion) {
         const name = value[key]
         imported[write(enumeration._id, value, offered.get(name), made.get(name))]++
       }

@@ -1,10 +1,9 @@
 import type { Company } from '../../accounts/data/companies.ts'
 import { type Doc, same } from '../../platform/data.ts'
-import { transact } from '../../platform/server.ts'
+import { inPortions, transact } from '../../platform/server.ts'
 import { Refueling, type Refuelling } from '../data/refueling.ts'
 import { DeliveredSchema, type PROVIDER, STATUS } from '../data/schemas/refueling.ts'
-import { change, Changes, pairing, stateOf } from './pairing.ts'
-import { inPortions } from './inPortions.ts'
+import { change, Changes, pairing, PORTION, stateOf } from './pairing.ts'
 
 export type Provider = (typeof PROVIDER)[keyof typeof PROVIDER]
 /** A filling as a station's system tells it. */
@@ -25,12 +24,12 @@ export interface Taken {
 /** Takes in a delivery of any size. */
 export async function takeDelivery(company: Company, provider: Provider, delivered: Delivered[]): Promise<Taken> {
   const taken: Taken = { added: 0, changed: 0, same: 0 }
-  await inPortions(delivered, portion => {
-    const { added, changed, same } = takeFillings(company, provider, portion)
+  for await (const portion of inPortions(delivered, { items: PORTION })) {
+    const { added, changed, same } = takeFillings(company, provider, [...portion])
     taken.added += added
     taken.changed += changed
     taken.same += same
-  })
+  }
   return taken
 }
 

@@ -2,14 +2,15 @@ import { Users } from '../../accounts/data/users.ts'
 import { getUserName } from '../../accounts/data/userNames.ts'
 import { type Machine, Machines } from '../../machines/data/machineRecords.ts'
 import { same, type Selector } from '../../platform/data.ts'
-import { transact } from '../../platform/server.ts'
+import { inPortions, transact } from '../../platform/server.ts'
 import { burnedUntil, firstOf } from '../data/keys.ts'
 import { PLACES, Refueling, type Refuelling } from '../data/refueling.ts'
 import { STATUS } from '../data/schemas/refueling.ts'
-import { inPortions } from './inPortions.ts'
 import { faultOf, spreadFuel, takeBack, UNSHARED } from './spreading.ts'
 
 const MONTH = 31 * 86_400_000
+/** Fillings that are taken in or paired in one transaction. */
+export const PORTION = 25
 
 /** When each machine's fillings are others than before. */
 export class Changes {
@@ -56,11 +57,11 @@ export function pairByKeys(company_id: string, whose: Selector): void {
 
 /** The same with all fillings of a farm, or some of them, however many these are. */
 export async function assignAll(asked: Selector, pairOf: (filling: Refuelling) => Pair): Promise<void> {
-  const ids = Refueling.find({ $and: [living, asked] }, { sort: { trans_date: 1 }, fields: { _id: 1 } }).fetch()
-  await inPortions(ids, portion =>
+  const found = Refueling.find({ $and: [living, asked] }, { sort: { trans_date: 1 }, fields: { _id: 1 } })
+  const ids = found.map(({ _id }) => _id)
+  for await (const portion of inPortions(ids, { items: PORTION }))
     // somebody may have changed them since
-    assign(Refueling.find({ _id: { $in: portion.map(({ _id }) => _id) }, ...living }).fetch(), pairOf),
-  )
+    assign(Refueling.find({ _id: { $in: [...portion] }, ...living }).fetch(), pairOf)
 }
 const living = { status: { $in: [STATUS.PAIRED, STATUS.STORED] } }
 const WITHOUT_SOURCE = { raw_data: 0, parsed_value: 0 } as const

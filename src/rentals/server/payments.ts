@@ -3,7 +3,7 @@ import { addDays, type Day, dayOf, utcMidnight } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { pageOf } from '../../core/data/listRequest.ts'
 import { Failure, owned, ownedWhere, randomId, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
-import { answer, transact, turn } from '../../platform/server.ts'
+import { answer, inPortions, transact } from '../../platform/server.ts'
 import { aboFile } from '../data/abo.ts'
 import { readBankAccount } from '../data/bankAccount.ts'
 import { type Claim, costOf, isDerived, isMoney, isOwed, isTaken, samePrice } from '../data/claims.ts'
@@ -116,20 +116,16 @@ const sumOf = (parts: readonly { price: number }[]) =>
     2,
   )
 
-/** Milliseconds of work after which others have their turn. */
-const PORTION = 20
-
 answer(PaymentsApi.generateAllPayments, async range => {
   if (isOverAYear(range)) throw new Failure(422, 'payments.errors.greater_than_1_year')
   const [from, to] = [dayOf(range.start_date), dayOf(range.end_date)]
   const ids = Rentals.find(ownedWhere({ ...alive }), { fields: { _id: 1 } }).map(({ _id }) => _id)
-  for (let next = 0; next < ids.length; await turn())
+  for await (const portion of inPortions(ids))
     transact(() => {
       // somebody may have changed them meanwhile
       const earlier = earlierLeases()
-      const end = performance.now() + PORTION
-      while (next < ids.length && performance.now() < end) {
-        const rental = Rentals.findOne({ _id: ids[next++]!, ...alive })
+      for (const _id of portion) {
+        const rental = Rentals.findOne({ _id, ...alive })
         if (rental) makePayments(rental, from, to, earlier)
       }
     })

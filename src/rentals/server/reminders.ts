@@ -4,7 +4,7 @@ import { remindsOf } from '../../notes/data/reminderContexts.ts'
 import { type ReminderEvent, Reminders } from '../../notes/data/reminders.ts'
 import { nextSending } from '../../notes/data/sendingDates.ts'
 import { owned, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
-import { answer, settings, transact, turn } from '../../platform/server.ts'
+import { answer, inPortions, settings, transact } from '../../platform/server.ts'
 import { type Contract, contractEnd, Contracts } from '../data/contracts.ts'
 import {
   COMMON_KINDS,
@@ -166,12 +166,10 @@ const PORTION = 50
 
 answer(RentalRemindersApi.setReminders, async ({ ids, days }) => {
   let count = 0
-  for (let next = 0; next < ids.length; next += PORTION) {
-    if (next) await turn()
-    const portion = { $and: [owned(ids.slice(next, next + PORTION)), { ...alive }] }
+  for await (const portion of inPortions(ids, { items: PORTION }))
     transact(() => {
-      for (const rental of Rentals.find(portion).fetch()) count += remindOf(rental, days ?? {})
+      const rentals = Rentals.find({ $and: [owned([...portion]), { ...alive }] }).fetch()
+      for (const rental of rentals) count += remindOf(rental, days ?? {})
     })
-  }
   return count
 })

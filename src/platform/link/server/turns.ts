@@ -123,6 +123,30 @@ export async function whenFree(): Promise<void> {
   if (isLate()) await turn()
 }
 
+/** Milliseconds of changes after which others have their turn, unless the one who changes says otherwise. */
+const PORTION = 20
+
+/**
+ * Gives a long list in portions, so that others are answered in between: each is for one transaction, and ends after so many
+ * milliseconds or items. What is not taken of one comes with the next.
+ */
+export async function* inPortions<T>(
+  all: readonly T[],
+  { ms = Infinity, items = Infinity }: { ms?: number; items?: number } = { ms: PORTION },
+): AsyncGenerator<Iterable<T>> {
+  let next = 0
+  function* portion() {
+    const [last, end] = [next + items, performance.now() + ms]
+    do yield all[next++]!
+    while (next < all.length && next < last && performance.now() < end)
+  }
+  while (next < all.length) {
+    yield portion()
+    // also after the last one: what it has changed stands before anybody is told
+    await turn()
+  }
+}
+
 /** Goes through a list whose length somebody outside has chosen, so that others are served meanwhile. */
 export async function* inTurns<T>(all: Iterable<T>): AsyncGenerator<T> {
   for (const each of all) {
