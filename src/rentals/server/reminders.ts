@@ -110,6 +110,30 @@ function planned(rental: Rental, { date, repetition }: DayToKnow, before: number
 }
 
 const { payment } = commonOccasions
+/** Whether it was that of an instalment which is gone. */
+const isOver = ({ template, repetition, next_send_date }: ReminderEvent) =>
+  template === payment.template && repetition === 'once' && !next_send_date
+
+/** Reminders by how many days they come before the next of these. One that comes after all of them has nothing to follow. */
+function byDistance(reminders: readonly ReminderEvent[], days: readonly DayToKnow[]): Map<number, ReminderEvent[]> {
+  const found = new Map<number, ReminderEvent[]>()
+  for (const reminder of reminders) {
+    const distances = days.map(({ date }) => daysBetween(reminder.first_send_date, date)).filter(each => each >= 0)
+    if (!distances.length) continue
+    const distance = Math.min(...distances)
+    found.set(distance, [...(found.get(distance) ?? []), reminder])
+  }
+  return found
+}
+
+/** What reminds of the days as they are now, so many days before each, in place of these reminders. */
+const movedTo = (days: readonly DayToKnow[], rental: Rental, distance: number, reminders: readonly ReminderEvent[]) =>
+  days.map((day, i) => {
+    const { _id: _, created: _c, updated: _u, ...like } = reminders[i] ?? reminders[0]!
+    const repetition = like.template === payment.template ? day.repetition : like.repetition
+    return { ...like, ...planned(rental, { ...day, repetition }, distance, like.first_send_date) }
+  })
+
 /** Reminders keep their distance from the days that have moved; new instalments are reminded of like the others. */
 function followDays(rental: Rental, before: Rental): void {
   const about = { context: 'rental', context_id: rental._id }
@@ -120,23 +144,14 @@ function followDays(rental: Rental, before: Rental): void {
   for (const { template, days } of occasions) {
     const [old, now] = [days(before), days(rental)]
     if (!hasMoved && same(old, now)) continue
-    const byDistance = new Map<number, ReminderEvent[]>()
-    for (const reminder of Reminders.find({ ...about, template }, { sort: { created: 1 } }).fetch()) {
-      // it was that of an instalment which is gone
-      if (template === payment.template && reminder.repetition === 'once' && !reminder.next_send_date) continue
-      const distances = old.map(({ date }) => daysBetween(reminder.first_send_date, date)).filter(days => days >= 0)
-      if (!distances.length) continue
-      const distance = Math.min(...distances)
-      byDistance.set(distance, [...(byDistance.get(distance) ?? []), reminder])
-    }
-    for (const [distance, reminders] of byDistance) {
-      for (const { _id } of reminders) Reminders.remove(_id)
-      now.forEach((day, i) => {
-        const { _id: _, created: _c, updated: _u, ...like } = reminders[i] ?? reminders[0]!
-        const repetition = template === payment.template ? day.repetition : like.repetition
-        Reminders.insert({ ...like, ...planned(rental, { ...day, repetition }, distance, like.first_send_date) })
-      })
-    }
+    const reminders = Reminders.find({ ...about, template }, { sort: { created: 1 } }).fetch()
+    const following = byDistance(
+      reminders.filter(reminder => !isOver(reminder)),
+      old,
+    )
+    const moved = [...following].flatMap(([distance, some]) => movedTo(now, rental, distance, some))
+    for (const { _id } of [...following.values()].flat()) Reminders.remove(_id)
+    for (const reminder of moved) Reminders.insert(reminder)
   }
 }
 

@@ -117,6 +117,25 @@ export const mayTell = dailyShare(MOST_IN_DAY)
 /** What has come at once, message by message. */
 export type Messages = Iterable<unknown> & { readonly length: number }
 
+/** What a body holds. Whose it is, is found out before there is work with its messages. */
+interface Sent {
+  farm(): string | undefined
+  messages(): Messages | Promise<Messages>
+}
+
+function sentIn(body: Buffer): Sent {
+  // to decode all of a long one would hold up everybody
+  const begin = body.toString('utf8', 0, MEGABYTE)
+  if (isJson(begin)) return { farm: () => farmWith(keyIn(body)), messages: () => messagesInJson(body) }
+  const form = inForm(begin)
+  return { farm: () => farmWith(named(form).key), messages: () => messagesOf(form) }
+}
+
+const messagesInJson = (body: Buffer): Messages | Promise<Messages> =>
+  body.length > SHORT
+    ? rowsApart<typeof readMessages>(new URL('./messages.ts', import.meta.url), 'readMessages', body)
+    : readMessages(body)
+
 /**
  * An address that devices report to, each with its farm's key. They repeat what was not answered with success, in order:
  * what can never be taken must be answered so too, or nothing later would ever arrive.
@@ -133,20 +152,13 @@ export function door(
     await whenFree()
     // it sends again what was not answered
     running.gone?.throwIfAborted()
-    // to decode all of a long one would hold up everybody
-    const text = body.toString('utf8', 0, MEGABYTE)
-    // whose it is, is found out before there is work with it
-    const form = isJson(text) ? undefined : inForm(text)
-    const farm = (running.farm ??= farmWith(form ? named(form).key : keyIn(body)))
+    const sent = sentIn(body)
+    const farm = (running.farm ??= sent.farm())
     if (!farm) {
       countWrongKey()
       return reply.code(401).send({ error: 601, reason: 'common.unauthorized' })
     }
-    const messages = form
-      ? messagesOf(form)
-      : body.length > SHORT
-        ? await rowsApart<typeof readMessages>(new URL('./messages.ts', import.meta.url), 'readMessages', body)
-        : readMessages(body)
+    const messages = await sent.messages()
     // one farm could otherwise fill the disk for all; its devices keep the rest until tomorrow
     if (!mayTell(farm, messages.length)) throw new Failure(429, 'common.devicesTellTooMuch')
     return take(farm, { query: named(request.query), messages }, reply)
