@@ -20,6 +20,16 @@ interface Draft {
 type Pencil = ReturnType<OpenMap['screen']['fam']['getDrawingControl']>
 type Drawn = Pencil['drawnObjects'][number]
 
+/** On the map alone until the server has it. */
+interface Unsent {
+  shapes: ObjectShape[]
+  overlay: Drawn['overlay'] | null
+  send(): Promise<CustomObject>
+}
+interface Refused extends Pick<Unsent, 'shapes'> {
+  failure: unknown
+}
+
 export const LAYER = 'customObjects'
 
 /** The farm's own objects on an open map: shown, drawn, changed one at a time. */
@@ -136,20 +146,10 @@ function objectsOn(map: OpenMap) {
    * All that were drawn at once get the same name. What is refused stays, to be tried again; if its owner has turned to
    * something else meanwhile, it is offered to him.
    */
-  async function store(given: ObjectNames, { changes, before }: Edits): Promise<void> {
-    const { edited, shape } = state
+  async function store(given: ObjectNames, edits: Edits): Promise<void> {
+    const { edited } = state
     if (!pencil.complete()) throw new Failure(400, 'map.draw.unfinished')
-    const changed = edited && {
-      shapes: shape ? [shape] : [],
-      overlay: control.editedObject,
-      send: () => CustomObjectsApi.update.call({ _id: edited._id, ...changes, before }),
-    }
-    const drawn = pencil.getDrawnObjects().map(one => {
-      const polygon = shapeOf(one)
-      const send = () => CustomObjectsApi.create.call({ ...given, polygon })
-      return { shapes: [polygon], overlay: one.overlay, send }
-    })
-    const all = changed ? [changed] : drawn
+    const all = edited ? [changeOf(edited, edits)] : pencil.getDrawnObjects().map(one => newObject(one, given))
     if (!all.length) throw new Failure(400, 'definitions.objects.nothingDrawn')
 
     const [mine, sending] = [run, { isWanted: true }]
@@ -157,7 +157,33 @@ function objectsOn(map: OpenMap) {
     // what is drawn or moved while the answer is on its way would go with it
     hold(true)
     pencil.disableDrawing()
-    const refused: { shapes: ObjectShape[]; failure: unknown }[] = []
+    const refused = await sendEach(all, sending)
+    if (sent === sending) sent = undefined
+    const [first] = refused
+    if (!first) return void (sending.isWanted && feedback('definitions.objects.saved'))
+    if (mine === run) {
+      hold(false)
+      if (!edited) takePencil()
+    } else if (sending.isWanted) {
+      const shapes = refused.flatMap(one => one.shapes)
+      offer({ ...(edited && { _id: edited._id }), shapes, names: given }, first.failure)
+    }
+    throw first.failure
+  }
+
+  const changeOf = ({ _id }: CustomObject, { changes, before }: Edits): Unsent => ({
+    shapes: state.shape ? [state.shape] : [],
+    overlay: control.editedObject,
+    send: () => CustomObjectsApi.update.call({ _id, ...changes, before }),
+  })
+  function newObject(one: Drawn, names: ObjectNames): Unsent {
+    const polygon = shapeOf(one)
+    return { shapes: [polygon], overlay: one.overlay, send: () => CustomObjectsApi.create.call({ ...names, polygon }) }
+  }
+
+  /** One after the other, for as long as that is wanted; each that is stored takes its place on the map. */
+  async function sendEach(all: readonly Unsent[], sending: { isWanted: boolean }): Promise<Refused[]> {
+    const refused: Refused[] = []
     for (const { shapes, overlay, send } of all) {
       if (!sending.isWanted) break
       try {
@@ -170,17 +196,7 @@ function objectsOn(map: OpenMap) {
         refused.push({ shapes, failure })
       }
     }
-    if (sent === sending) sent = undefined
-    const [first] = refused
-    if (!first) return void (sending.isWanted && feedback('definitions.objects.saved'))
-    if (mine === run) {
-      hold(false)
-      if (!edited) takePencil()
-    } else if (sending.isWanted) {
-      const shapes = refused.flatMap(one => one.shapes)
-      offer({ ...(edited && { _id: edited._id }), shapes, names: given }, first.failure)
-    }
-    throw first.failure
+    return refused
   }
 
   function offer(draft: Draft, failure?: unknown): void {

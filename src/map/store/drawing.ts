@@ -36,6 +36,7 @@ export interface Draft {
 }
 
 type DrawnField = ReturnType<typeof createField> & { polygon: Polygon; valid_from: Date }
+type NewField = DrawnField & { one: DrawnObject }
 
 /** New fields drawn on the map, and measuring. */
 export function drawing(screen: MapScreen, farm: FarmFields) {
@@ -182,81 +183,71 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
 
   /** What could not be saved stays drawn, so that it can be tried again. */
   async function save(name?: string): Promise<boolean> {
-    const begin = stillRevocable()
     pencil.complete()
     const drawn = pencil.getDrawnObjects().filter(({ type }) => type === 'polygon')
     if (!drawn.length) {
       feedback('map.draw.nothing', 4000)
       return false
     }
-    const [mine, land_area, field] = [run, block, state.outlinedField]
-    const since = startOfDay(state.creationFieldSince ?? new Date())
-    const landUse = state.creationFieldUse
+    const field = state.outlinedField
+    const drawOn = holdForSending(drawn)
+    return field ? saveOutline(field, drawn.map(landOf), drawOn) : saveNew(drawn, name?.trim(), drawOn)
+  }
+
+  /** What is drawn while the answer is on its way would go with it. Gives the way back to drawing. */
+  function holdForSending(drawn: readonly DrawnObject[]): () => void {
+    const hold = (held: boolean) => drawn.forEach(({ overlay }) => overlay.setOptions({ editable: !held }))
     sent = run
     isSending.value = true
-    // what is drawn while the answer is on its way would go with it
-    const hold = (held: boolean) => drawn.forEach(({ overlay }) => overlay.setOptions({ editable: !held }))
     pencil.disableDrawing()
     hold(true)
-    const drawOn = () => {
+    return () => {
       sent = undefined
       isSending.value = false
       hold(false)
       draw()
       dropStored()
     }
-    if (field) return saveOutline(field, drawn.map(landOf), drawOn)
-    const typed = name?.trim()
-    const draft = drawnSoFar()
+  }
+
+  /** Each shape is a field of its own. */
+  async function saveNew(
+    drawn: readonly DrawnObject[],
+    name: string | undefined,
+    drawOn: () => void,
+  ): Promise<boolean> {
+    const begin = stillRevocable()
+    const [mine, draft] = [run, drawnSoFar()]
     const goOnDrawing = (failure?: unknown): false => {
       if (mine !== run) offerAgain(screen, { ...againOf(draft), failure })
       else drawOn()
       return false
     }
-    const made: (DrawnField & { one: (typeof drawn)[number] })[] = []
+    const common = {
+      land_area: block,
+      since: startOfDay(state.creationFieldSince ?? new Date()),
+      landUse: state.creationFieldUse,
+    }
+    let made: NewField[] | undefined
     try {
-      for (const [i, one] of drawn.entries()) {
-        const polygon = landOf(one)
-        // two of one name could not be told apart in any list
-        const ownName = typed && drawn.length > 1 ? `${typed} ${i + 1}` : typed
-        const field = createField(ownName || undefined, TurfHelpers.area(polygon), polygon)
-        const onLand = { ...(land_area ?? field.land_area), ...landUseOf(landUse) }
-        if (!(await mayLieThere(farm, polygon, { since }, [...inDoubt, ...unsentFields(), ...made])))
-          return goOnDrawing()
-        made.push({ ...field, polygon, land_area: onLand, valid_from: since, one })
-      }
+      made = await fieldsFrom(drawn, name, common)
     } catch (failure) {
       console.warn(failure)
       if (mine === run) tellRefusal(failure)
       return goOnDrawing(failure)
     }
-    async function store({ one, ...field }: (typeof made)[number]): Promise<boolean> {
-      if (isStored(one)) {
-        takeOff(one)
-        return true
-      }
+    if (!made) return goOnDrawing()
+    const store = async ({ one, ...field }: NewField): Promise<boolean> => {
       try {
-        const { _id } = await begin(() => FieldsApi.createDrawnField.call(field))
+        const stored = isStored(one) ? undefined : await begin(() => FieldsApi.createDrawnField.call(field))
         takeOff(one)
-        if (screen.isOpen()) await farm.refresh(_id).catch(console.error)
+        if (stored && screen.isOpen()) await farm.refresh(stored._id).catch(console.error)
         return true
       } catch (failure) {
         console.warn(failure)
-        const { error, reason } = failure as Failure
-        if (error === 'link.cancelled' && reason === 'shell.connection.cancelling') {
-          inDoubt.push(field)
-          void standsAfterAll(failure).then(stands => {
-            inDoubt.splice(inDoubt.indexOf(field), 1)
-            if (!stands) return
-            standing.push(field.polygon)
-            dropStored()
-          })
-        }
+        doubt(field, failure)
         if (mine === run) tellRefusal(failure)
-        else {
-          const { name, polygon } = field
-          offerAgain(screen, { ...againOf({ name, land: polygon, land_area, since, landUse }), failure })
-        }
+        else offerAgain(screen, { ...againOf({ name: field.name, land: field.polygon, ...common }), failure })
         return false
       }
     }
@@ -268,6 +259,38 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     }
     if (isSaved) feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
     return isSaved
+  }
+
+  /** Nothing if its owner would rather not have one of them where it lies. */
+  async function fieldsFrom(
+    drawn: readonly DrawnObject[],
+    name: string | undefined,
+    { land_area, since, landUse }: { land_area: LandArea | undefined; since: Date; landUse: LandUse },
+  ): Promise<NewField[] | undefined> {
+    const made: NewField[] = []
+    for (const [i, one] of drawn.entries()) {
+      const polygon = landOf(one)
+      // two of one name could not be told apart in any list
+      const ownName = name && drawn.length > 1 ? `${name} ${i + 1}` : name
+      const field = createField(ownName || undefined, TurfHelpers.area(polygon), polygon)
+      const onLand = { ...(land_area ?? field.land_area), ...landUseOf(landUse) }
+      if (!(await mayLieThere(farm, polygon, { since }, [...inDoubt, ...unsentFields(), ...made]))) return undefined
+      made.push({ ...field, polygon, land_area: onLand, valid_from: since, one })
+    }
+    return made
+  }
+
+  /** One that was called off may stand all the same: it is not drawn a second time then. */
+  function doubt(field: DrawnField, failure: unknown): void {
+    const { error, reason } = failure as Failure
+    if (error !== 'link.cancelled' || reason !== 'shell.connection.cancelling') return
+    inDoubt.push(field)
+    void standsAfterAll(failure).then(stands => {
+      inDoubt.splice(inDoubt.indexOf(field), 1)
+      if (!stands) return
+      standing.push(field.polygon)
+      dropStored()
+    })
   }
   const tellRefusal = (failure: unknown) =>
     feedback((failure as Failure).reason || 'packages.ui-map.pages.Map_page.feedbacks.failedSavingField', 6000)

@@ -31,6 +31,21 @@ const pause = (time: number) => new Promise(resolve => setTimeout(resolve, time)
 const hasSignal = () => !heldUp(true)
 const isToday = (day: Date) => dayOf(day) === dayOf(new Date())
 
+/** Where the fields of a day come from. */
+interface FieldSource {
+  ids: readonly string[]
+  /** Nothing when they can't be had now. */
+  get(ids: string[]): FieldOnMap[] | Promise<FieldOnMap[] | undefined>
+}
+
+/** Fields that are asked for together; one that is named first comes alone, ahead of all others. */
+function chunksOf(ids: readonly string[], first: string | undefined): string[][] {
+  const rest = ids.filter(id => id !== first)
+  const chunks = first && ids.includes(first) ? [[first]] : []
+  for (let i = 0; i < rest.length; i += CHUNK) chunks.push(rest.slice(i, i + CHUNK))
+  return chunks
+}
+
 /** The farm's fields on the map screen: fetched in chunks, kept for the day, drawn at most once a frame. */
 export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void) {
   const { fam, state } = screen
@@ -146,34 +161,51 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     const begun = links
     Object.assign(state, { fieldsLoaded: true, fieldsFetchFinished: false, fieldsMissing: false })
     Object.assign(state, { fieldsValidIn: day, fieldCounter: 1 })
-    // one answer for the whole day, with what began today
-    const wholeDay = endOfDay(day)
-    await dropOldAnswers()
-    const seen = unchecked && isToday(day) ? await lastSeen() : null
-    const seenById = new Map(seen?.map(field => [field._id, field]))
-    let ids: string[]
+    let source: FieldSource
     try {
-      ids = seen ? [...seenById.keys()] : await ask('Orvana_Fields_GetListWithBoundaries', wholeDay)
+      source = await sourceFor(day)
     } catch (failure) {
       console.warn(failure)
       if (!isOld()) Object.assign(state, { fieldCounter: 0, fieldsMissing: true })
       return
     }
     if (isOld()) return
-    if (!ids.length) {
-      removeFieldsFromMap()
-      Object.assign(state, { fieldCounter: 0, fieldsFetchFinished: true })
-      countDrawn()
-      // who draws his first field knows, and of today the map itself says it
-      if (!screen.isDrawing() && !isToday(day))
-        feedback('packages.ui-map.pages.Map_page.feedbacks.noValidLandAreas', 4000, { validInStr: writeDate(day) })
-      return
-    }
-    const rest = ids.filter(id => id !== first)
-    const chunks = first && ids.includes(first) ? [[first]] : []
-    for (let i = 0; i < rest.length; i += CHUNK) chunks.push(rest.slice(i, i + CHUNK))
+    if (!source.ids.length) return showNone(day)
+    subsCache.subscribe(FieldCropsApi.PUB.FIELDS_ALL_LIST.name, undefined, undefined, endOfDay(day))
+    const missing = await drawInChunks(source, first, isOld)
+    if (isOld()) return
+    Object.assign(state, { fieldCounter: 0, fieldsFetchFinished: !missing, fieldsMissing: missing })
+    countDrawn()
+    fam.updateSnapablePoints()
+    // the link was lost under some of the questions and is back already
+    if (missing && links !== begun && hasSignal()) await load(day)
+  }
 
-    subsCache.subscribe(FieldCropsApi.PUB.FIELDS_ALL_LIST.name, undefined, undefined, wholeDay)
+  /** The server tells which fields a day has; without a signal the device does, as it has seen the farm last. */
+  async function sourceFor(day: Date): Promise<FieldSource> {
+    await dropOldAnswers()
+    const seen = unchecked && isToday(day) ? await lastSeen() : null
+    if (seen) {
+      const byId = new Map(seen.map(field => [field._id, field]))
+      return { ids: [...byId.keys()], get: ids => ids.map(id => byId.get(id)!) }
+    }
+    // one answer for the whole day, with what began today
+    const wholeDay = endOfDay(day)
+    return { ids: await ask('Orvana_Fields_GetListWithBoundaries', wholeDay), get: ids => chunk(ids, wholeDay) }
+  }
+
+  function showNone(day: Date): void {
+    removeFieldsFromMap()
+    Object.assign(state, { fieldCounter: 0, fieldsFetchFinished: true })
+    countDrawn()
+    // who draws his first field knows, and of today the map itself says it
+    if (!screen.isDrawing() && !isToday(day))
+      feedback('packages.ui-map.pages.Map_page.feedbacks.noValidLandAreas', 4000, { validInStr: writeDate(day) })
+  }
+
+  /** Draws fields while others are still on their way. Gives whether any could not be had. */
+  async function drawInChunks({ ids, get }: FieldSource, first: string | undefined, isOld: () => boolean) {
+    const chunks = chunksOf(ids, first)
     let handled = 0
     let missing = false
     let cleared = false
@@ -191,7 +223,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     }
     const work = async () => {
       for (let next = chunks.shift(); next && !isOld(); next = chunks.shift()) {
-        const found = seen ? next.map(id => seenById.get(id)!) : await chunk(next, wholeDay)
+        const found = await get(next)
         if (isOld()) return
         handled += next.length
         if (!found) {
@@ -213,12 +245,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     }
     await Promise.all(Array.from({ length: AT_ONCE }, work))
     await drawing
-    if (isOld()) return
-    Object.assign(state, { fieldCounter: 0, fieldsFetchFinished: !missing, fieldsMissing: missing })
-    countDrawn()
-    fam.updateSnapablePoints()
-    // the link was lost under some of the questions and is back already
-    if (missing && links !== begun && hasSignal()) await load(day)
+    return missing
   }
 
   /** Asks the server itself, past what is kept; for the whole day, as what has just changed began today. */
