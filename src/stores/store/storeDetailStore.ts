@@ -5,6 +5,7 @@ import type { StoreItem } from '../data/storeItems.ts'
 import { StoreItemsApi, type StoreItemStats } from '../data/storeItemsApi.ts'
 import { type Store, StoresApi } from '../data/stores.ts'
 import { optionNames } from './optionNames.ts'
+import { outcomeOf } from './outcome.ts'
 
 /** A card with all that the table of a store tells of it. */
 export type DecoratedItem = StoreItem & {
@@ -122,12 +123,9 @@ async function load(context: Context, id: string): Promise<void> {
   noteOutcome(context)
 }
 
-/** An answer that came too late ends nothing: the newer question is still open. */
 function noteOutcome({ commit }: Context): void {
-  const { ready, failure } = asking.state
-  if (!ready && !failure) return
-  const isGone = failure?.error === 404
-  commit('write', { failure, fetchingData: false, fetchingInitialData: false, ...(isGone && { store: null }) })
+  const outcome = outcomeOf(asking.state, { store: null })
+  if (outcome) commit('write', outcome)
 }
 
 /** The names of what the cards hold and where it lies. */

@@ -8,6 +8,7 @@ import type { StoreItem } from '../data/storeItems.ts'
 import { StoreItemsApi } from '../data/storeItemsApi.ts'
 import { type Store, StoresApi } from '../data/stores.ts'
 import { optionNames } from './optionNames.ts'
+import { outcomeOf } from './outcome.ts'
 
 /** The card with the names of what it holds. */
 export type ShownStoreItem = StoreItem & {
@@ -123,12 +124,9 @@ async function load(context: Context, id: string): Promise<void> {
   noteOutcome(context)
 }
 
-/** An answer that came too late ends nothing: the newer question is still open. */
 function noteOutcome({ commit }: Context): void {
-  const { ready, failure } = asking.state
-  if (!ready && !failure) return
-  const isGone = failure?.error === 404
-  commit('write', { failure, fetchingData: false, fetchingInitialData: false, ...(isGone && { storeItem: null }) })
+  const outcome = outcomeOf(asking.state, { storeItem: null })
+  if (outcome) commit('write', outcome)
 }
 
 /** The card's store, and the names of what the card holds and what worked on its moves. */

@@ -20,12 +20,11 @@ import {
   EntryRefusals,
   nameMustFit,
   offered,
-  onlyThese,
-  type Option,
   refusedAt,
+  removal,
   save,
+  selectOptions,
   SOMETHING,
-  take,
   beforeField,
   mustFind,
   ownEntry,
@@ -133,14 +132,7 @@ export const EagriCropsApi = {
     },
   }),
 
-  removeUserCrop: method('Orvana_UserCrop_Remove', {
-    args: [UserCropsSchema.pick('_id')],
-    may: 'enumerations.edit',
-    refused: EntryRefusals.remove,
-    run({ _id }): void {
-      if (_id) take(EagriCrops, _id)
-    },
-  }),
+  removeUserCrop: removal('Orvana_UserCrop_Remove', EagriCrops),
 
   getCrops: method('Orvana_Crops_GetAll', {
     args: [],
@@ -161,11 +153,5 @@ export const EagriCropsApi = {
     },
   }),
 
-  getSelectOptions: method('Orvana_Crops_GetSelectOptions', {
-    args: [onlyThese()],
-    may: 'signedIn',
-    clean: true,
-    on: 'server',
-    gives: as<Option[]>(),
-  }),
+  getSelectOptions: selectOptions('Orvana_Crops_GetSelectOptions'),
 }

@@ -1,9 +1,11 @@
 import {
+  as,
   currentCaller,
   Failure,
   refusal,
   free,
   list,
+  method,
   type Modifier,
   ownedWhere,
   record,
@@ -85,16 +87,31 @@ export function save(entries: Entries, _id: string | null | undefined, values: o
  * Offers an entry no more; one that is gone, or not for the caller to remove, is said to be missing. It stays for what
  * names it: record books compute the nutrients of past years from it.
  */
-export function take(entries: Pick<Entries, 'update'>, _id: string): void {
+function take(entries: Pick<Entries, 'update'>, _id: string): void {
   if (!entries.update(ownEntry(_id), { $set: { archived: new Date() } })) throw new Failure(404, 'common.notFound')
 }
 
-export const onlyThese = () => record({ list: list(text()).optional() })
+const onlyThese = () => record({ list: list(text()).optional() })
 
 export interface Option {
   text: string
   value: string
 }
+
+/** What a register offers to choose from: all of it, or these. */
+export const selectOptions = (name: string) =>
+  method(name, { args: [onlyThese()], may: 'signedIn', clean: true, on: 'server', gives: as<Option[]>() })
+
+/** Takes an entry that the farm has added off the register. */
+export const removal = (name: string, entries: Pick<Entries, 'update'>) =>
+  method(name, {
+    args: [record({ _id: text().optional() })],
+    may: 'enumerations.edit',
+    refused: EntryRefusals.remove,
+    run({ _id }): void {
+      if (_id) take(entries, _id)
+    },
+  })
 
 export const EntryRefusals = {
   crop: refusal('you_need_to_for_this_action', 'usercrops.edit.unauthorized'),

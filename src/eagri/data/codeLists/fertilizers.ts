@@ -1,7 +1,6 @@
 import { sortedInCzech } from '../../../core/data/czech.ts'
 import {
   anything,
-  as,
   collection,
   date,
   type Doc,
@@ -21,11 +20,10 @@ import {
   EntryRefusals,
   nameMustFit,
   offered,
-  onlyThese,
-  type Option,
+  removal,
   save,
+  selectOptions,
   SOMETHING,
-  take,
   beforeField,
   mustFind,
   ownEntry,
@@ -128,14 +126,7 @@ export const EagriFertilizersNitroApi = {
     },
   }),
 
-  removeUserFertilizer: method('Orvana_UserFertilizers_Remove', {
-    args: [UserFertilizersSchema.pick('_id')],
-    may: 'enumerations.edit',
-    refused: EntryRefusals.remove,
-    run({ _id }): void {
-      if (_id) take(EagriFertilizersNitro, _id)
-    },
-  }),
+  removeUserFertilizer: removal('Orvana_UserFertilizers_Remove', EagriFertilizersNitro),
 
   findById: method('Orvana_UserFertilizers_FindById', {
     args: [UserFertilizersSchema.pick('_id')],
@@ -144,11 +135,5 @@ export const EagriFertilizersNitroApi = {
     run: ({ _id }): Fertilizer | undefined => (_id ? EagriFertilizersNitro.findOne(offered([_id])) : undefined),
   }),
 
-  getSelectOptions: method('Orvana_UserFertilizers_GetSelectOptions', {
-    args: [onlyThese()],
-    may: 'signedIn',
-    clean: true,
-    on: 'server',
-    gives: as<Option[]>(),
-  }),
+  getSelectOptions: selectOptions('Orvana_UserFertilizers_GetSelectOptions'),
 }

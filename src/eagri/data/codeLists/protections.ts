@@ -19,11 +19,10 @@ import {
   EntryRefusals,
   nameMustFit,
   offered,
-  onlyThese,
-  type Option,
+  removal,
   save,
+  selectOptions,
   SOMETHING,
-  take,
   beforeField,
   mustFind,
   ownEntry,
@@ -217,14 +216,7 @@ export const EagriPlantsProtectionsApi = {
     },
   }),
 
-  removeUserPlantsProtection: method('Orvana_UserPlantsProtections_Remove', {
-    args: [byId],
-    may: 'enumerations.edit',
-    refused: EntryRefusals.remove,
-    run({ _id }): void {
-      if (_id) take(EagriPlantsProtections, _id)
-    },
-  }),
+  removeUserPlantsProtection: removal('Orvana_UserPlantsProtections_Remove', EagriPlantsProtections),
 
   /** The id itself where there is no name, so that a record of a product that has gone still says something. */
   getName: method('Orvana_PlantsProtections_GetName', {
@@ -247,11 +239,5 @@ export const EagriPlantsProtectionsApi = {
     run: ({ _id }) => (_id ? EagriPlantsProtections.findOne(offered([_id])) : undefined),
   }),
 
-  getSelectOptions: method('Orvana_PlantsProtections_GetSelectOptions', {
-    args: [onlyThese()],
-    may: 'signedIn',
-    clean: true,
-    on: 'server',
-    gives: as<Option[]>(),
-  }),
+  getSelectOptions: selectOptions('Orvana_PlantsProtections_GetSelectOptions'),
 }
