@@ -36,6 +36,16 @@ const withoutStoreTools: Plugin = {
   apply: 'build',
   transform: (code, id) => (/[\\/]vuex[\\/]dist/.test(id) ? code.replace('if (useDevtools)', 'if (false)') : undefined),
 }
+/**
+ * The kit measures each progress bar as it is made, and every field has one. That lays out the page there and then, and
+ * tells nothing: whether a bar is in sight is told by the observer a moment later.
+ */
+const withoutMeasuring: Plugin = {
+  name: 'without-measuring',
+  apply: 'build',
+  transform: (code, id) =>
+    /[\\/]useIntersectionObserver[\\/]index/.test(id) ? code.replace('immediate: true', 'immediate: false') : undefined,
+}
 const source = join(import.meta.dirname, 'src').replaceAll('\\', '/')
 /** Neighbours in an area are opened one after another: what they need comes in one file. */
 function folderOf(id: string): string | undefined {
@@ -45,7 +55,7 @@ function folderOf(id: string): string | undefined {
 
 export default defineConfig({
   root: join(import.meta.dirname, 'src', 'app'),
-  plugins: [straightToOffers, withoutStoreTools, cutFonts, vue(), vuetify({ autoImport: true })],
+  plugins: [straightToOffers, withoutStoreTools, withoutMeasuring, cutFonts, vue(), vuetify({ autoImport: true })],
   build: {
     outDir: join(import.meta.dirname, 'dist'),
     emptyOutDir: true,

@@ -46,8 +46,8 @@ export async function build(): Promise<string | undefined> {
       // browsers take the smaller one only over a safe connection
       writeFileSync(join(fresh, `${file}.gz`), gzipSync(plain, { level: 9 }))
     }
-    writePreloads(fresh)
-    writeWorker(fresh, now.slice(0, 12))
+    const starter = writePreloads(fresh)
+    writeWorker(fresh, now.slice(0, 12), starter)
     writeFileSync(join(fresh, '.vite', 'sources'), now)
     rmSync(dist, { recursive: true, force: true })
     renameSync(fresh, dist)
@@ -72,8 +72,8 @@ const OUTDOORS = [
   'activities-finish',
 ]
 
-/** The worker that opens the program without a network knows each file of this build. */
-function writeWorker(folder: string, name: string): void {
+/** The worker that opens the program without a network knows each file of this build, also what starts it. */
+function writeWorker(folder: string, name: string, starter: string): void {
   const manifest = JSON.parse(readFileSync(join(folder, '.vite', 'manifest.json'), 'utf8')) as Record<string, Chunk>
   const taken = new Set<Chunk>()
   const take = (chunk: Chunk) => {
@@ -84,7 +84,7 @@ function writeWorker(folder: string, name: string): void {
   const filesOfTaken = () => [...taken].flatMap(({ file, css = [] }) => [file, ...css])
   const program = manifest['index.html']!
   take(program)
-  const frame = new Set(filesOfTaken())
+  const frame = new Set([starter, ...filesOfTaken()])
   const opened = OUTDOORS.flatMap(each => Object.values(manifest).filter(chunk => chunk.name === each))
   opened.forEach(take)
   // what these pages open in their turn; the program itself names every page there is
@@ -113,9 +113,9 @@ const link = (file: string, when: 'rel' | 'data-then'): string => {
 
 /**
  * What every visit needs and the browser would learn of only when the program runs. The server uncovers what
- * whoever is signed in needs, or who isn't.
+ * whoever is signed in needs, or who isn't. Answers with the file that starts the program for the former.
  */
-function writePreloads(folder: string): void {
+function writePreloads(folder: string): string {
   const links = (names: string[], when: 'rel' | 'data-then') =>
     filesOf(folder, names)
       .map(file => link(file, when))
@@ -124,11 +124,20 @@ function writePreloads(folder: string): void {
   const fonts = links(['inter-latin', 'inter-latin-ext'], 'rel')
   addToHead(folder, `${links(['visitor'], 'rel')}<!--signed-out ${fonts}-->`)
   const script = readFileSync(join(root, 'src', 'app', 'ahead.js'), 'utf8')
-  const ahead = `assets/${createHash('sha256').update(script).digest('hex').slice(0, 7)}.js`
-  writeFileSync(join(folder, ahead), script)
-  const farm = `${links(['farm', 'texts'], 'data-then')}<script async src="/${ahead}"></script>`
+  const starter = `assets/${createHash('sha256').update(script).digest('hex').slice(0, 7)}.js`
+  writeFileSync(join(folder, starter), script)
+  const farm = `${links(['farm', 'texts'], 'data-then')}<script async src="/${starter}"></script>`
   const page = join(folder, 'index.html')
-  writeFileSync(page, readFileSync(page, 'utf8').replace('</head>', `<!--signed-in ${farm}--></head>`))
+  const program = /<script type="module" crossorigin src="([^"]+)"><\/script>/
+  writeFileSync(
+    page,
+    readFileSync(page, 'utf8').replace(
+      program,
+      (tag, file: string) =>
+        `<!--signed-out ${tag}--><!--signed-in <link rel="modulepreload" crossorigin href="${file}" data-program>${farm}-->`,
+    ),
+  )
+  return starter
 }
 
 /** The built files of these names, which vite.config.ts gives; each ends with eight signs of its content's hash. */

@@ -36,7 +36,9 @@ export function builtPage(): Page {
   const files = join(root, 'dist')
   const html = withSettings(readFileSync(join(files, 'index.html'), 'utf8'))
   // whoever is signed in needs more of the program at once, and the build has said what
-  const [forFarm, forVisitors] = ['in', 'out'].map(who => html.replace(new RegExp(`<!--signed-${who} (.*?)-->`), '$1'))
+  const [forFarm, forVisitors] = ['in', 'out'].map(who =>
+    html.replace(new RegExp(`<!--signed-${who} (.*?)-->`, 'g'), '$1'),
+  )
   return { files, html: (_, isSignedIn) => (isSignedIn ? forFarm! : forVisitors!) }
 }
 
