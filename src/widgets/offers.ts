@@ -76,6 +76,7 @@ export { default as Material_multiple_dropdown } from './ui/inputs/Material_mult
 export { type SelectItem } from './ui/inputs/selectItems.ts'
 export { default as SelectWithDefault } from './ui/inputs/SelectWithDefault.vue'
 export { default as Simple_input } from './ui/inputs/Simple_input.vue'
+export { useTypeOver } from './ui/inputs/typeOver.ts'
 export { default as VOrvAutocomplete } from './ui/inputs/VOrvAutocomplete.vue'
 export { default as VOrvColorPicker } from './ui/inputs/VOrvColorPicker.vue'
 export { default as VOrvTextFieldNumber } from './ui/inputs/VOrvTextFieldNumber.vue'

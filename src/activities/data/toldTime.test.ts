@@ -27,6 +27,11 @@ test.each([
   ['the same, and then another hour over the end', 'from 14:00, to 02:00, to 05-05 16:00', '14:00–16:00'],
   ['its beginning, which is still to come, and its end', 'from 22:00, to 02:00', '05-03 22:00–02:00'],
   ['a beginning and an end that are no shift', 'from 08:00, to 07:00', '08:00–07:00'],
+  ['its end alone', 'to 12:00', '07:00–12:00'],
+  ['its end alone, on the day before', 'to 05-03 16:00', '05-03 07:00–05-03 16:00'],
+  ['its end at dawn', 'to 05:30', '05:30–05:30'],
+  ['only that it was yesterday, and its length', 'from 05-03 15:00, 5h', '05-03 10:00–05-03 15:00'],
+  ['its length, and only that it was yesterday', '5h, from 05-03 10:00', '05-03 10:00–05-03 15:00'],
 ])('of a new work somebody has told %s', (_, said, times) => {
   let work: Parameters<typeof timesTold>[1] = { activity_type: 'tilling', done: true, from_date: now, to_date: now }
   for (const fact of said.split(', ').filter(Boolean)) {

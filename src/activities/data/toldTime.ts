@@ -86,8 +86,9 @@ export function withFact(told: ToldTime, said: Fact, work: TimedWork): ToldTime 
   const fact = overMorning(told, said, work)
   const [name, value] = fact
   const { from_date, activity_type, shifts, done } = work
-  // whoever moves a plan to another day, and leaves its hour as it stood there, hasn't said when it begins
-  const days = name === 'begin' && value && from_date && done === false ? daysBetween(from_date, value) : 0
+  // whoever chooses another day and leaves an hour as it stood there, which he never told, hasn't said when it began
+  const isProposed = done === false || (told.as === 'opened' && factsOf(told).begin === undefined)
+  const days = name === 'begin' && value && from_date && isProposed ? daysBetween(from_date, value) : 0
   if (days && Number(toMinute(addDays(from_date!, days))) === Number(value)) return toldDaysLater(told, days)
   const others = told.facts.filter(other => other[0] !== name && other[1] !== null)
   const kept = others.find(([other]) => other === 'begin') ?? others.at(-1)
@@ -183,10 +184,15 @@ export function timesTold(
     : { from_date: begin, to_date: end }
 }
 
-/** A day alone has no hour: nobody has worked since midnight because he knows when he has ended. */
+/**
+ * Nobody has worked since midnight because he knows when he has ended, nor began only afterwards: the hour at which a work
+ * was planned or opened says nothing then.
+ */
 function beginBefore(end: Date, known: Times, { activity_type }: TimedWork): Day {
-  if (!isDayAlone(known) || isWithHerd(activity_type)) return known.from_date
-  const morning = localInstant(dayOf(known.from_date), MORNING)
+  const { from_date } = known
+  const isLate = isMoment(known) && end < from_date!
+  if (isWithHerd(activity_type) || !(isDayAlone(known) || isLate)) return from_date
+  const morning = localInstant(dayOf(isLate ? end : from_date), MORNING)
   return morning < end ? morning : end
 }
 
