@@ -113,7 +113,10 @@ test('many records change at once, three are merged, and restoring one undoes th
   expect([...merged.merged_from!].sort()).toEqual([...parts].sort())
 
   await filterBy(page, 'Archivované záznamy', 'Archivované')
-  await fromMenu(page, parts[0]!, 'Obnovit z archivu')
+  await button(page, 'Vybrat').first().click()
+  for (const id of parts.slice(1)) await card(page, id).getByRole('checkbox').check()
+  expect(await button(page, /^(Archivovat|Sloučit|Upravit hromadně)$/).count()).toBe(0)
+  await button(page, 'Obnovit z archivu').click()
   await card(page, parts[0]!).waitFor({ state: 'detached' })
   const live = (await works({ activityType: 'planting' })).map(work => work._id)
   expect(live.sort()).toEqual(planted.map(work => work._id).sort())

@@ -29,6 +29,7 @@ const selectionActions = {
   stopBulkSave: async () => (await bulk()).stopBulkSave(),
   bulkMerge: (context: ActivitiesContext) => agreed(({ bulkMerge }) => bulkMerge(context)),
   bulkArchive: async (context: ActivitiesContext) => (await bulk()).bulkArchive(context),
+  bulkRestore: async (context: ActivitiesContext) => (await bulk()).bulkRestore(context),
   bulkDelete: (context: ActivitiesContext) => agreed(({ bulkDelete }) => bulkDelete(context)),
   closeBulkUpdate: ({ commit }: ActivitiesContext) => commit(type.SHOW_ACTIVITIES_BULK_UPDATE_DIALOG, false),
   openBulkMerge: ({ commit }: ActivitiesContext) => commit(type.SHOW_ACTIVITIES_BULK_MERGE_DIALOG, true),

@@ -227,6 +227,9 @@ export const bulkActions = {
     }
     return isDone
   },
+  async bulkRestore(context: ActivitiesContext): Promise<void> {
+    if (await takeBack([...context.state.selected])) end(context)
+  },
   /** Fails if the server refuses. */
   async bulkDelete(context: ActivitiesContext): Promise<void> {
     const id = [...context.state.selected]
@@ -235,7 +238,13 @@ export const bulkActions = {
   },
 }
 
-const takeBack = (id: string | string[]) => done(bringBack(id), failure => feedback(failureText(failure), 5000))
+/** False as well where somebody leaves them in the archive. */
+const takeBack = (id: string | string[]): Promise<boolean> =>
+  bringBack(id).catch((failure: unknown) => {
+    console.error(failure)
+    feedback(failureText(failure), 5000)
+    return false
+  })
 
 /** Works that don't go together say themselves why. */
 function whyNotMerged(failure: Partial<Failure>): string {
