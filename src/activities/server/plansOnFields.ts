@@ -1,5 +1,5 @@
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
-import { hangsOnField, onLandAgain, onMerged, onParts, onReturned } from '../../fields/data/hangsOnField.ts'
+import { hangsOnField, onLandAgain, onMerged, onOwnParts, onReturned } from '../../fields/data/hangsOnField.ts'
 import { Activities, type Activity } from '../data/activities.ts'
 
 // Work that was done stays with the field that it was done on. What is still to be done passes to the field's successors.
@@ -26,7 +26,7 @@ const onAnyOf = (fields: readonly { _id: string }[]) => (area: { land_area_id: s
 hangsOnField<Activity>({
   collection: Activities,
   by: 'land_areas.land_area_id',
-  divided: (activity, division) => pass(activity, areas => onParts(areas, division)),
+  divided: (activity, division) => pass(activity, areas => onOwnParts(areas, division)),
   merged: (activity, merger) =>
     pass(activity, areas => {
       const joined = areas

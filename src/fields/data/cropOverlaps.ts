@@ -1,7 +1,9 @@
 /** A crop, as far as its place and time go. */
-interface Held {
+interface Held extends Times {
   _id: string
   land_area_id?: string | undefined
+}
+interface Times {
   valid_from: Date
   valid_to?: Date | undefined
 }
@@ -14,7 +16,7 @@ export interface CropOverlay {
   number_of_fields: number
 }
 
-const overlaps = (one: Held, other: Held) =>
+export const overlaps = (one: Times, other: Times): boolean =>
   (!other.valid_to || one.valid_from <= other.valid_to) && (!one.valid_to || other.valid_from <= one.valid_to)
 
 /** Those of the crops that overlap others of their fields. */

@@ -6,6 +6,7 @@ import {
   type Input,
   list,
   method,
+  owned,
   ownedAlive,
   ownedWhere,
   publication,
@@ -17,6 +18,7 @@ import {
   whole,
 } from '../../platform/data.ts'
 import { type FieldCrop, FieldCrops } from './cropRecords.ts'
+import { withLandOf } from './cropsBeside.ts'
 import { Fields } from './fieldRecords.ts'
 import { type FieldsGroup, FieldsGroups, groupOn, wholeFields, withoutOutlines } from './groupRecords.ts'
 import { idOrIds } from './ids.ts'
@@ -135,6 +137,14 @@ function clashOf(
 const isMoved = (before: FieldCrop, now: { valid_from: Date; valid_to?: Date | null | undefined }) =>
   Number(before.valid_from) !== Number(now.valid_from) || Number(before.valid_to ?? 0) !== Number(now.valid_to ?? 0)
 
+/** Who deletes a crop from one part of a divided field says that what stood beside it is there. */
+function leaveLand(gone: FieldCrop): void {
+  const { land_area_id = '' } = gone
+  const size = Fields.findOne(owned(land_area_id))?.size ?? Infinity
+  const others = FieldCrops.find(ownedWhere({ ...alive, parent_id: null, land_area_id, on_each_part: true })).fetch()
+  for (const [_id, covered_area] of withLandOf(gone, others, size)) FieldCrops.update(_id, { $set: { covered_area } })
+}
+
 /** Varieties share one field, and three thirds of it may be written down as 34 % each. */
 const MOST = 102
 const tooMuch = (varieties: FieldCrop['varieties'] = []) =>
@@ -201,7 +211,10 @@ export const FieldCropsApi = {
     may: EDIT_CROPS,
     refused: Refusals.edit,
     run({ _id }) {
-      if (_id) FieldCrops.change(ownedAlive(_id), { $set: { archived: new Date() } })
+      if (!_id) return
+      const crop = FieldCrops.findOne(ownedAlive(_id))
+      FieldCrops.change(ownedAlive(_id), { $set: { archived: new Date() } })
+      if (crop?.on_each_part) leaveLand(crop)
     },
   }),
 

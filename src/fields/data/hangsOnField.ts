@@ -1,6 +1,7 @@
 import type { MultiPolygon, Polygon } from 'geojson'
 import { owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { Fields } from './fieldRecords.ts'
+import { mayBeOtherLand } from './sizeChange.ts'
 
 /** A field, as far as those care who hang something on it. */
 export interface Plot {
@@ -47,7 +48,7 @@ export interface Correction {
   size: number
 }
 
-type Told<W, D = unknown> = (record: D, what: W) => void
+type Told<W, D = unknown> = (record: D, what: W, all: readonly D[]) => void
 
 interface Hanging<D> {
   collection: { find(selector: Selector): { fetch(): D[] } }
@@ -68,8 +69,8 @@ const everything: Hanging<unknown>[] = []
 
 /**
  * Says what becomes of the records of a collection when the field that they belong to ends, is divided or merged. Each
- * of its living records is handed over, in the transaction that changes the field. Archiving a field writes nothing:
- * questions leave out what hangs on archived land, with `onKeptLand`.
+ * of its living records is handed over, with all of them as they were, in the transaction that changes the field.
+ * Archiving a field writes nothing: questions leave out what hangs on archived land, with `onKeptLand`.
  */
 export function hangsOnField<D>(hanging: Hanging<D>): void {
   everything.push(hanging as Hanging<unknown>)
@@ -82,7 +83,7 @@ function tell<W>(fields: readonly Plot[], what: W, told: (by: Hanging<unknown>) 
     // one id at a time: an equality is looked for in the stored text, a list would have every record read
     const places = fields.map(({ _id }) => ({ [hanging.by]: _id }))
     const records = hanging.collection.find(ownedWhere({ archived: null, $and: [{ $or: places }] })).fetch()
-    for (const record of records) change(record, what)
+    for (const record of records) change(record, what, records)
   }
 }
 
@@ -133,6 +134,23 @@ export function onParts<M extends Member>(members: readonly M[], { field, parts 
     }))
   })
 }
+
+/**
+ * The part that a record of some of a field goes on with, if that is the only one with its hectares: many a field is divided
+ * where two crops meet.
+ */
+export function ownPart(hectares: number | undefined, { field, parts }: Division): Plot | undefined {
+  if (!hectares || parts.length === 1 || !mayBeOtherLand(hectares, field.size ?? 0)) return undefined
+  const alike = parts.filter(({ size = 0 }) => !mayBeOtherLand(hectares, size))
+  return alike.length === 1 ? alike[0] : undefined
+}
+
+/** The same as `onParts` for what is still to come: it is for its own part, where the hectares tell that. */
+export const onOwnParts = <M extends Member>(members: readonly M[], division: Division): M[] =>
+  members.flatMap(member => {
+    const own = member.land_area_id === division.field._id && ownPart(member.covered_area, division)
+    return own ? [{ ...member, land_area_id: own._id, covered_area: own.size }] : onParts([member], division)
+  })
 
 /** A record's list of fields with the merged one in place of those that it is made of, and their hectares together. */
 export function onMerged<M extends Member>(members: readonly M[], { fields, made }: Merger): M[] {

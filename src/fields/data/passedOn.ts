@@ -9,6 +9,7 @@ import { Failure, owned, ownedWhere } from '../../platform/data.ts'
 import { FieldBuffers } from './buffers.ts'
 import { type FieldCrop, FieldCrops } from './cropRecords.ts'
 import { countsFrom, harvestYear } from './cropReports.ts'
+import { partsOfCrops } from './cropsBeside.ts'
 import { Fields } from './fieldRecords.ts'
 import { type FieldsGroup, FieldsGroups, membersEver, membersOn, withOutlines } from './groupRecords.ts'
 import { grownByGroup } from './grownCrops.ts'
@@ -20,6 +21,7 @@ import {
   hangsOnField,
   type Merger,
   onMerged,
+  onOwnParts,
   onParts,
   onReturned,
   type Plot,
@@ -29,7 +31,7 @@ import {
 
 /** A new crop like this one, with the crops that it is a mixture of. */
 function growToo({ _id, ...same }: FieldCrop, changes: Partial<FieldCrop>): void {
-  const parent_id = FieldCrops.insert({ ...same, ...changes, created: new Date() })
+  const parent_id = FieldCrops.insert({ ...same, on_each_part: undefined, ...changes, created: new Date() })
   for (const { _id: _, ...part } of FieldCrops.find({ parent_id: _id }).fetch())
     FieldCrops.insert({ ...part, ...changes, covered_area: part.covered_area, parent_id, created: new Date() })
 }
@@ -74,12 +76,18 @@ const onNewLand = (crop: FieldCrop, at: Date) =>
 hangsOnField({
   collection: FieldCrops,
   by: 'land_area_id',
-  divided(crop, division) {
+  divided(crop, division, crops) {
     const { at, field } = division
-    if (crop.parent_id || isDone(crop, at)) return
+    const goesOn = (each: FieldCrop) => !each.parent_id && !isDone(each, at)
+    if (!goesOn(crop)) return
     const since = onNewLand(crop, at)
-    const whole = { land_area_id: field._id, covered_area: crop.covered_area }
-    for (const part of onParts([whole], division)) growToo(crop, { ...part, ...since })
+    const own = partsOfCrops(crops.filter(goesOn), division).get(crop._id)
+    if (own) growToo(crop, { land_area_id: own._id, covered_area: undefined, ...since })
+    else {
+      const parts = onParts([{ land_area_id: field._id, covered_area: crop.covered_area }], division)
+      const on_each_part = !!crop.covered_area && (parts.length > 1 || crop.on_each_part)
+      for (const part of parts) growToo(crop, { ...part, ...since, on_each_part })
+    }
     leave(crop, at)
   },
   merged(crop, { fields, made, at }) {
@@ -243,7 +251,7 @@ hangsOnField({
   by: 'land_areas.land_area_id',
   divided(group, division) {
     keepSeasons(group, [division.field], division.at)
-    setMembers(group, division.at, members => onParts(members, division))
+    setMembers(group, division.at, members => onOwnParts(members, division))
   },
   merged(group, merger) {
     keepSeasons(group, merger.fields, merger.at)

@@ -17,10 +17,11 @@ import '../../notes/server/index.ts'
 import { asUser } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
 import type { CropOfWorks } from '../../reports/data/cropsOfWorks.ts'
+import type { FertilizerReportRow } from '../../reports/data/fertilizerRows.ts'
 import type { PlantProtectionRow } from '../../reports/data/protections.ts'
 import '../../reports/server/index.ts'
 import { landSince } from '../data/countedTwice.ts'
-import { type CropsCoverages, FieldCrops } from '../data/fieldCrops.ts'
+import { type CropsCoverages, type FieldCrop, FieldCrops } from '../data/fieldCrops.ts'
 import { type Field, Fields } from '../data/fields.ts'
 import type { FieldsOnBlock } from '../data/fieldsOnBlock.ts'
 import { FieldsGroups } from '../data/fieldsGroups.ts'
@@ -477,6 +478,93 @@ test('a crop on a part of its field has as much of it again when a division is t
   await divide(farm, farm.field, [15, 15.003], [15.003, 15.01])
   await takeBack(farm)
   expect(await seasonOf(farm, 2027)).toEqual(before)
+})
+
+/** Rye on three fifths of the field and rape beside it, as after two fields were joined; wheat and barley in the year after. */
+async function sideBySide(name: string) {
+  const farm = await farmOf(name, overWinter)
+  const [most, rest] = [size * 0.6, size * 0.4]
+  const rye = farm.as(() => FieldCrops.findOne({ land_area_id: farm.field, crop_id: 'rye' })!)
+  FieldCrops.update(rye._id, { $set: { covered_area: most } })
+  farm.as(() => {
+    for (const [crop_id, covered_area, from, to] of [
+      ['rape', rest, '2026-09-01', '2027-07-20'],
+      ['wheat', most, '2027-10-01', '2028-08-01'],
+      ['barley', rest, '2028-03-01', '2028-08-01'],
+    ] as const) {
+      const valid = { valid_from: new Date(from), valid_to: new Date(to) }
+      FieldCrops.insert({ land_area_id: farm.field, crop_id, crop_name: crop_id, covered_area, ...valid })
+    }
+    const input = { id: 'a', dose: 100, dose_unit: 'kg/ha', store_item_id: '-1' }
+    const work = (activity_type: string, covered_area: number, more: object) =>
+      Activities.insert({
+        activity_type,
+        from_date: new Date('2026-10-10T08:00'),
+        to_date: new Date('2026-10-10T10:00'),
+        land_areas: [{ land_area_id: farm.field, covered_area }],
+        price: 1000,
+        ...more,
+      })
+    work('fertilizing', size, { inputs: [{ ...input, input_type: 'fertilizer', input_id: 'nitrate' }] })
+    work('spraying', most, { inputs: [{ ...input, input_type: 'chemical', input_id: 'spray' }] })
+    work('spraying', most, { planned: true, done: false })
+  })
+  return farm
+}
+const cropsOnParts = ({ field }: Farm) =>
+  Fields.find({ previous_field_id: field, archived: null }, { sort: { size: -1 } }).map(({ _id }) =>
+    FieldCrops.find({ land_area_id: _id, archived: null }, { sort: { valid_from: 1 } }).fetch(),
+  )
+const ofEach = ([large, small]: FieldCrop[][]) => [large, small].map(crops => crops!.map(crop => crop.crop_id))
+
+test('a field that is divided where two crops meet has each on its part, as it was for books, and all again', async () => {
+  const farm = await sideBySide('vedle')
+  const seasons = () => Promise.all([2025, 2026, 2027, 2028].map(year => seasonOf(farm, year)))
+  const books = async () =>
+    (await seasons()).map(({ spread, sprayed, costs }) => [spread, sprayed, costs].map(rows => rows.toSorted()))
+  const nitrogen = async () => {
+    const asked = { season: 2026, from: new Date('2026-01-01T00:00'), to: new Date('2026-12-31T23:59') }
+    const rows = await farm.jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsFertilizersReport', asked)
+    return rows.flatMap(row => (row.activities.length ? `${row.crop} ${Math.round(row.nutrients.N)}` : [])).sort()
+  }
+  const [before, told, plans] = [await seasons(), await books(), plansOf(farm)]
+  const fed = await nitrogen()
+  expect(fed).toEqual(['rape 27', 'rape 27', 'rye 27'])
+  expect(told[1]![0]).toEqual(['rape 24.4 of 24.4', 'rape 9.76 of 9.76', 'rye 14.64 of 14.64'])
+  await divide(farm, farm.field, [15, 15.006], [15.006, 15.01])
+  // what was to be sprayed is the rye
+  expect(plansOf(farm)).toContainEqual([[null, expect.closeTo(14.64, 1)]])
+  expect(ofEach(cropsOnParts(farm))).toEqual([
+    ['rye', 'wheat'],
+    ['rape', 'barley'],
+  ])
+  expect(await books()).toEqual(told)
+  expect(await nitrogen()).toEqual(fed)
+  const crops = (await seasons()).map(season => season.crops)
+  expect(crops.slice(2)).toEqual([
+    ['rape 9.76', 'rye 14.65'],
+    ['barley 9.76', 'wheat 14.65'],
+  ])
+  later()
+  await takeBack(farm)
+  expect(await seasons()).toEqual(before)
+  expect(plansOf(farm)).toEqual(plans)
+})
+
+test('who deletes a crop from a part where it never was leaves all of that to the one beside it', async () => {
+  const farm = await sideBySide('jinudy')
+  const before = await seasonOf(farm, 2026)
+  await divide(farm, farm.field, [15, 15.0058], [15.0058, 15.01])
+  const parts = cropsOnParts(farm)
+  const [both] = ofEach(parts)
+  expect(ofEach(parts)).toEqual([both, both])
+  const never = [['rape', 'barley'], ['rye', 'wheat']] // prettier-ignore
+  for (const [i, crops] of parts.entries())
+    for (const { _id, crop_id } of crops)
+      if (never[i]!.includes(crop_id)) await farm.jana.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id })
+  expect((await seasonOf(farm, 2027)).crops).toEqual(['rape 10.25', 'rye 14.16'])
+  expect((await seasonOf(farm, 2028)).crops).toEqual(['barley 10.25', 'wheat 14.16'])
+  expect((await seasonOf(farm, 2026)).costs).toEqual(before.costs)
 })
 
 test.each([

@@ -49,4 +49,6 @@ export const FieldCropsSchema = record({
   covered_area: number().optional(),
   /** Its field was divided or merged while it grew: it goes on growing on the new land, and its harvest counts there. */
   passed_on: flag().optional(),
+  /** It was on some of a field that was divided, and each part has a share of it: nobody has said yet where it is not. */
+  on_each_part: flag().optional(),
 }).period('valid_from', 'valid_to')

@@ -1,0 +1,37 @@
+import type { FieldCrop } from './cropRecords.ts'
+import { overlaps } from './cropOverlaps.ts'
+import { type Division, ownPart, type Plot } from './hangsOnField.ts'
+import { mayBeOtherLand } from './sizeChange.ts'
+
+// Crops side by side on a field that is divided, and on its parts.
+
+type Beside = Pick<FieldCrop, '_id' | 'valid_from' | 'valid_to' | 'covered_area'>
+
+/**
+ * The parts that crops have for themselves, by the ids of the crops. One that finds none would be left without land beside the
+ * others, so then there are none at all.
+ */
+export function partsOfCrops(crops: readonly Beside[], division: Division): ReadonlyMap<string, Plot> {
+  const { size = 0 } = division.field
+  const beside = crops.filter(({ covered_area }) => covered_area && mayBeOtherLand(covered_area, size))
+  const found = beside.flatMap(crop => {
+    const part = ownPart(crop.covered_area, division)
+    return part ? [{ crop, part }] : []
+  })
+  const isShared = found.some(one =>
+    found.some(other => other !== one && other.part === one.part && overlaps(one.crop, other.crop)),
+  )
+  return new Map(found.length < beside.length || isShared ? [] : found.map(({ crop, part }) => [crop._id, part]))
+}
+
+/** What the others of a field have, by their ids, once one of them was deleted: its land too, each in proportion. */
+export function withLandOf(gone: Beside, others: readonly Beside[], size: number): ReadonlyMap<string, number> {
+  const hectaresOf = (crops: readonly Beside[]) => crops.reduce((sum, { covered_area = 0 }) => sum + covered_area, 0)
+  const growing = others.filter(crop => overlaps(crop, gone))
+  return new Map(
+    growing.map(crop => {
+      const there = hectaresOf(others.filter(other => overlaps(crop, other)))
+      return [crop._id, Math.min(size, (hectaresOf([crop]) * (there + hectaresOf([gone]))) / there)]
+    }),
+  )
+}
