@@ -163,7 +163,7 @@ export const PaymentsApi = {
   generateAllPayments: method('Orvana_Rentals_GenerateAllPayments', { args: [Range], ...editing }),
   /** The farm's account that the money comes from; nothing while it has no valid one. */
   getPayer: method('Orvana_Rentals_GetPayer', { args: [], ...seeing, gives: as<string | undefined>() }),
-  /** Gives the file for the bank, or "" when there is nothing to pay. What was ordered already needs `again`. */
+  /** Gives the file for the bank, or "" when there is nothing to pay. What was ordered already, by anybody, needs `again`. */
   generateAbo: method('Orvana_Rentals_GenerateAbo', {
     args: [record({ _id: text(), today: dayOfLease(), again: flag().optional() })],
     ...seeing,

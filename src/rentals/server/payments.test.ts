@@ -1333,22 +1333,32 @@ test('another farm neither sees nor pays them, and a change by nobody is refused
     await expect(karel.call(method, asked), method).rejects.toMatchObject({ error: 404 })
 })
 
-test('a colleague who may only look finds what is due in a month that nobody has opened, and writes nothing', async () => {
+test('rent that a colleague who may only look has taken to the bank is offered to nobody again', async () => {
   clear()
-  await lease({ payments: [yearly('2026-09-01', 100)] })
+  await lease({ payments: [yearly('2026-09-01', 100), yearly('2026-10-01', 50)] })
+  await lease({ payments: [yearly('2026-09-02', 70)], bank_account_number: '' })
   const companyId = Users.findOne(jana.userId)!.companyId!
   const roles = { [companyId]: ['real_estates.view'] }
   const petr = await server.person('petr@platby.cz', { companyId, roles })
   const seen = () => petr.call<ListedPayment[]>('Orvana_Rentals_GetAllPayments', months('2026-09'))
-  const asked = { ...months('2026-09'), today: at(TODAY) }
-  const file = () => petr.call<string>('Orvana_Rentals_GenerateAboForAllPayments', asked)
-  expect(await seen()).toMatchObject([{ price: 100, isPlanned: true }])
-  const before = await file()
-  expect([before.match(/AV:/g)?.length, Payments.find({}).count()]).toEqual([1, 0])
+  const file = (by: typeof jana, month: string) =>
+    by.call<string>('Orvana_Rentals_GenerateAboForAllPayments', { ...months(month), today: at(TODAY) })
+  const prices = (abo: string) => [...abo.matchAll(/^\S+ 0*(\d+)00 \d{10} /gm)].map(([, price]) => Number(price))
+
+  // nobody who may edit has opened the month
+  expect(await seen()).toMatchObject([
+    { price: 100, isPlanned: true },
+    { price: 70, isPlanned: true },
+  ])
+  expect(Payments.find({}).count(), 'looking writes nothing').toBe(0)
+  expect(prices(await file(petr, '2026-09'))).toEqual([100])
   await generate('2026-09')
-  const [payment, ...others] = await seen()
-  expect([payment?.price, payment?.isPlanned, others]).toEqual([100, undefined, []])
-  expect(await file()).toBe(before)
+  expect(await list('2026-09')).toMatchObject([{ price: 100, ordered: at(TODAY) }, { price: 70 }])
+  expect([await file(jana, '2026-09'), await file(petr, '2026-09')]).toEqual(['', ''])
+
+  await generate('2026-10')
+  expect(prices(await file(petr, '2026-10'))).toEqual([50])
+  expect(await file(jana, '2026-10')).toBe('')
 })
 
 test.each([

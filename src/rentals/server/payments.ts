@@ -183,8 +183,8 @@ function withSurplus(payments: ListedPayment[]): ListedPayment[] {
 }
 
 /**
- * Months that nobody has opened yet would seem to cost nothing to a colleague who may only look: only those who may edit
- * leave payments in the leases.
+ * Months that nobody has opened yet would seem to cost nothing to a colleague who may only look: by opening them only those
+ * who may edit leave payments in the leases.
  */
 function plannedIn(range: Range): ListedPayment[] {
   if (mayEdit() || isOverAYear(range)) return []
@@ -463,13 +463,17 @@ function fileOf(payments: readonly ListedPayment[], today: Date): string {
   return aboFile(account, payer()?.name ?? '', orders, today)
 }
 
-/** The payments are marked, so that the next file leaves them out. */
+/**
+ * The payments are marked, so that the next file leaves them out, whoever makes it: rents would be paid twice if a colleague
+ * who may only look took his own to the bank unnoticed.
+ */
 function order(payments: readonly ListedPayment[], today: Date): string {
   const file = fileOf(payments, today)
-  // whoever may only look gets the same file, and the farmer's own still holds them
-  if (!mayEdit()) return file
-  for (const { _id, rental } of payments.filter(isReady))
-    Payments.update(_id, { $set: { ordered: today, payee: plainAccount(rental!) } })
+  for (const { _id, rental, isPlanned, ...payment } of payments.filter(isReady)) {
+    const ordered = { ordered: today, payee: plainAccount(rental!) }
+    if (isPlanned) Payments.insert({ ...payment, ...ordered })
+    else Payments.update(_id, { $set: ordered })
+  }
   return file
 }
 
