@@ -3,11 +3,12 @@ import { typeLooks } from '../../activities/data/typeLooks.ts'
 import { shiftsOf } from '../../activities/data/workTime.ts'
 import { differenceInSecondsNormalized } from '../../core/data/dates.ts'
 import { formatDurationDayDiff } from '../../core/data/formatting.ts'
+import { round } from '../../core/data/numbers.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { TillingTypes } from '../../core/data/tables/tillingTypes.ts'
+import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import type { Machine } from '../../machines/data/machines.ts'
 import { hasText } from '../../platform/data.ts'
-import { sharesOf } from './activitiesOnLand.ts'
 import { type AreasOnDay, getCoveredArea, type FieldInBook } from './areas.ts'
 import { fuelOf, type FuelUse } from './fuelWork.ts'
 
@@ -59,14 +60,25 @@ export const workTitle = (type: string): string => (hasText(type.toLowerCase()) 
 export const machineTitle = ({ machine, registration }: Pick<MachineRow, 'machine' | 'registration'>): string =>
   [machine, registration].filter(Boolean).join(' - ')
 
-/** Shares of a work by its fields, so that their sum is the whole. */
-export function amountOnField(activity: Activity, fieldId: string, amount: number): number {
-  const areas = activity.land_areas ?? []
-  const shares = sharesOf(
-    amount,
-    areas.map(area => Number(area.covered_area) || 0),
-  )
-  return shares.reduce((sum, share, i) => (areas[i]!.land_area_id === fieldId ? sum + share : sum), 0)
+/**
+ * What falls to a field of an amount of a work, in whole units and by hectares. It is rounded where each field ends, not by
+ * itself: the sum is the whole then, and a field on which nothing was done has nothing of the rounding.
+ */
+export function amountOnField({ land_areas }: Pick<Activity, 'land_areas'>, fieldId: string, amount: number): number {
+  const areas = land_areas ?? []
+  const whole = computeActivityCompleteArea({ land_areas: areas })
+  function upTo(count: number): number {
+    const hectares = computeActivityCompleteArea({ land_areas: areas.slice(0, count) })
+    if (hectares === whole) return whole || count === areas.length ? amount : 0
+    return round((amount * hectares) / whole)
+  }
+  return areas.reduce((sum, area, i) => (area.land_area_id === fieldId ? sum + upTo(i + 1) - upTo(i) : sum), 0)
+}
+
+/** Litres as the book writes them: it would have another sum than its lines if there were more to them. */
+function litresOf(activity: Activity, field: FieldInBook | undefined): number {
+  const hundredths = round(fuelOf(activity).fuel_consumed * 100)
+  return (field ? amountOnField(activity, field._id, hundredths) : hundredths) / 100
 }
 
 export function machineRow(
@@ -98,6 +110,7 @@ export function machineRow(
     registration: machine.registration,
     ...(field && placeOf(activity, field, areas)),
     ...fuel,
+    fuel_consumed: fuel.fuel_error ? 0 : litresOf(activity, field),
     trueDistance,
     distance: fuel.fuel_unit === 'l/ha' ? 0 : trueDistance,
     ...(activity_type === ActivityType.MOVING && { amount: activity_data?.amount, amount_unit: activity_data?.unit }),

@@ -3,6 +3,7 @@ import '../../accounts/server/index.ts'
 import { Activities, type ActivityDraft } from '../../activities/data/activities.ts'
 import { ActivitySystemTypes, UserActivities } from '../../activities/data/userActivities.ts'
 import '../../activities/server/index.ts'
+import { readNumber } from '../../core/data/numbers.ts'
 import { TillingTypes } from '../../core/data/tables/tillingTypes.ts'
 import '../../eagri/server/index.ts'
 import { type Field, Fields } from '../../fields/data/fields.ts'
@@ -11,7 +12,9 @@ import { Machines } from '../../machines/data/machines.ts'
 import '../../machines/server/index.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
+import { readCsv } from '../../widgets/data/sheets.ts'
 import type { FuelReportApi, FuelReportRow } from '../data/fuel.ts'
+import { fuelCsv } from '../data/fuelExports.ts'
 import { FuelReportPdf, REFUND_PDF } from '../data/fuelRefund.ts'
 import './index.ts'
 
@@ -85,6 +88,25 @@ test('the book lists what each field took, and sums it by machines', async () =>
   ])
   expect(briefReport).toEqual({ areas: ['Lhota'], activities: ['tilling', 'transport'], overallConsumption: 108 })
   expect(taxReport).toMatchObject({ area: '3,5', consumption: '108', tax_back_amount: '473,04', month: 'březen' })
+})
+
+test('the sum of the book is that of its lines, and a work on several fields loses no drop', async () => {
+  const [first, second, third] = ['Horní', 'Dolní', 'Prostřední'].map(name => newField(name, 9)) as [
+    string,
+    string,
+    string,
+  ]
+  work('2026-03-11', 100, { [first]: 3, [second]: 3, [third]: 3 })
+  // a field on which nothing was done takes nothing of the rounding
+  work('2026-03-12', 0.01, { [first]: 7, [second]: 7, [third]: 0 })
+  // each of these is a little less than two decimals tell
+  for (const day of ['13', '14', '15'])
+    work(`2026-03-${day}`, 0, { [first]: 1.5 }, { fuel: { consumed: 5.333, unit: 'l/ha' } })
+  const { report, briefReport, taxReport } = await book(during('2026-03-11', '2026-03-16'))
+  const told = readCsv(fuelCsv(report)).flatMap(cells => readNumber(cells[16] ?? '') ?? [])
+  expect(told).toEqual([33.33, 33.34, 33.33, 0.01, 8, 8, 8])
+  expect(report.overall.consumption).toBeCloseTo(124.01, 6)
+  expect([briefReport.overallConsumption, taxReport.consumption]).toEqual([report.overall.consumption, '124,01'])
 })
 
 test('works of the same time stand in the same order in each page and file', async () => {

@@ -4,6 +4,7 @@ import '../../accounts/server/index.ts'
 import '../../activities/server/index.ts'
 import { Activities, type Activity } from '../../activities/data/activities.ts'
 import { addDays } from '../../core/data/dates.ts'
+import { round } from '../../core/data/numbers.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/index.ts'
 import '../../eagri/server/index.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
@@ -196,6 +197,8 @@ test('each hectare, minute, litre and kilogram of a work stands in every book on
     {},
   )
 
+  // the diary of diesel tells no more than two decimals
+  const litresOf = (work: Activity) => round(12 * hectaresOf(work), 2)
   const books: [string, Sums, (work: Activity) => number][] = [
     ['works', sumsOf(worksIn(works), work => work.fieldDuration), () => 600],
     ['protection', sumsOf(worksIn(sprayed), ({ inputs, coveredAreaHa }) => inputs[0]!.dose * coveredAreaHa), () => 7],
@@ -204,7 +207,7 @@ test('each hectare, minute, litre and kilogram of a work stands in every book on
       sumsOf(worksIn(spread), ({ inputs }) => inputs[0]!.absoluteValueInput!.dose),
       work => 200 * hectaresOf(work),
     ],
-    ['fuel', sumsOf(fuel.report.report, row => row.fuel_consumed), work => 12 * hectaresOf(work)],
+    ['fuel', sumsOf(fuel.report.report, row => row.fuel_consumed), litresOf],
     ['machines', sumsOf(machines.report.report, row => row.duration / 60), () => 600],
   ]
   const counted = Activities.find({ user_id: jana.userId }).fetch()
@@ -228,9 +231,10 @@ test('each hectare, minute, litre and kilogram of a work stands in every book on
     )
     const litres = (await Promise.all(asked)).flatMap(({ report }) => report.report.map(row => row.fuel_consumed))
     const own = counted.filter(work => farm.works.includes(work._id))
+    // the book of each field rounds its own part of what was burned on them together
     expect(litres.reduce((sum, each) => sum + each, 0)).toBeCloseTo(
-      own.reduce((sum, work) => sum + 12 * hectaresOf(work), 0),
-      4,
+      own.reduce((sum, work) => sum + litresOf(work), 0),
+      0,
     )
   }
 
