@@ -106,6 +106,15 @@ const leftOf = async (ids: string[]) => (await proposals()).flatMap(({ _id }) =>
 
 test('several proposals are confirmed at once, each as what its implement tells', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  // they are those that were in sight, whatever the list of works was filtered by before
+  await page.getByRole('button', { name: /^Filtry/ }).click()
+  await page.getByRole('combobox', { name: 'Druhy práce', exact: true }).click()
+  await page
+    .getByRole('option', { name: /Setí \/ sázení$/ })
+    .first()
+    .click()
+  await page.keyboard.press('Escape')
+  await page.locator('.filter-menu').getByRole('button', { name: 'Zavřít' }).click()
   const ids = await pickTwo(page)
   await picture(page, 'confirm-many')
   await page.getByRole('button', { name: 'Potvrdit', exact: true }).click()

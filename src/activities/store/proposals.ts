@@ -9,8 +9,11 @@ import { ActivityFilters } from '../data/tables/activityFilters.ts'
 async function select(filters: Filters, chosen: [id: string, isClosed: boolean][] = []): Promise<void> {
   await loadStores(['activitiesStore', 'filterSetsStore'])
   await act('filterSetsStore/resetFilterSet')
-  commit('filterSetsStore/filters', { ...noActivityFilters(), ...filters })
+  // a list that opens takes up the filters used last, or the user's own set, unless its filters have changed by then
+  await act('filterSetsStore/resetFilters')
   await go('activities')
+  await nextTick()
+  commit('filterSetsStore/filters', { ...noActivityFilters(), ...filters })
   // the list drops its selection when its filters change
   await nextTick()
   commit('activitiesStore/deleteAllSelected')
