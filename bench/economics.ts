@@ -23,7 +23,7 @@ import { Fields } from '../src/fields/data/fields.ts'
 import { Machines, MachinesApi } from '../src/machines/data/machines.ts'
 import { ownedWhere } from '../src/platform/data.ts'
 import { setRoad } from '../src/platform/methods/method.ts'
-import { asUser, transact } from '../src/platform/server.ts'
+import { asUser, startReader, transact } from '../src/platform/server.ts'
 import { testServer } from '../src/platform/testing.ts'
 import { CropsOfWorksApi } from '../src/reports/data/cropsOfWorks.ts'
 import { ItemMoves } from '../src/stores/data/itemMoves.ts'
@@ -88,6 +88,8 @@ asFarmer(() =>
 /** As the page works it out, each answer on its way over the line. */
 setRoad(({ name }, args) => farmer.call(name, ...args))
 async function economics() {
+  // the longest answer comes from a thread of its own, and the page asks for it first
+  const pricing = EconomicsApi.getPricedMoves.call(year)
   const machines = new Map((await MachinesApi.getAllMachines.call()).map(machine => [machine._id, machine]))
   const insurance = insuranceCosts(await EconomicsApi.getInsurancePrices.call(year), year.dateFrom, year.dateTo)
   const activities = await ActivitiesApi.findByDates.call(year)
@@ -96,7 +98,7 @@ async function economics() {
   )
   const wages = wagesOf(activities, hourlyRates(await HourlyPricesApi.getPricesByDate.call(year)))
   const cropsOf = cropsOnLand(await CropsOfWorksApi.getCropsOfWorks.call(year))
-  const moves = new Map((await EconomicsApi.getPricedMoves.call(year)).map(move => [move._id, move.prices]))
+  const moves = new Map((await pricing).map(move => [move._id, move.prices]))
   const sales = salesByCrop(await ItemMovesApi.getSales.call(year), () => null)
   const prices = {
     wages,
@@ -117,6 +119,7 @@ const read = () =>
     )
   })
 
+startReader(new URL('../src/app/server/reader.worker.ts', import.meta.url), folder)
 const { works, rows, rest } = await economics()
 const spent = works.reduce((sum, work) => sum + work.total_price, 0)
 const borne = [...rows.values(), rest].reduce((sum, row) => sum + row.costs, 0)

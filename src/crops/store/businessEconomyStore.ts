@@ -172,8 +172,8 @@ const steps = {
     ),
   loadStoreItems: ({ commit }: Context) =>
     asking(StoreItemsApi.getStoreItems.call({ removed: true }), items => commit(type.SET_STORE_ITEMS, byId(items))),
-  loadItemMoves: ({ commit }: Context, period: Period) =>
-    asking(EconomicsApi.getPricedMoves.call(period), moves => commit(type.SET_ITEM_MOVES, moves)),
+  loadItemMoves: ({ commit }: Context, period: Period, pricing = EconomicsApi.getPricedMoves.call(period)) =>
+    asking(pricing, moves => commit(type.SET_ITEM_MOVES, moves)),
   loadSales({ commit, state }: Context, period: Period) {
     const { cropsPrices, fieldCrops } = state
     async function find() {
@@ -244,9 +244,12 @@ const businessEconomyStore = {
       const load = ++loads
       const period = { dateFrom: startOfDay(dateFrom), dateTo: endOfDay(dateTo) }
       commit(type.SET_FAILURE, undefined)
+      // the longest answer, which waits for nothing; a failure is told when its turn comes
+      const pricing = EconomicsApi.getPricedMoves.call(period)
+      pricing.catch(() => undefined)
       for (const step of Object.keys(steps) as (keyof typeof steps)[]) {
         commit(type.SET_LOADING, message(messageOf[step]))
-        const isDone = await steps[step](context, period)
+        const isDone = await steps[step](context, period, pricing)
         if (load !== loads) return false
         if (isDone) continue
         // figures of this period and the last one together would be worse than none

@@ -29,7 +29,7 @@ export const EconomicsApi = {
   /** What grew on each field. The field's own crops go first; a group's crop comes once for each of its fields. */
   getGrownCrops: method('Orvana_Economics_GetGrownCrops', { ...asked, gives: as<GrownCrop[]>() }),
   /** Of the works that began in the period, and of fuel that was taken by hand. What they took is priced from the first delivery that the farm has recorded. */
-  getPricedMoves: method('Orvana_Economics_GetPricedMoves', { ...asked, gives: as<PricedMove[]>() }),
+  getPricedMoves: method('Orvana_Economics_GetPricedMoves', { ...asked, on: 'reader', gives: as<PricedMove[]>() }),
   /**
    * Cards whose goods would have cost otherwise, had these works been one that had begun then. A single work has one price
    * for all its crops, so where there are several their goods must have had one, too.

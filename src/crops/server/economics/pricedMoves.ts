@@ -1,4 +1,4 @@
-import { currentCaller, ownedWhere } from '../../../platform/data.ts'
+import { ownedWhere } from '../../../platform/data.ts'
 import { answer, turn } from '../../../platform/server.ts'
 import { inEconomics, type ItemMove, ItemMoves } from '../../../stores/data/itemMoves.ts'
 import { standingOf } from '../../../stores/data/standing.ts'
@@ -153,10 +153,7 @@ async function pricedMoves(
   return found
 }
 
-answer(EconomicsApi.getPricedMoves, period => {
-  currentCaller().unblock()
-  return pricedMoves(period)
-})
+answer(EconomicsApi.getPricedMoves, period => pricedMoves(period))
 
 const costOf = (moves: readonly PricedMove[]) =>
   moves.reduce((sum, { prices }) => sum + prices.reduce((all, { price }) => all + price, 0), 0)
