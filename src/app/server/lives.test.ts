@@ -7,6 +7,7 @@ import { loadAreas } from './areas.ts'
 // `npm run lives` plays on with other seeds.
 const seed = Number(process.env.LIVES_SEED ?? 1)
 const minutes = Number(process.env.LIVES_MINUTES ?? 0)
+const busy = process.env.LIVES_AREAS?.split(',')
 
 /** A Monday in spring: the farm has a year behind it and a harvest before it. */
 const BEGIN = new Date('2026-03-02T08:00Z')
@@ -19,7 +20,7 @@ async function livesOfAreas(): Promise<Lives> {
     const { life } = (await import(join(source, file))) as { life: LifeOfArea }
     found[basename(dirname(dirname(file)))] = life
   }
-  return new Lives(found)
+  return new Lives(found, busy)
 }
 
 async function openFarm() {

@@ -153,7 +153,8 @@ export class Lives {
   /** How often a step that was never taken was refused or had nothing to do: such a step proves nothing. */
   private readonly untried = new Map<string, number>()
 
-  constructor(areas: Readonly<Record<string, LifeOfArea>>) {
+  /** Of some areas alone when `busy` names them: their people do more in the same time. */
+  constructor(areas: Readonly<Record<string, LifeOfArea>>, busy: readonly string[] = Object.keys(areas)) {
     const inOrder = new Set<string>()
     const add = (area: string) => {
       areas[area]!.after?.forEach(add)
@@ -165,7 +166,8 @@ export class Lives {
       Object.entries(areas).flatMap(([area, life]) =>
         Object.entries(what(life) ?? {}).map(([name, each]) => [`${area}: ${name}`, each] as const),
       )
-    this.steps = [['days go by', daysGoBy], ...named(area => area.steps)]
+    const isBusy = ([step]: readonly [string, unknown]) => busy.includes(step.split(':')[0]!)
+    this.steps = [['days go by', daysGoBy], ...named(area => area.steps).filter(isBusy)]
     this.figures = named(area => area.figures)
     this.laws = named(area => area.laws)
     for (const [name, { keeps }] of this.steps)
