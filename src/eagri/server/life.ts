@@ -1,10 +1,14 @@
 import * as fc from 'fast-check'
 import { startOfDay } from '../../core/data/dates.ts'
+import { KnownLand, namesOfLand } from '../../fields/data/countedTwice.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
 import { getFieldsByIddpb } from '../../fields/data/fieldsOnBlock.ts'
+import { currentLand } from '../../fields/data/validity.ts'
+import { asUser } from '../../platform/server.ts'
 import { type Life, type LifeOfArea, step } from '../../platform/testing.ts'
 import { EagriLandAreasApi, type ListedField } from '../data/landBlocks.ts'
 import { refreshRegisters } from './codeLists/files.ts'
+import { tomorrow } from './landBlocks/landUnder.ts'
 import { beginWithBlock, code, listed, registrySteps, square, takeOtherBlocks } from './lifeOfRegistry.ts'
 
 /** Saves the list as its editor does, once somebody has changed it. */
@@ -78,5 +82,21 @@ export const life: LifeOfArea = {
       },
     }),
     ...registrySteps,
+  },
+
+  laws: {
+    'a field that follows the registry has land of no other'(life) {
+      const known = new KnownLand()
+      // what ends today makes way for other fields
+      const there = () => Fields.find({ $and: [currentLand(tomorrow())], polygon: { $ne: null } }).fetch()
+      const fields = asUser(life.farmer.userId, there)
+      for (const field of fields.filter(({ can_update }) => !can_update)) known.add(field)
+      for (const { name, polygon, size } of fields.filter(({ can_update }) => can_update)) {
+        const twice = known.under({ polygon: polygon!, size })
+        if (twice.length) throw new Error(`${name} has land that is in others too: ${namesOfLand(twice)}`)
+        known.add({ name, polygon, size })
+      }
+      return Promise.resolve()
+    },
   },
 }

@@ -5,12 +5,13 @@ import { orProj4 } from '../../core/data/geometry/index.ts'
 import { cropQuestions } from '../../fields/data/fieldCrops.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
 import { storedHectares } from '../../fields/data/outlineCheck.ts'
+import { boxed, sharedHectares } from '../../fields/data/sharedLand.ts'
 import type { LandArea } from '../../fields/data/schemas/fields.ts'
 import { currentLand } from '../../fields/data/validity.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Life, step } from '../../platform/testing.ts'
-import type { LeftOut } from '../data/portal/leftOut.ts'
-import { isWithin } from './landBlocks/landUnder.ts'
+import type { FieldLeft, LeftOut } from '../data/portal/leftOut.ts'
+import { isWithin, tomorrow } from './landBlocks/landUnder.ts'
 import type { Portal, PortalBlock } from './portal/portal.ts'
 import { samplePortal } from './portal/samplePortal.ts'
 import { updateLand } from './portal/update.ts'
@@ -69,7 +70,7 @@ function answerOf(asked: Block): PortalBlock {
 
 /** On its blocks, also on those that it has no more. */
 const hectares = () =>
-  Fields.find({ $and: [currentLand(), { 'land_area.IDDPB': { $ne: null } }] })
+  Fields.find({ $and: [currentLand(tomorrow()), { 'land_area.IDDPB': { $ne: null } }] })
     .fetch()
     .reduce((sum, { size = 0 }) => sum + size, 0)
 /** Each firm has an account of its own, which the farmer loads in whatever order. One block may not arrive. */
@@ -88,7 +89,7 @@ async function update(life: Life, blocks: readonly Block[], choices = {}, failin
     const account = { username: '', key: '', subjectId }
     told.push(await asUser(life.farmer.userId, () => updateLand(portal, account, choices)))
   }
-  return { ...told.at(-1)!, shared: told.flatMap(({ shared = [] }) => shared) }
+  return told.at(-1)!
 }
 /** Hectares of what grew last year, grows now and is sown for the next one. */
 async function grown(life: Life): Promise<Map<string, number>> {
@@ -101,40 +102,54 @@ async function grown(life: Life): Promise<Map<string, number>> {
   return sums
 }
 async function keepCrops(life: Life, change: () => Promise<void>): Promise<void> {
-  const grew = await grown(life)
+  const [grew, had] = [await grown(life), asUser(life.farmer.userId, hectares)]
   await change()
   const grows = await grown(life)
+  // land that he had left out may come back with what is declared there
+  const more = Math.max(0, asUser(life.farmer.userId, hectares) - had)
   for (const [crop, before] of grew) {
     const after = grows.get(crop) ?? 0
-    if (Math.abs(after - before) > 0.05 + before * 0.02) throw new Error(`${before} ha of ${crop} became ${after} ha`)
+    const measured = 0.05 + before * 0.02
+    if (after < before - measured || after > before + more + measured)
+      throw new Error(`${before} ha of ${crop} became ${after} ha`)
   }
 }
 /** Who follows the registry is on the block that he names. */
 function mustBeOnBlocks(): void {
-  for (const { name, polygon, land_area } of Fields.find({ $and: [currentLand(), { can_update: true }] }).fetch()) {
+  for (const { name, polygon, land_area } of Fields.find({
+    $and: [currentLand(tomorrow()), { can_update: true }],
+  }).fetch()) {
     const block = registry.find(({ id }) => String(id) === land_area?.IDDPB)
     if (block && polygon && !isWithin(polygon, outlineOf(block))) throw new Error(`${name} isn't on ${block.code}`)
   }
 }
-/** What the registry changes is the same land: nothing of it gets lost, or counts twice without a word. */
+/** The farmer ends fields on lost blocks, on the last day on which he had their land. */
+async function endAsTold(life: Life, lost: readonly FieldLeft[]): Promise<void> {
+  for (const { field: _id = '', until = new Date() } of lost) {
+    const { valid_from } = Fields.findOne(_id)!
+    await life.call(FieldsApi.updateFieldValidity, { _id, valid_from, valid_to: endOfDay(until) })
+  }
+}
+/** Of land that the farm has anew nothing is left out. */
+function mustBeInFields(block: Block): void {
+  const land = boxed(outlineOf(block))
+  const there = Fields.find({ $and: [currentLand(tomorrow())], polygon: { $ne: null } }).fetch()
+  const covered = there.reduce((sum, { polygon }) => sum + sharedHectares(boxed(polygon!), land), 0)
+  const { hectares } = block.measured.at(-1)!
+  if (covered < hectares * 0.9) throw new Error(`Of ${hectares} ha of ${block.code}, ${covered} ha are in fields`)
+}
+/** What the registry changes is the same land: nothing of it gets lost. */
 async function follow(life: Life, blocks: readonly Block[], failing?: number): Promise<void> {
   const had = asUser(life.farmer.userId, hectares)
   const changed = blocks.filter(each => !registry.includes(each))
-  let shared: LeftOut['shared'] = []
   await keepCrops(life, async () => {
     // who is told that a block hasn't come asks for his land once more
     if (failing !== undefined) await update(life, blocks, {}, life.pick(changed, failing))
-    ;({ shared = [] } = await update(life, blocks))
+    await update(life, blocks)
   })
-  const told = shared.reduce((sum, { hectares }) => sum + hectares, 0)
   asUser(life.farmer.userId, mustBeOnBlocks)
   const has = asUser(life.farmer.userId, hectares)
-  // what the farmer has left out of his fields may come back with a new block
-  const most = Math.max(
-    had,
-    blocks.reduce((sum, { measured }) => sum + measured.at(-1)!.hectares, 0),
-  )
-  if (has < had * 0.98 || has - told > most * 1.02) throw new Error(`${had} ha became ${has} ha`)
+  if (has < had * 0.98) throw new Error(`${had} ha became ${has} ha`)
 }
 
 /** The block whose fields are edited as a list: its id in the registry, and its hectares. */
@@ -191,14 +206,14 @@ export const registrySteps = {
     },
   }),
   'the registry splits a block': step({
-    given: fc.record({ chosen, keepsCode: fc.boolean(), failing }),
+    given: fc.record({ chosen, keepsCode: fc.boolean(), share: fc.integer({ min: 2, max: 8 }), failing }),
     keeps: sameSums,
-    async take(life, { chosen, keepsCode, failing }) {
+    async take(life, { chosen, keepsCode, share, failing }) {
       const one = life.pick(
         registry.filter(each => each.code !== code),
         chosen,
       )!
-      const [middle, today] = [(one.west + one.east) / 2, dayOf(life.day(0))]
+      const [middle, today] = [one.west + ((one.east - one.west) * share) / 10, dayOf(life.day(0))]
       const first = block(keepsCode ? one.code : `${one.code}/1`, one.west, middle, today, one.firm)
       if (keepsCode) first.measured.unshift(...one.measured)
       // no other block of the square has this code, however often one is split
@@ -212,9 +227,9 @@ export const registrySteps = {
     },
   }),
   'the registry moves a border': step({
-    given: fc.record({ chosen, share: fc.integer({ min: 2, max: 8 }), failing }),
+    given: fc.record({ chosen, share: fc.integer({ min: 2, max: 8 }), keepsCode: fc.boolean(), failing }),
     keeps: sameSums,
-    async take(life, { chosen, share, failing }) {
+    async take(life, { chosen, share, keepsCode, failing }) {
       const one = life.pick(registry.filter(neighbourOf), chosen)
       const other = one && neighbourOf(one)
       if (!one || !other) return undefined
@@ -224,7 +239,8 @@ export const registrySteps = {
         const measured = { since: dayOf(life.day(0)), hectares: storedHectares(outlineOf(moved)) }
         return { ...moved, measured: [...each.measured, measured] }
       }
-      const [less, more] = [anew(one, { east: border }), anew(other, { west: border })]
+      const called = keepsCode || other.code === code ? {} : { id: ++lastId, code: `${other.code}/${lastId}` }
+      const [less, more] = [anew(one, { east: border }), anew(other, { west: border, ...called })]
       await follow(
         life,
         registry.map(each => (each === one ? less : each === other ? more : each)),
@@ -274,13 +290,29 @@ export const registrySteps = {
       const { lost = [] } = await update(life, registry)
       const until = lost.filter(each => each.until)
       await keepCrops(life, async () => {
-        for (const { field: _id = '', until: day } of until) {
-          const { valid_from } = Fields.findOne(_id)!
-          await life.call(FieldsApi.updateFieldValidity, { _id, valid_from, valid_to: endOfDay(day!) })
-        }
+        await endAsTold(life, until)
         await update(life, registry)
       })
       return until.map(({ name }) => name).join(', ')
+    },
+  }),
+  'a block is off the list for some time': step({
+    given: fc.record({ chosen, keepsCode: fc.boolean(), ends: fc.boolean(), days: fc.integer({ min: 1, max: 60 }) }),
+    async take(life, { chosen, keepsCode, ends, days }) {
+      const one = life.pick(
+        registry.filter(each => each.code !== code),
+        chosen,
+      )!
+      const others = registry.filter(each => each !== one)
+      const { lost = [] } = await update(life, others)
+      if (ends) await endAsTold(life, lost)
+      life.sleep(days)
+      const id = ++lastId
+      const since = { since: dayOf(life.day(0)), hectares: one.measured.at(-1)!.hectares }
+      const again = { ...one, id, code: keepsCode ? one.code : `${one.code}/${id}`, measured: [...one.measured, since] }
+      await update(life, [...others, again])
+      asUser(life.farmer.userId, () => mustBeInFields(again))
+      return `${one.code}, as ${again.code} after ${days} days${ends ? ', its fields ended' : ''}`
     },
   }),
   'the registry joins blocks': step({

@@ -173,8 +173,21 @@ test('land that the registry has taken off the farm’s list since still counts 
     const lost = { size: 5, polygon: strip(15.04, 15.045), archived: new Date() }
     EagriLandAreas.insert({ land_area: { ...parts, ZKOD: '9/1' }, ...lost })
     EagriLandAreas.insert({ land_area: { ...parts, ZKOD: '9/2' }, size: 5, polygon: strip(15.045, 15.05) })
+    // a fourth one had got land of a neighbour meanwhile, which has that again
+    const more = [version('10', '2015-01-01', '2025-05-31'), version('11', '2025-06-01')]
+    const moved = { size: 11, polygon: strip(15.06, 15.071), archived: new Date() }
+    EagriLandAreas.insert({ land_area: { ...land, ZKOD: '11', ...more[1] }, land_area_hist: more, ...moved })
+    EagriLandAreas.insert({ land_area: { ...land, ZKOD: '12', VYMERA: '4' }, size: 4, polygon: strip(15.07, 15.074) })
+    // a fifth one lay where the border of a large one has been measured since
+    const small = { size: 4, polygon: strip(15.08, 15.084), archived: new Date() }
+    EagriLandAreas.insert({ land_area: { ...land, ZKOD: '13', VYMERA: '4' }, ...small })
+    EagriLandAreas.insert({
+      land_area: { ...land, ZKOD: '14', VYMERA: '12' },
+      size: 12,
+      polygon: strip(15.0838, 15.096),
+    })
   })
-  expect((await hectares()).map((sum, i) => sum - before[i]!)).toEqual([expect.closeTo(95, 1), 89])
+  expect((await hectares()).map((sum, i) => sum - before[i]!)).toEqual([expect.closeTo(125, 1), 105])
 })
 
 test('fields where the farm has no block are named', async () => {

@@ -1,5 +1,6 @@
 import { difference } from '../../core/data/geometry/clip.ts'
 import { hectares } from '../../core/data/geometry/index.ts'
+import type { Land } from '../../core/data/geometry/shapes.ts'
 import { addDays, dayOf } from '../../core/data/dates.ts'
 import { createStats, type LandStats, transformFieldByDate } from '../../core/data/landBlocks.ts'
 import { validOn } from '../../core/data/registry.ts'
@@ -7,7 +8,7 @@ import { createQueryFromUserFilters } from '../../eagri/data/landBlockFilters.ts
 import { EagriLandAreas, type LandBlock } from '../../eagri/data/landBlockRecords.ts'
 import type { CompanyItem } from '../../eagri/data/portal/companiesApi.ts'
 import { Fields } from '../../fields/data/fields.ts'
-import { boxed, sharedLand } from '../../fields/data/sharedLand.ts'
+import { type BoxedLand, boxed, sharedLand } from '../../fields/data/sharedLand.ts'
 import { MEASURED } from '../../fields/data/sizeChange.ts'
 import { currentLand } from '../../fields/data/validity.ts'
 import { currentCaller, ownedWhere } from '../../platform/data.ts'
@@ -54,15 +55,23 @@ function wasAsNow(block: Block, day: Date): boolean {
   return Math.min(then, now) >= MEASURED * Math.max(then, now)
 }
 
+/** What a block has of a lost one, unless that is a strip that it has by measuring. */
+function landOfBoth(lost: BoxedLand, block: BoxedLand): Land | undefined {
+  const shared = sharedLand(block, lost)
+  return shared && hectares(shared) > (1 - MEASURED) * hectares(block.polygon) ? shared : undefined
+}
+
 /** A block that was divided or joined has its land in others now. Of one that is lost only the rest is missing. */
 function restOf(lost: Block, day: Date, counted: readonly Block[]): LandBlock[] {
   const { polygon, land_area } = lost
   const isNear = (each: Block) => each.land_area?.CTVEREC === land_area?.CTVEREC
   const land = polygon && boxed(polygon)
   const near = land ? counted.filter(each => isNear(each) && wasAsNow(each, day)) : []
-  const there = near.flatMap(each => (each.polygon && sharedLand(boxed(each.polygon), land!)) ?? [])
+  const there = near.flatMap(each => (each.polygon && landOfBoth(land!, boxed(each.polygon))) ?? [])
   const left = there.length ? hectares(difference(polygon, ...there)) / hectares(polygon) : 1
-  const covered_area = left * (transformFieldByDate({ ...lost }, day).size ?? 0)
+  const then = transformFieldByDate({ ...lost }, day).size ?? 0
+  // what others have of it may be what it has got since
+  const covered_area = left * (lost.size ?? then) >= MEASURED * then ? then : left * then
   return covered_area ? [{ ...lost, covered_area } as LandBlock] : []
 }
 

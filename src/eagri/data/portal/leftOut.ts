@@ -30,14 +30,14 @@ export interface LeftOut extends Pick<LandNow, 'more'> {
   unbounded?: FieldLeft[]
   /** New blocks without a field of their own, as the farm has their land in others. */
   kept?: FieldLeft[]
-  /** New fields, with the hectares that the farm has in others too. */
-  shared?: FieldLeft[]
   /** Fields without an outline that were there when new ones came, and may be the same land. */
   written?: FieldLeft[]
   /** Blocks with the hectares that have joined them, and are in no field, of a farm that wants no new ones. */
   joined?: FieldLeft[]
   /** Fields on blocks that the farm no longer has. */
   lost?: FieldLeft[]
+  /** Of these, some may be on blocks of another firm of the farm, whose land is loaded by itself. */
+  hasOtherFirms?: boolean
 }
 
 const inWords = ({ name, hectares }: FieldLeft) => `${name} (${formatHectares(hectares)}\u00a0ha)`
@@ -52,17 +52,17 @@ export const toldOf = ({
   missing = 0,
   unbounded = [],
   kept = [],
-  shared = [],
   written = [],
   joined = [],
   lost = [],
+  hasOtherFirms,
 }: LeftOut): string[] => [
   ...(blocks ? [t('eagri.update.leftOut', { count: blocks, hectares: formatHectares(hectares) })] : []),
   ...(unbounded.length ? [t('eagri.update.unbounded', { blocks: unbounded.map(inWords).join(', ') })] : []),
   ...(missing ? [t('eagri.update.missing', { count: missing })] : []),
   ...(kept.length ? [t('eagri.update.kept', { blocks: kept.map(inWords).join(', ') })] : []),
-  ...(shared.length ? [t('eagri.update.shared', { fields: shared.map(inWords).join(', ') })] : []),
   ...(written.length ? [t('fields.land.typed', { fields: written.map(inWords).join(', ') })] : []),
   ...(joined.length ? [t('eagri.update.joined', { blocks: joined.map(inWords).join(', ') })] : []),
+  ...(hasOtherFirms ? [t('eagri.update.otherFirms')] : []),
   ...(lost.length ? [t('eagri.update.lostFields', { fields: lost.map(inWords).join(', ') })] : []),
 ]

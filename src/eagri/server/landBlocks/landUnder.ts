@@ -67,8 +67,8 @@ export const followsBlock = ({ can_update, land_area }: Readonly<Partial<Field>>
 interface LandUnder {
   /** Those that have most of the land from tomorrow on. */
   taken: Readonly<Field>[]
-  /** Hectares that a field on the whole block would count a second time, for good. */
-  shared: number
+  /** All that have more of it than a strip. */
+  beside: Readonly<Field>[]
   /** The first instant at which the land is free of fields that have ended. */
   free: Date
 }
@@ -93,8 +93,11 @@ export function landUnder(outline: Land, about: Asked): LandUnder {
       : []
   const ends = mostOf(found.filter(isOver)).map(({ valid_to }) => valid_to!.getTime() + 1)
   const there = found.filter(each => !isOver(each))
-  const shared = there.reduce((sum, { field, hectares }) => sum + (followsBlock(field) ? 0 : hectares), 0)
-  return { taken: mostOf(there), shared, free: new Date(Math.max(since.getTime(), ...ends)) }
+  return {
+    taken: mostOf(there),
+    beside: there.map(({ field }) => field),
+    free: new Date(Math.max(since.getTime(), ...ends)),
+  }
 }
 
 /** The fields whose land another one would count a second time if it grew from one outline to the other. */

@@ -68,7 +68,6 @@ export async function updateLand(
     done,
     began = Date.now(),
     leftOut = { blocks: 0, hectares: 0, missing: 0 },
-    sharing = [],
   } = steps.reached ?? {
     ids: [...(await portal.blockIds(account))],
     done: 0,
@@ -87,17 +86,14 @@ export async function updateLand(
     transact(() => {
       try {
         if ('error' in block) throw block.error as Error
-        const { mayBeFreed, isKept, isAdded, shared, more } = transact(() =>
-          writeBlock(block, { ...choices, registered }),
-        )
+        const { mayBeFreed, isKept, isAdded, more } = transact(() => writeBlock(block, { ...choices, registered }))
         if (more.length) leftOut.more = [...(leftOut.more ?? []), ...more]
         if (isKept) (leftOut.kept ??= []).push(shortly(block))
         if (isAdded && written.length) leftOut.written = written
-        if (shared) sharing.push(shared)
         // once more, after the block that gives the land away
         if (mayBeFreed && ids.indexOf(ids[i]!) === i) ids.push(ids[i]!)
       } catch (error) {
-        if ('record' in block) followNewId(block.record)
+        if ('record' in block) followNewId(block)
         const before = EagriLandAreas.findEagriLandAreaByIDDPB(ids[i]!)?.land_area
         const known = 'record' in block ? block.record : before
         const message = t('eagri.update.log.failed', { reason: reasonOf(error) })
@@ -109,11 +105,11 @@ export async function updateLand(
         else leftOut.missing = (leftOut.missing ?? 0) + 1
       }
       count({ landAreasToUpdate: ids.length, landAreasUpdated: i + 1, lastIncDate: new Date() })
-      steps.reach({ ids, done: i + 1, began, leftOut, sharing })
+      steps.reach({ ids, done: i + 1, began, leftOut })
     })
   }
   function* lastSteps(): Generator<() => void> {
-    yield* afterLastBlock({ ids, began, leftOut, sharing }, choices)
+    yield* afterLastBlock({ ids, began, leftOut }, choices)
     yield markSteps
   }
   // each by itself, as everybody waits for a transaction

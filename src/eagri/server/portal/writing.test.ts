@@ -88,8 +88,11 @@ async function farm(mail: string) {
       return as(() => updateLand(portal, account, choices, steps))
     },
     write: (given: PortalBlock, choices?: Choices) => as(() => writeBlock(given, choices)),
+    /** Of a hectare a register tells no more than hundredths. */
     fields: () =>
-      as(() => Fields.find(currentLand(), { sort: { name: 1 } }).map(({ name, size }) => `${name} ${size}`)),
+      as(() =>
+        Fields.find(currentLand(), { sort: { name: 1 } }).map(({ name, size = 0 }) => `${name} ${round(size, 2)}`),
+      ),
     change: (name: string, change: Record<string, unknown>) =>
       as(() => Fields.update(ownedWhere({ name }), { $set: change })),
     /** Hectares of each crop of a year. */
@@ -245,7 +248,7 @@ test.each([
     change('2', { valid_to: new Date(Date.now() - 1000) })
     for (let again = 0; again < 2; again++) {
       expect(await update(after)).toEqual({ blocks: 0, hectares: 0, missing: 0 })
-      expect(fields().map(field => field.replace(/\.0+\d*$/, ''))).toEqual(expected)
+      expect(fields()).toEqual(expected)
     }
     // who doesn't want it isn't given it again
     as(() =>
@@ -312,16 +315,13 @@ test('a block that gives land to a new one may come after it', async () => {
   expect(fields()).toEqual(['1 3', '1 1/2 3'])
 })
 
-test('who has drawn fields before he loads his blocks is told what has no field of its own, and what counts twice', async () => {
+test('who has drawn fields before he loads his blocks is told what has no field of its own, and gets what is left', async () => {
   const { update, fields, change } = await farm('nakreslil@farma.cz')
   await update([block('1', 0, 6)])
   change('1', { name: 'Kresba', land_area: {}, can_update: false })
   const blocks = [block('2', 0, 3), block('3', 500, 4)]
-  expect(await update(blocks)).toMatchObject({
-    kept: [{ name: expect.stringContaining('2'), hectares: 3 }],
-    shared: [{ name: expect.stringContaining('3'), hectares: expect.closeTo(1, 1) }],
-  })
-  expect(fields()).toEqual(['3 4', 'Kresba 6'])
+  expect(await update(blocks)).toMatchObject({ kept: [{ name: expect.stringContaining('2'), hectares: 3 }] })
+  expect(fields()).toEqual([expect.stringMatching(/^3 3/), 'Kresba 6'])
   // hectares alone don't tell where a field lies
   change('Kresba', { polygon: null })
   expect(await update([...blocks, block('4', 2000, 6)])).toMatchObject({ written: [{ name: 'Kresba', hectares: 6 }] })
@@ -413,7 +413,7 @@ test.each<[string, after: PortalBlock[], fields: string[]]>([
   for (const year of [2025, 2027]) sow(as, { 1: '105', 2: '260' }, year)
   for (let again = 0; again < 2; again++) {
     expect(await update(after)).toEqual({ blocks: 0, hectares: 0, missing: 0 })
-    expect(fields().map(field => field.replace(/\.0+\d*$/, ''))).toEqual(expected)
+    expect(fields()).toEqual(expected)
     for (const year of [2025, 2027]) expect(await grown(year)).toEqual([expect.closeTo(6, 1), expect.closeTo(4, 1)])
   }
 })
@@ -445,11 +445,7 @@ test.each<[string, after: PortalBlock[], endsBefore: boolean, fields: string[]]>
   for (const { name } of lost) change(name, { valid_to: endOfDay('2025-03-09') })
   for (let again = 0; again < 2; again++) {
     expect(await update(after)).toEqual({ blocks: 0, hectares: 0, missing: 0 })
-    expect(
-      fields()
-        .map(field => field.replace(/\.0+\d*$/, ''))
-        .toSorted(),
-    ).toEqual(expected)
+    expect(fields().toSorted()).toEqual(expected)
     for (const year of [2025, 2027]) expect(await grown(year)).toEqual([expect.closeTo(6, 1), expect.closeTo(4, 1)])
   }
 })
@@ -510,6 +506,12 @@ test.each<[string, drawn: string[], springs: PortalBlock[][], fields: string[]]>
       [block('1', 0, 5.15, next), block('3', 515, 1, next), block('2', 615, 3.85, spring)],
     ],
     ['1 5.15', '1 3 0.85', '2 4'],
+  ],
+  [
+    'a border moves to it, and land is leased on its other side',
+    [],
+    [[block('2', 700, 5, spring), block('1', 0, 7, spring)]],
+    ['1 6', '2 3', '2 2', '2 1 1'],
   ],
   [
     'a border moves there and back',
@@ -618,9 +620,7 @@ test.each<[string, drawn: string[], springs: PortalBlock[][], fields: string[]]>
     }
     expect(found[1]).toEqual(found[0])
   }
-  expect(fields().map(field => field.replace(/[\d.]+$/, size => String(Math.round(Number(size) * 100) / 100)))).toEqual(
-    expected,
-  )
+  expect(fields()).toEqual(expected)
   expect(await grown(2024)).toEqual([expect.closeTo(6, 1), expect.closeTo(4, 1)])
   const on = as(() =>
     Fields.find(currentLand()).map(({ polygon, land_area }) => [polygon!, land_area!.IDDPB!] as const),
@@ -674,6 +674,45 @@ test('a field that is not ended yet keeps its land when one of its new blocks ge
   }
 })
 
+test.each([
+  ['most', 8, '1/2 6'],
+  ['little', 3, '1/2 1'],
+])(
+  'a new block that has %s of its land beside a field which is not ended yet has a new one there, also when one block comes later',
+  async (much, hectares, made) => {
+    const { update, fields, change } = await farm(`${much}.dvakrat@farma.cz`)
+    await update([block('1', 0, 6)])
+    const [half, joined] = [block('1/1', 0, 4, spring), block('1/2', 400, hectares, spring)]
+    for (const fails of [{ fails: new Error('socket hang up') }, {}]) {
+      await update([{ ...half, ...fails }, joined])
+      expect(fields()).toEqual(['1 6', made])
+    }
+    change('1', { valid_to: endOfDay('2025-03-09') })
+    await update([half, joined])
+    expect(fields()).toEqual(['1 1/1 4', '1 1/2 2', made])
+  },
+)
+
+test('a field that was made of one on a lost block since may end today', async () => {
+  const { update, change } = await farm('delenoztracene@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  change('1', { valid_from: addDays(startOfDay(new Date()), 1) })
+  const { lost } = await update([block('2', 600, 4)])
+  expect(lost).toEqual([{ field: expect.any(String), name: '1', hectares: 6 }])
+})
+
+test('a field that has a part of its block gets nothing of what the farmer has archived there', async () => {
+  const { update, fields, change } = await farm('castbloku@farma.cz')
+  await update([block('1', 0, 4), block('2', 400, 6)])
+  change('1', { archived: new Date() })
+  change('2', { land_area: {}, can_update: false })
+  for (const blocks of [[block('1', 0, 3, spring), block('2', 300, 7, spring)], [block('1', 0, 10, next)]])
+    for (let again = 0; again < 2; again++) {
+      await update(blocks)
+      expect(fields()).toEqual(['2 6', '2 1'])
+    }
+})
+
 test('what goes on tomorrow from a field that the farmer ends today is not its neighbour’s', async () => {
   const { update, fields, change } = await farm('zitra@farma.cz')
   await update([block('1', 0, 6), block('2', 600, 4)])
@@ -710,7 +749,7 @@ test.each<[string, hectares: number[], change: Record<string, unknown>]>([
   }
 })
 
-test('land that the farmer has given up, and the registry too, is a field again when he leases it anew', async () => {
+test('land that the farmer has given up, and the registry too, is in a field again when he leases it anew', async () => {
   const { update, fields, change } = await farm('znovupacht@farma.cz')
   await update([block('1', 0, 6), block('2', 600, 4)])
   await update([block('1', 0, 10, spring)])
@@ -718,7 +757,7 @@ test('land that the farmer has given up, and the registry too, is a field again 
   await update([block('1', 0, 6, next)])
   for (let again = 0; again < 2; again++) {
     await update([block('1', 0, 10, since('2026-04-10'))])
-    expect(fields()).toEqual(['1 6', expect.stringMatching(/^1 4/)])
+    expect(fields()).toEqual(['1 10'])
   }
 })
 
@@ -836,7 +875,7 @@ test('land that a block gives to one with another field is not left to nobody', 
   const moved = [block('1', 0, 4), block('3', 400, 4)]
   for (let again = 0; again < 2; again++) {
     expect(await update(moved)).toEqual({ blocks: 0, hectares: 0, missing: 0 })
-    expect(fields().map(field => field.replace(/\.0+\d*$/, ''))).toEqual(['1 4', '1 3 2', '2 2'])
+    expect(fields()).toEqual(['1 4', '1 3 2', '2 2'])
   }
 })
 
@@ -935,6 +974,14 @@ test.each([
     'told since its new number alone',
     [],
     { ...measured, versions: [renumbered, measured].map(({ record }) => ({ ...record, IDDPB: '92' })) },
+  ],
+  [
+    'called and measured otherwise at once',
+    [],
+    {
+      record: { ...measured.record, ZKOD: '1/9' },
+      versions: [block('1', 0, 6), measured].map(({ record }) => ({ ...record, IDDPB: '92', ZKOD: '1/9' })),
+    },
   ],
 ])('past seasons keep the hectares of their time when a block is %s', async (how, meanwhile, now) => {
   const { as, write } = await farm(`${how.length}.historie@farma.cz`)
@@ -1040,7 +1087,7 @@ test("what stood on a customer's land has its hectares when that is the farm's o
   change('2', longAgo)
   sow(as, { 2: '260' }, 2025)
   await update([block('9', 600, 8, spring)])
-  expect([fields(), await grown(2025)]).toEqual([['2 8'], [4]])
+  expect([fields(), await grown(2025)]).toEqual([['2 4', expect.stringMatching(/^9 4/)], [4]])
 })
 
 test("what is left of a customer's land is on its own block once that is loaded again", async () => {
@@ -1188,9 +1235,23 @@ test.each(
   else await update(after, undefined, { avoidSyncFields: true })
   for (let again = 0; again < 2; again++) {
     await update(after)
-    expect(fields().map(field => field.replace(/\.0+\d*$/, ''))).toEqual(expected)
+    expect(fields()).toEqual(expected)
     expect(await grown(2025)).toEqual([expect.closeTo(6, 1), expect.closeTo(4, 1)])
   }
+})
+
+test('what a field with a part of its block gives away waits for the other block, however often its own is read', async () => {
+  const { as, update, fields, grown } = await farm('ceka@farma.cz')
+  await update([block('1', 0, 5), block('2', 500, 5)])
+  sow(as, { 1: '105', 2: '260' }, 2025)
+  await update([block('3', 0, 10, spring)])
+  await update([block('4', 0, 6, spring), block('5', 600, 4, spring)])
+  const [less, more] = [block('4', 0, 2, next), block('5', 200, 8, next)]
+  for (const fails of [{ fails: new Error('socket hang up') }, {}]) await update([less, { ...more, ...fails }])
+  expect([fields(), await grown(2025)]).toEqual([
+    ['1 2', '1 5 3', '2 5'],
+    [expect.closeTo(5, 1), expect.closeTo(5, 1)],
+  ])
 })
 
 test('a block that comes back while fields are left as they are is a field again with the next update', async () => {
@@ -1240,11 +1301,11 @@ test.each<[string, left: PortalBlock[], got: PortalBlock, ends: boolean, fields:
       sow(as, { 1: '105' }, 2025)
       const loads = [own, [...others, got]]
       for (const blocks of order === 'old' ? loads : loads.toReversed()) {
-        expect(await update(blocks)).not.toHaveProperty('lost')
+        await update(blocks)
         if (ends && blocks === own && order === 'old') change('1', { valid_to: endOfDay(new Date()) })
       }
       for (let again = 0; again < 2; again++) {
-        expect(fields().map(field => field.replace(/\.0+\d*$/, ''))).toEqual(expected)
+        expect(fields()).toEqual(expected)
         expect(await grown(2025)).toEqual([expect.closeTo(6, 1)])
         for (const blocks of loads) expect(await update(blocks)).not.toHaveProperty('lost')
       }
@@ -1252,13 +1313,15 @@ test.each<[string, left: PortalBlock[], got: PortalBlock, ends: boolean, fields:
   },
 )
 
-test('land that neither firm of the farm has any more is told once both were asked', async () => {
-  const { update } = await farm('obefirmy@farma.cz')
-  const others = [block('3', 2000, 4, otherFirm)]
+test('land that one of three firms has lost is told at once, and that another one may have it', async () => {
+  const { update } = await farm('trifirmy@farma.cz')
   await update([block('1', 0, 6), block('2', 600, 4)])
-  await update(others)
-  expect(await update([block('2', 600, 4)])).not.toHaveProperty('lost')
-  expect(await update(others)).toMatchObject({ lost: [{ name: '1', until: dayOf(new Date()) }] })
+  for (const [i, IDUZIVATELE] of ['66', '77'].entries())
+    await update([block(`3${i}`, 2000 + i * 1000, 4, { UZIVATEL: { IDUZIVATELE } })])
+  expect(await update([block('2', 600, 4)])).toMatchObject({
+    lost: [{ name: '1', until: dayOf(new Date()) }],
+    hasOtherFirms: true,
+  })
 })
 
 test.each<[string, springs: PortalBlock[][], until: string]>([

@@ -8,12 +8,12 @@ import { followsBlock, hadBefore, ownBlocks } from '../landBlocks/landUnder.ts'
 import type { PortalBlock } from './portal.ts'
 import { fieldShortly, followNewId, isLeasedAnew, mustBeMeasured, writeRecord } from './writing/blockRecord.ts'
 import { writeCrops } from './writing/declaredCrops.ts'
-import { putOnBlocks, stillShared, takeAgain, writeFields } from './writing/fieldsOfBlock.ts'
+import { putOnBlocks, takeAgain, writeFields } from './writing/fieldsOfBlock.ts'
 import { goOnFromEnded, goOnFromWholes } from './writing/goingOn.ts'
 import { withKnown, withVersions } from './writing/knownBefore.ts'
 import { bringInLeased, keepLeased } from './writing/leasedLand.ts'
 import { archiveLostBlocks, registeredNow, registryUserOf } from './writing/lostBlocks.ts'
-import { fieldsOfLostBlocks } from './writing/lostFields.ts'
+import { fieldsOfLostBlocks, hasOtherFirms } from './writing/lostFields.ts'
 import { shareStrips } from './writing/measuring.ts'
 import { changeHands } from './writing/whoseLand.ts'
 
@@ -34,7 +34,7 @@ import { changeHands } from './writing/whoseLand.ts'
 // 8. Fields that the farmer has ended, as their blocks were divided, pass on what grows there (goingOn).
 // 9. Each field is on the block that has its land now (fieldsOfBlock), with the strips beside it that a new measuring has
 //    left in no field (measuring).
-// 10. The farmer is told of fields on lost blocks (lostFields), and of land that counts twice.
+// 10. The farmer is told of fields on lost blocks (lostFields).
 //
 // What these steps have to do is read from what is stored: a field that has given land away knows its `whole`, a block the land
 // that was `leased`. So the next update makes good what one has left that was broken off, lacked a block, left the fields as they
@@ -57,8 +57,6 @@ interface WrittenBlock {
   isKept: boolean
   /** Its field is new, and so is the land: no field that has ended had it. */
   isAdded: boolean
-  /** The new field, if the farm has some of its land in others too. */
-  shared?: string | undefined
   /** Fields that have more of the user's land than before, by more than measuring. */
   more: readonly FieldLeft[]
 }
@@ -67,7 +65,7 @@ interface WrittenBlock {
 export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBlock {
   const { avoidSyncFields, avoidSyncCrops, asked, registered } = choices
   const polygon = mustBeMeasured(given.record)
-  followNewId(given.record, polygon, registered)
+  followNewId(given, polygon, registered)
   const before = EagriLandAreas.findEagriLandAreaByIDDPB(given.record.IDDPB!)
   // only the public register is asked for land by name
   const known = asked ? withKnown(given, before) : withVersions(given, before)
@@ -77,24 +75,23 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
   if (asked) takeAgain(block)
   const handed = avoidSyncFields ? [] : changeHands(block)
   const fields = avoidSyncFields ? { change: '' } : writeFields(block, choices)
-  const { field, taken = [], shared } = fields
+  const { field, taken = [], isMade = false } = fields
   const sown = field && !avoidSyncCrops ? writeCrops(field, given.crops ?? []) : ''
   const now = field && Fields.findOne(field._id)
   const hasAll = !!now && same(now.polygon, polygon)
   const isNew = !before || !!before.archived || !same(before.polygon, polygon)
-  if (isNew && !hasAll && !block.record.customer) keepLeased(block, before, choices)
+  const mayBeFreed = taken.some(followsBlock)
+  if (isNew && !hasAll && !block.record.customer) keepLeased(block, before, choices, mayBeFreed)
 
   const isGrown = !!now && (field.size ?? 0) < MEASURED * (now.size ?? 0)
   const changes = [recorded, handed.length ? t('eagri.update.log.changedHands') : '', fields.change, sown]
     .filter(Boolean)
     .join(', ')
   AppLogsModel.noteImport(changes || t('eagri.update.log.unchanged'), block.record)
-  const mayBeFreed = taken.some(followsBlock)
   return {
     mayBeFreed,
     isKept: !before && !field && taken.length > 0 && !mayBeFreed,
-    isAdded: shared !== undefined && !hadBefore(field!),
-    shared: shared ? field?._id : undefined,
+    isAdded: isMade && !hadBefore(field!),
     more: isGrown ? [fieldShortly(now)] : handed,
   }
 }
@@ -105,16 +102,14 @@ export interface WrittenLand {
   ids: string[]
   began: number
   leftOut: LeftOut
-  /** New fields with land that is in others too. */
-  sharing: string[]
 }
 
 /** Each step is a transaction of its own; what was done before a restart is found done. */
 export function* afterLastBlock(land: WrittenLand, choices: Choices): Generator<() => void> {
-  const { ids, leftOut, sharing } = land
+  const { ids, leftOut } = land
   const began = new Date(land.began)
   const blocks = ownBlocks(registeredNow(ids))
-  const [shared, joined, lost]: [FieldLeft[], FieldLeft[], FieldLeft[]] = [[], [], []]
+  const [joined, lost]: [FieldLeft[], FieldLeft[]] = [[], []]
 
   if (!choices.avoidSyncFields) yield* goOnFromWholes(blocks)
   yield* bringInLeased(blocks, choices, joined)
@@ -126,12 +121,11 @@ export function* afterLastBlock(land: WrittenLand, choices: Choices): Generator<
       yield* goOnFromEnded(blocks, began)
       yield* putOnBlocks(blocks)
       yield* shareStrips(blocks)
-      if (registryUser) yield* fieldsOfLostBlocks(blocks, registryUser, lost)
+      if (registryUser) yield* fieldsOfLostBlocks(blocks, lost)
     }
   }
-  for (const field of sharing) yield () => void shared.push(...stillShared(field))
 
-  if (shared.length) leftOut.shared = shared
   if (joined.length) leftOut.joined = joined
   if (lost.length) leftOut.lost = lost
+  if (lost.length && hasOtherFirms()) leftOut.hasOtherFirms = true
 }

@@ -1,13 +1,12 @@
-import type { Day } from '../../../../core/data/dates.ts'
+import { type Day, dayOf } from '../../../../core/data/dates.ts'
 import type { Land } from '../../../../core/data/geometry/shapes.ts'
 import { soundOutline } from '../../../../fields/data/outlineCheck.ts'
 import { type Field, Fields } from '../../../../fields/data/fields.ts'
 import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
-import { alive } from '../../../../fields/data/validity.ts'
 import { ownedWhere, same, type Selector, t } from '../../../../platform/data.ts'
 import { EagriLandAreas, type LandBlock } from '../../../data/landBlocks.ts'
 import type { FieldLeft } from '../../../data/portal/leftOut.ts'
-import { isSameLand, isWithin } from '../../landBlocks/landUnder.ts'
+import { isSameLand, isWithin, reaches } from '../../landBlocks/landUnder.ts'
 import { outlineIn } from '../../landBlocks/outlines.ts'
 import type { PortalBlock } from '../portal.ts'
 
@@ -37,7 +36,7 @@ export function mustBeMeasured(record: LandArea): Land {
  * code, or by its land: all that the farm has there, fields of the past too, follows the new id.
  */
 export function followNewId(
-  { IDDPB, ZKOD, CTVEREC }: LandArea,
+  { record: { IDDPB, ZKOD, CTVEREC }, versions }: PortalBlock,
   outline?: Land,
   registered?: ReadonlySet<string>,
 ): void {
@@ -50,12 +49,22 @@ export function followNewId(
   }
   follow({ 'land_area.ZKOD': ZKOD, 'land_area.CTVEREC': CTVEREC, 'land_area.IDDPB': { $ne: null } })
   if (!outline || isKnown()) return
-  const gone = { ...alive, 'land_area.IDDPB': { $nin: [...(registered ?? []), null] } }
-  const former = EagriLandAreas.find(ownedWhere(gone))
+  const gone = { 'land_area.IDDPB': { $nin: [...(registered ?? []), null] } }
+  const [former] = EagriLandAreas.find(ownedWhere(gone))
     .frozen()
-    .find(({ polygon }) => polygon && isSameLand(polygon, outline))
+    .filter(
+      ({ land_area, polygon }) =>
+        polygon && (isSameLand(polygon, outline) || (isOneOf(versions, land_area!) && reaches(polygon, outline))),
+    )
+    .sort((one, other) => Number(other.archived ?? Infinity) - Number(one.archived ?? Infinity) || 0)
   if (former) follow({ 'land_area.IDDPB': former.land_area!.IDDPB! })
 }
+
+/** Whether the register tells what the farm knows of a block as the past of another one. */
+const isOneOf = (versions: readonly LandArea[] = [], known: LandArea): boolean =>
+  versions.some(
+    version => dayOf(version.PLATNOSTOD) === dayOf(known.PLATNOSTOD) && hectaresOf(version) === hectaresOf(known),
+  )
 
 export const isLeasedAnew = (outline: Land, before: LandBlock | undefined): boolean =>
   !!before?.archived || (!!before?.leased && isWithin(outline, before.leased.polygon))

@@ -1,13 +1,14 @@
 import { startOfDay } from '../../../../core/data/dates.ts'
+import type { Land } from '../../../../core/data/geometry/shapes.ts'
+import { freeLand } from '../../../../fields/data/countedTwice.ts'
 import { type Field, Fields } from '../../../../fields/data/fields.ts'
 import { alive, overlapping } from '../../../../fields/data/validity.ts'
 import { ownedWhere, same, t } from '../../../../platform/data.ts'
 import { EagriLandAreas } from '../../../data/landBlocks.ts'
-import type { FieldLeft } from '../../../data/portal/leftOut.ts'
 import { fieldsEver, tooMuchOn } from '../../landBlocks/covering.ts'
 import {
+  DRAWN_STRIP_SHARE,
   followsBlock,
-  grownOver,
   isSameLand,
   isWithin,
   landUnder,
@@ -18,10 +19,10 @@ import {
   tomorrow,
 } from '../../landBlocks/landUnder.ts'
 import type { Choices } from '../writing.ts'
-import { hectaresOf, type MeasuredBlock, nameOfBlock, shortly } from './blockRecord.ts'
-import { endedOn, wantsNoFields } from './landInNoField.ts'
+import { hectaresOf, type MeasuredBlock } from './blockRecord.ts'
+import { wantsNoFields } from './landInNoField.ts'
 import { measurePart, measureWhole, namesOf } from './measuring.ts'
-import { calledAs, parcelOf, partOf } from './partOfBlock.ts'
+import { calledAs, measuredAs, outlinesOf, parcelOf, partOf } from './partOfBlock.ts'
 import { landOf, ownLand } from './whoseLand.ts'
 
 // Which fields are on a block: those that it has, those whose land has come to it, or a new one.
@@ -33,8 +34,8 @@ interface FieldsOnBlock {
   change: string
   /** Fields that have this land already, or stand on the block without it. */
   taken?: readonly Readonly<Partial<Field>>[]
-  /** Of a new field: hectares that others have too. */
-  shared?: number
+  /** The farm hadn't the field before. */
+  isMade?: boolean
 }
 
 const linkedTo = (fields: readonly Readonly<Field>[]) => t('eagri.update.log.linked', { field: namesOf(fields) })
@@ -51,13 +52,28 @@ export function writeFields(block: MeasuredBlock, choices: Choices): FieldsOnBlo
   if (!field) return fieldOfItsOwn(block, choices)
   if (others.length) return partsOfBlock([field, ...others], block, choices, change)
   if (!field.can_update) return { field, change }
-  // beside what the farmer has ended the field has a part of the block still
-  const ended = field.polygon ? grownOver(field.polygon, block.polygon, endedOn(record)) : []
-  if (ended.length) return { field, ...partsOfBlock([field], block, choices, change) }
+  if (isPart(moved.find(({ _id }) => _id === field._id) ?? field) || isElsewhere(field, block))
+    return { field, ...partsOfBlock([field], block, choices, change) }
   // what the block was before it got the field says nothing of that
   const parcel = parcelOf(record, versions?.slice(moved.length ? -1 : 0))
   return { field, change, ...measureWhole(field, block, parcel, choices) }
 }
+
+/** Whether a field had less than all of its block when the registry measured that last. What was drawn since may grow again. */
+function isPart({ parcel, size, land_area = {} }: Readonly<Field>): boolean {
+  const measured = Number(parcel?.PARCELAVERZE?.at(-1)?.VYMERA ?? size)
+  return measured < hectaresOf(land_area) * (1 - DRAWN_STRIP_SHARE)
+}
+
+/** More of a piece of land than a strip is not in another one. */
+function reachesOut(land: Land, other: Land): boolean {
+  const beyond = freeLand(land, [{ polygon: other }])
+  return !!beyond && reaches(land, beyond)
+}
+
+/** What a block has got in place of land that it has given away is no part of what grows on its field. */
+const isElsewhere = ({ polygon: land }: Field, { polygon }: MeasuredBlock): boolean =>
+  !!land && reachesOut(land, polygon) && reachesOut(polygon, land)
 
 /**
  * Somebody asks for this land by name: what he had archived of it comes back, if it was whose he says. What has taken the
@@ -117,10 +133,15 @@ function fieldOfItsOwn(block: MeasuredBlock, choices: Choices): FieldsOnBlock {
 
   const began = anew ?? startOfDay(versions?.[0]?.PLATNOSTOD ?? record.PLATNOSTOD ?? '2004-05-01')
   const since = new Date(Math.max(+began, last?.valid_to ? +last.valid_to + 1 : 0))
-  const { taken, shared, free } = landUnder(polygon, { iddpb: record.IDDPB!, customer: !!record.customer, since })
+  const asked = { iddpb: record.IDDPB!, customer: !!record.customer, since }
+  const { taken, beside, free } = landUnder(polygon, asked)
   if (link(block, taken)) return { ...writeFields(block, choices), change: linkedTo(taken) }
   if (taken.length) return { change: t('eagri.update.log.landTaken', { fields: namesOf(taken) }), taken }
-  return { field: makeField(block, free), change: t('eagri.update.log.newField'), shared }
+  // what others have there stays theirs, and what they give up goes on from them
+  const left = beside.length ? freeLand(polygon, outlinesOf(beside)) : polygon
+  return left
+    ? { field: makeField(block, left, free), change: t('eagri.update.log.newField'), isMade: true }
+    : { change: '' }
 }
 
 /** Since when the farm has land again that both the farmer and the register had given up. */
@@ -151,10 +172,11 @@ function link({ record, polygon }: MeasuredBlock, taken: readonly Readonly<Field
   return isWhole && !field.land_area?.IDDPB && Fields.update(field._id, { $set: { land_area: record } }) > 0
 }
 
-function makeField({ record, versions, name, polygon }: MeasuredBlock, valid_from: Date): Field | undefined {
-  const land = { land_area: record, polygon, size: hectaresOf(record), parcel: parcelOf(record, versions) }
+function makeField({ record, versions, name, polygon }: MeasuredBlock, left: Land, valid_from: Date): Field {
+  const whole = { polygon, size: hectaresOf(record), parcel: parcelOf(record, versions) }
+  const land = { land_area: record, ...(left === polygon ? whole : measuredAs(left, record)) }
   const made = { ...calledAs(record, name), ...land, can_update: true, valid_from, last_update: new Date() }
-  return Fields.findOne(Fields.insert(made))
+  return Fields.findOne(Fields.insert(made))!
 }
 
 /** Of several fields on a block each has a part of it, unless its land has gone to another block. */
@@ -190,12 +212,4 @@ export function* putOnBlocks(blocks: OwnBlocks): Generator<() => void> {
   const own = ownedWhere({ ...ownLand, 'land_area.IDDPB': { $ne: null }, ...overlapping(tomorrow()) })
   for (const { _id } of Fields.find(own, { fields: { _id: 1 } }).fetch())
     yield () => void putOnBlock(Fields.findOne(_id)!, blocks)
-}
-
-/** What of a new field is in others too, as far as these have not given it away since. */
-export function stillShared(_id: string): FieldLeft[] {
-  const { polygon, land_area: record } = Fields.findOne({ ...alive, _id }) ?? {}
-  if (!polygon || !record) return []
-  const { shared } = landUnder(polygon, { iddpb: record.IDDPB!, customer: false, since: tomorrow() })
-  return shared ? [shortly({ name: nameOfBlock(record), record }, shared)] : []
 }

@@ -28,11 +28,16 @@ function pieceInNoField(outline: Land): Land | undefined {
 }
 
 /** What the farm has on a block since the registry has joined other land to its own, be it strip by strip. */
-function leasedWith({ record, polygon }: MeasuredBlock, before: Land | undefined, choices: Choices): Land | undefined {
+function leasedWith(
+  { record, polygon }: MeasuredBlock,
+  before: Land | undefined,
+  choices: Choices,
+  isInOthers: boolean,
+): Land | undefined {
   const iddpb = record.IDDPB!
   // a new block is told to who wants no field on it, unless he has none at all yet
   const isMissed = () => wantsNoneNow(record, choices) && !!Fields.findOne(ownedWhere(ownLand))
-  if (!before && !Fields.findFieldsByIddpb(iddpb).count() && !isMissed()) return undefined
+  if (!before && !isInOthers && !Fields.findFieldsByIddpb(iddpb).count() && !isMissed()) return undefined
   const others = { ...ownLand, 'land_area.IDDPB': { $ne: iddpb } }
   const had = EagriLandAreas.find(ownedWhere(others), { fields: { polygon: 1 } }).frozen()
   const joined = freeLand(polygon, outlinesOf([...had, ...wholesFor(record), { polygon: before }]))
@@ -41,9 +46,17 @@ function leasedWith({ record, polygon }: MeasuredBlock, before: Land | undefined
   return grown && !pieceInNoField(before) ? grown : undefined
 }
 
-/** Remembers newly leased land, as it becomes fields only after the last block, maybe of a later update. */
-export function keepLeased(block: MeasuredBlock, before: LandBlock | undefined, choices: Choices): void {
-  const joined = leasedWith(block, before?.archived ? undefined : before?.polygon, choices)
+/**
+ * Remembers newly leased land, as it becomes fields only after the last block, maybe of a later update. The rest of the block
+ * may be in fields of others.
+ */
+export function keepLeased(
+  block: MeasuredBlock,
+  before: LandBlock | undefined,
+  choices: Choices,
+  isInOthers: boolean,
+): void {
+  const joined = leasedWith(block, before?.archived ? undefined : before?.polygon, choices, isInOthers)
   if (!joined) return
   const earlier = before?.leased?.polygon
   const leased = { polygon: earlier ? union(earlier, joined) : joined }

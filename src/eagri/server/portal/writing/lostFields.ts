@@ -12,22 +12,22 @@ import { onBlocks, type OwnBlocks, reaches, tomorrow } from '../../landBlocks/la
 import { fieldShortly } from './blockRecord.ts'
 import { lastDayBefore, lastDayBeforeAll } from './lostBlocks.ts'
 import { outlinesOf } from './partOfBlock.ts'
-import { isLately, landOf, ownLand } from './whoseLand.ts'
+import { landOf, ownLand } from './whoseLand.ts'
 
 // Fields that stay on blocks which the farm no longer has. Only the farmer knows whether he has given up their land, so he
 // is told of them, and until when he had it, and ends them himself.
 
-export function* fieldsOfLostBlocks(blocks: OwnBlocks, registryUser: string, lost: FieldLeft[]): Generator<() => void> {
+export function* fieldsOfLostBlocks(blocks: OwnBlocks, lost: FieldLeft[]): Generator<() => void> {
   const named = { 'land_area.IDDPB': { $ne: null }, 'land_area.UZIVATEL.IDUZIVATELE': { $ne: null } }
   const there = ownedWhere({ ...ownLand, ...named, ...overlapping(tomorrow()) })
-  const firms = firmsOfFarm()
   for (const field of Fields.find(there, { sort: { name: 1 } }).fetch())
     yield () => {
       if (blocks.has(field.land_area!.IDDPB!) && !isGivenUp(field, blocks)) return
       const { isAllThere, gone } = landLost(field, blocks)
-      if (!isAllThere && mayHavePassed(field, registryUser, firms)) return
       const until = isAllThere ? lastDayBefore(field, blocks) : lastDayWith(gone, field, blocks)
-      lost.push({ field: field._id, ...fieldShortly(field), ...(until && { until }) })
+      // one that he has made of a lost field since can't end before it
+      const isThen = until && until >= dayOf(field.valid_from)
+      lost.push({ field: field._id, ...fieldShortly(field), ...(isThen && { until }) })
     }
 }
 
@@ -43,18 +43,11 @@ function landLost({ polygon }: Field, blocks: OwnBlocks): { isAllThere: boolean;
   return { isAllThere: !!polygon && !(gone && reaches(polygon, gone)), gone }
 }
 
-/** The farm's firms that load their land, each with an account of its own. */
-function firmsOfFarm(): number {
+/** Whether several firms of the farm load their land, each with an account of its own: what one has lost another may have. */
+export function hasOtherFirms(): boolean {
   const blocks = EagriLandAreas.find(ownedWhere(ownLand), { fields: { 'land_area.UZIVATEL': 1 } }).frozen()
   const users = new Set(blocks.flatMap(({ land_area }) => land_area?.UZIVATEL?.IDUZIVATELE ?? []))
-  return Math.max(users.size, companiesOf(ownerOfFarm()).filter(({ eagri }) => isEagriFilledIn(eagri)).length)
-}
-
-/** What one firm has lost another one of the farm may have, until that has loaded its land too. */
-function mayHavePassed({ land_area }: Field, registryUser: string, firms: number): boolean {
-  const block = EagriLandAreas.findEagriLandAreaByIDDPB(land_area!.IDDPB!)
-  const loaded = land_area!.UZIVATEL!.IDUZIVATELE === registryUser ? 1 : 2
-  return firms > loaded && isLately(block?.archived ?? block?.last_updated)
+  return users.size > 1 || companiesOf(ownerOfFarm()).filter(({ eagri }) => isEagriFilledIn(eagri)).length > 1
 }
 
 /** The last day on which the farm had land that it has lost, be it years after the field's own block was divided. */

@@ -39,7 +39,9 @@ function follow(field: Field, values: ReturnType<typeof partOf>): string | undef
   const { polygon, size: had = 0, parcel } = field
   const isLess = !!polygon && values.size < MEASURED * had
   const whole = isLess ? { polygon, size: had, parcel } : null
-  Fields.update(field._id, { $set: { ...values, whole, last_update: new Date() } })
+  // what it has given away waits for the other block, while the registry says the same of its own
+  const isWaiting = !isLess && !!field.whole && same(field.land_area, values.land_area)
+  Fields.update(field._id, { $set: { ...values, ...(!isWaiting && { whole, last_update: new Date() }) } })
   if (values.size > had) growOnMore(field, values)
   return t('eagri.update.log.changedField')
 }
