@@ -1,5 +1,5 @@
 // A part of a field may be worked in several goes: a bout in the evening, and the rest when the rain has passed.
-import { addDays } from '../../core/data/dates.ts'
+import { addDays, daysBetween } from '../../core/data/dates.ts'
 import { ownedWhere, type Selector } from '../../platform/data.ts'
 import type { Activity } from './activityRecords.ts'
 import { all, live, onFields } from './filterQuery.ts'
@@ -38,33 +38,28 @@ export const likeThese = (works: readonly Activity[], fieldIds: readonly string[
     ),
   )
 
-/**
- * How much of a field was worked in all the goes of a work, by the ids of these. Goes are one work if they come to one part
- * of the field; `partOf` tells which part a work on so much of the field was on, and nothing where it may have been on several.
- */
+/** Which part of a field a work on so much of it was on; nothing where it may have been on several. */
+type PartOf = (work: Activity, share: number) => unknown
+
+/** How much of a field was worked in all the goes of a work, by the ids of these. */
 export function workedInGoes(
   works: readonly Activity[],
   shareOf: (work: Activity) => number,
-  partOf: (work: Activity, share: number) => unknown,
+  partOf: PartOf,
 ): Map<string, number> {
   const kinds = new Map<string, Activity[]>()
   for (const work of works) {
     // a herd comes back to its pasture every day
     if (work.inputs?.some(isLivestock)) continue
-    // half a crop may be as large as what is bare beside it
-    const part = partOf(work, shareOf(work))
-    if (part && part !== BARE) continue
     const kind = kindOf(work)
     kinds.set(kind, [...(kinds.get(kind) ?? []), work])
   }
   const worked = new Map<string, number>()
   for (const ofKind of kinds.values()) {
-    const left = [...ofKind].sort((one, other) => one.from_date.getTime() - other.from_date.getTime())
-    while (left.length) {
-      const goes = firstGoes(left, shareOf, partOf)
+    const inOrder = [...ofKind].sort((one, other) => one.from_date.getTime() - other.from_date.getTime())
+    for (const goes of inGoes(inOrder, shareOf, partOf)) {
       const share = sumOf(goes, shareOf)
       for (const { _id } of goes) worked.set(_id, share)
-      left.splice(0, goes.length || 1)
     }
   }
   return worked
@@ -73,19 +68,32 @@ export function workedInGoes(
 const sumOf = (works: readonly Activity[], shareOf: (work: Activity) => number) =>
   works.reduce((sum, work) => sum + shareOf(work), 0)
 
-/** The first works and as many after them as come to one part; none where they don't. */
-function firstGoes(
-  works: readonly Activity[],
-  shareOf: (work: Activity) => number,
-  partOf: (work: Activity, share: number) => unknown,
-): readonly Activity[] {
-  const isLater = ({ from_date }: Activity, i: number) => i > 0 && from_date > addDays(works[i - 1]!.from_date, APART)
-  const pause = works.findIndex(isLater)
-  const near = works.slice(0, Math.min(MOST_GOES, pause < 0 ? works.length : pause))
-  for (; near.length > 1; near.pop()) {
-    const share = sumOf(near, shareOf)
-    const [part, ...others] = new Set(near.map(work => partOf(work, share)))
-    if (part && !others.length) return near
-  }
-  return []
+/**
+ * Puts works, which come in order, together as goes of one. They are if they come to one part of the field, and fewer works
+ * are left without a part so: four hectares may be all of the barley, but with two more, which alone are no crop, they are
+ * the wheat. Of ways that leave as many the one with longer works: nobody comes back to the barley the next day.
+ */
+function inGoes(works: readonly Activity[], shareOf: (work: Activity) => number, partOf: PartOf): Activity[][] {
+  /** From each work on: which go is the next that isn't with it, and how many works are left without a part at best. */
+  const ways: { next: number; left: number }[] = []
+  ways[works.length] = { next: works.length, left: 0 }
+  for (let first = works.length - 1; first >= 0; first--)
+    for (let next = first + 1; next <= Math.min(works.length, first + MOST_GOES); next++) {
+      const goes = works.slice(first, next)
+      if (goes.length > 1 && daysBetween(goes.at(-2)!.from_date, goes.at(-1)!.from_date) > APART) break
+      const part = partOfAll(goes, sumOf(goes, shareOf), partOf)
+      if (!part && goes.length > 1) continue
+      // half a crop may be as large as what is bare beside it
+      const left = ways[next]!.left + (part === BARE ? 0.5 : part ? 0 : 1)
+      if (left <= (ways[first]?.left ?? Infinity)) ways[first] = { next, left }
+    }
+  const together: Activity[][] = []
+  for (let first = 0; first < works.length; first = ways[first]!.next)
+    together.push(works.slice(first, ways[first]!.next))
+  return together
+}
+
+function partOfAll([first, ...others]: readonly Activity[], share: number, partOf: PartOf): unknown {
+  const part = first && partOf(first, share)
+  return part && others.every(work => partOf(work, share) === part) ? part : undefined
 }

@@ -9,6 +9,7 @@ import { currentCaller, Failure, same, t, textTable } from '../../platform/data.
 import { getCoveredArea } from '../../reports/data/areas.ts'
 import { ofHectares } from '../../reports/data/cropEnds.ts'
 import { PlantsProtectionsReportApi, type TreatedCrop } from '../../reports/data/protections.ts'
+import { seedsOf } from '../../reports/data/sowings.ts'
 import { Activities, type Activity } from '../data/activities.ts'
 import { isSameAmount, productOf } from '../data/amountsOfFields.ts'
 import { all as allOf } from '../data/filterQuery.ts'
@@ -25,7 +26,11 @@ import { shiftsOf } from '../data/workTime.ts'
 export type CropsByField = Readonly<Record<string, readonly TreatedCrop[]>>
 
 /** What the books go by, beside the day. */
-const doneIn = (work: Activity) => ({ activity_type: work.activity_type, ...broughtBy(work) })
+const doneIn = (work: Activity) => ({
+  activity_type: work.activity_type,
+  ...broughtBy(work),
+  seeds: seedsOf(work),
+})
 
 const fieldsOf = (works: readonly Activity[]) =>
   works.flatMap(({ land_areas = [] }) => land_areas.map(({ land_area_id }) => land_area_id))

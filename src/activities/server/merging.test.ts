@@ -623,19 +623,22 @@ const halvedLand = () =>
     grow('2', 'beet', 6, new Date(2026, 4, 8), new Date(2026, 8, 30))
     return land_area_id
   })
-test.each<[what: string, hectares: number[], isMerged: boolean, isOnTwo?: true]>([
+test.each<[what: string, hectares: number[], isMerged: boolean, isOnTwo?: boolean, seed?: string]>([
   ['one of each crop', [4, 6], false],
   ['pieces that come to as much as one has', [2, 2], true],
-  ['two of three such pieces', [2, 2, 2], false],
-  ['one of a crop, and a piece', [4, 2], false],
+  ['two of three such pieces', [2, 2, 2], true],
+  ['one as large as the other crop, and a piece', [4, 2], true],
+  ['one of a crop, and a piece of the other', [6, 2, 2], false],
   ['pieces that were on both', [3, 7], true],
   ['one crop on two fields', [4, 4], true, true],
+  ['beet that was sown on the land of both', [4, 6], true, false, '2'],
 ])('work on crops side by side is merged only if it stays under the same: %s', async (...row) => {
-  const [, hectares, isMerged, isOnTwo] = row
+  const [, hectares, isMerged, isOnTwo, seed] = row
   const first = halvedLand()
   const lands = hectares.map((_, i) => (i && isOnTwo ? halvedLand() : first))
-  const inputs = [fertiliser('Močovina', 100, 'kg/ha')]
-  const ids = lands.map((id, i) => add({ ...may(4, 8 + 3 * i), land_areas: [field(id, hectares[i]!)], inputs }))
+  const inputs = [{ ...fertiliser('Močovina', 100, 'kg/ha'), ...(seed && { input_type: 'crop', input_id: seed }) }]
+  const done = { inputs, ...(seed && { activity_type: 'planting' }) }
+  const ids = lands.map((id, i) => add({ ...may(4, 8 + 3 * i), land_areas: [field(id, hectares[i]!)], ...done }))
   const chosen = ids.slice(0, 2)
   const worked = async () => {
     const year = { dateFrom: new Date(2026, 0, 1), dateTo: new Date(2026, 11, 31) }

@@ -12,9 +12,10 @@ import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { PassedLand } from '../../fields/data/lineage.ts'
 import { getCoveredArea } from './areas.ts'
 import type { ActivityShare } from './commonRows.ts'
-import { hayUnder, isNamedBy, LATE, ofHectares, restOf, TRACE, wholeOf } from './cropEnds.ts'
+import { fitBeside, hayUnder, isNamedBy, LATE, ofHectares, restOf, TRACE, wholeOf } from './cropEnds.ts'
 import { isGroundWork, isHaymaking, isProtection, isWithStraw } from './groundWork.ts'
 import { aYearBefore, bareSince, daysAfter, falls, type Harvest, latest } from './harvests.ts'
+import { ENTERED_WITHIN, isEnteredAs, isSownWith, seedsOf, type Sowing } from './sowings.ts'
 
 /** A crop on one field. */
 export interface Growing {
@@ -74,11 +75,13 @@ export interface Standing {
   left: number
 }
 
-type Doing = Pick<Activity, 'from_date' | 'activity_type' | 'inputs' | 'activity_data'>
+type Doing = Pick<Activity, 'from_date' | 'activity_type' | 'activity_data'> & Sowing
 
-function isFor({ growing, harvest, groundFreeFrom, reapedFrom }: Stand, work: Doing, day: Day): boolean {
+function isFor(stand: Stand, work: Doing, day: Day): boolean {
+  const { growing, harvest, groundFreeFrom, reapedFrom } = stand
   // nobody reaps what isn't sown yet
   if (work.activity_type === ActivityType.HARVESTING && day < growing.sown) return false
+  if (isSownEarly(stand, work, day)) return true
   if (!falls(day, harvest)) return false
   const isAfter = (instant: Date | undefined) => !!instant && work.from_date >= instant
   // nobody sows before the harvest, whatever hours somebody has written down for that day
@@ -87,8 +90,32 @@ function isFor({ growing, harvest, groundFreeFrom, reapedFrom }: Stand, work: Do
   return !(isGroundWork(work) ? isAfter(groundFreeFrom) : isProtection(work) && isAfter(reapedFrom))
 }
 
+/** Some enter a crop from a later day than that on which they have sown it. */
+const isSownEarly = ({ growing: { crop, sown }, harvest }: Stand, work: Doing, day: Day): boolean =>
+  work.activity_type === ActivityType.PLANTING &&
+  day < sown &&
+  sown <= daysAfter(day, ENTERED_WITHIN) &&
+  harvest.from <= sown &&
+  seedsOf(work).some(seed => isSownWith(crop, seed))
+
+/**
+ * The crops whose seed was sown; of maize for grain and for silage the one that was entered as it was sown. Seed that is
+ * none of them makes a mixture, such as clover with grass under barley: the crop that was entered last.
+ */
+function sownOf(work: Doing, stands: readonly Stand[]): Stand[] {
+  const seeds = seedsOf(work)
+  const named = seeds.flatMap(seed => {
+    const same = stands.filter(({ growing }) => isEnteredAs(growing.crop, seed))
+    return same.length ? same : stands.filter(({ growing }) => isSownWith(growing.crop, seed))
+  })
+  if (named.length || !seeds.length) return named
+  const last = latest(stands.map(({ growing }) => growing.sown))
+  return stands.filter(({ growing }) => growing.sown === last)
+}
+
 /** Those of the crops on a field for which the work was by what it says itself. */
 function meantIn(work: Doing, stands: readonly Stand[], day: Day): Stand[] {
+  if (work.activity_type === ActivityType.PLANTING) return sownOf(work, stands)
   const isHay = isHaymaking(work)
   if (!isHay && work.activity_type !== ActivityType.HARVESTING) return []
   const named = stands.filter(stand => isNamedIn(work, stand))
@@ -128,25 +155,29 @@ function stubbleOf(stands: readonly Stand[], work: Doing, day: Day): Stand[] {
 }
 
 /**
- * The harvests on a field that a work is for, with the share of it that each has. Where crops stand together, a harvest is
- * that of the crop which it names, hay is made of clover and grass, and other work on the hectares of one is its own;
- * `covered` says how much of the field was worked.
+ * The harvests on a field that a work is for, with the share of it that each has. Where crops stand together, a work is for
+ * what it names: the crop of a harvest, the seed of a sowing, clover and grass where hay is made. Else it is for the one
+ * that has as many hectares as it, or as all its goes; else for all of them, by their hectares. `covered` says how much of
+ * the field was worked.
  */
 export function standsFor(stands: readonly Stand[], work: Doing, covered?: number): [Stand, number][] {
-  const day = dayOf(work.from_date)
-  const found = ofHectares(partsOf(stands, work, day), covered, isSownBy(day))
+  const found = workedParts(partsOf(stands, work), work, covered)
   const [[crop, share] = [], ...others] = found
   // where one crop has a part and nothing is known of the rest, work is for the crop as far as that goes
   return crop && share && !others.length && covered ? [[crop, Math.min(1, share / Math.min(1, covered))]] : found
 }
 
-const isSownBy =
-  (day: Day) =>
-  ({ growing }: Stand) =>
-    growing.sown <= day
+/** Those of the parts that a work on so much of the field was on, as shares of that. */
+function workedParts(parts: [Stand, number][], work: Doing, worked: number | undefined): [Stand, number][] {
+  const day = dayOf(work.from_date)
+  const found = ofHectares(parts, worked, ({ growing }) => growing.sown <= day)
+  const whole = restOf(found) ? 1 : wholeOf(found)
+  return found.map(([stand, share]) => [stand, share / whole])
+}
 
 /** The parts of a field, each with the crop that a work on all of it was for there. */
-function partsOf(stands: readonly Stand[], work: Doing, day: Day): [Stand, number][] {
+function partsOf(stands: readonly Stand[], work: Doing): [Stand, number][] {
+  const day = dayOf(work.from_date)
   // on the day of a harvest the next crop has its first work, but not in place of what stands beside
   const toBeSown = ({ growing }: Stand) => (growing.sown > day ? growing.sown : '')
   const there = stands
@@ -158,12 +189,14 @@ function partsOf(stands: readonly Stand[], work: Doing, day: Day): [Stand, numbe
   const isAsLarge = (one: Stand, other: Stand) => Math.abs(one.growing.share - other.growing.share) < TRACE
   const second = all.filter((stand, i) => all.slice(0, i).some(first => isAsLarge(first, stand)))
   const parts: [Stand, number][] = []
-  for (const stand of new Set([...all.filter(each => !second.includes(each)), ...second]))
-    if (restOf(parts) && stand.growing.share < restOf(parts) + TRACE) parts.push([stand, stand.growing.share])
+  for (const stand of new Set([...all.filter(each => !second.includes(each)), ...second])) {
+    const { share } = stand.growing
+    if ((restOf(parts) || !second.includes(stand)) && fitBeside(wholeOf(parts) + share)) parts.push([stand, share])
+  }
   // a crop on more of the field than these, as clover under barley, has the rest to itself
   const larger = all.find(({ growing }) => growing.share > wholeOf(parts) + TRACE)
   if (larger) parts.push([larger, larger.growing.share - wholeOf(parts)])
-  const whole = named.length || !restOf(parts) ? wholeOf(parts) : 1
+  const whole = named.length ? wholeOf(parts) : 1
   return parts.map(([stand, share]) => [stand, share / whole])
 }
 
@@ -240,32 +273,26 @@ const isFree = ({ activity, from }: Parcel, field: Readonly<Field>) =>
 const shareWorked = ({ field }: Pick<Ground, 'field'>, activity: Activity) =>
   getCoveredArea(activity, field._id) / (field.size || NaN)
 
-/** The one part of the field that a work was on, if it was on so much of it; nothing where it may have been on several. */
-function partFor(
-  { stands }: Pick<Ground, 'stands'>,
-  work: Doing,
-  worked: number,
-): Stand | typeof BARE | 'all' | undefined {
-  const day = dayOf(work.from_date)
-  const parts = partsOf(stands, work, day)
-  const [[stand, part] = [BARE, 1] as const, ...others] = ofHectares(parts, worked, isSownBy(day))
+/** The one of these parts that a work was on, if it was on so much of the field; nothing where it may have been on several. */
+function partFor(parts: [Stand, number][], work: Doing, worked: number): Stand | typeof BARE | 'all' | undefined {
+  const [[stand, part] = [BARE, 1] as const, ...others] = workedParts(parts, work, worked)
   if (parts.length === 1 && Math.abs(worked - 1) < TRACE) return 'all'
   return others.length || part < 1 ? undefined : stand
 }
 
-/** Works on less than the field of which nobody knows on which part of it they were, unless there were other goes. */
+/** Works on less than the field, where their hectares tell which part of it they were on, maybe with those of other goes. */
 export const onSomePart = (ground: Pick<Ground, 'field' | 'stands' | 'works'>): Activity[] =>
   ground.works.filter(work => {
-    const worked = shareWorked(ground, work)
-    if (!ground.stands.length || !(worked < 1 - TRACE)) return false
-    const part = partFor(ground, work, worked)
-    return !part || part === BARE
+    if (!ground.stands.length || !(shareWorked(ground, work) < 1 - TRACE)) return false
+    const parts = partsOf(ground.stands, work)
+    return parts.length !== 1 || restOf(parts) > 0
   })
 
 /** How much of the field was worked: what was done in several goes tells together for which crop it was. */
 function workedOn(ground: Ground): (activity: Activity) => number {
   const shareOf = (activity: Activity) => shareWorked(ground, activity)
-  const inGoes = workedInGoes(ground.goes, shareOf, (work, worked) => partFor(ground, work, worked))
+  const parts = new Map(ground.goes.map(work => [work, partsOf(ground.stands, work)]))
+  const inGoes = workedInGoes(ground.goes, shareOf, (work, worked) => partFor(parts.get(work)!, work, worked))
   return activity => inGoes.get(activity._id) ?? shareOf(activity)
 }
 

@@ -70,9 +70,14 @@ export function ripeFrom(crop: Pick<Entered, 'sown' | 'end'>): Day {
 /** When it is nearly ripe in the year of its harvest. */
 const ripeIn = (year: number, { cropId }: Entered): Day => `${year}-${reapedInSummer.has(cropId) ? '07-01' : '09-01'}`
 
-/** Two crops that fit on the field stand side by side; a little more is a matter of measuring. */
+/**
+ * Whether crops on so much of a field in all fit on it side by side. They may have somewhat more hectares than the field,
+ * which was measured anew, or is less than the fields that it was joined from.
+ */
+export const fitBeside = (share: number): boolean => share < 1.15
+
 export const areBeside = (one: Pick<Entered, 'share'>, other: Pick<Entered, 'share'>): boolean =>
-  (one.share ?? 1) + (other.share ?? 1) < 1.05
+  fitBeside((one.share ?? 1) + (other.share ?? 1))
 
 /** What crops leave of a field is a matter of measuring, up to this share of it. */
 export const TRACE = 0.05
@@ -141,7 +146,7 @@ const firstHay = (sown: Day): Day => `${yearIn(sown) + (sown.slice(5) < '07-01' 
 /** Of crops that stand together the clover and grass under others, once hay is made of them. */
 export function hayUnder<C extends Pick<Entered, 'sown' | 'share' | 'isMown'>>(crops: readonly C[], day: Day): C[] {
   const there = crops.filter(({ sown }) => sown <= day)
-  const isUnderOthers = there.reduce((sum, { share = 1 }) => sum + share, 0) > 1 + TRACE
+  const isUnderOthers = !fitBeside(there.reduce((sum, { share = 1 }) => sum + share, 0))
   return isUnderOthers ? crops.filter(({ isMown, sown }) => isMown && firstHay(sown) <= day) : []
 }
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Activity } from '../../activities/data/activities.ts'
-import { byFields, type CropsReportRow, isSameKind, rowsOf, sownAndHarvested } from './cropSequence.ts'
+import { byFields, type CropsReportRow, rowsOf, sownAndHarvested } from './cropSequence.ts'
+import { isSameKind } from './sowings.ts'
 
 const work = (activity_type: string, from: string, to = from, inputs?: Activity['inputs']) => ({
   _id: `${activity_type} ${from}`,
@@ -37,7 +38,6 @@ test.each([
     undefined,
   ],
   ['a mixture sown by its parts', '2026-04-10', [sown('clover ryegrass', '2026-04-12')], '2026-04-12', undefined],
-  ['one when its neighbour is sown', '2026-04-10', [sown('barley', '2026-03-12')], undefined, undefined],
   [
     'a mixture of what had grown there alone before',
     '2027-03-10',
@@ -65,8 +65,7 @@ test.each([
     '2025-05-20',
   ],
 ])('%s', (_, begun, works, sownOn, harvested) => {
-  const barley = { begun: '2026-03-01', isIt: (id: string) => id === 'barley' } as const
-  const ends = sownAndHarvested(works, { begun, isIt: id => id === 'wheat' }, [barley])
+  const ends = sownAndHarvested(works, { begun, isIt: id => id === 'wheat' })
   expect(ends.sowing?._id).toBe(sownOn && `planting ${sownOn}`)
   expect(ends.harvest?._id).toBe(harvested && `harvesting ${harvested}`)
 })

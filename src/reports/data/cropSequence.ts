@@ -5,6 +5,7 @@ import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { as, collection, date, type Doc, list, method, number, record, text } from '../../platform/data.ts'
 import type { CropRow } from './commonRows.ts'
 import { daysAfter } from './harvests.ts'
+import { ENTERED_WITHIN, seedsOf } from './sowings.ts'
 
 /** A crop of a field, with its sowing and its harvest where they are known. */
 export interface CropsReportRow extends CropRow {
@@ -67,33 +68,22 @@ export interface Sown {
   isIt: (cropId: string) => boolean
 }
 
-/** Days between a sowing and the beginning of its crop's entry: rape of August is entered from January on. */
-const APART = 150
-
 /**
  * The sowing and the harvest among the works for a crop, which come in order. Crops that the registry has entered begin with
  * the year, so a winter crop was sown before; and a harvest before its sowing was that of another crop. They may also run to its
  * end, when the next one is sown already: a sowing that names this crop goes before those that name none. One that names
- * other plants comes last, as a mixture is sown by its parts; it is not this crop's if another one on the field was sown so.
+ * other plants comes last, as a mixture is sown by its parts.
  */
-export function sownAndHarvested(
-  works: readonly SowingOrHarvest[],
-  { begun, isIt }: Sown,
-  others: readonly Sown[],
-): Ends {
+export function sownAndHarvested(works: readonly SowingOrHarvest[], { begun, isIt }: Sown): Ends {
   const of = (type: string) => works.filter(work => work.activity_type === type)
   const isSince = (work: SowingOrHarvest) => dayOf(work.from_date) >= begun
   const all = of(ActivityType.PLANTING)
-  const sownBy = (work: SowingOrHarvest) =>
-    (work.inputs ?? []).flatMap(input => (input.input_type === 'crop' && input.input_id ? input.input_id : []))
-  const named = all.filter(work => sownBy(work).some(isIt))
-  const unnamed = all.filter(work => !sownBy(work).length)
-  const isAround = (work: SowingOrHarvest, day: Day) =>
-    daysAfter(day, -APART) <= dayOf(work.from_date) && dayOf(work.from_date) <= daysAfter(day, APART)
-  const isOthers = (work: SowingOrHarvest) =>
-    others.some(other => isAround(work, other.begun) && sownBy(work).some(other.isIt))
-  const byParts = () => all.filter(work => isAround(work, begun) && !isOthers(work))
-  const sowings = [named, unnamed].find(found => found.length) ?? byParts()
+  const named = all.filter(work => seedsOf(work).some(isIt))
+  const unnamed = all.filter(work => !seedsOf(work).length)
+  const isAround = (work: SowingOrHarvest) =>
+    daysAfter(begun, -ENTERED_WITHIN) <= dayOf(work.from_date) &&
+    dayOf(work.from_date) <= daysAfter(begun, ENTERED_WITHIN)
+  const sowings = [named, unnamed].find(found => found.length) ?? all.filter(isAround)
   const harvests = of(ActivityType.HARVESTING).filter(work => isSince(work) && !isStraw(work))
   return {
     sowing: sowings.find(isSince) ?? sowings.at(-1),
@@ -102,13 +92,6 @@ export function sownAndHarvested(
       undefined,
     ),
   }
-}
-
-/** Maize is often sown for grain and written down for silage; winter wheat is no spring wheat. */
-export function isSameKind(one = '', other = ''): boolean {
-  const kindOf = (name: string) => name.toLowerCase().split(' ', 1)[0]
-  const [sown, grown] = [one, other].map(name => /ozim|jarn/i.exec(name)?.[0].toLowerCase())
-  return !!one && kindOf(one) === kindOf(other) && (!sown || !grown || sown === grown)
 }
 
 /** It is fetched days after the crop, and is written down as a harvest too. */

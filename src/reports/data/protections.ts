@@ -100,6 +100,8 @@ export const PlantsProtectionsReportApi = {
         /** What a harvest says that it brought. */
         cropId: text().optional(),
         product: text().optional(),
+        /** The codes of the crops whose seed was sown. */
+        seeds: list(text()).max(100).optional(),
       }),
     ],
     may: [...SEE_ACTIVITIES, ...EDIT_ACTIVITIES],

@@ -4,7 +4,6 @@ import { all, onFields, picked } from '../../activities/data/filterQuery.ts'
 import { seenWorks } from '../../activities/data/rights.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
-import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { countsInReport } from '../../fields/data/cropReports.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { withFormerLand } from '../../fields/data/lineage.ts'
@@ -20,12 +19,11 @@ import {
   CropsReportCsv,
   type CropsReportRow,
   type Ends,
-  isSameKind,
-  type Sown,
   sownAndHarvested,
 } from '../data/cropSequence.ts'
 import { ALWAYS, isGrassland, periodOf } from '../data/harvests.ts'
 import type { Growing } from '../data/activitiesUnderCrops.ts'
+import { isSownWith } from '../data/sowings.ts'
 import { byCadastralArea, landOf } from './cropBook.ts'
 import { isSome, listedLand } from './listedLand.ts'
 import { asSown, grownOn, historyOf } from './landHistory.ts'
@@ -108,8 +106,8 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
       const share = land.grownOn(growing)
       if (!isSome(share) || (names.size && !names.has(crop.crop_name?.toLowerCase() ?? ''))) return []
       if (field.archived && !hasGrown(growing, field.archived)) return []
-      const others = history.cropsOn(field._id).filter(other => other !== growing)
-      const ends = sownAndHarvested(worksFor(growing).filter(seen), asEntered(growing), others.map(asEntered))
+      const isIt = (seed: string) => isSownWith(crop, seed)
+      const ends = sownAndHarvested(worksFor(growing).filter(seen), { begun: growing.sown, isIt })
       return isAsked(ends) ? [sequenceRow({ field, crop: asSown(growing) }, share, ends, areas, until)] : []
     })
     return isBare ? [...crops, sequenceRow({ field, crop: undefined }, bare, {}, areas, until)] : crops
@@ -118,14 +116,6 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
 }
 answer(CropsReportApi.report, cropSequence)
 answer(CropsReportApi.getSequence, async asked => byFields(await cropSequence(asked)))
-
-/** Whether a sowing that names a crop was that of this one, or of a part of its mixture. */
-const isOf = ({ crop_id, crop_name, crops }: Growing['crop'], sown: string): boolean =>
-  crop_id === sown ||
-  !!crops?.some(part => part.crop_id === sown) ||
-  isSameKind(EagriCrops.findOne(sown)?.['lpi:NAZEV'], crop_name)
-
-const asEntered = ({ crop, sown }: Growing): Sown => ({ begun: sown, isIt: id => isOf(crop, id) })
 
 /** What was entered by mistake was never worked, and what a field was archived with has not been harvested there. */
 const hasGrown = ({ stands }: Growing, archived: Date) =>

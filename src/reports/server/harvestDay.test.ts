@@ -266,7 +266,22 @@ const beside: Sown[] = [
   ['grass', '2020-04-01', '2026-12-31', { covered_area: 1 }],
   ['maize', '2025-06-01', '2025-10-15', { covered_area: 9 }],
 ]
-test.each<[what: string, crops: Sown[], done: [type: string, day: string, hectares: number], paying: string[]]>([
+const halves: Sown[] = [
+  ['wheat', '2024-10-01', '2025-07-31', { covered_area: 5 }],
+  ['maize', '2025-04-20', '2025-10-10', { covered_area: 5 }],
+]
+/** As the registry measures a field that was joined of six hectares and of four. */
+const squeezed: Sown[] = [
+  ['wheat', '2024-10-01', '2025-07-31', { covered_area: 6.4 }],
+  ['soya', '2025-04-20', '2025-09-30', { covered_area: 4.25 }],
+]
+const strips: Sown[] = [
+  ['wheat', '2024-10-01', '2025-07-31', { covered_area: 3.7 }],
+  ['soya', '2025-04-20', '2025-09-30', { covered_area: 3.5 }],
+  ['maize', '2025-04-20', '2025-10-10', { covered_area: 3.9 }],
+]
+type Done = [type: string, day: string, hectares: number, seed?: Crop]
+test.each<[what: string, crops: Sown[], done: Done, paying: string[]]>([
   ['rye beside grass', beside, ['cutting', '2025-05-10', 9], ['rye']],
   ['a strip of grass beside rye', beside, ['cutting', '2025-05-10', 1], ['grass']],
   ['rye and the grass beside it', beside, ['cutting', '2025-05-10', 10], ['rye', 'grass']],
@@ -295,16 +310,38 @@ test.each<[what: string, crops: Sown[], done: [type: string, day: string, hectar
     ['fertilizing', '2025-04-10', 6],
     ['maize'],
   ],
+  ['clover sown under barley', undersown, ['planting', '2025-04-01', 10, 'clover'], ['clover']],
+  ['clover sown before its entry begins', undersown, ['planting', '2025-03-28', 10, 'clover'], ['clover']],
+  [
+    'clover with grass, sown by its parts under barley',
+    [undersown[0]!, ['cloverGrass', '2025-04-01', '2026-12-31']],
+    ['planting', '2025-04-02', 10, 'clover'],
+    ['cloverGrass'],
+  ],
+  ['barley sown when clover was entered', undersown, ['planting', '2025-04-01', 10, 'barley'], ['barley']],
+  ['one of two halves that was sown', halves, ['planting', '2025-04-21', 5, 'maize'], ['maize']],
+  ['one of two halves sown before its entry begins', halves, ['planting', '2025-04-19', 5, 'maize'], ['maize']],
+  ['what was sown on more than it has', halves, ['planting', '2025-04-21', 10, 'maize'], ['maize']],
+  ['wheat in a field that has become smaller', squeezed, ['spraying', '2025-05-20', 6.4], ['wheat']],
+  ['soya in a field that has become smaller', squeezed, ['spraying', '2025-05-20', 4.25], ['soya']],
+  ['all of a field that has become smaller', squeezed, ['spraying', '2025-05-20', 10], ['wheat', 'soya']],
+  ['the last of three in a field that has become smaller', strips, ['spraying', '2025-05-20', 3.9], ['maize']],
   ['straw before rape', [['wheat', '2024-09-25', '2025-08-15'], rape], ['pressing', '2025-07-30', 10], ['wheat']],
   ['straw and nothing after it', [['wheat', '2024-09-25', '2025-08-15']], ['turning', '2025-07-30', 10], ['wheat']],
   ['straw over clover', undersown, ['pressing', '2025-07-30', 10], ['barley']],
   ['hay weeks after', undersown, ['pressing', '2025-08-27', 10], ['clover']],
-])('who pays for %s', async (what, crops, [type, day, hectares], paying) => {
+])('who pays for %s', async (what, crops, [type, day, hectares, seed], paying) => {
   const field = newField(`Kdo platí: ${what}`)
   for (const sown of crops) grow(field, ...sown)
   if (crops !== beside && day > '2025-07') reap({ [field]: 10 }, '2025-07-28', crops[0]![0])
-  const id = work(type, { [field]: hectares }, day)
+  const inputs = seed && [
+    { input_type: 'crop', input_id: names[seed], dose: 20, dose_unit: 'kg/ha', store_item_id: '-1' },
+  ]
+  const id = work(type, { [field]: hectares }, day, inputs && { inputs })
   expect(await payersOf(id)).toEqual(paying.sort())
+  if (!seed) return
+  const rows = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', { fieldIds: [field] })
+  expect(rows.flatMap(({ crop, planting_activity_id }) => (planting_activity_id === id ? crop : []))).toEqual(paying)
 })
 
 const cardOf = (crop: Crop) =>
@@ -366,7 +403,7 @@ test.each<[type: string, covered_area: number, crop: Crop]>([
   expect([form[field]?.crop_name, form[field]?.next, balance?.crop]).toEqual([crop, undefined, crop])
 })
 
-test.each<[what: string, goes: [day: string, hectares: number, product?: string][], crops: Crop[], isAlone?: true]>([
+test.each<[what: string, goes: [day: string, hectares: number, product?: string][], crops: Crop[], ofBarley?: number]>([
   [
     'the barley, and a week later once more',
     [
@@ -384,7 +421,31 @@ test.each<[what: string, goes: [day: string, hectares: number, product?: string]
       ['2025-04-11', 2],
     ],
     ['wheat'],
-    true,
+    0,
+  ],
+  [
+    'one go as large as the barley beside',
+    [
+      ['2025-04-10', 4],
+      ['2025-04-11', 2],
+    ],
+    ['wheat'],
+  ],
+  [
+    'the barley, then the wheat',
+    [
+      ['2025-04-10', 4],
+      ['2025-04-11', 6],
+    ],
+    ['barley'],
+  ],
+  [
+    'five days between, and some hours',
+    [
+      ['2025-04-10', 3],
+      ['2025-04-15T14:00', 3],
+    ],
+    ['wheat'],
   ],
   [
     'two days',
@@ -393,6 +454,15 @@ test.each<[what: string, goes: [day: string, hectares: number, product?: string]
       ['2025-04-11', 3],
     ],
     ['wheat'],
+  ],
+  [
+    'two days, each as large as the barley',
+    [
+      ['2025-04-10', 3],
+      ['2025-04-11', 3],
+    ],
+    ['wheat'],
+    3,
   ],
   [
     'two goes of three, though they come to what is beside',
@@ -430,10 +500,10 @@ test.each<[what: string, goes: [day: string, hectares: number, product?: string]
     ],
     ['barley', 'wheat'],
   ],
-])('goes that come to the hectares of one crop were for that: %s', async (what, goes, crops, isAlone) => {
+])('goes that come to the hectares of one crop were for that: %s', async (what, goes, crops, ofBarley = 4) => {
   const field = newField(`Nadvakrát ${what}`)
   grow(field, 'wheat', '2024-09-25', '2025-07-31', { covered_area: 6 })
-  if (!isAlone) grow(field, 'barley', '2025-03-01', '2025-07-31', { covered_area: 4 })
+  if (ofBarley) grow(field, 'barley', '2025-03-01', '2025-07-31', { covered_area: ofBarley })
   const [first] = goes.map(([day, hectares, input_name = 'Galera']) =>
     work('spraying', { [field]: hectares }, day, {
       inputs: [{ input_type: 'protection', input_name, dose: 0.3, dose_unit: 'l/ha', store_item_id: '-1' }],

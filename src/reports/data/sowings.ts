@@ -1,0 +1,28 @@
+import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
+import type { FieldCrop } from '../../fields/data/cropRecords.ts'
+
+export interface Sowing {
+  inputs?: readonly { input_type: string; input_id?: string | undefined }[] | undefined
+}
+
+/** The codes of the crops whose seed a work has sown. */
+export const seedsOf = ({ inputs = [] }: Sowing): string[] =>
+  inputs.flatMap(input => (input.input_type === 'crop' && input.input_id ? input.input_id : []))
+
+/** Whether a crop was entered as what this seed gives, or as a mixture with that. */
+export const isEnteredAs = ({ crop_id, crops }: Readonly<FieldCrop>, seed: string): boolean =>
+  crop_id === seed || !!crops?.some(part => part.crop_id === seed)
+
+/** Whether a sowing that names this seed may have been that of the crop. */
+export const isSownWith = (crop: Readonly<FieldCrop>, seed: string): boolean =>
+  isEnteredAs(crop, seed) || isSameKind(EagriCrops.findOne(seed)?.['lpi:NAZEV'], crop.crop_name)
+
+/** Maize is often sown for grain and written down for silage; winter wheat is no spring wheat. */
+export function isSameKind(one = '', other = ''): boolean {
+  const kindOf = (name: string) => name.toLowerCase().split(' ', 1)[0]
+  const [sown, grown] = [one, other].map(name => /ozim|jarn/i.exec(name)?.[0].toLowerCase())
+  return !!one && kindOf(one) === kindOf(other) && (!sown || !grown || sown === grown)
+}
+
+/** Days between a sowing and the beginning of its crop's entry: rape of August is entered from January on. */
+export const ENTERED_WITHIN = 150
