@@ -48,6 +48,13 @@ test('work is begun without a signal after the phone has ended the program, and 
   const line = await openLine(farm)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   const context = page.context()
+  // he has signed in on another day, and the program opens otherwise since
+  await page.evaluate(async () => {
+    for (const worker of await navigator.serviceWorker.getRegistrations()) await worker.unregister()
+    for (const build of await caches.keys()) await caches.delete(build)
+  })
+  await (await context.newCDPSession(page)).send('Network.clearBrowserCache')
+  await page.reload()
   await isReady(page)
   await context.setOffline(true)
   line.cut()

@@ -24,12 +24,15 @@ export function openOffline(): void {
   navigator.serviceWorker.addEventListener('message', ({ data, ports }) => {
     if (data === 'which build?') ports[0]?.postMessage(build)
   })
-  addEventListener('load', () => {
-    void navigator.serviceWorker.register('/worker.js').then(async () => {
-      const { active } = await navigator.serviceWorker.ready
-      const idle = window.requestIdleCallback ?? ((work: () => void) => setTimeout(work, 5000))
-      // somebody may leave the signal before all is here, and comes back
-      idle(() => watch(connected, is => is && store(active), { immediate: true }))
-    })
-  })
+  // for whoever is signed in the program may begin only once the page is there
+  if (document.readyState === 'complete') void register()
+  else addEventListener('load', register)
+}
+
+async function register(): Promise<void> {
+  await navigator.serviceWorker.register('/worker.js')
+  const { active } = await navigator.serviceWorker.ready
+  const idle = window.requestIdleCallback ?? ((work: () => void) => setTimeout(work, 5000))
+  // somebody may leave the signal before all is here, and comes back
+  idle(() => watch(connected, is => is && store(active), { immediate: true }))
 }
