@@ -1,7 +1,7 @@
 // What somebody waits for who opens the program for the first time, over a weak signal and on a slow phone. Bytes are
 // those of the line: headers and fonts too, but not what the worker fetches once the page is idle.
 import { chromium, type Page } from 'playwright-core'
-import { findChromium } from '../e2e/help/chromium.ts'
+import { browserOptions, findChromium } from '../e2e/help/chromium.ts'
 import { signIn, startFarm } from '../e2e/help/farm.ts'
 import { build } from '../scripts/build.ts'
 
@@ -10,8 +10,7 @@ if (failure) throw new Error(failure)
 const farm = await startFarm()
 
 type Stored = Awaited<ReturnType<ReturnType<Page['context']>['storageState']>>
-const launch = () =>
-  chromium.launch({ executablePath: findChromium()!, args: process.getuid?.() === 0 ? ['--no-sandbox'] : [] })
+const launch = () => chromium.launch({ executablePath: findChromium()!, args: browserOptions() })
 
 /** Opens the program in a browser that has never seen it. */
 async function firstVisit(stored: Stored | undefined, stands: (page: Page) => Promise<void>, weak: boolean) {

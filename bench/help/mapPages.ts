@@ -3,7 +3,7 @@ import vue from '@vitejs/plugin-vue'
 import type * as Leaflet from 'leaflet'
 import { chromium, type Page } from 'playwright-core'
 import { build, type Rolldown } from 'vite'
-import { findChromium } from '../../e2e/help/chromium.ts'
+import { browserOptions, findChromium } from '../../e2e/help/chromium.ts'
 
 /** What each page finds in its window. */
 export interface Loaded<FarmMap> {
@@ -52,7 +52,7 @@ Object.assign(window, { ${['leaflet', 'library', ...names].join(', ')} })`
   const browser = await chromium.launch({
     executablePath: findChromium()!,
     // frames come as fast as they are done, not as a screen takes them
-    args: ['--disable-frame-rate-limit', '--disable-gpu-vsync', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
+    args: ['--disable-frame-rate-limit', '--disable-gpu-vsync', ...browserOptions()],
   })
   const pixel = Buffer.from('R0lGODlhAQABAAD/ACwAAAAAAQABAAACADs=', 'base64')
 

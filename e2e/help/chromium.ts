@@ -17,3 +17,35 @@ export function findChromium(): string | undefined {
     }
   })
 }
+
+/**
+ * Parts of the browser around the page that nobody sees here. For each new window it prepares pages of its own in them, which
+ * costs more than many a journey. Of several such lists the browser follows the last, so those that the driver turns off are
+ * named again.
+ */
+const turnedOff = [
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxFullPopup',
+  'PreloadTopChromeWebUI',
+  'AvoidUnnecessaryBeforeUnloadCheckSync',
+  'DestroyProfileOnBrowserClose',
+  'HttpsUpgrades',
+  'HttpsFirstBalancedModeAutoEnable',
+  'LensOverlay',
+  'MediaRouter',
+  'PaintHolding',
+  'SuppressFullscreenFromUnfocusedView',
+  'ThirdPartyStoragePartitioning',
+  'AvoidCorsURLLoaderRestartOnRedirect',
+  'OptimizationHints',
+  'NetworkTimeServiceQuerying',
+  'AimEnabled',
+  'PreconnectToSearch',
+]
+
+/** What the browser is started with. */
+export const browserOptions = (): string[] => [
+  `--disable-features=${turnedOff.join()}`,
+  ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+]

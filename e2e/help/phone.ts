@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
-import { findChromium } from './chromium.ts'
+import { browserOptions, findChromium } from './chromium.ts'
 import { watch } from './farm.ts'
 
 export interface Phone {
@@ -28,8 +28,9 @@ export async function openPhone(): Promise<Phone> {
     kill: () => kill(),
     async start(url) {
       const options = ['--headless=new', '--remote-debugging-port=0', `--user-data-dir=${folder}`, '--no-first-run']
-      if (process.getuid?.() === 0) options.push('--no-sandbox')
-      const browser = spawn(findChromium()!, [...options, 'about:blank'], { stdio: ['ignore', 'ignore', 'pipe'] })
+      const browser = spawn(findChromium()!, [...options, ...browserOptions(), 'about:blank'], {
+        stdio: ['ignore', 'ignore', 'pipe'],
+      })
       const ended = new Promise<void>(resolve => browser.on('exit', () => resolve()))
       kill = () => {
         browser.kill('SIGKILL')
