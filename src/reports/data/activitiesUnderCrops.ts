@@ -98,24 +98,37 @@ const isSownEarly = ({ growing: { crop, sown }, harvest }: Stand, work: Doing, d
   harvest.from <= sown &&
   seedsOf(work).some(seed => isSownWith(crop, seed))
 
+/** Days around a sowing in which its crop is mostly entered. */
+const ENTERED_AROUND = 30
+
 /**
- * The crops whose seed was sown; of maize for grain and for silage the one that was entered as it was sown. Seed that is
- * none of them makes a mixture, such as clover with grass under barley: the crop that was entered last.
+ * The crops that were sown: those of the seed, where they stand or are entered within a month; else what was entered just
+ * then, as a mixture has a name of its own; else a crop of that seed which is entered later.
  */
-function sownOf(work: Doing, stands: readonly Stand[]): Stand[] {
+function sownOf(work: Doing, stands: readonly Stand[], day: Day): Stand[] {
   const seeds = seedsOf(work)
-  const named = seeds.flatMap(seed => {
+  if (!seeds.length) return []
+  const there = stands.filter(({ growing }) => growing.sown <= daysAfter(day, ENTERED_AROUND))
+  const entered = there.filter(({ growing }) => growing.sown >= daysAfter(day, -ENTERED_AROUND))
+  const ways = [ofSeeds(seeds, there), newest(entered), ofSeeds(seeds, stands), newest(there)]
+  return ways.find(found => found.length) ?? []
+}
+
+/** Of maize for grain and for silage the one that was entered as it was sown. */
+const ofSeeds = (seeds: readonly string[], stands: readonly Stand[]): Stand[] =>
+  seeds.flatMap(seed => {
     const same = stands.filter(({ growing }) => isEnteredAs(growing.crop, seed))
     return same.length ? same : stands.filter(({ growing }) => isSownWith(growing.crop, seed))
   })
-  if (named.length || !seeds.length) return named
+
+function newest(stands: readonly Stand[]): Stand[] {
   const last = latest(stands.map(({ growing }) => growing.sown))
   return stands.filter(({ growing }) => growing.sown === last)
 }
 
 /** Those of the crops on a field for which the work was by what it says itself. */
 function meantIn(work: Doing, stands: readonly Stand[], day: Day): Stand[] {
-  if (work.activity_type === ActivityType.PLANTING) return sownOf(work, stands)
+  if (work.activity_type === ActivityType.PLANTING) return sownOf(work, stands, day)
   const isHay = isHaymaking(work)
   if (!isHay && work.activity_type !== ActivityType.HARVESTING) return []
   const named = stands.filter(stand => isNamedIn(work, stand))

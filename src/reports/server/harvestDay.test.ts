@@ -318,6 +318,16 @@ test.each<[what: string, crops: Sown[], done: Done, paying: string[]]>([
     ['planting', '2025-04-02', 10, 'clover'],
     ['cloverGrass'],
   ],
+  ...(['clover', 'barley'] as const).map((seed): [string, Sown[], Done, string[]] => [
+    `a catch crop entered by another name than its seed, ${seed}, before barley`,
+    [
+      ['wheat', '2024-09-25', '2025-08-09'],
+      ['rye', '2025-08-10', '2025-12-31'],
+      ['barley', '2026-01-01', '2026-12-31'],
+    ],
+    ['planting', '2025-08-12', 10, seed],
+    ['rye'],
+  ]),
   ['barley sown when clover was entered', undersown, ['planting', '2025-04-01', 10, 'barley'], ['barley']],
   ['one of two halves that was sown', halves, ['planting', '2025-04-21', 5, 'maize'], ['maize']],
   ['one of two halves sown before its entry begins', halves, ['planting', '2025-04-19', 5, 'maize'], ['maize']],
