@@ -5,6 +5,7 @@ import type { Land } from '../../core/data/geometry/shapes.ts'
 import { formatHectares } from '../../core/data/formatting.ts'
 import { isGlobalVersion } from '../../core/data/instance.ts'
 import { copy, Failure, t } from '../../platform/data.ts'
+import { mayBeOtherLand } from './sizeChange.ts'
 
 /** The geometry library is large, so only the server brings it; the browser's trial run takes any outline. */
 let fault: (outline: Land) => string | undefined = () => undefined
@@ -46,6 +47,17 @@ const positionsOf = ({ type, coordinates }: Land): Position[] =>
 
 /** As areas are stored: to a square metre. */
 export const storedHectares = (outline: Land): number => Math.round(hectares(outline) * 10_000) / 10_000
+
+/**
+ * Hectares of a part that a field is divided into. A field made in the list of its block has the outline of all the block but
+ * fewer hectares, and the part has as much of these as it has of the outline.
+ */
+export function hectaresOfPart(whole: { polygon?: Land | undefined; size?: number | undefined }, part: Land): number {
+  const { polygon, size } = whole
+  const measured = polygon ? hectares(polygon) : 0
+  const used = size && mayBeOtherLand(measured, size) ? size / measured : 1
+  return Math.round(hectares(part) * used * 10_000) / 10_000
+}
 
 /** The registry measures its own way and rounds to ares; who is off by more than this has mistyped. */
 export const borneOut = 0.05

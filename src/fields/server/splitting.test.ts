@@ -197,6 +197,43 @@ test.each([
   },
 )
 
+test('a field made in the list of its block has the outline of that, and divides only its own hectares', async () => {
+  const jana = await server.person('dilek@farma.cz')
+  const [code, square] = ['81', '660-1120']
+  const land_area = { IDDPB: '81', ZKOD: code, CTVEREC: square }
+  asUser(jana.userId, () => EagriLandAreas.insert({ land_area, polygon: rectangle(15, 49, 15.02, 49.01), size: 160 }))
+  const list = (...fields: object[]) => jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', { code, square, fields })
+  const hectares = async () => {
+    const { fields } = await jana.call<{ fields: Field[] }>('Orvana_Fields_GetFieldsFilteredList', {})
+    const { crops } = await jana.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', { season: year })
+    const sizes = fields.map(({ size }) => Math.round(size!)).sort((one, other) => one - other)
+    return { sizes, grown: crops.map(crop => Math.round(crop.land_area_ha)) }
+  }
+  await list({ name: 'Dílek', size: 60, valid_from }, { name: 'U Křížku', size: 100, valid_from })
+  const { _id } = Fields.findOne({ name: 'Dílek', user_id: jana.userId })!
+  const crop = { land_area_id: _id, crop_id: 'grows', valid_from: new Date(year, 0, 1) }
+  await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', crop)
+  const before = { sizes: [60, 100], grown: [60] }
+  expect(await hectares()).toEqual(before)
+
+  const divide = (id: string, parts: Polygon[]) =>
+    jana.call<Field[]>('Orvana_Fields_CreateNewFieldsFromPolygons', id, parts)
+  const takeBack = async (whole: Pick<Field, '_id' | 'valid_from'>, parts: Field[]) => {
+    for (const part of parts) await jana.call('Orvana_Fields_ArchiveField', { _id: part._id })
+    await jana.call('Orvana_Fields_UpdateFieldValidity', { _id: whole._id, valid_from: whole.valid_from })
+  }
+  const parts = await divide(_id, halves())
+  const divided = { sizes: [30, 30, 100], grown: [60] }
+  expect(await hectares()).toEqual(divided)
+  const quarters = [rectangle(15, 49, 15.005, 49.01), rectangle(15.005, 49, 15.01, 49.01)]
+  const again = await divide(parts[0]!._id, quarters)
+  expect(await hectares()).toEqual({ sizes: [15, 15, 30, 100], grown: [60] })
+  await takeBack(parts[0]!, again)
+  expect(await hectares()).toEqual(divided)
+  await takeBack({ _id, valid_from }, parts)
+  expect(await hectares()).toEqual(before)
+})
+
 test.each([
   ['a cut of 20 cm through 1.1 km', 0.2, true],
   ['two metres beside it that would vanish', 2, false],

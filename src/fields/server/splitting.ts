@@ -6,7 +6,7 @@ import { answer, transact } from '../../platform/server.ts'
 import { type Field, Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { fieldDivided } from '../data/hangsOnField.ts'
 import { mustBeCutSoon } from '../data/passedOn.ts'
-import { setOutlineCheck, soundOutline, storedHectares } from '../data/outlineCheck.ts'
+import { hectaresOfPart, setOutlineCheck, soundOutline } from '../data/outlineCheck.ts'
 
 setOutlineCheck(outlineFault)
 
@@ -26,7 +26,7 @@ export function createFieldFromPolygon(
     user_id: userId!,
     company_id: companyIdByUser(userId),
     name,
-    size: storedHectares(polygon),
+    size: hectaresOfPart(source, polygon),
     polygon,
     land_area: source.land_area,
     previous_field_id: source._id,

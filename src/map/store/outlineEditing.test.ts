@@ -3,6 +3,7 @@ import { flushPromises } from '@vue/test-utils'
 import type { Polygon } from 'geojson'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { FieldsApi } from '../../fields/data/fields.ts'
+import { storedHectares } from '../../fields/data/outlineCheck.ts'
 import { session } from '../../platform/browser.ts'
 import { Failure, publicSettings } from '../../platform/data.ts'
 import { effectScope, reactive } from 'vue'
@@ -51,7 +52,7 @@ beforeEach(() => {
 })
 
 const editField = vi.fn()
-function editFields() {
+function editFields({ size, parts }: { size?: number; parts?: Polygon[] } = {}) {
   const sent = vi.spyOn(FieldsApi.updateFieldGeometryPath, 'call').mockReset()
   sent.mockResolvedValue(undefined as never)
   vi.spyOn(FieldsApi.getEagriLandAreaByFieldId, 'call').mockResolvedValue(undefined as never)
@@ -59,12 +60,14 @@ function editFields() {
   const isDrawing = () => !!state.editedFieldId
   const outline = { now: drawn }
   const getPaths = () => outline.now.coordinates
-  const editor = idle({ getEditedPolygon: () => outline.now, getPaths, editField: editField.mockReset() })
+  const getNewPolygons = () => parts
+  const drawing = { getEditedPolygon: () => outline.now, getPaths, getNewPolygons }
+  const editor = idle({ ...drawing, editField: editField.mockReset() })
   const fam = idle({ getFieldEditControl: () => editor })
   const library = { orv_getArea: () => 3 }
   const screen = { fam, state, library, isDrawing, openPanel() {}, onLeave() {}, isOpen: () => true }
   const refresh = vi.fn(async () => undefined)
-  const fields = new Map(['lan', 'vrsek'].map(_id => [_id, { _id, name: _id, polygon: stored }]))
+  const fields = new Map(['lan', 'vrsek'].map(_id => [_id, { _id, name: _id, polygon: stored, size }]))
   const farm = { fields, refresh, draw() {}, focus() {} } as unknown as FarmFields
   return { state, sent, refresh, outline, editing: outlineEditing(screen as unknown as MapScreen, farm) }
 }
@@ -153,6 +156,14 @@ test('an outline that crosses itself is refused before anything is asked about i
     0,
   ])
   expect(session.get('snackbartext')).toBe('common.outline.crossing')
+})
+
+test('the question before a division tells as many hectares as the parts will have', async () => {
+  // made in the list of its block, whose outline it has
+  const half = storedHectares(stored) / 2
+  const { editing } = editFields({ size: half, parts: [stored] })
+  await editing.start('lan')
+  expect(editing.partSizes()).toEqual([expect.closeTo(half, 3)])
 })
 
 test('whoever removes a corner is told, as a finger may only have rested on it', async () => {

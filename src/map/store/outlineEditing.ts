@@ -3,6 +3,7 @@ import { round } from '../../core/data/numbers.ts'
 import { type Land, partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { freeLand } from '../../fields/data/countedTwice.ts'
 import { type Field, FieldsApi } from '../../fields/data/fields.ts'
+import { hectaresOfPart } from '../../fields/data/outlineCheck.ts'
 import { failureText, settleRefusal } from '../../platform/browser.ts'
 import { type ChangedMeanwhile, copy, type Failure, publicSettings, same } from '../../platform/data.ts'
 import { clearCallCache } from '../../shell/offers.ts'
@@ -270,6 +271,14 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     if (back) openEditor(back)
   }
 
+  /** Hectares of what the field is to be divided into. */
+  function partSizes(): number[] {
+    const field = edited()
+    // an outline that is still to be sent brings its own hectares
+    const whole = field && !unsentOutline(field._id) ? field : {}
+    return (editor.getNewPolygons() ?? []).map(part => hectaresOfPart(whole, part))
+  }
+
   /** The parts begin where the field ends; nothing has changed unless the server has taken them. */
   async function divide(): Promise<boolean> {
     const field = edited()
@@ -318,8 +327,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     cutStrip,
     setStripWidth: (metres: number) => editor.changeFieldShapeCutWidth(metres),
     cancelCut,
-    /** Hectares of what the field is to be divided into. */
-    partSizes: () => (editor.getNewPolygons() ?? []).map(part => TurfHelpers.area(part)),
+    partSizes,
     divide,
   }
 }
