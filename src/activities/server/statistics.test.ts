@@ -73,8 +73,8 @@ const sums = (duration: number, coveredArea: number, distance: number, userConfi
 test.each([
   ['the last year', confirmed, sums(2.5 * HOUR, 16, 8000, HOUR / 2)],
   [
-    'a month, until the last day that a date can have',
-    { ...confirmed, from: ago(30), to: new Date(8.64e15) },
+    'a month, until the year 9999',
+    { ...confirmed, from: ago(30), to: new Date('9999-12-31T23:59:59.999Z') },
     sums(2.5 * HOUR, 16, 8000, HOUR / 2),
   ],
   ['fields with peas', { ...confirmed, activityCropNames: ['Hrách'] }, sums(HOUR / 2, 16, 4000, HOUR / 2)],

@@ -10,6 +10,7 @@ import { afterAll, expect, test, vi } from 'vitest'
 import { matcher, project, sorter } from '../selector.ts'
 import type { Document, Options, Selector } from '../types.ts'
 import { openStore, type Table } from './store.ts'
+import { where } from './where.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'store-'))
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -118,6 +119,12 @@ test('any question has the same answer in SQL, in the matcher and in a known lib
     }),
     { numRuns: 1500 },
   )
+})
+
+test('a text that is looked for comes first, and of several limits to a date, by one of which an index is searched, the first stays', () => {
+  const since = (time: number) => ({ when: { $gte: new Date(time) } })
+  const asked = { $and: [since(5), { $and: [{ tags: 'a' }, since(1)] }] }
+  expect(where(asked, kinds).args).toEqual(['"a"', 5, 1])
 })
 
 test('a page of what a person or his company owns is the same as without the indexes that it is read by', async () => {

@@ -11,6 +11,8 @@ export interface Where {
   exact: boolean
   /** What stands in the JSON of every document that it lets through: looking for that is far cheaper than parsing. */
   holds?: string
+  /** The conditions that it joins, all of which hold. */
+  joined?: Where[]
 }
 
 const all: Where = { text: 'TRUE', args: [], exact: true }
@@ -131,8 +133,10 @@ function ordered(column: Column, comparison: string, bound: unknown): Where {
 function and(parts: Where[]): Where {
   const exact = parts.every(part => part.exact)
   const looksFirst = (part: Where) => part.text.startsWith(LOOK)
-  // a document without the text that is looked for is never parsed
+  // A document without the text that is looked for is never parsed. What is joined with that stays where it was: of several
+  // limits to a date, an index is searched by the first alone.
   const telling = parts
+    .flatMap(part => part.joined ?? part)
     .filter(part => part.text !== 'TRUE')
     .sort((one, other) => Number(looksFirst(other)) - Number(looksFirst(one)))
   if (!telling.length) return exact ? all : undecided
@@ -141,6 +145,7 @@ function and(parts: Where[]): Where {
     text: telling.map(part => part.text).join(' AND '),
     args: telling.flatMap(part => part.args),
     exact,
+    joined: telling,
     ...(holds && { holds }),
   }
 }
