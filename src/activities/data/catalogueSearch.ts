@@ -27,7 +27,10 @@ export const catalogueSearches = {
   /** What was sown on these fields: {value: the activity's id, label: crop and day}. */
   searchLandAreaCrops: method('Orvana_Activities_SearchLandAreaCrops', {
     args: [
-      record({ land_areas: list(record(optional)).optional(), land_areas_groups: list(record(optional)).optional() }),
+      record({
+        land_areas: list(record(optional)).max(2000).optional(),
+        land_areas_groups: list(record(optional)).optional(),
+      }),
     ],
     ...searching,
     gives: as<{ results: { value: string; label: string }[] }>(),

@@ -1,3 +1,4 @@
+import { chosen } from '../../core/data/schemas/defs.ts'
 import { Units } from '../../core/data/units.ts'
 import { idOrIds } from '../../fields/data/ids.ts'
 import { anything, as, flag, free, list, method, number, record, text } from '../../platform/data.ts'
@@ -7,14 +8,13 @@ import { changeType } from './changingType.ts'
 import { withoutRepeated } from './joinedInputs.ts'
 import { EDIT_ACTIVITIES } from './rights.ts'
 import { type ActivityEdits, allWritable, mustHaveLand, saveActivity, writable } from './saving.ts'
-import { ActivityInputSchema } from './schemas/inputs.ts'
+import { ActivityInputsSchema } from './schemas/inputs.ts'
 import { consumed } from './schemas/works.ts'
 
 const writing = { may: EDIT_ACTIVITIES } as const
 const onServer = { ...writing, on: 'server' } as const
 
 export const listed = (ids: string | readonly string[]): readonly string[] => (typeof ids === 'string' ? [ids] : ids)
-const ids = () => list(text())
 
 const [L_BULK_EVERY, L_BULK_ALL] = ['L_BULK_EVERY', 'L_BULK_ALL']
 const FUEL_UNITS = [...Units.LIQUID_LITER.map(unit => unit.value), L_BULK_EVERY, L_BULK_ALL]
@@ -70,7 +70,7 @@ export const writingMethods = {
         id: text(),
         torso: free<ActivityDraft>(),
         /** Hectares by fields, as pairs. */
-        land_areas: list(anything<readonly [string, number]>()).optional(),
+        land_areas: list(anything<readonly [string, number]>()).max(2000).optional(),
         replaceInputs: flag().optional(),
         /** This record's share of amounts that were entered for several. */
         ratio: number().min(0).optional(),
@@ -87,14 +87,14 @@ export const writingMethods = {
   }),
 
   changeActivitiesType: method('Kelmora_Activities_ChangeActivitiesType', {
-    args: [record({ ids: ids(), ...typeChange })],
+    args: [record({ ids: chosen(), ...typeChange })],
     ...writing,
     run: ({ ids, activityType, secondaryType }): TypeChange[] =>
       [...new Set(ids)].map(id => changeType(id, activityType, kindOf(secondaryType))),
   }),
 
   updateInputs: method('Kelmora_Activities_UpdateInputs', {
-    args: [record({ ids: ids(), inputs: list(ActivityInputSchema), replaceInputs: flag().optional() })],
+    args: [record({ ids: chosen(), inputs: ActivityInputsSchema, replaceInputs: flag().optional() })],
     clean: true,
     ...writing,
     run({ ids, inputs: given, replaceInputs }): void {
@@ -108,6 +108,7 @@ export const writingMethods = {
     },
   }),
 
+  /** Answers how many there were: those that somebody has deleted meanwhile are left out. */
   archiveActivity: method('Kelmora_Activities_ArchiveActivity', {
     args: [
       record({
@@ -118,7 +119,10 @@ export const writingMethods = {
       }),
     ],
     ...writing,
-    run: ({ id, returnFromArchive, known }): void => archive(listed(id), !!returnFromArchive, known),
+    run({ id, returnFromArchive, known }): number {
+      archive(listed(id), !!returnFromArchive, known)
+      return listed(id).length
+    },
   }),
 
   removeActivity: method('Kelmora_Activities_RemoveActivity', {
@@ -145,13 +149,13 @@ export const writingMethods = {
   }),
 
   mergeActivities: method('Kelmora_Activities_MergeActivities', {
-    args: [record({ ids: ids() })],
+    args: [record({ ids: chosen() })],
     ...onServer,
     gives: as<void>(),
   }),
   /** The record that merging would make. Fails as merging would, and changes nothing. */
   previewMerge: method('Orvana_Activities_PreviewMerge', {
-    args: [record({ ids: ids() })],
+    args: [record({ ids: chosen() })],
     ...onServer,
     gives: as<MergePreview>(),
   }),
@@ -170,20 +174,20 @@ export const writingMethods = {
   }),
 
   submitActivitiesFuel: method('Kelmora_Activities_SubmitActivitiesFuel', {
-    args: [record({ ids: ids(), consumed: consumed(), unit: unit() })],
+    args: [record({ ids: chosen(), consumed: consumed(), unit: unit() })],
     ...writing,
     run: ({ ids, consumed, unit }): void => new Set(ids).forEach(_id => setFuel({ _id, consumed, unit })),
   }),
 
   /** Shares litres among records by their hectares, or gives each the same. */
   submitActivitiesFuelAreaRelative: method('Kelmora_Activities_SubmitActivitiesFuelAreaRelative', {
-    args: [record({ ids: ids(), consumed: consumed(), unit: unit() })],
+    args: [record({ ids: chosen(), consumed: consumed(), unit: unit() })],
     ...onServer,
     gives: as<void>(),
   }),
 
   getActivitiesFuelAreaRelativeConsumptions: method('Kelmora_Activities_GetActivitiesFuelAreaRelativeConsumptions', {
-    args: [record({ ids: ids(), consumed: number(), km: flag().optional() })],
+    args: [record({ ids: chosen(), consumed: number(), km: flag().optional() })],
     ...onServer,
     gives: as<Record<string, number>>(),
   }),

@@ -1,3 +1,4 @@
+import { chosen } from '../../core/data/schemas/defs.ts'
 import {
   anything,
   as,
@@ -222,7 +223,7 @@ export const activityQuestions = {
     gives: as<number>(),
   }),
   getDistinctLandAreas: method('Kelmora_Activities_GetDistinctLandAreas', {
-    args: [ids()],
+    args: [chosen()],
     ...reading,
     gives: as<string[]>(),
   }),
@@ -294,10 +295,10 @@ export const activityQuestions = {
   getCoveredArea: method('Orvana_Activities_GetCoveredArea', { args: [text()], ...reading, gives: as<number>() }),
 
   /** All of them are the caller's own work. */
-  isMy: method('Kelmora_Activities_IsMy', { args: [record({ ids: ids() })], ...reading, gives: as<boolean>() }),
+  isMy: method('Kelmora_Activities_IsMy', { args: [record({ ids: chosen() })], ...reading, gives: as<boolean>() }),
   /** One of them at least has been confirmed by its worker. */
   isUserConfirmed: method('Kelmora_Activities_IsUserConfirmed', {
-    args: [record({ ids: ids() })],
+    args: [record({ ids: chosen() })],
     ...reading,
     on: 'reader',
     gives: as<boolean>(),

@@ -7,7 +7,17 @@ import { Fields } from '../../fields/data/fieldRecords.ts'
 import { MImplements } from '../../machines/data/implementRecords.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
 import { Departments } from '../../people/data/departments.ts'
-import { type AnyRecord, currentCaller, Failure, owned, record, same, t, unauthorized } from '../../platform/data.ts'
+import {
+  type AnyRecord,
+  currentCaller,
+  Failure,
+  owned,
+  record,
+  same,
+  type Selector,
+  t,
+  unauthorized,
+} from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import { closedSince } from './closing.ts'
@@ -101,7 +111,7 @@ function tidy(given: ActivityDraft, stored: Activity | undefined): ActivityDraft
 }
 
 const peopleOf = ({ driver_id, coworkers, assignees }: ActivityDraft) =>
-  [driver_id, ...(coworkers ?? []), ...(assignees ?? [])].filter(id => !!id) as string[]
+  [...new Set([driver_id, ...(coworkers ?? []), ...(assignees ?? [])])].filter(id => !!id) as string[]
 
 /** What a work names of a farm's land, machines and stores. Another farm's would get its litres and its moves. */
 const belongings = [
@@ -138,10 +148,10 @@ function mustBeOurs(work: ActivityDraft, stored?: Activity): void {
     throw new Failure('incorect_form', 'activities.form.unknownPerson')
   for (const { of, namedBy } of belongings) {
     const before = new Set(stored && namedBy(stored))
-    const added = namedBy(work).filter(id => id && !before.has(id)) as string[]
+    const added = [...new Set(namedBy(work))].filter(id => id && !before.has(id)) as string[]
     // selects offer "unknown" and "none" too, which are no records
-    if (added.some(id => !of.findOne(owned(id)) && of.findOne(id)))
-      throw new Failure('incorect_form', 'common.notFound')
+    const there = (asked: Selector) => (added.length ? of.find(asked).count() : 0)
+    if (there({ _id: { $in: added } }) > there(owned(added))) throw new Failure('incorect_form', 'common.notFound')
   }
 }
 

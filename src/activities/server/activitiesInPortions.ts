@@ -1,8 +1,9 @@
 import { addDays } from '../../core/data/dates.ts'
 import { currentCaller, type Options, ownedWhere, type Selector } from '../../platform/data.ts'
-import { turn } from '../../platform/server.ts'
+import { inPortions as portionsOf, turn } from '../../platform/server.ts'
 import { Activities, type Activity } from '../data/activities.ts'
 import { all } from '../data/filterQuery.ts'
+import { visible } from '../data/rights.ts'
 
 /** So many works are read at once, in a few milliseconds. */
 const PORTION = 300
@@ -41,6 +42,14 @@ export async function* inPortions(
     begin = end
     await turn()
   }
+}
+
+/** Of these works the ones that the caller may see; somebody may have chosen thousands. */
+export async function chosenWorks(ids: readonly string[], fields: Options['fields']): Promise<Readonly<Activity>[]> {
+  const found: Readonly<Activity>[] = []
+  for await (const some of portionsOf([...new Set(ids)], { items: PORTION }))
+    found.push(...Activities.find(visible({ _id: { $in: [...some] } }), { fields }).frozen())
+  return found
 }
 
 /** A month after the other: to count works takes less than to find where a portion ends. */

@@ -1,9 +1,11 @@
-import { owned } from '../../platform/data.ts'
-import { answer, inPortions, inTurns, transact } from '../../platform/server.ts'
-import { Activities, ActivitiesApi } from '../data/activities.ts'
+import { currentCaller, owned, unauthorized, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
+import { answer, asUser, inPortions, inTurns, transact } from '../../platform/server.ts'
+import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
 import { archive, Losses, mustGoWithWhole, remove, restore, writableOrArchived } from '../data/archiving.ts'
+import { all } from '../data/filterQuery.ts'
 import { listed } from '../data/methods.ts'
-import { isGone, writable } from '../data/saving.ts'
+import { EDIT_ACTIVITIES, visible } from '../data/rights.ts'
+import { gone, isGone, writable } from '../data/saving.ts'
 import { tryOnly } from './tryOnly.ts'
 
 // Whoever selects all pages of a list changes thousands of works at once. In one transaction these would keep everybody
@@ -31,10 +33,14 @@ export async function changeEach<R>(given: Ids, change: (ids: Ids) => R): Promis
 
 async function changeInPortions<R>(ids: Ids, change: (id: string) => R): Promise<(R | undefined)[]> {
   const outcomes: (R | undefined)[] = []
+  function changeSome(portion: Iterable<string>) {
+    if (!EDIT_ACTIVITIES.some(userIsInRoleOrIsCompanyAdmin)) throw unauthorized()
+    for (const id of portion) outcomes.push(unlessGone(() => change(id)))
+  }
+  const { userId } = currentCaller()
+  // a call knows its caller's rights from its beginning, and he may have been dismissed since
   for await (const portion of inPortions(ids, { ms: PORTION }))
-    transact(() => {
-      for (const id of portion) outcomes.push(unlessGone(() => change(id)))
-    })
+    asUser(userId, () => transact(() => changeSome(portion)))
   return outcomes
 }
 
@@ -67,23 +73,39 @@ answer(updateInputs, async given => {
   await changeEach(given.ids, ids => updateInputs.run!({ ...given, ids: [...ids] }))
 })
 
+/** Without what was deleted since it was chosen, maybe by the same change, which was broken off. */
+function stillThere(id: string | Ids): string[] {
+  const chosen = [...new Set(listed(id))]
+  const there = new Set(Activities.find(all(owned(chosen), visible()), { fields: { _id: 1 } }).map(({ _id }) => _id))
+  if (!there.size) throw gone()
+  return chosen.filter(each => there.has(each))
+}
+
 answer(ActivitiesApi.removeActivity, async ({ id }) => {
-  const ids = new Set(listed(id))
-  if (ids.size <= FEW) return transact(() => remove([...ids]))
-  for await (const each of inTurns(ids)) for (const work of writableOrArchived([each])) mustGoWithWhole(work, ids)
-  await changeInPortions([...ids], each => Activities.remove(each))
+  const ids = stillThere(id)
+  if (ids.length <= FEW) return transact(() => remove(ids))
+  const together = new Set(ids)
+  const judge = (each: string) => writableOrArchived([each]).forEach(work => mustGoWithWhole(work, together))
+  for await (const each of inTurns(ids)) unlessGone(() => judge(each))
+  await changeInPortions(ids, each => writableOrArchived([each]).forEach(({ _id }) => Activities.remove(_id)))
 })
 
 answer(ActivitiesApi.archiveActivity, async ({ id, returnFromArchive: isBack, known }) => {
-  const ids = [...new Set(listed(id))]
-  if (ids.length <= FEW && !(isBack && bringMany(ids))) return transact(() => archive(ids, !!isBack, known))
+  const ids = stillThere(id)
+  if (ids.length <= FEW && !(isBack && bringMany(ids))) {
+    transact(() => archive(ids, !!isBack, known))
+    return ids.length
+  }
   const losses = new Losses()
-  for await (const each of inTurns(ids)) {
+  function judge(each: string) {
     const [work] = writableOrArchived([each])
     if (isBack && (work?.merged_to || work?.merged_from?.length)) tryOnly(() => restore(each, losses))
   }
+  for await (const each of inTurns(ids)) unlessGone(() => judge(each))
   losses.mustBeKnown(known)
-  await changeInPortions(ids, each => (isBack ? restore(each, new Losses()) : archive([each], false)))
+  const change = ({ _id }: Activity) => (isBack ? restore(_id, new Losses()) : archive([_id], false))
+  await changeInPortions(ids, each => writableOrArchived([each]).forEach(change))
+  return ids.length
 })
 
 /** More works than one transaction may change: whoever takes a part of a merged work out of the archive takes out all parts. */

@@ -4,7 +4,7 @@ import '../../eagri/server/index.ts'
 import '../../fields/server/index.ts'
 import '../../machines/server/index.ts'
 import '../../stores/server/index.ts'
-import type { Selector } from '../../platform/data.ts'
+import { type Selector, Users } from '../../platform/data.ts'
 import { asUser, transact } from '../../platform/server.ts'
 import { type Client, testServer, turnsDuring } from '../../platform/testing.ts'
 import { Activities, type Activity, type ActivityDraft } from '../data/activities.ts'
@@ -205,7 +205,7 @@ test.each<[what: string, name: string, given: (ids: string[]) => object, Selecto
   ['come back', 'ArchiveActivity', id => ({ id, returnFromArchive: true }), { archived: null }],
   ['are deleted', 'RemoveActivity', id => ({ id }), { _id: { $exists: true } }],
 ])(
-  'works that %s by the hundred let others in between, and one that is not there leaves all as they were',
+  'works that %s by the hundred let others in between, and one that is not there leaves all as they were, or goes unnoticed',
   async (what, name, given, changed) => {
     const from_date = new Date(2025, 5, 5, 8)
     const work = { activity_type: 'fertilizing', from_date, to_date: from_date, land_areas: luh, note: what }
@@ -221,10 +221,30 @@ test.each<[what: string, name: string, given: (ids: string[]) => object, Selecto
         () => jana.call(`Kelmora_Activities_${name}`, given(ids)),
         () => seen.add(count()),
       )
-    await expect(change([...ids, 'gone'])).rejects.toMatchObject({ error: 'activity.not_saved' })
-    expect([...seen]).toEqual([before])
-    await change(ids)
+    const isPutAside = name === 'ArchiveActivity' || name === 'RemoveActivity'
+    if (!isPutAside) {
+      await expect(change([...ids, 'gone'])).rejects.toMatchObject({ error: 'activity.not_saved' })
+      expect([...seen]).toEqual([before])
+    }
+    await change(isPutAside ? [...ids, 'gone'] : ids)
     expect(count()).toBe(what === 'are deleted' ? 0 : ids.length)
     expect(seen.size).toBeGreaterThan(3)
   },
 )
+
+test.each(['ArchiveActivity', 'RemoveActivity'])('%s stops where a colleague loses his right', async name => {
+  const { companyId = '' } = Users.findOne(jana.userId)!
+  const roles = { [companyId]: ['companyUser', 'activities.edit'] }
+  const petr = await server.person(`${name}@farma.cz`, { companyId, roles })
+  const from_date = new Date(2025, 6, 6, 8)
+  const work = { activity_type: 'tilling', from_date, to_date: from_date, note: name, archived: null }
+  const id = asUser(jana.userId, () =>
+    transact(() => Array.from({ length: 150 }, () => Activities.direct.insert(work))),
+  )
+  const left = () => Activities.find({ note: name, archived: null }).count()
+  const dismiss = () => left() < id.length && Users.update(petr.userId, { $set: { roles: { [companyId]: [] } } })
+  const change = () => petr.call(`Kelmora_Activities_${name}`, { id })
+  await expect(turnsDuring(change, dismiss)).rejects.toMatchObject({ error: 601 })
+  expect(left()).toBeGreaterThan(0)
+  expect(left()).toBeLessThan(id.length)
+})

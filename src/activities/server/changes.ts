@@ -2,14 +2,13 @@ import { Units } from '../../core/data/units.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { Failure } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
-import { Activities, ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
+import { ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
 import { denormalize } from '../data/denormalize.ts'
 import { addInputs, type ActivityInput, shared } from '../data/joinedInputs.ts'
-import { visible } from '../data/rights.ts'
 import { keptFor, saveActivity, turnedByForm, writable } from '../data/saving.ts'
-import { ActivityInputSchema } from '../data/schemas/inputs.ts'
+import { ActivityInputsSchema } from '../data/schemas/inputs.ts'
 import { sharedOut } from '../data/amountShares.ts'
-import { list } from '../../platform/data.ts'
+import { chosenWorks } from './activitiesInPortions.ts'
 import { changeEach } from './bulkChanges.ts'
 
 answer(ActivitiesApi.updateActivity, ({ id, torso, land_areas: worked = [], replaceInputs, ratio }) =>
@@ -48,12 +47,10 @@ function withData(stored: Activity['activity_data'], given: NonNullable<Activity
   }
 }
 
-const Inputs = list(ActivityInputSchema)
-
 function inputsOf(work: Activity, entered: ActivityDraft['inputs'], replace: boolean, ratio: number): ActivityInput[] {
   let inputs: ActivityInput[]
   try {
-    inputs = Inputs.clean(entered)
+    inputs = ActivityInputsSchema.clean(entered)
   } catch (fault) {
     const { reason, details } = fault as { reason?: string; details?: unknown }
     throw new Failure('incorect_form', reason, details)
@@ -63,9 +60,8 @@ function inputsOf(work: Activity, entered: ActivityDraft['inputs'], replace: boo
 }
 
 /** Parts of one, by hectares or by the way driven; equal ones where there are none. */
-function sharesOf(ids: readonly string[], byDistance = false): Map<string, number> {
-  const fields = { archived: 1, distance: 1, 'land_areas.covered_area': 1 } as const
-  const works = Activities.find(visible({ _id: { $in: [...ids] } }), { fields }).frozen()
+async function sharesOf(ids: readonly string[], byDistance = false): Promise<Map<string, number>> {
+  const works = await chosenWorks(ids, { archived: 1, distance: 1, 'land_areas.covered_area': 1 })
   // what can't be changed any more would keep its part from the others
   const archived = new Set(works.flatMap(work => (work.archived ? [work._id] : [])))
   const weights = new Map(
@@ -78,15 +74,15 @@ function sharesOf(ids: readonly string[], byDistance = false): Map<string, numbe
   return new Map(ids.map(id => [id, whole ? (weights.get(id) ?? 0) / whole : equal(id)]))
 }
 
-answer(ActivitiesApi.getActivitiesFuelAreaRelativeConsumptions, ({ ids, consumed, km }) =>
-  Object.fromEntries([...sharesOf(ids, !!km)].map(([id, share]) => [id, share * consumed])),
+answer(ActivitiesApi.getActivitiesFuelAreaRelativeConsumptions, async ({ ids, consumed, km }) =>
+  Object.fromEntries([...(await sharesOf(ids, !!km))].map(([id, share]) => [id, share * consumed])),
 )
 
 answer(ActivitiesApi.submitActivitiesFuelAreaRelative, async ({ ids, consumed, unit }) => {
   if (unit === Units.L_HA.value || unit === 'L_BULK_EVERY')
     await changeEach(ids, some => ActivitiesApi.submitActivitiesFuel.run!({ ids: [...some], consumed, unit }))
   else if (unit === 'L_BULK_ALL') {
-    const litres = sharedOut(consumed, sharesOf(ids))
+    const litres = sharedOut(consumed, await sharesOf(ids))
     const fuel = (_id: string) =>
       ActivitiesApi.submitActivityFuel.run!({ _id, consumed: litres.get(_id)!, unit: Units.L.value })
     await changeEach(ids, some => some.forEach(fuel))

@@ -54,12 +54,12 @@ answer(ActivitiesApi.getCropsOfFields, async ({ fieldIds, fromDate, toDate, stor
   const treatedCrops = () =>
     PlantsProtectionsReportApi.getTreatedCrops.call({ fieldIds, at: fromDate, land_areas, ...broughtBy(work), ...kind })
   // a harvest may come after the entry of its crop, which the books know only once it is written down
-  const inBooks = activity_type === ActivityType.HARVESTING ? {} : await treatedCrops()
+  const inBooks = new Map(activity_type === ActivityType.HARVESTING ? [] : Object.entries(await treatedCrops()))
   const harvests = fieldIds.length ? harvestsBefore(fromDate, fieldIds) : []
   const cropOn = cropsDuring(work, fieldIds, userId)
   const crops: Record<string, CropThere> = {}
   for await (const id of inTurns(new Set(fieldIds))) {
-    const inBook = inBooks[id]
+    const inBook = inBooks.get(id)
     const [first] = inBook ?? []
     const ofBook = first && FieldCrops.findOne(ownedWhere({ _id: first._id }))
     const standing = ofBook && ofBook.valid_from <= fromDate ? undefined : cropOn(id)

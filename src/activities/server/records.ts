@@ -9,7 +9,7 @@ import { all, live, onFields } from '../data/filterQuery.ts'
 import { confirmed, notPlanned } from '../data/finderQueries.ts'
 import { getLastActivityOfField } from '../data/lastOnField.ts'
 import { visible } from '../data/rights.ts'
-import { countInPortions } from './activitiesInPortions.ts'
+import { chosenWorks, countInPortions } from './activitiesInPortions.ts'
 
 const named = (ids: readonly string[]) => visible({ _id: { $in: [...ids] } })
 
@@ -36,10 +36,10 @@ answer(ActivitiesApi.getById, id => {
   }
 })
 
-answer(
-  ActivitiesApi.getDistinctLandAreas,
-  ids => Activities.distinct('land_areas.land_area_id', named(ids)) as string[],
-)
+answer(ActivitiesApi.getDistinctLandAreas, async ids => {
+  const works = await chosenWorks(ids, { 'land_areas.land_area_id': 1 })
+  return [...new Set(works.flatMap(({ land_areas = [] }) => land_areas.map(({ land_area_id }) => land_area_id)))]
+})
 answer(ActivitiesApi.getCoveredArea, id => computeActivityCompleteArea(Activities.findOne(visible({ _id: id }))))
 
 answer(ActivitiesApi.isMy, ({ ids }) => {

@@ -220,10 +220,11 @@ export const bulkActions = {
 
   async bulkArchive(context: ActivitiesContext): Promise<boolean> {
     const id = [...context.state.selected]
-    const isDone = await done(ActivitiesApi.archiveActivity.call({ id }), Complaints.notArchived)
+    const archiving = ActivitiesApi.archiveActivity.call({ id })
+    const isDone = await done(archiving, Complaints.notArchived)
     if (isDone) {
       end(context)
-      feedbackWithUndo('activities.list.archived', () => takeBack(id), { count: id.length })
+      feedbackWithUndo('activities.list.archived', () => takeBack(id), { count: await archiving })
     }
     return isDone
   },

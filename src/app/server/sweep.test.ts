@@ -138,6 +138,41 @@ function valueFor(field: AnyField, id: string): unknown {
   }
 }
 
+/** Rows in one list that a method takes. Whoever allows more tries first how long others wait for it. */
+const MOST_ROWS = 2000
+const MORE_ROWS: Record<string, number> = {
+  Cuzk_Plats_GetPlatsByCodes: 5000,
+  Ekosoft_Ekosoft_TakeBackExported: 10_000,
+  Orvana_CropPlan_FindOverlays: 20_000,
+  Orvana_CustomObjects_CreateCustomObject: 10_000,
+  Orvana_CustomObjects_UpdateCustomObject: 10_000,
+  Orvana_Eagri_ImportEPH: 10_000,
+  Orvana_Rentals_GetSameLeases: 3000,
+  Orvana_Rentals_KeepTaxReturnDraft: 5000,
+  Orvana_Rentals_SubmitRental: 3000,
+  Orvana_Reports_MarkActivitiesAsExported: 10_000,
+}
+
+function mostRows({ kind, rules }: AnyField): number {
+  const { inner = {}, max = 0 } = rules
+  const own = kind === 'list' && inner.$!.kind !== 'text' ? Number(max) : 0
+  return Math.max(own, ...Object.values(inner).map(mostRows))
+}
+
+test('no method takes more rows than were tried', () => {
+  const most = [...methods].map(([name, { args }]) => [name, Math.max(0, ...args.map(mostRows))] as const)
+  expect(Object.fromEntries(most.filter(([, rows]) => rows > MOST_ROWS))).toEqual(MORE_ROWS)
+})
+
+test.each([
+  ['Orvana_Activities_GetCropsOfFields', { fieldIds: ['a'], fromDate: new Date(8.64e15), toDate: new Date(8.64e15) }],
+  ['Orvana_FieldCrops_GetCropsCoverages', { season: 1e15 }],
+  ['Orvana_FieldCrops_GetCropsCoverages', { validIn: new Date(-8.64e15) }],
+  ['Orvana_CropPlan_OfSeason', ['a'], 275_761],
+])('%s refuses a time that no calendar has', async (name, ...asked) => {
+  expect(await settle(neighbour.call(name, ...asked))).toMatchObject({ error: 501 })
+})
+
 const settle = (call: Promise<unknown>) =>
   call.then(
     result => ({ result, error: undefined }),

@@ -1,7 +1,8 @@
+import { season } from '../../core/data/schemas/defs.ts'
 import type { FieldCrop, SentCrop } from '../../fields/data/fieldCrops.ts'
 import { EDIT_CROPS, SEE_FIELDS } from '../../fields/data/permissions.ts'
 import type { EditedCrop } from './edits.ts'
-import { as, date, free, list, method, record, text, whole } from '../../platform/data.ts'
+import { as, date, free, list, method, record, text } from '../../platform/data.ts'
 
 /** For each of the crops why it was refused, in the server's words; null once it is done. */
 type Refusals = (string | null)[]
@@ -45,7 +46,7 @@ export const CropPlanApi = {
   }),
   /** What grows on the fields in a season, a group's crop with each of them. */
   ofSeason: method('Orvana_CropPlan_OfSeason', {
-    args: [list(text()).max(20_000), whole()],
+    args: [list(text()).max(20_000), season()],
     may: SEE_FIELDS,
     on: 'server',
     gives: as<{ fieldId: string; fieldCrop: FieldCrop }[]>(),

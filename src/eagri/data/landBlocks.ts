@@ -19,6 +19,9 @@ const Filters = record({
   skip: whole().min(0).optional(),
 }).open()
 
+/** Whole fields come back from the editor, of which `ListedField` is taken. No block is divided into nearly as many. */
+const listOfBlock = list(free()).max(200)
+
 /** What the editor of a block may say of a field: owner, record and outline are the server's business. */
 export const ListedField = FieldsSchema.pick('_id', 'name', 'size', 'valid_from', 'valid_to', 'water_length').partial()
 export type ListedField = ReturnType<typeof ListedField.clean>
@@ -50,15 +53,14 @@ export const EagriLandAreasApi = {
   }),
 
   updateFields: method('Orvana_EagriLandAreas_UpdateFieldsByList', {
-    // whole fields come back from the editor, of which `ListedField` is taken
     args: [
       record({
         code: text(),
         square: text(),
-        fields: list(free()),
+        fields: listOfBlock,
         validIn: date().optional(),
         /** The fields as they were when editing began. */
-        before: free<{ fields?: Record<string, unknown>[] }>().optional(),
+        before: record({ fields: listOfBlock.optional() }).open().optional(),
         /** From when fields have other hectares. Without it these were wrong, also in the past. */
         resizedSince: date().optional(),
       }),

@@ -1,3 +1,4 @@
+import { season } from '../../core/data/schemas/defs.ts'
 import {
   as,
   date,
@@ -15,7 +16,6 @@ import {
   type Selector,
   text,
   unchangedSince,
-  whole,
 } from '../../platform/data.ts'
 import { type FieldCrop, FieldCrops } from './cropRecords.ts'
 import { withLandOf } from './cropsBeside.ts'
@@ -280,7 +280,7 @@ export const cropQuestions = {
   coverages: method('Orvana_FieldCrops_GetCropsCoverages', {
     args: [
       record({
-        season: whole().optional(),
+        season: season().optional(),
         validIn: date().optional(),
         customer_cid: text().optional(),
         cultures: list(text()).optional(),

@@ -1,3 +1,4 @@
+import { season } from '../../core/data/schemas/defs.ts'
 import {
   type Doc,
   date,
@@ -22,7 +23,7 @@ export const UserFiltersSchema = record({
   /** "0" asks for fields without a crop. */
   search_crop_id: text().max(100).optional(),
   /** With a crop: the fields that have it in this season, whatever the day. */
-  season: whole().optional(),
+  season: season().optional(),
   /** Only fields where two crops hold at once. */
   crops_overlay: flag().optional(),
   customer_cid: text().max(100).optional(),

@@ -1,3 +1,4 @@
+import { chosen } from '../../core/data/schemas/defs.ts'
 import type { LandStats } from '../../core/data/landBlocks.ts'
 import { as, date, flag, free, list, method, number, record, text } from '../../platform/data.ts'
 import type { LandBelow } from './countedTwice.ts'
@@ -25,7 +26,7 @@ export interface FieldsPage {
 export const fieldQuestions = {
   getFieldsForSelect: method('Orvana_Fields_GetFieldsForSelect', { args: [], ...reading, gives: as<Field[]>() }),
   getFieldsByIds: method('Orvana_Fields_GetFieldsByIds', {
-    args: [record({ ids: list(text()) })],
+    args: [record({ ids: chosen() })],
     ...reading,
     gives: as<Field[]>(),
   }),
@@ -48,7 +49,7 @@ export const fieldQuestions = {
     gives: as<FieldWithCrop | undefined>(),
   }),
   getByIds: method('Orvana_Fields_GetByIds', {
-    args: [list(text()), date().optional()],
+    args: [chosen(), date().optional()],
     ...reading,
     gives: as<FieldWithCrop[]>(),
   }),
@@ -62,7 +63,7 @@ export const fieldQuestions = {
   }),
   /** What the land of these fields was before it was divided or joined, the latest first, and how much of each is theirs. */
   getFormerLand: method('Orvana_Fields_GetFormerLand', {
-    args: [list(text())],
+    args: [chosen()],
     ...reading,
     gives: as<{ _id: string; share: number }[]>(),
   }),

@@ -1,3 +1,4 @@
+import { chosen } from '../../core/data/schemas/defs.ts'
 import { FieldHelpers } from '../../core/data/fieldHelpers.ts'
 import {
   anything,
@@ -38,7 +39,6 @@ export { validAt } from './validity.ts'
 
 const onlyId = record({ _id: text().optional() })
 const editing = { may: 'fields.edit', refused: Refusals.edit } as const
-const ids = () => list(text())
 /** What the changed fields were when editing began: who saves second is told, and chooses. */
 const before = () => free<Partial<Field>>().optional()
 
@@ -66,7 +66,7 @@ export const FieldsApi = {
     ALL_REPORT: publication('Orvana_Fields_AllReport', { may: SEE_FIELDS }),
     ALL_CROPS: publication('Orvana_Fields_AllCrops', { may: SEE_FIELDS }),
     ALL_POLYGON: publication('Orvana_Fields_AllPolygon', {
-      args: [record({ validIn: date().optional(), ids: ids().optional() }).optional()],
+      args: [record({ validIn: date().optional(), ids: chosen().optional() }).optional()],
       may: SEE_FIELDS,
     }),
     /** What lists say of a field, without its outline. */
@@ -163,7 +163,7 @@ export const FieldsApi = {
 
   /** Archives the land of customers, named by their registration numbers; of persons by their ids in the land registry. */
   removeFields: method('Orvana_Fields_RemoveFields', {
-    args: [record({ cids: ids(), users: ids().optional() })],
+    args: [record({ cids: list(text()), users: list(text()).optional() })],
     clean: true,
     ...editing,
     run({ cids, users = [] }) {
@@ -245,7 +245,7 @@ export const FieldsApi = {
   }),
 
   getSelectOptions: method('Orvana_Fields_GetSelectOptions', {
-    args: [record({ list: ids().optional() })],
+    args: [record({ list: chosen().optional() })],
     clean: true,
     may: PICK_FIELDS,
     run({ list }) {

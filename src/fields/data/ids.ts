@@ -1,3 +1,4 @@
+import { MOST_CHOSEN } from '../../core/data/schemas/defs.ts'
 import { anything } from '../../platform/data.ts'
 
 const isIds = (value: unknown) =>
@@ -5,7 +6,9 @@ const isIds = (value: unknown) =>
 
 /** An id or a list of them; an operator record in its place would reach other documents. */
 export const idOrIds = () =>
-  anything<string | readonly string[]>().check(value => isIds(value) || 'common.badArguments')
+  anything<string | readonly string[]>()
+    .max(MOST_CHOSEN)
+    .check(value => isIds(value) || 'common.badArguments')
 
 export const asList = (ids: string | readonly string[] | null | undefined): string[] | undefined =>
   ids === null || ids === undefined ? undefined : typeof ids === 'string' ? [ids] : [...ids]

@@ -7,7 +7,7 @@ import { type Fault, told } from './messages.ts'
 import { memberAt } from './paths.ts'
 import { isHuge } from './rows.ts'
 import { brokenRules, isRuled } from './rules.ts'
-import { largest } from './sizes.ts'
+import { isOnCalendar, largest } from './sizes.ts'
 
 /** More than anybody reads; a huge wrong value must not cost a message for each of its parts. */
 const mostDetails = 100
@@ -42,6 +42,7 @@ function parsed(type: z.ZodMiniType, value: unknown): { data?: unknown; issues: 
 }
 
 const types = new WeakMap<AnyField, z.ZodMiniType>()
+const onCalendar = z.refine<Date>(isOnCalendar, { params: { type: 'badDate' } })
 
 /** Built when a schema is first used: a program declares hundreds and starts with a few. */
 function typeOf(field: AnyField): z.ZodMiniType {
@@ -71,7 +72,7 @@ function builtType(field: AnyField): z.ZodMiniType {
     case 'whole':
       return z.int().check(...given([...range, choice]))
     case 'date':
-      return z.date().check(...given([...range, choice]))
+      return z.date().check(...given([...range, onCalendar, choice]))
     case 'flag':
       return z.boolean().check(...given([choice]))
     case 'list':

@@ -120,7 +120,7 @@ test.each<[AnyField, unknown, string[]]>([
   [record({}), { a: 1 }, ['a keyNotInSchema: a není povolené schématem']],
   [record({ a: number() }).open(), { a: 1, b: { c: 2 } }, []],
   [anything(), null, [' required:  je povinný údaj']],
-  [anything(), Array(10_001).fill('a'), [' maxCount: Nesmí být vícekrát než 10000']],
+  [anything(), Array(1001).fill('a'), [' maxCount: Nesmí být vícekrát než 1000']],
   [
     record({ from: number(), to: number().check((to, all: { from: number }) => to >= all.from || 'wrong.order') }),
     { from: 2, to: 1 },
@@ -212,7 +212,7 @@ test.each([
   const Row = record({ name, named, kinds: list(record({ name, named })).optional() })
   const Lists = record({ all: list(Row) })
   expect(Lists.faults({ all })).toMatchObject([{ name: 'all', type: 'maxCount' }])
-  expect(faults(Lists, { all })).toEqual(['all maxCount: Nesmí být vícekrát než 10000'])
+  expect(faults(Lists, { all })).toEqual(['all maxCount: Nesmí být vícekrát než 1000'])
   expect(looked).toBe(0)
 })
 

@@ -1,6 +1,6 @@
 import type { Activity } from '../../activities/data/activities.ts'
 import { dayOf, type Day } from '../../core/data/dates.ts'
-import { SchemaDefs } from '../../core/data/schemas/defs.ts'
+import { chosen, SchemaDefs } from '../../core/data/schemas/defs.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { as, collection, date, type Doc, list, method, number, record, text } from '../../platform/data.ts'
 import type { CropRow } from './commonRows.ts'
@@ -107,7 +107,13 @@ export const CropsReportCsv = collection('Kelmora.Reports.CropsReportCsv', Crops
 
 const texts = () => list(text()).optional()
 const day = () => date().optional()
-const asked = { eagriUserId: text().optional(), customer: text().optional(), from: day(), to: day(), fieldIds: texts() }
+const asked = {
+  eagriUserId: text().optional(),
+  customer: text().optional(),
+  from: day(),
+  to: day(),
+  fieldIds: chosen().optional(),
+}
 const asking = { may: 'evidences.view', on: 'server' } as const
 const SequenceFilters = record({
   ...asked,

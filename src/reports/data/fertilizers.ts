@@ -50,7 +50,9 @@ export const FieldsFertilizersReportApi = {
     args: [
       record({
         ...whichPart,
-        fields: list(record({ fieldId: text(), fieldCropId: text().optional(), covered_area: number().optional() })),
+        fields: list(
+          record({ fieldId: text(), fieldCropId: text().optional(), covered_area: number().optional() }),
+        ).max(2000),
       }),
     ],
     ...balance,

@@ -1,3 +1,4 @@
+import { chosen } from '../../core/data/schemas/defs.ts'
 import { date, list, number, record, text } from '../../platform/data.ts'
 
 /** A product that works must have used to be listed. */
@@ -18,7 +19,7 @@ export const cropBookFilters = {
   to: date().optional(),
   machineId: text().optional(),
   machinesIds: texts(),
-  fieldIds: texts(),
+  fieldIds: chosen().optional(),
   inputItems: list(ReportInputItem).optional(),
   cropNames: texts(),
 }

@@ -1,3 +1,4 @@
+import { chosen } from '../../core/data/schemas/defs.ts'
 import { type Lack } from '../../activities/data/lacking.ts'
 import { as, date, list, method, record, text } from '../../platform/data.ts'
 
@@ -19,7 +20,7 @@ export const LackingApi = {
         types: list(text()),
         from: date().optional(),
         to: date().optional(),
-        fieldIds: list(text()).optional(),
+        fieldIds: chosen().optional(),
       }),
     ],
     may: 'evidences.view',

@@ -1,13 +1,14 @@
+import { chosen } from '../../core/data/schemas/defs.ts'
 import { formatDateShort } from '../../core/data/formatting.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
-import { as, type Choice, date, list, method, record, t, text } from '../../platform/data.ts'
+import { as, type Choice, date, method, record, t } from '../../platform/data.ts'
 
 export type OfferedField = Pick<Field, '_id' | 'name' | 'valid_to' | 'land_area'>
 
 export const OfferedLandApi = {
   /** The land of a book's period, also what was sold or divided since, and the fields that are chosen already. */
   getLand: method('Orvana_Reports_GetLandOfPeriod', {
-    args: [record({ from: date().optional(), to: date().optional(), chosen: list(text()).optional() })],
+    args: [record({ from: date().optional(), to: date().optional(), chosen: chosen().optional() })],
     may: 'evidences.view',
     on: 'server',
     gives: as<OfferedField[]>(),

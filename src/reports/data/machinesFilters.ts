@@ -1,3 +1,4 @@
+import { chosen } from '../../core/data/schemas/defs.ts'
 import { ActivityFilterSchema } from '../../activities/data/schemas/filters.ts'
 import { date, type Doc, list, record, text } from '../../platform/data.ts'
 import { ReportInputItem } from './filters.ts'
@@ -17,7 +18,7 @@ export const MachineBookFilters = record({
   machineId: text().optional(),
   /** Goes before the single one. */
   machinesIds: texts(),
-  fieldIds: texts(),
+  fieldIds: chosen().optional(),
   inputItems: list(ReportInputItem).optional(),
   cropNames: texts(),
   /** True, false, or `ActivityFilters.ONLY_TRANSPORTS`. */

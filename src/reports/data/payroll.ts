@@ -86,15 +86,15 @@ export const PayrollLines = collection(
     /** Day, kind of work, machine and crop: which of the person's lines it is. */
     key: text().max(500),
     multiplication: text().allowed(MULTIPLICATIONS).optional(),
-    activities: list(EkosoftRowActivity),
+    activities: list(EkosoftRowActivity).max(10_000),
     /** The ids by which a work is known on whatever day, and in whatever record, it stands later. */
-    works: list(text()).optional(),
+    works: list(text()).max(10_000).optional(),
     /** What the works make of the line by themselves; of an exported one, what they made of it then. */
     work: free<PayrollLine>().optional(),
     /** Of each field that was corrected, what the works had made of it then. */
     corrected: free<{ [F in Corrected]?: PayrollLine[F] | null }>().optional(),
     /** What somebody had typed into lines that some of its works stood in before: waits until the line is saved anew. */
-    replaced: list(free<Partial<PayrollLine>>()).optional(),
+    replaced: list(free<Partial<PayrollLine>>()).max(10_000).optional(),
     /** Its work is in another month now, or nowhere: what was typed into the line waits for it, and nobody sees the line. */
     is_away: flag().optional(),
     /** Kč an hour that the farm keeps for the person himself. */
@@ -183,7 +183,7 @@ export const EkosoftExportApi = {
 
   /** All lines of a file at once. What is answered stands in it; `reason` is why the first of the others doesn't. */
   markActivitiesAsExported: method('Orvana_Reports_MarkActivitiesAsExported', {
-    args: [list(SeenLine).max(100_000)],
+    args: [list(SeenLine).max(10_000)],
     clean: true,
     may: () => maySeePayroll(),
     on: 'server',
@@ -205,7 +205,7 @@ export const EkosoftApi = {
    * of those that were refused is not.
    */
   takeBack: method('Ekosoft_Ekosoft_TakeBackExported', {
-    args: [list(ExportedLine).max(100_000)],
+    args: [list(ExportedLine).max(10_000)],
     clean: true,
     may: () => mayEditPayroll(),
     on: 'server',

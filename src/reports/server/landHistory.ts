@@ -34,9 +34,10 @@ export async function historyOf(
   which: Selector,
 ): Promise<History> {
   // a crop may have been sown a year before its harvest, and the land have lain bare for another
-  const since = `${Math.max(1972, yearIn(from)) - 2}-01-01`
+  const yearOf = (day: string) => Math.max(1972, yearIn(day))
+  const since = `${yearOf(from) - 2}-01-01`
   const lineage = lineageOf(fields)
-  const works = await worksDuring({ from: since, to: `${yearIn(to) + 1}-12-31` }, lineage.fields, which)
+  const works = await worksDuring({ from: since, to: `${yearOf(to) + 1}-12-31` }, lineage.fields, which)
   const crops = cropsOn(lineage, since, to, works)
   const grounds = new Map<string, Ground>()
   for (const field of lineage.fields) {

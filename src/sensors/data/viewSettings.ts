@@ -6,7 +6,7 @@ import { isAggType } from './measurements.ts'
 const step = () =>
   text()
     .max(100)
-    .pattern(/^[\w-]+$/)
+    .pattern(/^(?!__proto__$)[\w-]+$/)
 const names = () => list(text().max(200)).max(500)
 const ofUser = record({ _id: text() })
 const ofStation = record({ _id: text(), address: step() })

@@ -1,3 +1,4 @@
+import { chosen } from '../../core/data/schemas/defs.ts'
 import { list, record, type Selector, text } from '../../platform/data.ts'
 
 const ids = () => list(text()).optional()
@@ -12,7 +13,7 @@ export const StoreItemFiltersSchema = record({
   units: ids(),
   crops: ids(),
   fertilizers: ids(),
-  landAreas: ids(),
+  landAreas: chosen().optional(),
   plantsProtections: ids(),
 })
 

@@ -38,7 +38,8 @@ function sumOf(moves: readonly ItemMove[]): Stock {
 answer(ItemMovesApi.getItemMovesPage, ({ store_item_id, filters, page, itemsPerPage, sortBy, sortDesc }) => {
   currentCaller().unblock()
   const moves = ItemMoves.getItemMoves({ store_item_id, filters }).frozen() as readonly ItemMove[]
-  const valueOf = columns[sortBy?.[0] ?? '']?.()
+  const [column = ''] = sortBy ?? []
+  const valueOf = Object.hasOwn(columns, column) ? columns[column]?.() : undefined
   const rows = moves.map(move => ({ move, value: valueOf?.(move) }))
   const { items, totalItems } = pageOf(rows, { page, itemsPerPage, sortBy: valueOf && ['value'], sortDesc })
   const crops = new Map(moves.flatMap(move => (move.crop_areas ?? []).map(area => [area.crop_name, area])))

@@ -1,5 +1,5 @@
 import { date, type Doc, flag, free, list, number, record, text } from '../../../platform/data.ts'
-import { ActivityInputSchema, HarvestingSchema, MovingSchema, MovingToFieldSchema } from './inputs.ts'
+import { ActivityInputsSchema, HarvestingSchema, MovingSchema, MovingToFieldSchema } from './inputs.ts'
 import { ActivityLandAreaSchema, commonFields, landFields, ownership, trackedArea, workFields } from './works.ts'
 
 /** The soil is worked after fertilising, which the forms of that offer. */
@@ -22,11 +22,10 @@ export const ActivityDataSchema = record({
 })
 
 const StoredAreas = list(ActivityLandAreaSchema.extend(trackedArea)).max(2000)
-const StoredInputs = list(ActivityInputSchema)
 
 export interface LeftBehind {
   land_areas?: Doc<typeof StoredAreas> | undefined
-  inputs?: Doc<typeof StoredInputs> | undefined
+  inputs?: Doc<typeof ActivityInputsSchema> | undefined
 }
 
 /** An activity as it is stored, whatever its type. */

@@ -1,3 +1,4 @@
+import { chosen } from '../../../core/data/schemas/defs.ts'
 import { anything, date, type Doc, list, number, record, text, whole } from '../../../platform/data.ts'
 
 // Screens keep values of their own among their filters, and send all of them. What is declared here is taken, the rest
@@ -39,7 +40,7 @@ export const ActivityFilterSchema = record({
   /** Implements. */
   aggregations: ids(),
   /** An empty list is no field, nothing is all of them. */
-  activityFields: ids(),
+  activityFields: chosen().optional(),
   activityPlanned: text().optional(),
   activityAssigned: textOrTexts(),
   activityDriver: textOrTexts(),
@@ -67,7 +68,7 @@ export type ActivityFilter = Doc<typeof ActivityFilterSchema>
 /** The filters that other screens share, under the names they have there. */
 export const BaseFilterSchema = record({
   customer: text().optional(),
-  fields: ids(),
+  fields: chosen().optional(),
   crop: text().optional(),
   source: text().optional(),
   activityType: textOrTexts(),

@@ -41,6 +41,9 @@ export const ActivityInputSchema = record({
   }).optional(),
 })
 
+/** Those of one work. So many are booked in a tenth of a second, in which everybody else waits. */
+export const ActivityInputsSchema = list(ActivityInputSchema).max(100)
+
 export const ActivityOutputSchema = record({
   amount: number().min(0.01).optional().label('Výnos'),
   unit: text().allowed(UnitTable.SOLID_VALUES).default(UnitTable.T_HA.value),

@@ -1,13 +1,15 @@
 import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
 import { UnitTable } from '../../../core/data/tables/units.ts'
 import { date, flag, free, list, number, record, smallerThan, text } from '../../../platform/data.ts'
-import { ActivityInputSchema, ActivityOutputSchema } from './inputs.ts'
+import { ActivityInputsSchema, ActivityOutputSchema } from './inputs.ts'
 
 const { _id, user_id, company_id, created, archived } = SchemaDefs.base()
 /** Whose an activity is; set by the server, never by a form. */
 export const ownership = { user_id, company_id, created, archived }
 
 const ids = () => list(text()).optional()
+/** Works in a merged one, which can be merged again: those of a whole year have come together so. */
+const MOST_MERGED = 10_000
 const amount = () => number().min(0).optional()
 const place = () => record({ _id: text().optional(), name: text().optional() }).optional()
 
@@ -42,12 +44,9 @@ export const commonFields = record({
   price: number().optional().label('activities.form.price'),
   price_vat: number().optional().label('activities.form.vat'),
   straw_decomposition: flag().optional(),
-  inputs: list(ActivityInputSchema)
-    .max(500)
-    .optional()
-    .label('packages.ui-activities.components.ActivityInputs.titles.inputs'),
+  inputs: ActivityInputsSchema.optional().label('packages.ui-activities.components.ActivityInputs.titles.inputs'),
   outputs: list(ActivityOutputSchema).max(500).optional(),
-  merged_from: ids(),
+  merged_from: list(text()).max(MOST_MERGED).optional(),
   merged_to: text().optional(),
   /** What the works that it was merged from say of their times, people, kinds and land, its first one's ahead. */
   shifts: list(
@@ -60,7 +59,9 @@ export const commonFields = record({
       coworkers: ids(),
       land_areas: list(record({ land_area_id: text(), covered_area: amount() })).optional(),
     }),
-  ).optional(),
+  )
+    .max(MOST_MERGED)
+    .optional(),
   coworkers: ids().label('activities.form.coworkers'),
   /** Metres. */
   distance: amount().label('packages.ui-activities.components.FormActivityWork.label.distance'),
@@ -151,7 +152,7 @@ export const trackedArea = {
   duration: number().optional(),
   from: date().optional(),
   to: date().optional(),
-  visited_at: list(date()).optional(),
+  visited_at: list(date()).max(MOST_MERGED).optional(),
   visits: number().optional(),
   scout_area_last_update: date().optional(),
 }

@@ -49,6 +49,7 @@ export const QueueSchema = record({
   /** When the farm had last bought the same, on the day on which this one was prepared. */
   same_bought: date().optional(),
   messages: list(free<QueueMessage>().label('cuzk.queue.message'))
+    .max(10_000)
     .default(() => [])
     .label('cuzk.queue.messages'),
 })

@@ -43,6 +43,13 @@ export const SchemaDefs = {
   },
 }
 
+/** The year of a season, as calendars have it. */
+export const season = () => whole().min(0).max(9999)
+
+/** What somebody ticks in a list, maybe on all of its pages: each field of a farm, or thousands of works. */
+export const MOST_CHOSEN = 10_000
+export const chosen = () => list(text()).max(MOST_CHOSEN)
+
 /** Stores, refuelling, attachments: every document that a company owns. */
 export const GeneralSchema = record(SchemaDefs.base())
 export const BaseSchema = GeneralSchema

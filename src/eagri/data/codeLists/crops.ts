@@ -144,7 +144,7 @@ export const EagriCropsApi = {
 
   getCropsNames: method('Orvana_Crops_GetNames', {
     // fields without a crop ask with null
-    args: [list(text().optional())],
+    args: [list(text().optional()).max(10_000)],
     may: 'signedIn',
     refused: EntryRefusals.remove,
     run(ids): [string, string | undefined][] {

@@ -152,7 +152,7 @@ export const ImporterApi = {
           importType: whole().min(1).max(4),
           from: date().optional(),
           to: date().optional(),
-          data: list(record({ version: text().max(100) })),
+          data: list(record({ version: text().max(100) })).max(10_000),
         }),
       }),
     ],

@@ -41,6 +41,12 @@ const save = (code: string, fields: object[], before?: object[]) =>
   })
 const meanwhile = { error: 'common.changedMeanwhile' }
 
+test('a list with more fields than any block has is refused', async () => {
+  const rows = Array.from({ length: 201 }, (_, i) => ({ name: `Díl ${i}`, size: 0.01, valid_from: since }))
+  addBlock('many', 5)
+  await expect(save('many', rows)).rejects.toMatchObject({ error: 501 })
+})
+
 test('who edits a block that a colleague has divided meanwhile is told, and may have the whole back with its crop', async () => {
   addBlock('1', 25.35)
   await save('1', [{ name: 'U Boží muky', size: 25.35, valid_from: since }])

@@ -38,12 +38,13 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
     const gone = Fields.find(owned(current.map(({ _id }) => _id).filter(id => !ids.has(id)))).fetch()
 
     const plan = planOf({ rows, gone, ever, day, now, resizedSince })
-    const place = {
+    let land: ReturnType<Place['land']> | undefined
+    const place: Place = {
       day,
       now,
       // of several fields none is all of the block
       whole: rows.length === 1 ? block : undefined,
-      land: () => usedAs(current, landOf(code, square)),
+      land: () => (land ??= usedAs(current, landOf(code, square))),
     }
     const written = plan.rows.map(row => write(row, plan, place))
     const former = [...gone, ...written.flatMap(({ former }) => former ?? [])]

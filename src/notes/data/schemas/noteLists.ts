@@ -7,6 +7,7 @@ export const NoteListsSchema = record({
   title: text().max(200).optional().label('title'),
   /** As callers send them: which list a note is in stands in the note. */
   notes: list(text().label('note'))
+    .max(10_000)
     .default(() => [])
     .label('notes'),
   /** Its place on the board, from 1 at the left. */

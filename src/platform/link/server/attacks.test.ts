@@ -37,7 +37,7 @@ function askSlowly() {
 }
 const slowly = publication('Test_Posts_Slowly', { may: 'everyone' })
 publish(slowly, askSlowly, 'as asked')
-publish(publication('Test_Gates_Named', { args: [list(text())], may: 'everyone' }), () => [], 'as asked')
+publish(publication('Test_Gates_Named', { args: [list(text()).max(10_000)], may: 'everyone' }), () => [], 'as asked')
 const leaf = 'x'.repeat(1_000_000)
 method('Test_Gates_Leaf', { args: [], may: 'everyone', run: () => leaf })
 let open = () => {}

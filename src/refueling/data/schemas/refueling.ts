@@ -62,7 +62,7 @@ export const RefuelingSchema = record({
     type: text().optional(),
   }).optional(),
   user: record({ _id: text(), name: text().optional() }).optional(),
-  activities: list(free<FuelShare>()).optional(),
+  activities: list(free<FuelShare>()).max(10_000).optional(),
   merged_transactions: list(text()).optional(),
   merged_trans_quantity: number().optional(),
 })

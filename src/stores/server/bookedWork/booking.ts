@@ -21,6 +21,8 @@ interface SavedPart {
   counts: boolean
   /** Hectares that doses are meant for. */
   area: number
+  /** What grew there. */
+  crops: () => ItemMove['crop_areas']
   /** Its amount, its card or the land of the work is another one than before. */
   isMeasured: boolean
   /** The work begins at another moment than before. */
@@ -48,6 +50,9 @@ export function bookWork(work: Activity, before?: Activity): ReturnType<typeof n
   const counted = !!before && countsInStores(before)
   const joined = inherited(work, before ? new Map() : parts, area)
   const cards = new Map<string, string>()
+  // asked once for all parts: each field's crops are looked for
+  let grown: { crops: ItemMove['crop_areas'] } | undefined
+  const crops = () => (grown ??= { crops: cropAreas(work) }).crops
 
   for (const [name, part] of parts) {
     const was = former.get(name)
@@ -56,7 +61,7 @@ export function bookWork(work: Activity, before?: Activity): ReturnType<typeof n
     // the storekeeper has none of it, and nothing of it is new
     if (!move && (!counts || (counted && !isMeasured && !isMoved))) continue
     const hadCard = was?.card === part.card
-    const saved = { name, part, work, before, counts, area, isMeasured, isMoved, hadCard }
+    const saved = { name, part, work, before, counts, area, crops, isMeasured, isMoved, hadCard }
     const card = cardOf(part, hadCard || !!work.merged_from?.length)
     if (card) cards.set(name, card._id)
     if (!move) {
@@ -87,14 +92,14 @@ function bookOnDeleted(saved: SavedPart, given?: Inherited): ItemMove | undefine
   return card && given && insert(saved, card, { ...given, with_card: true })
 }
 
-function insert({ name, part, work }: SavedPart, card: StoreItem, given: Inherited): ItemMove | undefined {
+function insert(saved: SavedPart, card: StoreItem, given: Inherited): ItemMove | undefined {
   if (!(given.amount > 0)) return undefined
   const archived = given.with_card ? new Date() : null
-  return ItemMoves.findOne(ItemMoves.insert({ ...newMove(work, name, part, card, given), archived }))
+  return ItemMoves.findOne(ItemMoves.insert({ ...newMove(saved, card, given), archived }))
 }
 
 function rewrite(move: ItemMove, saved: SavedPart, card: StoreItem): void {
-  const { name, part, work, before, counts, area, isMeasured, isMoved, hadCard } = saved
+  const { name, part, work, before, counts, area, crops, isMeasured, isMoved, hadCard } = saved
   const amount = isMeasured ? amountOn(card, part, area) : move.amount
   const counted_on = move.store_item_id === card._id ? move.counted_on : undefined
   const isBefore =
@@ -112,7 +117,7 @@ function rewrite(move: ItemMove, saved: SavedPart, card: StoreItem): void {
       counted_on,
       type: part.type,
       amount,
-      crop_areas: cropAreas(work),
+      crop_areas: crops(),
     }),
     ...detailsOf(work, before, name),
     ...marksOf(standing(), move, isBefore),
@@ -123,12 +128,12 @@ function rewrite(move: ItemMove, saved: SavedPart, card: StoreItem): void {
  * The stock of a deleted card is of no interest any more, but what the work has cost is: less when it was corrected, nothing
  * when it was called off.
  */
-function rewriteCosts(move: ItemMove, { part, work, counts, area, isMeasured, isMoved }: SavedPart): void {
+function rewriteCosts(move: ItemMove, { part, work, counts, area, crops, isMeasured, isMoved }: SavedPart): void {
   // that of a card which was merged into another stands there
   if (!['costs', 'waits'].includes(standingOf(move))) return
   const amount = (isMeasured && amountOnDeleted(part, area)) || move.amount
   change(move, {
-    ...((isMeasured || isMoved) && { ...datesOf(work), amount, crop_areas: cropAreas(work) }),
+    ...((isMeasured || isMoved) && { ...datesOf(work), amount, crop_areas: crops() }),
     ...marksOf(counts ? 'costs' : 'waits', move, true),
   })
 }
@@ -160,7 +165,8 @@ function change(move: ItemMove, values: Partial<Record<keyof ItemMove, unknown>>
   Object.assign(move, values)
 }
 
-function newMove(work: Activity, name: string, { direction, type }: MovedProduct, card: StoreItem, given: Inherited) {
+function newMove({ name, part, work, crops }: SavedPart, card: StoreItem, given: Inherited) {
+  const { direction, type } = part
   return {
     store_item_id: card._id,
     direction,
@@ -169,7 +175,7 @@ function newMove(work: Activity, name: string, { direction, type }: MovedProduct
     activity_id: work._id,
     activity_part: name,
     ...datesOf(work),
-    crop_areas: cropAreas(work),
+    crop_areas: crops(),
     machine_id: work.machine_id,
     ...(name === 'product' && { product_quality: work.activity_data?.product_quality }),
   }
@@ -190,8 +196,10 @@ function cropAreas(work: Activity): ItemMove['crop_areas'] {
   const { land_areas = [] } = work
   const fieldIds = land_areas.map(area => area.land_area_id)
   const cropOn = cropsDuring(work, fieldIds)
+  const met = new Set<string>()
   for (const { land_area_id, covered_area } of land_areas) {
-    if (covered_area === undefined) continue
+    if (covered_area === undefined || met.has(land_area_id)) continue
+    met.add(land_area_id)
     const crop = cropOn(land_area_id)
     if (crop?.crop_name && !areas.has(crop._id))
       areas.set(crop._id, { crop_id: crop._id, crop_name: crop.crop_name, covered_area })

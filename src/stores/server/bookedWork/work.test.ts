@@ -1,5 +1,5 @@
 import * as fc from 'fast-check'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../../accounts/server/index.ts'
 import '../../../activities/server/index.ts'
 import { Activities, type ActivityDraft } from '../../../activities/data/activityRecords.ts'
@@ -7,6 +7,7 @@ import { Fuel } from '../../../core/data/fuel.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { CustomObjects } from '../../../definitions/data/customObjects.ts'
 import { EagriFertilizersNitro } from '../../../eagri/data/codeLists/fertilizers.ts'
+import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { asUser } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
 import type { ItemMove } from '../../data/itemMoves.ts'
@@ -79,6 +80,15 @@ test('work takes its inputs and its fuel from the stores, and a harvest fills th
   expect(await movesOf(grain)).toMatchObject([{ type: 'harvest', product_quality: { moisture: 14 } }])
   as(() => Activities.remove(id))
   expect([await left(urea), await left(tank)]).toEqual([0, 0])
+})
+
+test('what grew on a field is looked for once, however many products a work has used there', async () => {
+  const urea = await addCard('t')
+  const looked = vi.spyOn(FieldCrops, 'findByLandAreaIdWithGroups')
+  add({ land_areas: land(1, 2), inputs: ['a', 'b', 'c'].map(id => input(urea, 100, 'kg/ha', { id })) })
+  expect(looked).toHaveBeenCalledTimes(2)
+  looked.mockRestore()
+  expect(await movesOf(urea)).toHaveLength(3)
 })
 
 test.each([
