@@ -40,8 +40,7 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     return harvests.map(({ from_date }) => from_date).sort((one, other) => +one - +other)[0]
   }
   function put(told: ToldTime) {
-    const endBy = (moment: Date, minutes: number) =>
-      usualEnd(works.value ?? [], moment, minutes, harvestedFrom(), told.at)
+    const endBy = (moment: Date, minutes: number) => usualEnd(works.value ?? [], moment, minutes, harvestedFrom())
     Object.assign(editedActivity(), { told, ...timesTold(told, editedActivity(), endBy) })
   }
   function putUntil(end: Date, start: Date) {

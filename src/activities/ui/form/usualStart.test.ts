@@ -29,13 +29,3 @@ test.each([
   const works = spans.map(span => span.split('–').map(at)).map(([from_date, to_date]) => ({ from_date, to_date }))
   expect(usualEnd(works as { from_date: Date; to_date: Date }[], at(now), minutes)).toEqual(at(end))
 })
-
-test.each([
-  ['before the others', ['12:00–15:00'], '12:00'],
-  ['behind them, and not in the night', ['08:00–15:00'], '18:00'],
-])('work of an earlier day of which only the length is told was done %s', (_, spans, end) => {
-  const at = (time: string) => localInstant('2026-05-04', time)
-  const works = spans.map(span => span.split('–').map(at)).map(([from_date, to_date]) => ({ from_date, to_date }))
-  const written = localInstant('2026-05-05', '07:30')
-  expect(usualEnd(works as { from_date: Date; to_date: Date }[], at('15:00'), 180, undefined, written)).toEqual(at(end))
-})

@@ -1,4 +1,4 @@
-import { dayOf, endOfDay, localInstant } from '../../../core/data/dates.ts'
+import { dayOf, localInstant } from '../../../core/data/dates.ts'
 import { MORNING } from '../../data/toldTime.ts'
 import { endAfter, toMinute } from '../../data/workTime.ts'
 
@@ -26,20 +26,16 @@ export function usualStart(works: readonly Span[], now: Date): Date {
 /**
  * When work of this length has ended that was done by now: before the other works of the same person, since nobody does two
  * at once. Lengths are rounded, so a tenth of it may overlap. Now, where neither today nor the last night has room for it after
- * `since`. Of an earlier day, which is over `until` then, its night is free, and work goes on behind the others.
+ * `since`.
  */
-export function usualEnd(works: readonly Span[], now: Date, minutes: number, since = new Date(0), until = now): Date {
+export function usualEnd(works: readonly Span[], now: Date, minutes: number, since = new Date(0)): Date {
   const latest = toMinute(now)
-  const isOver = dayOf(now) < dayOf(until)
-  const night = Math.min(+localInstant(dayOf(latest)), +endAfter(latest, -TONIGHT))
-  const earliest = Math.max(+since, isOver ? +localInstant(dayOf(latest), MORNING) : night)
+  const earliest = Math.max(+since, Math.min(+localInstant(dayOf(latest)), +endAfter(latest, -TONIGHT)))
   const others = works
     .filter(({ from_date, to_date }) => toMinute(from_date) < toMinute(to_date))
     .sort((one, other) => Number(other.from_date) - Number(one.from_date))
   let end = latest
   for (const { from_date, to_date } of others)
     if (from_date < end && toMinute(to_date) > endAfter(end, -minutes * 0.9)) end = toMinute(from_date)
-  if (+endAfter(end, -minutes) >= earliest) return end
-  const after = endAfter(usualStart(works, endOfDay(latest)), minutes)
-  return isOver && after <= until ? after : latest
+  return +endAfter(end, -minutes) >= earliest ? end : latest
 }
