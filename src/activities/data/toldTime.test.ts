@@ -30,6 +30,7 @@ test.each([
   ['its end alone', 'to 12:00', '07:00–12:00'],
   ['its end alone, on the day before', 'to 05-03 16:00', '05-03 07:00–05-03 16:00'],
   ['its end at dawn', 'to 05:30', '05:30–05:30'],
+  ['its end, and then that it began two days before', 'to 05-03 16:00, from 05-01 07:00', '05-01 07:00–05-03 16:00'],
   ['only that it was yesterday, and its length', 'from 05-03 15:00, 5h', '05-03 10:00–05-03 15:00'],
   ['its length, and only that it was yesterday', '5h, from 05-03 10:00', '05-03 10:00–05-03 15:00'],
 ])('of a new work somebody has told %s', (_, said, times) => {
@@ -71,6 +72,20 @@ test.each([
   const plan = { activity_type: 'tilling', done: false, from_date: at(day), to_date: at(day) }
   const told = withFact(toldSoFar(plan, plan, now), ['minutes', parseInt(hours) * 60], plan)
   expect(timesTold(told, { ...plan, done })).toEqual({ from_date, to_date })
+})
+
+test.each(['pasturing', 'stalling'])('days that are chosen for %s are those of the whole stay', activity_type => {
+  const opened = new Date(now.getTime() + 26_000)
+  let work: Parameters<typeof timesTold>[1] = { activity_type, done: true, from_date: opened, to_date: opened }
+  const tell = (...fact: Parameters<typeof withFact>[1]) => {
+    const told = withFact(toldSoFar(work, undefined, opened), fact, work)
+    work = { ...work, told, ...timesTold(told, work) }
+  }
+  // as the picker gives it, with the hour that stood there
+  tell('begin', at('05-01 15:00'))
+  expect(work).toMatchObject({ from_date: at('05-01 15:00'), to_date: opened })
+  tell('end', at('05-03 15:00'))
+  expect(work).toMatchObject({ from_date: at('05-01 15:00'), to_date: at('05-03 15:00') })
 })
 
 test('a work on a day without an hour, of which only the end is told, has begun in the morning', () => {

@@ -86,8 +86,10 @@ export function withFact(told: ToldTime, said: Fact, work: TimedWork): ToldTime 
   const fact = overMorning(told, said, work)
   const [name, value] = fact
   const { from_date, activity_type, shifts, done } = work
-  // whoever chooses another day and leaves an hour as it stood there, which he never told, hasn't said when it began
-  const isProposed = done === false || (told.as === 'opened' && factsOf(told).begin === undefined)
+  // whoever chooses another day and leaves an hour as it stood there, which he never told, hasn't said when it began; animals
+  // have been there ever since
+  const isOpen = told.as === 'opened' && !isWithHerd(activity_type) && told.facts.every(([fact]) => fact === 'minutes')
+  const isProposed = done === false || isOpen
   const days = name === 'begin' && value && from_date && isProposed ? daysBetween(from_date, value) : 0
   if (days && Number(toMinute(addDays(from_date!, days))) === Number(value)) return toldDaysLater(told, days)
   const others = told.facts.filter(other => other[0] !== name && other[1] !== null)
@@ -95,8 +97,10 @@ export function withFact(told: ToldTime, said: Fact, work: TimedWork): ToldTime 
   if (!kept) return { ...told, facts: [fact] }
   const [other, end] = kept
   const isStay = activity_type === ActivityType.STALLING && Number(value) < Number(end)
+  // an end that was told before any beginning has its own day
+  const isFirst = told.as === 'opened' && factsOf(told).begin === undefined && Number(value) < Number(end)
   const moved =
-    name === 'begin' && other === 'end' && value && end && from_date && !isStay
+    name === 'begin' && other === 'end' && value && end && from_date && !isStay && !isFirst
       ? movedEnd({ from_date, to_date: throughNight(from_date, end).to_date, shifts }, value)
       : undefined
   return { ...told, facts: [moved ? ['end', moved] : kept, fact] }
