@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
 import { Client } from '../src/platform/testing/server/client.ts'
 import { openPage, people, type Person, picture, startFarm } from './help/farm.ts'
+import { choose, filterBy } from './help/filters.ts'
 
 interface SentActivity {
   _id: string
@@ -42,18 +43,6 @@ const card = (page: Page, id: string) => page.locator(`[data-id="${id}"]`)
 const dialog = (page: Page) => page.getByRole('dialog')
 const count = (page: Page, works: number) => page.getByText(new RegExp(`^${works} aktivi`)).waitFor()
 
-async function choose(page: Page, field: string, option: string | RegExp) {
-  await page.getByRole('combobox', { name: field, exact: true }).click()
-  await page.getByRole('option', { name: option, exact: true }).first().click()
-  await page.keyboard.press('Escape')
-}
-async function filterBy(page: Page, field: string, option: string | RegExp) {
-  await button(page, /^Filtry/)
-    .first()
-    .click()
-  await choose(page, field, option)
-  await page.locator('.filter-menu').getByRole('button', { name: 'Zavřít' }).click()
-}
 async function fromMenu(page: Page, id: string, action: string) {
   await card(page, id).getByRole('button', { name: 'Co s aktivitou' }).click()
   await page.locator('.v-menu').getByText(action, { exact: true }).click()

@@ -4,6 +4,7 @@ import type { Activity } from '../src/activities/data/activities.ts'
 import { readNumber } from '../src/core/data/numbers.ts'
 import { Client } from '../src/platform/testing/server/client.ts'
 import { openPage, people, picture, startFarm } from './help/farm.ts'
+import { filterBy } from './help/filters.ts'
 import { openLine } from './help/line.ts'
 import { withoutPictures } from './help/map.ts'
 
@@ -107,14 +108,7 @@ const leftOf = async (ids: string[]) => (await proposals()).flatMap(({ _id }) =>
 test('several proposals are confirmed at once, each as what its implement tells', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   // they are those that were in sight, whatever the list of works was filtered by before
-  await page.getByRole('button', { name: /^Filtry/ }).click()
-  await page.getByRole('combobox', { name: 'Druhy práce', exact: true }).click()
-  await page
-    .getByRole('option', { name: /Setí \/ sázení$/ })
-    .first()
-    .click()
-  await page.keyboard.press('Escape')
-  await page.locator('.filter-menu').getByRole('button', { name: 'Zavřít' }).click()
+  await filterBy(page, 'Druhy práce', /Setí \/ sázení$/)
   const ids = await pickTwo(page)
   await picture(page, 'confirm-many')
   await page.getByRole('button', { name: 'Potvrdit', exact: true }).click()
