@@ -20,24 +20,42 @@ function measured(time: number): number {
   return Date.UTC(year, month - 1, day, hour, minute, second) - Math.floor(time / 1000) * 1000
 }
 
-/** Asking the system is slow, and lists show thousands of dates: within a month the answer changes once at most. */
-const months = new Map<number, { first: number; last: number; change: number }>()
+interface Stretch {
+  from: number
+  until: number
+  /** Milliseconds that the farm is ahead of UTC all the while. */
+  ahead: number
+}
+
+/** The stretches of a month: its clock is changed once at most. */
+function stretchesOf(year: number, month: number): Stretch[] {
+  const [from, until] = [Date.UTC(year, month), Date.UTC(year, month + 1)]
+  const [first, last] = [measured(from), measured(until - 1)]
+  if (first === last) return [{ from, until, ahead: first }]
+  let [before, change] = [from, until - 1]
+  while (change - before > 1) {
+    const middle = Math.floor((before + change) / 2)
+    if (measured(middle) === first) before = middle
+    else change = middle
+  }
+  return [
+    { from, until: change, ahead: first },
+    { from: change, until, ahead: last },
+  ]
+}
+
+/** Asking the system is slow, and lists show thousands of dates, most of which lie near the one before. */
+const months = new Map<number, Stretch[]>()
+let latest: Stretch = { from: 0, until: 0, ahead: 0 }
 function ahead(time: number): number {
+  if (time >= latest.from && time < latest.until) return latest.ahead
   const date = new Date(time)
   const [year, month] = [date.getUTCFullYear(), date.getUTCMonth()]
   const count = year * 12 + month
-  let known = months.get(count)
-  if (!known) {
-    let [before, change] = [Date.UTC(year, month), Date.UTC(year, month + 1) - 1]
-    const [first, last] = [measured(before), measured(change)]
-    while (first !== last && change - before > 1) {
-      const middle = Math.floor((before + change) / 2)
-      if (measured(middle) === first) before = middle
-      else change = middle
-    }
-    months.set(count, (known = { first, last, change }))
-  }
-  return time < known.change ? known.first : known.last
+  let stretches = months.get(count)
+  if (!stretches) months.set(count, (stretches = stretchesOf(year, month)))
+  latest = stretches.find(({ until }) => time < until)!
+  return latest.ahead
 }
 
 /** What clock and calendar of the farm show at the instant, to be read with the `getUTC…` functions. */
