@@ -4,6 +4,7 @@ import multipart from '@fastify/multipart'
 import fixed from '@fastify/static'
 import fastify, { type FastifyInstance } from 'fastify'
 import type { IncomingMessage } from 'node:http'
+import { join } from 'node:path'
 import { WebSocketServer } from 'ws'
 import { openFiles } from '../../files/server/files.ts'
 import { Session, sessions } from '../../link/server/session.ts'
@@ -64,16 +65,7 @@ export async function openServer(page: Page, port: number, host = settings.host)
   await server.register(multipart, { limits: { fileSize: 256 * MEGABYTE, files: 10 } })
   openFiles()
   openRoutes(server)
-  if (page.files)
-    await server.register(fixed, {
-      root: page.files,
-      index: false,
-      wildcard: false,
-      preCompressed: true,
-      // built files carry their content's hash in their name
-      setHeaders: (reply, path) =>
-        reply.header('cache-control', path.includes('assets') ? 'public, max-age=31536000, immutable' : 'no-cache'),
-    })
+  if (page.files) await openBuild(server, page.files)
   await page.attach?.(server)
   server.setNotFoundHandler(async (request, reply) => {
     const path = request.url.split('?')[0]!
@@ -91,6 +83,28 @@ export async function openServer(page: Page, port: number, host = settings.host)
   openSocket(server)
   await server.listen({ port, host })
   return server
+}
+
+async function openBuild(server: FastifyInstance, files: string): Promise<void> {
+  const compressed = { index: false, preCompressed: true } as const
+  // a route for each of hundreds of files would take a second of every start
+  await server.register(fixed, {
+    ...compressed,
+    root: join(files, 'assets'),
+    prefix: '/assets/',
+    // these carry their content's hash in their name
+    maxAge: '365d',
+    immutable: true,
+  })
+  await server.register(fixed, {
+    ...compressed,
+    root: files,
+    wildcard: false,
+    globIgnore: ['assets/**'],
+    decorateReply: false,
+    cacheControl: false,
+    setHeaders: reply => reply.header('cache-control', 'no-cache'),
+  })
 }
 
 function openSocket(server: FastifyInstance): void {
