@@ -182,8 +182,13 @@ test('the last mix comes back whole, from the store that holds it, also out of t
   expect(await page.getByLabel('Dávka').inputValue()).toBe(dose)
   await page.getByText(/^Na skladě zůstane /).waitFor()
   expect(await page.getByRole('combobox', { name: 'Proti čemu' }).inputValue()).not.toBe('')
-  await page.getByLabel('Dávka').fill('80')
-  await page.getByText(/^Registr povoluje nejvýš /).waitFor()
+  await page.getByLabel('Dávka').tap()
+  await page.keyboard.type('80')
+  expect(await page.getByLabel('Dávka').inputValue()).toBe('80')
+  await page
+    .getByText(/^Registr povoluje nejvýš /)
+    .last()
+    .waitFor()
   expect(await page.getByRole('button', { name: /^Stejně jako / }).count()).toBe(0)
 })
 

@@ -1,12 +1,16 @@
 import { type Ref, ref, watch } from 'vue'
 import { language, t } from '../../../platform/data.ts'
 import { isNumberText, readNumber, round, writeNumber } from '../../../core/data/numbers.ts'
+import { useTypeOver } from './typeOver.ts'
 
 export type NumberRule = (value: number | null) => true | string
 
 /**
  * The text in which somebody types a number. The number follows each keystroke, and the text is tidied once the field is
  * left. A field that was only passed through keeps its number with all decimals.
+ *
+ * What stood there already gives way to the first digits: a tap puts the cursor behind 150, and 180 would make 150180.
+ * What somebody has typed there himself he corrects digit by digit.
  */
 export function useNumberText(
   value: Ref<number | null | undefined>,
@@ -19,6 +23,7 @@ export function useNumberText(
   const text = ref('')
   let edited = false
   let typedZero = false
+  let typedLast: number | null = null
 
   function show() {
     const isHidden = value.value === 0 && hidesZero && !typedZero
@@ -27,11 +32,15 @@ export function useNumberText(
   }
   const isReadable = () => !edited || !text.value.trim() || isNumberText(text.value)
   const written = (number: number | null | undefined) => writeNumber(number || 0, decimals())
+  const isOwn = () => edited || (!!typedLast && written(typedLast) === written(value.value))
+  const { tapped, left } = useTypeOver(() => !isOwn())
   watch(
     [value, decimals, language],
     () => {
-      // "3," means 3 already, and must stay as it is until the decimals are typed
-      if (!edited || written(value.value) !== written(readNumber(text.value))) show()
+      // "3," means 3 already, and must stay as it is until the decimals are typed; who empties a field is about to type
+      if (edited && (!text.value || written(value.value) === written(readNumber(text.value)))) return
+      edited = false
+      show()
     },
     { immediate: true },
   )
@@ -43,9 +52,16 @@ export function useNumberText(
       edited = true
       const number = readNumber(text.value)
       typedZero = number === 0
+      typedLast = number
       value.value = number
     },
+    /** Also by its label or its unit, which leave the cursor at an end of the number. */
+    entered({ target }: FocusEvent) {
+      if (target instanceof HTMLInputElement && !isOwn()) target.select()
+    },
+    tapped,
     commit() {
+      left()
       // what can't be read stays to be mended
       if (!edited || !isReadable()) return
       edited = false
