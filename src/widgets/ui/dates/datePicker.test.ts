@@ -3,6 +3,7 @@ import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { kit } from '../../testing.ts'
 import DataDateRange from './DataDateRange.vue'
+import DatetimePicker from './DatetimePicker.vue'
 import VOrvDatePicker from './VOrvDatePicker.vue'
 import VOrvMonthPicker from './VOrvMonthPicker.vue'
 
@@ -49,4 +50,17 @@ test.each([
   await range.get('input').trigger('change')
   const told = range.emitted<[{ from: string }]>('date-changed')
   expect([told?.[0]?.[0].from, range.find('[role=alert]').exists()]).toEqual([from, isTold])
+})
+
+test.each(['20', '21'])('where 20 May is marked, the choice of %s May leads on to the clock', async day => {
+  vi.stubGlobal('matchMedia', () => ({ matches: true }))
+  const props = { datetime: new Date('2026-05-20T08:30'), locale: 'cs-CZ' }
+  const picker = mount(DatetimePicker, { props, global: { plugins: [kit()] }, attachTo: document.body })
+  await picker.get('.v-field').trigger('click')
+  const found = (name: string) => document.querySelector<HTMLElement>(name)
+  await vi.waitFor(() => expect(found('.day-calendar')).toBeTruthy())
+  const days = [...document.querySelectorAll<HTMLElement>('.v-date-picker-month__day-btn')]
+  days.find(each => each.textContent === day)!.click()
+  await vi.waitFor(() => expect(found('.v-time-picker')).toBeTruthy())
+  picker.unmount()
 })
