@@ -56,6 +56,13 @@ test('lists are asked for once, and for what isn’t known yet', async () => {
   expect(calls).toHaveLength(3)
 })
 
+test('a move is stored though the signal goes before the page shows it', async () => {
+  fetchData.mockReturnValueOnce(new Promise(() => {}))
+  answers['Orvana_ItemMoves_SubmitItemMove'] = 'id'
+  await act('storesStore/submitItemMove', { itemMove: { store_item_id: 'urea', amount: 12 } } as never)
+  expect(fetchData).toHaveBeenCalledOnce()
+})
+
 test('a change that went through shows on the page and in the lists, a refused one says why', async () => {
   const submit = () => act('storesStore/submitStoreItem', { storeItem: { store_id: 'sklad', name: 'Ledek' } })
   await expect(submit()).rejects.toMatchObject({ reason: 'stores.refusals.amount' })

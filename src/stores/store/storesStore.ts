@@ -48,13 +48,14 @@ async function read<T, F>(work: Promise<T>, fallback: F): Promise<T | F> {
 /**
  * A change of what the server holds; then the page on screen shows it. `renamed` lists are asked for anew. A refusal fails:
  * whoever asked tells it.
+ * It is stored before the page shows it: should the signal go in between, a form that waited would be filled in twice.
  */
 const changing =
   <P>(send: (payload: P) => Promise<unknown>, ...renamed: ServerKey[]) =>
   async ({ commit }: Context, payload: P): Promise<void> => {
     await send(payload)
     for (const key of renamed) commit('setOptions', { key, allItems: false })
-    await answered(reloadData())
+    void answered(reloadData())
   }
 
 type Sent<M extends { call(...args: never[]): unknown }> = Parameters<M['call']>[0]

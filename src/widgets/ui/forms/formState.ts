@@ -1,6 +1,6 @@
 import { inject, type InjectionKey, onBeforeUnmount, shallowRef, watch } from 'vue'
-import { type BegunForm, heldUp, holdsSecret, useBegun } from '../../../platform/browser.ts'
-import type { AnyField, Detail, Doc } from '../../../platform/data.ts'
+import { type BegunForm, heldUp, holdsSecret, mendedSeed, useBegun } from '../../../platform/browser.ts'
+import { type AnyField, type Detail, type Doc, same } from '../../../platform/data.ts'
 import type { WhoseHolds } from './conflict.ts'
 import { type Frame, useFaults } from './faults.ts'
 import { fieldsOf, type FormFields, type FormSchema, type Initial, type ShownField } from './formFields.ts'
@@ -19,6 +19,8 @@ export interface FormGiven<S extends FormSchema> extends WayToStore<S> {
   schema: S | (() => S)
   /** The stored document, or what a new one begins with, which has no `_id`. It may change while somebody types. */
   document?: () => object | undefined
+  /** What was typed into it earlier and could not be stored: the device has that until the form has stored it. */
+  refused?: object | undefined
   /** Paths that belong to the form beside those that have an input; without this all of the schema. */
   fields?: () => readonly string[]
   /** For what is written elsewhere than in the form's own copy, as in a store: whether somebody has edited it. */
@@ -62,6 +64,7 @@ function makeState(given: FormGiven<FormSchema>) {
   const whole = () => (typeof given.schema === 'function' ? given.schema() : given.schema)
   const fields = fieldsOf(whole, () => given.fields?.() ?? pathsOf(whole()))
   const typed = useWorkingCopy(() => given.document?.(), fields)
+  Object.assign(typed.values.value, given.refused)
   const wrong = useFaults(fields, typed)
   const storing = useStoring(given, fields, typed, wrong)
 
@@ -157,15 +160,23 @@ function makeState(given: FormGiven<FormSchema>) {
 }
 
 function begunOf(given: FormGiven<FormSchema>, fields: FormFields, typed: WorkingCopy, isClosed: () => boolean) {
+  // a blank form of the same kind would go on with it, though it is stored by then
+  const mended = mendedSeed()
+  const refused = given.refused && typed.typed()
   return {
     name() {
       if (isClosed() || holdsSecret(fields.schema.value)) return undefined
       const { _id, ...about } = (given.document?.() ?? {}) as { _id?: string }
       // what begins now began at another time then
-      return JSON.stringify([fields.own(), _id ?? about]).replace(/"\d{4}-\d\d-\d\dT[^"]*"/g, '')
+      return JSON.stringify([fields.own(), mended ?? _id ?? about]).replace(/"\d{4}-\d\d-\d\dT[^"]*"/g, '')
     },
-    typed: () => (typed.changed.value && !given.saveOnChange ? typed.typed() : undefined),
+    typed() {
+      const now = typed.changed.value && !given.saveOnChange ? typed.typed() : undefined
+      return refused && same(now, refused) ? undefined : now
+    },
     goOn(left: TypedValue[]) {
+      // it was corrected since, and maybe emptied
+      if (refused) typed.reset()
       typed.goOn(left)
       feedback('widgets.form.goesOn', 6000)
     },
