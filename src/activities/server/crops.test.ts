@@ -97,14 +97,16 @@ test.each<[string, Entry[], Date, string | undefined, types?: string[]]>([
   }
 })
 
-test('a device takes the crop that has just ended along to where there is no signal', async () => {
-  const ended = { valid_from: new Date(2020, 0, 1), valid_to: addDays(new Date(), -10) }
-  const crop = asUser(jana.userId, () => {
+test('a device takes the crops that have ended within a year along to where there is no signal', async () => {
+  const [lately, earlier, longAgo] = asUser(jana.userId, () => {
     const land_area_id = Fields.insert({ name: 'Dlouhé', size: 10, valid_from: new Date(2020, 0, 1) })
-    return FieldCrops.insert({ ...ended, land_area_id, crop_id: '96', crop_name: 'Ječmen' })
+    const crop = { land_area_id, crop_id: '96', crop_name: 'Ječmen', valid_from: new Date(2020, 0, 1) }
+    return [10, 200, 400].map(days => FieldCrops.insert({ ...crop, valid_to: addDays(new Date(), -days) }))
   })
   const ends = await Promise.all(kept.subscriptions().map(asked => jana.follow(...asked)))
-  expect(jana.all(FieldCrops.name).map(({ _id }) => _id)).toContain(crop)
+  const taken = jana.all(FieldCrops.name).map(({ _id }) => _id)
+  expect(taken).toEqual(expect.arrayContaining([lately, earlier]))
+  expect(taken).not.toContain(longAgo)
   for (const end of ends) end()
 })
 

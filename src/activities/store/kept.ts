@@ -14,7 +14,6 @@ import { MachinesApi } from '../../machines/data/machines.ts'
 import { DepartmentsApi } from '../../people/data/departments.ts'
 import type { Kept, Question } from '../../platform/browser.ts'
 import { Failure, latinise, matcher } from '../../platform/data.ts'
-import { LATE } from '../../reports/data/cropEnds.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Stores } from '../../stores/data/stores.ts'
 import { Activities, ActivitiesApi, type Activity, ActivityFilters } from '../data/activities.ts'
@@ -37,6 +36,8 @@ import { unsentWorks, withWaiting } from './waitingWorks.ts'
 
 /** Products of each kind: those on the farm's cards come first, and a farm uses far fewer. */
 const MOST = 300
+/** Days for which work is written down later. What grew on them may have ended since, or be harvested only now. */
+const SEASON = 366
 
 interface Search {
   search?: string | { name?: string; onlyStores?: boolean }
@@ -171,10 +172,7 @@ export default {
       UsersApi.PUB.COMPANY_ALL,
     ].map(({ name }): Question => [name]),
     [FieldsApi.PUB.LIST_FILTERED.name, { validIn: endOfDay(new Date()) }],
-    // what has ended lately may still be harvested
-    ...[0, -LATE].map((days): Question => {
-      return [FieldCropsApi.PUB.FIELDS_ALL_LIST.name, undefined, undefined, endOfDay(addDays(new Date(), days))]
-    }),
+    [FieldCropsApi.PUB.FIELDS_ALL_LIST.name, undefined, undefined, undefined, addDays(new Date(), -SEASON)],
   ],
   answers: (): Question[] => [
     [ActivitiesApi.getActivityTypesOptions.name, true],

@@ -157,8 +157,9 @@ export const FieldCropsApi = {
       args: [idOrIds().optional(), text().optional()],
       may: SEE_FIELDS,
     }),
+    /** Those of a day, or with `since` all that have not ended before. */
     FIELDS_ALL_LIST: publication('Orvana_FieldCrops_FieldsAllList', {
-      args: [idOrIds().optional(), text().optional(), date().optional()],
+      args: [idOrIds().optional(), text().optional(), date().optional(), date().optional()],
       may: SEE_FIELDS,
     }),
     ONE_BY_ID: publication('Orvana_FieldCrops_OneById', { args: [text()], may: SEE_FIELDS }),

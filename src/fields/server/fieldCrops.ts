@@ -23,10 +23,11 @@ publish(PUB.FIELDS_ALL, (fields, group) => {
   if (ids) return FieldCrops.find(ofFields(ids))
   return FieldCrops.find(group ? { land_areas_group_id: group } : { ...alive, ...onKeptLand('land_area_id') })
 })
-publish(PUB.FIELDS_ALL_LIST, (fields, group, day) => {
+publish(PUB.FIELDS_ALL_LIST, (fields, group, day, since) => {
   const ids = asList(fields)
   const place = ids ? ofFields(ids) : group ? { land_areas_group_id: group } : onKeptLand('land_area_id')
-  return FieldCrops.find({ ...alive, $and: [place, day ? validAt(day) : {}] })
+  const time = day ? validAt(day) : since ? overlapping(since) : {}
+  return FieldCrops.find({ ...alive, $and: [place, time] })
 })
 publish(PUB.ONE_BY_ID, id => FieldCrops.find(id))
 publish(PUB.ALL_FOR_CROPS, period => {
