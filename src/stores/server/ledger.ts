@@ -1,5 +1,5 @@
 import { round, roundFixed } from '../../core/data/numbers.ts'
-import { collection, date, type Modifier, number, record, type Selector, text } from '../../platform/data.ts'
+import { collection, date, number, record, type Selector, text } from '../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../data/itemMoves.ts'
 import { isBeforeCount, StoreItems } from '../data/storeItems.ts'
 
@@ -68,16 +68,15 @@ export function post(entries: readonly Entry[]): void {
  * Changes many moves at once, and gives how many these were: one by one, each would be entered in the sums of its card
  * anew. Their amounts stay.
  */
-export function changeMoves(asked: Selector, change: Modifier, limit = 0): number {
+export function changeMoves(asked: Selector, change: Partial<ItemMove>, limit = 0): number {
   const before = ItemMoves.find(asked, { limit }).fetch()
-  const these = { _id: { $in: before.map(move => move._id) } }
-  ItemMoves.direct.update(these, change, { multi: true })
-  post([
-    ...before.map(move => [move, -1] as const),
-    ...ItemMoves.find(these)
-      .frozen()
-      .map(move => [move, 1] as const),
-  ])
+  ItemMoves.direct.update({ _id: { $in: before.map(move => move._id) } }, { $set: change }, { multi: true })
+  post(
+    before.flatMap(move => [
+      [move, -1],
+      [{ ...move, ...change }, 1],
+    ]),
+  )
   return before.length
 }
 

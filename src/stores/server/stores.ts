@@ -26,7 +26,7 @@ const PORTION = 1000
 
 /** Takes the next moves of a card out of sight. Gives how many of so many there were. */
 function archiveMoves(card: string, most: number): number {
-  const gone = { $set: { archived: new Date(), with_card: true } }
+  const gone = { archived: new Date(), with_card: true }
   return changeMoves(ownedWhere({ store_item_id: card, archived: null }), gone, most)
 }
 

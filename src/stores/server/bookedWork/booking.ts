@@ -42,8 +42,8 @@ export function bookWork(work: Activity, before?: Activity): ReturnType<typeof n
   const counts = countsInStores(work)
   if (!counts && !moves.size) return newLinks(work, () => undefined)
   const [parts, former] = [partsOf(work), before ? partsOf(before) : new Map<string, MovedProduct>()]
-  for (const [name, part] of parts)
-    if (part.card && part.card !== former.get(name)?.card) part.card = mergedCard(part.card)
+  // a plan may have come from a phone after its card was merged
+  for (const part of [...parts.values(), ...former.values()]) if (part.card) part.card = mergedCard(part.card)
   const area = treatedArea(work)
   const isOtherLand = !before || treatedArea(before) !== area
   const isMoved = work.from_date.getTime() !== before?.from_date.getTime()

@@ -1,18 +1,30 @@
 import { Activities } from '../../../activities/data/activityRecords.ts'
 import { ownedWhere } from '../../../platform/data.ts'
+import { inPortions } from '../../../platform/server.ts'
 
-/** Has all work that names one card name the other. Their moves have gone over already, so no hook may run. */
-export function renameCard(from: string, to: string): void {
-  const named = ['inputs.store_item_id', 'fuel.store_item_id', 'activity_data.store_item_id']
-  const renamed = <H extends { store_item_id?: string | undefined }>(holder: H): H =>
-    holder.store_item_id === from ? { ...holder, store_item_id: to } : holder
-  for (const work of Activities.find(ownedWhere({ $or: named.map(path => ({ [path]: from })) })).fetch()) {
-    const { inputs, fuel, activity_data } = work
-    const changed = {
-      ...(inputs && { inputs: inputs.map(renamed) }),
-      ...(fuel && { fuel: renamed(fuel) }),
-      ...(activity_data && { activity_data: renamed(activity_data) }),
-    }
-    Activities.direct.update(work._id, { $set: changed })
+const NAMED = ['inputs.store_item_id', 'fuel.store_item_id', 'activity_data.store_item_id']
+/** Works of ten years are looked through, so many at once. */
+const PORTION = 1000
+
+/** All work that names the card, plans too. */
+export async function worksNaming(card: string): Promise<string[]> {
+  const works = Activities.find(ownedWhere(), { fields: { _id: 1 } }).frozen()
+  const $or = NAMED.map(path => ({ [path]: card }))
+  const naming: string[] = []
+  for await (const portion of inPortions(works, { items: PORTION })) {
+    const _id = { $in: [...portion].map(work => work._id) }
+    naming.push(...Activities.find({ _id, $or }, { fields: { _id: 1 } }).map(work => work._id))
+  }
+  return naming
+}
+
+/** Has works name one card in place of the other. Their moves have gone over already, so no hook may run. */
+export function renameCard(works: readonly string[], from: string, to: string): void {
+  const _id = { $in: [...works] }
+  for (const path of ['fuel.store_item_id', 'activity_data.store_item_id'])
+    Activities.direct.update({ _id, [path]: from }, { $set: { [path]: to } }, { multi: true })
+  for (const work of Activities.find({ _id, 'inputs.store_item_id': from }).fetch()) {
+    const inputs = work.inputs!.map(input => (input.store_item_id === from ? { ...input, store_item_id: to } : input))
+    Activities.direct.update(work._id, { $set: { inputs } })
   }
 }

@@ -9,7 +9,7 @@ import { CustomObjects } from '../../../definitions/data/customObjects.ts'
 import { EagriFertilizersNitro } from '../../../eagri/data/codeLists/fertilizers.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { asUser } from '../../../platform/server.ts'
-import { type Client, testServer } from '../../../platform/testing.ts'
+import { type Client, testServer, turnsDuring } from '../../../platform/testing.ts'
 import type { ItemMove } from '../../data/itemMoves.ts'
 import type { StoreItem } from '../../data/storeItems.ts'
 import '../../../crops/server/index.ts'
@@ -228,6 +228,26 @@ test('a fertiliser kept in litres can be dosed by its weight, and the other way 
     await jana.call('Orvana_ItemMoves_SubmitItemMove', { ...move, amount: taken / 2 })
     expect(Activities.findOne(id)!.inputs).toMatchObject([{ dose: dose / 2, dose_unit: unit }])
   }
+})
+
+test('work and plans that arrive while their card is merged, or later, take from the other', async () => {
+  const [from, into] = [await addCard('kg'), await addCard('kg')]
+  const works: string[] = []
+  const arrive = () =>
+    void works.push(
+      add({ land_areas: land(1), inputs: [input(from, 1)] }),
+      add({ done: false, planned: true, land_areas: land(1), inputs: [input(from, 1)] }),
+    )
+  await turnsDuring(
+    () => jana.call('Orvana_StoreItems_MergeStoreItems', { sourceItem: from, destinationItem: into }),
+    arrive,
+  )
+  arrive()
+  expect([await left(from), await left(into)]).toEqual([undefined, -works.length / 2])
+  for (const id of works) change(id, { done: true, inputs: [input(from, 2)] })
+  expect(await left(into)).toBe(-2 * works.length)
+  for (const id of works) change(id, { land_areas: land(2) })
+  expect(await left(into)).toBe(-4 * works.length)
 })
 
 test('merged cards are merged in the work that names them', async () => {
