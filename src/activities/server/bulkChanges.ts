@@ -16,12 +16,20 @@ type Ids = readonly string[]
 
 /** So many works are changed in one transaction. */
 const FEW = 20
+/** Each has a stock to change: works with more of them together are not few. */
+const FEW_PRODUCTS = 100
 /** Milliseconds of changes after which others have their turn. */
 const PORTION = 50
 
+const productsOf = (ids: Ids): number =>
+  Activities.find(owned(ids), { fields: { 'inputs.id': 1 } })
+    .frozen()
+    .reduce((sum, { inputs = [] }) => sum + inputs.length, 0)
+const areFew = (ids: Ids): boolean => ids.length < 2 || (ids.length <= FEW && productsOf(ids) <= FEW_PRODUCTS)
+
 /** Gives the outcomes of the change, which is made of all works at once or of each by itself. */
 export async function changeEach<R>(given: Ids, change: (ids: Ids) => R): Promise<(R | undefined)[]> {
-  if (given.length <= FEW) return [transact(() => change(given))]
+  if (areFew(given)) return [transact(() => change(given))]
   const ids = [...new Set(given)]
   // a store, too, may refuse what a work would take
   for await (const portion of inPortions(ids, { ms: PORTION }))
@@ -61,7 +69,7 @@ answer(submitActivitiesFuel, async given => {
 })
 answer(changeUserConfirmation, async given => {
   const ids = [...new Set(listed(given.ids))]
-  if (ids.length <= FEW) return transact(() => changeUserConfirmation.run!({ ...given, ids }))
+  if (areFew(ids)) return transact(() => changeUserConfirmation.run!({ ...given, ids }))
   for await (const id of inTurns(ids)) writable(id)
   await changeInPortions(ids, id => changeUserConfirmation.run!({ ...given, ids: id }))
 })
@@ -83,7 +91,7 @@ function stillThere(id: string | Ids): string[] {
 
 answer(ActivitiesApi.removeActivity, async ({ id }) => {
   const ids = stillThere(id)
-  if (ids.length <= FEW) return transact(() => remove(ids))
+  if (areFew(ids)) return transact(() => remove(ids))
   const together = new Set(ids)
   const judge = (each: string) => writableOrArchived([each]).forEach(work => mustGoWithWhole(work, together))
   for await (const each of inTurns(ids)) unlessGone(() => judge(each))
@@ -92,14 +100,19 @@ answer(ActivitiesApi.removeActivity, async ({ id }) => {
 
 answer(ActivitiesApi.archiveActivity, async ({ id, returnFromArchive: isBack, known }) => {
   const ids = stillThere(id)
-  if (ids.length <= FEW && !(isBack && bringMany(ids))) {
+  if (areFew(ids) && !(isBack && bringMany(ids))) {
     transact(() => archive(ids, !!isBack, known))
     return ids.length
   }
   const losses = new Losses()
+  // whoever brings back one part of a merged work brings back them all
+  const takenApart = new Set<string>()
   function judge(each: string) {
     const [work] = writableOrArchived([each])
-    if (isBack && (work?.merged_to || work?.merged_from?.length)) tryOnly(() => restore(each, losses))
+    const whole = work?.merged_to
+    if (!isBack || (!work?.merged_from?.length && (!whole || takenApart.has(whole)))) return
+    tryOnly(() => restore(each, losses))
+    if (whole) takenApart.add(whole)
   }
   for await (const each of inTurns(ids)) unlessGone(() => judge(each))
   losses.mustBeKnown(known)

@@ -5,6 +5,7 @@ import { Machines } from '../../machines/data/machineRecords.ts'
 import { ownMinutes } from '../../people/data/attendanceTime.ts'
 import { currentCaller, Failure, newId, owned, same, t } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
+import { Refueling } from '../../refueling/data/refueling.ts'
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
 import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
 import { mustLeaveFieldsTheirDiesel } from '../data/amountsOfFields.ts'
@@ -25,13 +26,18 @@ const fuelled = { machine_id: 1, fuel: 1, distance: 1, 'land_areas.covered_area'
 const TOLERANCE = 0.05
 const differ = (one: number, other: number) => Math.abs(one - other) > TOLERANCE
 
-/** Litres of these works, and by machine of all that these machines have done. */
+/**
+ * Litres of these works, and by machine of all that these machines have done. Of one that no station has filled up, no other
+ * work ever gets a share, and thousands needn't be read.
+ */
 function litresOf(ids: readonly string[], machineIds: readonly string[]) {
   const chosen = { _id: { $in: [...ids] } }
-  const theirs = all({ machine_id: { $in: [...machineIds] } }, confirmed, notPlanned)
+  const filled = machineIds.filter(id => Refueling.findOne({ 'machine._id': id }, { fields: { _id: 1 } }))
+  const theirs = all({ machine_id: { $in: filled } }, confirmed, notPlanned)
+  const counted = filled.length ? { $or: [theirs, chosen] } : chosen
   const byMachine = new Map(machineIds.map(id => [id, 0]))
   let [ofWorks, inAll] = [0, 0]
-  for (const work of Activities.find(all(live, { $or: [theirs, chosen] }), { fields: fuelled }).frozen()) {
+  for (const work of Activities.find(all(live, counted), { fields: fuelled }).frozen()) {
     const litres = Fuel.getFuelTaken(work) ?? 0
     inAll += litres
     if (ids.includes(work._id)) ofWorks += litres

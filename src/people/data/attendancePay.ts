@@ -23,18 +23,30 @@ export interface PaidAttendance extends Attendance {
 type Rate = Pick<HourlyPrice, 'price' | 'valid_from' | 'valid_to'> & { activity_type?: string | null | undefined }
 
 /** The rate for the work itself comes before one for any work; its start decides, also when it runs past midnight. */
-function rateFor({ from, activity_type }: Attendance, rates: readonly Rate[]): Rate | undefined {
-  const valid = rates.filter(rate => from >= startOfDay(rate.valid_from) && from <= endOfDay(rate.valid_to))
+function rateFor({ from, activity_type }: Attendance, rates: readonly (Rate & Valid)[]): Rate | undefined {
+  const valid = rates.filter(({ since, until }) => from >= since && from <= until)
   return (
     (activity_type && valid.find(rate => rate.activity_type === activity_type)) ||
     valid.find(rate => !rate.activity_type)
   )
 }
 
+interface Valid {
+  since: Date
+  until: Date
+}
+const withWholeDays = (rate: Rate): Rate & Valid => ({
+  ...rate,
+  since: startOfDay(rate.valid_from),
+  until: endOfDay(rate.valid_to),
+})
+
 /** Adds hours and pay to the records themselves. */
 export function priceAttendance(records: readonly Attendance[], rates: readonly Rate[] = []): PaidAttendance[] {
+  // the days are worked out once: somebody has thousands of works in ten years
+  const valid = rates.map(withWholeDays)
   return records.map(record => {
-    const rate = rateFor(record, rates)
+    const rate = rateFor(record, valid)
     const pay_per_hour = rate?.price ?? 0
     const duration_in_hours = round(record.duration / 60, 2)
     const pay = pay_per_hour * duration_in_hours

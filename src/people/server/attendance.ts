@@ -14,7 +14,7 @@ import { addDays } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { machineName, Machines } from '../../machines/data/machineRecords.ts'
 import { currentCaller, owned, ownedWhere, type Selector } from '../../platform/data.ts'
-import { answer, turn } from '../../platform/server.ts'
+import { answer, inTurns, turn } from '../../platform/server.ts'
 import { AttendanceApi, type WorkedHours } from '../data/attendance.ts'
 import { type Attendance, priceAttendance } from '../data/attendancePay.ts'
 import { ownMinutes } from '../data/attendanceTime.ts'
@@ -79,13 +79,16 @@ async function workedIn(from: Date, to: Date, personId?: string): Promise<Worked
   for await (const portion of begunIn(from, to, whose)) add(portion)
   // work that went on after the period may have been left for other work by then
   if (end > to) for await (const portion of begunIn(new Date(to.getTime() + 1), end, whose)) add(portion)
-  return new Map(
-    [...works].map(([person, his]) => {
-      const minutes = ownMinutes(his)
-      const begun = his.filter(work => work.from_date <= to).sort(inOrder)
-      return [person, begun.map(work => [work, minutes.get(work) ?? 0])]
-    }),
-  )
+  const worked = new Map<string, (readonly [Shift, number])[]>()
+  for await (const [person, his] of inTurns(works)) {
+    const minutes = ownMinutes(his)
+    const begun = his.filter(work => work.from_date <= to).sort(inOrder)
+    worked.set(
+      person,
+      begun.map(work => [work, minutes.get(work) ?? 0]),
+    )
+  }
+  return worked
 }
 
 const inOrder = (one: Shift, other: Shift) => +one.from_date - +other.from_date || +one.to_date - +other.to_date
@@ -124,20 +127,22 @@ answer(AttendanceApi.getWorkedHours, async ({ from, to }) => {
   const rates = new Map<string, HourlyPrice[]>()
   for (const rate of HourlyPrices.find(ownedWhere(seenRates()), { sort: LATEST_FIRST }).frozen())
     rates.set(rate.user_id, [...(rates.get(rate.user_id) ?? []), rate])
-  return [...worked].map(([person, works]): WorkedHours => {
+  const sums: WorkedHours[] = []
+  for await (const [person, works] of inTurns(worked)) {
     const paid = priceAttendance(works.map(attended), rates.get(person))
     const sum = (of: 'duration' | 'duration_in_hours' | 'pay') =>
       round(
         paid.reduce((total, record) => total + record[of], 0),
         2,
       )
-    return {
+    sums.push({
       userId: person,
       duration: sum('duration'),
       duration_in_hours: sum('duration_in_hours'),
       ...(maySeeWages(person) && { pay: sum('pay') }),
-    }
-  })
+    })
+  }
+  return sums
 })
 
 answer(AttendanceApi.countPlans, ({ userId }) => {

@@ -152,20 +152,36 @@ export function dayPaidIn(line: StoredLine, lines: readonly StoredLine[]): Store
   )
 }
 
+const nameOfWorks = (works: readonly string[]): string => [...works].sort().join()
+
+function byWorks<Line>(lines: readonly Line[], worksOf: (line: Line) => readonly string[]): Map<string, Line[]> {
+  const found = new Map<string, Line[]>()
+  for (const line of lines) {
+    const name = nameOfWorks(worksOf(line))
+    const alike = found.get(name)
+    if (alike) alike.push(line)
+    else found.set(name, [line])
+  }
+  return found
+}
+
 /**
- * The line that a made one goes on with. What was typed into a line holds for exactly its works, and for as many lines of
+ * The lines that made ones go on with. What was typed into a line holds for exactly its works, and for as many lines of
  * them as there were.
  */
 export function formerOf(
-  made: MadeLine,
   unpaid: readonly MadeLine[],
   stored: readonly StoredLine[],
-): StoredLine | undefined {
-  const works = [...made.works].sort()
-  const before = stored.filter(line => same([...worksIn(line)].sort(), works))
-  const now = unpaid.filter(each => same([...each.works].sort(), works))
-  if (before.length !== now.length) return undefined
-  return before.length === 1 ? before[0] : before.find(({ key }) => key === made.key)
+): Map<MadeLine, StoredLine | undefined> {
+  const [then, now] = [byWorks(stored, worksIn), byWorks(unpaid, made => made.works)]
+  return new Map(
+    unpaid.map(made => {
+      const works = nameOfWorks(made.works)
+      const before = then.get(works) ?? []
+      if (before.length !== now.get(works)!.length) return [made, undefined]
+      return [made, before.length === 1 ? before[0] : before.find(({ key }) => key === made.key)]
+    }),
+  )
 }
 
 /** What somebody had typed into lines whose works stand in others now. */

@@ -1,6 +1,6 @@
 import { daysBetween, endOfDay, localInstant, startOfDay } from '../../core/data/dates.ts'
 import { Failure, owned, ownedWhere, unchangedSince } from '../../platform/data.ts'
-import { answer, transact } from '../../platform/server.ts'
+import { answer, transact, turn } from '../../platform/server.ts'
 import { periodOf } from '../data/harvests.ts'
 import {
   type Corrected,
@@ -31,7 +31,9 @@ function wholeDays(from: Date, to: Date): Period {
 
 answer(EkosoftExportApi.export, async ({ dateFrom, dateTo, driver }) => {
   const period = wholeDays(dateFrom, dateTo)
-  const rows = rowsOf(follow(await workOfPeriod(period)))
+  const followed = follow(await workOfPeriod(period))
+  await turn()
+  const rows = rowsOf(followed)
   return rows.filter(({ datpr, person_id }) => isWithin(datpr, period) && (!driver || person_id === driver))
 })
 
@@ -90,8 +92,8 @@ async function markExported(seen: readonly SeenLine[]) {
     })
     const at = new Date()
     // who takes all lines once more changes nothing in them
-    for (const { _id } of exported.filter(row => !row.exported))
-      PayrollLines.update(_id, { $set: { exported: { at } } })
+    const fresh = exported.flatMap(row => (row.exported ? [] : row._id))
+    PayrollLines.update({ _id: { $in: fresh } }, { $set: { exported: { at } } }, { multi: true })
     return { exported, ...others }
   })
 }

@@ -108,7 +108,7 @@ function settle(
   unpaid: readonly MadeLine[],
   isAnew: (day: string) => boolean,
 ): void {
-  const former = new Map(unpaid.map(made => [made, formerOf(made, unpaid, stored)]))
+  const former = formerOf(unpaid, stored)
   const kept = new Set(former.values())
   const left = stored.filter(line => !kept.has(line))
   for (const [made, line] of former) {

@@ -23,10 +23,15 @@ export function versionOf(line: StoredLine): string {
 const asSeen = (line: StoredLine): ExportedLine => ({ _id: line._id, version: versionOf(line) })
 
 /** What is missing in the farm's lists, of whom or of what, and where it is filled in. */
-function missingIn(line: StoredLine, name: string, hasLeft: boolean, codes: AccountingCodes): string[] {
+function missingIn(
+  line: StoredLine,
+  name: string,
+  hasLeft: boolean,
+  codes: AccountingCodes,
+  ownTypes: ReadonlyMap<string, string>,
+): string[] {
   const type = line.activities[0]?.activity_type ?? ''
-  const own = UserActivities.findOne(ownedWhere({ type_id: type }))
-  const work = own?.name ?? getActivityTypeLabel(type)
+  const work = ownTypes.get(type) ?? getActivityTypeLabel(type)
   const numbers = codes.works.get(type) ?? []
   const faults: [isFault: boolean, text: () => string][] = [
     [
@@ -96,6 +101,11 @@ export function rowsOf({ lines, changed }: Followed): EkosoftExportRow[] {
   const codes = accountingCodes()
   const people = peopleOf([...new Set(lines.map(line => line.person_id))])
   const holding = heldBackBy(changed)
+  const ownTypes = new Map(
+    UserActivities.find(ownedWhere())
+      .frozen()
+      .map(({ type_id, name }) => [type_id, name]),
+  )
   const hours = new Map<string, number>()
   const dayIn = ({ person_id, datpr }: StoredLine) => `${person_id} ${datpr}`
   for (const line of lines) hours.set(dayIn(line), round((hours.get(dayIn(line)) ?? 0) + (line.hodiny ?? 0), 2))
@@ -109,7 +119,7 @@ export function rowsOf({ lines, changed }: Followed): EkosoftExportRow[] {
       const person_name = nameOf(people.get(line.person_id))
       const paidIn = dayPaidIn(line, lines).map(asSeen)
       const errors = new Set([
-        ...missingIn(line, person_name, hasLeft, codes),
+        ...missingIn(line, person_name, hasLeft, codes, ownTypes),
         ...(paidIn.length
           ? [t('reports.payroll.dayIsPaid', { name: person_name, date: formatDateShort(line.datpr) })]
           : []),

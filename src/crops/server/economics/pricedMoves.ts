@@ -1,4 +1,5 @@
-import { ownedWhere } from '../../../platform/data.ts'
+import { Activities } from '../../../activities/data/activityRecords.ts'
+import { owned, ownedWhere } from '../../../platform/data.ts'
 import { answer, turn } from '../../../platform/server.ts'
 import { inEconomics, type ItemMove, ItemMoves } from '../../../stores/data/itemMoves.ts'
 import { standingOf } from '../../../stores/data/standing.ts'
@@ -163,7 +164,9 @@ const cardsOf = (moves: readonly PricedMove[]) => [...new Set(moves.map(move => 
 const costAlike = (one: number, other: number) => Math.abs(one - other) <= roundingOf(Math.max(one, other))
 
 answer(EconomicsApi.getCardsOfOtherPrice, async ({ ids, begun, areOfOneCrop }) => {
-  const taken = ItemMoves.find(ownedWhere({ activity_id: { $in: ids } })).frozen()
+  // of a farm's moves the database would look at each
+  const own = Activities.find(owned(ids), { fields: { _id: 1 } }).map(({ _id }) => _id)
+  const taken = ItemMoves.find({ activity_id: { $in: own } }).frozen()
   const joined = new Set(taken.map(({ _id }) => _id))
   const last = Math.max(begun.getTime(), ...taken.map(move => dayOfMove(move).getTime()))
   const period = { dateFrom: begun, dateTo: new Date(last) }

@@ -100,11 +100,6 @@ export const applicationId = (work: string, field: string) => `${work}-${field}`
 
 export interface Prepared extends Omit<PFExport, 'rows' | 'takenBack'> {
   rows: Row[]
-  /**
-   * Works, and applications on one field, that can't be told as they are written down now. What the portal has of them
-   * stays there, whatever is replaced around it.
-   */
-  kept: string[]
 }
 
 /**

@@ -105,6 +105,11 @@ export interface PFExport {
   errors: PFExportError[]
   span: PFSpan
   takenBack: PFTakenBack[]
+  /**
+   * Works, and applications on one field, that can't be told as they are written down now. What the portal has of them
+   * stays there, whatever is replaced around it.
+   */
+  kept: string[]
 }
 
 /** What has not reached the portal, and why. */
@@ -139,7 +144,7 @@ export const ImporterApi = {
   RemoveActivitiesFromExport: method('Orvana_Eagri_RemoveActivitiesFromExport', { args: [], ...reporting }),
 
   /** The list as the portal would get it. */
-  PrepareEPH: method('Orvana_Eagri_PrepareEPH', { args: [], ...reporting, gives: as<PFExport>() }),
+  PrepareEPH: method('Orvana_Eagri_PrepareEPH', { ...reporting, args: [], on: 'reader', gives: as<PFExport>() }),
 
   /**
    * Sends what the user has seen. The records themselves are read anew: of the rows, and of what is taken back after

@@ -6,7 +6,7 @@ import { getsSamples } from '../../../platform/server.ts'
 import { ActivitiesReportApi, type LandActivitiesRow } from '../../../reports/data/activitiesOnLand.ts'
 import { EagriFertilizersNitro } from '../../data/codeLists/fertilizers.ts'
 import { EagriPlantsProtections } from '../../data/codeLists/protections.ts'
-import { type CropOnField, exportOf, type ExportLookUps, type Prepared } from '../../data/export/applications.ts'
+import { type CropOnField, exportOf, type ExportLookUps } from '../../data/export/applications.ts'
 import { ExportList, type PFExport } from '../../data/export/importerApi.ts'
 import { countedToday } from './merges.ts'
 import { type ReportedApplication, withoutWork } from './reportedApplications.ts'
@@ -53,7 +53,7 @@ const asKnown = <E extends object>(entries: readonly E[]): readonly E[] =>
   getsSamples() ? entries.map(entry => ({ ...entry, is_sample: false })) : entries
 const registered = (ids: string[]) => ownedWhere({ _id: { $in: ids } }, true)
 
-type Export = Omit<PFExport, 'takenBack'> & Pick<Prepared, 'kept'> & { takenBack: ReportedApplication[] }
+type Export = Omit<PFExport, 'takenBack'> & { takenBack: ReportedApplication[] }
 
 export async function prepareExport(): Promise<Export> {
   const { works: counted, gone, former } = countedToday(listedIds())

@@ -60,6 +60,12 @@ export function withoutWork(listed: readonly Readonly<Activity>[]): ReportedAppl
   return told.filter(isIdle).sort((one, other) => one.date.getTime() - other.date.getTime())
 }
 
+/** Those with these ids, in this order. */
+export function toldAs(ids: readonly string[]): ReportedApplication[] {
+  const told = new Map(ToldApplications.find(owned(ids)).map(each => [each._id, each]))
+  return ids.flatMap(id => told.get(id) ?? [])
+}
+
 /** Before they are sent: of what a broken link has lost nobody knows whether it arrived. Gives the first-time ones. */
 export function expectTold(subject: string, applications: readonly Reported[]): ReadonlySet<string> {
   return transact(() => {

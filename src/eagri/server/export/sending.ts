@@ -2,17 +2,29 @@ import { ownerOfFarm } from '../../../accounts/data/farmOwner.ts'
 import { companyNumber } from '../../../core/data/companyLookup.ts'
 import { formatDateShort } from '../../../core/data/formatting.ts'
 import { Failure, same, t, textTable } from '../../../platform/data.ts'
-import { transact } from '../../../platform/server.ts'
+import { transact, turn } from '../../../platform/server.ts'
 import { type Reported, reported } from '../../data/export/applications.ts'
-import { isOneYear, type PFExportError, type PFImportResult, type PFRefusal } from '../../data/export/importerApi.ts'
+import {
+  ImporterApi,
+  isOneYear,
+  type PFExportError,
+  type PFImportResult,
+  type PFRefusal,
+} from '../../data/export/importerApi.ts'
 import { AppLogsModel } from '../../data/portal/appLogs.ts'
 import type { CompanyItem } from '../../data/portal/companiesApi.ts'
 import { companiesOf, companyOf, isEagriFilledIn } from '../../data/portal/portalAccounts.ts'
 import { thePortal } from '../portal/connection.ts'
 import type { ApplicationReport, ReportAnswer } from '../portal/portal.ts'
 import { accountOf } from '../portal/update.ts'
-import { prepareExport } from './preparing.ts'
-import { expectTold, forgetTold, nameOfTold, noteTold, type ReportedApplication } from './reportedApplications.ts'
+import {
+  expectTold,
+  forgetTold,
+  nameOfTold,
+  noteTold,
+  type ReportedApplication,
+  toldAs,
+} from './reportedApplications.ts'
 
 const logged = textTable('eagri.export.log.', ['refused', 'taken', 'takenBack', 'unchanged'])
 const note = (line: string, fault?: unknown) =>
@@ -97,8 +109,9 @@ function noteAnswer(applications: readonly Reported[], { refused, unchanged }: R
 
 /** Tells the portal of what the caller has put on his list and seen as these versions of rows. */
 export async function send(type: number, seen: readonly string[]): Promise<PFImportResult> {
-  const { rows, errors, span, kept, takenBack } = await prepareExport()
-  const versions = [...rows.map(row => row.version), ...takenBack.map(({ _id }) => _id)]
+  const { rows, errors, span, kept, takenBack: back } = await ImporterApi.PrepareEPH.call()
+  const takenBack = toldAs(back.map(({ version }) => version))
+  const versions = [...rows, ...back].map(({ version }) => version)
   if (!same(versions, seen)) return { error: t('eagri.export.changed') }
   if (type === 4 && !isOneYear(span))
     return { error: t('packages.ui-vue-components.components.ImportPF.onlyOneYearStatus') }
@@ -116,6 +129,7 @@ export async function send(type: number, seen: readonly string[]): Promise<PFImp
   })
   let [taken, added, lost] = [0, 0, '']
   for (const [company, { applications, takenBack }] of companies) {
+    await turn()
     const [from, to] = [span?.from ?? takenBack[0]!.date, span?.to ?? takenBack.at(-1)!.date]
     const back = takenBack.map(({ application }) => application)
     const answer = await report(company, { type, from, to, applications, kept, takenBack: back })
