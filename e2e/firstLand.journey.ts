@@ -69,10 +69,25 @@ test('a new farm gets its land with its own key, a refused block at the next try
 
   // a block that the farm has no more leaves its field to the farmer, who is led to where he ends it
   ministry.blocks.pop()
+  const half = (id: string, code: string, north: number) => ({
+    ...first!,
+    id,
+    code,
+    hectares: '2.50',
+    outline: `POLYGON (${ring(0, north, 200, 125)})`,
+  })
+  ministry.blocks.splice(0, 1, half('9000000012', '1001/1', 0), half('9000000013', '1001/2', 125))
   await updateAgain(page)
   await page.getByText('Máte 3 pole, 20,50 ha.').waitFor()
   await picture(page, 'lost-block')
-  await page.getByRole('link', { name: 'Ukončit Pod lesem (4,00 ha)' }).click()
+  // one that was only divided stays the field that it was, once he has confirmed its new block
+  await page.getByRole('link', { name: 'Za humny (5,00 ha)' }).click()
+  await page.getByRole('dialog').getByText('Horní Lhota 1001/1 660-1120').waitFor()
+  await page.getByRole('dialog').getByRole('button', { name: 'Uložit' }).click()
+  await page.getByText('Půdní blok byl uložen.').waitFor()
+  await updateAgain(page)
+  await page.getByText('Máte 4 pole, 20,50 ha.').waitFor()
+  await page.getByRole('link', { name: 'Pod lesem (4,00 ha)' }).click()
   await page.getByRole('dialog').getByLabel('Platí do').waitFor()
 })
 

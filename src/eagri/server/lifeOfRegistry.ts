@@ -10,7 +10,7 @@ import type { LandArea } from '../../fields/data/schemas/fields.ts'
 import { currentLand } from '../../fields/data/validity.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Life, step } from '../../platform/testing.ts'
-import type { FieldLeft, LeftOut } from '../data/portal/leftOut.ts'
+import type { LeftOut, LostField } from '../data/portal/leftOut.ts'
 import { isWithin, tomorrow } from './landBlocks/landUnder.ts'
 import type { Portal, PortalBlock } from './portal/portal.ts'
 import { samplePortal } from './portal/samplePortal.ts'
@@ -123,9 +123,11 @@ function mustBeOnBlocks(): void {
     if (block && polygon && !isWithin(polygon, outlineOf(block))) throw new Error(`${name} isn't on ${block.code}`)
   }
 }
+/** What still has some of its land on its own block, or lies nobody knows where in it, would leave that to nobody. */
+const mayEnd = ({ mend }: LostField): boolean => ['end', 'choose', 'divide'].includes(mend)
 /** The farmer ends fields on lost blocks, on the last day on which he had their land. */
-async function endAsTold(life: Life, lost: readonly FieldLeft[]): Promise<void> {
-  for (const { field: _id = '', until = new Date() } of lost) {
+async function endAsTold(life: Life, lost: readonly LostField[]): Promise<void> {
+  for (const { field: _id = '', until = new Date() } of lost.filter(mayEnd)) {
     const { valid_from } = Fields.findOne(_id)!
     await life.call(FieldsApi.updateFieldValidity, { _id, valid_from, valid_to: endOfDay(until) })
   }
@@ -288,7 +290,7 @@ export const registrySteps = {
     given: fc.constant(0),
     async take(life) {
       const { lost = [] } = await update(life, registry)
-      const until = lost.filter(each => each.until)
+      const until = lost.filter(each => each.until && mayEnd(each))
       await keepCrops(life, async () => {
         await endAsTold(life, until)
         await update(life, registry)

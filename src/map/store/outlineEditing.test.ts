@@ -22,9 +22,10 @@ vi.mock('../../shell/offers.ts', () => ({
   clearCallCache: () => {},
 }))
 
+const query = vi.hoisted((): { layer?: string } => ({}))
 vi.mock('../../platform/areas/browser/router.ts', async original => ({
   ...(await original<object>()),
-  currentRoute: () => ({ path: '/mapa' }),
+  currentRoute: () => ({ path: '/mapa', query }),
 }))
 
 const land = (east: number): Polygon => ({
@@ -52,6 +53,7 @@ beforeEach(() => {
 })
 
 const editField = vi.fn()
+const removeBlocks = vi.fn()
 function editFields({ size, parts }: { size?: number; parts?: Polygon[] } = {}) {
   const sent = vi.spyOn(FieldsApi.updateFieldGeometryPath, 'call').mockReset()
   sent.mockResolvedValue(undefined as never)
@@ -63,7 +65,8 @@ function editFields({ size, parts }: { size?: number; parts?: Polygon[] } = {}) 
   const getNewPolygons = () => parts
   const drawing = { getEditedPolygon: () => outline.now, getPaths, getNewPolygons }
   const editor = idle({ ...drawing, editField: editField.mockReset() })
-  const fam = idle({ getFieldEditControl: () => editor })
+  const blocks = idle({ removeAllEagriLandAreaBackgrounds: removeBlocks.mockReset() })
+  const fam = idle({ getFieldEditControl: () => editor, getLandAreaControl: () => blocks })
   const library = { orv_getArea: () => 3 }
   const screen = { fam, state, library, isDrawing, openPanel() {}, onLeave() {}, isOpen: () => true }
   const refresh = vi.fn(async () => undefined)
@@ -88,6 +91,17 @@ async function saveSecond() {
   expect(all.state.editedFieldId).toBe('lan') // what was drawn stays until somebody has chosen
   return { ...all, question: asked[0]!.on }
 }
+
+test('borders of blocks make way for an outline, unless somebody was sent to draw it along them', async () => {
+  const { editing } = editFields()
+  onTestFinished(() => void delete query.layer)
+  query.layer = 'LPIS_OWN_LAND_AREAS'
+  await editing.start('lan')
+  expect(removeBlocks).not.toHaveBeenCalled()
+  delete query.layer
+  await editing.start('lan')
+  expect(removeBlocks).toHaveBeenCalledOnce()
+})
 
 test('of two outlines of one field the second may insist on his own', async () => {
   const { state, sent, question } = await saveSecond()

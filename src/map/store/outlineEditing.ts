@@ -4,7 +4,7 @@ import { type Land, partsOf, TurfHelpers } from '../../core/data/geometry/index.
 import { freeLand } from '../../fields/data/countedTwice.ts'
 import { type Field, FieldsApi } from '../../fields/data/fields.ts'
 import { hectaresOfPart } from '../../fields/data/outlineCheck.ts'
-import { failureText, settleRefusal } from '../../platform/browser.ts'
+import { currentRoute, failureText, settleRefusal } from '../../platform/browser.ts'
 import { type ChangedMeanwhile, copy, type Failure, publicSettings, same } from '../../platform/data.ts'
 import { clearCallCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
@@ -88,7 +88,8 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
       editedFieldArea: round(TurfHelpers.area(outline), publicSettings.ui.areaStoreDigits),
     })
     screen.openPanel('fields')
-    fam.getLandAreaControl().removeAllEagriLandAreaBackgrounds()
+    // who is sent here to draw along the borders of blocks needs to see them
+    if (!currentRoute().query.layer) fam.getLandAreaControl().removeAllEagriLandAreaBackgrounds()
     fam.getFieldsGroupsControl().removeAllFieldsGroups()
     hideEdited()
     openEditor(outline)

@@ -26,6 +26,8 @@ export const LandBlocksSchema = record({
   last_updated: date().optional(),
   /** Land that the farm hadn't before, until an update has brought it into fields; whether he who wants none has been told. */
   leased: anything<{ polygon: Polygon | MultiPolygon; isTold?: boolean }>().optional(),
+  /** Land that was the block's before the registry drew it smaller, and until when. */
+  lost: anything<{ polygon: Polygon | MultiPolygon; at: Date }>().optional(),
   /** The import that has brought the block. */
   source: record({ name: text().optional(), id: text().optional() }).optional(),
   /** Cadastral parcels under the block. */

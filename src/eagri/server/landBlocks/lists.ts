@@ -29,7 +29,7 @@ const now = () => ({ ...alive })
 const asked = (filters: Parameters<typeof createQueryFromUserFilters>[0] | null | undefined): Selector =>
   createQueryFromUserFilters(filters ?? {}, me()?._id)
 /** The outline goes as `polygon`; in national coordinates it would go twice. */
-const withoutPast = { fields: { land_area_hist: 0, kn: 0, 'land_area.GEOMETRIE': 0 } } as const
+const withoutPast = { fields: { land_area_hist: 0, kn: 0, lost: 0, 'land_area.GEOMETRIE': 0 } } as const
 
 /** Lists show the hectares that their sums count. */
 const asOn = (validIn?: Date | string | null) => {

@@ -86,9 +86,9 @@ export async function updateLand(
     transact(() => {
       try {
         if ('error' in block) throw block.error as Error
-        const { mayBeFreed, isKept, isAdded, more } = transact(() => writeBlock(block, { ...choices, registered }))
+        const { mayBeFreed, kept, isAdded, more } = transact(() => writeBlock(block, { ...choices, registered }))
         if (more.length) leftOut.more = [...(leftOut.more ?? []), ...more]
-        if (isKept) (leftOut.kept ??= []).push(shortly(block))
+        if (kept) (leftOut.kept ??= []).push(kept)
         if (isAdded && written.length) leftOut.written = written
         // once more, after the block that gives the land away
         if (mayBeFreed && ids.indexOf(ids[i]!) === i) ids.push(ids[i]!)

@@ -3,18 +3,20 @@ import '../../../accounts/server/index.ts'
 import { Activities } from '../../../activities/data/activities.ts'
 import { cropQuestions, FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { addDays, dayOf, endOfDay, startOfDay } from '../../../core/data/dates.ts'
+import { oturf } from '../../../core/data/geometry/index.ts'
 import { round } from '../../../core/data/numbers.ts'
-import { Fields } from '../../../fields/data/fields.ts'
+import { Fields, FieldsApi } from '../../../fields/data/fields.ts'
 import { FieldsGroups } from '../../../fields/data/fieldsGroups.ts'
-import { soundOutline } from '../../../fields/data/outlineCheck.ts'
+import { soundOutline, storedHectares } from '../../../fields/data/outlineCheck.ts'
 import { hectaresOn } from '../../../fields/data/pastLand.ts'
-import { currentLand } from '../../../fields/data/validity.ts'
+import { alive, currentLand } from '../../../fields/data/validity.ts'
 import '../../../fields/server/index.ts'
 import { ownedWhere } from '../../../platform/data.ts'
 import { asUser } from '../../../platform/server.ts'
 import { testServer } from '../../../platform/testing.ts'
 import '../index.ts'
-import { EagriLandAreas } from '../../data/landBlocks.ts'
+import { EagriLandAreas, EagriLandAreasApi } from '../../data/landBlocks.ts'
+import type { LostField } from '../../data/portal/leftOut.ts'
 import { ring } from '../../testing/ministry.ts'
 import { isWithin } from '../landBlocks/landUnder.ts'
 import { outlineIn } from '../landBlocks/outlines.ts'
@@ -320,7 +322,8 @@ test('who has drawn fields before he loads his blocks is told what has no field 
   await update([block('1', 0, 6)])
   change('1', { name: 'Kresba', land_area: {}, can_update: false })
   const blocks = [block('2', 0, 3), block('3', 500, 4)]
-  expect(await update(blocks)).toMatchObject({ kept: [{ name: expect.stringContaining('2'), hectares: 3 }] })
+  const kept = { name: expect.stringContaining('2'), hectares: 3, fields: [{ name: 'Kresba' }] }
+  expect(await update(blocks)).toMatchObject({ kept: [kept] })
   expect(fields()).toEqual([expect.stringMatching(/^3 3/), 'Kresba 6'])
   // hectares alone don't tell where a field lies
   change('Kresba', { polygon: null })
@@ -698,7 +701,7 @@ test('a field that was made of one on a lost block since may end today', async (
   await update([block('1', 0, 6), block('2', 600, 4)])
   change('1', { valid_from: addDays(startOfDay(new Date()), 1) })
   const { lost } = await update([block('2', 600, 4)])
-  expect(lost).toEqual([{ field: expect.any(String), name: '1', hectares: 6 }])
+  expect(lost).toEqual([{ field: expect.any(String), name: '1', hectares: 6, mend: 'end' }])
 })
 
 test('a field that has a part of its block gets nothing of what the farmer has archived there', async () => {
@@ -1347,3 +1350,140 @@ test.each<[string, springs: PortalBlock[][], until: string]>([
   for (const blocks of springs) ({ lost } = await update([...blocks, block('2', 2000, 4)]))
   expect(lost).toEqual([expect.objectContaining({ name: '1', until })])
 })
+
+/** Puts fields right as he is told who has them so many hundred metres from the west, and as many wide. */
+async function follow(
+  as: Awaited<ReturnType<typeof farm>>['as'],
+  lost: readonly LostField[],
+  blocks: readonly PortalBlock[],
+  places: Record<string, [from: number, hectares: number]>,
+) {
+  const outline = ({ record }: PortalBlock) => soundOutline(outlineIn(record)!)
+  const choose = (_id: string, iddpb: string) =>
+    FieldsApi.changeLandArea.call({ _id, land_area_id: EagriLandAreas.findEagriLandAreaByIDDPB(iddpb)!._id })
+  // a list is saved as a whole
+  const lists = new Set<string>()
+  for (const { field: _id = '', mend, blocks: on = [], until } of lost)
+    await as(async () => {
+      const { name = '', polygon: land, valid_from } = Fields.findOne(_id)!
+      const [from, hectares] = places[name]!
+      const place = outline(block('x', from * 100, hectares))
+      const parts = blocks.flatMap(block => {
+        const polygon = oturf.intersect(mend === 'divide' ? land! : place, outline(block))?.geometry
+        return polygon && storedHectares(polygon) > 0.1 ? [{ polygon, iddpb: block.record.IDDPB! }] : []
+      })
+      if (mend === 'choose') await choose(_id, on[0]!.iddpb)
+      else if (mend === 'place' && parts.length > 1)
+        await FieldsApi.updateFieldGeometryPath.call({ _id, polygon: place })
+      else if (mend === 'place') await choose(_id, (parts[0] ?? on[0]!).iddpb)
+      else if (mend === 'divide')
+        await FieldsApi.createNewFieldsFromPolygons.call(
+          _id,
+          parts.map(({ polygon }) => polygon),
+        )
+      else if (mend === 'redraw')
+        await FieldsApi.reshapeField.call({ _id, polygon: parts[0]!.polygon, since: startOfDay(next.PLATNOSTOD) })
+      else if (mend === 'resize' && !lists.has(on[0]!.iddpb)) {
+        const { iddpb } = on[0]!
+        lists.add(iddpb)
+        const {
+          ZKOD: code = '',
+          CTVEREC: square = '',
+          VYMERA,
+        } = EagriLandAreas.findEagriLandAreaByIDDPB(iddpb)!.land_area!
+        const there = Fields.findFieldsByCodeSquare(code, square, new Date()).fetch()
+        const share = Number(VYMERA) / there.reduce((sum, { size = 0 }) => sum + size, 0)
+        const fields = there.map(({ size = 0, ...field }) => ({ ...field, size: size * share }))
+        const resizedSince = startOfDay(next.PLATNOSTOD)
+        await EagriLandAreasApi.updateFields.call({ code, square, fields, resizedSince })
+      } else if (!mend || mend === 'end')
+        await FieldsApi.updateFieldValidity.call({ _id, valid_from, valid_to: endOfDay(until ?? new Date()) })
+    })
+}
+
+const halves = [block('1/1', 0, 3, next), block('1/2', 300, 3, next)]
+test.each<
+  [
+    string,
+    made: 'whole' | 'listed' | 'drawn' | 'drawn before the block',
+    after: PortalBlock[],
+    told: string[],
+    fields: string[],
+  ]
+>([
+  ['is divided', 'whole', halves, ['1 choose'], ['1 3', '1 1/2 3']],
+  ['has another number, and is smaller', 'whole', [block('1/9', 0, 3, next)], ['1 choose'], ['1 3']],
+  [
+    'is divided between the fields',
+    'listed',
+    [block('1/1', 0, 2, next), block('1/2', 200, 4, next)],
+    ['A place', 'B place'],
+    ['A 2', 'B 4'],
+  ],
+  ['is divided', 'listed', halves, ['A place', 'B place'], ['A 2', 'B - nová parcela (1) 1', 'B - nová parcela (2) 3']],
+  ['has another number, and is smaller', 'listed', [block('1/9', 0, 3, next)], ['A place', 'B place'], ['A 1', 'B 2']],
+  ['is smaller', 'listed', [block('1', 0, 3, next)], ['A resize', 'B resize'], ['A 1', 'B 2']],
+  [
+    'is divided, and half of it keeps its number',
+    'listed',
+    [block('1', 0, 3, next), halves[1]!],
+    ['A place', 'B place'],
+    ['A 2', 'B 4'],
+  ],
+  ['is gone', 'listed', [], ['A end', 'B end'], []],
+  ['is divided', 'drawn', halves, ['B divide'], ['A 2', 'B - nová parcela (1) 1', 'B - nová parcela (2) 3']],
+  ['is smaller', 'drawn', [block('1', 0, 3, next)], ['B redraw'], ['A 2', 'B 1']],
+  ['is smaller', 'drawn before the block', [block('1', 0, 3, next)], ['B redraw'], ['A 2', 'B 1']],
+  ['is gone', 'drawn before the block', [], ['A end', 'B end'], []],
+])(
+  'who does what he is told when a block %s keeps name, group, crop and work of fields that are %s',
+  async (how, made, after, told, expected) => {
+    const { as, update, change, grown } = await farm(`${(how + made).replace(/\W/g, '')}@farma.cz`)
+    const far = block('7', 3000, 5)
+    await update([block('1', 0, 6), far])
+    const places: Parameters<typeof follow>[3] = made === 'whole' ? { 1: [0, 6] } : { A: [0, 2], B: [2, 4] }
+    if (made !== 'whole') {
+      const { _id, created: _, ...whole } = as(() => Fields.findOne(ownedWhere({ name: '1' })))!
+      change('1', { name: 'A', size: 2, can_update: false })
+      as(() => Fields.insert({ ...whole, name: 'B', size: 4, can_update: false }))
+    }
+    for (const [name, [from, hectares]] of Object.entries(places))
+      if (made.startsWith('drawn'))
+        change(name, {
+          polygon: soundOutline(outlineIn(block('x', from * 100, hectares).record)!),
+          ...(made !== 'drawn' && { land_area: {} }),
+        })
+    const began = as(() => Fields.find(ownedWhere({ name: { $in: Object.keys(places) } })).fetch())
+    as(() => {
+      const land_areas = began.map(({ _id, size = 0 }) => ({ land_area_id: _id, covered_area: size }))
+      FieldsGroups.insert({ name: 'Hon', land_areas, covered_area: 6 })
+    })
+    const crops: Record<string, string> = made === 'whole' ? { 1: '105' } : { A: '105', B: '260' }
+    for (const year of [2025, new Date().getFullYear() + 1]) sow(as, crops, year)
+    const before = (await grown(2025)).map(hectares => expect.closeTo(hectares, 1))
+
+    let { lost = [] } = await update([...after, far])
+    expect(lost.map(({ name, mend }) => `${name} ${mend}`)).toEqual(told)
+    for (let times = 0; lost.length && times < 3; times++) {
+      await follow(as, lost, after, places)
+      ;({ lost = [] } = await update([...after, far]))
+    }
+    const now = as(() =>
+      Fields.find({ $and: [currentLand(addDays(new Date(), 1))], name: { $ne: '7' } }, { sort: { name: 1 } }).fetch(),
+    )
+    const ids = now.map(({ _id }) => _id)
+    const hectares = now.map(({ name, size = 0 }) => `${name} ${round(size, 1)}`)
+    expect([lost, hectares, await grown(2025)]).toEqual([[], expected, before])
+    const sown = as(() =>
+      FieldCrops.find({ ...alive, land_area_id: { $in: ids }, valid_to: { $gt: new Date() } }).fetch(),
+    )
+    expect(sown.map(({ land_area_id }) => land_area_id).sort()).toEqual(ids.toSorted())
+    if (!ids.length) return
+    const group = as(() => FieldsGroups.findOne(ownedWhere()))!
+    expect(group.land_areas.map(({ land_area_id }) => land_area_id).sort()).toEqual(ids.toSorted())
+    // what was done hangs on the field that it was done on
+    const former = await as(() => FieldsApi.getFormerLand.call(ids))
+    const known = [...ids, ...former.map(({ _id }) => _id)]
+    expect(known).toEqual(expect.arrayContaining(began.map(({ _id }) => _id)))
+  },
+)

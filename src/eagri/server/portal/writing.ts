@@ -1,12 +1,12 @@
 import { same, t } from '../../../platform/data.ts'
-import { Fields } from '../../../fields/data/fields.ts'
+import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { MEASURED } from '../../../fields/data/sizeChange.ts'
 import { EagriLandAreas } from '../../data/landBlocks.ts'
 import { AppLogsModel } from '../../data/portal/appLogs.ts'
-import type { FieldLeft, LeftOut } from '../../data/portal/leftOut.ts'
+import { type FieldLeft, hasLess, type KeptBlock, type LeftOut, type LostField } from '../../data/portal/leftOut.ts'
 import { followsBlock, hadBefore, ownBlocks } from '../landBlocks/landUnder.ts'
 import type { PortalBlock } from './portal.ts'
-import { fieldShortly, followNewId, isLeasedAnew, mustBeMeasured, writeRecord } from './writing/blockRecord.ts'
+import { fieldShortly, followNewId, isLeasedAnew, mustBeMeasured, shortly, writeRecord } from './writing/blockRecord.ts'
 import { writeCrops } from './writing/declaredCrops.ts'
 import { putOnBlocks, takeAgain, writeFields } from './writing/fieldsOfBlock.ts'
 import { goOnFromEnded, goOnFromWholes } from './writing/goingOn.ts'
@@ -14,6 +14,7 @@ import { withKnown, withVersions } from './writing/knownBefore.ts'
 import { bringInLeased, keepLeased } from './writing/leasedLand.ts'
 import { archiveLostBlocks, registeredNow, registryUserOf } from './writing/lostBlocks.ts'
 import { fieldsOfLostBlocks, hasOtherFirms } from './writing/lostFields.ts'
+import { keepLost } from './writing/lostLand.ts'
 import { shareStrips } from './writing/measuring.ts'
 import { changeHands } from './writing/whoseLand.ts'
 
@@ -53,8 +54,8 @@ export interface Choices {
 interface WrittenBlock {
   /** A field of another block has the land, which may be smaller once that block has been written too. */
   mayBeFreed: boolean
-  /** The block is new, and has no field of its own, as the farm has its land in others. */
-  isKept: boolean
+  /** The block, if it is new and has no field of its own, as the farm has its land in others. */
+  kept: KeptBlock | undefined
   /** Its field is new, and so is the land: no field that has ended had it. */
   isAdded: boolean
   /** Fields that have more of the user's land than before, by more than measuring. */
@@ -72,6 +73,7 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
   const block = { ...known, polygon, since: given.record.PLATNOSTOD, isLeasedAnew: isLeasedAnew(polygon, before) }
 
   const recorded = writeRecord(block, before)
+  keepLost(block, before)
   if (asked) takeAgain(block)
   const handed = avoidSyncFields ? [] : changeHands(block)
   const fields = avoidSyncFields ? { change: '' } : writeFields(block, choices)
@@ -90,11 +92,16 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
   AppLogsModel.noteImport(changes || t('eagri.update.log.unchanged'), block.record)
   return {
     mayBeFreed,
-    isKept: !before && !field && taken.length > 0 && !mayBeFreed,
+    kept: !before && !field && taken.length && !mayBeFreed ? keptIn(taken, block) : undefined,
     isAdded: isMade && !hadBefore(field!),
     more: isGrown ? [fieldShortly(now)] : handed,
   }
 }
+
+const keptIn = (fields: readonly Readonly<Partial<Field>>[], block: PortalBlock): KeptBlock => ({
+  ...shortly(block),
+  fields: fields.map(({ _id = '', name = t('fields.list.unnamed') }) => ({ _id, name })),
+})
 
 /** What has been found while the blocks were written, one by one. */
 export interface WrittenLand {
@@ -109,7 +116,7 @@ export function* afterLastBlock(land: WrittenLand, choices: Choices): Generator<
   const { ids, leftOut } = land
   const began = new Date(land.began)
   const blocks = ownBlocks(registeredNow(ids))
-  const [joined, lost]: [FieldLeft[], FieldLeft[]] = [[], []]
+  const [joined, lost]: [FieldLeft[], LostField[]] = [[], []]
 
   if (!choices.avoidSyncFields) yield* goOnFromWholes(blocks)
   yield* bringInLeased(blocks, choices, joined)
@@ -126,6 +133,12 @@ export function* afterLastBlock(land: WrittenLand, choices: Choices): Generator<
   }
 
   if (joined.length) leftOut.joined = joined
-  if (lost.length) leftOut.lost = lost
-  if (lost.length && hasOtherFirms()) leftOut.hasOtherFirms = true
+  if (!lost.length) return
+  leftOut.lost = lost
+  // of these he is told on which blocks they lie now
+  const isTold = ({ _id }: { _id: string }) => lost.some(each => each.field === _id && !hasLess(each))
+  const kept = leftOut.kept?.filter(({ fields = [] }) => !fields.every(isTold))
+  if (kept?.length) leftOut.kept = kept
+  else delete leftOut.kept
+  if (lost.some(hasLess) && hasOtherFirms()) leftOut.hasOtherFirms = true
 }

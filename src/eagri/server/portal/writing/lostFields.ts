@@ -3,44 +3,109 @@ import { type Day, dayOf } from '../../../../core/data/dates.ts'
 import type { Land } from '../../../../core/data/geometry/shapes.ts'
 import { freeLand } from '../../../../fields/data/countedTwice.ts'
 import { type Field, Fields } from '../../../../fields/data/fields.ts'
+import { borneOut, storedHectares } from '../../../../fields/data/outlineCheck.ts'
+import { boxed, sharedHectares } from '../../../../fields/data/sharedLand.ts'
 import { overlapping } from '../../../../fields/data/validity.ts'
-import { ownedWhere, same } from '../../../../platform/data.ts'
+import { ownedWhere } from '../../../../platform/data.ts'
 import { EagriLandAreas } from '../../../data/landBlocks.ts'
-import type { FieldLeft } from '../../../data/portal/leftOut.ts'
+import type { LostField, Mend } from '../../../data/portal/leftOut.ts'
 import { companiesOf, isEagriFilledIn } from '../../../data/portal/portalAccounts.ts'
-import { onBlocks, type OwnBlocks, reaches, tomorrow } from '../../landBlocks/landUnder.ts'
-import { fieldShortly } from './blockRecord.ts'
+import {
+  followsBlock,
+  type LandOfBlock,
+  onBlocks,
+  type OwnBlocks,
+  reaches,
+  tomorrow,
+} from '../../landBlocks/landUnder.ts'
+import { fieldShortly, hectaresOf } from './blockRecord.ts'
 import { lastDayBefore, lastDayBeforeAll } from './lostBlocks.ts'
+import { hasLostLand, lostLands, lostUnder } from './lostLand.ts'
 import { outlinesOf } from './partOfBlock.ts'
 import { landOf, ownLand } from './whoseLand.ts'
 
-// Fields that stay on blocks which the farm no longer has. Only the farmer knows whether he has given up their land, so he
-// is told of them, and until when he had it, and ends them himself.
+// Fields that no longer fit the farm's blocks, and can't follow them by themselves. Only the farmer knows whether he has given up
+// their land, and where in a block each field lies. So he is told of them, and what keeps the field with all that hangs on it.
 
-export function* fieldsOfLostBlocks(blocks: OwnBlocks, lost: FieldLeft[]): Generator<() => void> {
-  const named = { 'land_area.IDDPB': { $ne: null }, 'land_area.UZIVATEL.IDUZIVATELE': { $ne: null } }
-  const there = ownedWhere({ ...ownLand, ...named, ...overlapping(tomorrow()) })
-  for (const field of Fields.find(there, { sort: { name: 1 } }).fetch())
+export function* fieldsOfLostBlocks(blocks: OwnBlocks, lost: LostField[]): Generator<() => void> {
+  const there = ownedWhere({ ...ownLand, ...overlapping(tomorrow()) })
+  const fields = Fields.find(there, { sort: { name: 1 } }).fetch()
+  const about = { blocks, lands: lostLands(), crowded: crowdedBlocks(fields, blocks) }
+  for (const field of fields)
     yield () => {
-      if (blocks.has(field.land_area!.IDDPB!) && !isGivenUp(field, blocks)) return
-      const { isAllThere, gone } = landLost(field, blocks)
+      const land = outlineOf(field)
+      const on = land ? onBlocks(land, blocks).sort((one, other) => hectaresIn(other) - hectaresIn(one)) : []
+      const mend = mendOf(field, on, about)
+      if (!mend) return
+      const { isAllThere, gone } = landLost(land, blocks)
       const until = isAllThere ? lastDayBefore(field, blocks) : lastDayWith(gone, field, blocks)
       // one that he has made of a lost field since can't end before it
       const isThen = until && until >= dayOf(field.valid_from)
-      lost.push({ field: field._id, ...fieldShortly(field), ...(isThen && { until }) })
+      lost.push({
+        field: field._id,
+        ...fieldShortly(field),
+        mend,
+        ...(on.length && { blocks: on.map(({ record }) => ({ iddpb: record.IDDPB!, code: record.ZKOD! })) }),
+        ...(isThen && { until }),
+      })
     }
 }
 
-/** The farm still has the field's block, but without the part on which the field was made. */
-function isGivenUp({ polygon, land_area }: Field, blocks: OwnBlocks): boolean {
-  const whole = blocks.get(land_area!.IDDPB!)
-  return !!polygon && !!whole && !same(whole.polygon, polygon) && !onBlocks(polygon, blocks).length
+const hectaresIn = ({ polygon }: LandOfBlock) => storedHectares(polygon)
+
+/** One whose hectares alone were written down lies somewhere in its block. */
+const outlineOf = ({ polygon, land_area }: Field): Land | undefined =>
+  polygon ?? (land_area?.IDDPB ? EagriLandAreas.findEagriLandAreaByIDDPB(land_area.IDDPB)?.polygon : undefined)
+
+/** Fields that were made in the list of a block have its outline, and fewer hectares: where they lie in it nobody has said. */
+const isListed = ({ polygon, size = 0 }: Readonly<Field>): boolean =>
+  !polygon || size < storedHectares(polygon) * (1 - borneOut)
+
+/** Blocks that have less land than their fields together. */
+function crowdedBlocks(fields: readonly Readonly<Field>[], blocks: OwnBlocks): ReadonlySet<string> {
+  const sumOf = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size, 0)
+  const crowded = [...blocks].filter(([iddpb, block]) => {
+    const there = fields.filter(({ land_area }) => land_area?.IDDPB === iddpb)
+    const most = hectaresOf(block.record) * (1 + borneOut)
+    // one that was drawn across several blocks has only a part of it here
+    const partOf = (field: Readonly<Field>) =>
+      isListed(field) ? (field.size ?? 0) : sharedHectares(boxed(field.polygon!), block)
+    return sumOf(there.map(({ size = 0 }) => size)) > most && sumOf(there.map(partOf)) > most
+  })
+  return new Set(crowded.map(([iddpb]) => iddpb))
+}
+
+interface About {
+  blocks: OwnBlocks
+  lands: ReturnType<typeof lostLands>
+  crowded: ReadonlySet<string>
+}
+
+/** How the farmer puts a field right that lies on these blocks now; nothing if it is. */
+function mendOf(field: Field, on: readonly LandOfBlock[], { blocks, lands, crowded }: About): Mend | undefined {
+  const { IDDPB = '', UZIVATEL } = field.land_area ?? {}
+  const block = blocks.get(IDDPB)
+  // of a block that came from a file nobody knows whose it was
+  const isGone = !block && !!IDDPB && !!UZIVATEL?.IDUZIVATELE
+  if (isListed(field)) {
+    if (!isGone && !(crowded.has(IDDPB) && lostUnder(field, lands).length)) return undefined
+    if (!on.length) return 'end'
+    return on.every(({ record }) => record === block?.record) ? 'resize' : 'place'
+  }
+  if (!isGone && (!block || on.length)) {
+    if (followsBlock(field) || !hasLostLand(field, blocks, lands)) return undefined
+    return on.length ? 'redraw' : 'end'
+  }
+  if (!on.length) return 'end'
+  if (followsBlock(field)) return 'choose'
+  if (!landLost(field.polygon, blocks).isAllThere) return 'redraw'
+  return on.length > 1 ? 'divide' : 'choose'
 }
 
 /** What the farm has on no block any more, of a field whose block was maybe only divided. */
-function landLost({ polygon }: Field, blocks: OwnBlocks): { isAllThere: boolean; gone?: Land | undefined } {
-  const gone = polygon && freeLand(polygon, outlinesOf([...blocks.values()]))
-  return { isAllThere: !!polygon && !(gone && reaches(polygon, gone)), gone }
+function landLost(land: Land | undefined, blocks: OwnBlocks): { isAllThere: boolean; gone?: Land | undefined } {
+  const gone = land && freeLand(land, outlinesOf([...blocks.values()]))
+  return { isAllThere: !!land && !(gone && reaches(land, gone)), gone }
 }
 
 /** Whether several firms of the farm load their land, each with an account of its own: what one has lost another may have. */
@@ -52,7 +117,7 @@ export function hasOtherFirms(): boolean {
 
 /** The last day on which the farm had land that it has lost, be it years after the field's own block was divided. */
 function lastDayWith(gone: Land | undefined, field: Field, blocks: OwnBlocks): Day | undefined {
-  const iddpb = field.land_area!.IDDPB!
+  const iddpb = field.land_area?.IDDPB
   const former = { ...landOf({}), archived: { $ne: null } }
   const last = EagriLandAreas.find(ownedWhere(former), { sort: { archived: -1 } })
     .frozen()
