@@ -42,6 +42,7 @@ export const Activities = collection('Kelmora.Activities', ActivitySchema, {
     'refueling_id',
     'machine_id,to_date',
   ],
+  references: ['driver_id', 'coworkers', 'shifts', 'assignees', 'implements', 'land_areas', 'land_areas_groups'],
   helpers: {
     /** The crop that was sown. */
     crop() {

@@ -33,6 +33,7 @@ export const catalogueSearches = {
       }),
     ],
     ...searching,
+    on: 'reader',
     gives: as<{ results: { value: string; label: string }[] }>(),
   }),
 }

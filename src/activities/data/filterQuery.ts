@@ -17,14 +17,10 @@ export function all(...conditions: Conditions): Selector {
   return asked.length === 1 ? asked[0]! : asked.length ? { $and: asked } : {}
 }
 
-/**
- * One of the fields is among those worked on. The database finds a text in a record without parsing it, so a short list
- * is asked for one by one.
- */
-export function onFields(ids: readonly string[], path = 'land_areas.land_area_id'): Selector {
-  if (ids.length === 1) return { [path]: ids[0] }
-  return ids.length && ids.length <= 50 ? { $or: ids.map(id => ({ [path]: id })) } : { [path]: { $in: [...ids] } }
-}
+/** One of the fields is among those worked on. */
+export const onFields = (ids: readonly string[], path = 'land_areas.land_area_id'): Selector => ({
+  [path]: { $in: [...ids] },
+})
 
 /** What pickers hold when nothing is picked. */
 const ANY = '-1'

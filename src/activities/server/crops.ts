@@ -15,8 +15,11 @@ import type { CropThere } from '../data/questions.ts'
 
 type Placed = Pick<Activity, 'from_date' | 'land_areas'>
 
-/** Whether a crop of one of these names grew on a field of the work when it began. */
-export function grewThere(names: readonly string[]): (work: Placed) => boolean {
+/**
+ * Whether a crop of one of these names grew on a field of the work when it began. Queries can ask for fewer works by the
+ * `land` that ever had one, and by when the last was there.
+ */
+export function grewThere(names: readonly string[]) {
   const crops = new Map<string, { from: number; to: number }[]>()
   const named = ownedWhere({ archived: null, crop_name: { $in: [...names] } })
   for (const { land_area_id, valid_from, valid_to } of FieldCrops.find(named).frozen()) {
@@ -25,10 +28,15 @@ export function grewThere(names: readonly string[]): (work: Placed) => boolean {
     crops.set(land_area_id, held)
     held.push({ from: valid_from.getTime(), to: valid_to?.getTime() ?? Infinity })
   }
-  return ({ from_date, land_areas = [] }) => {
+  const grew = ({ from_date, land_areas = [] }: Placed) => {
     const day = from_date.getTime()
     return land_areas.some(area => crops.get(area.land_area_id)?.some(({ from, to }) => from <= day && day <= to))
   }
+  const last = Math.max(...[...crops.values()].flat().map(({ to }) => to))
+  return Object.assign(grew, {
+    land: onFields([...crops.keys()]),
+    until: Number.isFinite(last) && { from_date: { $lte: new Date(last) } },
+  })
 }
 
 const YEAR = 366 * 86_400_000

@@ -55,13 +55,13 @@ const NEAREST = 1000
 
 /** What grew on the day of a work is told by other records, so that no query of works can ask for it. */
 function firstOf(query: Selector, filter: ActivityFilter, grew: ReturnType<typeof grewThere>, end: number): string[] {
-  const read = (limit: number) =>
-    Activities.find(query, { fields: placed, sort: sortOf(filter), limit })
-      .frozen()
-      .filter(grew)
-      .map(work => work._id)
-  const found = read(NEAREST)
-  return found.length < end ? read(0) : found
+  let asked = all(grew.until, query)
+  for (let limit = NEAREST; ; limit *= 4) {
+    const works = Activities.find(asked, { fields: placed, sort: sortOf(filter), limit }).frozen()
+    const found = works.filter(grew)
+    if (found.length >= end || works.length < limit) return found.map(work => work._id)
+    asked = all(grew.until, query, grew.land)
+  }
 }
 
 const cropsOf = ({ activityCropNames: names }: ActivityFilter) => (names?.length ? grewThere(names) : undefined)
@@ -78,7 +78,7 @@ function pageOf(filter: ActivityFilter) {
 async function idsOf(query: Selector, filter: ActivityFilter): Promise<string[]> {
   const grew = cropsOf(filter)
   const ids: string[] = []
-  for await (const works of inPortions(query, filter, grew ? placed : { _id: 1 }))
+  for await (const works of inPortions(all(query, grew?.land), filter, grew ? placed : { _id: 1 }))
     for (const work of works) if (!grew || grew(work)) ids.push(work._id)
   return ids
 }

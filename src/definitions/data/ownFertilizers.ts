@@ -5,7 +5,7 @@ export const OwnFertilizersApi = {
   isSpread: method('Orvana_UserFertilizers_IsSpread', {
     args: [record({ _id: text() })],
     may: 'enumerations.edit',
-    on: 'server',
+    on: 'reader',
     gives: as<boolean>(),
   }),
 }

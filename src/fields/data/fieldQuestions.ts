@@ -65,6 +65,7 @@ export const fieldQuestions = {
   getFormerLand: method('Orvana_Fields_GetFormerLand', {
     args: [chosen()],
     ...reading,
+    on: 'reader',
     gives: as<{ _id: string; share: number }[]>(),
   }),
   getListWithBoundaries: method('Orvana_Fields_GetListWithBoundaries', {

@@ -34,9 +34,10 @@ answer(FieldsApi.getByIds, async (ids, day = new Date()) => {
     fields.push(...Fields.find(ownedWhere({ _id, ...validAt(day) })).map(field => withCrop(field, day)))
   return fields
 })
-answer(FieldsApi.getFormerLand, ids =>
-  [...withFormerLand(ids)].flatMap(([_id, share]) => (ids.includes(_id) ? [] : [{ _id, share }])),
-)
+answer(FieldsApi.getFormerLand, ids => {
+  const asked = new Set(ids)
+  return [...withFormerLand(ids)].flatMap(([_id, share]) => (asked.has(_id) ? [] : [{ _id, share }]))
+})
 answer(FieldsApi.getListWithBoundaries, (day = new Date()) =>
   Fields.find(currentLand(day), { fields: { _id: 1 } })
     .frozen()

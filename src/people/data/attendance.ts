@@ -39,7 +39,7 @@ export const AttendanceApi = {
   countPlans: method('Orvana_Users_CountPlans', {
     args: [record({ userId: text() })],
     may: mayManagePeople,
-    on: 'server',
+    on: 'reader',
     gives: as<number>(),
   }),
 }

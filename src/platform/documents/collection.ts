@@ -9,6 +9,8 @@ import type { Document, Modifier, Options, Selector } from './types.ts'
 export interface CollectionOptions<D, H, F> {
   /** Paths that are asked for often; several joined by "," make one index. */
   indexes?: readonly string[]
+  /** Top-level fields with ids of other documents, also in lists, by which a few among very many are looked for. */
+  references?: readonly string[]
   /** Functions that every document carries. */
   helpers?: H & ThisType<D & H>
   /** The collection's own questions, such as findByIds(ids). */
@@ -66,6 +68,7 @@ export class Collection<D, Given = Partial<D>> {
   readonly name: string
   schema: AnyRecord
   readonly indexes: readonly string[]
+  readonly references: readonly string[]
   readonly local: boolean
   readonly hidden: readonly string[]
   readonly before: Hooks<Before<D>> = { insert: [], update: [], remove: [] }
@@ -76,6 +79,7 @@ export class Collection<D, Given = Partial<D>> {
     this.name = name
     this.schema = schema
     this.indexes = options.indexes ?? []
+    this.references = options.references ?? []
     this.local = options.local ?? false
     this.hidden = options.hidden ?? []
     this.helpers = options.helpers

@@ -37,7 +37,7 @@ export const EconomicsApi = {
   getCardsOfOtherPrice: method('Orvana_Economics_GetCardsOfOtherPrice', {
     args: [record({ ids: list(text()).max(1000), begun: date(), areOfOneCrop: flag() })],
     may: EDIT_ACTIVITIES,
-    on: 'server',
+    on: 'reader',
     gives: as<string[]>(),
   }),
   getInsurancePrices: method('Orvana_Machines_GetInsurancePricesByDate', { ...asked, gives: as<InsurancePrice[]>() }),

@@ -121,7 +121,8 @@ function open(of: AnyCollection): Opened {
       outlines.push(outline)
     })
     kinds.set('_id', 'text')
-    const table = theStore().table(of.name, { indexes: of.indexes, kinds: path => kinds.get(path), outlines })
+    const { name, indexes, references } = of
+    const table = theStore().table(name, { indexes, references, kinds: path => kinds.get(path), outlines })
     tables.set(of, (opened = { table, secrets, outlines }))
   }
   return opened

@@ -98,7 +98,9 @@ const options: fc.Arbitrary<Options> = fc.record({
 })
 
 test('any question has the same answer in SQL, in the matcher and in a known library', async () => {
-  const table = openStore(':memory:').table('Orvana.Things', { indexes: ['company,when', 'size', 'tags'], kinds })
+  const indexes = ['company,when', 'size', 'tags']
+  const references = ['company', 'place', 'tags', 'doses']
+  const table = openStore(':memory:').table('Orvana.Things', { indexes, references, kinds })
   const all: Document[] = (await fc.sample(documents, { numRuns: 100, seed: 7 })).map((fields, i) => ({
     _id: `id${i % 17}-${i}`,
     ...fields,
@@ -132,7 +134,7 @@ test('a page of what a person or his company owns is the same as without the ind
   const kinds: Record<string, string> = { when: 'number', size: 'number', drivers: 'list' }
   const owners = { kinds: (path: string) => kinds[path] ?? 'text' }
   const store = openStore(':memory:')
-  const table = store.table('Indexed', { ...owners, indexes: ['company,when', 'user,when'] })
+  const table = store.table('Indexed', { ...owners, indexes: ['company,when', 'user,when'], references: ['drivers'] })
   const plain = store.table('Plain', { ...owners, indexes: [] })
   const owner = fc.constantFrom('a', 'b', undefined)
   const drivers = fc.subarray(['a', 'b'])
@@ -296,6 +298,33 @@ test('indexes follow their declaration', () => {
   }
   expect(declare(['company,when', 'size', 'tags'])).toEqual(['Things: company,when', 'Things: size'])
   expect(declare(['company,when', 'company,tags'])).toEqual(['Things: company,when', 'Things: company,tags'])
+})
+
+test('documents without an id that is looked for are not read, whenever its field was declared', () => {
+  const file = join(folder, 'references.db')
+  const open = (references: string[]) => {
+    const store = openStore(file)
+    return { ...store, things: store.table('Things', { indexes: ['company,when'], references, kinds }) }
+  }
+  const first = open([])
+  first.things.put({ _id: 'early', company: 'a', when: new Date(1), doses: [{ crop: 'peas' }] })
+  first.things.put({ _id: 'other', company: 'a', when: new Date(2), doses: [{ crop: 'rye' }] })
+  first.close()
+
+  const { things, close } = open(['doses', 'tags'])
+  things.put({ _id: 'late', company: 'a', when: new Date(3), tags: ['peas'] })
+  const parse = vi.spyOn(JSON, 'parse')
+  const asked = { company: 'a', $or: [{ 'doses.crop': { $in: ['peas', 'flax'] } }, { tags: 'peas' }] }
+  const found = () => things.find(asked, { sort: { when: -1 } }).map(({ _id }) => _id)
+  expect(found()).toEqual(['late', 'early'])
+  expect(parse).toHaveBeenCalledTimes(2)
+  parse.mockRestore()
+
+  things.put({ _id: 'other', company: 'a', when: new Date(2), doses: [{ crop: 'flax' }] })
+  things.put({ _id: 'early', company: 'a', when: new Date(1), doses: [] })
+  things.remove('late')
+  expect(found()).toEqual(['other'])
+  close()
 })
 
 test('a table first used in a call that fails is there for the next', () => {

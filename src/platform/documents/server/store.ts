@@ -4,6 +4,7 @@ import { DatabaseSync, type StatementSync } from 'node:sqlite'
 import { isOperators, matcher, projector, sorter } from '../selector.ts'
 import type { Document, Options, Selector, Sort } from '../types.ts'
 import { lockFor } from './lock.ts'
+import { idsAskedFor, referencesOf, setReferences } from './references.ts'
 import { transactions, type Transactions } from './transactions.ts'
 import { columns, order, where, type Kinds, type Where } from './where.ts'
 
@@ -18,6 +19,8 @@ interface Declared {
   kinds: Kinds
   /** Fields with an outline, which is most of a document: it stands apart, and is only read for those who ask for it. */
   outlines?: readonly string[]
+  /** Top-level fields with ids, also in lists, by which documents are found. */
+  references?: readonly string[]
 }
 
 /** Documents that nobody else holds: the caller may change them. */
@@ -69,7 +72,7 @@ export function openStore(file: string, readOnly = false): Store {
   }
   return {
     ...work,
-    table: (name, { indexes, kinds, outlines = [] }) => {
+    table: (name, { indexes, kinds, outlines = [], references = [] }) => {
       const table = quoted(name)
       const make = () => {
         database.exec(
@@ -77,13 +80,14 @@ export function openStore(file: string, readOnly = false): Store {
         )
         if (outlines.length) setOutlinesApart(database, name, outlines)
         setIndexes(database, name, indexes, kinds)
+        setReferences(database, name, references)
       }
       if (!readOnly) make()
       if (database.isTransaction) {
         made.push(make)
         work.settled(() => (made.length = 0))
       }
-      return openTable(table, { indexes, kinds, outlines }, prepared, write)
+      return openTable(name, { indexes, kinds, outlines, references }, prepared, write)
     },
     close() {
       do work.finish()
@@ -94,17 +98,23 @@ export function openStore(file: string, readOnly = false): Store {
   }
 }
 
+/** To list more documents that hold an id takes longer than it saves: the next of them is never far. */
+const MOST_HOLDING = 20_000
+
 function openTable(
-  table: string,
-  { indexes, kinds, outlines }: Required<Declared>,
+  name: string,
+  { indexes, kinds, outlines, references }: Required<Declared>,
   prepared: Prepared,
   write: (sql: string, ...args: (string | null)[]) => number,
 ): Table {
+  const table = quoted(name)
+
   function find(selector: Selector, { sort = {}, skip = 0, limit = 0, fields }: Options = {}): Document[] {
     const ordered = order(sort, kinds)
     const end = limit && Number(skip) + Number(limit)
     const question = { selector, sort, ordered, end, ...alternatives(selector, sort) }
-    const { text, args, exact } = ofIds(question) ?? firstPage(question) ?? ofOwners(question) ?? whole(question)
+    const { text, args, exact } =
+      ofIds(question) ?? firstPage(question) ?? holding(selector)(ofOwners(question) ?? whole(question))
 
     const inSql = exact && ordered !== undefined
     const shown = shownBySql(outlines, fields, inSql ? undefined : { $and: [selector, sort] })
@@ -146,8 +156,9 @@ function openTable(
    */
   function firstPage({ selector, owners, rest, ordered, end }: Question): Where | undefined {
     if (!owners || !end || ordered === undefined) return undefined
+    const hold = holding(selector)
     const parts = owners.map((owner): Where => {
-      const { text, args, exact } = where({ $and: [owner, ...rest] }, kinds)
+      const { text, args, exact } = hold(where({ $and: [owner, ...rest] }, kinds))
       const rows = `FROM ${table} WHERE ${text}${ordered}`
       if (exact) return { text: `SELECT place FROM (SELECT place ${rows} LIMIT ${end})`, args, exact }
       // lists, such as the coworkers of a work, are looked at here, document by document
@@ -183,6 +194,18 @@ function openTable(
       args: [...parts, others].flatMap(({ args }) => args),
       exact: [...parts, others].every(({ exact }) => exact),
     }
+  }
+
+  /**
+   * `{ coworkers: 'c' }`: those that don't hold the id are passed over unread. The plus has SQL go through them in the order
+   * asked for all the same.
+   */
+  function holding(selector: Selector): (told: Where) => Where {
+    const ids = references.length ? idsAskedFor(selector, references) : undefined
+    const listed = JSON.stringify(ids)
+    const places = `SELECT place FROM ${referencesOf(name)} WHERE id IN (SELECT value FROM json_each(?))`
+    if (!ids || prepared(`${places} LIMIT 1 OFFSET ${MOST_HOLDING}`).get(listed)) return told => told
+    return told => ({ ...told, text: `+place IN (${places}) AND ${told.text}`, args: [listed, ...told.args] })
   }
 
   /** `{ company: 'b', day: { $gt: 5 } }`: one index will do, and SQL finds it. */
