@@ -30,6 +30,8 @@ test.each<[gone: string, others: string[], now: Record<string, number>]>([
   ['rape 2', ['wheat 3', 'peas 1'], { wheat: 4.5, peas: 1.5 }],
   ['grass 2 2026-2029', ['wheat 4', 'barley 4 2027-2027'], { wheat: 6, barley: 6 }],
   ['rape 2 2026-2026', ['peas 4 2027-2027'], {}],
+  ['rape 2', ['grass 4 2026-2029', 'peas 2 2027-2027'], { grass: 4 }],
+  ['rape 2', ['grass 4 2026-2029', 'peas 1 2027-2027'], { grass: 4.8 }],
 ])('without %s there are others on its land', (gone, others, now) => {
   expect(Object.fromEntries(withLandOf(crop(gone), others.map(crop), 6))).toEqual(now)
 })

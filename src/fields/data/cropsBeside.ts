@@ -24,14 +24,26 @@ export function partsOfCrops(crops: readonly Beside[], division: Division): Read
   return new Map(found.length < beside.length || isShared ? [] : found.map(({ crop, part }) => [crop._id, part]))
 }
 
-/** What the others of a field have, by their ids, once one of them was deleted: its land too, each in proportion. */
+const hectaresOf = (crops: readonly Beside[]) => crops.reduce((sum, { covered_area = 0 }) => sum + covered_area, 0)
+
+/** The most hectares that these crops have at one time while another grows: when one of them begins, or that does. */
+function mostDuring({ valid_from, valid_to }: Beside, crops: readonly Beside[]): number {
+  const there = crops.filter(crop => overlaps(crop, { valid_from, valid_to }))
+  const begun = there.map(crop => (crop.valid_from > valid_from ? crop.valid_from : valid_from))
+  const at = (day: Date) => there.filter(crop => overlaps(crop, { valid_from: day, valid_to: day }))
+  return Math.max(0, ...begun.map(day => hectaresOf(at(day))))
+}
+
+/**
+ * What the others of a field have, by their ids, once one of them was deleted: its land too, each in proportion, as far as
+ * there is room beside what comes later.
+ */
 export function withLandOf(gone: Beside, others: readonly Beside[], size: number): ReadonlyMap<string, number> {
-  const hectaresOf = (crops: readonly Beside[]) => crops.reduce((sum, { covered_area = 0 }) => sum + covered_area, 0)
-  const growing = others.filter(crop => overlaps(crop, gone))
+  const left = mostDuring(gone, others)
+  const growth = (left + hectaresOf([gone])) / left
   return new Map(
-    growing.map(crop => {
-      const there = hectaresOf(others.filter(other => overlaps(crop, other)))
-      return [crop._id, Math.min(size, (hectaresOf([crop]) * (there + hectaresOf([gone]))) / there)]
-    }),
+    others
+      .filter(crop => overlaps(crop, gone))
+      .map(crop => [crop._id, hectaresOf([crop]) * Math.min(growth, size / mostDuring(crop, others))]),
   )
 }

@@ -12,7 +12,18 @@ import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { PassedLand } from '../../fields/data/lineage.ts'
 import { getCoveredArea } from './areas.ts'
 import type { ActivityShare } from './commonRows.ts'
-import { fitBeside, hayUnder, isNamedBy, LATE, ofHectares, restOf, TRACE, wholeOf } from './cropEnds.ts'
+import {
+  areBeside,
+  fitBeside,
+  haveLandOf,
+  hayUnder,
+  isNamedBy,
+  LATE,
+  ofHectares,
+  restOf,
+  TRACE,
+  wholeOf,
+} from './cropEnds.ts'
 import { isGroundWork, isHaymaking, isProtection, isWithStraw } from './groundWork.ts'
 import { aYearBefore, bareSince, daysAfter, falls, type Harvest, latest } from './harvests.ts'
 import { ENTERED_WITHIN, isEnteredAs, isSownWith, seedsOf, type Sowing } from './sowings.ts'
@@ -30,6 +41,8 @@ export interface Growing {
   /** The same crop on what the field was made of, and by their ids on the fields that it became. */
   former: Growing[]
   next: Map<string, Growing>
+  /** What its field became without it: those that had stood beside it have its land there. */
+  neverOn: Set<string>
   stands: Stand[]
   /** It was to be sown here, but the field was divided or joined before. */
   isPlan: boolean
@@ -43,6 +56,8 @@ export interface Stand {
   groundFreeFrom: Date | undefined
   /** When somebody began to harvest the last of it, if that is written down. */
   reapedFrom: Date | undefined
+  /** When the next crop was sown on its land, if that is written down. */
+  resownFrom?: Date
   /** Days on which some of it was harvested; where nobody has written that down, its last one. */
   takenOn: readonly Day[]
   works: Standing[]
@@ -78,23 +93,28 @@ export interface Standing {
 type Doing = Pick<Activity, 'from_date' | 'activity_type' | 'activity_data'> & Sowing
 
 function isFor(stand: Stand, work: Doing, day: Day): boolean {
-  const { growing, harvest, groundFreeFrom, reapedFrom } = stand
+  const { growing, harvest, groundFreeFrom, reapedFrom, resownFrom } = stand
+  const isHarvest = work.activity_type === ActivityType.HARVESTING
   // nobody reaps what isn't sown yet
-  if (work.activity_type === ActivityType.HARVESTING && day < growing.sown) return false
+  if (isHarvest && day < growing.sown) return false
   if (isSownEarly(stand, work, day)) return true
   if (!falls(day, harvest)) return false
   const isAfter = (instant: Date | undefined) => !!instant && work.from_date >= instant
+  if (!isHarvest && isAfter(resownFrom)) return false
   // nobody sows before the harvest, whatever hours somebody has written down for that day
   const isSown = work.activity_type === ActivityType.PLANTING && !!groundFreeFrom && day >= dayOf(groundFreeFrom)
   if (isSown) return false
   return !(isGroundWork(work) ? isAfter(groundFreeFrom) : isProtection(work) && isAfter(reapedFrom))
 }
 
+/** Days for which clover stands under another crop at most, before a new year begins with its own entry. */
+const UNDERSOWN_WITHIN = 365
+
 /** Some enter a crop from a later day than that on which they have sown it. */
-const isSownEarly = ({ growing: { crop, sown }, harvest }: Stand, work: Doing, day: Day): boolean =>
+const isSownEarly = ({ growing: { crop, sown, isMown }, harvest }: Stand, work: Doing, day: Day): boolean =>
   work.activity_type === ActivityType.PLANTING &&
   day < sown &&
-  sown <= daysAfter(day, ENTERED_WITHIN) &&
+  sown <= daysAfter(day, isMown ? UNDERSOWN_WITHIN : ENTERED_WITHIN) &&
   harvest.from <= sown &&
   seedsOf(work).some(seed => isSownWith(crop, seed))
 
@@ -147,6 +167,31 @@ const isNamedIn = ({ activity_data }: Doing, { growing: { crop } }: Stand) =>
     { cropId: crop.crop_id, cropName: crop.crop_name },
   )
 
+/**
+ * Once all of its land is sown anew, no work is for a crop, though nobody may have written down its harvest. The sowings may
+ * have been on what the field was made of.
+ */
+export function endWhereSown({ field, stands }: Pick<Ground, 'field' | 'stands'>, sowings: readonly Activity[]): void {
+  const followers = new Map(stands.map(stand => [stand, new Set<Growing>()]))
+  const inOrder = [...sowings].sort((one, other) => one.from_date.getTime() - other.from_date.getTime())
+  for (const sowing of inOrder) {
+    const [day, begun] = [dayOf(sowing.from_date), sowing.from_date]
+    for (const [next] of standsFor(stands, sowing, shareWorked({ field }, sowing) || undefined)) {
+      for (const [stand, sown] of followers)
+        if (isFollowedBy(stand, next, begun) && haveLandOf(stand.growing, [...sown.add(next.growing)]))
+          stand.resownFrom ??= begun
+      if (day < next.harvest.from) next.harvest = { ...next.harvest, from: day }
+    }
+  }
+}
+
+/** Clover and grass may have been sown under it. */
+const isFollowedBy = ({ growing, harvest, groundFreeFrom }: Stand, next: Stand, at: Date): boolean =>
+  growing !== next.growing &&
+  harvest.to < next.harvest.to &&
+  !areBeside(growing, next.growing) &&
+  (!next.growing.isMown || (!!groundFreeFrom && groundFreeFrom <= at))
+
 /** Days for which straw lies on a field. */
 const STRAW = 21
 
@@ -180,12 +225,14 @@ export function standsFor(stands: readonly Stand[], work: Doing, covered?: numbe
   return crop && share && !others.length && covered ? [[crop, Math.min(1, share / Math.min(1, covered))]] : found
 }
 
-/** Those of the parts that a work on so much of the field was on, as shares of that. */
+/** Those of the parts that a work on so much of the field was on, as shares of that; forms name the first, so the largest. */
 function workedParts(parts: [Stand, number][], work: Doing, worked: number | undefined): [Stand, number][] {
   const day = dayOf(work.from_date)
   const found = ofHectares(parts, worked, ({ growing }) => growing.sown <= day)
   const whole = restOf(found) ? 1 : wholeOf(found)
-  return found.map(([stand, share]) => [stand, share / whole])
+  return found
+    .map(([stand, share]): [Stand, number] => [stand, share / whole])
+    .sort(([, one], [, other]) => other - one)
 }
 
 /** The parts of a field, each with the crop that a work on all of it was for there. */
@@ -217,15 +264,16 @@ function partsOf(stands: readonly Stand[], work: Doing): [Stand, number][] {
  * Where the land of a crop on a field went, 1 being all of it. A field that is divided leaves each part some of what grew
  * there, until somebody says which part was whose.
  */
-export function landOfCrop({ share, next }: Growing, became: readonly PassedLand[]): [PassedLand, number][] {
+export function landOfCrop({ share, next, neverOn }: Growing, became: readonly PassedLand[]): [PassedLand, number][] {
   const byLand = became.map((passed): [PassedLand, number] => [passed, passed.given])
   const isDivided = became.every(({ taken }) => taken > 1 - TRACE)
   const goesTo = ({ to }: PassedLand) => (next.get(to._id)?.share ?? 0) / share
   const known = byLand.map(([passed, given]): [PassedLand, number] => [passed, given * goesTo(passed)])
   if (!isDivided || !share || !wholeOf(known)) return byLand
-  const others = byLand.filter(([{ to }]) => !next.has(to._id))
+  const others = byLand.filter(([{ to }]) => !next.has(to._id) && !neverOn.has(to._id))
   const left = others.length ? restOf(known) : 0
-  return known.map(([passed, part]) => [
+  const land = known.filter(([{ to }]) => !neverOn.has(to._id))
+  return land.map(([passed, part]) => [
     passed,
     next.has(passed.to._id) ? (part * (1 - left)) / wholeOf(known) : (left * passed.given) / wholeOf(others),
   ])

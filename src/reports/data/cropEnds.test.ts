@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Entered, lastDayOf, untilHarvest } from './cropEnds.ts'
+import { type Entered, lastDayOf, shareBeside, untilHarvest } from './cropEnds.ts'
 
 const crop = (cropId: string, sown: string, end?: string, isMown = false): Entered => ({ cropId, sown, end, isMown })
 const wheat = crop('105', '2025-09-20', '2026-12-31')
@@ -51,6 +51,19 @@ test.each<[what: string, crop: Entered, others: Entered[], harvests: string[], l
   ['autumn alone of a crop that is entered by years', crop('105', '2025-09-20', '2025-12-31'), [], [], '2025-12-31'],
 ])('%s', (_, crop, others, harvests, last) => {
   expect(lastDayOf(crop, [crop, ...others], harvests)).toBe(last)
+})
+
+test.each<[what: string, main: Entered, onPart: Entered, share: number]>([
+  ['potatoes beside wheat', wheat, crop('1', '2026-04-10', '2026-12-31'), 0.7],
+  ['maize sown where hail has taken the wheat', wheat, crop('433', '2026-06-10', '2026-12-31'), 0.7],
+  ['a strip of grass that has long been there', wheat, crop('424', '2022-04-01', undefined, true), 0.7],
+  ['clover sown under it', barley, clover, 1],
+  ['what is sown after it', wheat, crop('250', '2026-08-10', '2026-12-31'), 1],
+  ['what stood before it', maize, crop('112', '2025-09-25', '2026-04-30'), 1],
+  ['the same crop entered twice', wheat, crop('105', '2025-10-01', '2026-08-31'), 1],
+  ['maize in clover, which has the rest for years', clover, maize, 1],
+])('a crop of the whole field leaves room for others on a part: %s', (_, main, onPart, share) => {
+  expect(shareBeside(main, [{ ...onPart, share: 0.3 }])).toBe(share)
 })
 
 const potatoes = crop('434', '2026-03-25', '2026-06-30')

@@ -184,7 +184,29 @@ export function ownHarvests(crop: Entered, onField: readonly Entered[], harvests
   return own.filter(({ isCut, to_date }) => !isCut || crop.isMown || cutUntil(to_date) >= (crop.share ?? 1) / 2)
 }
 
-/** The crop that took this one's place. Clover of the same season is undersown, and the same crop entered twice. */
+/** Whether clover or grass was sown under a crop that stood there. */
+const isUnder = (other: Entered, crop: Entered) => !!other.isMown && other.sown >= crop.sown
+
+/** By this day of a year what is sown in spring stands on the land, and nothing sown in autumn has been harvested. */
+const MAIN_CROPS_STAND = '06-15'
+
+/**
+ * How much of a field a crop has that was entered for all of it: what those on a part of it leave, if they stand there in the
+ * year of its harvest.
+ */
+export function shareBeside(crop: Entered, onParts: readonly Entered[]): number {
+  const { share = 1 } = crop
+  const day = `${yearIn(ripeFrom(crop))}-${MAIN_CROPS_STAND}`
+  const isThere = ({ sown, end }: Entered) => sown <= day && (!end || day <= end)
+  if (crop.isMown || !isThere(crop)) return share
+  const beside = onParts.filter(other => isThere(other) && other.cropId !== crop.cropId && !isUnder(other, crop))
+  return Math.min(share, restOf(beside.map(other => [other, other.share ?? 1])) || 1)
+}
+
+/**
+ * The crop that took this one's place. Clover of the same season is undersown, and the same crop entered twice. What is mown
+ * goes on beside a crop on some of its land.
+ */
 function nextAfter(crop: Entered, others: readonly Entered[]): Entered | undefined {
   const { cropId, sown, end } = crop
   const isSummers = sown.slice(5) < '07-01' || (!!end && yearIn(end) === yearIn(sown))
@@ -193,8 +215,14 @@ function nextAfter(crop: Entered, others: readonly Entered[]): Entered | undefin
     other.sown > sown &&
     !areBeside(crop, other) &&
     (other.sown >= nextSeason || (!other.isMown && other.cropId !== cropId))
-  return others.filter(isNext).sort((one, other) => (one.sown < other.sown ? -1 : 1))[0]
+  const later = others.filter(isNext).sort((one, other) => (one.sown < other.sown ? -1 : 1))
+  const ofSeason = (first: Entered) => later.filter(other => yearIn(ripeFrom(other)) === yearIn(ripeFrom(first)))
+  return later.find(first => !crop.isMown || haveLandOf(crop, ofSeason(first)))
 }
+
+/** Whether these are on all the land of a crop, as far as measuring goes. */
+export const haveLandOf = ({ share = 1 }: Pick<Entered, 'share'>, others: readonly Pick<Entered, 'share'>[]): boolean =>
+  fitBeside(share / others.reduce((sum, other) => sum + (other.share ?? 1), 0))
 
 /**
  * Whether a crop is mown or grazed in place of a harvest: rye that makes way for maize before it is ripe, barley over clover,
@@ -207,8 +235,7 @@ function isTakenGreen(crop: Entered, onField: readonly Entered[], day: Day): boo
   const year = yearIn(ripeFrom(crop))
   const until = earliest([crop.end, next?.sown])
   if (until && until < ripeIn(year, crop)) return day >= `${year}-04-01`
-  const isUndersown = (other: Entered) => other.isMown && other.sown >= crop.sown && !areBeside(crop, other)
-  return day >= `${year}-06-01` && onField.some(isUndersown)
+  return day >= `${year}-06-01` && onField.some(other => isUnder(other, crop) && !areBeside(crop, other))
 }
 
 /**

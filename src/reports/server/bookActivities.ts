@@ -17,20 +17,25 @@ export interface Works {
   on(fieldId: string): readonly Activity[]
   /** When the field was harvested, mown or grazed, whichever works were asked for. */
   harvestsOn(fieldId: string): readonly Reaping[]
+  /** What was sown or planted there, in the same way. */
+  sowingsOn(fieldId: string): readonly Activity[]
 }
 
 const reapings: readonly unknown[] = [ActivityType.HARVESTING, ActivityType.CUTTING, ActivityType.PASTURING]
-const reaping = { activity_type: { $in: [...reapings] } }
+const sowingOrReaping = { activity_type: { $in: [...reapings, ActivityType.PLANTING] } }
 
 /** Reads them once, however many fields there are. */
 export async function worksDuring(time: Harvest, fields: readonly Readonly<Field>[], which: Selector): Promise<Works> {
   // asked in this order, as looking for a text is the quickest
-  const query = ownedWhere(all({ $or: [which, reaping] }, live, confirmed, notPlanned))
+  const query = ownedWhere(all({ $or: [which, sowingOrReaping] }, live, confirmed, notPlanned))
   const isAsked = matcher(which)
   const asked: Activity[] = []
   const fieldIds = fields.map(field => field._id)
   const byField = new Map(
-    fields.map(({ _id, size }) => [_id, { size, works: [] as Activity[], harvests: [] as Reaping[] }]),
+    fields.map(({ _id, size }) => [
+      _id,
+      { size, works: [] as Activity[], harvests: [] as Reaping[], sowings: [] as Activity[] },
+    ]),
   )
   const cropOf = cropsOfCards()
   for await (const portion of fieldIds.length <= FEW ? [onFew(fieldIds, time, query)] : inPortions(query, time))
@@ -41,6 +46,7 @@ export async function worksDuring(time: Harvest, fields: readonly Readonly<Field
       for (const id of new Set(activity.land_areas?.map(area => area.land_area_id))) {
         const field = byField.get(id)
         if (isWanted) field?.works.push(activity)
+        if (activity.activity_type === ActivityType.PLANTING) field?.sowings.push(activity)
         if (field && reapings.includes(activity.activity_type))
           field.harvests.push(reapingOf(activity, getCoveredArea(activity, id) / (field.size || NaN)))
       }
@@ -49,6 +55,7 @@ export async function worksDuring(time: Harvest, fields: readonly Readonly<Field
     asked,
     on: id => byField.get(id)?.works ?? [],
     harvestsOn: id => byField.get(id)?.harvests ?? [],
+    sowingsOn: id => byField.get(id)?.sowings ?? [],
   }
 }
 

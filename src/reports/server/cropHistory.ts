@@ -18,6 +18,7 @@ import {
   lastDayOf,
   ownHarvests,
   reapedFrom,
+  shareBeside,
   TRACE,
   type Reaping,
   untilHarvest,
@@ -86,9 +87,22 @@ export function cropsOn(
       crop.reaped = [...new Set([...crop.reaped, ...later])]
       setEnd(crop, here)
     }
-    for (const crop of here) setHarvests(crop, here, until)
+    for (const crop of here) {
+      crop.neverOn = new Set(lineage.became(_id).flatMap(({ to }) => (wasNeverOn(to._id, crop, here) ? to._id : [])))
+      setHarvests(crop, here, until)
+    }
   }
   return crops
+}
+
+/** Whether what stood beside a crop has on a part of the field as much more land as the crop had. */
+function wasNeverOn(partId: string, crop: Grown, onField: readonly Grown[]): boolean {
+  if (crop.next.has(partId)) return false
+  const grown = onField.reduce((sum, other) => {
+    const next = areBeside(crop, other) && areAtOnce(crop, other) ? other.next.get(partId) : undefined
+    return next ? sum + next.share - other.share : sum
+  }, 0)
+  return grown > crop.share - TRACE
 }
 
 /** A crop whose entry had ended when the land was divided or joined grew on there, if it was harvested only then. */
@@ -140,6 +154,8 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
     pasts.set(field._id, { grown, reaped: new Set([...earlier, ...reaped]) })
     // what grew on was sown on what the field was made of
     for (const crop of here) crop.sown = [crop.sown, ...crop.former.map(each => each.sown)].sort()[0]!
+    const onParts = here.filter(crop => !crop.isOnWhole)
+    for (const crop of here) if (crop.isOnWhole) crop.share = shareBeside(crop, onParts)
     for (const crop of here) {
       const formerly = crop.former.length
         ? crop.former.flatMap(each => each.reaped)
@@ -216,6 +232,7 @@ const enteredAs = (crop: Readonly<FieldCrop>, field: Readonly<Field>, hectares: 
   isMown: mown.has(crop.crop_id) || isGrassland(field),
   former: [],
   next: new Map(),
+  neverOn: new Set(),
   stands: [],
   isPlan: !!crop.archived,
   sown: dayOf(crop.valid_from),

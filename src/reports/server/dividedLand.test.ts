@@ -226,6 +226,35 @@ test.each<[what: string, hectares: number, field: object, told: string[], until?
   expect(await sequence(what, 2025)).toEqual(told)
 })
 
+test.each<[what: string, never: [part: number, crop: Crop][], told: string[]]>([
+  [
+    'both',
+    [
+      [1, 'wheat'],
+      [0, 'rape'],
+    ],
+    ['rape 3.7', 'wheat 6.3'],
+  ],
+  ['wheat alone', [[1, 'wheat']], ['rape 2.52', 'rape 3.7', 'wheat 3.78']],
+  ['rape alone', [[0, 'rape']], ['rape 1.48', 'wheat 2.22', 'wheat 6.3']],
+])('of land divided near to where two crops meet no hectare has both, once someone has deleted %s', async (...row) => {
+  const [what, never, told] = row
+  const code = `Mez ${what}`
+  const whole = newField(code, 10)
+  grow(whole, 'wheat', '2025-09-25', '2026-08-10', { covered_area: 6 })
+  grow(whole, 'rape', '2025-08-20', '2026-07-20', { covered_area: 4 })
+  const listed: [string, number][] = [
+    [`${code} I`, 6.3],
+    [`${code} II`, 3.7],
+  ]
+  const parts = await arrange(code, listed, '2026-05-01')
+  for (const [part, crop_name] of never) {
+    const { _id } = FieldCrops.findOne({ land_area_id: parts[part], crop_name, archived: null })!
+    await jana.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id })
+  }
+  expect(await sequence(code, 2026)).toEqual(told)
+})
+
 test('whoever says which crop a part of a divided field has finds it so in the books', async () => {
   const whole = newField('Napůl')
   grow(whole, 'rape', '2025-08-25', '2026-07-20', { covered_area: 5 })

@@ -270,6 +270,11 @@ const halves: Sown[] = [
   ['wheat', '2024-10-01', '2025-07-31', { covered_area: 5 }],
   ['maize', '2025-04-20', '2025-10-10', { covered_area: 5 }],
 ]
+/** Entered for the whole field, though it has left some of it to another crop. */
+const mainCrop: Sown[] = [
+  ['wheat', '2024-09-25', '2025-08-31'],
+  ['maize', '2025-04-20', '2025-12-31', { covered_area: 3 }],
+]
 /** As the registry measures a field that was joined of six hectares and of four. */
 const squeezed: Sown[] = [
   ['wheat', '2024-10-01', '2025-07-31', { covered_area: 6.4 }],
@@ -310,7 +315,34 @@ test.each<[what: string, crops: Sown[], done: Done, paying: string[]]>([
     ['fertilizing', '2025-04-10', 6],
     ['maize'],
   ],
+  ['a field beside maize on some of it', mainCrop, ['spraying', '2025-05-20', 7], ['wheat']],
+  ['maize on some of a field', mainCrop, ['spraying', '2025-05-20', 3], ['maize']],
+  ['all of a field with maize on some of it', mainCrop, ['fertilizing', '2025-05-20', 10], ['maize', 'wheat']],
+  [
+    'wheat on all but a strip of old grass',
+    [mainCrop[0]!, ['grass', '2020-04-01', '2026-12-31', { covered_area: 2 }]],
+    ['spraying', '2025-05-20', 10],
+    ['grass', 'wheat'],
+  ],
+  [
+    'clover beside maize on some of it',
+    [
+      ['clover', '2023-04-01', '2026-12-31'],
+      ['maize', '2025-04-20', '2025-12-31', { covered_area: 3 }],
+    ],
+    ['fertilizing', '2025-05-20', 7],
+    ['clover'],
+  ],
   ['clover sown under barley', undersown, ['planting', '2025-04-01', 10, 'clover'], ['clover']],
+  [
+    'clover sown under barley and entered from the next year',
+    [
+      ['barley', '2025-01-01', '2025-12-31'],
+      ['clover', '2026-01-01', '2026-12-31'],
+    ],
+    ['planting', '2025-03-20', 10, 'clover'],
+    ['clover'],
+  ],
   ['clover sown before its entry begins', undersown, ['planting', '2025-03-28', 10, 'clover'], ['clover']],
   [
     'clover with grass, sown by its parts under barley',
@@ -353,6 +385,63 @@ test.each<[what: string, crops: Sown[], done: Done, paying: string[]]>([
   const rows = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', { fieldIds: [field] })
   expect(rows.flatMap(({ crop, planting_activity_id }) => (planting_activity_id === id ? crop : []))).toEqual(paying)
 })
+
+const byYears = (former: Crop, next: Crop): Sown[] => [
+  [former, '2024-01-01', '2024-12-31'],
+  [next, '2025-01-01', '2025-12-31'],
+]
+type Sowing = [day: string, hectares: number, seed?: Crop]
+test.each<[what: string, crops: Sown[], sowings: Sowing[], day: string, paying: Crop]>([
+  ['wheat after maize', byYears('maize', 'wheat'), [['2024-10-01', 10, 'wheat']], '2024-10-25', 'wheat'],
+  ['the maize before it', byYears('maize', 'wheat'), [['2024-10-01', 10, 'wheat']], '2024-09-25', 'maize'],
+  ['what nobody has named, after beet', byYears('beet', 'wheat'), [['2024-10-01', 10]], '2024-10-25', 'wheat'],
+  ['wheat after clover', byYears('clover', 'wheat'), [['2024-09-25', 10, 'wheat']], '2024-10-25', 'wheat'],
+  [
+    'wheat beside barley, after maize',
+    [
+      ['maize', '2024-01-01', '2024-12-31'],
+      ['wheat', '2025-01-01', '2025-12-31', { covered_area: 6 }],
+      ['barley', '2025-01-01', '2025-12-31', { covered_area: 4 }],
+    ],
+    [
+      ['2024-10-01', 6, 'wheat'],
+      ['2024-10-05', 4, 'barley'],
+    ],
+    '2024-10-25',
+    'wheat',
+  ],
+  ['barley, though clover was sown under it', undersown, [['2025-04-01', 10, 'clover']], '2025-05-10', 'barley'],
+  [
+    'barley over clover of the next year',
+    byYears('barley', 'clover'),
+    [['2024-03-20', 10, 'clover']],
+    '2024-05-10',
+    'barley',
+  ],
+])(
+  'once the next crop is sown, spraying is for that, harvest or not: %s',
+  async (what, crops, sowings, day, paying) => {
+    for (const isDivided of [false, true]) {
+      const name = `Zaseto: ${what} ${isDivided}`
+      const field = newField(name)
+      for (const sown of crops) grow(field, ...sown)
+      for (const [sownOn, hectares, seed] of sowings) {
+        const input_id = seed && names[seed]
+        const inputs = seed && [{ input_type: 'crop', input_id, dose: 20, dose_unit: 'kg/ha', store_item_id: '-1' }]
+        work('planting', { [field]: hectares }, sownOn, inputs && { inputs })
+      }
+      const parts: [string, number][] = [
+        [`${name} I`, 6],
+        [`${name} II`, 4],
+      ]
+      const wasSown = sowings.every(([sownOn]) => sownOn < day)
+      const [land = field] = isDivided && wasSown ? await arrange(name, parts, daysAfter(day, -5)) : []
+      const announced = await inForm(land, day)
+      const payers = await payersOf(work('spraying', { [land]: 6 }, day))
+      expect({ isDivided, announced, payers }).toEqual({ isDivided, announced: paying, payers: [paying] })
+    }
+  },
+)
 
 const cardOf = (crop: Crop) =>
   asUser(jana.userId, () =>

@@ -110,13 +110,15 @@ class Farm {
     if (what === 'sow' && !this.isOneCrop) {
       const valid_to = pick % 5 ? addDays(onDay(day), 90 + (pick % 300)) : undefined
       const covered_area = pick % 3 ? size : size / 2
-      this.grow(field, crops[pick % crops.length]!, onDay(day), { covered_area, ...(valid_to && { valid_to }) })
+      const crop = crops[pick % crops.length]!
+      this.grow(field, crop, onDay(day), { covered_area, ...(valid_to && { valid_to }) })
+      if (pick % 2) this.work([field], day, covered_area / size, { activity_type: 'planting' }, crop)
     }
     if (what === 'work') this.work(pick % 2 ? [field] : [...new Set([field, other])], day, share)
     if (what === 'reap') this.work([field], day, 1, { activity_type: 'harvesting', inputs: [] })
   }
 
-  private work(fields: Field[], day: number, share: number, more: object = {}): void {
+  protected work(fields: Field[], day: number, share: number, more: object = {}, seed?: string): void {
     const from_date = addDays(onDay(day), 0)
     from_date.setHours(6 + (day % 12))
     const used = { input_id: 'nitrate', store_item_id: '-1' }
@@ -134,6 +136,7 @@ class Farm {
       inputs: [
         { ...used, input_type: 'fertilizer', dose: 200, dose_unit: 'kg/ha' },
         { ...used, input_type: 'protection', dose: 7, dose_unit: 'l' },
+        ...(seed ? [{ ...used, input_type: 'crop', input_id: seed, dose: 20, dose_unit: 'kg/ha' }] : []),
       ],
       ...more,
     }
@@ -392,6 +395,7 @@ class FedFarm extends Farm {
       const since = crop === '105' && number % 3 === 0 ? new Date(`${year}-01-01T00:00`) : onDay(day)
       const until = crop === '433' || number % 2 ? '12-31' : '08-15'
       this.grow(field, crop, since, { valid_to: new Date(`${year}-${until}T23:59:59.999`), covered_area: field.size })
+      this.work([field], day, 1, { activity_type: 'planting' }, crop)
       this.land(field).crop = `${crop} ${year}`
     }
   }

@@ -1,11 +1,12 @@
 import { likeThese, timeOfGoes } from '../../activities/data/goes.ts'
 import { dayOf, localInstant } from '../../core/data/dates.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
-import { type Lineage, lineageOf, type PassedLand } from '../../fields/data/lineage.ts'
+import { formerOf, type Lineage, lineageOf, type PassedLand } from '../../fields/data/lineage.ts'
 import type { Selector } from '../../platform/data.ts'
 import { getCoveredArea } from '../data/areas.ts'
 import { aYearBefore, type Harvest, periodOf, yearIn } from '../data/harvests.ts'
 import {
+  endWhereSown,
   type Ground,
   type Growing,
   onSomePart,
@@ -44,7 +45,15 @@ export async function historyOf(
     const { _id } = field
     const stands = crops.get(_id)!.flatMap(growing => growing.stands)
     stands.push(...stubbleOn(field, lineage.madeOf(_id), id => grounds.get(id)!.stands))
-    stands.sort((one, other) => (one.harvest.to < other.harvest.to ? -1 : 1))
+    // of those that end on one day the larger has what the smaller leave
+    stands.sort(
+      (one, other) => one.harvest.to.localeCompare(other.harvest.to) || one.growing.share - other.growing.share,
+    )
+    const land = [_id, ...formerOf([_id], lineage)]
+    endWhereSown(
+      { field, stands },
+      land.flatMap(id => works.sowingsOn(id)),
+    )
     grounds.set(_id, { field, stands, works: works.on(_id), goes: [], became: lineage.became(_id), bare: [] })
   }
   await findGoes([...grounds.values()])
