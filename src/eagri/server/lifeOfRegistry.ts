@@ -23,6 +23,8 @@ interface Block {
   code: string
   west: number
   east: number
+  /** It was measured anew, and drawn without the strip along its border in the east. */
+  lacksStrip?: boolean
   /** Which of the farm's firms has it in the registry. */
   firm: string
   measured: { since: Day; hectares: number }[]
@@ -32,14 +34,24 @@ const block = (code: string, west: number, east: number, since: Day, firm = '55'
   const hectares = storedHectares(outlineOf({ west, east }))
   return { id: ++lastId, code, west, east, firm, measured: [{ since, hectares }] }
 }
-const outlineOf = ({ west, east }: Pick<Block, 'west' | 'east'>): Polygon => ({
-  type: 'Polygon',
-  coordinates: [[west, east, east, west, west].map((x, i) => [x, i === 2 || i === 3 ? 49.003 : 49])],
-})
+/** Degrees that differ only by how computers add. */
+const ROUNDING = 1e-9
+const STRIP_SHARE = 0.02
+function outlineOf({ west, east, lacksStrip }: Pick<Block, 'west' | 'east' | 'lacksStrip'>): Polygon {
+  const side = lacksStrip ? east - (east - west) * STRIP_SHARE : east
+  const corners = [west, side, side, west, west].map((x, i) => [x, i === 2 || i === 3 ? 49.003 : 49])
+  return { type: 'Polygon', coordinates: [corners] }
+}
 
 /** The fields of the first one are edited as a list. */
 export const code = '1201'
 let registry: readonly Block[] = []
+
+/** What is declared between two meridians, whatever blocks are there. */
+const SOWN = [
+  { crop: '105', west: 15.05, east: 15.055 },
+  { crop: '260', west: 15.055, east: Infinity },
+]
 
 function answerOf(asked: Block): PortalBlock {
   const versions = asked.measured.map(({ since, hectares }, i): LandArea => {
@@ -56,10 +68,12 @@ function answerOf(asked: Block): PortalBlock {
     }
   })
   const corners = outlineOf(asked).coordinates[0]!.map(([x = 0, y = 0]) => orProj4.wgs84ToNational(x, y).join(' '))
-  // what was declared of the place stays declared, whatever the block is called since
-  const place = asked.code.slice(0, code.length)
-  const sown = { id: place, crop: place === '1301' ? '260' : '105', from: new Date(2025, 9, 1) }
-  const crops = asked.code === code ? [] : [{ ...sown, to: new Date(2026, 7, 15) }]
+  const [sown, ...others] = SOWN.filter(
+    ({ west, east }) => asked.east > west + ROUNDING && asked.west < east - ROUNDING,
+  )
+  const times = { from: new Date(2025, 9, 1), to: new Date(2026, 7, 15) }
+  // of a block on which several crops are declared nobody knows where each grows
+  const crops = sown && !others.length ? [{ id: sown.crop, crop: sown.crop, ...times }] : []
   return {
     record: { ...versions.at(-1)!, GEOMETRIE: `POLYGON ((${corners.join()}))` },
     versions,
@@ -101,6 +115,8 @@ async function grown(life: Life): Promise<Map<string, number>> {
     }
   return sums
 }
+/** Hectares that land may gain or lose as it is measured anew. */
+const byMeasuring = (hectares: number) => 0.05 + hectares * STRIP_SHARE
 async function keepCrops(life: Life, change: () => Promise<void>): Promise<void> {
   const [grew, had] = [await grown(life), asUser(life.farmer.userId, hectares)]
   await change()
@@ -109,7 +125,7 @@ async function keepCrops(life: Life, change: () => Promise<void>): Promise<void>
   const more = Math.max(0, asUser(life.farmer.userId, hectares) - had)
   for (const [crop, before] of grew) {
     const after = grows.get(crop) ?? 0
-    const measured = 0.05 + before * 0.02
+    const measured = byMeasuring(before)
     if (after < before - measured || after > before + more + measured)
       throw new Error(`${before} ha of ${crop} became ${after} ha`)
   }
@@ -151,7 +167,7 @@ async function follow(life: Life, blocks: readonly Block[], failing?: number): P
   })
   asUser(life.farmer.userId, mustBeOnBlocks)
   const has = asUser(life.farmer.userId, hectares)
-  if (has < had * 0.98) throw new Error(`${had} ha became ${has} ha`)
+  if (has < had - byMeasuring(had)) throw new Error(`${had} ha became ${has} ha`)
 }
 
 /** The block whose fields are edited as a list: its id in the registry, and its hectares. */
@@ -165,9 +181,9 @@ export const beginWithBlock = (life: Life): Promise<unknown> =>
 export const takeOtherBlocks = (life: Life): Promise<unknown> =>
   update(life, [...registry, ...[15.05, 15.055].map((west, i) => block(`130${i}`, west, west + 0.005, '2023-05-01'))])
 
-/** Beside it in the east, though a border that was measured anew may have left a strip between them. */
-const neighbourOf = ({ west, east }: Block): Block | undefined =>
-  registry.find(other => other.west > west && Math.abs(other.west - east) < (other.east - west) * 0.02)
+/** Beside it in the east. */
+const neighbourOf = ({ east }: Block): Block | undefined =>
+  registry.find(({ west }) => Math.abs(west - east) < ROUNDING)
 
 const chosen = fc.nat(50)
 const failing = fc.option(chosen, { nil: undefined })
@@ -193,13 +209,12 @@ export const registrySteps = {
     keeps: sameLand,
     async take(life, { chosen, keepsCode }) {
       const one = life.pick(registry, chosen)!
-      // the border is drawn elsewhere, and back again the next time
-      const isFirst = one.measured.length % 2
-      const east = isFirst ? one.east - (one.east - one.west) * 0.02 : one.west + (one.east - one.west) / 0.98
-      const measured = { since: dayOf(life.day(0)), hectares: storedHectares(outlineOf({ ...one, east })) }
+      // the border is drawn elsewhere, and back again the next time; beyond it is the neighbour's land
+      const drawn = { ...one, lacksStrip: !one.lacksStrip }
+      const measured = { since: dayOf(life.day(0)), hectares: storedHectares(outlineOf(drawn)) }
       const id = ++lastId
       const called = keepsCode || one.code === code ? one.code : `${one.code}/${id}`
-      const anew = { ...one, id, code: called, east, measured: [...one.measured, measured] }
+      const anew = { ...drawn, id, code: called, measured: [...one.measured, measured] }
       await follow(
         life,
         registry.map(each => (each === one ? anew : each)),
@@ -237,7 +252,7 @@ export const registrySteps = {
       if (!one || !other) return undefined
       const border = one.west + ((one.east - one.west) * share) / 10
       const anew = (each: Block, sides: object): Block => {
-        const moved = { ...each, ...sides }
+        const moved = { ...each, ...sides, lacksStrip: false }
         const measured = { since: dayOf(life.day(0)), hectares: storedHectares(outlineOf(moved)) }
         return { ...moved, measured: [...each.measured, measured] }
       }
@@ -299,22 +314,32 @@ export const registrySteps = {
     },
   }),
   'a block is off the list for some time': step({
-    given: fc.record({ chosen, keepsCode: fc.boolean(), ends: fc.boolean(), days: fc.integer({ min: 1, max: 60 }) }),
-    async take(life, { chosen, keepsCode, ends, days }) {
+    given: fc.record({
+      chosen,
+      keepsCode: fc.boolean(),
+      ends: fc.boolean(),
+      days: fc.integer({ min: 1, max: 60 }),
+      isBackdated: fc.boolean(),
+    }),
+    async take(life, { chosen, keepsCode, ends, days, isBackdated }) {
+      // an account without land doesn't tell whose it was
+      const hasOthers = (each: Block) => registry.some(other => other !== each && other.firm === each.firm)
       const one = life.pick(
-        registry.filter(each => each.code !== code),
+        registry.filter(each => each.code !== code && hasOthers(each)),
         chosen,
-      )!
+      )
+      if (!one) return undefined
       const others = registry.filter(each => each !== one)
       const { lost = [] } = await update(life, others)
       if (ends) await endAsTold(life, lost)
       life.sleep(days)
       const id = ++lastId
-      const since = { since: dayOf(life.day(0)), hectares: one.measured.at(-1)!.hectares }
+      const began = dayOf(life.day(isBackdated ? -days : 0))
+      const since = { since: began, hectares: one.measured.at(-1)!.hectares }
       const again = { ...one, id, code: keepsCode ? one.code : `${one.code}/${id}`, measured: [...one.measured, since] }
       await update(life, [...others, again])
       asUser(life.farmer.userId, () => mustBeInFields(again))
-      return `${one.code}, as ${again.code} after ${days} days${ends ? ', its fields ended' : ''}`
+      return `${one.code}, as ${again.code} after ${days} days since ${began}${ends ? ', its fields ended' : ''}`
     },
   }),
   'the registry joins blocks': step({

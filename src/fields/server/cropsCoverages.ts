@@ -135,14 +135,21 @@ function atOneTime(land: readonly Grown[], fieldOf: (id: string) => CoveredField
     const { ZKOD, CTVEREC } = whole.land_area ?? {}
     return ZKOD ? `${ZKOD} ${CTVEREC}` : whole._id
   }
+  const counted = new Set(land.map(({ field }) => field._id))
+  /** Parts have been there as long as what they were made of, unless that counts itself. */
+  function beginOf({ previous_field_id = '', valid_from }: CoveredField): Date {
+    const former = fieldOf(previous_field_id)
+    return former && !counted.has(former._id) ? beginOf(former) : valid_from
+  }
   const pieces = new Map<string, Grown[]>()
   for (const grown of land) {
     const piece = pieceOf(grown.field)
     pieces.set(piece, [...(pieces.get(piece) ?? []), grown])
   }
   return [...pieces.values()].flatMap(piece => {
-    const times = piece.map(({ field: { valid_from: at } }) =>
-      piece.filter(({ field }) => field.valid_from <= at && !(field.valid_to && field.valid_to <= at)),
+    const begins = piece.map(({ field }) => beginOf(field))
+    const times = begins.map(at =>
+      piece.filter(({ field: { valid_to } }, i) => begins[i]! <= at && !(valid_to && valid_to <= at)),
     )
     return times.reduce((most, each) => (hectaresOf(each) > hectaresOf(most) ? each : most))
   })

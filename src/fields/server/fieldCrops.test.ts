@@ -2,8 +2,10 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { JstsFieldHelpers } from '../../core/data/geometry/given.ts'
 import '../../accounts/server/index.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
+import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { type CropsCoverages, FieldCrops } from '../data/fieldCrops.ts'
+import { Fields } from '../data/fields.ts'
 import { FieldsGroups } from '../data/fieldsGroups.ts'
 import { knowCrops } from './testing.ts'
 import './index.ts'
@@ -218,6 +220,31 @@ test('a season shows each crop with its land, also where it grows on a group of 
     ['wheat', 1, 7],
     ['clover', 2, 6.5],
   ])
+})
+
+test('a crop has the land of all parts of its field, though one was given up and another divided since', async () => {
+  const petr = await server.person('petr@farma.cz')
+  const land: [name: string, size: number, from: string, to?: string, former?: string][] = [
+    ['whole', 10, '2023-09-20', '2024-03-02'],
+    ['given up', 6, '2024-03-02', '2024-03-20', 'whole'],
+    ['divided', 4, '2024-03-02', '2024-04-29', 'whole'],
+    ['one', 1, '2024-04-29', undefined, 'divided'],
+    ['other', 3, '2024-04-29', undefined, 'divided'],
+  ]
+  const ids = new Map<string | undefined, string>()
+  asUser(petr.userId, () => {
+    for (const [name, size, from, to, former] of land) {
+      const valid_from = date(from)
+      const lineage = { valid_to: to ? date(to) : null, previous_field_id: ids.get(former) ?? null }
+      const land_area_id = Fields.insert({ name, size, valid_from, ...lineage })
+      ids.set(name, land_area_id)
+      const passed_on = land.some(part => part[4] === name)
+      const valid_to = passed_on ? lineage.valid_to : date('2024-08-15')
+      FieldCrops.insert({ land_area_id, crop_id: 'wheat', crop_name: 'wheat', valid_from, valid_to, passed_on })
+    }
+  })
+  const { crops } = await petr.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', { season: 2024 })
+  expect(crops).toMatchObject([{ crop_id: 'wheat', land_area_ha: 10 }])
 })
 
 describe('a strip lies along its field', () => {

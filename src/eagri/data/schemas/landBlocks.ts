@@ -12,6 +12,17 @@ export interface ParcelOverlap {
   VYMPREKRYV?: string
 }
 
+/** Land that the farm hadn't before, until an update has brought it into fields. */
+export interface LeasedLand {
+  polygon: Polygon | MultiPolygon
+  /** What was declared of its block. */
+  crops?: { id: string; crop: string; from: Date; to?: Date }[]
+  /** When an update found that the block was off the farm's list. */
+  lost?: Date
+  /** He who wants no fields on it knows of it. */
+  isTold?: boolean
+}
+
 /** A soil block of the land registry, as the farm keeps a copy of it. */
 export const LandBlocksSchema = record({
   ...SchemaDefs.base(),
@@ -24,8 +35,7 @@ export const LandBlocksSchema = record({
   size: number().optional(),
   name: text().optional(),
   last_updated: date().optional(),
-  /** Land that the farm hadn't before, until an update has brought it into fields; whether he who wants none has been told. */
-  leased: anything<{ polygon: Polygon | MultiPolygon; isTold?: boolean }>().optional(),
+  leased: anything<LeasedLand>().optional(),
   /** Land that was the block's before the registry drew it smaller, and until when. */
   lost: anything<{ polygon: Polygon | MultiPolygon; at: Date }>().optional(),
   /** The import that has brought the block. */

@@ -7,6 +7,7 @@ import { oturf } from '../../../core/data/geometry/index.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { Fields, FieldsApi } from '../../../fields/data/fields.ts'
 import { FieldsGroups } from '../../../fields/data/fieldsGroups.ts'
+import { withFormerLand } from '../../../fields/data/lineage.ts'
 import { soundOutline, storedHectares } from '../../../fields/data/outlineCheck.ts'
 import { hectaresOn } from '../../../fields/data/pastLand.ts'
 import { alive, currentLand } from '../../../fields/data/validity.ts'
@@ -214,6 +215,28 @@ test.each(['fields', 'group'])('leased land is not in a crop of a %s that was so
       })
   await update([block('1', 0, 9, { PLATNOSTOD: '2025-03-10' }), block('2', 2000, 4)])
   expect([await grown(2025), await grown(2026)]).toEqual([[10], [13]])
+})
+
+test('leased land has the crop that is declared for it, whenever it becomes a field', async () => {
+  const { update, grown } = await farm('osetypacht@farma.cz')
+  await update([block('1', 0, 6)])
+  const crops = [{ id: 'x', crop: '105', from: new Date('2024-09-20'), to: new Date('2025-08-10') }]
+  const spring = { PLATNOSTOD: '2025-03-10' }
+  const joined = [block('1/1', 0, 2, spring), { ...block('1/2', 200, 7, spring), crops }]
+  await update(joined, undefined, { avoidSyncFields: true })
+  expect(await grown(2025)).toEqual([])
+  await update(joined)
+  expect(await grown(2025)).toEqual([expect.closeTo(3, 1)])
+})
+
+test('a part that has got more land since had no more of the whole', async () => {
+  const { as, update } = await farm('podil@farma.cz')
+  await update([block('1', 0, 6)])
+  const spring = { PLATNOSTOD: '2025-03-10' }
+  await update([block('1', 0, 3, spring), block('1/2', 300, 3, spring)])
+  await update([block('1', 0, 3, spring), block('1/2', 300, 9, { PLATNOSTOD: '2026-03-10' })])
+  const { _id, previous_field_id } = as(() => Fields.findOne(ownedWhere({ size: 9 })))!
+  expect(as(() => withFormerLand([_id])).get(previous_field_id!)).toBeCloseTo(0.5)
 })
 
 test('land of an ended field that lies on a block with other fields stays the farm’s', async () => {
@@ -776,6 +799,41 @@ test('a leased block that both the farmer and the registry have given up is a fi
   }
 })
 
+const endsToday = { valid_to: endOfDay(new Date()) }
+const lastWeek = since(dayOf(addDays(new Date(), -6)))
+const backLastWeek = [block('1', 0, 6), block('2', 600, 4, lastWeek)]
+test.each<[string, over: Record<string, unknown>, back: PortalBlock[], first?: Choices]>([
+  ['he ended it as told', endsToday, backLastWeek],
+  ['its record never ended', endsToday, [block('1', 0, 6), block('2', 600, 4)]],
+  ['fields were left as they are first', endsToday, backLastWeek, { avoidSyncFields: true }],
+  ['it is in another block', endsToday, [block('1', 0, 10, lastWeek)]],
+  ['he had ended it before', byNow, [block('1', 0, 6), block('2', 600, 4)]],
+])(
+  'a lost block that the registry gives back from an earlier day on is in one field each day: %s',
+  async (how, over, back, first = {}) => {
+    const { as, update, change } = await farm(`${how.replace(/\W/g, '')}@farma.cz`)
+    await update([block('1', 0, 6), block('2', 600, 4)])
+    await update([block('1', 0, 6)])
+    change('2', over)
+    for (const choices of [first, {}, {}]) await update(back, undefined, choices)
+    const days = [-3, 0, 1, 200].map(days => dayOf(addDays(new Date(), days)))
+    expect(days.map(day => landOn(as, day)[0]![0])).toEqual([10, 10, 10, 10])
+  },
+)
+
+test('a field that was divided by mistake goes on too when the registry gives its lost block back', async () => {
+  const { as, update, fields, change } = await farm('omylem@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  const { _id: previous_field_id, created: _, ...whole } = as(() => Fields.findOne(ownedWhere({ name: '2' })))!
+  const takenBack = { valid_from: addDays(new Date(), -1), archived: new Date() }
+  as(() => Fields.insert({ ...whole, name: 'part', previous_field_id, ...takenBack }))
+  await update([block('1', 0, 6)])
+  change('2', endsToday)
+  await update(backLastWeek)
+  expect(fields()).toEqual(['1 6', '2 4'])
+  expect(as(() => Fields.findOne(previous_field_id))!.valid_to).toBeUndefined()
+})
+
 test('a block that comes back was not on the farm’s list meanwhile', async () => {
   const { as, update } = await farm('mezera@farma.cz')
   await update([block('1', 0, 6), block('2', 600, 4)])
@@ -849,6 +907,61 @@ test.each([
   }
   await update([block('1', 0, 4, since), block('1/2', 400, 1), block('1/3', 500, 1)])
   expect(fields()).toEqual(['Za humny 4', 'Za humny 1/2 1', 'Za humny 1/3 1'])
+})
+
+const declared = (id: string, crop: string, from: string, to?: string) => ({
+  id,
+  crop,
+  from: startOfDay(from),
+  ...(to && { to: endOfDay(to) }),
+})
+const [meadow, wheat] = [declared('m', '426', '2015-01-01'), declared('w', '105', '2024-09-20', '2025-08-10')]
+test.each<[string, code: string, was: typeof meadow, part: typeof meadow, grown: string[][]]>([
+  ['ploughed up', '1', meadow, declared('p', '260', '2025-03-10', '2025-09-30'), [['426', '260'], ['426']]],
+  [
+    'ploughed up, with new numbers',
+    '1/1',
+    meadow,
+    declared('p', '260', '2025-03-10'),
+    [
+      ['426', '260'],
+      ['426', '260'],
+    ],
+  ],
+  [
+    'ploughed up in autumn',
+    '1',
+    meadow,
+    declared('p', '260', '2025-09-10'),
+    [
+      ['426', '426'],
+      ['426', '260'],
+    ],
+  ],
+  ['grassed down', '1', wheat, declared('p', '426', '2025-03-10'), [['105', '426'], ['426']]],
+  ['sown otherwise', '1', wheat, declared('p', '260', '2024-09-20', '2025-08-10'), [['105', '260'], []]],
+  ['sown alike', '1', wheat, declared('p', '105', '2025-03-10', '2025-08-10'), [['105', '105'], []]],
+])('a part of a block that is %s has the crop that is declared for it', async (how, code, was, part, expected) => {
+  const { as, update, change } = await farm(`${how.replace(/\W/g, '')}.cast@farma.cz`)
+  await update([{ ...block('1', 0, 6), crops: [was] }])
+  const divided = [
+    { ...block(code, 0, 4, spring), crops: [was] },
+    { ...block('1/2', 400, 2, spring), crops: [part] },
+  ]
+  const { lost = [] } = await update(divided)
+  for (const { name } of lost) change(name, { valid_to: endOfDay('2025-03-09') })
+  const growing = (day: string) =>
+    as(() =>
+      Fields.find(currentLand(new Date(day)), { sort: { size: -1 } })
+        .fetch()
+        .flatMap(({ _id }) =>
+          FieldCrops.findByLandAreaIdWithGroups(_id, new Date(day), new Date(day)).map(({ crop_id }) => crop_id),
+        ),
+    )
+  for (let again = 0; again < 2; again++) {
+    await update(divided)
+    expect([growing('2025-05-01'), growing('2025-11-01')]).toEqual(expected)
+  }
 })
 
 test('an update that is broken off while fields go on from others does the rest when it goes on', async () => {

@@ -70,7 +70,9 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
   const before = EagriLandAreas.findEagriLandAreaByIDDPB(given.record.IDDPB!)
   // only the public register is asked for land by name
   const known = asked ? withKnown(given, before) : withVersions(given, before)
-  const block = { ...known, polygon, since: given.record.PLATNOSTOD, isLeasedAnew: isLeasedAnew(polygon, before) }
+  const lost = before?.archived ?? before?.leased?.lost
+  const leased = { isLeasedAnew: isLeasedAnew(polygon, before), lost }
+  const block = { ...known, polygon, since: given.record.PLATNOSTOD, ...leased }
 
   const recorded = writeRecord(block, before)
   keepLost(block, before)

@@ -18,6 +18,8 @@ export interface MeasuredBlock extends PortalBlock {
   since?: Day | undefined
   /** The register had taken it off the farm's list, and no update has brought it into fields since. */
   isLeasedAnew?: boolean
+  /** When an update found that it was off the list, if the fields have not followed its return yet. */
+  lost?: Date | null | undefined
 }
 
 export const hectaresOf = (record: LandArea) => Number(record.VYMERA) || 0

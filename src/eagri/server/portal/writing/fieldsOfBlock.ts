@@ -20,7 +20,7 @@ import {
 } from '../../landBlocks/landUnder.ts'
 import type { Choices } from '../writing.ts'
 import { hectaresOf, type MeasuredBlock } from './blockRecord.ts'
-import { wantsNoFields } from './landInNoField.ts'
+import { endedOn, wantsNoFields } from './landInNoField.ts'
 import { measurePart, measureWhole, namesOf } from './measuring.ts'
 import { calledAs, measuredAs, outlinesOf, parcelOf, partOf } from './partOfBlock.ts'
 import { landOf, ownLand } from './whoseLand.ts'
@@ -44,8 +44,10 @@ const linkedTo = (fields: readonly Readonly<Field>[]) => t('eagri.update.log.lin
 export function writeFields(block: MeasuredBlock, choices: Choices): FieldsOnBlock {
   const { record, versions } = block
   const isTold = tellFields(block)
+  const again = goOnAgain(block)
   const moved = takeOver(block, choices.registered)
-  const change = moved.length ? linkedTo(moved) : isTold ? t('eagri.update.log.changedField') : ''
+  const linked = [...again, ...moved]
+  const change = linked.length ? linkedTo(linked) : isTold ? t('eagri.update.log.changedField') : ''
 
   const listed = Fields.findFieldsByIddpb(record.IDDPB!, tomorrow()).fetch()
   const [field, ...others] = listed.map(({ _id }) => Fields.findOne(_id)!)
@@ -125,13 +127,11 @@ function fieldOfItsOwn(block: MeasuredBlock, choices: Choices): FieldsOnBlock {
   const last = Fields.findFieldByIDDPB(record.IDDPB!)
   // that it was a customer's, or is one's since, is another matter
   const own = last && !last.land_area?.customer === !record.customer ? last : undefined
-  const anew = own && leasedAnew(block, own)
-  if (own && !anew && reopen(block, own)) return { ...writeFields(block, choices), change: linkedTo([own]) }
   // he has ended or archived them himself
-  if (own && !anew) return { change: t('eagri.update.log.fieldGone') }
+  if (own && !isBackSince(block, own)) return { change: t('eagri.update.log.fieldGone') }
   if (wantsNoFields(record)) return { change: '' }
 
-  const began = anew ?? startOfDay(versions?.[0]?.PLATNOSTOD ?? record.PLATNOSTOD ?? '2004-05-01')
+  const began = own ? beganOn(block) : startOfDay(versions?.[0]?.PLATNOSTOD ?? record.PLATNOSTOD ?? '2004-05-01')
   const since = new Date(Math.max(+began, last?.valid_to ? +last.valid_to + 1 : 0))
   const asked = { iddpb: record.IDDPB!, customer: !!record.customer, since }
   const { taken, beside, free } = landUnder(polygon, asked)
@@ -144,19 +144,26 @@ function fieldOfItsOwn(block: MeasuredBlock, choices: Choices): FieldsOnBlock {
     : { change: '' }
 }
 
-/** Since when the farm has land again that both the farmer and the register had given up. */
-function leasedAnew({ isLeasedAnew, since }: MeasuredBlock, { valid_to, archived }: Field): Date | undefined {
-  const began = startOfDay(since ?? new Date())
-  return isLeasedAnew && began > (valid_to ?? archived!) ? began : undefined
-}
+const beganOn = ({ since }: MeasuredBlock): Date => startOfDay(since ?? new Date())
 
-/** A field that the farmer has ended as one of his firms had lost its land goes on when another one has that. */
-function reopen({ record, polygon, isLeasedAnew }: MeasuredBlock, { _id, land_area, valid_to }: Field): boolean {
-  const isOtherFirm = land_area?.UZIVATEL?.IDUZIVATELE !== record.UZIVATEL?.IDUZIVATELE
-  if (!isLeasedAnew || !isOtherFirm || !valid_to) return false
-  const since = new Date(valid_to.getTime() + 1)
-  if (landUnder(polygon, { iddpb: record.IDDPB!, customer: !!record.customer, since }).taken.length) return false
-  return Fields.update(_id, { $unset: { valid_to: true } }) > 0
+/**
+ * Whether the register has given the farm the land of a field after that was ended or archived. Once it was off the list, its
+ * return is news even if it is said to have been the farm's all the time; only what he has archived stays so.
+ */
+const isBackSince = (block: MeasuredBlock, { valid_to, archived }: Field): boolean =>
+  !!block.isLeasedAnew && ((!!block.lost && !archived) || beganOn(block) > (valid_to ?? archived!))
+
+/**
+ * Fields that the farmer has ended because their block was lost go on if the register says now that he had it all the time,
+ * be it with another of his firms.
+ */
+function goOnAgain(block: MeasuredBlock): Readonly<Field>[] {
+  const { record, lost } = block
+  if (!lost) return []
+  const since = new Date(Math.max(+startOfDay(lost), +beganOn(block)))
+  return endedOn(record)
+    .filter(({ land_area, valid_to, archived }) => land_area?.IDDPB && !archived && valid_to! >= since)
+    .filter(({ _id }) => Fields.update(_id, { $unset: { valid_to: true } }))
 }
 
 /** Two figures for the hectares of the same land differ by less. */

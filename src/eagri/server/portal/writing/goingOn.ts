@@ -8,7 +8,7 @@ import { fieldDivided } from '../../../../fields/data/hangsOnField.ts'
 import { storedHectares } from '../../../../fields/data/outlineCheck.ts'
 import { alive, overlapping } from '../../../../fields/data/validity.ts'
 import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
-import { ownedWhere } from '../../../../platform/data.ts'
+import { matcher, ownedWhere } from '../../../../platform/data.ts'
 import {
   grownOver,
   isWithin,
@@ -99,15 +99,27 @@ function goOnFrom(field: Field, blocks: OwnBlocks, since: Date): void {
     Fields.update(part._id, { $set: { previous_field_id: field._id, ...goesOn } })
   }
   if (sown.size === parts.length) return
-  // what the registry has declared for the parts is the same that they get from the whole
-  for (const { _id, land_area_id } of grown)
-    if (!sown.has(land_area_id)) FieldCrops.update(_id, { $set: { archived: new Date() } })
+  const declared = grown.filter(({ land_area_id }) => !sown.has(land_area_id))
+  const growing = growingOn(field, at)
+  const otherwise = declared.filter(crop => isOtherwise(crop, growing, at))
+  // the rest is the same that the parts get from the whole
+  const twins = declared.filter(crop => !otherwise.includes(crop)).map(({ _id }) => _id)
+  FieldCrops.update({ _id: { $in: twins } }, { $set: { archived: new Date() } }, { multi: true })
   const kept = FieldCrops.find({ ...alive, parent_id: null, land_area_id: { $in: [...sown] } }).fetch()
   fieldDivided({ field, parts, at })
-  replaceWith(kept, at)
+  replaceWith([...kept, ...otherwise], at)
 }
 
-/** What the farmer has sown on a part has taken the place of what came there from the whole, but for earlier harvests. */
+/**
+ * Whether the registry has declared something else for a part than for the whole: a meadow is divided as some of it is ploughed
+ * up. What the farmer has entered for the whole himself holds.
+ */
+function isOtherwise({ crop_id, valid_from, valid_to }: FieldCrop, growing: readonly FieldCrop[], at: Date): boolean {
+  const there = growing.filter(matcher(overlapping(valid_from > at ? valid_from : at, valid_to)))
+  return there.every(crop => crop.eagri_crop_record?.crop === crop.crop_id && crop.crop_id !== crop_id)
+}
+
+/** What grows on a part by itself has taken the place of what came there from the whole, but for earlier harvests. */
 function replaceWith(sown: readonly FieldCrop[], at: Date): void {
   const ids = sown.map(({ _id }) => _id)
   for (const crop of sown) {
@@ -122,12 +134,16 @@ function replaceWith(sown: readonly FieldCrop[], at: Date): void {
   }
 }
 
+/** What a field would pass on. */
+const growingOn = ({ _id }: Field, at: Date): FieldCrop[] =>
+  FieldCrops.find({ ...alive, parent_id: null, land_area_id: _id, ...overlapping(at) }).fetch()
+
 /** Crops that the parts have by now at the time of those that the whole would pass on. */
-function twinsOn(parts: readonly Field[], { _id }: Field, at: Date): FieldCrop[] {
-  const crops = { ...alive, parent_id: null }
-  const growing = FieldCrops.find({ ...crops, land_area_id: _id, ...overlapping(at) }).fetch()
-  const there = { ...crops, land_area_id: { $in: parts.map(part => part._id) } }
-  return growing.flatMap(crop => FieldCrops.find({ ...there, ...overlapping(crop.valid_from, crop.valid_to) }).fetch())
+function twinsOn(parts: readonly Field[], field: Field, at: Date): FieldCrop[] {
+  const there = { ...alive, parent_id: null, land_area_id: { $in: parts.map(part => part._id) } }
+  return growingOn(field, at).flatMap(crop =>
+    FieldCrops.find({ ...there, ...overlapping(crop.valid_from, crop.valid_to) }).fetch(),
+  )
 }
 
 /** There may be none yet, if its land has been free since. */

@@ -26,7 +26,7 @@ export function endedOn(record: LandArea): Readonly<Field>[] {
   const isOver = { $or: [{ archived: { $ne: null } }, { valid_to: { $ne: null, $lt: tomorrow() } }] }
   // one that was drawn by hand may name no block
   const ended = { 'land_area.IDDPB': { $in: [record.IDDPB!, null] }, ...landOf(record), joined_into: null, ...isOver }
-  const goesOn = ({ _id }: Readonly<Field>) => !!Fields.findOne(ownedWhere({ previous_field_id: _id }))
+  const goesOn = ({ _id }: Readonly<Field>) => !!Fields.findOne(ownedWhere({ ...alive, previous_field_id: _id }))
   return Fields.find(ownedWhere(ended))
     .frozen()
     .filter(field => !goesOn(field) && !isReplaced(field))

@@ -9,9 +9,11 @@ import { ownedWhere, t } from '../../../../platform/data.ts'
 import { EagriLandAreas, type LandBlock } from '../../../data/landBlocks.ts'
 import { AppLogsModel } from '../../../data/portal/appLogs.ts'
 import type { FieldLeft } from '../../../data/portal/leftOut.ts'
-import { type OwnBlocks, reaches } from '../../landBlocks/landUnder.ts'
+import type { LeasedLand } from '../../../data/schemas/landBlocks.ts'
+import { landUnder, type OwnBlocks, reaches } from '../../landBlocks/landUnder.ts'
 import type { Choices } from '../writing.ts'
 import { type MeasuredBlock, nameOfBlock, shortly } from './blockRecord.ts'
+import { writeCrops } from './declaredCrops.ts'
 import { wholesFor } from './goingOn.ts'
 import { endedOn, freeOnBlocks, landInNoField, wantsNoFields } from './landInNoField.ts'
 import { calledAs, fieldOnPart, outlinesOf } from './partOfBlock.ts'
@@ -59,7 +61,8 @@ export function keepLeased(
   const joined = leasedWith(block, before?.archived ? undefined : before?.polygon, choices, isInOthers)
   if (!joined) return
   const earlier = before?.leased?.polygon
-  const leased = { polygon: earlier ? union(earlier, joined) : joined }
+  const { crops = [], lost } = block
+  const leased = { polygon: earlier ? union(earlier, joined) : joined, crops, ...(lost && { lost }) }
   EagriLandAreas.update(ownedWhere({ 'land_area.IDDPB': block.record.IDDPB! }), { $set: { leased } })
 }
 
@@ -68,18 +71,18 @@ export function* bringInLeased(blocks: OwnBlocks, choices: Choices, joined: Fiel
   const waiting = ownedWhere({ ...ownLand, leased: { $ne: null } })
   for (const { _id, leased } of EagriLandAreas.find(waiting, { fields: { leased: 1 } }).fetch())
     yield () => {
-      if (!leased!.isTold || !choices.avoidSyncFields) makeFieldsOn(leased!.polygon, blocks, choices, joined)
+      if (!leased!.isTold || !choices.avoidSyncFields) makeFieldsOn(leased!, blocks, choices, joined)
       EagriLandAreas.update(_id, { $set: { leased: choices.avoidSyncFields ? { ...leased!, isTold: true } : null } })
     }
 }
 
 /** Leased land that no field of its block has grown to is a field by itself; who wants no new ones is told of it. */
-function makeFieldsOn(leased: Land, blocks: OwnBlocks, choices: Choices, joined: FieldLeft[]): void {
-  for (const { record, polygon: free } of freeOnBlocks(leased, new Date(), blocks)) {
-    const since = startOfDay(record.PLATNOSTOD ?? new Date())
+function makeFieldsOn(leased: LeasedLand, blocks: OwnBlocks, choices: Choices, joined: FieldLeft[]): void {
+  for (const { record, polygon: free } of freeOnBlocks(leased.polygon, new Date(), blocks)) {
+    const began = startOfDay(record.PLATNOSTOD ?? new Date())
     const polygon = freeLand(
       free,
-      outlinesOf(endedOn(record).filter(({ valid_to, archived }) => (valid_to ?? archived)! > since)),
+      outlinesOf(endedOn(record).filter(({ valid_to, archived }) => (valid_to ?? archived)! > began)),
     )
     if (!polygon || !reaches(free, polygon)) continue
     const name = nameOfBlock(record)
@@ -87,7 +90,10 @@ function makeFieldsOn(leased: Land, blocks: OwnBlocks, choices: Choices, joined:
       joined.push(shortly({ name, record }, storedHectares(polygon)))
       continue
     }
-    Fields.insert({ ...calledAs(record, name), ...fieldOnPart(polygon, record, since) })
+    // a field may have had the land for some days after the register gave it to this block
+    const since = landUnder(polygon, { iddpb: '', customer: false, since: began }).free
+    const made = Fields.insert({ ...calledAs(record, name), ...fieldOnPart(polygon, record, since) })
+    if (!choices.avoidSyncCrops) writeCrops(Fields.findOne(made)!, leased.crops ?? [])
     AppLogsModel.noteImport(t('eagri.update.log.newField'), record)
   }
 }
