@@ -22,6 +22,9 @@ const FUEL_UNITS = [...Units.LIQUID_LITER.map(unit => unit.value), L_BULK_EVERY,
 const storedUnit = (unit: string) => (unit === L_BULK_EVERY || unit === L_BULK_ALL ? Units.L.value : unit)
 const unit = () => text().allowed(FUEL_UNITS)
 
+const isPair = (pair: readonly unknown[]) =>
+  (Array.isArray(pair) && typeof pair[0] === 'string' && typeof pair[1] === 'number') || 'common.badArguments'
+
 export interface Fuelling {
   _id?: string | null | undefined
   /** Null takes the amount out. */
@@ -58,7 +61,7 @@ export const writingMethods = {
    * Gives the record as it is stored now, for a form in which somebody has gone on writing.
    */
   submitActivity: method('Kelmora_Activities_SubmitActivity', {
-    args: [free<ActivityEdits>()],
+    args: [free<ActivityEdits>(Infinity)],
     ...writing,
     run: (activity): Activity => saveActivity(activity),
   }),
@@ -68,9 +71,9 @@ export const writingMethods = {
     args: [
       record({
         id: text(),
-        torso: free<ActivityDraft>(),
+        torso: free<ActivityDraft>(Infinity),
         /** Hectares by fields, as pairs. */
-        land_areas: list(anything<readonly [string, number]>()).max(2000).optional(),
+        land_areas: list(anything<readonly [string, number]>().check(isPair)).max(2000).optional(),
         replaceInputs: flag().optional(),
         /** This record's share of amounts that were entered for several. */
         ratio: number().min(0).optional(),

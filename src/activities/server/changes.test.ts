@@ -40,6 +40,14 @@ const moveOf = (_id: string) =>
   jana.call<{ amount: number; archived?: Date } | null>('Orvana_ItemMoves_GetItemMove', { _id })
 const doses = ({ inputs = [] }: Activity) => inputs.map(({ input_name, dose }) => [input_name, dose])
 
+test.each([[['luh']], [[['luh', '3']]], [[{ luh: 3 }]]])(
+  'hectares of fields that are no pairs are refused: %j',
+  async areas => {
+    const { _id } = await saved({ land_areas: luh })
+    await expect(update(_id, {}, { land_areas: areas })).rejects.toMatchObject({ error: 501 })
+  },
+)
+
 test('a type that has no place for the fertiliser gives it back to the store', async () => {
   const { _id, inputs } = await saved({ land_areas: luh, inputs: [product('a', 'Močovina', 100)] })
   const move = inputs![0]!.item_move_id!

@@ -7,7 +7,7 @@ import { type Fault, told } from './messages.ts'
 import { memberAt } from './paths.ts'
 import { isHuge } from './rows.ts'
 import { brokenRules, isRuled } from './rules.ts'
-import { isOnCalendar, largest } from './sizes.ts'
+import { isOnCalendar, isShort, largest } from './sizes.ts'
 
 /** More than anybody reads; a huge wrong value must not cost a message for each of its parts. */
 const mostDetails = 100
@@ -82,7 +82,17 @@ function builtType(field: AnyField): z.ZodMiniType {
       )
     case 'record': {
       const members = Object.fromEntries(Object.entries(inner).map(([name, member]) => [name, typeOf(member)]))
-      const record = open ? z.pipe(custom(isOpenRecord), z.looseObject(members)) : z.strictObject(members)
+      const others = (value: unknown) =>
+        Object.fromEntries(Object.entries(value as object).filter(([name]) => !Object.hasOwn(inner, name)))
+      const record = open
+        ? z.pipe(
+            custom(isOpenRecord),
+            z.pipe(
+              custom(value => isShort(others(value)), 'maxSize'),
+              z.looseObject(members),
+            ),
+          )
+        : z.strictObject(members)
       const mostKeys = (open ? largest.keys : Object.keys(members).length) + mostDetails
       return z.pipe(
         z.transform(value => ownKeys(value, mostKeys)),
@@ -90,13 +100,19 @@ function builtType(field: AnyField): z.ZodMiniType {
       )
     }
     case 'free':
-      return custom(value => isRecord(value) && harmless(value))
+      return z.pipe(
+        custom(value => isRecord(value) && harmless(value)),
+        custom(value => isShort(value, most), 'maxSize'),
+      )
     case 'geometry':
       return custom(value => isShape(value, shapes, most))
     case 'any':
       return z.pipe(
-        custom(value => !Array.isArray(value) || value.length <= most, 'maxCount'),
-        custom(value => value !== null && value !== undefined && harmless(value)),
+        custom(value => !Array.isArray(value) || value.length <= largest.any, 'maxCount'),
+        z.pipe(
+          custom(value => value !== null && value !== undefined && harmless(value)),
+          custom(value => isShort(value, max as number | undefined), 'maxSize'),
+        ),
       )
   }
 }

@@ -18,6 +18,7 @@ const messages: Readonly<Record<string, string>> = {
   badDate: '{{label}} není platné datum',
   minCount: 'Musí být uvedeno alespoň v počtu {{minCount}}',
   maxCount: 'Nesmí být vícekrát než {{maxCount}}',
+  maxSize: '{{label}} má víc údajů, než jde uložit',
   noDecimal: '{{label}} musí být celé číslo',
   notAllowed: '{{value}} není povolená hodnota',
   expectedType: '{{label}} musí být typu {{dataType}}',

@@ -18,17 +18,17 @@ export const whole = () => new Field<number>('whole')
 export const date = () => new Field<Date>('date')
 export const flag = () => new Field<boolean>('flag')
 
-/** An object whose keys nobody checks; a type that is named for it is the writer's promise. */
-export function free(): Field<Record<string, unknown>>
-export function free<T extends object>(): Field<T>
-export function free(): Field<object> {
-  return new Field('free')
+/** An object whose keys nobody checks, of `most` characters; a type that is named for it is the writer's promise. */
+export function free(most?: number): Field<Record<string, unknown>>
+export function free<T extends object>(most?: number): Field<T>
+export function free(most?: number): Field<object> {
+  return new Field('free', most ? { max: most } : {})
 }
 
-export function anything(): Field<unknown>
-export function anything<T>(): Field<T>
-export function anything(): Field<unknown> {
-  return new Field('any')
+export function anything(most?: number): Field<unknown>
+export function anything<T>(most?: number): Field<T>
+export function anything(most?: number): Field<unknown> {
+  return new Field('any', most ? { max: most } : {})
 }
 
 /** A GeoJSON geometry, of the named kinds alone if any are named. */

@@ -34,8 +34,9 @@ export const FilterSetsSchema = record({
   /** The list, report or table that the set belongs to. */
   type: text().optional(),
   sub_type: text().optional(),
-  filters: free().optional(),
-  table_settings: free<{ headers?: { sortableId: number }[] }>().optional(),
+  /** A large farm may have chosen each of its fields. */
+  filters: free(100_000).optional(),
+  table_settings: free<{ headers?: { sortableId: number }[] }>(20_000).optional(),
   deleted: flag().optional(),
 })
 

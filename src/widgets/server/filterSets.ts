@@ -3,6 +3,9 @@ import { answer, publish } from '../../platform/server.ts'
 import { withoutPresetDates } from '../data/filters.ts'
 import { changeable, FilterSets, FilterSetsApi } from '../data/filterSets.ts'
 
+/** Every list of his colleagues is sent all of them. */
+const MOST_OF_PERSON = 100
+
 publish(FilterSetsApi.PUB.ALL, () => FilterSets.find({ deleted: { $in: [null, false] } }))
 
 answer(FilterSetsApi.createOrUpdateFilterSet, given => {
@@ -17,6 +20,8 @@ answer(FilterSetsApi.createOrUpdateFilterSet, given => {
     return { ...values, updated }
   }
   const { userId } = currentCaller()
+  if (FilterSets.find({ user_id: userId, deleted: { $in: [null, false] } }).count() >= MOST_OF_PERSON)
+    throw new Failure(413, 'packages.ui-vue-components.components.VOrvFiltersSets.tooMany')
   const companyId = findUser(userId)?.companyId
   const set = { ...values, updated, created: updated, user_id: userId, ...(companyId && { company_id: companyId }) }
   return { ...set, _id: FilterSets.insert(set) }

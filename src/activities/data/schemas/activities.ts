@@ -23,6 +23,9 @@ export const ActivityDataSchema = record({
 
 const StoredAreas = list(ActivityLandAreaSchema.extend(trackedArea)).max(2000)
 
+/** Characters: works of a whole year that were merged name each field with all its days. */
+const MERGED_YEAR = 2_000_000
+
 export interface LeftBehind {
   land_areas?: Doc<typeof StoredAreas> | undefined
   inputs?: Doc<typeof ActivityInputsSchema> | undefined
@@ -39,7 +42,7 @@ export const ActivitySchema = record({
   /** By type, what the record last held under it: a type chosen by mistake loses nothing. */
   activity_data_history: free<Record<string, object | undefined>>().optional(),
   /** By type, the fields and inputs that it had under it and that the next one had no place for. */
-  left_behind: free<Record<string, LeftBehind | undefined>>().optional(),
+  left_behind: free<Record<string, LeftBehind | undefined>>(MERGED_YEAR).optional(),
 
   /** Proposed from a machine's track, and not confirmed by anybody yet. */
   is_not_confirmed: flag().optional(),
@@ -53,7 +56,7 @@ export const ActivitySchema = record({
 
   /** What it had said before people wrote into it since a merge, or since it came back out of one, and who they were. */
   rewritten: record({
-    was: free<Record<string, unknown>>(),
+    was: free<Record<string, unknown>>(MERGED_YEAR),
     by: list(record({ user_id: text().optional(), date: date() })),
     /** Its moves of stock, before the storekeeper changed them. */
     moves: list(

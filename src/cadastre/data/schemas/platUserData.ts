@@ -35,9 +35,9 @@ export const WatchedSchema = record({
 export const PlatUserDataSchema = record({
   ...base,
   plat_id: text(),
-  /** The extracts that were bought last: of the parcel, and of its property sheet. */
-  plat_detail_data: free().optional(),
-  property_sheet_data: free().optional(),
+  /** The extracts that were bought last, however long: of the parcel, and of its property sheet. */
+  plat_detail_data: free(Infinity).optional(),
+  property_sheet_data: free(Infinity).optional(),
   /** The requests that brought them, or are to. */
   plat_detail_queue_ids: ids(),
   property_sheet_queue_ids: ids(),

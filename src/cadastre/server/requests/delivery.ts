@@ -15,7 +15,7 @@ const { _id, user_id, company_id } = SchemaDefs.base()
 /** What each request has brought, by the request's id. */
 export const DeliveredExtracts = collection(
   'Orvana.Cuzk.Data',
-  record({ _id, user_id, company_id, data: free<Delivered>() }),
+  record({ _id, user_id, company_id, data: free<Delivered>(Infinity) }),
 )
 
 /** Each parcel keeps a copy of its sheet; a village's own sheet would be copied a thousand times. */

@@ -26,7 +26,8 @@ export const FieldCropsSchema = record({
     .max(20)
     .optional()
     .label('packages.fields.FieldCropsSchema.varieties'),
-  crops: list(free())
+  crops: list(free(5000))
+    .max(50)
     .default([])
     .label('Plodiny')
     .check((crops: unknown[], crop: { mixture?: boolean }) => !crop.mixture || crops.length > 0 || 'required'),

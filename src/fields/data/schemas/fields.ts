@@ -108,7 +108,7 @@ export const FieldsSchema = record({
   source: record({ name: text().optional(), id: text().optional() }).optional(),
   previous_field_id: text().optional(),
   /** What it was before its block gave land away, as somebody else's block may have that. */
-  whole: anything<{ size?: number; polygon?: Polygon | MultiPolygon; parcel?: Parcel }>().optional(),
+  whole: anything<{ size?: number; polygon?: Polygon | MultiPolygon; parcel?: Parcel }>(1_000_000).optional(),
   /** The field that took its place together with that of others. */
   joined_into: text().optional(),
 }).period('valid_from', 'valid_to')

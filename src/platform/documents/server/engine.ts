@@ -1,3 +1,4 @@
+import { getHeapStatistics } from 'node:v8'
 import { Aggregator } from 'mingo'
 import { Failure } from '../../methods/failure.ts'
 import { currentCaller } from '../../rights/caller.ts'
@@ -22,8 +23,8 @@ const tables = new Map<AnyCollection, Opened>()
 interface Listener {
   /** Hears of everything that a call has changed, once it is committed. */
   committed(changes: readonly Noted[]): void
-  /** Hears of writes outside a call that changed something, as a part of each. */
-  written(): void
+  /** Hears of writes outside a call that changed something, as a part of each, and by how many bytes the store has grown. */
+  written(grown: number): void
   /** Hears of such writes that could not be kept after all. */
   lost(error: unknown): void
 }
@@ -72,6 +73,9 @@ export function transactCall<R>(body: () => R, committed: (result: R) => void, f
 /** Whether the running transaction has done anything so far. */
 export const hasWritten = (): boolean => theStore().hasWritten()
 
+/** What all documents take, with what the running transaction has written so far. */
+export const storedBytes = (): number => theStore().bytes()
+
 /** Runs the work once what the running transaction has written stands. */
 export const afterCommit = (work: () => void): void => theStore().afterCommit(work)
 
@@ -84,8 +88,9 @@ export function transact<R>(body: () => R): R {
   let outcome: { result: R } | { error: unknown } | undefined
   const kept = () => {
     try {
+      const before = storedBytes()
       const result = body()
-      if (hasWritten()) listener?.written()
+      if (hasWritten()) listener?.written(storedBytes() - before)
       outcome = { result }
       return result
     } catch (error) {
@@ -128,6 +133,20 @@ function open(of: AnyCollection): Opened {
   return opened
 }
 
+/**
+ * Characters of the documents that one question of somebody gives. On a farm of 600 fields none needs even the lesser number;
+ * up to the greater, which is about what can be sent to one person, they are read while half of the memory is free.
+ */
+const MOST_READ = { always: 10_000_000, withRoom: 60_000_000 }
+
+function hasRoom(characters: number): boolean {
+  if (characters < MOST_READ.always) return true
+  // the server's own questions may be about all farms, and what is to be changed is never refused
+  if (!currentCaller().userId || theStore().transacting()) return true
+  const { used_heap_size: used, heap_size_limit: all } = getHeapStatistics()
+  return characters < MOST_READ.withRoom && used < all / 2
+}
+
 const storeEngine: Engine = {
   find(of, selector, options) {
     const { table } = open(of)
@@ -135,9 +154,9 @@ const storeEngine: Engine = {
       const document = table.byId(selector._id)
       return document ? [document] : []
     }
-    return table.find(selector, options)
+    return table.find(selector, options, hasRoom)
   },
-  count: (of, selector) => open(of).table.count(selector),
+  count: (of, selector) => open(of).table.count(selector, hasRoom),
   put(of, document, before) {
     const { table, secrets, outlines } = open(of)
     if (secrets.length) sealSecrets(document, before, secrets)

@@ -327,6 +327,18 @@ test('documents without an id that is looked for are not read, whenever its fiel
   close()
 })
 
+test('documents that would fill the memory are refused, as is counting those that have to be read for it', () => {
+  const table = openStore(':memory:').table('Things', { indexes: [], kinds, outlines: ['land'] })
+  for (let i = 0; i < 10; i++) table.put({ _id: `${i}`, tags: ['a'.repeat(500)], land: 'b'.repeat(500) })
+  const refused = expect.objectContaining({ reason: 'common.tooManyRecords' }) as Error
+  const hasRoom = (characters: number) => characters < 9000
+  expect(() => table.find({}, {}, hasRoom)).toThrow(refused)
+  expect(() => table.count({ tags: { $ne: 'b' } }, hasRoom)).toThrow(refused)
+  expect(table.find({}, { limit: 5 }, hasRoom)).toHaveLength(5)
+  expect(table.find({ tags: 'b' }, {}, () => false)).toEqual([])
+  expect(table.count({}, () => false)).toBe(10)
+})
+
 test('a table first used in a call that fails is there for the next', () => {
   const store = openStore(':memory:')
   const failed = vi.fn()

@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { DatabaseSync, type StatementSync } from 'node:sqlite'
+import { Failure } from '../../methods/failure.ts'
 import { isOperators, matcher, projector, sorter } from '../selector.ts'
 import type { Document, Options, Selector, Sort } from '../types.ts'
 import { lockFor } from './lock.ts'
@@ -11,6 +12,8 @@ import { columns, order, where, type Kinds, type Where } from './where.ts'
 export interface Store extends Transactions {
   /** The table of a collection, made when missing; its indexes become those named here. */
   table(name: string, declared: Declared): Table
+  /** What all tables take, with what the running transaction has written so far. */
+  bytes(): number
   close(): void
 }
 
@@ -23,11 +26,16 @@ interface Declared {
   references?: readonly string[]
 }
 
+type Room = (characters: number) => boolean
+
 /** Documents that nobody else holds: the caller may change them. */
 export interface Table {
-  /** A limit of 0 is none. Without a sort no order is promised. */
-  find(selector: Selector, options?: Options): Document[]
-  count(selector: Selector): number
+  /**
+   * A limit of 0 is none. Without a sort no order is promised. Documents are refused as soon as there is no room for the
+   * characters of all that have been read.
+   */
+  find(selector: Selector, options?: Options, hasRoom?: Room): Document[]
+  count(selector: Selector, hasRoom?: Room): number
   byId(id: string): Document | undefined
   /** False if there is a document with this id already. */
   add(document: Document): boolean
@@ -51,6 +59,9 @@ interface Question {
   /** The conditions beside them. */
   rest: Selector[]
 }
+
+/** Bytes, as the database has them unless told otherwise. */
+const PAGE = 4096
 
 /** Opens the database file, or an empty database in memory for ':memory:'. Only one may write, and others beside it read. */
 export function openStore(file: string, readOnly = false): Store {
@@ -89,6 +100,12 @@ export function openStore(file: string, readOnly = false): Store {
       }
       return openTable(name, { indexes, kinds, outlines, references }, prepared, write)
     },
+    bytes() {
+      const [pages, free] = ['page_count', 'freelist_count'].map(name =>
+        Number(prepared(`PRAGMA ${name}`).get()![name]),
+      )
+      return (pages! - free!) * PAGE
+    },
     close() {
       do work.finish()
       while (database.isTransaction) // what waited for the commit may have written too
@@ -109,7 +126,11 @@ function openTable(
 ): Table {
   const table = quoted(name)
 
-  function find(selector: Selector, { sort = {}, skip = 0, limit = 0, fields }: Options = {}): Document[] {
+  function find(
+    selector: Selector,
+    { sort = {}, skip = 0, limit = 0, fields }: Options = {},
+    hasRoom?: Room,
+  ): Document[] {
     const ordered = order(sort, kinds)
     const end = limit && Number(skip) + Number(limit)
     const question = { selector, sort, ordered, end, ...alternatives(selector, sort) }
@@ -119,16 +140,16 @@ function openTable(
     const inSql = exact && ordered !== undefined
     const shown = shownBySql(outlines, fields, inSql ? undefined : { $and: [selector, sort] })
     const sql = `SELECT id, ${shown} FROM ${table} WHERE ${text}${ordered || ' ORDER BY place'}`
-    if (!inSql) {
-      const rows = prepared(sql).iterate(...args)
-      const found = decided(rows, selector, { ...(ordered === undefined && { sort }), skip, limit })
-      return fields ? found.map(projector(fields)) : found
-    }
     // a sort with a limit, even with none set, takes SQL four times as long; one that it learns only later, a third more
     const page = limit || skip ? ` LIMIT ${Number(limit) || -1}${skip ? ` OFFSET ${Number(skip)}` : ''}` : ''
-    const found = prepared(sql + page)
-      .all(...args)
-      .map(read)
+    const found = inSql
+      ? decided(prepared(sql + page).iterate(...args), {}, {}, hasRoom)
+      : decided(
+          prepared(sql).iterate(...args),
+          selector,
+          { ...(ordered === undefined && { sort }), skip, limit },
+          hasRoom,
+        )
     return fields ? found.map(projector(fields)) : found
   }
 
@@ -232,9 +253,9 @@ function openTable(
   const insertion = `INSERT INTO ${table} ${columns} ON CONFLICT (id)`
   return {
     find,
-    count(selector) {
+    count(selector, hasRoom) {
       const { text, args, exact } = where(selector, kinds)
-      if (!exact) return find(selector).length
+      if (!exact) return find(selector, {}, hasRoom).length
       return Number(prepared(`SELECT count(*) AS count FROM ${table} WHERE ${text}`).get(...args)!.count)
     },
     byId(id) {
@@ -252,14 +273,23 @@ function openTable(
   }
 }
 
-/** The documents among the rows that SQL alone could not decide on; reading stops when the page is full. */
-function decided(rows: Iterable<Row>, selector: Selector, { sort, skip = 0, limit }: Options): Document[] {
+/** The documents among the rows that match, where SQL alone could not decide; reading stops when the page is full. */
+function decided(
+  rows: Iterable<Row>,
+  selector: Selector,
+  { sort, skip = 0, limit }: Options,
+  hasRoom: Room = () => true,
+): Document[] {
   const matches = matcher(selector)
   const end = limit ? skip + limit : Infinity
   const found: Document[] = []
+  let length = 0
   for (const row of rows) {
     const document = read(row)
-    if (matches(document)) found.push(document)
+    if (!matches(document)) continue
+    found.push(document)
+    length += (row.doc as string).length + ((row.outlines as string | null | undefined)?.length ?? 0)
+    if (!hasRoom(length)) throw new Failure(413, 'common.tooManyRecords')
     if (!sort && found.length === end) break
   }
   if (sort) found.sort(sorter(sort))

@@ -12,7 +12,7 @@ const Jobs = collection(
   record({
     _id: text().optional(),
     name: text(),
-    given: free(),
+    given: free(Infinity),
     user_id: text().optional(),
     state: text().allowed(['waiting', 'running', 'done', 'failed', 'stopped']),
     /** Times that it was begun, or went on, from where it has come to, since the server was stopped. */
@@ -20,7 +20,7 @@ const Jobs = collection(
     created: date(),
     ended: date().optional(),
     /** What the job knows of its progress, so that it goes on from there. */
-    reached: free().optional(),
+    reached: free(Infinity).optional(),
     failure: text().optional(),
   }),
   { indexes: ['name,state', 'state'] },

@@ -1,7 +1,7 @@
 import WebSocket from 'ws'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { collection, list, method, publication, record, text, whole } from '../../data.ts'
-import { answer, publish, renewPublication, transact } from '../../server.ts'
+import { answer, publish, renewPublication, settings, transact } from '../../server.ts'
 import { type Client, testServer, turnsDuring } from '../../testing.ts'
 import { encode } from '../wire.ts'
 import { sessions } from './session.ts'
@@ -38,6 +38,17 @@ function askSlowly() {
 const slowly = publication('Test_Posts_Slowly', { may: 'everyone' })
 publish(slowly, askSlowly, 'as asked')
 publish(publication('Test_Gates_Named', { args: [list(text()).max(10_000)], may: 'everyone' }), () => [], 'as asked')
+const writing = { args: [text()], may: 'signedIn' } as const
+const write = (note: string) => Posts.insert({ note, place: -1000 })
+method('Test_Posts_Write', { ...writing, run: write })
+answer(method('Test_Posts_Keep', { ...writing, on: 'server' }), write)
+const listing = method('Test_Posts_List', { args: [whole()], may: 'signedIn', on: 'server' })
+answer(listing, limit => Posts.find({ place: -1000 }, { limit }).fetch())
+method('Test_Posts_Remove', {
+  args: [list(text())],
+  may: 'signedIn',
+  run: ids => Posts.remove({ _id: { $in: ids } }),
+})
 const leaf = 'x'.repeat(1_000_000)
 method('Test_Gates_Leaf', { args: [], may: 'everyone', run: () => leaf })
 let open = () => {}
@@ -155,6 +166,38 @@ test('many changes at once are looked at for the documents on a page, not for al
   expect(looked.mock.calls.length).toBeLessThan(1000)
   looked.mockRestore()
   Posts.remove({ _id: { $in: ids } })
+})
+
+test.each([
+  ['at once', 'Test_Posts_Write'],
+  ['in a body that waits', 'Test_Posts_Keep'],
+])('nobody fills the disk with records that are written %s: his farm has its share, others theirs', async (_, name) => {
+  const before = settings.farmRecordsMegabytes
+  settings.farmRecordsMegabytes = 1
+  const [petr, jana] = [await server.person(`petr@${name}.cz`), await server.person(`jana@${name}.cz`)]
+  const write = (who: Client) => who.call<string>(name, 'y'.repeat(20_000))
+  const all = await Promise.allSettled(Array.from({ length: 100 }, () => write(petr)))
+  const kept = all.flatMap(each => (each.status === 'fulfilled' ? each.value : []))
+  expect(kept.length).toBeGreaterThan(20)
+  expect(Posts.find({ place: -1000 }).count()).toBe(kept.length)
+  await expect(write(petr)).rejects.toMatchObject({ error: 413, reason: 'common.farmRecordsFull' })
+  await write(jana)
+  // what it deletes makes room
+  await petr.call('Test_Posts_Remove', kept)
+  await write(petr)
+  Posts.remove({ place: -1000 })
+  settings.farmRecordsMegabytes = before
+})
+
+test('a list that would fill the memory is refused, and a page of it is given', async () => {
+  transact(() => {
+    for (let i = 0; i < 3100; i++) Posts.insert({ place: -1000, note: 'z'.repeat(20_000) })
+  })
+  const petr = await server.person('petr@long.cz')
+  const refused = { error: 413, reason: 'common.tooManyRecords' }
+  await expect(petr.call('Test_Posts_List', 0)).rejects.toMatchObject(refused)
+  expect(await petr.call('Test_Posts_List', 3)).toHaveLength(3)
+  Posts.remove({ place: -1000 })
 })
 
 test('one person’s subscriptions are counted over all his links', async () => {

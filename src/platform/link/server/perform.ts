@@ -1,10 +1,11 @@
-import { settled, transactCall } from '../../documents/server/engine.ts'
+import { hasWritten, settled, storedBytes, transactCall } from '../../documents/server/engine.ts'
 import { admit } from '../../methods/admission.ts'
 import { Failure } from '../../methods/failure.ts'
 import { type AnyMethod, methods, perform as runHere } from '../../methods/method.ts'
 import { decode } from '../wire.ts'
 import { answerTo } from './bodies.ts'
 import { within, type Context } from './context.ts'
+import { countGrowth } from './growth.ts'
 import { type Answer, formerAnswer, keepAnswer, type Sent, waitOnce } from './repeatedCalls.ts'
 import { hasReader, readApart, Written } from './reader.ts'
 
@@ -26,8 +27,10 @@ export async function perform(
   if (!method || (!method.run && !body)) return reply({ error: new Failure(404, 'common.unknownMethod', name) })
   if (!body) {
     const carryOut = (): Answer => {
+      const before = storedBytes()
       const result = within(context, () => runHere(method, params))
       if (sent) keepAnswer(sent, context, result)
+      if (hasWritten()) countGrowth(context, storedBytes() - before)
       return { result }
     }
     transactCall(

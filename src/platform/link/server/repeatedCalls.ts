@@ -4,7 +4,7 @@ import { hasWritten, settled, transact, transactCall } from '../../documents/ser
 import { Failure } from '../../methods/failure.ts'
 import { date, record, text } from '../../schema/schema.ts'
 import { decode, encode, KEPT, type WireError } from '../wire.ts'
-import { context, type Context } from './context.ts'
+import { context, type Context, within } from './context.ts'
 import { toWire } from './errors.ts'
 
 // A browser that lost its link sends what was not answered again, and can't know whether it had arrived. Calls that did
@@ -97,7 +97,7 @@ async function kept({ call }: Sent, running: Context, given: Answer): Promise<An
     const answer = running.failure === undefined ? given : { error: running.failure }
     const sent: Told = 'error' in answer ? { error: toWire(answer.error) } : answer
     if (running.givesLogin) CallsCarriedOut.remove(call)
-    else CallsCarriedOut.update(call, { $set: { answer: encode(sent) } })
+    else within(running, () => CallsCarriedOut.update(call, { $set: { answer: encode(sent) } }))
     return told(sent)
   } catch (error) {
     console.error('An answer could not be kept:', error)

@@ -30,6 +30,11 @@ export const settings = {
   dataDir: env.DATA_DIR || join(process.cwd(), 'data'),
   /** How much the files of one farm may take together. */
   farmFilesMegabytes: Number(env.FARM_FILES_MB || 20_000),
+  /**
+   * How much the records of one farm may grow by in a month: twice what ten seasons of the largest farms take. What devices
+   * measure, and what the server does by itself, isn't counted.
+   */
+  farmRecordsMegabytes: Number(env.FARM_RECORDS_MB || 500),
   /** The address people reach the server by, as it stands in mails. */
   rootUrl: (env.ROOT_URL || `http://localhost:${env.PORT || 3000}`).replace(/\/$/, ''),
   /** A reverse proxy stands in front, so the visitor's address is the forwarded one. */

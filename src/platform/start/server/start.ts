@@ -12,6 +12,7 @@ import type { Noted } from '../../documents/server/transactions.ts'
 import type { Change } from '../../documents/types.ts'
 import { schedule } from '../../jobs/server/jobs.ts'
 import { Context, context, setUserReader } from '../../link/server/context.ts'
+import { countGrowth } from '../../link/server/growth.ts'
 import { announce } from '../../link/server/live.ts'
 import { forgetOldAnswers } from '../../link/server/repeatedCalls.ts'
 import { performed } from '../../link/server/perform.ts'
@@ -32,7 +33,11 @@ export function openPlatform(folder?: string): void {
   const key = folder ? storedKey(folder) : randomBytes(32)
   openData(folder ? join(folder, 'orvana.db') : ':memory:', {
     committed,
-    written: () => context()?.hasActed(),
+    written(grown) {
+      const running = context()
+      running?.hasActed()
+      if (running) countGrowth(running, grown)
+    },
     lost(failure) {
       const running = context()
       if (running) running.failure = failure
