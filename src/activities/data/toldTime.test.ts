@@ -1,7 +1,8 @@
+import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
-import { addDays, localInstant } from '../../core/data/dates.ts'
+import { addDays, dayOf, daysBetween, localInstant, writeDate } from '../../core/data/dates.ts'
 import { timesTold, toldSoFar, withFact } from './toldTime.ts'
-import { minutesWorked } from './workTime.ts'
+import { endAfter, minutesBetween, minutesWorked } from './workTime.ts'
 
 /** Today's, unless another day stands before the time. */
 const at = (text: string) => {
@@ -31,8 +32,8 @@ test.each([
   ['its end alone, on the day before', 'to 05-03 16:00', '05-03 07:00–05-03 16:00'],
   ['its end at dawn', 'to 05:30', '05:30–05:30'],
   ['its end, and then that it began two days before', 'to 05-03 16:00, from 05-01 07:00', '05-01 07:00–05-03 16:00'],
-  ['only that it was yesterday, and its length', 'from 05-03 15:00, 5h', '05-03 10:00–05-03 15:00'],
-  ['its length, and only that it was yesterday', '5h, from 05-03 10:00', '05-03 10:00–05-03 15:00'],
+  ['only that it was yesterday, and its length', 'from 05-03 15:00, 5h', '05-03 07:00–05-03 12:00'],
+  ['its length, and only that it was yesterday', '5h, from 05-03 10:00', '05-03 07:00–05-03 12:00'],
 ])('of a new work somebody has told %s', (_, said, times) => {
   let work: Parameters<typeof timesTold>[1] = { activity_type: 'tilling', done: true, from_date: now, to_date: now }
   for (const fact of said.split(', ').filter(Boolean)) {
@@ -50,8 +51,8 @@ test.each([
 })
 
 test.each([
-  ['2h', '07:30', '09:30'],
-  ['10h', '09:30', '19:30'],
+  ['2h', '07:00', '09:00'],
+  ['10h', '07:00', '17:00'],
 ])(
   'new work that is written down in the morning for yesterday, and took %s, was done on that day',
   (hours, from, to) => {
@@ -154,3 +155,201 @@ test.each([
   const told = withFact(toldSoFar(work, { done: true }, now), ['minutes', 120], work)
   expect(timesTold(told, work)).toEqual({ from_date: at(first), to_date: at(end) })
 })
+
+type Work = Parameters<typeof timesTold>[1]
+type Stored = Parameters<typeof toldSoFar>[1]
+interface Hours {
+  from_date: Date
+  to_date: Date
+}
+const telling = (stored: Stored, now: Date) => (work: Work & Hours, fact: Parameters<typeof withFact>[1]) => {
+  const told = withFact(toldSoFar(work, stored, now), fact, work)
+  return { ...work, told, ...timesTold(told, work) } as typeof work
+}
+const shift = (work: Hours, days: number): Hours => ({
+  from_date: addDays(work.from_date, days),
+  to_date: addDays(work.to_date, days),
+})
+const written = ({ from_date, to_date }: Hours) =>
+  [from_date, to_date].map(date => writeDate(date, 'dd.MM. HH:mm')).join('–')
+
+/** Who means these hours looks at those in the form, and tells one thing by which they differ. */
+const ways = {
+  day: (meant: Hours, shown: Hours) =>
+    ['begin', addDays(shown.from_date, daysBetween(shown.from_date, meant.from_date))] as const,
+  begin: (meant: Hours) => ['begin', meant.from_date] as const,
+  end: (meant: Hours) => ['end', meant.to_date] as const,
+  length: (meant: Hours) => ['minutes', minutesBetween(meant.from_date, meant.to_date)] as const,
+}
+type Way = keyof typeof ways
+const hours = fc.constantFrom('00:20', '06:30', '13:00', '20:15')
+const meaning = {
+  hour: hours,
+  daysAway: fc.integer({ min: 0, max: 8 }),
+  begin: fc.constantFrom('05:05', '07:05', '08:05', '13:05', '17:05', '20:05', '22:05', '23:05'),
+  length: fc.integer({ min: 1, max: 9 }),
+}
+
+test.each([
+  ['a new work', 'tilling', true],
+  ['a new plan', 'tilling', false],
+  ['animals in their stall', 'stalling', true],
+  ['animals on a pasture', 'pasturing', true],
+  ['a plan for yesterday', 'tilling', true, { done: false }, '00:00'],
+  ['a plan for an hour of yesterday', 'tilling', true, { done: false }, '13:00'],
+  ['work that was written down without its hours', 'tilling', true, 'done', '18:30'],
+  ['work that was stored with its hours', 'tilling', true, 'done', '09:00', '13:00'],
+] as const)(
+  'whatever is told of %s stays as it was told, in whichever order',
+  async (...[, activity_type, done, state, from, to = from]) => {
+    const isStay = activity_type !== 'tilling'
+    const names = (Object.keys(ways) as Way[]).filter(name => !isStay || name !== 'day')
+    const told = fc.shuffledSubarray(names, { minLength: 1 })
+    const law = fc.property(fc.record({ ...meaning, told }), ({ hour, daysAway, begin, length, told }) => {
+      const now = at(hour)
+      const from_date = localInstant(dayOf(addDays(now, done ? -daysAway : daysAway)), begin)
+      const meant = { from_date, to_date: endAfter(from_date, length * 60) }
+      fc.pre(done ? meant.to_date <= now : from_date > now)
+      const stood = (time?: string) => (time ? localInstant(dayOf(addDays(now, -1)), time) : now)
+      const stored = state === 'done' ? { done, created: stood(to) } : state
+      const tell = telling(stored, now)
+      let work: Work & Hours = { activity_type, done, from_date: stood(from), to_date: stood(to) }
+      const said: Way[] = []
+      const has = (...all: Way[]) => all.every(name => said.includes(name))
+      for (const name of told) {
+        work = tell(work, ways[name](meant, work))
+        said.push(name)
+        const stands = `${said.join()} at ${hour} of ${written(meant)}: ${written(work)}`
+        if (has('begin')) expect(work.from_date, stands).toEqual(from_date)
+        if (name === 'length') expect(minutesBetween(work.from_date, work.to_date), stands).toBe(length * 60)
+        if (name === 'end') expect(writeDate(work.to_date, 'HH:mm'), stands).toBe(writeDate(meant.to_date, 'HH:mm'))
+        if (said.join() === 'length' && !from) expect(work.to_date <= now, stands).toBe(done)
+        // nothing new
+        expect(written(tell(tell(work, ['begin', work.from_date]), ['end', work.to_date])), stands).toBe(written(work))
+      }
+      const isTold = has('begin', 'end') || has('begin', 'length') || (has('end', 'length') && !has('day') && !to)
+      if (isTold) expect(written(work)).toBe(written(meant))
+    })
+    await fc.assert(law, { numRuns: 500 })
+  },
+)
+
+test('a day that is chosen for a work moves it as it is', async () => {
+  const law = fc.property(
+    fc.record({ ...meaning, isStored: fc.boolean() }),
+    ({ hour, daysAway, begin, length, isStored }) => {
+      const now = at(hour)
+      const from_date = localInstant(dayOf(addDays(now, -2)), begin)
+      const hours = { from_date, to_date: endAfter(from_date, length * 60) }
+      const tell = telling(isStored ? { done: true } : undefined, now)
+      const opened = { activity_type: 'tilling', done: true, from_date: now, to_date: now }
+      const work = isStored
+        ? { ...opened, ...hours }
+        : tell(tell(opened, ['begin', hours.from_date]), ['end', hours.to_date])
+      const moved = tell(work, ['begin', addDays(from_date, -daysAway)])
+      expect(written(moved)).toBe(written(shift(hours, -daysAway)))
+    },
+  )
+  await fc.assert(law)
+})
+
+test.each(['stalling', 'pasturing'])(
+  'of animals that were there for days (%s), neither end moves the other unless it passes that',
+  async activity_type => {
+    const changed = {
+      isBegin: fc.boolean(),
+      isStored: fc.boolean(),
+      days: fc.integer({ min: -9, max: 9 }),
+      time: hours,
+    }
+    const law = fc.property(fc.record(changed), ({ isBegin, isStored, days, time }) => {
+      const now = at('06:30')
+      const stay = { from_date: at('04-20 08:00'), to_date: at('04-25 17:00') }
+      const tell = telling(isStored ? { done: true } : undefined, now)
+      const opened = { activity_type, done: true, from_date: now, to_date: now }
+      const work = isStored
+        ? { ...opened, ...stay }
+        : tell(tell(opened, ['begin', stay.from_date]), ['end', stay.to_date])
+      const value = localInstant(dayOf(addDays(isBegin ? stay.from_date : stay.to_date, days)), time)
+      const { from_date, to_date } = tell(work, [isBegin ? 'begin' : 'end', value])
+      expect(isBegin ? from_date : to_date).toEqual(value)
+      const isPassed = isBegin ? value > stay.to_date : value < stay.from_date
+      if (!isPassed) expect(isBegin ? to_date : from_date).toEqual(isBegin ? stay.to_date : stay.from_date)
+      else expect(daysBetween(from_date, to_date)).toBeGreaterThanOrEqual(5)
+    })
+    await fc.assert(law)
+  },
+)
+
+test.each([
+  ['its beginning first', ['begin', 'end']],
+  ['its end first', ['end', 'begin']],
+] as const)('an evening that is written down after midnight, %s, was the last one', (_, order) => {
+  const now = at('00:20')
+  const tell = telling(undefined, now)
+  let work: Work & Hours = { activity_type: 'tilling', done: true, from_date: now, to_date: now }
+  for (const name of order) {
+    const [shown, hour] = name === 'begin' ? [work.from_date, '20:00'] : [work.to_date, '23:30']
+    work = tell(work, [name, localInstant(dayOf(shown), hour)])
+  }
+  expect(work).toMatchObject({ from_date: at('05-03 20:00'), to_date: at('05-03 23:30') })
+})
+
+const opened = {
+  'a new work': () => undefined,
+  'work of a day': () => ({ from_date: at('05-02 08:00'), to_date: at('05-02 16:00') }),
+  'work of a night': () => ({ from_date: at('05-01 22:00'), to_date: at('05-02 02:00') }),
+}
+const name = fc.constantFrom('begin' as const, 'end' as const)
+const typed = fc.oneof(
+  fc.record({ name, hour: fc.constantFrom('02:00', '06:00', '12:00', '14:00', '22:00') }),
+  fc.record({ name, daysAgo: fc.integer({ min: 1, max: 6 }) }),
+  fc.record({ name: fc.constant('minutes' as const), minutes: fc.constantFrom(60, 180, 480) }),
+)
+test.each(['tilling', 'pasturing', 'stalling'])(
+  'whatever is typed over the times that stand there holds, and nobody gets hours by it that he never told (%s)',
+  async activity_type => {
+    const told = {
+      state: fc.constantFrom(...(Object.keys(opened) as (keyof typeof opened)[])),
+      hour: hours,
+      steps: fc.array(typed, { minLength: 1, maxLength: 3 }),
+    }
+    const law = fc.property(fc.record(told), ({ state, hour, steps }) => {
+      const now = at(hour)
+      const stored = opened[state]()
+      const tell = telling(stored && { done: true }, now)
+      let work: Work & Hours = { activity_type, done: true, ...(stored ?? { from_date: now, to_date: now }) }
+      const said = new Set<string>(stored && ['begin', 'end', 'hour'])
+      for (const step of steps) {
+        const field = step.name === 'begin' ? 'from_date' : 'to_date'
+        const shown = work[field]
+        const value =
+          'hour' in step
+            ? localInstant(dayOf(shown), step.hour)
+            : 'daysAgo' in step
+              ? addDays(shown, daysBetween(shown, addDays(now, -step.daysAgo)))
+              : shown
+        const before = written(work)
+        work = 'minutes' in step ? tell(work, ['minutes', step.minutes]) : tell(work, [step.name, value])
+        for (const each of [step.name, ...Object.keys(step)]) said.add(each)
+        const length = minutesBetween(work.from_date, work.to_date)
+        const stands = `${JSON.stringify(step)} over ${before} at ${hour}: ${written(work)}`
+        if ('minutes' in step) expect(length, stands).toBe(step.minutes)
+        // an evening that is still to come was the last, so that an hour has its day from that
+        else if ('hour' in step) expect(writeDate(work[field], 'HH:mm'), stands).toBe(step.hour)
+        else expect(dayOf(work[field]), stands).toBe(dayOf(value))
+
+        const again = [tell(work, ['begin', work.from_date]), tell(work, ['end', work.to_date])]
+        if (length > 0) again.push(tell(work, ['minutes', length]))
+        expect(again.map(written), stands).toEqual(again.map(() => written(work)))
+
+        // the form sends back both ends that he has told himself and that can't be true
+        if (said.has('begin') && said.has('end')) continue
+        if (!said.has('hour')) expect(work.to_date <= now, stands).toBe(true)
+        expect(length, stands).toBeGreaterThanOrEqual(0)
+        if (activity_type === 'tilling') expect(length, stands).toBeLessThanOrEqual(16 * 60)
+      }
+    })
+    await fc.assert(law, { numRuns: 500 })
+  },
+)

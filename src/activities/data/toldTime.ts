@@ -1,14 +1,24 @@
-import { addDays, dayOf, daysBetween, localInstant, startOfDay } from '../../core/data/dates.ts'
+import { addDays, type Day, dayOf, daysBetween, localInstant, startOfDay } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
-import { timesOfFinished } from './finishing.ts'
-import { endAfter, endWorked, isOfShifts, isWithHerd, minutesBetween, movedEnd, toMinute } from './workTime.ts'
+import { endsAhead, timesOfFinished } from './finishing.ts'
+import { MORNING, usualEnd } from './usualStart.ts'
+import { endAfter, endWorked, isOfShifts, isWithHerd, minutesBetween, toMinute } from './workTime.ts'
 
-// The times of a work follow from what somebody has told of them, in whichever order that was.
+// How the times of a work follow from what somebody tells of them, in whichever order:
+// 1. Beginning, end and length stay as he has told them; where he tells all three, the beginning and the newer of the others.
+// 2. A day that is chosen, with its hour left as it stood, moves the whole work there, and says nothing of its hours.
+// 3. An hour alone at the end is the first such hour after the beginning: a night that would still be to come was the last.
+// 4. What nobody has told is the usual: work of today was done until now, and that of another day since the morning.
+// 5. Animals stay from a day to a day: each of the two is told by itself, and the other moves only where it would be passed.
 
-type Day = Date | null | undefined
+type Moment = Date | null | undefined
 interface Times {
-  from_date?: Day
-  to_date?: Day
+  from_date?: Moment
+  to_date?: Moment
+}
+interface Span {
+  from_date: Date
+  to_date: Date
 }
 type Fact = readonly ['begin' | 'end', Date | null] | readonly ['minutes', number]
 
@@ -19,6 +29,8 @@ export interface ToldTime {
   as: 'planned' | 'opened' | 'done'
   /** When the last was told: nobody has worked later than that. */
   at: Date
+  /** Somebody has chosen the day on which it began. */
+  hasDay?: boolean
   /** Two of beginning, end and length at most, the newest last; the third follows from them. */
   facts: readonly Fact[]
 }
@@ -26,19 +38,19 @@ export interface ToldTime {
 interface TimedWork extends Times {
   activity_type?: string | null | undefined
   done?: boolean | undefined
-  shifts?: Parameters<typeof movedEnd>[0]['shifts']
+  shifts?: Parameters<typeof endWorked>[0]['shifts']
   told?: ToldTime | undefined
 }
 interface StoredWork {
   done?: boolean | undefined
-  deadline?: Day
+  deadline?: Moment
   created?: Date | undefined
 }
 
+const spanOf = ({ from_date, to_date }: Times): Span | undefined =>
+  from_date && to_date ? { from_date, to_date } : undefined
 const isMoment = ({ from_date, to_date }: Times) => !!from_date && !!to_date && minutesBetween(from_date, to_date) === 0
-
-/** When a day's work begins, as long as nobody says otherwise. */
-export const MORNING = '07:00'
+const isShift = (from_date: Date, to_date: Date) => from_date < to_date && isOfShifts({ from_date, to_date })
 
 /** A plan for a day has no hour of its own, and stands at the day's beginning. */
 export const isDayAlone = (work: Times): boolean =>
@@ -48,17 +60,20 @@ export function dayAlone(work: Times): Times {
   return day ? { from_date: day, to_date: day } : {}
 }
 
-/** From when on the hours count that somebody tells. */
-function beginOf({ came, as, at }: ToldTime): Day {
-  const [day, today] = [dayOf(came.from_date), dayOf(at)]
-  if (!isDayAlone(came) && !(as === 'opened' && day > today)) return came.from_date
-  return day === today ? toMinute(at) : localInstant(day, MORNING)
-}
-
 /** Whoever writes down what he has done, and leaves its hours for later, has ended it by then. */
-function isWrittenDownAt(moment: Day, { deadline, created }: StoredWork): boolean {
+function isWrittenDownAt(moment: Moment, { deadline, created }: StoredWork): boolean {
   const passed = moment && created ? minutesBetween(moment, created) : -1
   return !deadline && passed >= 0 && passed < 60
+}
+
+/** The times of a work as if they were told; nothing where they are only a day, or the moment at which it was opened. */
+function hoursOf(work: Times): readonly Fact[] {
+  const span = spanOf(work)
+  if (!span || isMoment(span)) return []
+  return [
+    ['begin', span.from_date],
+    ['end', span.to_date],
+  ]
 }
 
 /** What is known of the time of a work that is opened, or gone on with. */
@@ -66,66 +81,13 @@ export function toldSoFar(work: TimedWork, stored: StoredWork | undefined, at = 
   if (work.told) return { ...work.told, at }
   const { from_date, to_date } = work
   const came = { from_date, to_date }
-  const wasDone = !!stored && stored.done !== false
-  if (!isMoment(came)) {
-    // hours of a work that was done have been told before
-    const facts: Fact[] = wasDone
-      ? [
-          ['begin', from_date ?? null],
-          ['end', to_date ?? null],
-        ]
-      : []
-    return { came, as: 'planned', at, facts }
-  }
-  const as = !stored ? 'opened' : wasDone && isWrittenDownAt(from_date, stored) ? 'done' : 'planned'
+  const isPlan = (stored ?? work).done === false
+  // the hours of a work that was done have been told before
+  if (!isPlan && hoursOf(came).length) return { came, as: 'done', at, facts: hoursOf(came) }
+  // a new plan that has its day from elsewhere
+  const isOfDay = isPlan && isDayAlone(came)
+  const as = !stored && !isOfDay ? 'opened' : !isPlan && isWrittenDownAt(from_date, stored!) ? 'done' : 'planned'
   return { came, as, at, facts: [] }
-}
-
-/** Where three are told, the beginning stays, and of the others the newer. */
-export function withFact(told: ToldTime, said: Fact, work: TimedWork): ToldTime {
-  const fact = overMorning(told, said, work)
-  const [name, value] = fact
-  const { from_date, activity_type, shifts, done } = work
-  // whoever chooses another day and leaves an hour as it stood there, which he never told, hasn't said when it began; animals
-  // have been there ever since
-  const isOpen = told.as === 'opened' && !isWithHerd(activity_type) && told.facts.every(([fact]) => fact === 'minutes')
-  const isProposed = done === false || isOpen
-  const days = name === 'begin' && value && from_date && isProposed ? daysBetween(from_date, value) : 0
-  if (days && Number(toMinute(addDays(from_date!, days))) === Number(value)) return toldDaysLater(told, days)
-  const others = told.facts.filter(other => other[0] !== name && other[1] !== null)
-  const kept = others.find(([other]) => other === 'begin') ?? others.at(-1)
-  if (!kept) return { ...told, facts: [fact] }
-  const [other, end] = kept
-  const isStay = activity_type === ActivityType.STALLING && Number(value) < Number(end)
-  // an end that was told before any beginning has its own day
-  const isFirst = told.as === 'opened' && factsOf(told).begin === undefined && Number(value) < Number(end)
-  const moved =
-    name === 'begin' && other === 'end' && value && end && from_date && !isStay && !isFirst
-      ? movedEnd({ from_date, to_date: throughNight(from_date, end).to_date, shifts }, value)
-      : undefined
-  return { ...told, facts: [moved ? ['end', moved] : kept, fact] }
-}
-
-/** Whoever writes another hour over an end on the next morning may mean one of the evening too. */
-function overMorning(told: ToldTime, fact: Fact, { from_date, to_date, shifts }: TimedWork): Fact {
-  const [name, value] = fact
-  if (name !== 'end' || !value || !from_date || !to_date || dayOf(value) !== dayOf(to_date)) return fact
-  const evening = addDays(value, -1)
-  const { end } = factsOf(told)
-  const isTaken = !!end && daysBetween(end, to_date) === 1
-  const isNight = daysBetween(from_date, to_date) === 1 && isOfShifts({ from_date, to_date, shifts })
-  const isLonger = evening > from_date && !isOfShifts({ from_date, to_date: value, shifts })
-  return isTaken || (isNight && isLonger) ? [name, evening] : fact
-}
-
-/** The same on another day. */
-export const toldDaysLater = (told: ToldTime, days: number): ToldTime => {
-  const later = (date: Day) => date && addDays(date, days)
-  return {
-    ...told,
-    came: { from_date: later(told.came.from_date), to_date: later(told.came.to_date) },
-    facts: told.facts.map(fact => (fact[0] === 'minutes' ? fact : [fact[0], later(fact[1]) ?? null])),
-  }
 }
 
 interface Facts {
@@ -133,89 +95,181 @@ interface Facts {
   end?: Date | null
   minutes?: number
 }
-const factsOf = ({ facts }: ToldTime) => Object.fromEntries(facts) as Facts
+const factsOf = ({ facts }: Pick<ToldTime, 'facts'>) => Object.fromEntries(facts) as Facts
+
+/** The same on another day. */
+export const toldDaysLater = (told: ToldTime, days: number): ToldTime => {
+  const later = (date: Moment) => date && addDays(date, days)
+  return {
+    ...told,
+    came: { from_date: later(told.came.from_date), to_date: later(told.came.to_date) },
+    facts: told.facts.map(fact => (fact[0] === 'minutes' ? fact : [fact[0], later(fact[1]) ?? null])),
+  }
+}
+
+/** Where three are told, the beginning stays, and of the others the newer. */
+function joined(told: ToldTime, fact: Fact): ToldTime {
+  const others = told.facts.filter(([name, value]) => name !== fact[0] && value !== null)
+  const kept = others.find(([name]) => name === 'begin') ?? others.at(-1)
+  return { ...told, facts: kept ? [kept, fact] : [fact] }
+}
+
+/** With the times that stand in the form. */
+type Shown = TimedWork & Span
+
+/** `work` has the times that stand in the form, over which somebody has told this. */
+export function withFact(soFar: ToldTime, fact: Fact, work: TimedWork): ToldTime {
+  const [name, value] = fact
+  const span = spanOf(work)
+  if (name === 'minutes' || !value || !span) return joined(soFar, fact)
+  const shown = { ...work, ...span }
+  const stood = name === 'begin' ? span.from_date : span.to_date
+  const days = daysBetween(stood, value)
+  const isHourLeft = Number(addDays(toMinute(stood), days)) === Number(value)
+  if (isHourLeft && !days) return soFar
+  const hasDay = soFar.hasDay || (name === 'begin' && days !== 0)
+  const told = { ...soFar, hasDay, facts: soFar.facts.map(known => asShown(known, span)) }
+  const { begin, end } = factsOf(told)
+  const isDayOfAll = name === 'begin' || value < span.from_date || !(begin || hasDay)
+  if (isHourLeft && isDayOfAll && isMovedWhole(told, shown))
+    // what is counted back from now may have begun on the day before
+    return toldDaysLater(told, begin || end ? days : daysBetween(told.came.from_date!, value))
+  return name === 'begin' ? withBegin(told, value, shown) : withEnd(told, value, shown)
+}
+
+const asShown = (fact: Fact, { from_date, to_date }: Span): Fact =>
+  fact[0] === 'minutes' ? fact : [fact[0], toMinute(fact[0] === 'begin' ? from_date : to_date)]
+
+function withBegin(told: ToldTime, begin: Date, shown: Shown): ToldTime {
+  const { begin: before, end } = factsOf(told)
+  if (!end) return joined(told, ['begin', begin])
+  const isKnown = !!before && before <= end
+  const isHour = begin > end || isMovedWhole(told, shown)
+  const until = isKnown ? endOfBegun(begin, shown) : isHour ? hourAfter(begin, end) : end
+  const facts = told.facts.map((fact): Fact => (fact[0] === 'end' ? ['end', until] : fact))
+  return joined({ ...told, facts }, ['begin', begin])
+}
+
+function withEnd(told: ToldTime, end: Date, shown: Shown): ToldTime {
+  const begin = factsOf(told).begin ?? (isMoment(told.came) ? undefined : shown.from_date)
+  const days = daysBetween(shown.to_date, end)
+  if (!begin || (days && begin <= end)) return joined(told, ['end', end])
+  if (days) return joined(toldDaysLater(told, days), ['end', end])
+  const isHour = end < begin || isMovedWhole(told, shown)
+  return joined(told, ['end', isHour ? hourAfter(begin, end) : end])
+}
+
+/** What lasts longer than a shift, or is a stay in the stall, has a day of its own at either end. */
+const isOfOneDay = ({ activity_type, ...times }: Shown) => activity_type !== ActivityType.STALLING && isOfShifts(times)
 
 /**
- * The moment by which a work was done of which only the length is told. Nothing where that counts from its beginning: a
- * plan lies ahead, and animals stay in their stalls for days.
+ * Whether the day of its beginning is that of the whole. An end that was told before, with its day, keeps that, and animals
+ * have been there ever since.
  */
-export function doneBy(told: ToldTime, { activity_type, done }: TimedWork): Date | undefined {
+function isMovedWhole({ came, facts }: ToldTime, shown: Shown): boolean {
+  const { begin, end } = factsOf({ facts })
+  if (shown.done === false && !begin && !end) return true
+  if (isWithHerd(shown.activity_type) && isMoment(came) && !(begin && end)) return false
+  const hasOwnEnd = !begin && !!end && dayOf(end) !== dayOf(came.from_date)
+  return !hasOwnEnd && isOfOneDay(shown)
+}
+
+/** The first such hour after the beginning, where that makes a shift: what can't be true stays as it was told, and the form says so. */
+function hourAfter(begin: Date, hour: Date): Date {
+  const sameDay = addDays(hour, daysBetween(hour, begin))
+  return [sameDay, addDays(sameDay, 1)].find(end => isShift(begin, end)) ?? hour
+}
+
+/** When a work ends whose hours were known, once it has begun at another time: where they can't be true, it kept its length. */
+function endOfBegun(begin: Date, shown: Shown): Date {
+  const { from_date, to_date, activity_type } = shown
+  const there = isOfOneDay(shown) ? addDays(to_date, daysBetween(from_date, begin)) : to_date
+  const [isStay, isLong] = [isWithHerd(activity_type), !isShift(from_date, to_date)]
+  if ((isLong || (isStay && Number(there) === Number(to_date))) && begin <= there) return there
+  // nobody works for days on end: he is about to tell the end too
+  if (isLong && !isStay) return to_date
+  const hour = [addDays(there, -1), there].find(date => isShift(begin, date))
+  return hour ?? endAfter(begin, minutesBetween(from_date, to_date))
+}
+
+/** Before that nobody has begun the new day, nor plans it: what he writes down was yesterday. */
+const DAWN = '04:00'
+
+/** Nobody has worked later than now: a night that would still be to come was the last, and so was an evening before dawn. */
+function factsOfDone(told: ToldTime, { done }: TimedWork): Facts {
+  const { came, hasDay, at } = told
+  const facts = factsOf(told)
+  const { begin, end, minutes = 0 } = facts
+  const first = begin ?? end
+  const isToCome = !!first && dayOf(first) === dayOf(at) && endsAhead({ to_date: first }, at)
+  if (!isToCome || hasDay || done === false || !isMoment(came)) return facts
+  const isNight = dayOf(first) < dayOf(end ?? endAfter(first, minutes))
+  return isNight || at < localInstant(dayOf(at), DAWN) ? factsOf(toldDaysLater(told, -1)) : facts
+}
+
+/** From when on the hours of a work count that has none of its own. */
+function beginOf({ came, as, at }: ToldTime): Moment {
+  const [day, today] = [dayOf(came.from_date), dayOf(at)]
+  if (!isDayAlone(came) && !(as === 'opened' && day !== today)) return came.from_date
+  return day === today ? toMinute(at) : localInstant(day, MORNING)
+}
+
+/**
+ * The moment by which a work was done of which only the length is told, or the earlier day on which it was. Nothing where
+ * that counts from its beginning.
+ */
+export function doneBy(told: ToldTime, { done }: TimedWork): Date | Day | undefined {
   const { begin, end, minutes } = factsOf(told)
   const { came, as, at } = told
-  const start = beginOf(told)
-  if (minutes === undefined || begin || end || !start) return undefined
-  if (done === false || activity_type === ActivityType.STALLING) return undefined
-  if (start > at) return at
-  const isToday = dayOf(start) === dayOf(at)
-  if (as === 'done') return start
-  const stop = endAfter(start, minutes)
-  // what is written down for an earlier day was done on that day: before this hour, or after it where that has no room
-  const hasRoomBefore = !isToday && dayOf(endAfter(start, -minutes)) === dayOf(start)
-  const runsOver = isMoment(came) && dayOf(stop) !== dayOf(start)
-  if (hasRoomBefore && (as === 'opened' || runsOver)) return start
-  return stop > at ? at : undefined
+  const { from_date } = came
+  if (minutes === undefined || begin || end || !from_date || done === false) return undefined
+  if (as === 'done') return from_date
+  if (as === 'planned' && !isDayAlone(came)) return endAfter(from_date, minutes) > at ? at : undefined
+  const [day, today] = [dayOf(from_date), dayOf(at)]
+  if (day < today) return day
+  return day === today || as === 'planned' ? at : undefined
 }
 
-/** `endBy` finds room for so many minutes before a moment. */
-export function timesTold(
-  told: ToldTime,
-  work: TimedWork,
-  endBy: (moment: Date, minutes: number) => Date = toMinute,
-): Times {
-  const { begin, end, minutes } = factsOf(told)
-  const settled =
-    work.done !== false ? timesOfFinished(told.came, told.at) : told.as === 'opened' && dayAlone(told.came)
-  const known = { ...told.came, ...settled }
-  const by = doneBy(told, work)
-  if (by && minutes !== undefined) {
-    const to_date = endBy(by, minutes)
-    return { from_date: endAfter(to_date, -minutes), to_date }
-  }
-  if (end !== undefined && begin === undefined)
+/** Nobody does two works at once: beside the `others` of the same person there is room for what has no hours of its own. */
+export function timesTold(told: ToldTime, work: TimedWork, others: readonly Span[] = [], since?: Date): Times {
+  const { begin, end, minutes } = factsOfDone(told, work)
+  const { as, at } = told
+  const isPlan = work.done === false
+  const settled = isPlan ? as === 'opened' && dayAlone(told.came) : as === 'planned' && timesOfFinished(told.came, at)
+  const came = { ...told.came, ...settled }
+  if (minutes === undefined)
     return {
-      from_date: end && (minutes === undefined ? beginBefore(end, known, work) : endAfter(end, -minutes)),
-      to_date: end,
+      from_date: begin === undefined ? beginBefore(end, came, told, work) : begin,
+      to_date: end === undefined ? endFrom(begin, came, work) : end,
     }
-  const from_date = begin === undefined ? beginOf(told) : begin
-  if (minutes !== undefined && from_date) {
-    const whole = { ...work, from_date, to_date: endFrom(from_date, known, work) ?? from_date }
-    return { from_date, to_date: work.shifts?.length ? endWorked(whole, minutes) : endAfter(from_date, minutes) }
-  }
-  if (begin === undefined) return known
-  if (end === undefined) return { from_date: begin, to_date: endFrom(begin, known, work) }
-  return begin && end
-    ? throughNight(begin, end, work.done === false ? undefined : told.at)
-    : { from_date: begin, to_date: end }
+  const by = doneBy(told, work)
+  const to_date = by ? usualEnd(others, by, minutes, since) : end
+  if (to_date) return { from_date: endAfter(to_date, -minutes), to_date }
+  const from_date = begin ?? beginOf(told)
+  return from_date ? { from_date, to_date: endOfLength(from_date, minutes, work) } : came
 }
 
-/**
- * Nobody has worked since midnight because he knows when he has ended, nor began only afterwards: the hour at which a work
- * was planned or opened says nothing then.
- */
-function beginBefore(end: Date, known: Times, { activity_type }: TimedWork): Day {
-  const { from_date } = known
-  const isLate = isMoment(known) && end < from_date!
-  if (isWithHerd(activity_type) || !(isDayAlone(known) || isLate)) return from_date
-  const morning = localInstant(dayOf(isLate ? end : from_date), MORNING)
-  return morning < end ? morning : end
+function endOfLength(begin: Date, minutes: number, work: TimedWork): Date {
+  const span = spanOf(work)
+  if (!work.shifts?.length || !span) return endAfter(begin, minutes)
+  const to_date = addDays(span.to_date, daysBetween(span.from_date, begin))
+  return endWorked({ ...work, from_date: begin, to_date }, minutes)
 }
 
-/**
- * Whoever has told the beginning and then an earlier hour for the end has worked into the next day, or since the day before
- * where nobody can have begun yet (`latest`).
- */
-function throughNight(begin: Date, end: Date, latest = begin): { from_date: Date; to_date: Date } {
-  const times = { from_date: begin, to_date: end }
-  const night = begin > latest ? { ...times, from_date: addDays(begin, -1) } : { ...times, to_date: addDays(end, 1) }
-  return end < begin && dayOf(end) === dayOf(begin) && isOfShifts(night) ? night : times
+/** When a work ends of which only the beginning is told, if that: animals are there until now. */
+function endFrom(begin: Moment, came: Times, work: TimedWork): Moment {
+  const span = spanOf(came)
+  if (!begin || !span) return came.to_date
+  if (!isMoment(span)) return endOfBegun(begin, { ...work, ...span })
+  return isWithHerd(work.activity_type) && work.done !== false && begin < span.to_date ? span.to_date : begin
 }
 
-/** When a work ends of which only the beginning is told. */
-function endFrom(begin: Day, { from_date, to_date }: Times, { activity_type, shifts }: TimedWork): Day {
-  if (!begin || !from_date || !to_date) return to_date
-  const isOpen = isMoment({ from_date, to_date })
-  // a herd has been there ever since
-  const isStay = activity_type === ActivityType.STALLING || (isOpen && isWithHerd(activity_type))
-  if (isStay && begin < to_date) return to_date
-  return isOpen ? begin : (movedEnd({ from_date, to_date, shifts }, begin) ?? to_date)
+/** When a work had begun of which only the end is told, if that. */
+function beginBefore(end: Moment, { from_date }: Times, { came, as }: ToldTime, { activity_type }: TimedWork): Moment {
+  if (!from_date || !end) return from_date
+  const isStay = isWithHerd(activity_type)
+  if (from_date < end && (isStay || (as !== 'opened' && !isDayAlone(came)))) return from_date
+  const morning = localInstant([dayOf(from_date), dayOf(end)].sort()[0]!, MORNING)
+  const isUsual = isShift(morning, end) || dayOf(morning) < dayOf(end)
+  return isUsual && !isStay ? morning : end
 }

@@ -204,9 +204,14 @@ export function writeDuration(minutes: number): string {
   return `${minutes < 0 ? '-' : ''}${twoDigits(whole)}:${twoDigits(rest)}`
 }
 
-/** Minutes of a typed "01:45", or of "3" hours; nothing for what isn't finished yet. */
+/**
+ * Minutes of a typed "01:45", or of "3" or "2,5" hours; nothing for what isn't finished yet, nor for "2,30", by which one
+ * means half an hour and another a third.
+ */
 export function readDuration(text: string): number | undefined {
-  const [, hours, minutes = 0] = /^\s*(\d{1,4})(?::(\d{2}))?\s*$/.exec(text) ?? []
+  const typed = text.trim()
+  if (/^\d{1,4}[,.](\d|25|50|75)$/.test(typed)) return Math.round(Number(typed.replace(',', '.')) * 60)
+  const [, hours, minutes = 0] = /^(\d{1,4})(?::(\d{2}))?$/.exec(typed) ?? []
   return hours === undefined ? undefined : Number(hours) * 60 + Number(minutes)
 }
 

@@ -45,12 +45,7 @@ test.each([
     ['04-30 18:30', '04-30 18:30'],
     ['04-30 18:30', '04-30 22:30'],
   ],
-  [
-    'a plan of an earlier night lie before that',
-    'plan',
-    ['04-30 21:00', '04-30 21:00'],
-    ['04-30 17:00', '04-30 21:00'],
-  ],
+  ['a plan of an earlier night do too', 'plan', ['04-30 21:00', '04-30 21:00'], ['04-30 21:00', '05-01 01:00']],
   ['a plan that was to go on into the night do so', undefined, ['05-03 22:00', '01:00'], ['05-03 22:00', '02:00']],
 ])('hours that are typed for %s', async (_, _id, before, after) => {
   startMirror()
@@ -89,7 +84,7 @@ test.each([
   ['before a stored plan is done', tomorrow, [type('3'), tick], ['12:00', '15:00']],
   ['for a stored plan that is done by a slip', tomorrow, [type('3'), tick, tick], ['05-05 08:00', '05-05 11:00']],
   ['once more a while later', fresh, [type('2'), wait(65), type('2')], ['13:00', '15:00']],
-  ['twice, with a reload between', evening, [tick, type('4'), reload, type('4')], ['04-30 17:00', '04-30 21:00']],
+  ['twice, with a reload between', evening, [tick, type('4'), reload, type('4')], ['04-30 21:00', '05-01 01:00']],
 ])('hours stay that are typed %s', async (_, times, steps, after) => {
   startMirror()
   freshStores({ activitiesStore })

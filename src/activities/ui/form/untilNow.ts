@@ -1,12 +1,13 @@
 import { computed, shallowRef, watch } from 'vue'
+import { toDate } from '../../../core/data/dates.ts'
 import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
 import { stateOf, userId } from '../../../platform/browser.ts'
 import { same } from '../../../platform/data.ts'
 import { doneBy, timesTold, toldSoFar, type ToldTime, withFact } from '../../data/toldTime.ts'
+import { usualStart } from '../../data/usualStart.ts'
 import { minutesBetween, toMinute } from '../../data/workTime.ts'
 import { editedActivity } from '../editedActivity.ts'
 import { useDriversDays } from './driversDays.ts'
-import { usualEnd, usualStart } from './usualStart.ts'
 
 /**
  * Most work is written down as soon as it is done: then one tap says when it was, or its length alone. Nobody has chosen
@@ -25,7 +26,10 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     return told && doneBy(told, work)
   }
   const person = () => editedActivity().driver_id || userId()
-  const days = useDriversDays(() => (isUntimed() || isFilledIn() || countedBack() ? person() : undefined), countedBack)
+  const days = useDriversDays(
+    () => (isUntimed() || isFilledIn() || countedBack() ? person() : undefined),
+    () => toDate(countedBack()),
+  )
   const works = computed(() => (days.value?.people === person() ? days.value?.works : undefined))
   /** Nothing is carted before it is harvested. */
   function harvestedFrom(): Date | undefined {
@@ -40,8 +44,7 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     return harvests.map(({ from_date }) => from_date).sort((one, other) => +one - +other)[0]
   }
   function put(told: ToldTime) {
-    const endBy = (moment: Date, minutes: number) => usualEnd(works.value ?? [], moment, minutes, harvestedFrom())
-    Object.assign(editedActivity(), { told, ...timesTold(told, editedActivity(), endBy) })
+    Object.assign(editedActivity(), { told, ...timesTold(told, editedActivity(), works.value, harvestedFrom()) })
   }
   function putUntil(end: Date, start: Date) {
     put({ came: { from_date: start, to_date: end }, as: 'planned', at: end, facts: [['end', end]] })

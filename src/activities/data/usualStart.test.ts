@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { localInstant } from '../../../core/data/dates.ts'
+import { localInstant } from '../../core/data/dates.ts'
 import { usualEnd, usualStart } from './usualStart.ts'
 
 test.each([
@@ -28,4 +28,16 @@ test.each([
   const at = (time: string) => localInstant('2026-05-04', time)
   const works = spans.map(span => span.split('–').map(at)).map(([from_date, to_date]) => ({ from_date, to_date }))
   expect(usualEnd(works as { from_date: Date; to_date: Date }[], at(now), minutes)).toEqual(at(end))
+})
+
+test.each([
+  ['in the morning', 120, [], '09:00'],
+  ['behind what he had begun by then', 120, ['06:00–08:30', '14:00–16:00'], '10:30'],
+  ['in the pause that is long enough', 120, ['07:00–08:00', '09:00–12:00', '14:00–16:00'], '14:00'],
+  ['in the morning, where that day has no room left', 600, ['07:00–16:00'], '17:00'],
+])('work of an earlier day of which only the length is told was done %s', (_, minutes, spans, end) => {
+  const at = (time: string) => localInstant('2026-05-04', time)
+  const works = spans.map(span => span.split('–').map(at) as [Date, Date])
+  const others = works.map(([from_date, to_date]) => ({ from_date, to_date }))
+  expect(usualEnd(others, '2026-05-04', minutes)).toEqual(at(end))
 })

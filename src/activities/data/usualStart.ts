@@ -1,0 +1,54 @@
+import { type Day, dayOf, localInstant } from '../../core/data/dates.ts'
+import { endAfter, toMinute } from './workTime.ts'
+
+/** When a day's work begins, as long as nobody says otherwise. */
+export const MORNING = '07:00'
+
+/** Minutes: whoever writes down his evening after midnight means the hours before it. */
+const TONIGHT = 12 * 60
+
+interface Span {
+  from_date: Date
+  to_date: Date
+}
+
+/**
+ * When work that ends now has most likely begun: where the same person's last one has ended today, else in the morning.
+ * Now, for whoever has other work written down until later.
+ */
+export function usualStart(works: readonly Span[], now: Date): Date {
+  const today = dayOf(now)
+  // what was ticked off without its time says nothing of when somebody was busy
+  const ends = works.flatMap(({ from_date, to_date: end }) => (dayOf(end) === today && from_date < end ? end : []))
+  const begins = [localInstant(today, MORNING), ...ends].filter(time => time <= now)
+  const isBusy = works.some(({ from_date, to_date }) => from_date < now && to_date > now)
+  return toMinute(begins.length && !isBusy ? new Date(Math.max(...begins.map(Number))) : now)
+}
+
+/** Lengths are rounded, so a tenth of them may overlap. */
+const OVERLAP = 0.1
+
+/**
+ * When work of this length has ended that was done by now, or on an earlier day: beside the other works of the same person,
+ * since nobody does two at once. Where there is no room for it after `since`, as if there were no others.
+ */
+export function usualEnd(works: readonly Span[], by: Date | Day, minutes: number, since = new Date(0)): Date {
+  const others = works
+    .filter(({ from_date, to_date }) => toMinute(from_date) < toMinute(to_date))
+    .sort((one, other) => Number(one.from_date) - Number(other.from_date))
+  const least = minutes * (1 - OVERLAP)
+  if (typeof by === 'string') {
+    const morning = new Date(Math.max(+since, +localInstant(by, MORNING)))
+    let begin = morning
+    for (const { from_date, to_date } of others)
+      if (to_date > begin && from_date < endAfter(begin, least)) begin = toMinute(to_date)
+    const end = endAfter(begin, minutes)
+    return dayOf(end) === by ? end : endAfter(morning, minutes)
+  }
+  const latest = toMinute(by)
+  const earliest = Math.max(+since, Math.min(+localInstant(dayOf(latest)), +endAfter(latest, -TONIGHT)))
+  let end = latest
+  for (const { from_date, to_date } of others.reverse())
+    if (from_date < end && toMinute(to_date) > endAfter(end, -least)) end = toMinute(from_date)
+  return +endAfter(end, -minutes) >= earliest ? end : latest
+}
