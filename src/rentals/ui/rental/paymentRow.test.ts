@@ -8,7 +8,7 @@ import { kit } from '../../../widgets/testing.ts'
 import { RentalPaymentTermSchema } from '../../data/schemas/rentals.ts'
 import PaymentRow from './PaymentRow.vue'
 
-test('the price of a new instalment replaces its zero, an agreed one is edited where it was pressed', async () => {
+test('what is typed into the price of an instalment replaces the zero of a new one, and an agreed price', async () => {
   const selected = async (payment_price: number) => {
     const Page = defineComponent({
       setup() {
@@ -30,5 +30,5 @@ test('the price of a new instalment replaces its zero, an agreed one is edited w
     return chosen
   }
   expect(await selected(0)).toBe('0')
-  expect(await selected(12_000)).toBe('')
+  expect(await selected(12_000)).toBe('12\u00a0000')
 })
