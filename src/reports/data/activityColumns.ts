@@ -5,7 +5,7 @@ import { formatDatesFromTo, formatMinutes, number } from '../../core/data/format
 import { TillingTypes } from '../../core/data/tables/tillingTypes.ts'
 import { t, textTable } from '../../platform/data.ts'
 import type { LandActivitiesRow, LandActivity } from './activitiesOnLand.ts'
-import { mixtureIn, validityOf } from './exports/csv.ts'
+import { cropIn, mixtureIn, validityOf } from './exports/csv.ts'
 import { pageColumns } from './pageTexts.ts'
 
 /** In the order of the file. Other programs know its columns by their places, so a new one stands last. */
@@ -33,7 +33,7 @@ const ofField: Record<(typeof fieldNames)[number], (row: LandActivitiesRow) => s
   district: row => row.landArea,
   square: row => row.square,
   code: row => row.code,
-  crop: row => row.crop || t('packages.ui-reports.pages.Report_activities_page.labels.noCrop'),
+  crop: row => cropIn(row, t('packages.ui-reports.pages.Report_activities_page.labels.noCrop')),
   cropSeason: validityOf,
   mixture: mixtureIn,
 }

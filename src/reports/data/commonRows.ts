@@ -2,6 +2,7 @@ import type { Activity } from '../../activities/data/activities.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
 import { hectaresForWork } from '../../fields/data/pastLand.ts'
 import { type AreasOnDay, getCoveredArea, type FieldInBook } from './areas.ts'
+import { isGrassland } from './harvests.ts'
 
 /** What every record book of crops says of a crop and its field. */
 export interface CropRow {
@@ -37,6 +38,7 @@ export function cropRow(field: FieldInBook, crop: FieldCrop | undefined): CropRo
     crops: (crop?.crops ?? []).flatMap(({ crop_name }) => (typeof crop_name === 'string' ? crop_name : [])),
     crop_from: crop?.valid_from,
     crop_to: crop?.valid_to ?? undefined,
+    ...(!crop && isGrassland(field) && { isMeadow: true }),
   }
 }
 

@@ -3,7 +3,7 @@
 import { formatDatesFromToShort, formatDateTimeNS, number } from '../../core/data/formatting.ts'
 import { t, textTable } from '../../platform/data.ts'
 import type { CropsReportRow } from './cropSequence.ts'
-import { mixtureIn, quoted } from './exports/csv.ts'
+import { cropIn, mixtureIn, quoted } from './exports/csv.ts'
 import { type CellTexts, type OnPage, pageColumns, textsByCell } from './pageTexts.ts'
 
 /** In the order of the file. Other programs know its columns by their places, so a new one stands last. */
@@ -60,7 +60,7 @@ const columns: Record<(typeof names)[number], Column> = {
       [fromDate, toDate].flatMap(date => (date ? formatDateTimeNS(date) : [])).join(' - '),
     page: row => formatDatesFromToShort(row.fromDate, row.toDate),
   },
-  crop: { on: 'name of the crop', file: row => row.crop },
+  crop: { on: 'name of the crop', file: row => cropIn(row) },
   cropCode: {
     on: 'crop',
     file: row => cropCodeOf(row) || undefined,

@@ -4,7 +4,7 @@ import { formatDatesFromTo, number, preciseNumber, semiPreciseNumber } from '../
 import { toLocaleFixed } from '../../core/data/numbers.ts'
 import { Units } from '../../core/data/units.ts'
 import { t, textTable } from '../../platform/data.ts'
-import { mixtureIn, validityOf } from './exports/csv.ts'
+import { cropIn, mixtureIn, validityOf } from './exports/csv.ts'
 import { type CellLines, linesByCell, type OnPage, pageColumns } from './pageTexts.ts'
 import type { PlantProtectionActivity, PlantProtectionInput, PlantProtectionRow } from './protections.ts'
 
@@ -60,7 +60,7 @@ const columns: Record<(typeof names)[number], Column> = {
   square: { of: 'field', file: row => row.square },
   // a field that lies on no land block goes by its name
   code: { of: 'field', file: (row, isNamed) => (isNamed ? row.code : row.code || row.fieldName) },
-  crop: { of: 'field', file: row => row.crop || t('reports.protections.noCrop') },
+  crop: { of: 'field', file: row => cropIn(row, t('reports.protections.noCrop')) },
   cropValidity: { of: 'field', file: row => (row.crop ? validityOf(row) : undefined) },
   mixture: { of: 'field', file: mixtureIn },
 

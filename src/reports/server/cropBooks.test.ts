@@ -14,9 +14,11 @@ import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import '../../fields/server/index.ts'
 import { createFieldsFromPolygons } from '../../fields/server/splitting.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
+import { t } from '../../platform/data.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import type { CropsReportRow } from '../data/cropSequence.ts'
+import { fertilizersCsv } from '../data/exports/fertilizers.ts'
 import type { FertilizerReportRow } from '../data/fertilizerRows.ts'
 import type { LandActivitiesRow } from '../data/activitiesOnLand.ts'
 import type { PlantProtectionRow } from '../data/protections.ts'
@@ -184,6 +186,13 @@ test('a meadow is judged by the year, and by what the registry says of its land'
   const of = async (day: string) => (await balance(grass, { day: date(day) }))!
   expect(await of('2025-07-01')).toMatchObject({ nutrients: { N: near(128) }, nitrogenInputLimit: 160 })
   expect(await of('2026-07-01')).toMatchObject({ nutrients: { N: near(81) }, nitrogenInputLimit: 160 })
+})
+
+test('what was spread on a meadow without a crop stands there as on grass, in the file too', async () => {
+  const field = newField('Louka za vodou', 6, { land_area: { KULTURA: 'T' } })
+  spread('2026-05-02', { [field]: 6 }, 'nitrate', 100, 'kg/ha')
+  const rows = await book('2026-01-01', '2026-12-31', { fieldIds: [field] })
+  expect(fertilizersCsv(rows)).toContain(t('reports.sequence.meadow'))
 })
 
 test('sums stay whole whatever is shown, and nothing that was spread is left out', async () => {

@@ -21,7 +21,7 @@ import {
   type Ends,
   sownAndHarvested,
 } from '../data/cropSequence.ts'
-import { ALWAYS, isGrassland, periodOf } from '../data/harvests.ts'
+import { ALWAYS, periodOf } from '../data/harvests.ts'
 import type { Growing } from '../data/activitiesUnderCrops.ts'
 import { isSownWith } from '../data/sowings.ts'
 import { byCadastralArea, landOf } from './cropBook.ts'
@@ -53,7 +53,6 @@ function sequenceRow(place: FieldAndCrop, share: number, { sowing, harvest }: En
   const row: CropsReportRow = {
     ...cropRow(field, crop),
     _id: field._id,
-    ...(!crop && isGrassland(field) && { isMeadow: true }),
     crop_id: crop?.crop_id,
     landAreaHa: areas.getAreaByActivityDate(field, day),
     coveredAreaHa: hectares && hectares * share,

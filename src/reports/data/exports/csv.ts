@@ -1,4 +1,5 @@
 import { formatDatesFromToShort } from '../../../core/data/formatting.ts'
+import { t } from '../../../platform/data.ts'
 import { csvCell } from '../../../widgets/data/sheets.ts'
 import type { CropRow } from '../commonRows.ts'
 
@@ -13,6 +14,10 @@ export const blanks = (count: number): string[] => Array.from({ length: count },
 /** The crop with all that were sown with it; nothing for one that stands alone. */
 export const mixtureIn = ({ crop, crop_mixture, crops }: CropRow): string | undefined =>
   crop_mixture ? `${crop ?? ''}, ${crops.join(', ')}` : undefined
+
+/** What grows there, in words. */
+export const cropIn = ({ crop, isMeadow }: CropRow, none?: string): string | undefined =>
+  crop || (isMeadow ? t('reports.sequence.meadow') : none)
 
 export const validityOf = ({ crop, crop_from, crop_to }: CropRow): string =>
   crop ? formatDatesFromToShort(crop_from, crop_to) : ''

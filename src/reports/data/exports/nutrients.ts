@@ -4,7 +4,7 @@ import { cropCell, type FertilizerColumn, inputCell } from '../fertilizerColumns
 import type { FertilizerInputRow } from '../fertilizerInputs.ts'
 import type { FertilizerReportRow } from '../fertilizerRows.ts'
 import type { Nutrient } from '../nutrients.ts'
-import { line, quoted } from './csv.ts'
+import { cropIn, line, quoted } from './csv.ts'
 
 /** In the order of the file. Other programs know its columns by their places, so a new one stands last. */
 const names = [
@@ -45,7 +45,7 @@ const columns: Record<(typeof names)[number], FertilizerColumn | OwnColumn> = {
   cadastralCommunityCode: 'district',
   square: 'square',
   code: 'code',
-  crop: { crop: row => row.crop || t('packages.ui-reports.pages.ReportFieldsNutrientsPage.noCrop') },
+  crop: { crop: row => cropIn(row, t('packages.ui-reports.pages.ReportFieldsNutrientsPage.noCrop')) ?? '' },
   cropSeason: 'cropSeason',
   catchCrop: 'catchCrop',
   mixture: 'mixture',
