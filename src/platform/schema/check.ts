@@ -108,7 +108,10 @@ function builtType(field: AnyField): z.ZodMiniType {
       return custom(value => isShape(value, shapes, most))
     case 'any':
       return z.pipe(
-        custom(value => !Array.isArray(value) || value.length <= largest.any, 'maxCount'),
+        custom(
+          value => !Array.isArray(value) || value.length <= ((max as number | undefined) ?? largest.any),
+          'maxCount',
+        ),
         z.pipe(
           custom(value => value !== null && value !== undefined && harmless(value)),
           custom(value => isShort(value, max as number | undefined), 'maxSize'),
