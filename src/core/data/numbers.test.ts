@@ -64,7 +64,7 @@ test.each([
 
 test.each([
   [['3,5 t', 'Kč 2 150 000', '2.150.000,50 Kč', '1,250.75', '12,', ',5', '\u22125', '5 m2', '1.234.567'], true],
-  [['', 'pět', '5+5', '5,,5', '12,5,0', '10.5.2026', '1e2', '12x5'], false],
+  [['', 'pět', '5+5', '5,,5', '12,5,0', '5,146,5', '10.5.2026', '1e2', '12x5'], false],
 ])('%j: each is one number: %s', (texts, isOne) => {
   expect(texts.filter(text => isNumberText(text) !== isOne)).toEqual([])
 })

@@ -61,8 +61,8 @@ export function readNumber(text: string): number | null {
   return Number.parseFloat(groups ? whole : `${whole}.${written.slice(last + 1)}`)
 }
 
-/** One mark at most, or thousands in groups of three. */
-const WRITTEN = /^-?(\d*[.,]?\d*|\d{1,3}([.,]\d{3})+([.,]\d+)?)$/
+/** One mark at most, or thousands in groups of three, and the other mark before the decimals. */
+const WRITTEN = /^-?(\d*[.,]?\d*|\d{1,3}(,\d{3})+(\.\d+)?|\d{1,3}(\.\d{3})+(,\d+)?)$/
 /** Whether a text is one number, whatever unit stands at it: "5+5" and "1e2" are two, "abc" is none, "5,,5" a slip. */
 export function isNumberText(text: string): boolean {
   const plain = text.replace(/\s/g, '').replace(/[−–]/g, '-').replace(/m[23]/g, 'm')

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
+import { nextTick } from 'vue'
 import { kit } from '../../testing.ts'
 import NumberField from './NumberField.vue'
 import VOrvTextFieldNumber from './VOrvTextFieldNumber.vue'
@@ -43,7 +44,7 @@ test('a number counts as soon as it is typed, and what is being typed stays as i
 test.each([
   ['NumberField', NumberField],
   ['VOrvTextFieldNumber', VOrvTextFieldNumber],
-])('%s: a tap marks what was proposed, and looks for a place in what was typed', async (_, component) => {
+])('%s: the first tap marks the number, and looks for a place in what is being typed', async (_, component) => {
   const field = mount(component as typeof NumberField, {
     props: {
       modelValue: 150 as number | null,
@@ -70,9 +71,8 @@ test.each([
   await input.setValue('1800')
   expect(await replacedAfterTap()).toBe('')
   input.element.blur()
-  expect(await replacedAfterTap()).toBe('')
-  await field.setProps({ modelValue: 75 })
-  expect(await replacedAfterTap()).toBe('75')
+  await nextTick()
+  expect(await replacedAfterTap()).toBe('1\u00a0800')
   field.unmount()
 })
 

@@ -9,8 +9,8 @@ export type NumberRule = (value: number | null) => true | string
  * The text in which somebody types a number. The number follows each keystroke, and the text is tidied once the field is
  * left. A field that was only passed through keeps its number with all decimals.
  *
- * What stood there already gives way to the first digits: a tap puts the cursor behind 150, and 180 would make 150180.
- * What somebody has typed there himself he corrects digit by digit.
+ * What stands there gives way to the first digits: a tap puts the cursor behind 150 or before it, and 180 would make 150180.
+ * With the next tap he gets between its digits.
  */
 export function useNumberText(
   value: Ref<number | null | undefined>,
@@ -23,7 +23,6 @@ export function useNumberText(
   const text = ref('')
   let edited = false
   let typedZero = false
-  let typedLast: number | null = null
 
   function show() {
     const isHidden = value.value === 0 && hidesZero && !typedZero
@@ -32,8 +31,7 @@ export function useNumberText(
   }
   const isReadable = () => !edited || !text.value.trim() || isNumberText(text.value)
   const written = (number: number | null | undefined) => writeNumber(number || 0, decimals())
-  const isOwn = () => edited || (!!typedLast && written(typedLast) === written(value.value))
-  const { tapped, left } = useTypeOver(() => !isOwn())
+  const { tapped, left } = useTypeOver(() => !edited)
   watch(
     [value, decimals, language],
     () => {
@@ -52,12 +50,11 @@ export function useNumberText(
       edited = true
       const number = readNumber(text.value)
       typedZero = number === 0
-      typedLast = number
       value.value = number
     },
     /** Also by its label or its unit, which leave the cursor at an end of the number. */
     entered({ target }: FocusEvent) {
-      if (target instanceof HTMLInputElement && !isOwn()) target.select()
+      if (target instanceof HTMLInputElement && !edited) target.select()
     },
     tapped,
     commit() {
