@@ -1,6 +1,8 @@
 import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { currentCaller, ownedWhere } from '../../platform/data.ts'
+import { shareBeside } from '../../reports/data/cropEnds.ts'
+import { asEntered } from '../../reports/data/enteredCrops.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
 import { countsInReport } from '../data/cropReports.ts'
 import type { CropCoverage, CropsCoverages } from '../data/fieldCrops.ts'
@@ -46,7 +48,10 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
     crop =>
       countsInReport(crop, from, to) && (!crop.passed_on || countsInReport({ ...crop, valid_to: null }, from, to)),
   )
-  const crops = onLandOfHarvest(counted, fields, year, to)
+  const crops = onLandOfHarvest(counted, fields, year, to).map(crop => ({
+    ...crop,
+    valid_from: begunOn(crop, counted, fields),
+  }))
 
   const coverages = new Map<string, Pick<CropCoverage, 'crop_id' | 'crop_name'> & { land: Map<string, Grown> }>()
   const grown = new Map<string, Grown>()
@@ -55,13 +60,14 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
     const field = fields.get(crop.land_area_id)
     if (!field) continue
     const whole = hectaresOn(field, dayOfHarvest(crop, field, year)) ?? 0
+    const room = whole * shareLeft(crop, crops, field, whole)
     // the field may have been corrected since somebody said how much of it the crop has
-    const size = whole ? Math.min(covered_area ?? whole, whole) : (covered_area ?? 0)
+    const size = whole ? Math.min(covered_area ?? room, room) : (covered_area ?? 0)
     const coverage = coverages.get(crop_id) ?? { crop_id, crop_name, land: new Map<string, Grown>() }
     coverages.set(crop_id, coverage)
-    // entered twice, also once for the field and once for its group, a crop has no more than the field
+    // entered twice, also once for the field and once for its group, a crop has no more than there is room for
     const before = coverage.land.get(field._id)?.size ?? 0
-    coverage.land.set(field._id, { field, size: Math.min(before + size, Math.max(before, size, whole)) })
+    coverage.land.set(field._id, { field, size: Math.min(before + size, Math.max(before, size, room)) })
     grown.set(field._id, { field, size: Math.max(whole, grown.get(field._id)?.size ?? 0) })
   }
   const landOf = (land: Map<string, Grown>) => atOneTime([...land.values()], id => fields.get(id))
@@ -93,6 +99,24 @@ interface Grown {
   size: number
 }
 const hectaresOf = (land: readonly Grown[]) => land.reduce((sum, { size }) => sum + size, 0)
+
+/** Since when a crop has grown, maybe on what its field was a part of. */
+function begunOn(crop: CropOnField, crops: readonly CropOnField[], fields: Known): Date {
+  const field = fields.get(crop.land_area_id)
+  const isFormer = ({ passed_on, crop_id, land_area_id }: CropOnField) =>
+    !!passed_on && crop_id === crop.crop_id && land_area_id === field?.previous_field_id
+  const former = field && crop.valid_from <= field.valid_from && crops.find(isFormer)
+  return former ? begunOn(former, crops, fields) : crop.valid_from
+}
+
+/** How much of its field a crop can have beside those that were entered for a part of that. */
+function shareLeft(crop: CropOnField, crops: readonly CropOnField[], field: CoveredField, whole: number): number {
+  const { isOnWhole, ...main } = asEntered(crop, field)
+  if (!isOnWhole) return 1
+  const here = crops.filter(other => other.land_area_id === field._id).map(other => asEntered(other, field, whole))
+  const onParts = here.filter(other => !other.isOnWhole)
+  return shareBeside({ ...main, share: 1 }, onParts)
+}
 
 /** The day whose hectares count for a crop. Many are entered for the whole year and leave the field in summer. */
 function dayOfHarvest(crop: CropOnField, field: CoveredField, year: number): Date {

@@ -204,10 +204,11 @@ test('a season shows each crop with its land, also where it grows on a group of 
   await crop({ land_areas_group_id: group!._id }, 'clover', '2024-03-01', '2024-10-31')
   await crop({ land_area_id: three }, 'wheat', '2023-09-15', '2024-07-31')
   await crop({ land_area_id: three }, 'rape', '2024-08-20', '2025-07-20') // counts next year
+  await crop({ land_area_id: one }, 'wheat', '2023-09-15', '2024-07-31') // beside the group's clover
 
   const { crops, ...sums } = await eva.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', { season: 2024 })
   expect(crops.map(({ crop_id, fields_sum, land_area_ha }) => [crop_id, fields_sum, land_area_ha])).toEqual([
-    ['wheat', 1, 7],
+    ['wheat', 2, 15],
     ['clover', 2, 3.75],
   ])
   expect(sums).toEqual({ fields_sum: 3, land_area_ha_sum: 21.5 })
@@ -217,7 +218,7 @@ test('a season shows each crop with its land, also where it grows on a group of 
   await crop({ land_area_id: two }, 'clover', '2024-03-01', '2024-10-31')
   const again = await eva.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', { season: 2024 })
   expect(again.crops.map(({ crop_id, fields_sum, land_area_ha }) => [crop_id, fields_sum, land_area_ha])).toEqual([
-    ['wheat', 1, 7],
+    ['wheat', 2, 15],
     ['clover', 2, 6.5],
   ])
 })

@@ -89,9 +89,9 @@ test('what is harvested stays with the field, what grows or is planned passes to
     const crops = found.crops.map(({ crop_id, land_area_ha }) => [crop_id, Math.round(land_area_ha)] as const)
     return { crops: Object.fromEntries(crops), all: Math.round(found.land_area_ha_sum) }
   }
-  expect(await season(year - 1)).toEqual({ crops: { done: 163, grass: 100 }, all: 163 })
-  expect(await season(year)).toEqual({ crops: { grows: 163, grass: 100 }, all: 163 })
-  expect(await season(year + 1)).toEqual({ crops: { planned: 163, grass: 100 }, all: 163 })
+  expect(await season(year - 1)).toEqual({ crops: { done: 63, grass: 100 }, all: 163 })
+  expect(await season(year)).toEqual({ crops: { grows: 63, grass: 100 }, all: 163 })
+  expect(await season(year + 1)).toEqual({ crops: { planned: 63, grass: 100 }, all: 163 })
 
   // a second time its land would double
   await expect(jana.call('Orvana_Fields_CreateNewFieldsFromPolygons', id, halves())).rejects.toMatchObject({

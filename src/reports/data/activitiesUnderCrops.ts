@@ -123,14 +123,18 @@ const ENTERED_AROUND = 30
 
 /**
  * The crops that were sown: those of the seed, where they stand or are entered within a month; else what was entered just
- * then, as a mixture has a name of its own; else a crop of that seed which is entered later.
+ * then, as a mixture has a name of its own; else a crop of that seed which is entered later. Clover may be entered only once
+ * the barley above it, which was entered just then, is gone.
  */
 function sownOf(work: Doing, stands: readonly Stand[], day: Day): Stand[] {
   const seeds = seedsOf(work)
   if (!seeds.length) return []
   const there = stands.filter(({ growing }) => growing.sown <= daysAfter(day, ENTERED_AROUND))
   const entered = there.filter(({ growing }) => growing.sown >= daysAfter(day, -ENTERED_AROUND))
-  const ways = [ofSeeds(seeds, there), newest(entered), ofSeeds(seeds, stands), newest(there)]
+  const later = ofSeeds(seeds, stands)
+  const isMown = ({ growing }: Stand) => !!growing.isMown
+  const undersown = entered.some(isMown) ? [] : later.filter(isMown)
+  const ways = [ofSeeds(seeds, there), undersown, newest(entered), later, newest(there)]
   return ways.find(found => found.length) ?? []
 }
 

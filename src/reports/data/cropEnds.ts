@@ -156,6 +156,7 @@ export function hayUnder<C extends Pick<Entered, 'sown' | 'share' | 'isMown'>>(c
  */
 export function isHarvestOf(crop: Entered, onField: readonly Entered[], harvest: Reaping): boolean {
   const day = dayOf(harvest.to_date)
+  if (day < crop.sown) return false
   const lately = (late?: number) => onField.filter(each => isStillThere(each, onField, day, late))
   const there = lately()
   const hay = harvest.isCut ? hayUnder(there, day) : []

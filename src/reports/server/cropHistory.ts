@@ -1,18 +1,14 @@
 import { dayOf, type Day, localInstant } from '../../core/data/dates.ts'
-import { Nitro2016 } from '../../core/data/nitrateLimits.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
 import { harvestYear } from '../../fields/data/cropReports.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { FieldsGroups, membersEver, withoutOutlines } from '../../fields/data/groupRecords.ts'
 import { laterOf, type Lineage } from '../../fields/data/lineage.ts'
 import { grownByGroup } from '../../fields/data/grownCrops.ts'
-import { hectaresOn } from '../../fields/data/pastLand.ts'
-import { MEASURED } from '../../fields/data/sizeChange.ts'
 import { overlapping } from '../../fields/data/validity.ts'
 import { ownedWhere } from '../../platform/data.ts'
 import {
   areBeside,
-  type Entered,
   groundFreeFrom,
   isNamedBy,
   lastDayOf,
@@ -23,25 +19,13 @@ import {
   type Reaping,
   untilHarvest,
 } from '../data/cropEnds.ts'
+import { asEntered, type EnteredOnField } from '../data/enteredCrops.ts'
 import { aYearBefore, daysAfter, falls, harvestsOf, isGrassland, latest, yearIn } from '../data/harvests.ts'
 import type { Growing } from '../data/activitiesUnderCrops.ts'
 import type { Works } from './bookActivities.ts'
 
-/** Clover and grass, by one crop of each, and what is mown like them: they grow on after each cut. */
-const mown = new Set([
-  ...['72', '315'].flatMap(id => Nitro2016.findNitroLimitRecordInAppendix3tab5(id)?.crop_ids ?? []),
-  '431',
-  '452',
-  '467',
-  '468',
-  '469', // clover and lucerne with grass, kidney vetch, trefoil and melilot
-])
-
 /** A crop on a field with its times: sown and harvested on later or earlier fields too, where it grew on. */
-interface Grown extends Growing, Entered {
-  share: number
-  /** It was entered for all that the field had, however that was measured. */
-  isOnWhole: boolean
+interface Grown extends Growing, EnteredOnField {
   former: Grown[]
   next: Map<string, Grown>
   /** Its harvests that were written down, also those on former fields. */
@@ -127,7 +111,7 @@ function standUntilHarvest(lineage: Lineage, crops: ReadonlyMap<string, Grown[]>
       // where nobody has entered it, the former fields tell how much of this one it is on
       const share = before.reduce((sum, one) => (isSame(one.crop) ? sum + one.there.share : sum), 0)
       const next = same ?? {
-        ...enteredAs(crop.crop, field, undefined),
+        ...enteredAs(crop.crop, field),
         share: Math.min(1, share),
         isOnWhole: false,
       }
@@ -189,8 +173,7 @@ function enteredOn({ fields, became }: Lineage, since: Day, until: Day): Map<str
   const entered = FieldCrops.find(ownedWhere(lately)).frozen()
   for (const crop of entered) {
     const place = places.get(crop.land_area_id ?? '')
-    if (place && (!crop.archived || wasPlanned(crop, place.field)))
-      place.crops.push(enteredAs(crop, place.field, crop.covered_area))
+    if (place && (!crop.archived || wasPlanned(crop, place.field))) place.crops.push(enteredAs(crop, place.field))
   }
   for (const crop of entered) {
     const group = !crop.archived && !crop.land_area_id && groups.get(crop.land_areas_group_id ?? '')
@@ -199,7 +182,7 @@ function enteredOn({ fields, became }: Lineage, since: Day, until: Day): Map<str
       const place = places.get(id)
       if (!place) continue
       const there = grownByGroup(crop, group, place.field, until)
-      const grown = there && { ...enteredAs(there, place.field, there.covered_area), byGroup: crop._id }
+      const grown = there && { ...enteredAs(there, place.field), byGroup: crop._id }
       const begun = (there ?? crop).valid_from.getTime()
       // some enter a crop for a field and its group
       const kept = place.crops.find(
@@ -225,24 +208,15 @@ function wasPlanned({ archived, valid_from }: Readonly<FieldCrop>, field: Readon
   return hasEnded && !!archived && archived >= (field.valid_to ?? field.valid_from) && archived <= valid_from
 }
 
-const enteredAs = (crop: Readonly<FieldCrop>, field: Readonly<Field>, hectares: number | undefined): Grown => ({
+const enteredAs = (crop: Readonly<FieldCrop>, field: Readonly<Field>): Grown => ({
+  ...asEntered(crop, field),
   crop,
   field,
-  cropId: crop.crop_id,
-  isMown: mown.has(crop.crop_id) || isGrassland(field),
   former: [],
   next: new Map(),
   neverOn: new Set(),
   stands: [],
   isPlan: !!crop.archived,
-  sown: dayOf(crop.valid_from),
-  end: crop.valid_to ? dayOf(crop.valid_to) : undefined,
-  share: hectares && field.size ? Math.min(1, hectares / field.size) : 1,
-  // the registry may have made the field larger while it stood there
-  isOnWhole:
-    !hectares ||
-    [crop.valid_from, crop.valid_to ?? new Date()].some(day => hectares >= MEASURED * (hectaresOn(field, day) ?? 0)),
-  cropName: crop.crop_name,
   reaped: [],
   last: undefined,
   free: undefined,

@@ -156,6 +156,13 @@ test.each<[when: string, crops: Sown[], harvests: Taken, carted: string, crop: s
   ['where nothing follows', [wheat], [['harvesting', '2025-07-24']], '2025-07-26', 'wheat'],
   ['after a harvest that nobody has written down', [wheat, rape], [], '2025-08-22', 'wheat'],
   [
+    'where only the harvest before its sowing is written down',
+    [['wheat', '2024-09-25', '2025-07-31'], rape],
+    [['harvesting', '2024-07-11']],
+    '2025-08-03',
+    'wheat',
+  ],
+  [
     'after an entry that had ended',
     [['barley', '2025-03-15', '2025-07-31'], rape],
     [['harvesting', '2025-08-05']],
@@ -343,6 +350,15 @@ test.each<[what: string, crops: Sown[], done: Done, paying: string[]]>([
     ['planting', '2025-03-20', 10, 'clover'],
     ['clover'],
   ],
+  ...['2025-03-22', '2025-04-06'].map((day): [string, Sown[], Done, string[]] => [
+    `clover sown under young barley on ${day} and entered after its harvest`,
+    [
+      ['barley', '2025-03-20', '2025-08-10'],
+      ['clover', '2025-08-11', '2026-12-31'],
+    ],
+    ['planting', day, 10, 'clover'],
+    ['clover'],
+  ]),
   ['clover sown before its entry begins', undersown, ['planting', '2025-03-28', 10, 'clover'], ['clover']],
   [
     'clover with grass, sown by its parts under barley',

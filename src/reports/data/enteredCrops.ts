@@ -1,0 +1,44 @@
+import { dayOf } from '../../core/data/dates.ts'
+import { Nitro2016 } from '../../core/data/nitrateLimits.ts'
+import type { FieldCrop } from '../../fields/data/cropRecords.ts'
+import type { Field } from '../../fields/data/fieldRecords.ts'
+import { hectaresOn } from '../../fields/data/pastLand.ts'
+import { MEASURED } from '../../fields/data/sizeChange.ts'
+import type { Entered } from './cropEnds.ts'
+import { isGrassland } from './harvests.ts'
+
+/** Clover and grass, by one crop of each, and what is mown like them: they grow on after each cut. */
+const mown = new Set([
+  ...['72', '315'].flatMap(id => Nitro2016.findNitroLimitRecordInAppendix3tab5(id)?.crop_ids ?? []),
+  '431',
+  '452',
+  '467',
+  '468',
+  '469', // clover and lucerne with grass, kidney vetch, trefoil and melilot
+])
+
+export interface EnteredOnField extends Entered {
+  share: number
+  /** It was entered for all that the field had, however that was measured. */
+  isOnWhole: boolean
+}
+
+/** A crop by its entry, on a field of so many hectares. */
+export function asEntered(
+  { crop_id, crop_name, covered_area, valid_from, valid_to }: Readonly<FieldCrop>,
+  field: Readonly<Pick<Field, 'land_area' | 'parcel' | 'size' | 'can_update'>>,
+  size = field.size,
+): EnteredOnField {
+  return {
+    cropId: crop_id,
+    cropName: crop_name,
+    isMown: mown.has(crop_id) || isGrassland(field),
+    sown: dayOf(valid_from),
+    end: valid_to ? dayOf(valid_to) : undefined,
+    share: covered_area && size ? Math.min(1, covered_area / size) : 1,
+    // the registry may have made the field larger while it stood there
+    isOnWhole:
+      !covered_area ||
+      [valid_from, valid_to ?? new Date()].some(day => covered_area >= MEASURED * (hectaresOn(field, day) ?? 0)),
+  }
+}
