@@ -45,17 +45,27 @@ async function read<T, F>(work: Promise<T>, fallback: F): Promise<T | F> {
   return found ? found.answer : fallback
 }
 
+/** Lists whose names have changed are asked for anew. */
+function showChange({ commit }: Context, renamed: readonly ServerKey[]): Promise<unknown> {
+  for (const key of renamed) commit('setOptions', { key, allItems: false })
+  return answered(reloadData())
+}
 /**
- * A change of what the server holds; then the page on screen shows it. `renamed` lists are asked for anew. A refusal fails:
- * whoever asked tells it.
+ * A change of what the server holds; then the page on screen shows it. A refusal fails: whoever asked tells it.
  * It is stored before the page shows it: should the signal go in between, a form that waited would be filled in twice.
  */
 const changing =
   <P>(send: (payload: P) => Promise<unknown>, ...renamed: ServerKey[]) =>
-  async ({ commit }: Context, payload: P): Promise<void> => {
+  async (context: Context, payload: P): Promise<void> => {
     await send(payload)
-    for (const key of renamed) commit('setOptions', { key, allItems: false })
-    void answered(reloadData())
+    void showChange(context, renamed)
+  }
+/** A page whose record is gone says so and leaves; whoever has deleted that himself is told it afterwards. */
+const deleting =
+  <P>(send: (payload: P) => Promise<unknown>, ...renamed: ServerKey[]) =>
+  async (context: Context, payload: P): Promise<void> => {
+    await send(payload)
+    await showChange(context, renamed)
   }
 
 type Sent<M extends { call(...args: never[]): unknown }> = Parameters<M['call']>[0]
@@ -69,7 +79,7 @@ const changes = {
     ({ store }: { store: Sent<typeof StoresApi.submitStore> }) => StoresApi.submitStore.call(store),
     'stores',
   ),
-  deleteStore: changing(
+  deleteStore: deleting(
     ({ store }: { store: WithId }) => StoresApi.deleteStore.call(idOf(store)),
     'stores',
     'storeItems',
@@ -82,7 +92,7 @@ const changes = {
       StoreItemsApi.submitStoreItem.call(storeItem),
     'storeItems',
   ),
-  deleteStoreItem: changing(
+  deleteStoreItem: deleting(
     ({ storeItem }: { storeItem: WithId }) => StoreItemsApi.deleteStoreItem.call(idOf(storeItem)),
     'storeItems',
   ),
@@ -93,7 +103,7 @@ const changes = {
   updateStoreItemOrder: changing(({ order }: Sent<typeof StoreItemsApi.updateStoreItemOrder>) =>
     StoreItemsApi.updateStoreItemOrder.call({ order }),
   ),
-  mergeStoreItems: changing(
+  mergeStoreItems: deleting(
     ({ sourceItem, destinationItem }: Sent<typeof StoreItemsApi.mergeStoreItems>) =>
       StoreItemsApi.mergeStoreItems.call({ sourceItem, destinationItem }),
     'storeItems',
