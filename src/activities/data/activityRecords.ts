@@ -41,6 +41,8 @@ export const Activities = collection('Kelmora.Activities', ActivitySchema, {
     'activity_data.item_move_id',
     'refueling_id',
     'machine_id,to_date',
+    'company_id,last_update',
+    'user_id,last_update',
   ],
   references: ['driver_id', 'coworkers', 'shifts', 'assignees', 'implements', 'land_areas', 'land_areas_groups'],
   helpers: {

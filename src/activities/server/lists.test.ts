@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../eagri/server/index.ts'
+import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import { fieldDivided } from '../../fields/data/hangsOnField.ts'
@@ -147,6 +148,31 @@ test('a list grows by pages, and follows what others write', async () => {
   asJana(() => Activities.insert({ _id: 'new', activity_type: 'tilling', from_date: day(10), to_date: day(10) }))
   await jana.until(() => shown() === 'new, old group')
   asJana(() => Activities.remove('new'))
+})
+
+test('a list of a crop follows what others write on its land', async () => {
+  const on = (land_area_id: string) => ({
+    activity_type: 'spraying',
+    from_date: day(11),
+    to_date: day(11),
+    land_areas: [{ land_area_id, covered_area: 1 }],
+  })
+  asJana(() => {
+    FieldCrops.insert({ land_area_id: 'P', crop_id: 'peas', crop_name: 'Hrách setý', valid_from: day(1) })
+    Activities.insert({ _id: 'on peas', ...on('P') })
+  })
+  const colleague = await server.person('ivo@farma.cz', { companyId, roles: { [companyId]: ['activities.view'] } })
+  await colleague.follow('Orvana_Activities_ListFiltered', { limit: 2, activityCropNames: ['Hrách setý'] })
+  const shown = () => ids(colleague.all('Kelmora.Activities') as { _id: string }[])
+  expect(shown()).toBe('on peas')
+  asJana(() => {
+    Activities.insert({ _id: 'elsewhere', ...on('Q') })
+    Activities.insert({ _id: 'new on peas', ...on('P') })
+  })
+  await colleague.until(() => shown() === 'new on peas, on peas')
+  asJana(() => Activities.update('on peas', { $set: { archived: day(12) } }))
+  await colleague.until(() => shown() === 'new on peas')
+  asJana(() => Activities.remove({ activity_type: 'spraying' }))
 })
 
 test('a table asks for one page and learns how many records there are', async () => {

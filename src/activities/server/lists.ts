@@ -66,13 +66,16 @@ function firstOf(query: Selector, filter: ActivityFilter, grew: ReturnType<typeo
 
 const cropsOf = ({ activityCropNames: names }: ActivityFilter) => (names?.length ? grewThere(names) : undefined)
 
-function pageOf(filter: ActivityFilter) {
+function pageOf(filter: ActivityFilter, grew: ReturnType<typeof cropsOf>, shown: Pick<Options, 'fields'> = {}) {
   const [query, sort, skip, limit] = [matching(filter), sortOf(filter), filter.skip ?? 0, filter.limit || LATEST]
-  const grew = cropsOf(filter)
-  if (!grew) return Activities.find(query, { sort, skip, limit })
+  if (!grew) return Activities.find(query, { sort, skip, limit, ...shown })
   const ids = firstOf(query, filter, grew, skip + limit)
-  return Activities.find({ _id: { $in: ids.slice(skip, skip + limit) } }, { sort })
+  return Activities.find(all(query, { _id: { $in: ids.slice(skip, skip + limit) } }), { sort, ...shown })
 }
+
+/** A page of a crop is known by its ids alone: what is written down on the crop's land from now on may belong there. */
+const fromNowOn = (filter: ActivityFilter, { land }: ReturnType<typeof grewThere>) =>
+  Activities.find(all(matching(filter), land, { last_update: { $gte: new Date() } }), { sort: { last_update: 1 } })
 
 /** All that a query and the crops of a filter let through, the earliest first. */
 async function idsOf(query: Selector, filter: ActivityFilter): Promise<string[]> {
@@ -172,13 +175,17 @@ answer(ActivitiesApi.getPageByName, async (filter, { by, desc }) => {
 })
 
 const { PUB } = ActivitiesApi
-publish(PUB.LIST_FILTERED, pageOf)
+publish(PUB.LIST_FILTERED, filter => {
+  const grew = cropsOf(filter)
+  return [pageOf(filter, grew), ...(grew ? [fromNowOn(filter, grew)] : [])]
+})
 answer(ActivitiesApi.getPage, async filter => {
-  const ids = pageOf(filter)
+  const grew = cropsOf(filter)
+  const ids = pageOf(filter, grew, { fields: { _id: 1 } })
     .frozen()
     .map(work => work._id)
   const query = matching(filter)
-  const totalItems = cropsOf(filter) ? (await idsOf(query, filter)).length : await countInPortions(query, filter)
+  const totalItems = grew ? (await idsOf(query, filter)).length : await countInPortions(query, filter)
   return { ids, totalItems }
 })
 publish(PUB.ALL, (id, types) => {

@@ -99,6 +99,14 @@ test.each<[string, ActivityDraft, string]>([
   ['fuel that comes back', { activity_type: 'tilling', fuel: { consumed: -5, unit: 'l' } }, ''],
   ['a product spread nowhere', { activity_type: 'spraying', inputs: [{ ...urea, dose: 2, dose_unit: 'l/ha' }] }, ''],
   ['more than lists could send', { activity_type: 'tilling', custom_attributes: { a: 'x'.repeat(30_000) } }, ''],
+  [
+    'more outlines than lists could send',
+    {
+      activity_type: 'tilling',
+      land_areas: [...'abcdefghijkl'].map(id => ({ ...field(id, 1), polygon: { a: 'x'.repeat(45_000) } })),
+    },
+    '',
+  ],
   ['a dose in no unit', { activity_type: 'spraying', inputs: [{ ...urea, dose: 1, dose_unit: 'pytel' }] }, ''],
 ])('%s is refused with a sentence', async (_, given, reason) => {
   const refusal = await save({ from_date: at('08:00'), to_date: at('09:00'), ...given }).then(

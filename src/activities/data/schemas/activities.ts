@@ -1,6 +1,14 @@
 import { date, type Doc, flag, free, list, number, record, text } from '../../../platform/data.ts'
 import { ActivityInputsSchema, HarvestingSchema, MovingSchema, MovingToFieldSchema } from './inputs.ts'
-import { ActivityLandAreaSchema, commonFields, landFields, ownership, trackedArea, workFields } from './works.ts'
+import {
+  ActivityLandAreaSchema,
+  commonFields,
+  landFields,
+  outlinesFit,
+  ownership,
+  trackedArea,
+  workFields,
+} from './works.ts'
 
 /** The soil is worked after fertilising, which the forms of that offer. */
 export const tillingDates = {
@@ -21,7 +29,7 @@ export const ActivityDataSchema = record({
   tilling_type: number().optional(),
 })
 
-const StoredAreas = list(ActivityLandAreaSchema.extend(trackedArea)).max(2000)
+const StoredAreas = list(ActivityLandAreaSchema.extend(trackedArea)).max(2000).check(outlinesFit)
 
 /** Characters: works of a whole year that were merged name each field with all its days. */
 const MERGED_YEAR = 2_000_000

@@ -172,8 +172,12 @@ export const ActivityLandAreaSchema = record({
   joined: list(record({ land_area_id: text(), covered_area: amount() })).optional(),
 })
 
+const outlines = smallerThan(500_000, 'activities.tooLarge')
+/** Lists read hundreds of works at once, so all outlines of one together are limited; the days on its fields are not. */
+export const outlinesFit = (areas: readonly { polygon?: unknown }[]) => outlines(areas.map(({ polygon }) => polygon))
+
 /** Where on the land. */
 export const landFields = record({
-  land_areas: list(ActivityLandAreaSchema).max(2000).optional(),
+  land_areas: list(ActivityLandAreaSchema).max(2000).check(outlinesFit).optional(),
   covered_area: amount(),
 })
