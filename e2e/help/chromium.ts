@@ -47,5 +47,7 @@ const turnedOff = [
 /** What the browser is started with. */
 export const browserOptions = (): string[] => [
   `--disable-features=${turnedOff.join()}`,
+  // where there is none, it is imitated at the cost of a tenth of all that a journey takes
+  '--disable-gpu',
   ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
 ]
