@@ -11,6 +11,17 @@ const at = (text: string) => {
 }
 const now = at('15:00')
 
+/** The times in the form once all this was told, as in "from 08:00, 2h". */
+function timesAfter(said: string, work: Work & Hours, stored?: Stored): Hours {
+  const tell = telling(stored, now)
+  for (const fact of said.split(', ').filter(Boolean)) {
+    const [end, ...day] = fact.split(' ')
+    const time = day.join(' ')
+    work = tell(work, time ? [end === 'from' ? 'begin' : 'end', at(time)] : ['minutes', parseInt(fact) * 60])
+  }
+  return work
+}
+
 test.each([
   ['nothing', '', '15:00–15:00'],
   ['how long it took', '2h', '13:00–15:00'],
@@ -31,23 +42,19 @@ test.each([
   ['its end alone', 'to 12:00', '07:00–12:00'],
   ['its end alone, on the day before', 'to 05-03 16:00', '05-03 07:00–05-03 16:00'],
   ['its end at dawn', 'to 05:30', '05:30–05:30'],
+  [
+    'the end of an earlier night, and the hour at which that began',
+    'to 05-03 05:00, from 05-03 22:00',
+    '05-02 22:00–05-03 05:00',
+  ],
+  ['its hours, and then that it began before midnight', 'from 01:00, to 06:00, from 05-03 22:00', '05-03 22:00–06:00'],
   ['its end, and then that it began two days before', 'to 05-03 16:00, from 05-01 07:00', '05-01 07:00–05-03 16:00'],
   ['only that it was yesterday, and its length', 'from 05-03 15:00, 5h', '05-03 07:00–05-03 12:00'],
   ['its length, and only that it was yesterday', '5h, from 05-03 10:00', '05-03 07:00–05-03 12:00'],
 ])('of a new work somebody has told %s', (_, said, times) => {
-  let work: Parameters<typeof timesTold>[1] = { activity_type: 'tilling', done: true, from_date: now, to_date: now }
-  for (const fact of said.split(', ').filter(Boolean)) {
-    const [end, ...day] = fact.split(' ')
-    const time = day.join(' ')
-    const told = withFact(
-      toldSoFar(work, undefined, now),
-      time ? [end === 'from' ? 'begin' : 'end', at(time)] : ['minutes', parseInt(fact) * 60],
-      work,
-    )
-    work = { ...work, told, ...timesTold(told, work) }
-  }
+  const work = { activity_type: 'tilling', done: true, from_date: now, to_date: now }
   const [from_date, to_date] = times.split('–').map(at)
-  expect(work).toMatchObject({ from_date, to_date })
+  expect(timesAfter(said, work)).toMatchObject({ from_date, to_date })
 })
 
 test.each([
@@ -96,13 +103,25 @@ test('a work on a day without an hour, of which only the end is told, has begun 
 })
 
 test.each([
-  ['a night', '22:00', '05-05 02:00', '05-05 23:00', '23:00'],
-  ['a night, which went on until morning', '22:00', '05-05 02:00', '05-05 06:00', '05-05 06:00'],
-  ['two days', '08:00', '05-05 17:00', '05-05 18:00', '05-05 18:00'],
-])('another end of a stored work of %s', (_, from, to, typed, end) => {
-  const stored = { activity_type: 'tilling', done: true, from_date: at(from), to_date: at(to) }
-  const told = withFact(toldSoFar(stored, stored, now), ['end', at(typed)], stored)
-  expect(timesTold(told, stored)).toEqual({ from_date: at(from), to_date: at(end) })
+  ['a night', 'tilling', '22:00–05-05 02:00', 'to 05-05 23:00', '22:00–23:00'],
+  ['a night, which went on until morning', 'tilling', '22:00–05-05 02:00', 'to 05-05 06:00', '22:00–05-05 06:00'],
+  ['a night, which began before midnight', 'tilling', '00:30–05:00', 'from 05-03 23:30', '05-03 23:30–05:00'],
+  ['two days', 'tilling', '08:00–05-05 17:00', 'to 05-05 18:00', '08:00–05-05 18:00'],
+  ['a day on a pasture', 'pasturing', '07:00–14:00', 'to 15:00, from 05-02 07:00', '05-02 07:00–05-02 15:00'],
+  [
+    'a day on a pasture, which were others, and more of them',
+    'pasturing',
+    '07:00–14:00',
+    'to 05-02 14:00, from 04-30 07:00',
+    '04-30 07:00–05-02 14:00',
+  ],
+])('other hours of a stored work of %s', (_, activity_type, before, said, after) => {
+  const [stood, times] = [before, after].map(text => {
+    const [from_date, to_date] = text.split('–').map(at) as [Date, Date]
+    return { from_date, to_date }
+  })
+  const stored = { activity_type, done: true, ...stood! }
+  expect(timesAfter(said, stored, stored)).toMatchObject(times!)
 })
 
 test.each([

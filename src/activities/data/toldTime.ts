@@ -31,6 +31,8 @@ export interface ToldTime {
   at: Date
   /** Somebody has chosen the day on which it began. */
   hasDay?: boolean
+  /** Or that on which it ended. */
+  hasEndDay?: boolean
   /** Two of beginning, end and length at most, the newest last; the third follows from them. */
   facts: readonly Fact[]
 }
@@ -128,7 +130,8 @@ export function withFact(soFar: ToldTime, fact: Fact, work: TimedWork): ToldTime
   const isHourLeft = Number(addDays(toMinute(stood), days)) === Number(value)
   if (isHourLeft && !days) return soFar
   const hasDay = soFar.hasDay || (name === 'begin' && days !== 0)
-  const told = { ...soFar, hasDay, facts: soFar.facts.map(known => asShown(known, span)) }
+  const hasEndDay = soFar.hasEndDay || (name === 'end' && days !== 0)
+  const told = { ...soFar, hasDay, hasEndDay, facts: soFar.facts.map(known => asShown(known, span)) }
   const { begin, end } = factsOf(told)
   const isDayOfAll = name === 'begin' || value < span.from_date || !(begin || hasDay)
   if (isHourLeft && isDayOfAll && isMovedWhole(told, shown))
@@ -144,6 +147,10 @@ function withBegin(told: ToldTime, begin: Date, shown: Shown): ToldTime {
   const { begin: before, end } = factsOf(told)
   if (!end) return joined(told, ['begin', begin])
   const isKnown = !!before && before <= end
+  const eve = addDays(begin, -1)
+  // an hour alone is the last such one before an end that was told with its day
+  if (!before && told.hasEndDay && dayOf(begin) === dayOf(shown.from_date) && isShift(eve, end))
+    return joined(told, ['begin', eve])
   const isHour = begin > end || isMovedWhole(told, shown)
   const until = isKnown ? endOfBegun(begin, shown) : isHour ? hourAfter(begin, end) : end
   const facts = told.facts.map((fact): Fact => (fact[0] === 'end' ? ['end', until] : fact))
@@ -159,8 +166,12 @@ function withEnd(told: ToldTime, end: Date, shown: Shown): ToldTime {
   return joined(told, ['end', isHour ? hourAfter(begin, end) : end])
 }
 
-/** What lasts longer than a shift, or is a stay in the stall, has a day of its own at either end. */
-const isOfOneDay = ({ activity_type, ...times }: Shown) => activity_type !== ActivityType.STALLING && isOfShifts(times)
+/**
+ * What lasts longer than a shift, or is a stay in the stall, has a day of its own at either end; so has a stay on a pasture
+ * once somebody has chosen the day of its end.
+ */
+const isOfOneDay = ({ activity_type, told, ...times }: Shown) =>
+  activity_type !== ActivityType.STALLING && !(isWithHerd(activity_type) && told?.hasEndDay) && isOfShifts(times)
 
 /**
  * Whether the day of its beginning is that of the whole. An end that was told before, with its day, keeps that, and animals
@@ -188,7 +199,7 @@ function endOfBegun(begin: Date, shown: Shown): Date {
   if ((isLong || (isStay && Number(there) === Number(to_date))) && begin <= there) return there
   // nobody works for days on end: he is about to tell the end too
   if (isLong && !isStay) return to_date
-  const hour = [addDays(there, -1), there].find(date => isShift(begin, date))
+  const hour = [addDays(there, -1), there, to_date].find(date => isShift(begin, date))
   return hour ?? endAfter(begin, minutesBetween(from_date, to_date))
 }
 

@@ -132,6 +132,29 @@ test.each([
   expect(form.find('.v-alert').exists()).toBe(warns)
 })
 
+test.each([
+  ['a stored one that began before midnight', ['01:00', '06:00'], '6:00', '3. 5. 22:00', ['05-03 22:00', '06:00']],
+  ['a new one of an earlier night', fresh, '3. 5. 5:00', '22:00', ['05-02 22:00', '05-03 05:00']],
+])('an end and then a beginning that are typed for %s', async (_, times, end, begin, after) => {
+  startMirror()
+  freshStores({ activitiesStore })
+  setRoad(async () => [])
+  const [from_date, to_date] = times!.map(at)
+  const _id = times === fresh ? undefined : 'own'
+  Object.assign(editedActivity(), { _id, activity_type: 'tilling', done: true, from_date, to_date })
+  stateOf('activitiesStore').began = _id && began({ done: true, from_date, to_date })
+  const form = mount(FormActivityWork, { props: { justTimes: true }, global: { plugins: [kit()] } })
+  const [from, to] = form.findAll('.datetime-picker input')
+  for (const [input, text] of [
+    [to!, end],
+    [from!, begin],
+  ] as const) {
+    await input.setValue(text)
+    await input.trigger('change')
+  }
+  expect(editedActivity()).toMatchObject({ from_date: at(after[0]!), to_date: at(after[1]!) })
+})
+
 test('another crop was harvested where the first had ended', () => {
   const next = nextHarvest({ from_date: at('05-03 08:00'), to_date: at('05-03 12:00') }, [])
   const told = withFact(toldSoFar(next, undefined), ['minutes', 120], next)
