@@ -35,8 +35,8 @@ export const FilterSetsSchema = record({
   type: text().optional(),
   sub_type: text().optional(),
   /** A large farm may have chosen each of its fields. */
-  filters: free(100_000).optional(),
-  table_settings: free<{ headers?: { sortableId: number }[] }>(20_000).optional(),
+  filters: free(30_000).optional(),
+  table_settings: free<{ headers?: { sortableId: number }[] }>(10_000).optional(),
   deleted: flag().optional(),
 })
 

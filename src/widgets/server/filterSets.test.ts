@@ -98,11 +98,11 @@ test('nobody saves so many or so large sets that his colleagues wait for them', 
   const many = {
     title: 'Pole',
     type: 'many',
-    filters: { field: Array.from({ length: 3000 }, (_, i) => `${i}`.padStart(24, '0')) },
+    filters: { field: Array.from({ length: 1000 }, (_, i) => `${i}`.padStart(24, '0')) },
   }
   const { _id } = await submit(neighbour, many)
   for (let i = 1; i < 100; i++) await submit(neighbour, { type: 'many' })
   await expect(submit(neighbour, many)).rejects.toMatchObject({ error: 413 })
   await submit(neighbour, { ...many, _id })
-  await expect(submit(neighbour, { _id, filters: { field: 'x'.repeat(100_000) } })).rejects.toThrow()
+  await expect(submit(neighbour, { _id, filters: { field: 'x'.repeat(30_000) } })).rejects.toThrow()
 })

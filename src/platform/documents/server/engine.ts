@@ -134,17 +134,28 @@ function open(of: AnyCollection): Opened {
 }
 
 /**
- * Characters of the documents that one question of somebody gives. On a farm of 600 fields none needs even the lesser number;
- * up to the greater, which is about what can be sent to one person, they are read while half of the memory is free.
+ * Characters of the documents that one question of somebody gives. On a farm of 600 fields none needs even the lesser number,
+ * which is read unless the memory is nearly used up; up to the greater, which is about what can be sent to one person, they
+ * are read while half of it is free.
  */
 const MOST_READ = { always: 10_000_000, withRoom: 60_000_000 }
 
-function hasRoom(characters: number): boolean {
-  if (characters < MOST_READ.always) return true
-  // the server's own questions may be about all farms, and what is to be changed is never refused
-  if (!currentCaller().userId || theStore().transacting()) return true
-  const { used_heap_size: used, heap_size_limit: all } = getHeapStatistics()
-  return characters < MOST_READ.withRoom && used < all / 2
+/** Each time that so many more are read, the memory is looked at. */
+const WORTH_ASKING = 100_000
+
+/** For one question: whether there is room for so many characters. */
+function room(): (characters: number) => boolean {
+  let next = WORTH_ASKING
+  return characters => {
+    if (characters < next) return true
+    next = characters + WORTH_ASKING
+    // the server's own questions may be about all farms, and what is to be changed is never refused
+    if (!currentCaller().userId || theStore().transacting()) return true
+    const { used_heap_size: used, heap_size_limit: all } = getHeapStatistics()
+    // garbage is collected before it takes half of what is free, so much of this is in use
+    if (used > all * 0.75) return false
+    return characters < MOST_READ.always || (characters < MOST_READ.withRoom && used < all / 2)
+  }
 }
 
 const storeEngine: Engine = {
@@ -154,9 +165,9 @@ const storeEngine: Engine = {
       const document = table.byId(selector._id)
       return document ? [document] : []
     }
-    return table.find(selector, options, hasRoom)
+    return table.find(selector, options, room())
   },
-  count: (of, selector) => open(of).table.count(selector, hasRoom),
+  count: (of, selector) => open(of).table.count(selector, room()),
   put(of, document, before) {
     const { table, secrets, outlines } = open(of)
     if (secrets.length) sealSecrets(document, before, secrets)

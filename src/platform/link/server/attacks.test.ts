@@ -1,3 +1,5 @@
+import { syncBuiltinESMExports } from 'node:module'
+import v8 from 'node:v8'
 import WebSocket from 'ws'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { collection, list, method, publication, record, text, whole } from '../../data.ts'
@@ -29,9 +31,12 @@ publish(
   'as asked',
 )
 let slowlyAsked = 0
-function askSlowly() {
+const work = (milliseconds: number) => {
   const begun = performance.now()
-  while (performance.now() - begun < 10);
+  while (performance.now() - begun < milliseconds);
+}
+function askSlowly() {
+  work(10)
   slowlyAsked++
   return []
 }
@@ -51,6 +56,22 @@ method('Test_Posts_Remove', {
 })
 const leaf = 'x'.repeat(1_000_000)
 method('Test_Gates_Leaf', { args: [], may: 'everyone', run: () => leaf })
+const unwritten = { now: 0, most: 0 }
+/** Takes long to read and longer to write out. */
+function longAnswer() {
+  work(10)
+  unwritten.most = Math.max(unwritten.most, ++unwritten.now)
+  const entries = Array.from({ length: 50 }, (_, i) => ({
+    get place() {
+      work(1)
+      if (i === 49) unwritten.now--
+      return i
+    },
+  }))
+  return { entries }
+}
+method('Test_Gates_Long', { args: [], may: 'everyone', run: longAnswer })
+answer(method('Test_Gates_LongKept', { args: [], may: 'everyone', on: 'server' }), longAnswer)
 let open = () => {}
 const slow = method('Test_Gates_Slow', { args: [], may: 'everyone', on: 'server' })
 answer(slow, () => new Promise<void>(resolve => (open = resolve)))
@@ -197,7 +218,31 @@ test('a list that would fill the memory is refused, and a page of it is given', 
   const refused = { error: 413, reason: 'common.tooManyRecords' }
   await expect(petr.call('Test_Posts_List', 0)).rejects.toMatchObject(refused)
   expect(await petr.call('Test_Posts_List', 3)).toHaveLength(3)
+  const heap = vi.spyOn(v8, 'getHeapStatistics')
+  const read = async (limit: number, used: number) => {
+    heap.mockReturnValue({ used_heap_size: used, heap_size_limit: 100 } as v8.HeapInfo)
+    syncBuiltinESMExports()
+    return (await petr.call<object[]>('Test_Posts_List', limit)).length
+  }
+  expect(await read(400, 70)).toBe(400)
+  await expect(read(400, 80)).rejects.toMatchObject(refused)
+  expect(await read(3, 80)).toBe(3)
+  heap.mockRestore()
+  syncBuiltinESMExports()
   Posts.remove({ place: -1000 })
+})
+
+test.each([
+  ['at once', 'Test_Gates_Long'],
+  ['in a body that waits', 'Test_Gates_LongKept'],
+])('long answers made %s never pile up, on however many links one person asks for them', async (_, name) => {
+  const eva = await server.person(`eva@${name}.cz`)
+  const links = await Promise.all(Array.from({ length: 10 }, () => server.connect()))
+  await Promise.all(links.map(link => link.call('login', { resume: eva.token })))
+  unwritten.most = 0
+  const answers = await Promise.all(links.flatMap(link => [1, 2, 3].map(() => link.call<{ entries: object[] }>(name))))
+  expect(answers.map(({ entries }) => entries.length)).toEqual(Array(30).fill(50))
+  expect(unwritten.most).toBeLessThan(5)
 })
 
 test('one person’s subscriptions are counted over all his links', async () => {

@@ -77,6 +77,16 @@ function callName(userId: string | undefined, randomSeed: unknown): string | und
 }
 
 export const sessions = new Set<Session>()
+/**
+ * Answers that wait for their next turn to be written on, by person or place. What was read for them fills the memory, so
+ * his next call waits for them.
+ */
+const unwritten = new Map<string, number>()
+function countUnwritten(whose: string, more: 1 | -1): void {
+  const count = (unwritten.get(whose) ?? 0) + more
+  if (count) unwritten.set(whose, count)
+  else unwritten.delete(whose)
+}
 /** By publication, the links on which it still has to be asked anew. */
 const unrenewed = new Map<string, Set<Session>>()
 
@@ -117,7 +127,7 @@ export class Session implements Connection {
   /** Subscriptions that have to be asked anew for whoever is there now. */
   private readonly stale = new Set<Subscription>()
   private renewing = false
-  private readonly waiting: (() => Promise<void>)[] = []
+  private readonly waiting: { message: Ordered; length: number }[] = []
   private held = 0
   private asked = 0
   private uncounted = 0
@@ -281,11 +291,7 @@ export class Session implements Connection {
     if (this.waiting.length > MOST.waiting) return this.socket.terminate()
     this.held += length
     if (this.held > this.mostHeld) this.socket.pause()
-    this.waiting.push(() => {
-      this.held -= length
-      if (this.socket.isPaused && this.held <= this.mostHeld) this.socket.resume()
-      return this.serve(message as Ordered, length)
-    })
+    this.waiting.push({ message: message as Ordered, length })
     this.next()
   }
 
@@ -303,7 +309,18 @@ export class Session implements Connection {
   private next(): void {
     if (this.busy || !this.waiting.length) return
     this.busy = true
-    soon(() => void this.waiting.shift()?.(), this.whose)
+    soon(() => this.begin(), this.whose)
+  }
+
+  private begin(): void {
+    const [first] = this.waiting
+    if (!first) return
+    const { message, length } = first
+    if (message.msg === 'method' && unwritten.has(this.whose)) return later(() => this.begin(), this.whose)
+    this.waiting.shift()
+    this.held -= length
+    if (this.socket.isPaused && this.held <= this.mostHeld) this.socket.resume()
+    void this.serve(message, length)
   }
 
   /** Called once for each piece of work, when the caller's next one may start. */
@@ -356,6 +373,7 @@ export class Session implements Connection {
 
   /** Thousands of records take a tenth of a second to write out, in which others want their turn. */
   private replyInPieces(id: string, pieces: Iterator<string, unknown>): void {
+    const { whose } = this
     const written: Buffer[] = []
     let text = beginOfResult(id)
     const goOn = () => {
@@ -367,7 +385,12 @@ export class Session implements Connection {
         // bytes made now need not be made all at once at the end
         written.push(Buffer.from(text))
         text = ''
-        return this.isOpen() ? later(goOn, this.whose) : undefined
+        if (!this.isOpen()) return
+        countUnwritten(whose, 1)
+        return later(() => {
+          countUnwritten(whose, -1)
+          goOn()
+        }, whose)
       }
       // to join them takes long
       for (const part of written) this.send(part, false)
