@@ -553,3 +553,15 @@ test("an unfinished outline is kept for its own field while another one's is dra
   await expect.poll(async () => (await drawnOf()).sort(), patience).toEqual([upper, lower].sort())
   await expect.poll(isKept, patience).toBe(false)
 })
+
+test('on a phone a message leaves free the window of the field to which the farmer is sent', async () => {
+  const page = await openMap('farmer', 390)
+  const [field] = await fieldsOf('farmer')
+  await page.goto(`/mapa/?fid=${field!._id}&layer=LPIS_OWN_LAND_AREAS`)
+  await page.waitForFunction(() => {
+    const [message, window] = ['#toastPanel .toast', '.v-orv-field-detail__dialog'].map(name =>
+      document.querySelector(name)?.getBoundingClientRect(),
+    )
+    return message && window?.height && message.bottom <= window.top
+  })
+})

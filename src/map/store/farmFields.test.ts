@@ -57,15 +57,36 @@ beforeEach(() => {
 })
 
 /** The map as a page has it that was just opened. */
-function openMap() {
-  const control = { renderFieldPolygonCropColored() {}, removeFieldPolygon() {} }
+function openMap(shown?: object) {
+  const control = { renderFieldPolygonCropColored() {}, removeFieldPolygon() {}, useStrokeColor() {} }
   const fam = { getFieldsControl: () => control, resetBounds() {}, updateSnapablePoints() {} }
-  const state = reactive({ fieldsFetchFinished: false, fieldsValidIn: new Date(), selectedFields: [] })
+  const state = reactive({
+    fieldsFetchFinished: false,
+    fieldsValidIn: new Date(),
+    selectedFields: [],
+    showFieldDetailModal: shown ?? null,
+  })
   const screen = { fam, state, onLeave() {}, isDrawing: () => true } as unknown as MapScreen
   const page = effectScope()
   onTestFinished(() => page.stop())
-  return page.run(() => farmFields(screen, () => {}))!
+  const open = (_id: string) => Object.assign(state, { showFieldDetailModal: { _id } })
+  return Object.assign(
+    page.run(() => farmFields(screen, open))!,
+    { state },
+  )
 }
+
+test.each([
+  ['goes on, and has other hectares', { _id: 'Lán', size: 20, polygon: land(15) }, { _id: 'Lán', size: 40 }],
+  ['was joined to its neighbour', { _id: 'Díl', polygon: land(16) }, { _id: 'Vršek' }],
+  ['has ended', { _id: 'Prodané', polygon: land(18) }, null],
+  ['has ended, and had no outline', { _id: 'Prodané' }, null],
+])('the window of a field that %s shows what is there once the map has loaded', async (_, shown, expected) => {
+  const { load, state } = openMap(shown)
+  await load(new Date())
+  if (expected) expect(state.showFieldDetailModal).toMatchObject(expected)
+  else expect(state.showFieldDetailModal).toBeNull()
+})
 
 test('the signal that goes while the map opens leaves the farm on it, and no land counts twice unasked', async () => {
   await openMap().load(new Date())

@@ -176,6 +176,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     if (isOld()) return
     Object.assign(state, { fieldCounter: 0, fieldsFetchFinished: !missing, fieldsMissing: missing })
     countDrawn()
+    if (!missing) followWindow()
     fam.updateSnapablePoints()
     // the link was lost under some of the questions and is back already
     if (missing && links !== begun && hasSignal()) await load(day)
@@ -198,6 +199,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     removeFieldsFromMap()
     Object.assign(state, { fieldCounter: 0, fieldsFetchFinished: true })
     countDrawn()
+    followWindow()
     // who draws his first field knows, and of today the map itself says it
     if (!screen.isDrawing() && !isToday(day))
       feedback('packages.ui-map.pages.Map_page.feedbacks.noValidLandAreas', 4000, { validInStr: writeDate(day) })
@@ -344,6 +346,18 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     if (shown?._id !== field._id) return
     control.useStrokeColor(field._id)
     state.showFieldDetailModal = { ...field, last_activity: shown.last_activity }
+  }
+
+  /** The field of an open window may have ended since it was drawn: another one may have its land now, or none. */
+  function followWindow(): void {
+    const shown = state.showFieldDetailModal
+    if (!shown) return
+    const same = fields.get(shown._id)
+    if (same) return drawAnew(same)
+    const [lng = 0, lat = 0] = shown.polygon ? oturf.pointOnFeature(shown.polygon).geometry.coordinates : []
+    const successor = shown.polygon && fieldAt({ lat, lng })
+    if (successor) onClick(successor._id)
+    else state.showFieldDetailModal = null
   }
 
   /** Divided, joined, ended or deleted by somebody. */

@@ -1,7 +1,8 @@
 import { onScopeDispose, ref, type Ref, watch } from 'vue'
 
-/** Bars and buttons that a thumb presses next: of forms, selections, windows and the map, and the page's own button. */
-const PRESSED_NEXT = '.action-bar, .page-head > .thumb-action, .v-card-actions, nav.tools'
+/** What a thumb presses next: bars and buttons of forms, selections, windows and the map, a field's window, the page's own button. */
+const PRESSED_NEXT =
+  '.action-bar, .page-head > .thumb-action, .v-card-actions, nav.tools, .v-orv-field-detail__dialog, .machine-window .v-overlay__content'
 const GAP = 12
 
 /** How far above the lower edge something `height` high covers none of these places. */
