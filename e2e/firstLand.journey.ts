@@ -85,6 +85,11 @@ test('a new farm gets its land with its own key, a refused block at the next try
   await page.getByRole('dialog').getByText('Horní Lhota 1001/1 660-1120').waitFor()
   await page.getByRole('dialog').getByRole('button', { name: 'Uložit' }).click()
   await page.getByText('Půdní blok byl uložen.').waitFor()
+  // the other one waits where the update is told of
+  await page.goto('/muj-ucet?active=pf')
+  await page.getByRole('button', { name: 'Záznam o aktualizaci' }).click()
+  await page.getByRole('link', { name: 'Pod lesem (4,00 ha)' }).waitFor()
+  await picture(page, 'log-lost')
   await updateAgain(page)
   await page.getByText('Máte 4 pole, 20,50 ha.').waitFor()
   await page.getByRole('link', { name: 'Pod lesem (4,00 ha)' }).click()

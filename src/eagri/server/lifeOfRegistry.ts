@@ -2,12 +2,12 @@ import type { Polygon } from 'geojson'
 import * as fc from 'fast-check'
 import { addDays, type Day, dayOf, endOfDay, startOfDay } from '../../core/data/dates.ts'
 import { orProj4 } from '../../core/data/geometry/index.ts'
-import { cropQuestions } from '../../fields/data/fieldCrops.ts'
+import { cropQuestions, FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
 import { storedHectares } from '../../fields/data/outlineCheck.ts'
 import { boxed, sharedHectares } from '../../fields/data/sharedLand.ts'
 import type { LandArea } from '../../fields/data/schemas/fields.ts'
-import { currentLand } from '../../fields/data/validity.ts'
+import { alive, currentLand, overlapping } from '../../fields/data/validity.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Life, step } from '../../platform/testing.ts'
 import type { LeftOut, LostField } from '../data/portal/leftOut.ts'
@@ -52,6 +52,7 @@ const SOWN = [
   { crop: '105', west: 15.05, east: 15.055 },
   { crop: '260', west: 15.055, east: Infinity },
 ]
+const DECLARED = { from: new Date(2025, 9, 1), to: new Date(2026, 7, 15) }
 
 function answerOf(asked: Block): PortalBlock {
   const versions = asked.measured.map(({ since, hectares }, i): LandArea => {
@@ -71,9 +72,8 @@ function answerOf(asked: Block): PortalBlock {
   const [sown, ...others] = SOWN.filter(
     ({ west, east }) => asked.east > west + ROUNDING && asked.west < east - ROUNDING,
   )
-  const times = { from: new Date(2025, 9, 1), to: new Date(2026, 7, 15) }
   // of a block on which several crops are declared nobody knows where each grows
-  const crops = sown && !others.length ? [{ id: sown.crop, crop: sown.crop, ...times }] : []
+  const crops = sown && !others.length ? [{ id: sown.crop, crop: sown.crop, ...DECLARED }] : []
   return {
     record: { ...versions.at(-1)!, GEOMETRIE: `POLYGON ((${corners.join()}))` },
     versions,
@@ -117,16 +117,28 @@ async function grown(life: Life): Promise<Map<string, number>> {
 }
 /** Hectares that land may gain or lose as it is measured anew. */
 const byMeasuring = (hectares: number) => 0.05 + hectares * STRIP_SHARE
+/** Hectares on which nothing is known to grow until the registry tells by itself what is declared there. */
+const unsown = () =>
+  Fields.find({ $and: [currentLand(tomorrow()), { can_update: true }] })
+    .fetch()
+    .reduce((sum, { _id, size = 0 }) => {
+      const there = { ...alive, land_area_id: _id, ...overlapping(DECLARED.from, DECLARED.to) }
+      const sown = FieldCrops.find(there).map(({ covered_area = size }) => covered_area)
+      return sum + Math.max(0, size - Math.max(0, ...sown))
+    }, 0)
 async function keepCrops(life: Life, change: () => Promise<void>): Promise<void> {
   const [grew, had] = [await grown(life), asUser(life.farmer.userId, hectares)]
+  const bare = asUser(life.farmer.userId, unsown)
+  // one crop may have all of the strip along a block
+  const largest = Math.max(...registry.map(({ measured }) => measured.at(-1)!.hectares))
   await change()
   const grows = await grown(life)
   // land that he had left out may come back with what is declared there
   const more = Math.max(0, asUser(life.farmer.userId, hectares) - had)
   for (const [crop, before] of grew) {
     const after = grows.get(crop) ?? 0
-    const measured = byMeasuring(before)
-    if (after < before - measured || after > before + more + measured)
+    const measured = byMeasuring(Math.max(before, largest))
+    if (after < before - measured || after > before + more + bare + measured)
       throw new Error(`${before} ha of ${crop} became ${after} ha`)
   }
 }

@@ -21,8 +21,18 @@ function mustGoOn(field: Pick<Field, 'valid_to'> | undefined): void {
 export const sameInstant = <D extends Date | null | undefined>(chosen: D, before: Date | undefined): D | Date =>
   chosen && before && dayOf(chosen) === dayOf(before) ? before : chosen
 
-type Linked = Pick<Field, '_id' | 'archived' | 'valid_from' | 'valid_to' | 'previous_field_id' | 'joined_into'>
-const LINKED = { archived: 1, valid_from: 1, valid_to: 1, previous_field_id: 1, joined_into: 1 } as const
+type Linked = Pick<
+  Field,
+  '_id' | 'created' | 'archived' | 'valid_from' | 'valid_to' | 'previous_field_id' | 'joined_into'
+>
+const LINKED = {
+  created: 1,
+  archived: 1,
+  valid_from: 1,
+  valid_to: 1,
+  previous_field_id: 1,
+  joined_into: 1,
+} as const
 
 const madeOf = ({ _id, previous_field_id }: Linked): Selector[] => [
   { joined_into: _id },
@@ -42,6 +52,10 @@ function relatives(field: Linked, next: typeof madeOf, known = new Set([field._i
   return found.flatMap(each => [each, ...relatives(each, next, known)])
 }
 
+/** Since when the farm has known the field, or what that was divided or joined from. */
+export const firstKnown = (field: Linked): Date =>
+  new Date(Math.min(...[field, ...relatives(field, madeOf)].map(({ created }) => created.getTime())))
+
 type Later = Pick<Field, 'archived' | 'valid_from' | 'created'>
 
 /** A division that was taken back is over, though its archived parts still name what they were made of. */
@@ -52,10 +66,10 @@ export function notTakenBack<F extends Later>({ valid_to: end }: Pick<Field, 'va
 }
 
 /** What took the field's place when it ended. */
-function successorsOf(field: Linked): (Linked & Pick<Field, 'created'>)[] {
+function successorsOf(field: Linked): Linked[] {
   const end = field.valid_to
   if (!end) return []
-  const next = Fields.find(ownedWhere({ $and: [{ $or: becameOf(field) }] }), { fields: { ...LINKED, created: 1 } })
+  const next = Fields.find(ownedWhere({ $and: [{ $or: becameOf(field) }] }), { fields: LINKED })
     .fetch()
     .filter(({ valid_from }) => valid_from >= end)
   return notTakenBack(field, next)

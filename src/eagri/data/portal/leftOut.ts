@@ -55,6 +55,8 @@ export interface LeftOut extends Pick<LandNow, 'more'> {
   written?: FieldLeft[]
   /** Blocks with the hectares that have joined them, and are in no field, of a farm that wants no new ones. */
   joined?: FieldLeft[]
+  /** Fields that have lost land with their blocks. */
+  less?: FieldLeft[]
   /** Fields that no longer fit the farm's blocks. */
   lost?: LostField[]
   /** Of these, some may be on blocks of another firm of the farm, whose land is loaded by itself. */
@@ -100,6 +102,7 @@ export const toldOf = ({
   kept = [],
   written = [],
   joined = [],
+  less = [],
   lost = [],
   hasOtherFirms,
 }: LeftOut): string[] => [
@@ -109,6 +112,7 @@ export const toldOf = ({
   ...(kept.length ? [t('eagri.update.kept', { blocks: kept.map(keptInWords).join(', ') })] : []),
   ...(written.length ? [t('fields.land.typed', { fields: written.map(inWords).join(', ') })] : []),
   ...(joined.length ? [t('eagri.update.joined', { blocks: joined.map(inWords).join(', ') })] : []),
+  ...(less.length ? [t('eagri.update.less', { fields: less.map(inWords).join(', ') })] : []),
   ...(hasOtherFirms ? [t('eagri.update.otherFirms')] : []),
   ...lostByMend(lost).map(({ advice, fields }) => `${advice} ${fields.map(inWords).join(', ')}.`),
 ]

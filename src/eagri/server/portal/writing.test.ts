@@ -175,6 +175,7 @@ test('a crop of a group has the hectares that its fields have since they were me
   for (const one of [10.2, 9.8]) {
     await measured(one, 20 - one)
     expect(await grown(2025)).toEqual([expect.closeTo(20, 5)])
+    expect(as(() => FieldsGroups.findOne(ownedWhere())!.covered_area)).toBeCloseTo(20, 5)
   }
   // what the registry declares doesn't stand there a second time
   const declared = { id: 'd', crop: '260', from: new Date('2025-01-01') }
@@ -640,7 +641,7 @@ test.each<[string, drawn: string[], springs: PortalBlock[][], fields: string[]]>
   for (const blocks of springs) {
     const found: string[][] = []
     for (let again = 0; again < 2; again++) {
-      const { more: _, ...leftOut } = await update(blocks)
+      const { more: _more, less: _less, ...leftOut } = await update(blocks)
       expect(leftOut).toEqual({ blocks: 0, hectares: 0, missing: 0 })
       found.push(fields())
     }
@@ -1339,6 +1340,11 @@ test.each(
         after: [block('2', 600, 9, spring), block('1', 0, 6)],
         expected: ['1 6', '2 4', '2 5'],
       },
+      {
+        what: 'land of a field that ends today, some of which its neighbour gets,',
+        after: [block('2', 400, 6, spring), block('1', 0, 4, spring)],
+        expected: ['1 6', '2 4'],
+      },
     ].map(each => ({ ...each, how, fails })),
   ),
 )('$what has its field and crop with the next update when $how', async ({ what, how, fails, after, expected }) => {
@@ -1346,6 +1352,7 @@ test.each(
   await update([block('1', 0, 6), block('2', 600, 4)])
   sow(as, { 1: '105', 2: '260' }, 2025)
   if (what.includes('drawn')) change('2', { can_update: false })
+  if (what.includes('ends')) change('1', { valid_to: endOfDay(new Date()) })
   const [first, second, ...others] = after
   if (fails) await update([first!, { ...second!, fails }, ...others]).catch(() => {})
   else await update(after, undefined, { avoidSyncFields: true })
@@ -1515,15 +1522,16 @@ async function follow(
 }
 
 const halves = [block('1/1', 0, 3, next), block('1/2', 300, 3, next)]
-test.each<
-  [
-    string,
-    made: 'whole' | 'listed' | 'drawn' | 'drawn before the block',
-    after: PortalBlock[],
-    told: string[],
-    fields: string[],
-  ]
->([
+/** Where the fields lie that the farmer has on a block. */
+const made = {
+  whole: { 1: [0, 6] },
+  listed: { A: [0, 2], B: [2, 4] },
+  'listed, and too large for its half': { A: [0, 2], B: [3, 4] },
+  'listed, and both in one half': { A: [0, 2], B: [-1, 4] },
+  drawn: { A: [0, 2], B: [2, 4] },
+  'drawn before the block': { A: [0, 2], B: [2, 4] },
+} satisfies Record<string, Parameters<typeof follow>[3]>
+test.each<[string, made: keyof typeof made, after: PortalBlock[], told: string[], fields: string[]]>([
   ['is divided', 'whole', halves, ['1 choose'], ['1 3', '1 1/2 3']],
   ['has another number, and is smaller', 'whole', [block('1/9', 0, 3, next)], ['1 choose'], ['1 3']],
   [
@@ -1543,6 +1551,14 @@ test.each<
     ['A place', 'B place'],
     ['A 2', 'B 4'],
   ],
+  ['is divided', 'listed, and too large for its half', halves, ['A place', 'B place'], ['A 2', 'B 3']],
+  [
+    'is divided, and half of it keeps its number',
+    'listed, and both in one half',
+    [block('1', 0, 3, next), halves[1]!],
+    ['A place', 'B place'],
+    ['A 1', 'B 2'],
+  ],
   ['is gone', 'listed', [], ['A end', 'B end'], []],
   ['is divided', 'drawn', halves, ['B divide'], ['A 2', 'B - nová parcela (1) 1', 'B - nová parcela (2) 3']],
   ['is smaller', 'drawn', [block('1', 0, 3, next)], ['B redraw'], ['A 2', 'B 1']],
@@ -1550,39 +1566,44 @@ test.each<
   ['is gone', 'drawn before the block', [], ['A end', 'B end'], []],
 ])(
   'who does what he is told when a block %s keeps name, group, crop and work of fields that are %s',
-  async (how, made, after, told, expected) => {
-    const { as, update, change, grown } = await farm(`${(how + made).replace(/\W/g, '')}@farma.cz`)
+  async (how, kind, after, told, expected) => {
+    const { as, update, change, grown } = await farm(`${(how + kind).replace(/\W/g, '')}@farma.cz`)
     const far = block('7', 3000, 5)
     await update([block('1', 0, 6), far])
-    const places: Parameters<typeof follow>[3] = made === 'whole' ? { 1: [0, 6] } : { A: [0, 2], B: [2, 4] }
-    if (made !== 'whole') {
+    const places: Parameters<typeof follow>[3] = made[kind]
+    if (kind !== 'whole') {
       const { _id, created: _, ...whole } = as(() => Fields.findOne(ownedWhere({ name: '1' })))!
       change('1', { name: 'A', size: 2, can_update: false })
       as(() => Fields.insert({ ...whole, name: 'B', size: 4, can_update: false }))
     }
     for (const [name, [from, hectares]] of Object.entries(places))
-      if (made.startsWith('drawn'))
+      if (kind.startsWith('drawn'))
         change(name, {
           polygon: soundOutline(outlineIn(block('x', from * 100, hectares).record)!),
-          ...(made !== 'drawn' && { land_area: {} }),
+          ...(kind !== 'drawn' && { land_area: {} }),
         })
     const began = as(() => Fields.find(ownedWhere({ name: { $in: Object.keys(places) } })).fetch())
     as(() => {
       const land_areas = began.map(({ _id, size = 0 }) => ({ land_area_id: _id, covered_area: size }))
       FieldsGroups.insert({ name: 'Hon', land_areas, covered_area: 6 })
     })
-    const crops: Record<string, string> = made === 'whole' ? { 1: '105' } : { A: '105', B: '260' }
+    const crops: Record<string, string> = kind === 'whole' ? { 1: '105' } : { A: '105', B: '260' }
     for (const year of [2025, new Date().getFullYear() + 1]) sow(as, crops, year)
     const before = (await grown(2025)).map(hectares => expect.closeTo(hectares, 1))
+    // new land might be what was entered without an outline; here all of it was the farm's before
+    const typed = as(() => Fields.insert({ name: 'Psané', size: 3, valid_from: new Date('2024-01-01') }))
 
-    let { lost = [] } = await update([...after, far])
+    let { lost = [], ...others } = await update([...after, far])
     expect(lost.map(({ name, mend }) => `${name} ${mend}`)).toEqual(told)
     for (let times = 0; lost.length && times < 3; times++) {
+      expect(others).not.toHaveProperty('written')
       await follow(as, lost, after, places)
-      ;({ lost = [] } = await update([...after, far]))
+      ;({ lost = [], ...others } = await update([...after, far]))
     }
+    expect(others).not.toHaveProperty('written')
+    const ofBlock = { _id: { $ne: typed }, name: { $ne: '7' } }
     const now = as(() =>
-      Fields.find({ $and: [currentLand(addDays(new Date(), 1))], name: { $ne: '7' } }, { sort: { name: 1 } }).fetch(),
+      Fields.find({ $and: [currentLand(addDays(new Date(), 1))], ...ofBlock }, { sort: { name: 1 } }).fetch(),
     )
     const ids = now.map(({ _id }) => _id)
     const hectares = now.map(({ name, size = 0 }) => `${name} ${round(size, 1)}`)
@@ -1600,3 +1621,26 @@ test.each<
     expect(known).toEqual(expect.arrayContaining(began.map(({ _id }) => _id)))
   },
 )
+
+test.each<[string, after: PortalBlock[], less: unknown]>([
+  ['has lost a third', [block('1', 0, 6, spring)], [{ name: '1', hectares: 6 }]],
+  ['is measured anew', [block('1', 0, 8.7, spring)], undefined],
+  ['has given a third to another one', [block('1', 0, 6, spring), block('1/2', 600, 3, spring)], undefined],
+])('who has a field that follows its block is told once of less land when that %s', async (how, after, less) => {
+  const { update } = await farm(`${how.replace(/\W/g, '')}.ubylo@farma.cz`)
+  const far = block('2', 3000, 4)
+  await update([block('1', 0, 9), far])
+  for (const told of [less, undefined]) expect((await update([...after, far])).less).toEqual(told)
+})
+
+test('land that a field drawn by hand has lost is told when that is divided since', async () => {
+  const { as, update, change } = await farm('odkresby@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  change('2', { can_update: false })
+  const left = [block('1', 0, 6), block('2', 600, 1, spring)]
+  expect(await update(left)).toMatchObject({ lost: [{ name: '2', mend: 'redraw' }] })
+  const outline = (east: number, hectares: number) => soundOutline(outlineIn(block('x', east, hectares).record)!)
+  const { _id } = as(() => Fields.findOne(ownedWhere({ name: '2' })))!
+  await as(() => FieldsApi.createNewFieldsFromPolygons.call(_id, [outline(600, 2), outline(800, 2)]))
+  expect((await update(left)).lost?.map(({ mend }) => mend).sort()).toEqual(['end', 'redraw'])
+})

@@ -4,16 +4,16 @@ import { MEASURED } from '../../../fields/data/sizeChange.ts'
 import { EagriLandAreas } from '../../data/landBlocks.ts'
 import { AppLogsModel } from '../../data/portal/appLogs.ts'
 import { type FieldLeft, hasLess, type KeptBlock, type LeftOut, type LostField } from '../../data/portal/leftOut.ts'
-import { followsBlock, hadBefore, ownBlocks } from '../landBlocks/landUnder.ts'
+import { followsBlock, hadBefore, isWithin, ownBlocks } from '../landBlocks/landUnder.ts'
 import type { PortalBlock } from './portal.ts'
 import { fieldShortly, followNewId, isLeasedAnew, mustBeMeasured, shortly, writeRecord } from './writing/blockRecord.ts'
 import { writeCrops } from './writing/declaredCrops.ts'
 import { putOnBlocks, takeAgain, writeFields } from './writing/fieldsOfBlock.ts'
-import { goOnFromEnded, goOnFromWholes } from './writing/goingOn.ts'
+import { goOnFromEnded, goOnFromWholes, wholesFor } from './writing/goingOn.ts'
 import { withKnown, withVersions } from './writing/knownBefore.ts'
 import { bringInLeased, keepLeased } from './writing/leasedLand.ts'
 import { archiveLostBlocks, registeredNow, registryUserOf } from './writing/lostBlocks.ts'
-import { fieldsOfLostBlocks, hasOtherFirms } from './writing/lostFields.ts'
+import { fieldsOfLostBlocks, fieldsWithLess, hasOtherFirms } from './writing/lostFields.ts'
 import { keepLost } from './writing/lostLand.ts'
 import { shareStrips } from './writing/measuring.ts'
 import { changeHands } from './writing/whoseLand.ts'
@@ -35,7 +35,7 @@ import { changeHands } from './writing/whoseLand.ts'
 // 8. Fields that the farmer has ended, as their blocks were divided, pass on what grows there (goingOn).
 // 9. Each field is on the block that has its land now (fieldsOfBlock), with the strips beside it that a new measuring has
 //    left in no field (measuring).
-// 10. The farmer is told of fields on lost blocks (lostFields).
+// 10. The farmer is told of fields on lost blocks, and of those that have less land (lostFields).
 //
 // What these steps have to do is read from what is stored: a field that has given land away knows its `whole`, a block the land
 // that was `leased`. So the next update makes good what one has left that was broken off, lacked a block, left the fields as they
@@ -95,10 +95,14 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
   return {
     mayBeFreed,
     kept: !before && !field && taken.length && !mayBeFreed ? keptIn(taken, block) : undefined,
-    isAdded: isMade && !hadBefore(field!),
+    isAdded: isMade && !hadBefore(field!) && !isOfWhole(field!),
     more: isGrown ? [fieldShortly(now)] : handed,
   }
 }
+
+/** Whether another field has given the land away just now, which ends as it was only after the last block. */
+const isOfWhole = ({ polygon, land_area = {} }: Field): boolean =>
+  !!polygon && wholesFor(land_area).some(whole => !!whole.polygon && isWithin(polygon, whole.polygon))
 
 const keptIn = (fields: readonly Readonly<Partial<Field>>[], block: PortalBlock): KeptBlock => ({
   ...shortly(block),
@@ -118,7 +122,7 @@ export function* afterLastBlock(land: WrittenLand, choices: Choices): Generator<
   const { ids, leftOut } = land
   const began = new Date(land.began)
   const blocks = ownBlocks(registeredNow(ids))
-  const [joined, lost]: [FieldLeft[], LostField[]] = [[], []]
+  const [joined, less, lost]: [FieldLeft[], FieldLeft[], LostField[]] = [[], [], []]
 
   if (!choices.avoidSyncFields) yield* goOnFromWholes(blocks)
   yield* bringInLeased(blocks, choices, joined)
@@ -134,7 +138,11 @@ export function* afterLastBlock(land: WrittenLand, choices: Choices): Generator<
     }
   }
 
+  if (!choices.avoidSyncFields) yield* fieldsWithLess(blocks, began, less)
+
   if (joined.length) leftOut.joined = joined
+  if (less.length) leftOut.less = less
+  if ((less.length || lost.some(hasLess)) && hasOtherFirms()) leftOut.hasOtherFirms = true
   if (!lost.length) return
   leftOut.lost = lost
   // of these he is told on which blocks they lie now
@@ -142,5 +150,4 @@ export function* afterLastBlock(land: WrittenLand, choices: Choices): Generator<
   const kept = leftOut.kept?.filter(({ fields = [] }) => !fields.every(isTold))
   if (kept?.length) leftOut.kept = kept
   else delete leftOut.kept
-  if (lost.some(hasLess) && hasOtherFirms()) leftOut.hasOtherFirms = true
 }

@@ -52,12 +52,18 @@ export function* goOnFromEnded(blocks: OwnBlocks, since: Date): Generator<() => 
 
 /**
  * Whether nothing goes on yet from a field that has ended, though the registry has its land on other blocks now. What is on
- * its own block still he has given up, and who has made something of the land since has said what becomes of it.
+ * its own block still he has given up, and who has made something of the land since has said what becomes of it. What has
+ * `moved` to another block is on its own one no more, though that may have yet to be loaded.
  */
-function isWaiting({ _id, polygon, valid_to: end, land_area }: Readonly<Field>, blocks: OwnBlocks): boolean {
+function isWaiting(
+  { _id, polygon, valid_to: end, land_area }: Readonly<Field>,
+  blocks: OwnBlocks,
+  moved?: Land,
+): boolean {
   const there = polygon ? onBlocks(polygon, blocks) : []
   const [own] = there.filter(({ record }) => record.IDDPB === land_area!.IDDPB)
-  if (there.length === (own ? 1 : 0) || (own && isWithin(polygon!, own.polygon))) return false
+  const kept = own && freeLand(own.polygon, outlinesOf([{ polygon: moved }]))
+  if (there.length === (own ? 1 : 0) || (kept && isWithin(polygon!, kept))) return false
   return !Fields.findOne(ownedWhere({ previous_field_id: _id, valid_from: { $gte: end! } }))
 }
 
@@ -65,7 +71,7 @@ function isWaiting({ _id, polygon, valid_to: end, land_area }: Readonly<Field>, 
 export function waitingUnder(before: Land, outline: Land, registered: ReadonlySet<string>): Readonly<Field>[] {
   const gone = grownOver(before, outline, Fields.find(ownedWhere(ended)).frozen())
   const blocks: OwnBlocks = gone.length ? ownBlocks(registered) : new Map()
-  return gone.filter(field => isWaiting(field, blocks) && freeSince(field, field.valid_to!, blocks))
+  return gone.filter(field => isWaiting(field, blocks, outline) && freeSince(field, field.valid_to!, blocks))
 }
 
 /** When an ended field's land is on the blocks of today, whose own fields don't reach there. */
@@ -186,7 +192,7 @@ function makeWay(land: Land, since: Date): void {
 }
 
 /** Fields whose blocks have given land away, which may be on another one that has yet to be loaded. */
-const givers = { ...ownLand, whole: { $ne: null } }
+export const givers = { ...ownLand, whole: { $ne: null } }
 
 /** Whether a block may have what a field has lost. */
 const mayHaveGot = (field: Readonly<Field>, { PLATNOSTOD }: LandArea = {}): boolean =>

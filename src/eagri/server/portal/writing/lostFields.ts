@@ -8,7 +8,7 @@ import { boxed, sharedHectares } from '../../../../fields/data/sharedLand.ts'
 import { overlapping } from '../../../../fields/data/validity.ts'
 import { ownedWhere } from '../../../../platform/data.ts'
 import { EagriLandAreas } from '../../../data/landBlocks.ts'
-import type { LostField, Mend } from '../../../data/portal/leftOut.ts'
+import type { FieldLeft, LostField, Mend } from '../../../data/portal/leftOut.ts'
 import { companiesOf, isEagriFilledIn } from '../../../data/portal/portalAccounts.ts'
 import {
   followsBlock,
@@ -19,6 +19,7 @@ import {
   tomorrow,
 } from '../../landBlocks/landUnder.ts'
 import { fieldShortly, hectaresOf } from './blockRecord.ts'
+import { givers } from './goingOn.ts'
 import { lastDayBefore, lastDayBeforeAll } from './lostBlocks.ts'
 import { hasLostLand, lostLands, lostUnder } from './lostLand.ts'
 import { outlinesOf } from './partOfBlock.ts'
@@ -53,13 +54,18 @@ export function* fieldsOfLostBlocks(blocks: OwnBlocks, lost: LostField[]): Gener
 
 const hectaresIn = ({ polygon }: LandOfBlock) => storedHectares(polygon)
 
-/** One whose hectares alone were written down lies somewhere in its block. */
-const outlineOf = ({ polygon, land_area }: Field): Land | undefined =>
-  polygon ?? (land_area?.IDDPB ? EagriLandAreas.findEagriLandAreaByIDDPB(land_area.IDDPB)?.polygon : undefined)
+/** One whose hectares alone were written down, or whose block the farmer has chosen since, lies somewhere in that. */
+function outlineOf(field: Field): Land | undefined {
+  const { polygon, land_area = {} } = field
+  const isSomewhere = !polygon || (isListed(field) && isLess(hectaresOf(land_area), polygon))
+  const block = isSomewhere && land_area.IDDPB ? EagriLandAreas.findEagriLandAreaByIDDPB(land_area.IDDPB) : undefined
+  return block?.polygon ?? polygon
+}
+
+const isLess = (hectares: number, land: Land) => hectares < storedHectares(land) * (1 - borneOut)
 
 /** Fields that were made in the list of a block have its outline, and fewer hectares: where they lie in it nobody has said. */
-const isListed = ({ polygon, size = 0 }: Readonly<Field>): boolean =>
-  !polygon || size < storedHectares(polygon) * (1 - borneOut)
+const isListed = ({ polygon, size = 0 }: Readonly<Field>): boolean => !polygon || isLess(size, polygon)
 
 /** Blocks that have less land than their fields together. */
 function crowdedBlocks(fields: readonly Readonly<Field>[], blocks: OwnBlocks): ReadonlySet<string> {
@@ -73,6 +79,15 @@ function crowdedBlocks(fields: readonly Readonly<Field>[], blocks: OwnBlocks): R
     return sumOf(there.map(({ size = 0 }) => size)) > most && sumOf(there.map(partOf)) > most
   })
   return new Set(crowded.map(([iddpb]) => iddpb))
+}
+
+/** Fields that have followed their blocks since then, and lost land that no other block of the farm has got. */
+export function* fieldsWithLess(blocks: OwnBlocks, since: Date, less: FieldLeft[]): Generator<() => void> {
+  const followed = { ...givers, last_update: { $gte: since }, ...overlapping(tomorrow()) }
+  for (const field of Fields.find(ownedWhere(followed), { sort: { name: 1 } }).fetch())
+    yield () => {
+      if (!landLost(field.whole!.polygon, blocks).isAllThere) less.push(fieldShortly(field))
+    }
 }
 
 interface About {

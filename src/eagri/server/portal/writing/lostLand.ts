@@ -1,6 +1,7 @@
 import { union } from '../../../../core/data/geometry/clip.ts'
 import type { Land } from '../../../../core/data/geometry/shapes.ts'
 import { freeLand } from '../../../../fields/data/countedTwice.ts'
+import { firstKnown } from '../../../../fields/data/endedFields.ts'
 import type { Field } from '../../../../fields/data/fields.ts'
 import { boxed, sharedLand } from '../../../../fields/data/sharedLand.ts'
 import { ownedWhere, same } from '../../../../platform/data.ts'
@@ -39,8 +40,12 @@ export function lostLands(): LostLand[] {
 }
 
 /** What of it has been under a field: the registry has changed its blocks since that was made. */
-export const lostUnder = ({ polygon, created }: Readonly<Field>, lands: readonly LostLand[]): readonly LostLand[] =>
-  polygon ? lands.filter(({ polygon: land, at }) => at > created && reaches(polygon, land)) : []
+export function lostUnder(field: Readonly<Field>, lands: readonly LostLand[]): readonly LostLand[] {
+  const { polygon } = field
+  const under = polygon ? lands.filter(land => reaches(polygon, land.polygon)) : []
+  const known = under.length ? firstKnown(field) : undefined
+  return under.filter(({ at }) => at > known!)
+}
 
 /** Whether no other block of the farm has got it. */
 export function hasLostLand(field: Readonly<Field>, blocks: OwnBlocks, lands: readonly LostLand[]): boolean {

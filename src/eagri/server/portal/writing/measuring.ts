@@ -43,6 +43,8 @@ function follow(field: Field, values: ReturnType<typeof partOf>): string | undef
   const isWaiting = !isLess && !!field.whole && same(field.land_area, values.land_area)
   Fields.update(field._id, { $set: { ...values, ...(!isWaiting && { whole, last_update: new Date() }) } })
   if (values.size > had) growOnMore(field, values)
+  // land that went to somebody else was there in past seasons, and is no matter of measuring
+  else if (values.size < had && !isLess) fieldCorrected({ field, size: values.size })
   return t('eagri.update.log.changedField')
 }
 
