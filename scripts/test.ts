@@ -60,7 +60,7 @@ const MOST_AGAIN = 4
  */
 async function journeys(): Promise<void> {
   if (!globSync('e2e/**/*.journey.ts', { cwd: root }).length) return
-  const first = await vitest('journeys', 'journeys', '--maxWorkers=100%')
+  const first = await vitest('journeys', 'journeys', '--maxWorkers=75%')
   // also those that a file tells after its last test, such as a page that never rests
   const faults = [...first.output.matchAll(/^✗ (e2e\/\S+\.journey\.ts)( > .*)?$/gm)]
   const files = [...new Set(faults.map(([, file]) => file!))]
