@@ -23,6 +23,8 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'unit',
+          // each file begins anew in a thread for half of what a process takes
+          pool: 'threads',
           include: ['src/**/*.test.ts', 'scripts/**/*.test.ts'],
           setupFiles: 'scripts/ownData.ts',
           testTimeout: 60_000,

@@ -1,4 +1,5 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { execFileSync } from 'node:child_process'
+import { expect, test } from 'vitest'
 import { writeDate } from '../../core/data/dates.ts'
 import { toLocalTime, toUtcTime } from './clock.ts'
 import { applyMask, fillGroups } from './masks.ts'
@@ -31,11 +32,12 @@ test.each([
   expect(toLocalTime(utc, instant)).toBe(shown)
   expect(toUtcTime(shown, instant)).toBe(utc)
 })
-afterEach(() => vi.unstubAllEnvs())
 test('a device that is set to another zone shows the hours of the farm', () => {
-  vi.stubEnv('TZ', 'America/New_York')
-  expect(new Date('2026-01-15T12:00:00Z').getHours()).toBe(7)
-  expect(toLocalTime('19:00', '2026-01-15T12:00:00Z')).toBe('20:00')
+  // the zone is that of a whole process
+  const shown = `import(${JSON.stringify(import.meta.resolve('./clock.ts'))}).then(({ toLocalTime }) =>
+    console.log(new Date('2026-01-15T12:00:00Z').getHours(), toLocalTime('19:00', '2026-01-15T12:00:00Z')))`
+  const env = { ...process.env, TZ: 'America/New_York' }
+  expect(execFileSync(process.execPath, ['-e', shown], { env, encoding: 'utf8' })).toBe('7 20:00\n')
 })
 test.each(['99:99', '24:00', '8:00', '12:60', ''])('"%s" is no time', text =>
   expect(toUtcTime(text, new Date())).toBeUndefined(),
