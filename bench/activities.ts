@@ -113,6 +113,12 @@ const pageByHand = (where: string) => {
   )
   return () => rows.all().map(documentOf)
 }
+// told by which index, as the database could take another that sorts all works of the farm for each page
+const inOrder = byHand.prepare(
+  `SELECT id, doc FROM "Kelmora.Activities" INDEXED BY "Kelmora.Activities: company_id,from_date,to_date"
+  WHERE ${at('company_id')} = '${companyId}' AND ${alive} ${newestFirst}`,
+)
+compare('the newest works', page({}), () => inOrder.all().map(documentOf))
 compare('the first page of a season', page(season), pageByHand(inSeason))
 compare(
   'the first page of its spraying',

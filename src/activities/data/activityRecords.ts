@@ -32,12 +32,12 @@ export const asked = (userId: Person, ...conditions: Parameters<typeof all>): Se
  */
 export const Activities = collection('Kelmora.Activities', ActivitySchema, {
   indexes: [
-    // of two that would do, the database takes the one that was made first
+    // lists show the newest first: with the whole order in an index, the database doesn't take another and sort all works
     'company_id,activity_type,from_date',
     'user_id,activity_type,from_date',
-    'company_id,from_date',
-    'user_id,from_date',
-    'machine_id,from_date',
+    'company_id,from_date,to_date',
+    'user_id,from_date,to_date',
+    'machine_id,from_date,to_date',
     'activity_data.item_move_id',
     'refueling_id',
     'machine_id,to_date',
