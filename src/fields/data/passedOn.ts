@@ -1,18 +1,27 @@
 // What becomes of a field's crops, groups and strips when parts or a larger field take its place. Only the server
 // divides land, so the geometry that this brings along stays out of the browser.
 import type { MultiPolygon, Polygon } from 'geojson'
+import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { addDays, dayOf } from '../../core/data/dates.ts'
 import { effortOf } from '../../core/data/geometry/clip.ts'
 import { oturf } from '../../core/data/geometry/index.ts'
 import { linesOf } from '../../core/data/geometry/shapes.ts'
 import { Failure, owned, ownedWhere } from '../../platform/data.ts'
+import { shareLeft } from '../../reports/data/enteredCrops.ts'
 import { FieldBuffers } from './buffers.ts'
 import { type FieldCrop, FieldCrops } from './cropRecords.ts'
 import { countsFrom, harvestYear } from './cropReports.ts'
 import { partsOfCrops } from './cropsBeside.ts'
 import { Fields } from './fieldRecords.ts'
-import { type FieldsGroup, FieldsGroups, membersEver, membersOn, withOutlines } from './groupRecords.ts'
-import { grownByGroup } from './grownCrops.ts'
+import {
+  type FieldsGroup,
+  FieldsGroups,
+  membersEver,
+  membersOn,
+  withOutlines,
+  withoutOutlines,
+} from './groupRecords.ts'
+import { cropsOnFields, grownByGroup } from './grownCrops.ts'
 import { beginningOf } from './passedOnCrops.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 import {
@@ -73,15 +82,37 @@ const onNewLand = (crop: FieldCrop, at: Date) =>
     ? { valid_from: crop.valid_from }
     : { valid_from: at, show_first_year_in_report: countsFrom(crop) <= at }
 
+/**
+ * The crop with the hectares that it had when its field was divided or joined: one that was entered for all of the field has
+ * left theirs to those on a part of it.
+ */
+function besideOthers(crop: FieldCrop, crops: readonly FieldCrop[], at: Date): FieldCrop {
+  const field = Fields.findOne(owned(crop.land_area_id ?? []))
+  if (!field?.size) return crop
+  const groups = FieldsGroups.find(
+    ownedWhere({ archived: null, 'land_areas.land_area_id': field._id }),
+    withoutOutlines,
+  )
+  const byGroups = { archived: null, parent_id: null, land_areas_group_id: { $in: groups.map(({ _id }) => _id) } }
+  const own = crops.filter(other => other.land_area_id === field._id && !other.parent_id)
+  const ofYear = [...own, ...FieldCrops.find(byGroups).fetch()].filter(
+    other => !isDone(other, instantAt(yearOf(at), 1)),
+  )
+  const share = shareLeft(crop, cropsOnFields(ofYear, new Map([[field._id, field]]), dayOf(at)), field)
+  return share < 1 ? { ...crop, covered_area: Math.min(crop.covered_area ?? Infinity, field.size * share) } : crop
+}
+
 hangsOnField({
   collection: FieldCrops,
   by: 'land_area_id',
-  divided(crop, division, crops) {
+  divided(entered, division, crops) {
     const { at, field } = division
     const goesOn = (each: FieldCrop) => !each.parent_id && !isDone(each, at)
-    if (!goesOn(crop)) return
+    if (!goesOn(entered)) return
+    const goingOn = crops.filter(goesOn).map(each => besideOthers(each, crops, at))
+    const crop = goingOn.find(({ _id }) => _id === entered._id)!
     const since = onNewLand(crop, at)
-    const own = partsOfCrops(crops.filter(goesOn), division).get(crop._id)
+    const own = partsOfCrops(goingOn, division).get(crop._id)
     if (own) growToo(crop, { land_area_id: own._id, covered_area: undefined, ...since })
     else {
       const parts = onParts([{ land_area_id: field._id, covered_area: crop.covered_area }], division)
@@ -90,8 +121,9 @@ hangsOnField({
     }
     leave(crop, at)
   },
-  merged(crop, { fields, made, at }) {
-    if (crop.parent_id || isDone(crop, at)) return
+  merged(entered, { fields, made, at }, crops) {
+    if (entered.parent_id || isDone(entered, at)) return
+    const crop = besideOthers(entered, crops, at)
     const hectares = crop.covered_area ?? fields.find(field => field._id === crop.land_area_id)?.size
     const since = onNewLand(crop, at)
     const there = { land_area_id: made._id, crop_id: crop.crop_id, archived: null, parent_id: null }
@@ -246,6 +278,13 @@ function setMembers(group: FieldsGroup, at: Date, changed: (members: Member[]) =
   })
 }
 
+/** The parts of a field were measured by themselves, and what differs by that alone is the same land. */
+function asMeasuredBefore(member: Member, before: readonly Member[]): Member {
+  const { covered_area } = before.find(({ land_area_id }) => land_area_id === member.land_area_id) ?? {}
+  const isSame = covered_area && member.covered_area && !mayBeOtherLand(covered_area, member.covered_area)
+  return isSame ? { ...member, covered_area } : member
+}
+
 hangsOnField({
   collection: FieldsGroups,
   by: 'land_areas.land_area_id',
@@ -259,9 +298,11 @@ hangsOnField({
   },
   returned(group, what) {
     takeSeasonsBack(group, what)
-    const before = membersOn(group, new Date(what.at.getTime() - 1)).map(member => member.land_area_id)
-    const had = what.wholes.filter(({ _id }) => before.includes(_id))
-    setMembers(group, what.at, members => onReturned(members, what, had.length ? had : what.wholes))
+    const before = membersOn(group, new Date(what.at.getTime() - 1))
+    const had = what.wholes.filter(({ _id }) => before.some(member => member.land_area_id === _id))
+    setMembers(group, what.at, members =>
+      onReturned(members, what, had.length ? had : what.wholes).map(member => asMeasuredBefore(member, before)),
+    )
   },
   corrected(group, correction) {
     const right = <M extends Member>(members: readonly M[]) =>

@@ -1,8 +1,7 @@
 import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { currentCaller, ownedWhere } from '../../platform/data.ts'
-import { shareBeside } from '../../reports/data/cropEnds.ts'
-import { asEntered } from '../../reports/data/enteredCrops.ts'
+import { shareLeft } from '../../reports/data/enteredCrops.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
 import { countsInReport } from '../data/cropReports.ts'
 import type { CropCoverage, CropsCoverages } from '../data/fieldCrops.ts'
@@ -43,15 +42,13 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
       .map(field => [field._id, field]),
   )
   const entered = FieldCrops.find(ownedWhere({ ...alive, parent_id: null, ...overlapping(from, to) })).frozen()
-  const counted = cropsOnFields(entered, fields, dayOf(to)).filter(
+  const grownThen = cropsOnFields(entered, fields, dayOf(to)).filter(
     // one that was passed on goes on growing, and its harvest may be next year's
     crop =>
       countsInReport(crop, from, to) && (!crop.passed_on || countsInReport({ ...crop, valid_to: null }, from, to)),
   )
-  const crops = onLandOfHarvest(counted, fields, year, to).map(crop => ({
-    ...crop,
-    valid_from: begunOn(crop, counted, fields),
-  }))
+  const counted = grownThen.map(crop => ({ ...crop, valid_from: begunOn(crop, grownThen, fields) }))
+  const crops = onLandOfHarvest(counted, fields, year, to)
 
   const coverages = new Map<string, Pick<CropCoverage, 'crop_id' | 'crop_name'> & { land: Map<string, Grown> }>()
   const grown = new Map<string, Grown>()
@@ -60,7 +57,8 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
     const field = fields.get(crop.land_area_id)
     if (!field) continue
     const whole = hectaresOn(field, dayOfHarvest(crop, field, year)) ?? 0
-    const room = whole * shareLeft(crop, crops, field, whole)
+    const onField = counted.filter(other => other.land_area_id === field._id)
+    const room = whole * shareLeft(crop, onField, field, whole)
     // the field may have been corrected since somebody said how much of it the crop has
     const size = whole ? Math.min(covered_area ?? room, room) : (covered_area ?? 0)
     const coverage = coverages.get(crop_id) ?? { crop_id, crop_name, land: new Map<string, Grown>() }
@@ -91,7 +89,16 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
 
 type CoveredField = Pick<
   Field,
-  '_id' | 'name' | 'size' | 'parcel' | 'can_update' | 'land_area' | 'previous_field_id' | 'valid_from' | 'valid_to'
+  | '_id'
+  | 'name'
+  | 'size'
+  | 'parcel'
+  | 'can_update'
+  | 'land_area'
+  | 'previous_field_id'
+  | 'joined_into'
+  | 'valid_from'
+  | 'valid_to'
 >
 type Known = ReadonlyMap<string, CoveredField>
 interface Grown {
@@ -100,22 +107,15 @@ interface Grown {
 }
 const hectaresOf = (land: readonly Grown[]) => land.reduce((sum, { size }) => sum + size, 0)
 
-/** Since when a crop has grown, maybe on what its field was a part of. */
+/** Since when a crop has grown, maybe on what its field was divided or joined from. */
 function begunOn(crop: CropOnField, crops: readonly CropOnField[], fields: Known): Date {
   const field = fields.get(crop.land_area_id)
   const isFormer = ({ passed_on, crop_id, land_area_id }: CropOnField) =>
-    !!passed_on && crop_id === crop.crop_id && land_area_id === field?.previous_field_id
+    !!passed_on &&
+    crop_id === crop.crop_id &&
+    (land_area_id === field?.previous_field_id || fields.get(land_area_id)?.joined_into === crop.land_area_id)
   const former = field && crop.valid_from <= field.valid_from && crops.find(isFormer)
   return former ? begunOn(former, crops, fields) : crop.valid_from
-}
-
-/** How much of its field a crop can have beside those that were entered for a part of that. */
-function shareLeft(crop: CropOnField, crops: readonly CropOnField[], field: CoveredField, whole: number): number {
-  const { isOnWhole, ...main } = asEntered(crop, field)
-  if (!isOnWhole) return 1
-  const here = crops.filter(other => other.land_area_id === field._id).map(other => asEntered(other, field, whole))
-  const onParts = here.filter(other => !other.isOnWhole)
-  return shareBeside({ ...main, share: 1 }, onParts)
 }
 
 /** The day whose hectares count for a crop. Many are entered for the whole year and leave the field in summer. */
@@ -138,11 +138,13 @@ function onLandOfHarvest(crops: readonly CropOnField[], fields: Known, year: num
     const hectares = parts.reduce((sum, { size = 0 }) => sum + size, 0)
     if (mayBeOtherLand(former.size ?? 0, hectares)) before.set(_id, former._id)
   }
-  const reshaped = new Set(before.values())
+  /** Not so what was deleted from the new land: that was never there. */
+  const grewOn = ({ crop_id, land_area_id }: CropOnField) =>
+    crops.some(next => next.crop_id === crop_id && before.get(next.land_area_id) === land_area_id)
   const grewBefore = ({ crop_id, land_area_id }: CropOnField) =>
     crops.some(crop => crop.passed_on && crop.crop_id === crop_id && crop.land_area_id === before.get(land_area_id))
   return crops.filter(crop => {
-    if (crop.passed_on && crop.valid_to! <= to) return reshaped.has(crop.land_area_id)
+    if (crop.passed_on && crop.valid_to! <= to) return grewOn(crop)
     const field = fields.get(crop.land_area_id)
     return !(field && crop.valid_from <= field.valid_from && grewBefore(crop))
   })

@@ -480,6 +480,22 @@ test('a crop on a part of its field has as much of it again when a division is t
   expect(await seasonOf(farm, 2027)).toEqual(before)
 })
 
+test('a group has the same half of a field again when a division is taken back', async () => {
+  const farm = await farmOf('pulka', overWinter)
+  const land_areas = [{ land_area_id: farm.field, covered_area: size / 2 }]
+  await farm.jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Hon', land_areas })
+  const had = () => FieldsGroups.findOne({ user_id: farm.jana.userId })!.land_areas.map(member => member.covered_area)
+  const before = had()
+  await divide(farm, farm.field, [15, 15.005], [15.005, 15.01])
+  const part = Fields.findOne({ previous_field_id: farm.field })!
+  await divide(farm, part._id, [15, 15.0025], [15.0025, 15.005])
+  for (const { _id } of Fields.find({ previous_field_id: part._id }).fetch())
+    await farm.jana.call('Orvana_Fields_ArchiveField', { _id })
+  await farm.jana.call('Orvana_Fields_UpdateFieldValidity', { _id: part._id, valid_from: part.valid_from })
+  await takeBack(farm)
+  expect(had()).toEqual(before)
+})
+
 /** Rye on three fifths of the field and rape beside it, as after two fields were joined; wheat and barley in the year after. */
 async function sideBySide(name: string) {
   const farm = await farmOf(name, overWinter)

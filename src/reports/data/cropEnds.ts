@@ -236,7 +236,9 @@ function isTakenGreen(crop: Entered, onField: readonly Entered[], day: Day): boo
   const year = yearIn(ripeFrom(crop))
   const until = earliest([crop.end, next?.sown])
   if (until && until < ripeIn(year, crop)) return day >= `${year}-04-01`
-  return day >= `${year}-06-01` && onField.some(other => isUnder(other, crop) && !areBeside(crop, other))
+  // by autumn what is mown there is the clover alone, which some enter only for the next year
+  const hasLeft = reapedInSummer.has(crop.cropId) && day >= `${year}-09-01`
+  return day >= `${year}-06-01` && !hasLeft && onField.some(other => isUnder(other, crop) && !areBeside(crop, other))
 }
 
 /**

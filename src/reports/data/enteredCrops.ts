@@ -4,7 +4,7 @@ import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { hectaresOn } from '../../fields/data/pastLand.ts'
 import { MEASURED } from '../../fields/data/sizeChange.ts'
-import type { Entered } from './cropEnds.ts'
+import { type Entered, shareBeside } from './cropEnds.ts'
 import { isGrassland } from './harvests.ts'
 
 /** Clover and grass, by one crop of each, and what is mown like them: they grow on after each cut. */
@@ -41,4 +41,17 @@ export function asEntered(
       !covered_area ||
       [valid_from, valid_to ?? new Date()].some(day => covered_area >= MEASURED * (hectaresOn(field, day) ?? 0)),
   }
+}
+
+/** How much of its field a crop can have beside those that were entered for a part of that. */
+export function shareLeft(
+  crop: Readonly<FieldCrop>,
+  onField: readonly Readonly<FieldCrop>[],
+  field: Parameters<typeof asEntered>[1],
+  size = field.size,
+): number {
+  const { isOnWhole, ...main } = asEntered(crop, field)
+  if (!isOnWhole) return 1
+  const onParts = onField.map(other => asEntered(other, field, size)).filter(other => !other.isOnWhole)
+  return shareBeside({ ...main, share: 1 }, onParts)
 }

@@ -1,9 +1,9 @@
 import { dayOf, type Day, localInstant } from '../../core/data/dates.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
-import { harvestYear } from '../../fields/data/cropReports.ts'
+import { countsFrom, harvestYear } from '../../fields/data/cropReports.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { FieldsGroups, membersEver, withoutOutlines } from '../../fields/data/groupRecords.ts'
-import { laterOf, type Lineage } from '../../fields/data/lineage.ts'
+import { laterOf, type Lineage, type PassedLand } from '../../fields/data/lineage.ts'
 import { grownByGroup } from '../../fields/data/grownCrops.ts'
 import { overlapping } from '../../fields/data/validity.ts'
 import { ownedWhere } from '../../platform/data.ts'
@@ -14,15 +14,18 @@ import {
   lastDayOf,
   ownHarvests,
   reapedFrom,
+  ripeFrom,
   shareBeside,
   TRACE,
   type Reaping,
   untilHarvest,
+  wholeOf,
 } from '../data/cropEnds.ts'
 import { asEntered, type EnteredOnField } from '../data/enteredCrops.ts'
 import { aYearBefore, daysAfter, falls, harvestsOf, isGrassland, latest, yearIn } from '../data/harvests.ts'
 import type { Growing } from '../data/activitiesUnderCrops.ts'
 import type { Works } from './bookActivities.ts'
+import { isSome } from './listedLand.ts'
 
 /** A crop on a field with its times: sown and harvested on later or earlier fields too, where it grew on. */
 interface Grown extends Growing, EnteredOnField {
@@ -56,9 +59,11 @@ export function cropsOn(
   for (const { _id } of [...lineage.fields].reverse()) {
     const here = crops.get(_id)!
     for (const { to } of lineage.became(_id)) for (const crop of here) goOn(crop, crops.get(to._id)!)
-    // a plan that was given up since is none any more
-    const kept = here.filter(crop => !crop.isPlan || crop.next.size)
-    if (kept.length < here.length) crops.set(_id, kept)
+    const isGone = (crop: Grown) => !crop.next.size && (crop.isPlan || wasDeleted(crop, here, lineage, works))
+    crops.set(
+      _id,
+      here.flatMap(crop => (isGone(crop) ? (formerSeasons(crop) ?? []) : [crop])),
+    )
   }
 
   standUntilHarvest(lineage, crops, works)
@@ -77,6 +82,22 @@ export function cropsOn(
     }
   }
   return crops
+}
+
+/** Who deletes a crop from all that its field became says that it never was there, unless it was harvested before. */
+const wasDeleted = (crop: Grown, onField: readonly Grown[], { became }: Lineage, works: Works): boolean =>
+  !!crop.crop.passed_on &&
+  became(crop.field._id).length > 0 &&
+  !ownHarvests(crop, onField, works.harvestsOn(crop.field._id)).some(({ to_date }) => dayOf(to_date) >= ripeFrom(crop))
+
+/** What stood for years has been there in those before, whatever became of it in its last. A plan has none. */
+function formerSeasons(crop: Grown): Grown | undefined {
+  const { valid_to } = crop.crop
+  if (crop.isPlan || !valid_to) return undefined
+  const year = harvestYear(crop.crop, valid_to) - 1
+  const before = localInstant(`${year}-12-31`, '23:59:59.999')
+  if (countsFrom({ ...crop.crop, valid_to: null }) > before) return undefined
+  return { ...crop, crop: { ...crop.crop, valid_to: before, passed_on: false }, end: dayOf(before) }
 }
 
 /** Whether what stood beside a crop has on a part of the field as much more land as the crop had. */
@@ -138,6 +159,9 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
     pasts.set(field._id, { grown, reaped: new Set([...earlier, ...reaped]) })
     // what grew on was sown on what the field was made of
     for (const crop of here) crop.sown = [crop.sown, ...crop.former.map(each => each.sown)].sort()[0]!
+    // hectares that a part of the land has brought along are no matter of measuring
+    for (const crop of here)
+      if (crop.former.length && crop.share < 1) crop.isOnWhole &&= !isSome(1 - shareFormerly(crop, madeOf))
     const onParts = here.filter(crop => !crop.isOnWhole)
     for (const crop of here) if (crop.isOnWhole) crop.share = shareBeside(crop, onParts)
     for (const crop of here) {
@@ -154,6 +178,13 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
     }
   }
 }
+
+/** How much of a field a crop has by what it had of the land that this was made of. */
+const shareFormerly = ({ former }: Grown, madeOf: readonly PassedLand[]) =>
+  madeOf.reduce((sum, { from, taken }) => {
+    const there = former.filter(({ field }) => field._id === from._id)
+    return sum + taken * Math.min(1, wholeOf(there.map(each => [each, each.share])))
+  }, 0)
 
 /** Until when a crop stood on a former field, its harvest on what that became tells. */
 const reapedSince = ({ reaped, field }: Grown) => reaped.filter(({ to_date }) => to_date >= field.valid_from)

@@ -3,7 +3,7 @@ import '../../accounts/server/index.ts'
 import '../../activities/server/index.ts'
 import '../../eagri/server/index.ts'
 import { dayOf } from '../../core/data/dates.ts'
-import { FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { type CropsCoverages, FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import '../../fields/server/index.ts'
@@ -204,6 +204,18 @@ async function sequence(code: string, year: number, more: object = {}) {
     .sort()
 }
 
+/** The same by the overview of the crops of a year. */
+async function overview(code: string, season: number) {
+  const { crops } = await jana.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', { season })
+  const here = Fields.find({ 'land_area.ZKOD': code }).map(field => field._id)
+  return crops
+    .flatMap(({ crop_name, land_areas }) => {
+      const land = land_areas.filter(({ _id }) => here.includes(_id))
+      return land.length ? `${crop_name} ${Math.round(land.reduce((sum, { size }) => sum + size, 0) * 100) / 100}` : []
+    })
+    .sort()
+}
+
 const measuredAnew = [
   { PARCELAVERZEOD: '2015-01-01', PARCELAVERZEDO: '2025-10-31', VYMERA: '10' },
   { PARCELAVERZEOD: '2025-11-01', VYMERA: '14' },
@@ -354,6 +366,89 @@ test.each<[what: string, one: Sown[], other: Sown[], manure: string, joined: str
   const joined = await arrange(what, [[what, 14]], at)
   expect((await fed(joined)).sort()).toEqual(fedThere)
   expect([await sequence(what, 2025), await sequence(what, 2026)]).toEqual(years)
+})
+
+test.each<[what: string, others: Sown[], joined: string, divided: string | undefined, told: string[]]>([
+  [
+    'a strip that had another crop',
+    [['maize', '2025-04-05', '2025-09-30']],
+    '2025-11-11',
+    undefined,
+    ['maize 0.4', 'wheat 10'],
+  ],
+  ['a strip that had none', [], '2025-05-20', undefined, ['bare 0.4', 'wheat 10']],
+  ['a strip that is one again', [], '2025-02-01', '2025-12-05', ['bare 0.4', 'wheat 10']],
+])('the crop of a field is not on %s', async (what, others, joined, divided, told) => {
+  const [field, strip] = [newField(`${what} A`, 10, what), newField(`${what} B`, 0.4, what)]
+  grow(field, 'wheat', '2024-10-01', '2025-12-31')
+  for (const crop of others) grow(strip, ...crop)
+  await arrange(what, [[what, 10.4]], joined)
+  const parts: [string, number][] = [
+    ['I', 10],
+    ['II', 0.4],
+  ]
+  if (divided) await arrange(what, parts, divided)
+  expect(await sequence(what, 2025)).toEqual(told)
+})
+
+test.each<[what: string, sizes: number[], at: string, told: string[], byGroup?: boolean]>([
+  ['joined in summer', [15], '2025-07-01', ['bare 5', 'maize 4', 'wheat 6']],
+  ['joined with a strip', [10.2], '2025-05-01', ['bare 0.2', 'maize 4', 'wheat 6']],
+  ['divided where they meet', [6, 4], '2025-09-10', ['maize 4', 'wheat 6']],
+  ['divided elsewhere', [9, 1], '2025-07-01', ['maize 0.4', 'maize 3.6', 'wheat 0.6', 'wheat 5.4']],
+  ['joined, of a group', [15], '2025-07-01', ['bare 5', 'maize 4', 'wheat 6'], true],
+  ['divided after one harvest, of a group', [6, 4], '2025-11-11', ['maize 4', 'wheat 6'], true],
+])('a crop leaves their land to those on a part of its field: %s', async (what, sizes, at, told, byGroup) => {
+  const field = newField(what)
+  const beside = sizes.reduce((sum, size) => sum + size, 0) - 10
+  if (beside) newField(`${what} B`, beside, what)
+  const created = new Date('2025-03-01')
+  grow(field, 'wheat', '2024-10-01', '2025-08-10', { created })
+  if (byGroup) {
+    const land_areas = [{ land_area_id: field, covered_area: 4 }]
+    await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: what, land_areas })
+    const land_areas_group_id = FieldsGroups.findOne({ name: what })!._id
+    grow('', 'maize', '2025-04-05', '2025-12-31', { land_area_id: undefined, land_areas_group_id, created })
+  } else grow(field, 'maize', '2025-04-05', '2025-12-31', { covered_area: 4 })
+  const listed = sizes.map((size, i): [string, number] => [`${what} ${i}`, size])
+  await arrange(what, listed, at)
+  expect(await sequence(what, 2025)).toEqual(told)
+  expect(await overview(what, 2025)).toEqual(['maize 4', 'wheat 6'])
+})
+
+const deleted = async (parts: string[]) => {
+  for (const land_area_id of parts) {
+    const { _id } = FieldCrops.findOne({ land_area_id, archived: null })!
+    await jana.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id })
+  }
+}
+
+test.each<[what: string, crop: Sown, small: number, at: string, before: string, told: string[]]>([
+  ['was never there', ['wheat', '2024-10-01', '2025-12-31'], 4, '2025-05-01', 'bare 10', ['bare 4', 'bare 6']],
+  ['was not on less land', ['wheat', '2024-10-01', '2025-12-31'], 3, '2025-11-11', 'bare 10', ['bare 3', 'bare 6']],
+  ['was not sown there', ['wheat', '2025-10-01', '2026-08-10'], 4, '2025-11-11', 'bare 10', ['bare 4', 'bare 6']],
+  ['was there in the years before', ['clover', '2023-04-01'], 4, '2025-05-01', 'clover 10', ['bare 4', 'bare 6']],
+])('a crop that is deleted from all parts of its field %s', async (what, crop, small, at, before, told) => {
+  grow(newField(what), ...crop)
+  const listed: [string, number][] = [
+    ['I', 6],
+    ['II', small],
+  ]
+  await deleted(await arrange(what, listed, at))
+  expect([await sequence(what, 2024), await sequence(what, 2025)]).toEqual([[before], told])
+  expect(await overview(what, 2025)).toEqual([])
+})
+
+test('a crop that is deleted from all parts of its field stays there if it was harvested before', async () => {
+  const field = newField('Sklizené')
+  grow(field, 'wheat', '2024-10-01', '2025-12-31')
+  reap({ [field]: 10 }, '2025-08-01')
+  const listed: [string, number][] = [
+    ['I', 6],
+    ['II', 4],
+  ]
+  await deleted(await arrange('Sklizené', listed, '2025-09-10'))
+  expect(await sequence('Sklizené', 2025)).toEqual(['wheat 10'])
 })
 
 test('two fields redrawn as two others pass on what grows and was done there', async () => {

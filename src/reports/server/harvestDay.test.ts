@@ -268,6 +268,19 @@ test.each<[type: string, day: string, barleyReaped: string | undefined, crop: Cr
   expect({ paying: await payersOf(id), form: await inForm(field, day, type) }).toEqual({ paying: [crop], form: crop })
 })
 
+test.each<[type: string, day: string, reaped: string | undefined, crop: Crop]>([
+  ['cutting', '2025-06-25', undefined, 'barley'],
+  ['cutting', '2025-09-20', undefined, 'clover'],
+  ['cutting', '2025-10-15', '2025-07-28', 'clover'],
+])('clover under barley that is entered only from New Year: %s on %s', async (type, day, reaped, crop) => {
+  const field = newField(`Podsev od ledna ${day}`)
+  grow(field, 'barley', '2025-03-20', '2025-12-31')
+  grow(field, 'clover', '2026-01-01', '2026-12-31')
+  if (reaped) reap({ [field]: 10 }, reaped, 'barley')
+  const id = work(type, { [field]: 10 }, day)
+  expect({ paying: await payersOf(id), form: await inForm(field, day, type) }).toEqual({ paying: [crop], form: crop })
+})
+
 const beside: Sown[] = [
   ['rye', '2024-09-25', '2025-05-31', { covered_area: 9 }],
   ['grass', '2020-04-01', '2026-12-31', { covered_area: 1 }],

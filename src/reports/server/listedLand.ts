@@ -1,6 +1,7 @@
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { Lineage, PassedLand } from '../../fields/data/lineage.ts'
 import { type Growing, landOfCrop } from '../data/activitiesUnderCrops.ts'
+import { wholeOf } from '../data/cropEnds.ts'
 
 /** Of a list of crops: how much of its field each row tells of, 1 being all of it. */
 export interface ListedLand {
@@ -31,12 +32,23 @@ export function listedLand(
     )
   }
 
-  /** How much of each field has had a crop, the earlier fields first. */
-  const grown = new Map<string, number>()
+  const listedOn = (fieldId: string) => (listed.has(fieldId) ? cropsOn(fieldId) : [])
+  /** How much of each field has had no crop, the earlier fields first. */
+  const bare = new Map<string, number>()
+  /** The same of what a field passed on: crops that grew on leave the rest of it to the parts that were not theirs. */
+  function barePart({ from, to, given }: PassedLand): number {
+    const goingOn = listedOn(from._id).filter(({ next }) => next.size)
+    const land = goingOn.flatMap(crop =>
+      landOfCrop(crop, became(from._id)).map(([passed, part]): [PassedLand, number] => [passed, crop.share * part]),
+    )
+    const there = land.filter(([passed]) => passed.to === to)
+    const left = Math.max(0, given - wholeOf(there))
+    return left && (bare.get(from._id)! * left) / given / Math.max(left, 1 - wholeOf(land))
+  }
   for (const { _id } of known) {
-    const before = madeOf(_id).reduce((sum, { from, taken }) => sum + taken * grown.get(from._id)!, 0)
-    const here = listed.has(_id) ? cropsOn(_id).reduce((sum, { share }) => sum + share, 0) : 0
-    grown.set(_id, Math.min(1, Math.max(before, here)))
+    const before = madeOf(_id).map((passed): [PassedLand, number] => [passed, passed.taken * barePart(passed)])
+    const here = 1 - listedOn(_id).reduce((sum, { share }) => sum + share, 0)
+    bare.set(_id, Math.max(0, before.length ? Math.min(here, wholeOf(before)) : here))
   }
   return {
     grownOn(growing) {
@@ -45,7 +57,7 @@ export function listedLand(
     },
     bareOn(id) {
       const land = became(id).map((passed): [PassedLand, number] => [passed, passed.given])
-      return (1 - grown.get(id)!) * kept(id, land, () => true)
+      return bare.get(id)! * kept(id, land, () => true)
     },
   }
 }
