@@ -474,6 +474,30 @@ test('goods that are received without a signal are counted once, though the page
   await expect.poll(() => tonnes(next)).toBeCloseTo(before + 5, 2)
 })
 
+test('a delivery that is corrected twice without a signal is as it was typed last', async () => {
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/sklady/', width: 390 })
+  await page.getByRole('link', { name: 'Močovina 46', exact: true }).click()
+  const delivery = page.getByRole('listitem').filter({ hasText: 'Nákup' }).first()
+  const amount = page.getByRole('textbox', { name: 'Množství' })
+  await delivery.waitFor()
+  line.cut()
+  for (const [typed, stood] of [['17'], ['18', '17']] as const) {
+    await delivery.click({ position: { x: 60, y: 20 } })
+    if (stood) await expect.poll(() => amount.inputValue()).toBe(stood)
+    await amount.fill(typed)
+    await press(page, 'Uložit')
+    await press(page, 'Odeslat později')
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+  }
+  await page.getByText('1 práce čeká na signál').waitFor()
+  await delivery.getByText('čeká na signál').waitFor()
+  await picture(page, 'delivery-corrected-without-signal')
+  line.mend()
+  await delivery.getByText('18,00').waitFor()
+  expect(await page.getByText('se neuložila').count()).toBe(0)
+})
+
 test('whoever leaves a sowing to itself is told that its crop is still to be written down', async () => {
   const line = await openLine(farm)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })

@@ -48,6 +48,7 @@ test.each([
     '05-02 22:00–05-03 05:00',
   ],
   ['its hours, and then that it began before midnight', 'from 01:00, to 06:00, from 05-03 22:00', '05-03 22:00–06:00'],
+  ['its hours, and then that it was the evening before', 'from 08:00, to 12:00, from 05-03 20:30', '05-03 20:30–00:30'],
   ['its end, and then that it began two days before', 'to 05-03 16:00, from 05-01 07:00', '05-01 07:00–05-03 16:00'],
   ['only that it was yesterday, and its length', 'from 05-03 15:00, 5h', '05-03 07:00–05-03 12:00'],
   ['its length, and only that it was yesterday', '5h, from 05-03 10:00', '05-03 07:00–05-03 12:00'],
@@ -106,6 +107,7 @@ test.each([
   ['a night', 'tilling', '22:00–05-05 02:00', 'to 05-05 23:00', '22:00–23:00'],
   ['a night, which went on until morning', 'tilling', '22:00–05-05 02:00', 'to 05-05 06:00', '22:00–05-05 06:00'],
   ['a night, which began before midnight', 'tilling', '00:30–05:00', 'from 05-03 23:30', '05-03 23:30–05:00'],
+  ['a morning, which was an evening', 'tilling', '08:00–12:00', 'from 05-03 20:30', '05-03 20:30–00:30'],
   ['two days', 'tilling', '08:00–05-05 17:00', 'to 05-05 18:00', '08:00–05-05 18:00'],
   ['a day on a pasture', 'pasturing', '07:00–14:00', 'to 15:00, from 05-02 07:00', '05-02 07:00–05-02 15:00'],
   [

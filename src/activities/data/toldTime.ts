@@ -2,7 +2,7 @@ import { addDays, type Day, dayOf, daysBetween, localInstant, startOfDay } from 
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { endsAhead, timesOfFinished } from './finishing.ts'
 import { MORNING, usualEnd } from './usualStart.ts'
-import { endAfter, endWorked, isOfShifts, isWithHerd, minutesBetween, toMinute } from './workTime.ts'
+import { endAfter, endWorked, isOfShifts, isOneNight, isWithHerd, minutesBetween, toMinute } from './workTime.ts'
 
 // How the times of a work follow from what somebody tells of them, in whichever order:
 // 1. Beginning, end and length stay as he has told them; where he tells all three, the beginning and the newer of the others.
@@ -97,7 +97,7 @@ interface Facts {
   end?: Date | null
   minutes?: number
 }
-const factsOf = ({ facts }: Pick<ToldTime, 'facts'>) => Object.fromEntries(facts) as Facts
+export const factsOf = ({ facts }: Pick<ToldTime, 'facts'>) => Object.fromEntries(facts) as Facts
 
 /** The same on another day. */
 export const toldDaysLater = (told: ToldTime, days: number): ToldTime => {
@@ -199,8 +199,9 @@ function endOfBegun(begin: Date, shown: Shown): Date {
   if ((isLong || (isStay && Number(there) === Number(to_date))) && begin <= there) return there
   // nobody works for days on end: he is about to tell the end too
   if (isLong && !isStay) return to_date
-  const hour = [addDays(there, -1), there, to_date].find(date => isShift(begin, date))
-  return hour ?? endAfter(begin, minutesBetween(from_date, to_date))
+  const hour = [addDays(there, -1), there].find(date => isShift(begin, date))
+  const isEndLeft = isStay ? isShift(begin, to_date) : isOneNight(begin, to_date)
+  return hour ?? (isEndLeft ? to_date : endAfter(begin, minutesBetween(from_date, to_date)))
 }
 
 /** Before that nobody has begun the new day, nor plans it: what he writes down was yesterday. */

@@ -115,6 +115,9 @@ export const isOfShifts = ({ shifts, from_date, to_date }: Times & Pick<Worked, 
 /** The last day of a work. What goes on after midnight belongs to the evening on which it was begun. */
 export const endDayOf = (shift: Times): Day => dayOf(isOfShifts(shift) ? shift.from_date : shift.to_date)
 
+/** What was begun in the evening may have gone on until morning, though not until noon. */
+export const isOneNight = (from: Date, to: Date): boolean => from < to && to.getTime() - from.getTime() <= LONGEST_NIGHT
+
 /**
  * When a work ends that turns out to have begun at another time; nothing where its end stays. What was done on one day was
  * done on the other, and nothing ends before it begins; else only the beginning was wrong.
@@ -124,7 +127,7 @@ export function movedEnd(work: Times & Pick<Worked, 'shifts'>, begin: Date): Dat
   const length = minutesBetween(from_date, to_date)
   // of a merged one only the first shift can have begun later; the others would lose their hours
   const firstEnd = shiftsOf(work).reduce((one, other) => (other.from_date < one.from_date ? other : one)).to_date
-  const isSameNight = begin < firstEnd && firstEnd.getTime() - begin.getTime() <= LONGEST_NIGHT
+  const isSameNight = isOneNight(begin, firstEnd)
   const isCut = begin > from_date && begin < firstEnd
   const isMoved = isOfShifts(work) && !isCut && !isSameNight && dayOf(begin) !== dayOf(from_date)
   const moves = isMoved || begin > to_date
@@ -136,7 +139,7 @@ export function movedBegin(work: Times & Pick<Worked, 'shifts'>, end: Date): Dat
   const { from_date, to_date } = work
   const length = minutesBetween(from_date, to_date)
   const lastBegin = shiftsOf(work).reduce((one, other) => (other.to_date > one.to_date ? other : one)).from_date
-  const isSameNight = end > lastBegin && end.getTime() - lastBegin.getTime() <= LONGEST_NIGHT
+  const isSameNight = isOneNight(lastBegin, end)
   const isCut = end > lastBegin && end < to_date
   const isMoved = isOfShifts(work) && !isCut && !isSameNight && dayOf(end) !== dayOf(to_date)
   const moves = isMoved || end < from_date

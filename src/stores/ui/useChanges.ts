@@ -1,4 +1,4 @@
-import { failureText } from '../../platform/browser.ts'
+import { failureText, waitingChanges } from '../../platform/browser.ts'
 import { type ChangedMeanwhile, type Failure, t } from '../../platform/data.ts'
 import { $dialog } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
@@ -33,6 +33,13 @@ export async function told(change: Promise<unknown>, done: string): Promise<bool
     return false
   }
 }
+
+/** What was changed by this method and still waits for a signal is a part of the record for whoever changes it once more. */
+export const withWaiting = <R extends { _id: string }>({ name }: { name: string }, record: R): R =>
+  waitingChanges().reduce((known, { method, params }) => {
+    const { _id, before: _, ...values } = (params[0] ?? {}) as Partial<R> & { before?: Values }
+    return method === name && _id === record._id ? { ...known, ...values } : known
+  }, record)
 
 /**
  * For the form of a record: of a stored one only the changed fields go out, with what they were when the form was opened.

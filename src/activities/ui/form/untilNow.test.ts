@@ -53,6 +53,24 @@ test.each([
 })
 
 test.each([
+  ['its beginning', 'begin', '08:00', ['08:00', '15:00']],
+  ['its beginning, which is still to come', 'begin', '16:00', undefined],
+  ['an end that leaves it without a length', 'end', '05:30', undefined],
+] as const)('of a work of which somebody has told %s the one tap takes nothing back', async (_, name, time, times) => {
+  const now = { from_date: at('15:00'), to_date: at('15:00') }
+  Object.assign(editedActivity(), { activity_type: 'tilling', ...now, done: true, driver_id: 'petr' })
+  const { offered, endNow, tell } = scope.run(() => useUntilNow(() => true, vi.fn()))!
+  tell(name, at(time))
+  await settled()
+  expect(offered.value).toEqual(times && at(times[0]))
+  if (!offered.value) return
+  endNow(offered.value)
+  editedActivity().driver_id = 'jana'
+  await settled()
+  expect(editedActivity()).toMatchObject({ from_date: at(times![0]), to_date: at(times![1]) })
+})
+
+test.each([
   ['begins where the driver ended his last work', ['petr'], undefined, '14:00'],
   ['begins in the morning again for another one', ['petr', 'jana'], undefined, '07:00'],
   ['stays for whoever was busy all the time', ['tomas'], undefined, '07:00'],

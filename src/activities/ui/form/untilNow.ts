@@ -3,7 +3,7 @@ import { toDate } from '../../../core/data/dates.ts'
 import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
 import { stateOf, userId } from '../../../platform/browser.ts'
 import { same } from '../../../platform/data.ts'
-import { doneBy, timesTold, toldSoFar, type ToldTime, withFact } from '../../data/toldTime.ts'
+import { doneBy, factsOf, timesTold, toldSoFar, type ToldTime, withFact } from '../../data/toldTime.ts'
 import { usualStart } from '../../data/usualStart.ts'
 import { minutesBetween, toMinute } from '../../data/workTime.ts'
 import { editedActivity } from '../editedActivity.ts'
@@ -46,9 +46,18 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
   function put(told: ToldTime) {
     Object.assign(editedActivity(), { told, ...timesTold(told, editedActivity(), works.value, harvestedFrom()) })
   }
+  /** What somebody has told himself stays as it is. */
+  const said = () => factsOf(editedActivity().told ?? { facts: [] })
   function putUntil(end: Date, start: Date) {
     put({ came: { from_date: start, to_date: end }, as: 'planned', at: end, facts: [['end', end]] })
     filled.value = { of: editedActivity()._id, from: start, to: end }
+  }
+  /** Says one thing of the time of the work, and puts down what follows. */
+  function tell(...fact: Parameters<typeof withFact>[1]) {
+    const work = editedActivity()
+    // the same once more says nothing new, though it is later by now
+    if (work.told?.facts.some(known => same(known, fact))) return
+    put(withFact(toldSoFar(work, stateOf('activitiesStore').began?.stored), fact, work))
   }
   watch(works, known => {
     const { told, from_date: before } = editedActivity()
@@ -67,19 +76,19 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     offered: computed(() => {
       const now = new Date()
       if (!isUntimed()) return undefined
+      const { begin, end } = said()
+      if (begin || end) return begin && !end && minutesBetween(begin, now) > 0 ? begin : undefined
       const start = usualStart(works.value ?? [], now)
       if (minutesBetween(start, now) > 0) return start
       // whoever was busy himself writes down what a colleague did, and names him later
       const earliest = usualStart([], now)
       return !editedActivity().driver_id && minutesBetween(earliest, now) > 0 ? earliest : undefined
     }),
-    endNow: (start: Date) => putUntil(toMinute(new Date()), start),
-    /** Says one thing of the time of the work, and puts down what follows. */
-    tell(...fact: Parameters<typeof withFact>[1]) {
-      const work = editedActivity()
-      // the same once more says nothing new, though it is later by now
-      if (work.told?.facts.some(known => same(known, fact))) return
-      put(withFact(toldSoFar(work, stateOf('activitiesStore').began?.stored), fact, work))
+    endNow(start: Date) {
+      const now = toMinute(new Date())
+      if (said().begin) tell('end', now)
+      else putUntil(now, start)
     },
+    tell,
   }
 }
