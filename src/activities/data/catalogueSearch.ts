@@ -1,5 +1,6 @@
 import type { FoundCrop, FoundFertilizer } from './inputSearch.ts'
 import { as, list, method, record, text, whole } from '../../platform/data.ts'
+import { EDIT_ACTIVITIES, SEE_ACTIVITIES } from './rights.ts'
 
 const search = text().max(200).optional()
 const limit = whole().min(0).max(1000).optional()
@@ -33,6 +34,7 @@ export const catalogueSearches = {
       }),
     ],
     ...searching,
+    may: [...SEE_ACTIVITIES, ...EDIT_ACTIVITIES],
     on: 'reader',
     gives: as<{ results: { value: string; label: string }[] }>(),
   }),

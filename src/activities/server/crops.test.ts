@@ -177,3 +177,15 @@ test('others have their turn while very many fields are asked for', async () => 
   const asking = () => asUser(jana.userId, () => ActivitiesApi.getCropsOfFields.call(asked))
   expect(await turnsDuring(asking)).toBeGreaterThan(40)
 })
+
+test('what was sown on fields is told to whoever sees works, and not to the storekeeper', async () => {
+  const colleague = (permission: string) =>
+    server.person(`${permission}@farma.cz`, { companyId: 'farm', roles: { farm: [permission] } })
+  const [agronomist, storekeeper] = [await colleague('fields.view'), await colleague('stores.view')]
+  const land_areas = [{ land_area_id: 'field' }]
+  const sown = { activity_type: 'planting', from_date: reaped, to_date: reaped, land_areas }
+  const value = asUser(agronomist.userId, () => Activities.direct.insert(sown))
+  const asking = ['Orvana_Activities_SearchLandAreaCrops', { land_areas }] as const
+  expect(await agronomist.call(...asking)).toMatchObject({ results: [{ value }] })
+  await expect(storekeeper.call(...asking)).rejects.toMatchObject({ error: 601 })
+})

@@ -5,7 +5,7 @@ import { pageOf, pageOptions } from '../../core/data/listRequest.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { currentLand } from '../../fields/data/validity.ts'
 import { currentCaller, Failure, latinise, owned, ownedWhere, type Selector } from '../../platform/data.ts'
-import { answer } from '../../platform/server.ts'
+import { answer, inTurns, whenFree } from '../../platform/server.ts'
 import { RealEstates } from '../../rentals/data/realEstates.ts'
 import { alive, Rentals } from '../../rentals/data/rentals.ts'
 import { type Bounds, boundsOf } from '../data/mapSquares.ts'
@@ -53,7 +53,12 @@ async function withKeys(keys: Iterable<string>): Promise<Plat[]> {
   })
   const { plats, numbered } = theParcels()
   await numbered(numbers)
-  return numbers.flatMap(number => plats.findByCode(number.plat_code, number.cadastral_area_code) ?? [])
+  const found: Plat[] = []
+  for await (const number of inTurns(numbers)) {
+    const plat = plats.findByCode(number.plat_code, number.cadastral_area_code)
+    if (plat) found.push(plat)
+  }
+  return found
 }
 
 const withoutRental = async (): Promise<WorkedPlat[]> => {
@@ -124,6 +129,7 @@ answer(ParcelListsApi.getPlats, async ({ page, itemsPerPage, sortBy, sortDesc, .
   const asked = { page, itemsPerPage, sortBy, sortDesc }
   const [first, ...others] = await listsOf(filter)
   await fetchSearched(filter)
+  await whenFree()
   const { plats } = theParcels()
   const selector = searched(filter)
   const own = filter.withoutOwnRealEstates ? ownKeys() : undefined

@@ -41,7 +41,7 @@ export const CropPlanApi = {
       ).max(20_000),
     ],
     may: SEE_FIELDS,
-    on: 'server',
+    on: 'reader',
     gives: as<(FieldCrop | null)[]>(),
   }),
   /** What grows on the fields in a season, a group's crop with each of them. */

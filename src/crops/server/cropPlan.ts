@@ -50,8 +50,17 @@ answer(CropPlanApi.remove, ids =>
   transact(() => ids.map(_id => refusalOf(() => FieldCropsApi.removeFieldsCrop.here({ _id })))),
 )
 answer(CropPlanApi.putBack, ids => transact(() => ids.map(_id => refusalOf(() => putBack(_id)))))
+
+/** Signs of the crops that may be in the way: somebody could ask thousands of times for the same long one. */
+const MOST_FOUND = 30_000_000
 answer(CropPlanApi.findOverlays, async crops => {
   const found: (FieldCrop | null)[] = []
-  for await (const crop of inTurns(crops)) found.push(FieldCropsApi.hasCrop.here(crop) ?? null)
+  let length = 0
+  for await (const crop of inTurns(crops)) {
+    const overlay = FieldCropsApi.hasCrop.here(crop) ?? null
+    length += JSON.stringify(overlay).length
+    if (length > MOST_FOUND) throw new Failure(413, 'common.tooManyRecords')
+    found.push(overlay)
+  }
   return found
 })

@@ -3,6 +3,7 @@ import { dayOf, localInstant } from '../../core/data/dates.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { formerOf, type Lineage, lineageOf, type PassedLand } from '../../fields/data/lineage.ts'
 import type { Selector } from '../../platform/data.ts'
+import { inTurns, whenFree } from '../../platform/server.ts'
 import { getCoveredArea } from '../data/areas.ts'
 import { aYearBefore, type Harvest, periodOf, yearIn } from '../data/harvests.ts'
 import {
@@ -39,9 +40,10 @@ export async function historyOf(
   const since = `${yearOf(from) - 2}-01-01`
   const lineage = lineageOf(fields)
   const works = await worksDuring({ from: since, to: `${yearOf(to) + 1}-12-31` }, lineage.fields, which)
+  await whenFree()
   const crops = cropsOn(lineage, since, to, works)
   const grounds = new Map<string, Ground>()
-  for (const field of lineage.fields) {
+  for await (const field of inTurns(lineage.fields)) {
     const { _id } = field
     const stands = crops.get(_id)!.flatMap(growing => growing.stands)
     stands.push(...stubbleOn(field, lineage.madeOf(_id), id => grounds.get(id)!.stands))

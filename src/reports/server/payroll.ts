@@ -1,11 +1,12 @@
 import { daysBetween, endOfDay, localInstant, startOfDay } from '../../core/data/dates.ts'
 import { Failure, owned, ownedWhere, unchangedSince } from '../../platform/data.ts'
-import { answer, transact, turn } from '../../platform/server.ts'
+import { answer, inPortions, transact, turn } from '../../platform/server.ts'
 import { periodOf } from '../data/harvests.ts'
 import {
   type Corrected,
   EkosoftApi,
   EkosoftExportApi,
+  type ExportedLine,
   isCorrectable,
   ofPerson,
   PayrollLines,
@@ -49,17 +50,19 @@ answer(EkosoftApi.recount, async ({ from, to, users }) => {
 
 const gone = () => new Failure(404, 'reports.payroll.gone')
 
+function unlessRefused<Done>(act: () => Done): { done: Done } | Failure {
+  try {
+    return { done: act() }
+  } catch (failure) {
+    if (!(failure instanceof Failure)) throw failure
+    return failure
+  }
+}
+
 /** A colleague's lines are no reason to leave the others: it fails only where nothing could be done. */
-function withEach<Line, Done>(lines: readonly Line[], act: (line: Line) => Done) {
-  const done: Done[] = []
-  const refused: Failure[] = []
-  for (const line of lines)
-    try {
-      done.push(act(line))
-    } catch (failure) {
-      if (!(failure instanceof Failure)) throw failure
-      refused.push(failure)
-    }
+function outcomeOf<Done>(lines: readonly ({ done: Done } | Failure)[]) {
+  const done = lines.flatMap(line => (line instanceof Failure ? [] : [line.done]))
+  const refused = lines.filter(line => line instanceof Failure)
   const [failure] = refused
   if (failure && !done.length) throw failure
   return { done, refused: refused.length, reason: failure?.reason }
@@ -81,7 +84,7 @@ async function markExported(seen: readonly SeenLine[]) {
   const works = first && last && (await workOfPeriod({ from: localInstant(first), to: localInstant(last) }))
   return transact(() => {
     const rows = new Map(works ? rowsOf(follow(works)).map(row => [row._id, row]) : [])
-    const { done: exported, ...others } = withEach(seen, ({ activity_id, version }) => {
+    function take({ activity_id, version }: SeenLine) {
       const row = rows.get(activity_id)
       if (!row) throw gone()
       refuseOther(row.version, version)
@@ -89,7 +92,8 @@ async function markExported(seen: readonly SeenLine[]) {
       if (fault) throw new Failure(409, fault)
       rows.delete(activity_id)
       return row
-    })
+    }
+    const { done: exported, ...others } = outcomeOf(seen.map(line => unlessRefused(() => take(line))))
     const at = new Date()
     // who takes all lines once more changes nothing in them
     const fresh = exported.flatMap(row => (row.exported ? [] : row._id))
@@ -135,17 +139,22 @@ answer(EkosoftApi.save, ({ _id, before, ...values }) =>
   }),
 )
 
-answer(EkosoftApi.takeBack, lines =>
-  transact(() => {
-    const { done, ...others } = withEach(lines, ({ _id, version }) => {
-      const line = lineOf(_id)
-      if (!line.exported) throw new Failure(409, 'reports.payroll.notExported')
-      refuseOther(versionOf(line), version)
-      PayrollLines.update(_id, { $unset: { exported: true } })
-      // others may have agreed with their works only together with this one
-      const day = localInstant(line.datpr)
-      doubt(line, day, day)
+function takeBack({ _id, version }: ExportedLine): void {
+  const line = lineOf(_id)
+  if (!line.exported) throw new Failure(409, 'reports.payroll.notExported')
+  refuseOther(versionOf(line), version)
+  PayrollLines.update(_id, { $unset: { exported: true } })
+  // others may have agreed with their works only together with this one
+  const day = localInstant(line.datpr)
+  doubt(line, day, day)
+}
+
+answer(EkosoftApi.takeBack, async lines => {
+  const outcomes: ReturnType<typeof unlessRefused<void>>[] = []
+  for await (const portion of inPortions(lines))
+    transact(() => {
+      for (const line of portion) outcomes.push(unlessRefused(() => takeBack(line)))
     })
-    return { takenBack: done.length, ...others }
-  }),
-)
+  const { done, ...others } = outcomeOf(outcomes)
+  return { takenBack: done.length, ...others }
+})

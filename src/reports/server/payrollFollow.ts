@@ -1,7 +1,7 @@
 import { type User, Users } from '../../accounts/data/users.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { companyIdByUser, currentCaller, owned, ownedWhere, same } from '../../platform/data.ts'
-import { transact } from '../../platform/server.ts'
+import { transact, whenFree } from '../../platform/server.ts'
 import { PayrollDoubts, PayrollLines, PayrollTypedWorks, type StoredLine } from '../data/payroll.ts'
 import { followed, type MadeLine, type PaidWork, type Worker } from '../data/payrollLines.ts'
 import { formerOf, haveCommonWork, sinceExport, typedInto, worksIn } from '../data/payrollPaid.ts'
@@ -50,6 +50,7 @@ export async function workOfPeriod(asked: Period) {
   const found = []
   for (const each of [...others.filter(({ from }) => from < months.from || from > months.to), months])
     found.push({ months: each, everybody: await paidWorks(each, codes) })
+  await whenFree()
   return { codes, doubts, found }
 }
 

@@ -11,10 +11,12 @@ import { Machines } from '../../machines/data/machineRecords.ts'
 import { AttendanceApi } from '../../people/data/attendance.ts'
 import { type Attendance, priceAttendance } from '../../people/data/attendancePay.ts'
 import { owned, ownedWhere } from '../../platform/data.ts'
+import { inTurns } from '../../platform/server.ts'
 import { sharesOf } from '../data/activitiesOnLand.ts'
 import { untilToday } from '../data/harvests.ts'
 import type { PaidWork } from '../data/payrollLines.ts'
 import { standsHere } from '../data/activitiesUnderCrops.ts'
+import { inPortions } from './activitiesByMonth.ts'
 import type { AccountingCodes } from './payrollCodes.ts'
 import { historyOf } from './landHistory.ts'
 
@@ -44,7 +46,7 @@ interface Found {
 /** What everybody is paid for in the period, by his id. */
 export async function paidWorks(period: Period, codes: AccountingCodes): Promise<Map<string, PaidWork[]>> {
   const people = (await AttendanceApi.getWorkedHours.call(period)).map(({ userId }) => userId)
-  const find = worksOf(period)
+  const find = await worksOf(period)
   const found: Found[] = []
   for (const person of people)
     for (const paid of await AttendanceApi.getRecords.call({ userId: person, ...period })) {
@@ -60,7 +62,7 @@ export async function paidWorks(period: Period, codes: AccountingCodes): Promise
   const shareOf = sharesOfPeople(found)
   const cropOn = await cropsOf(found, period)
   const works = new Map<string, PaidWork[]>(people.map(person => [person, []]))
-  for (const each of found) {
+  for await (const each of inTurns(found)) {
     const { person, paid, work } = each
     const record = work?.record
     const activity_type = paid.activity_type ?? ''
@@ -118,17 +120,18 @@ function enteredIn(record: Readonly<Activity>): Entered[] {
 }
 
 /** Attendance names no records, so they are found by their times and people. */
-function worksOf({ from, to }: Period): (paid: Attendance, person: string) => Entered | undefined {
-  const counted = all(live, confirmed, notPlanned)
-  const during = { $or: [{ from_date: { $gte: from, $lte: to } }, mergedBefore(from)] }
+async function worksOf({ from, to }: Period): Promise<(paid: Attendance, person: string) => Entered | undefined> {
+  const counted = all(ownedWhere(), live, confirmed, notPlanned)
   const byTimes = new Map<string, Entered[]>()
   const timesOf = (begin: Date, end: Date) => `${begin.getTime()} ${end.getTime()}`
-  for (const work of Activities.find(all(ownedWhere(during), counted))
-    .frozen()
-    .flatMap(enteredIn)) {
-    const times = timesOf(work.shift.from_date, work.shift.to_date)
-    byTimes.set(times, [...(byTimes.get(times) ?? []), work])
+  const enter = (records: readonly Readonly<Activity>[]) => {
+    for (const work of records.flatMap(enteredIn)) {
+      const times = timesOf(work.shift.from_date, work.shift.to_date)
+      byTimes.set(times, [...(byTimes.get(times) ?? []), work])
+    }
   }
+  enter(Activities.find(all(mergedBefore(from), counted)).frozen())
+  for await (const begun of inPortions(counted, { from: dayOf(from), to: dayOf(to) })) enter(begun)
   const told = new Map<Entered, Set<string>>()
   return (paid, person) => {
     const isHis = ({ driver_id, coworkers }: Entered['shift']) => driver_id === person || !!coworkers?.includes(person)

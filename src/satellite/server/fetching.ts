@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { addDays, type Day, dayOf } from '../../core/data/dates.ts'
-import { Failure } from '../../platform/data.ts'
+import { currentCaller, Failure } from '../../platform/data.ts'
+import { asUser, turn } from '../../platform/server.ts'
 import type { Drawn } from './addresses.ts'
 import { type Kind, kindOf } from './kinds.ts'
 import { daysOf, SatelliteOrders } from './orders.ts'
@@ -38,7 +39,8 @@ function once(field: Drawn, what: string, work: () => Promise<void>): Promise<vo
   const key = keyOf(field, what)
   const known = coming.get(key)
   if (known) return inTime(known)
-  const asking = work().finally(() => coming.delete(key))
+  // whoever asked first may leave, and the others still wait for it
+  const asking = asUser(currentCaller().userId, work).finally(() => coming.delete(key))
   coming.set(key, asking)
   return inTime(asking)
 }
@@ -69,7 +71,10 @@ export async function fetchPicture(field: Drawn, { day, kind }: Wanted): Promise
   if (!theSatellite().kinds.includes(kind)) throw new Failure(404, 'satellite.notMeasured')
   const what = `${day} ${kind}`
   await once(field, what, async () => {
-    const isSeen = keepPicture(field, day, kind, await theSatellite().picture(field.polygon, day, kind))
+    await turn()
+    const picture = await theSatellite().picture(field.polygon, day, kind)
+    await turn()
+    const isSeen = keepPicture(field, day, kind, picture)
     if (isSeen) empty.delete(keyOf(field, what))
     else empty.set(keyOf(field, what), Date.now() + FRESH)
   })

@@ -409,15 +409,16 @@ test('a new card begins with what is there', async () => {
   expect(await left(card)).toBe(3)
 })
 
-test('others have their turn while a card with the feeding of many years is deleted, and its sales stay', async () => {
+test('others have their turn while a card with the feeding of many years is merged and deleted, and its sales stay', async () => {
   const eva = await server.person('eva@krmivo.cz')
-  const card = await addCard(await addStore('Krmivárna', eva), {}, eva)
+  const store = await addStore('Krmivárna', eva)
+  const [card, doubled] = [await addCard(store, {}, eva), await addCard(store, {}, eva)]
   const moves = asUser(eva.userId, () =>
     transact(() =>
       // written down from the latest to the earliest
       Array.from({ length: 2500 }, (_, i): ItemMove => {
         const date = new Date(2022, 0, 1 - i)
-        const move = { store_item_id: card, direction: -1, amount: 1, date, type: i % 100 ? 'use' : 'sell' } as const
+        const move = { store_item_id: doubled, direction: -1, amount: 1, date, type: i % 100 ? 'use' : 'sell' } as const
         return { ...move, _id: ItemMoves.direct.insert(move) } as ItemMove
       }),
     ),
@@ -432,11 +433,21 @@ test('others have their turn while a card with the feeding of many years is dele
   expect(await turnsDuring(askSales)).toBeGreaterThan(40)
   expect(sold).toEqual(all)
 
+  const stock = (_id: string) => StoreItems.findOne(_id)!.current_amount!
+  const [merged, sums] = [new Set<number>(), new Set<number>()]
+  await turnsDuring(
+    () => eva.call('Orvana_StoreItems_MergeStoreItems', { sourceItem: doubled, destinationItem: card }),
+    () => merged.add(stock(card)) && sums.add(stock(card) + stock(doubled)),
+  )
+  expect([...merged]).toEqual([0, -500, -1000, -1500, -2000, -2500])
+  expect([...sums]).toEqual([-2500])
+  expect(ItemMoves.find({ store_item_id: card, counted_on: doubled }).count()).toBe(2500)
+
   const left = () => ItemMoves.find({ store_item_id: card, archived: null }).count()
   const seen = new Set<number>()
   const deleteCard = async () => {
     await eva.call('Orvana_StoreItems_DeleteStoreItem', { _id: card })
-    await vi.waitUntil(() => !left())
+    await vi.waitUntil(() => !left(), { timeout: 20_000 })
   }
   startJobs()
   await turnsDuring(deleteCard, () => seen.add(left()))

@@ -1,5 +1,6 @@
-import { Failure, ownedWhere } from '../../platform/data.ts'
-import { answer, transact } from '../../platform/server.ts'
+import { Failure, ownedWhere, type Selector } from '../../platform/data.ts'
+import { answer, inPortions, transact, turn } from '../../platform/server.ts'
+import type { ItemMove } from '../data/itemMoves.ts'
 import { StoreItems } from '../data/storeItems.ts'
 import { StoreItemsApi } from '../data/storeItemsApi.ts'
 import { StoreScheduledMoveRules } from '../data/storeScheduledMoveRules.ts'
@@ -14,22 +15,36 @@ function mustBeAlike(sourceId: string, destinationId: string): void {
   if (source.unit !== destination.unit) throw new Failure(422, 'stores.refusals.otherUnit')
 }
 
+/** So many works, or moves, go over in one transaction. Ten years of feeding are 7000 on each card. */
+const PORTION = 500
+
+/** Takes moves to the other card, and has these works name that too. Gives how many moves it were. */
+function takeOver(from: string, to: string, works: readonly string[], moves: Selector, most = 0): number {
+  const change = (counted_on: unknown, over: Partial<ItemMove>) =>
+    changeMoves(ownedWhere({ store_item_id: from, ...moves, counted_on }), { store_item_id: to, ...over }, most)
+  renameCard(works, from, to)
+  return change({ $ne: null }, {}) + change(null, { counted_on: from })
+}
+
 /** All that hangs on the source goes over first: what still did would be archived with it. */
-function merge(sourceId: string, destinationId: string, works: readonly string[]): void {
-  const onSource = ownedWhere({ store_item_id: sourceId })
-  const over = { store_item_id: destinationId }
-  changeMoves(ownedWhere({ store_item_id: sourceId, counted_on: null }), { ...over, counted_on: sourceId })
-  changeMoves(onSource, over)
-  StoreScheduledMoveRules.update(onSource, { $set: over }, { multi: true })
-  renameCard(works, sourceId, destinationId)
+function merge(sourceId: string, destinationId: string): void {
+  takeOver(sourceId, destinationId, [], {})
+  const rules = ownedWhere({ store_item_id: sourceId })
+  StoreScheduledMoveRules.update(rules, { $set: { store_item_id: destinationId } }, { multi: true })
   StoreItems.change(sourceId, { $set: { archived: new Date(), merged_into: destinationId } })
 }
 
-answer(StoreItemsApi.mergeStoreItems, async ({ sourceItem, destinationItem }) => {
-  mustBeAlike(sourceItem, destinationItem)
-  const works = await worksNaming(sourceItem)
-  transact(() => {
-    mustBeAlike(sourceItem, destinationItem)
-    merge(sourceItem, destinationItem, works)
-  })
+answer(StoreItemsApi.mergeStoreItems, async ({ sourceItem: from, destinationItem: to }) => {
+  const step = <R>(work: () => R): R =>
+    transact(() => {
+      mustBeAlike(from, to)
+      return work()
+    })
+  mustBeAlike(from, to)
+  for await (const portion of inPortions(await worksNaming(from), { items: PORTION })) {
+    const works = [...portion]
+    step(() => takeOver(from, to, works, { activity_id: { $in: works } }))
+  }
+  while (step(() => takeOver(from, to, [], {}, PORTION)) >= PORTION) await turn()
+  step(() => merge(from, to))
 })

@@ -1,10 +1,13 @@
+import { tmpdir } from 'node:os'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { settings } from '../../server.ts'
 import { testServer } from '../../testing.ts'
 import { deviceKey } from '../keys.ts'
 import { door, mayTell } from './door.ts'
 
 door('POST', '/api/echo', (farm, { messages }) => ({ farm, taken: [...messages].filter(Boolean).length }))
 
+settings.dataDir = tmpdir()
 let server: Awaited<ReturnType<typeof testServer>>
 const keys: Record<string, string> = {}
 beforeAll(async () => {
@@ -44,6 +47,14 @@ test('a farm’s devices keep what is too much for one day, and no other farm’
   const tell = (farm: string) => send(`{"key":"${keys[farm]}"}`)
   expect(await tell('oak')).toMatchObject({ status: 429, reason: 'common.devicesTellTooMuch' })
   expect(await tell('ash')).toMatchObject({ status: 200 })
+})
+
+test('devices keep what the disk has no room for', async () => {
+  const before = settings.freeDiskMegabytes
+  settings.freeDiskMegabytes = Infinity
+  expect(await send(`{"key":"${keys.ash}"}`)).toMatchObject({ status: 507, reason: 'common.diskFull' })
+  settings.freeDiskMegabytes = before
+  expect(await send(`{"key":"${keys.ash}"}`)).toMatchObject({ status: 200 })
 })
 
 test('a key that a device has just used opens nothing once the farm has another', async () => {

@@ -4,6 +4,7 @@ import type { Readable } from 'node:stream'
 import { dailyShare, rateLimit } from '../../accounts/server/throttle.ts'
 import { transact } from '../../documents/server/engine.ts'
 import { unseal } from '../../documents/server/secrets.ts'
+import { mustHaveDisk } from '../../files/server/disk.ts'
 import { countLarge, route } from '../../http/server/routes.ts'
 import { rowsApart, SHORT } from '../../jobs/server/apart.ts'
 import { answer } from '../../link/server/bodies.ts'
@@ -158,6 +159,7 @@ export function door(
       countWrongKey()
       return reply.code(401).send({ error: 601, reason: 'common.unauthorized' })
     }
+    mustHaveDisk()
     const messages = await sent.messages()
     // one farm could otherwise fill the disk for all; its devices keep the rest until tomorrow
     if (!mayTell(farm, messages.length)) throw new Failure(429, 'common.devicesTellTooMuch')

@@ -2,13 +2,15 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { collection, FileCollection, type FileMeta, owned, record, type StoredFile, text } from '../../data.ts'
+import { collection, FileCollection, type FileMeta, method, owned, record, type StoredFile, text } from '../../data.ts'
 import { settings } from '../../server.ts'
 import { type Client, testServer } from '../../testing.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'orvana-'))
 settings.dataDir = folder
 const Records = collection('Test.Records', record({ user_id: text().optional(), company_id: text().optional() }), {})
+const Notes = collection('Test.Notes', record({ _id: text().optional(), note: text() }))
+const write = method('Test_Notes_Write', { args: [text()], may: 'signedIn', run: note => Notes.insert({ note }) })
 const find = (id: string) => Records.findOne(owned(id))
 const Papers = new FileCollection(
   'Test.Papers',
@@ -156,6 +158,32 @@ test('the files of one farm have a common limit, with those on their way, and wh
     settings.farmFilesMegabytes = before
     vi.restoreAllMocks()
   }
+})
+
+test('when the disk is nearly full nobody may add much, and what is there can be read and deleted', async () => {
+  const before = settings.freeDiskMegabytes
+  const jana = await server.person('jana@disk.cz', farm('disk', 'companyAdmin'))
+  const meta = about('rental', 'disk')
+  const file = await sent(jana, 'a.txt', 'text/plain', 'pacht', meta)
+  const begin = () =>
+    jana.call<string>('Orvana_FS_Begin', { collection: Papers.name, name: 'b', type: '', size: 1, meta })
+  const coming = await begin()
+  settings.freeDiskMegabytes = Infinity
+  try {
+    const full = { error: 507, reason: 'common.diskFull' }
+    await expect(begin()).rejects.toMatchObject(full)
+    const piece = await asked(jana, `/upload/${coming}?at=0`, { method: 'PUT', body: 'b' })
+    expect([piece.status, await piece.json()]).toMatchObject([507, full])
+    const notes = Array.from({ length: 100 }, () => jana.call(write.name, 'x'.repeat(20_000)))
+    const told = await Promise.allSettled(notes)
+    expect(told.map(({ status }) => status)).toContain('fulfilled')
+    expect(told.at(-1)).toMatchObject({ reason: full })
+    expect(await (await asked(jana, Papers.link(file))).text()).toBe('pacht')
+    expect(await jana.call('Orvana_FS_Remove', { collection: Papers.name, ids: [file._id] })).toBe(1)
+  } finally {
+    settings.freeDiskMegabytes = before
+  }
+  await jana.call(write.name, 'x'.repeat(20_000))
 })
 
 test('a file hangs only on a record that its sender may change, also when it has arrived', async () => {

@@ -16,6 +16,7 @@ import { owned } from '../../rights/owned.ts'
 import { record, text, whole } from '../../schema/schema.ts'
 import { settings } from '../../settings/server/settings.ts'
 import { fileCollections, type FileMeta, FilesApi, MEGABYTE, type StoredFile } from '../files.ts'
+import { mustHaveDisk } from './disk.ts'
 
 interface Coming {
   userId: string
@@ -118,6 +119,7 @@ answer(FilesApi.begin, async ({ collection, ...file }) => {
   const theirs = [...coming].filter(([, upload]) => same(upload.farm, farm))
   if (theirs.length >= MOST_COMING) await forget(theirs[0]![0])
   mustHaveRoom(farm, file.size)
+  mustHaveDisk(file.size)
   const id = newToken()
   mkdirSync(folder('coming'), { recursive: true })
   await writeFile(folder('coming', id), '')
@@ -133,6 +135,7 @@ route('PUT', '/upload/:id', 'signedIn', async request => {
   const at = Number((request.query as { at?: string }).at)
   // a piece whose answer was lost comes again
   if (at !== upload.received) return { received: upload.received }
+  mustHaveDisk()
   const file = await open(folder('coming', id), 'r+')
   let end = at
   try {

@@ -82,7 +82,7 @@ function tokenOf(request: FastifyRequest): string | undefined {
 }
 
 /** Of the failures that programs have to tell apart. */
-const STATUS: Partial<Record<string | number, number>> = { 601: 403, 404: 404, 413: 413, 429: 429, 503: 503 }
+const STATUS: Partial<Record<string | number, number>> = { 601: 403, 404: 404, 413: 413, 429: 429, 503: 503, 507: 507 }
 /** Seconds after which devices send again what found no room. */
 const LATER = 30
 

@@ -1,4 +1,5 @@
-// Record books of many years take seconds. They are read in a thread of its own, so that nobody else waits for them.
+// Record books of many years take seconds. They are read in threads of their own, so that nobody else waits for them.
+import { availableParallelism } from 'node:os'
 import { Worker } from 'node:worker_threads'
 import { callersFarm } from '../../accounts/server/throttle.ts'
 import { openTables, settled } from '../../documents/server/engine.ts'
@@ -9,16 +10,19 @@ import type { Answer } from './repeatedCalls.ts'
 import { Places } from './turns.ts'
 
 export interface Question {
-  id: number
   userId: string | undefined
   method: string
   params: readonly unknown[]
 }
 export interface Reply {
-  id: number
   written?: Uint8Array<ArrayBuffer>
   error?: WireError
+  /** Milliseconds of reading. */
+  took: number
 }
+
+/** What a thread says once it can answer. */
+export const READY = 'ready'
 
 /** A result as it goes over the wire. */
 export class Written {
@@ -28,32 +32,40 @@ export class Written {
   }
 }
 
-/** Questions that are read at once: a short one need not wait for the books of many years. */
-const places = new Places(4)
+/** Each has the whole program in its memory, and one question at a time. */
+const MOST_THREADS = availableParallelism() > 3 ? 3 : 2
+/** Milliseconds of reading that others would notice. */
+const LONG = 250
+const HOUR = 3_600_000
+/** Farms whose questions have taken long within the hour. They never have all threads, so those of the others are short. */
+const slow = new Set<string>()
+const places = new Places(MOST_THREADS, farm => slow.has(farm))
 /** Questions of a farm that wait. Whoever asks still more is heard again once they are answered. */
 const MOST_WAITING = 50
-/** Seconds for one question. The books of a large farm take a few, and all who ask after it wait for its end. */
+/** Seconds for one question. The books of a large farm take a few. */
 const MOST_TIME = 30
 
-let start: (() => Worker) | undefined
-let thread: Worker | undefined
-let asked = 0
-/** In the order in which the thread takes them. */
-const waiting = new Map<number, { question: Question; answer: (answer: Answer) => void }>()
-let clock: NodeJS.Timeout | undefined
+type Told = (answer: Answer, took: number) => void
 
-/** `file` is what runs in the thread: it opens the same data to read them, loads the areas, and calls `answerApart`. */
+let start: (() => Worker) | undefined
+/** With who waits for the answer that each is at. */
+const threads = new Map<Worker, Told | undefined>()
+/** What has yet to load the program. A question that waits for that is no long one. */
+let beginning: Worker | undefined
+
+/** `file` is what runs in a thread: it opens the same data to read them, loads the areas, and calls `answerApart`. */
 export function startReader(file: URL, folder: string): void {
-  // the thread itself can make none
+  // the threads themselves can make none
   openTables()
   start = () => new Worker(file, { workerData: folder })
-  thread = started(start)
+  haveOneFree()
 }
 
 export function endReader(): void {
   start = undefined
-  void thread?.terminate()
-  thread = undefined
+  for (const thread of threads.keys()) void thread.terminate()
+  threads.clear()
+  beginning = undefined
 }
 
 export const hasReader = (): boolean => start !== undefined
@@ -67,58 +79,74 @@ export const readApart = (context: Context, method: string, params: readonly unk
       if (context.connection?.isOpen() === false) return { error: new Failure('link.lost', 'common.connectionLost') }
       // what the caller has written just before is a part of it
       await new Promise<void>(settled)
-      return ask(context.userId, method, params)
+      return ask({ userId: context.userId, method, params }, callersFarm())
     })
   })
 
-function ask(userId: string | undefined, method: string, params: readonly unknown[]): Promise<Answer> {
+/** The first of them has read the most, and has it at hand. */
+const free = (): Worker | undefined => [...threads].find(([, told]) => !told)?.[0]
+
+/** A thread takes seconds to begin, and the next who asks should not wait for that. */
+function haveOneFree(): void {
+  if (start && !beginning && threads.size < MOST_THREADS && !free()) started(start)
+}
+const soonHaveOneFree = () => setTimeout(haveOneFree, LONG).unref()
+
+function ask(question: Question, farm: string): Promise<Answer> {
   return new Promise(resolve => {
-    const question = { id: ++asked, userId, method, params }
-    waiting.set(question.id, { question, answer: resolve })
-    if (waiting.size === 1) watchFirst()
-    thread ??= started(start!)
+    const thread = free() ?? started(start!)
+    const another = soonHaveOneFree()
+    const end = setTimeout(() => {
+      console.error(`A reader was ended: ${question.method} took more than ${MOST_TIME} s`)
+      void thread.terminate()
+      lose(thread, new Failure(413, 'common.tookTooLong'), Infinity)
+      haveOneFree()
+    }, MOST_TIME * 1000).unref()
+    threads.set(thread, (answer, took) => {
+      clearTimeout(another)
+      clearTimeout(end)
+      if (took > LONG) noteSlow(farm)
+      resolve(answer)
+    })
     thread.postMessage(question)
   })
 }
 
-function watchFirst(): void {
-  clearTimeout(clock)
-  if (waiting.size) clock = setTimeout(endLongest, MOST_TIME * 1000).unref()
-}
-
-function endLongest(): void {
-  const [first] = waiting.values()
-  console.error(`The reader was ended: ${first?.question.method} took more than ${MOST_TIME} s`)
-  void thread?.terminate()
-  beginAnew(new Failure(413, 'common.tookTooLong'))
-}
-
-/** What the thread was at has ended it, and fails; the others are asked again. */
-function beginAnew(failure: Failure): void {
-  thread = undefined
-  const [first] = waiting.values()
-  if (first) waiting.delete(first.question.id)
-  first?.answer({ error: failure })
-  watchFirst()
-  if (!waiting.size || !start) return
-  thread = started(start)
-  for (const { question } of waiting.values()) thread.postMessage(question)
+function noteSlow(farm: string): void {
+  if (slow.has(farm)) return
+  slow.add(farm)
+  setTimeout(() => slow.delete(farm), HOUR).unref()
 }
 
 function started(start: () => Worker): Worker {
-  const made = start()
-  made.unref()
-  made.on('message', ({ id, written, error }: Reply) => {
-    const answer = waiting.get(id)?.answer
-    const isFirst = waiting.keys().next().value === id
-    waiting.delete(id)
-    if (isFirst) watchFirst()
-    if (error) answer?.({ error: new Failure(error.error, error.reason, error.details) })
-    else answer?.({ result: written && new Written(written) })
+  const thread = start()
+  thread.unref()
+  threads.set(thread, undefined)
+  beginning = thread
+  thread.on('message', (reply: Reply | typeof READY) => {
+    if (reply === READY) {
+      beginning = undefined
+      soonHaveOneFree()
+      return
+    }
+    const { written, error, took } = reply
+    const tell = threads.get(thread)
+    if (!tell) return
+    threads.set(thread, undefined)
+    if (error) tell({ error: new Failure(error.error, error.reason, error.details) }, took)
+    else tell({ result: written && new Written(written) }, took)
   })
-  made.on('error', (error: Error) => {
-    console.error('The reader has ended:', error)
-    if (thread === made) beginAnew(new Failure(500, 'common.serverError'))
+  thread.on('error', (error: Error) => {
+    console.error('A reader has ended:', error)
+    lose(thread, new Failure(500, 'common.serverError'))
   })
-  return made
+  return thread
+}
+
+/** What it was at fails with it. */
+function lose(thread: Worker, failure: Failure, took = 0): void {
+  const tell = threads.get(thread)
+  threads.delete(thread)
+  if (beginning === thread) beginning = undefined
+  tell?.({ error: failure }, took)
 }

@@ -161,7 +161,7 @@ export class Session implements Connection {
   }
 
   /** A part that is not the last one must be followed by the next at once. */
-  private send(text: string | Buffer, isLast = true): void {
+  private send(text: string | Uint8Array, isLast = true): void {
     if (this.socket.readyState !== this.socket.OPEN) return
     this.uncounted += text.length
     if (this.uncounted > WORTH_COUNTING) {
@@ -366,9 +366,14 @@ export class Session implements Connection {
   private reply(id: string, answer: Answer): void {
     if ('error' in answer) this.tell({ msg: 'result', id, error: toWire(answer.error) })
     else if (answer.result === undefined) this.tell({ msg: 'result', id })
-    else if (answer.result instanceof Written)
-      this.send(Buffer.concat([Buffer.from(beginOfResult(id)), answer.result.bytes, Buffer.from('}')]))
-    else this.replyInPieces(id, encodeInPieces(answer.result))
+    else if (answer.result instanceof Written) {
+      const { bytes } = answer.result
+      const begin = Buffer.concat([Buffer.from(beginOfResult(id)), bytes.subarray(0, MUCH_WRITTEN)])
+      // to join all of a long one takes long; whether it is compressed is decided by the first part
+      this.send(begin, false)
+      if (bytes.length > MUCH_WRITTEN) this.send(bytes.subarray(MUCH_WRITTEN), false)
+      this.send('}')
+    } else this.replyInPieces(id, encodeInPieces(answer.result))
   }
 
   /** Thousands of records take a tenth of a second to write out, in which others want their turn. */

@@ -58,15 +58,20 @@ export function soon(work: () => void, whose: string): void {
   else queueMicrotask(work)
 }
 
-/** Places for what takes long. A farm has one at a time, and however much it has to do, the next turn is another's. */
+/**
+ * Places for what takes long. A farm has one at a time, and however much it has to do, the next turn is another's. Those that
+ * are slow leave a place to the others.
+ */
 export class Places {
   private readonly most: number
+  private readonly isSlow: (farm: string) => boolean
   private readonly taken = new Set<string>()
   /** Who waits, by farm; the one whose turn is next stands first. */
   private readonly lines = new Map<string, Set<() => void>>()
 
-  constructor(most: number) {
+  constructor(most: number, isSlow: (farm: string) => boolean = () => false) {
     this.most = most
+    this.isSlow = isSlow
   }
 
   waitingOf(farm: string): number {
@@ -95,8 +100,9 @@ export class Places {
 
   private beginNext(): void {
     if (this.taken.size >= this.most) return
+    const letsSlowIn = [...this.taken].filter(this.isSlow).length < this.most - 1
     for (const [farm, line] of this.lines) {
-      if (this.taken.has(farm)) continue
+      if (this.taken.has(farm) || (!letsSlowIn && this.isSlow(farm))) continue
       this.lines.delete(farm)
       const [begin] = line
       if (!begin) continue

@@ -35,6 +35,8 @@ export const settings = {
    * measure, and what the server does by itself, isn't counted.
    */
   farmRecordsMegabytes: Number(env.FARM_RECORDS_MB || 500),
+  /** How much of the disk stays free: nobody may add anything any more when there is less, and the database goes on. */
+  freeDiskMegabytes: Number(env.FREE_DISK_MB || 200),
   /** The address people reach the server by, as it stands in mails. */
   rootUrl: (env.ROOT_URL || `http://localhost:${env.PORT || 3000}`).replace(/\/$/, ''),
   /** A reverse proxy stands in front, so the visitor's address is the forwarded one. */
