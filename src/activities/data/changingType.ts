@@ -8,7 +8,7 @@ import { closedSince } from './closing.ts'
 import { usualConsumption } from './fuelUnits.ts'
 import { crewOfDay } from './peopleOfDay.ts'
 import { mayWrite } from './rights.ts'
-import { mustHaveLand, writable } from './saving.ts'
+import { CONFIRMED, mustHaveLand, writable } from './saving.ts'
 import { unknownType } from './tables/typesOfWork.ts'
 import { turnedInto } from './landAndInputsOfType.ts'
 import { typeOfWork } from './typesOfWork.ts'
@@ -36,11 +36,18 @@ function usualFuel({ machine_id, fuel, ...work }: Activity, activity_type: strin
 
 /**
  * Gives a record another type, which confirms it too. Null when it has that type already; tilling is gone through all
- * the same, as its kind may be another, and so is a proposal, whose type a form may have named before.
+ * the same, as its kind may be another, and so is a proposal, whose type a form may have named before. Whoever means a
+ * proposal leaves what a colleague has made of it meanwhile.
  */
-export function changeType(id: string, code: string, kind?: number): { confirmedNow: boolean } | null {
+export function changeType(
+  id: string,
+  code: string,
+  kind?: number,
+  isProposal = false,
+): { confirmedNow: boolean } | null {
   const activity = writable(id)
   const { activity_type: former = '', activity_data, activity_data_history: history = {} } = activity
+  if (isProposal && !activity.is_not_confirmed && code !== former) throw new Failure('activity.not_saved', CONFIRMED)
   if (code === former && code !== ActivityType.TILLING && !activity.is_not_confirmed) return null
   const type = typeOfWork(code)
   if (type === unknownType) throw new Failure(501, 'common.badArguments')

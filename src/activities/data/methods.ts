@@ -90,10 +90,10 @@ export const writingMethods = {
   }),
 
   changeActivitiesType: method('Kelmora_Activities_ChangeActivitiesType', {
-    args: [record({ ids: chosen(), ...typeChange })],
+    args: [record({ ids: chosen(), ...typeChange, areProposals: flag().optional() })],
     ...writing,
-    run: ({ ids, activityType, secondaryType }): TypeChange[] =>
-      [...new Set(ids)].map(id => changeType(id, activityType, kindOf(secondaryType))),
+    run: ({ ids, activityType, secondaryType, areProposals }): TypeChange[] =>
+      [...new Set(ids)].map(id => changeType(id, activityType, kindOf(secondaryType), areProposals)),
   }),
 
   updateInputs: method('Kelmora_Activities_UpdateInputs', {

@@ -39,10 +39,12 @@ const GONE = 'packages.ui-vue-store.components.activitiesStore.feedbacks.activit
 export const ARCHIVED = 'activities.archivedMeanwhile'
 /** The details name the record that it was merged into. */
 export const MERGED = 'activities.mergedMeanwhile'
+/** A proposal is something else by now; the change was meant for what had been proposed. */
+export const CONFIRMED = 'activities.confirmedMeanwhile'
 export const gone = () => new Failure('activity.not_saved', GONE)
-/** The record can't be changed by anybody any more, whatever the change. */
+/** There is nothing left of what was to be changed, whatever the change. */
 export const isGone = (failure: unknown): boolean =>
-  [GONE, ARCHIVED, MERGED].includes((failure as Partial<Failure>).reason ?? '')
+  [GONE, ARCHIVED, MERGED, CONFIRMED].includes((failure as Partial<Failure>).reason ?? '')
 
 /** The live record that this one's work counts in since a merge. */
 export function holderOf({ merged_to }: Activity): Activity | undefined {

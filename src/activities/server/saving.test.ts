@@ -192,6 +192,20 @@ test('a part laid over a record adds to it', async () => {
   await expect(update({ torso: { to_date: new Date(2020, 0, 1) } })).rejects.toMatchObject({ error: 'incorect_form' })
 })
 
+test('who gives a type to many proposals leaves what a colleague has made of one meanwhile', async () => {
+  const work = { activity_type: 'tilling', land_areas: [field('a', 2)] }
+  const [one, other] = [await saved(work), await saved(work)]
+  for (const { _id } of [one, other]) Activities.direct.update(_id, { $set: { is_not_confirmed: true } })
+  const change = (activityType: string, ids: string[], areProposals?: boolean) =>
+    jana.call('Kelmora_Activities_ChangeActivitiesType', { ids, activityType, areProposals })
+
+  await change('planting', [one._id])
+  await expect(change('spraying', [one._id], true)).rejects.toMatchObject({ reason: 'activities.confirmedMeanwhile' })
+  expect(await stored(one._id)).toMatchObject({ activity_type: 'planting' })
+  expect(await change('planting', [one._id, other._id], true)).toEqual([null, { confirmedNow: true }])
+  expect(await change('spraying', [one._id])).toEqual([{ confirmedNow: false }])
+})
+
 test('a type chosen by mistake takes nothing away', async () => {
   const activity_data = { yield: 7, yield_unit: 't/ha', store_item_id: '-1' }
   const { _id } = await saved({ activity_type: 'harvesting', land_areas: [field('a', 2)], activity_data })

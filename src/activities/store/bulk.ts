@@ -17,11 +17,18 @@ import { activitiesMutationTypes as type } from './mutationTypes.ts'
 class Attempts {
   /** Taken before anything is changed: a changed record would weigh differently. */
   readonly shares: Shares = {}
+  readonly proposals: ReadonlySet<string>
   /** The record that was being changed when somebody had enough; it may wait for a signal. */
   underWay: Promise<unknown> | undefined
   stop: () => void = () => {}
+
+  constructor(proposals: Iterable<string> = []) {
+    this.proposals = new Set(proposals)
+  }
 }
 let attempts = new Attempts()
+const proposalsAmong = (ids: readonly string[]) =>
+  Activities.find({ _id: { $in: ids }, is_not_confirmed: true }).map(({ _id }) => _id)
 
 const PAUSE = 50
 const pause = () => new Promise(resolve => setTimeout(resolve, PAUSE))
@@ -45,7 +52,7 @@ const leave = ({ commit }: ActivitiesContext, ids: readonly string[]) =>
   )
 
 const FEW = 5
-/** Names what a colleague has archived meanwhile. It takes a question to the server, so the form has its say before. */
+/** Names what a colleague has archived or confirmed meanwhile. It takes a question to the server, so the form has its say before. */
 async function tellSkipped(ids: readonly string[]): Promise<void> {
   const works = await Promise.all(ids.slice(0, FEW).map(id => ActivitiesApi.getById.call(id)))
   const names = works.flatMap(work => {
@@ -84,7 +91,7 @@ async function changeAll(
   if (isStopped) return outcome()
   let id: string | undefined
   try {
-    const preparing = changeOf(context, { ids, replaceInputs, shares: mine.shares })
+    const preparing = changeOf(context, { ids, replaceInputs, proposals: mine.proposals, shares: mine.shares })
     await Promise.race([preparing, stopped])
     if (isStopped) return outcome()
     const change = await preparing
@@ -150,7 +157,7 @@ export const bulkActions = {
   /** The form opens at once; the fields of the selected works come as soon as the server has named them. */
   async openBulkUpdate(context: ActivitiesContext): Promise<boolean> {
     const { state, commit } = context
-    const mine = (attempts = new Attempts())
+    const mine = (attempts = new Attempts(proposalsAmong(state.selected)))
     void act('activitiesStore/clearActivity')
     void act('activitiesStore/subscribeData')
     void act('activitiesStore/loadActivityTypes')

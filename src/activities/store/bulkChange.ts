@@ -83,6 +83,8 @@ async function keeping(id: string, { activity_data, from_date, to_date }: Activi
 interface Asked {
   ids: readonly string[]
   replaceInputs: boolean
+  /** Those that were proposals when they were chosen. */
+  proposals: ReadonlySet<string>
   /** Those known from an earlier attempt hold on. */
   shares: Shares
 }
@@ -90,7 +92,7 @@ interface Asked {
 /** What the form does to each record, in steps that may be repeated; nothing when it was left empty. */
 export async function changeOf(
   { state }: ActivitiesContext,
-  { ids, replaceInputs, shares }: Asked,
+  { ids, replaceInputs, proposals, shares }: Asked,
 ): Promise<((id: string) => Promise<void>) | undefined> {
   const form = copy(state.activity)
   if (!isFilledIn(form)) return undefined
@@ -124,6 +126,7 @@ export async function changeOf(
         ids: [id],
         activityType,
         ...(secondaryType && { secondaryType }),
+        ...(proposals.has(id) && { areProposals: true }),
       })
     if (litres !== undefined || card)
       await ActivitiesApi.submitActivityFuel.call({ _id: id, ...amountOf(id), ...(card && { store_item_id: card }) })
