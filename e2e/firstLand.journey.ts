@@ -77,6 +77,8 @@ test('a new farm gets its land with its own key, a refused block at the next try
     outline: `POLYGON (${ring(0, north, 200, 125)})`,
   })
   ministry.blocks.splice(0, 1, half('9000000012', '1001/1', 0), half('9000000013', '1001/2', 125))
+  // one that the register has not drawn yet is drawn by him
+  ministry.blocks.push({ ...first!, id: '9000000014', code: '1009', outline: '' })
   await updateAgain(page)
   await page.getByText('Máte 3 pole, 20,50 ha.').waitFor()
   await picture(page, 'lost-block')
@@ -89,6 +91,7 @@ test('a new farm gets its land with its own key, a refused block at the next try
   await page.goto('/muj-ucet?active=pf')
   await page.getByRole('button', { name: 'Záznam o aktualizaci' }).click()
   await page.getByRole('link', { name: 'Pod lesem (4,00 ha)' }).waitFor()
+  await page.getByRole('link', { name: 'Nakreslit na mapě' }).waitFor()
   await picture(page, 'log-lost')
   await updateAgain(page)
   await page.getByText('Máte 4 pole, 20,50 ha.').waitFor()

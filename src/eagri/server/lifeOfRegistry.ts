@@ -157,7 +157,9 @@ const mayEnd = ({ mend }: LostField): boolean => ['end', 'choose', 'divide'].inc
 async function endAsTold(life: Life, lost: readonly LostField[]): Promise<void> {
   for (const { field: _id = '', until = new Date() } of lost.filter(mayEnd)) {
     const { valid_from } = Fields.findOne(_id)!
-    await life.call(FieldsApi.updateFieldValidity, { _id, valid_from, valid_to: endOfDay(until) })
+    // one that follows a field of today begins tomorrow, and can't end before
+    const valid_to = new Date(Math.max(+endOfDay(until), +endOfDay(valid_from)))
+    await life.call(FieldsApi.updateFieldValidity, { _id, valid_from, valid_to })
   }
 }
 /** Of land that the farm has anew nothing is left out. */
@@ -220,7 +222,10 @@ export const registrySteps = {
     given: fc.record({ chosen, keepsCode: fc.boolean() }),
     keeps: sameLand,
     async take(life, { chosen, keepsCode }) {
-      const one = life.pick(registry, chosen)!
+      // of one day the registry keeps one record, so what parts had of past work would be told by the later one
+      const isOlder = ({ measured }: Block) => measured.at(-1)!.since < dayOf(life.day(0))
+      const one = life.pick(registry.filter(isOlder), chosen)
+      if (!one) return undefined
       // the border is drawn elsewhere, and back again the next time; beyond it is the neighbour's land
       const drawn = { ...one, lacksStrip: !one.lacksStrip }
       const measured = { since: dayOf(life.day(0)), hectares: storedHectares(outlineOf(drawn)) }

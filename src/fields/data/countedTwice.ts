@@ -78,9 +78,11 @@ export function landSince(since: Date): Selector {
     left.set(id, (left.get(id) ?? 0) + size)
   const former = Fields.find(owned([...left.keys()]), sized).frozen()
   const passedOn = former.filter(({ _id, size = 0 }) => left.get(_id)! >= size * (1 - borneOut))
+  const joined = Fields.find(ownedWhere({ joined_into: { $ne: null } }), { fields: { joined_into: 1 } }).frozen()
+  const joints = { ...owned(joined.map(({ joined_into = '' }) => joined_into)), ...alive }
   return {
     $and: [landDuring(since, new Date())],
-    joined_into: null,
+    joined_into: { $nin: Fields.find(joints, { fields: { _id: 1 } }).map(({ _id }) => _id) },
     _id: { $nin: passedOn.map(({ _id }) => _id) },
   }
 }

@@ -23,7 +23,7 @@ export const sameInstant = <D extends Date | null | undefined>(chosen: D, before
 
 type Linked = Pick<
   Field,
-  '_id' | 'created' | 'archived' | 'valid_from' | 'valid_to' | 'previous_field_id' | 'joined_into'
+  '_id' | 'created' | 'archived' | 'valid_from' | 'valid_to' | 'previous_field_id' | 'joined_into' | 'returned'
 >
 const LINKED = {
   created: 1,
@@ -32,6 +32,7 @@ const LINKED = {
   valid_to: 1,
   previous_field_id: 1,
   joined_into: 1,
+  returned: 1,
 } as const
 
 const madeOf = ({ _id, previous_field_id }: Linked): Selector[] => [
@@ -59,14 +60,18 @@ export const firstKnown = (field: Linked): Date =>
 type Later = Pick<Field, 'archived' | 'valid_from' | 'created'>
 
 /** A division that was taken back is over, though its archived parts still name what they were made of. */
-export function notTakenBack<F extends Later>({ valid_to: end }: Pick<Field, 'valid_to'>, next: readonly F[]): F[] {
+export function notTakenBack<F extends Later>(
+  { valid_to: end, returned }: Pick<Field, 'valid_to' | 'returned'>,
+  next: readonly F[],
+): F[] {
   const latest = Math.max(...next.map(({ created }) => Number(created)))
-  const isOver = ({ archived, valid_from }: F) => !!archived && (!end || valid_from < end || Number(archived) < latest)
+  const isOver = ({ archived, valid_from, created }: F) =>
+    !!archived && (!end || valid_from < end || Number(archived) < latest || (!!returned && created <= returned))
   return next.filter(each => !isOver(each))
 }
 
-/** What took the field's place when it ended. */
-function successorsOf(field: Linked): Linked[] {
+/** What took the field's place when it ended, archived or not. */
+export function successorsOf(field: Linked): Linked[] {
   const end = field.valid_to
   if (!end) return []
   const next = Fields.find(ownedWhere({ $and: [{ $or: becameOf(field) }] }), { fields: LINKED })

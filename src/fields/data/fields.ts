@@ -138,6 +138,7 @@ export const FieldsApi = {
       const parts = Fields.find(owned(last.ids), sized).fetch()
       const wholes = last.joined ? Fields.find(ownedWhere({ joined_into: field.joined_into }), sized).fetch() : [field]
       const meanwhile = Fields.find(owned(last.meanwhile), sized).fetch()
+      Fields.update(owned(_id), { $set: { returned: new Date() } })
       fieldReturned({ field, wholes, parts, meanwhile, at, told: last.told })
     },
   }),

@@ -2,8 +2,9 @@ import type { Position } from 'geojson'
 import { type Land, landOf, polygonsOf } from '../../core/data/geometry/shapes.ts'
 import { collection, cornersOf, currentCaller, type DocumentOf, owned } from '../../platform/data.ts'
 import { type Field, Fields } from './fieldRecords.ts'
+import { hectaresOn } from './pastLand.ts'
 import { FieldsGroupsSchema } from './schemas/fieldsGroups.ts'
-import { mayBeOtherLand } from './sizeChange.ts'
+import { mayBeOtherLand, MEASURED } from './sizeChange.ts'
 
 type Member = { land_area_id: string; covered_area?: number | undefined }
 
@@ -89,8 +90,8 @@ export const membersEver = ({ land_areas, former = [] }: Lists): readonly Member
   [land_areas, ...former.map(then => then.land_areas)].flat()
 
 /**
- * The group with the land that it has on a day. What was archived or has ended stays in its list: it counts in the seasons
- * that it had, and again when it comes back.
+ * The group with the land that it has on a day. What was archived, has ended or has gone from a field with its block stays in
+ * its list: it counts in the seasons that it had, and again when it comes back.
  */
 export function groupOn<G extends Pick<FieldsGroup, 'land_areas' | 'covered_area' | 'former'>>(
   group: G,
@@ -99,9 +100,27 @@ export function groupOn<G extends Pick<FieldsGroup, 'land_areas' | 'covered_area
   const then = group.former?.find(({ until, edited }) => until > day && !edited)
   const members: G['land_areas'] = then?.land_areas ?? group.land_areas
   const gone = fieldsGone(members, day)
-  if (!then && !gone.size) return group
-  const land_areas = members.filter(member => !gone.has(member.land_area_id))
+  const ids = members.map(member => member.land_area_id)
+  const fields = new Map(
+    Fields.find({ _id: { $in: ids } }, { fields: { size: 1, parcel: 1, can_update: 1 } })
+      .frozen()
+      .map(field => [field._id, field]),
+  )
+  const land_areas = members
+    .filter(member => !gone.has(member.land_area_id))
+    .map(member => {
+      const field = fields.get(member.land_area_id)
+      const covered_area = field && hectaresLeft(field, member.covered_area, day)
+      return !field || covered_area === member.covered_area ? member : { ...member, covered_area }
+    })
+  if (!then && !gone.size && land_areas.every((member, i) => member === members[i])) return group
   return { ...group, land_areas, covered_area: getGroupCoverage(land_areas) }
+}
+
+/** Of the hectares that were counted of a field, those that it has on a day, but for what is a matter of measuring. */
+export function hectaresLeft(field: Readonly<Field>, counted: number | undefined, day: Date): number | undefined {
+  const had = hectaresOn(field, day)
+  return had && counted && had < MEASURED * counted ? had : counted
 }
 
 /** Of these members the ids of those that are not the farm's land on the day. */

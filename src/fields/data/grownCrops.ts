@@ -3,9 +3,14 @@ import { ownedWhere } from '../../platform/data.ts'
 import type { FieldCrop } from './cropRecords.ts'
 import { type Harvest, harvestsOf, isGrassland, yearIn } from '../../reports/data/harvests.ts'
 import type { Field } from './fieldRecords.ts'
-import { type FieldsGroup, FieldsGroups, membersEver, membersOn, withoutOutlines } from './groupRecords.ts'
-import { hectaresOn } from './pastLand.ts'
-import { MEASURED } from './sizeChange.ts'
+import {
+  type FieldsGroup,
+  FieldsGroups,
+  hectaresLeft,
+  membersEver,
+  membersOn,
+  withoutOutlines,
+} from './groupRecords.ts'
 
 /** A crop as it stood on one field, also where it was entered for a group. */
 export type CropOnField = FieldCrop & { land_area_id: string }
@@ -67,16 +72,11 @@ export function grownByGroup(
   const begun = [crop.valid_from, localInstant(last.harvest.from), field.valid_from]
   return {
     ...crop,
-    covered_area: sownOn(field, last.member.covered_area, new Date(Math.max(...begun.map(Number)))),
+    // land that it has got since the sowing isn't in its crop
+    covered_area: hectaresLeft(field, last.member.covered_area, new Date(Math.max(...begun.map(Number)))),
     ...(first.harvest !== all[0] && { valid_from: localInstant(first.harvest.from) }),
     ...(last.harvest !== all.at(-1) && { valid_to: localInstant(last.harvest.to, '23:59:59.999') }),
   }
-}
-
-/** Land that a field has got since the sowing isn't in its crop, but for a strip that it has by measuring. */
-function sownOn(field: Readonly<Field>, hectares: number | undefined, day: Date): number | undefined {
-  const had = hectaresOn(field, day)
-  return had && hectares && had < MEASURED * hectares ? had : hectares
 }
 
 /**

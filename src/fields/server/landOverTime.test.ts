@@ -346,6 +346,7 @@ test('fields that were joined have what they had, each its own, when that is tak
       .fetch()
       .map(crop => [crop.land_area_id, crop.crop_id, dayOf(crop.valid_from), dayOf(crop.valid_to!)].join(' '))
       .sort(),
+    drawn: as(() => Fields.find(landSince(new Date())).map(field => field._id)),
   })
   const before = await state()
   later()

@@ -93,12 +93,15 @@ export const lostByMend = (lost: readonly LostField[]) =>
 export const moreLand = ({ more = [] }: Pick<LandNow, 'more'>): string[] =>
   more.length ? [t('eagri.update.more', { fields: more.map(inWords).join(', ') })] : []
 
+export const landToDraw = ({ unbounded = [] }: Pick<LeftOut, 'unbounded'>): string[] =>
+  unbounded.length ? [t('eagri.update.unbounded', { blocks: unbounded.map(inWords).join(', ') })] : []
+
 /** A sentence for each kind; none if everything has come. */
 export const toldOf = ({
   blocks,
   hectares,
   missing = 0,
-  unbounded = [],
+  unbounded,
   kept = [],
   written = [],
   joined = [],
@@ -107,7 +110,7 @@ export const toldOf = ({
   hasOtherFirms,
 }: LeftOut): string[] => [
   ...(blocks ? [t('eagri.update.leftOut', { count: blocks, hectares: formatHectares(hectares) })] : []),
-  ...(unbounded.length ? [t('eagri.update.unbounded', { blocks: unbounded.map(inWords).join(', ') })] : []),
+  ...landToDraw({ unbounded }),
   ...(missing ? [t('eagri.update.missing', { count: missing })] : []),
   ...(kept.length ? [t('eagri.update.kept', { blocks: kept.map(keptInWords).join(', ') })] : []),
   ...(written.length ? [t('fields.land.typed', { fields: written.map(inWords).join(', ') })] : []),

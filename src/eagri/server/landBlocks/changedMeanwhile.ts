@@ -34,7 +34,7 @@ export function mustBeUnchanged(
 
 function becameOf(field: Field | undefined, name = field?.name): string {
   const isOver = !field || !!field.archived || !!field.valid_to
-  if (field?.joined_into) return t('fields.blocks.isJoined', { name })
+  if (isOver && field?.joined_into) return t('fields.blocks.isJoined', { name })
   if (isOver && Fields.findOne(ownedWhere({ previous_field_id: field?._id })))
     return t('fields.blocks.isDivided', { name })
   return t(isOver ? 'fields.blocks.isGone' : 'fields.blocks.isChanged', { name })

@@ -129,6 +129,15 @@ test('parts drawn on the map are joined by giving one of them the land of the ot
   const joined = (await onBlock('6')).fields
   expect(joined).toMatchObject([{ size: 160 }])
   expect(storedHectares(Fields.findOne(joined[0]!._id)!.polygon!)).toBeCloseTo(162.6, 0)
+
+  // once that is taken back, nobody is told of it who edits the list
+  await jana.call('Orvana_Fields_ArchiveField', { _id: joined[0]!._id })
+  for (const { _id } of fields) await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from: since })
+  const { fields: began } = await onBlock('6')
+  expect(began).toHaveLength(2)
+  await jana.call('Orvana_Fields_UpdateFieldName', { _id: began[0]!._id, name: 'Pod dubem' })
+  const renamed = save('6', [{ ...began[0], name: 'U dubu' }, began[1]!], began)
+  await expect(renamed).rejects.toMatchObject({ details: { what: 'fields.blocks.isChanged' } })
 })
 
 test('what was divided on the map today is joined and divided anew the same day, and its land never counts twice', async () => {

@@ -6,7 +6,7 @@ import { addDays, dayOf, endOfDay, startOfDay } from '../../../core/data/dates.t
 import { oturf } from '../../../core/data/geometry/index.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { Fields, FieldsApi } from '../../../fields/data/fields.ts'
-import { FieldsGroups } from '../../../fields/data/fieldsGroups.ts'
+import { FieldsGroups, groupOn } from '../../../fields/data/fieldsGroups.ts'
 import { withFormerLand } from '../../../fields/data/lineage.ts'
 import { soundOutline, storedHectares } from '../../../fields/data/outlineCheck.ts'
 import { hectaresOn } from '../../../fields/data/pastLand.ts'
@@ -163,6 +163,60 @@ test.each([
   }
 })
 
+test('a field that was divided by mistake passes on its crop once when it ends as told', async () => {
+  const { as, update, fields, grown } = await farm('omylemzpet@farma.cz')
+  await update([block('1', 0, 8)])
+  sow(as, { 1: '105' }, 2025)
+  const { _id, valid_from, polygon } = as(() => Fields.findOne(ownedWhere()))!
+  const divided = [block('1/1', 0, 5, spring), block('1/2', 500, 3, spring)]
+  const { lost = [] } = await update(divided)
+  const halves = [block('x', 0, 4), block('x', 400, 4)].map(
+    ({ record }) => oturf.intersect(polygon, outlineIn(record))!.geometry,
+  )
+  await as(async () => {
+    for (const part of await FieldsApi.createNewFieldsFromPolygons.call(_id, halves))
+      await FieldsApi.archiveField.call({ _id: part._id })
+    await FieldsApi.updateFieldValidity.call({ _id, valid_from })
+    await FieldsApi.updateFieldValidity.call({ _id, valid_from, valid_to: endOfDay(lost[0]!.until!) })
+  })
+  for (let again = 0; again < 2; again++) {
+    await update(divided)
+    expect(fields()).toEqual(['1 1/1 5', '1 1/2 3'])
+    expect(await grown(2025)).toEqual([8])
+  }
+})
+
+test('a field that was joined by mistake passes on its crop when it ends as told', async () => {
+  const { as, update, fields, grown } = await farm('rozpojeno@farma.cz')
+  await update([block('1', 0, 8)])
+  const { _id, created: _, polygon, ...whole } = as(() => Fields.findOne(ownedWhere()))!
+  const drawn = (east: number) => ({
+    polygon: oturf.intersect(polygon, outlineIn(block('x', east, 4).record))!.geometry,
+    size: 4,
+    can_update: false,
+  })
+  const { valid_from } = whole
+  await as(async () => {
+    const other = Fields.insert({ ...whole, name: 'Druhá', ...drawn(400) })
+    Fields.update(_id, { $set: drawn(0) })
+    sow(as, { 1: '105', Druhá: '260' }, 2025)
+    const joined = { code: '1', square: '660-1120', fields: [{ _id, name: '1', size: 8, valid_from }] }
+    await EagriLandAreasApi.updateFields.call(joined)
+    await FieldsApi.archiveField.call({ _id: Fields.findOne(ownedWhere({ size: 8 }))!._id })
+    for (const each of [_id, other]) await FieldsApi.updateFieldValidity.call({ _id: each, valid_from })
+  })
+  const divided = [block('1/1', 0, 5, spring), block('1/2', 500, 3, spring)]
+  const { lost = [] } = await update(divided)
+  expect(lost).toMatchObject([{ name: 'Druhá' }])
+  const valid_to = endOfDay(lost[0]!.until!)
+  await as(() => FieldsApi.updateFieldValidity.call({ _id: lost[0]!.field, valid_from, valid_to }))
+  for (let again = 0; again < 2; again++) {
+    await update(divided)
+    expect(fields()).toEqual(['1 4', 'Druhá 1/1 1', 'Druhá 1/2 3'])
+    expect(await grown(2025)).toEqual([expect.closeTo(4, 2), expect.closeTo(4, 2)])
+  }
+})
+
 test('a crop of a group has the hectares that its fields have since they were measured anew', async () => {
   const { as, update, grown } = await farm('hon@farma.cz')
   const measured = (one: number, other: number) => update([block('1', 0, one), block('2', 2000, other)])
@@ -183,7 +237,7 @@ test('a crop of a group has the hectares that its fields have since they were me
   expect(await grown(2025)).toEqual([expect.closeTo(20, 5)])
 })
 
-test('a harvest of a group keeps its hectares when a field has become smaller, and is measured anew since', async () => {
+test('a group has less land since a field has become smaller, and its harvest keeps the hectares that it had', async () => {
   const { as, update, grown } = await farm('sklizen@farma.cz')
   const measured = (hectares: number, PLATNOSTOD: string) =>
     update([block('1', 0, hectares, { PLATNOSTOD }), block('2', 2000, 4)])
@@ -197,6 +251,8 @@ test('a harvest of a group keeps its hectares when a field has become smaller, a
   await measured(3, '2026-03-10')
   await measured(3.1, '2026-04-10')
   expect(await grown(2025)).toEqual([10])
+  const on = (day: string) => as(() => groupOn(FieldsGroups.findOne(ownedWhere())!, new Date(day)).covered_area)
+  expect(['2025-06-01', '2026-03-20', '2026-06-01'].map(on)).toEqual([10, 7, 7.1])
 })
 
 test.each(['fields', 'group'])('leased land is not in a crop of a %s that was sown before it', async whose => {
@@ -738,6 +794,23 @@ test('a field that has a part of its block gets nothing of what the farmer has a
       await update(blocks)
       expect(fields()).toEqual(['2 6', '2 1'])
     }
+})
+
+test('a field that goes on tomorrow may be divided once more today', async () => {
+  const { as, update, change, grown } = await farm('dvakratdnes@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 6)])
+  const year = new Date().getFullYear() + 1
+  sow(as, { 1: '105', 2: '105' }, year)
+  change('1', { valid_to: endOfDay(new Date()) })
+  const today = since(dayOf(new Date()))
+  await update([block('1', 0, 4, today), block('2', 400, 8, today)])
+  const divided = [block('1', 0, 2, today), block('1/2', 200, 2, today), block('2', 400, 8, today)]
+  for (let again = 0; again < 2; again++) {
+    await update(divided)
+    const there = as(() => Fields.find({ $and: [currentLand(addDays(new Date(), 1))] }, { sort: { name: 1 } }).fetch())
+    expect(there.map(({ name, size = 0 }) => `${name} ${round(size, 2)}`)).toEqual(['1 2', '1 1/2 2', '1 2 2', '2 6'])
+    expect(await grown(year)).toEqual([expect.closeTo(12, 2)])
+  }
 })
 
 test('what goes on tomorrow from a field that the farmer ends today is not its neighbour’s', async () => {

@@ -111,4 +111,6 @@ export const FieldsSchema = record({
   whole: anything<{ size?: number; polygon?: Polygon | MultiPolygon; parcel?: Parcel }>(1_000_000).optional(),
   /** The field that took its place together with that of others. */
   joined_into: text().optional(),
+  /** When it took its place again after what it had become, as that was a mistake. */
+  returned: date().optional(),
 }).period('valid_from', 'valid_to')

@@ -3,6 +3,7 @@ import type { Land } from '../../../../core/data/geometry/shapes.ts'
 import { freeLand } from '../../../../fields/data/countedTwice.ts'
 import { harvestYear } from '../../../../fields/data/cropReports.ts'
 import { type FieldCrop, FieldCrops } from '../../../../fields/data/fieldCrops.ts'
+import { successorsOf } from '../../../../fields/data/endedFields.ts'
 import { type Field, Fields } from '../../../../fields/data/fields.ts'
 import { fieldDivided } from '../../../../fields/data/hangsOnField.ts'
 import { storedHectares } from '../../../../fields/data/outlineCheck.ts'
@@ -37,7 +38,6 @@ const ended = {
   ...ownLand,
   'land_area.IDDPB': { $ne: null },
   valid_to: { $ne: null },
-  joined_into: null,
 }
 
 /** Fields that the farmer has ended himself. Fields made `since` then came with this update. */
@@ -55,16 +55,13 @@ export function* goOnFromEnded(blocks: OwnBlocks, since: Date): Generator<() => 
  * its own block still he has given up, and who has made something of the land since has said what becomes of it. What has
  * `moved` to another block is on its own one no more, though that may have yet to be loaded.
  */
-function isWaiting(
-  { _id, polygon, valid_to: end, land_area }: Readonly<Field>,
-  blocks: OwnBlocks,
-  moved?: Land,
-): boolean {
+function isWaiting(field: Readonly<Field>, blocks: OwnBlocks, moved?: Land): boolean {
+  const { polygon, land_area } = field
   const there = polygon ? onBlocks(polygon, blocks) : []
   const [own] = there.filter(({ record }) => record.IDDPB === land_area!.IDDPB)
   const kept = own && freeLand(own.polygon, outlinesOf([{ polygon: moved }]))
   if (there.length === (own ? 1 : 0) || (kept && isWithin(polygon!, kept))) return false
-  return !Fields.findOne(ownedWhere({ previous_field_id: _id, valid_from: { $gte: end! } }))
+  return !successorsOf(field).length
 }
 
 /** The ended fields over whose land another one would grow before it has been passed on. */
@@ -230,12 +227,15 @@ function goOnFromWhole(field: Field, blocks: OwnBlocks): void {
   const began = others[0]?.valid_from
   // the other block may be older than what it has got of this one
   const given = startOfDay(part.land_area?.PLATNOSTOD ?? part.valid_from)
-  const at = began && began > part.valid_from ? new Date(Math.max(+began, +given)) : now
+  const changed = began && began > part.valid_from ? Math.max(+began, +given) : +now
+  const at = new Date(Math.max(changed, +part.valid_from))
+  // what was to begin tomorrow, after a field that ends today, has never been there as a whole
+  const over = at > part.valid_from ? { valid_to: new Date(at.getTime() - 1) } : { valid_to: at, archived: now }
   for (const other of others) if (other.valid_from < at) Fields.update(other._id, { $set: { valid_from: at } })
   const land_area_id = Fields.insert({ ...part, valid_from: at })
   // what the registry has declared by now is for this part alone
   const declared = { land_area_id: _id, created: { $gte: part.last_update } }
   FieldCrops.update(ownedWhere(declared), { $set: { land_area_id } }, { multi: true })
-  Fields.update(_id, { $set: { ...whole, valid_to: new Date(at.getTime() - 1) }, $unset: { whole: true } })
+  Fields.update(_id, { $set: { ...whole, ...over }, $unset: { whole: true } })
   goOnFrom(Fields.findOne(_id)!, blocks, since)
 }

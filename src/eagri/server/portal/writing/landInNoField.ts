@@ -1,5 +1,6 @@
 import type { Land } from '../../../../core/data/geometry/shapes.ts'
 import { freeLand } from '../../../../fields/data/countedTwice.ts'
+import { successorsOf } from '../../../../fields/data/endedFields.ts'
 import { type Field, Fields } from '../../../../fields/data/fields.ts'
 import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
 import { alive, overlapping } from '../../../../fields/data/validity.ts'
@@ -25,11 +26,10 @@ export const landInNoField = (outline: Land): Land | undefined =>
 export function endedOn(record: LandArea): Readonly<Field>[] {
   const isOver = { $or: [{ archived: { $ne: null } }, { valid_to: { $ne: null, $lt: tomorrow() } }] }
   // one that was drawn by hand may name no block
-  const ended = { 'land_area.IDDPB': { $in: [record.IDDPB!, null] }, ...landOf(record), joined_into: null, ...isOver }
-  const goesOn = ({ _id }: Readonly<Field>) => !!Fields.findOne(ownedWhere({ ...alive, previous_field_id: _id }))
+  const ended = { 'land_area.IDDPB': { $in: [record.IDDPB!, null] }, ...landOf(record), ...isOver }
   return Fields.find(ownedWhere(ended))
     .frozen()
-    .filter(field => !goesOn(field) && !isReplaced(field))
+    .filter(field => !successorsOf(field).length && !isReplaced(field))
 }
 
 /** Whether a field has been made since on the land of one that is over; it may have less of that by now. */
