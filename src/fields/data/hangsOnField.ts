@@ -117,7 +117,16 @@ interface Member {
   land_area_id: string
   /** Hectares of the field that are meant. */
   covered_area?: number | undefined
+  /** All that the field has, as the record has noted it. */
+  full_area?: number | undefined
 }
+
+/** The member on other land: what it has noted was of its own field alone. */
+const onto = <M extends Member>(member: M, { _id, size }: Plot): M => ({
+  ...member,
+  land_area_id: _id,
+  ...(member.full_area !== undefined && { full_area: size }),
+})
 
 /** A record's list of fields with the parts in place of the whole, each with its share of the hectares. */
 export function onParts<M extends Member>(members: readonly M[], { field, parts }: Division): M[] {
@@ -127,10 +136,9 @@ export function onParts<M extends Member>(members: readonly M[], { field, parts 
   return members.flatMap(member => {
     const { covered_area } = member
     if (member.land_area_id !== field._id) return [member]
-    return parts.map(({ _id, size = 0 }) => ({
-      ...member,
-      land_area_id: _id,
-      ...(covered_area !== undefined && { covered_area: share(covered_area, size) }),
+    return parts.map(part => ({
+      ...onto(member, part),
+      ...(covered_area !== undefined && { covered_area: share(covered_area, part.size ?? 0) }),
     }))
   })
 }
@@ -149,7 +157,7 @@ export function ownPart(hectares: number | undefined, { field, parts }: Division
 export const onOwnParts = <M extends Member>(members: readonly M[], division: Division): M[] =>
   members.flatMap(member => {
     const own = member.land_area_id === division.field._id && ownPart(member.covered_area, division)
-    return own ? [{ ...member, land_area_id: own._id, covered_area: own.size }] : onParts([member], division)
+    return own ? [{ ...onto(member, own), covered_area: own.size }] : onParts([member], division)
   })
 
 /** A record's list of fields with the merged one in place of those that it is made of, and their hectares together. */
@@ -159,8 +167,7 @@ export function onMerged<M extends Member>(members: readonly M[], { fields, made
   if (!merged[0]) return [...members]
   const covered = merged.flatMap(member => member.covered_area ?? [])
   const whole = {
-    ...merged[0],
-    land_area_id: made._id,
+    ...onto(merged[0], made),
     ...(covered.length && { covered_area: covered.reduce((sum, hectares) => sum + hectares, 0) }),
   }
   return members.flatMap(member => (member === merged[0] ? [whole] : ids.has(member.land_area_id) ? [] : [member]))

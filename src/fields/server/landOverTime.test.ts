@@ -357,8 +357,15 @@ test('fields that were joined have what they had, each its own, when that is tak
   later()
   const [made] = (await onBlock(farm)).fields
   expect((await onBlock(farm)).fields).toHaveLength(1)
+  const all = { land_area_id: made!._id!, covered_area: 24.4, full_area: 24.4 }
+  const work = as(() =>
+    Activities.insert({ activity_type: 'tilling', from_date: new Date(), to_date: new Date(), land_areas: [all] }),
+  )
   await jana.call('Orvana_Fields_ArchiveField', { _id: made!._id })
   for (const _id of [other, farm.field]) await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from })
+  const onEach = [west, east].map(each => ({ covered_area: each.size, full_area: each.size }))
+  expect(Activities.findOne(work)!.land_areas).toMatchObject(onEach)
+  Activities.remove(work)
   expect(await state()).toEqual(before)
 })
 
@@ -413,7 +420,7 @@ test('what was done on parts is on their field, with its crop, when the division
       activity_type: 'spraying',
       from_date: new Date(),
       to_date: new Date(),
-      land_areas: [{ land_area_id: part._id, covered_area: 5 }],
+      land_areas: [{ land_area_id: part._id, covered_area: 5, full_area: part.size }],
       inputs: [{ ...input, input_type: 'chemical' }],
     }),
   )
@@ -423,7 +430,8 @@ test('what was done on parts is on their field, with its crop, when the division
   await divide(farm, part._id, [15, 15.001], [15.001, 15.003])
   later()
   await takeBack(farm)
-  expect(Activities.findOne(work)!.land_areas).toMatchObject([{ land_area_id: farm.field, covered_area: 5 }])
+  const onField = { land_area_id: farm.field, covered_area: 5, full_area: size }
+  expect(Activities.findOne(work)!.land_areas).toMatchObject([onField])
   expect((await seasonOf(farm, 2026)).sprayed).toContain('rye 5 of 24.4')
   expect(Notes.findOne(note)!.land_area_id).toBe(farm.field)
 })

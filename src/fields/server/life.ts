@@ -61,13 +61,15 @@ async function takeBack(life: Life, field: Field, parts: readonly Field[]) {
 
 export const life: LifeOfArea = {
   async begin(life) {
-    const fields = { Lán: [15, 15.01], Klínek: [15.02, 15.024], Luh: [15.03, 15.036] } as const
+    const fields = { Lán: [15, 15.01], Klínek: [15.02, 15.024], Luh: [15.03, 15.036], Louka: [15.012, 15.016] } as const
     for (const [name, [west, east]] of Object.entries(fields))
       await life.call(FieldsApi.createDrawnField, {
         name,
         polygon: strip(west, east),
         valid_from: new Date(2024, 0, 1),
       })
+    // grass grows there without being entered
+    await life.call(FieldsApi.setLandUse, { _id: Fields.findOne({ name: 'Louka' })!._id, landUse: 'T' })
     await life.call(FieldsApi.createField, { name: 'Paseka', size: 6, valid_from: new Date(2024, 0, 1) })
     const [lan, klinek, luh] = ['Lán', 'Klínek', 'Luh'].map(name => Fields.findOne({ name })!)
     const flowers = { name: 'Biopás', field_id: lan!._id, width: 12, type: 'shape', active: true }

@@ -90,7 +90,7 @@ export interface Standing {
   left: number
 }
 
-type Doing = Pick<Activity, 'from_date' | 'activity_type' | 'activity_data'> & Sowing
+type Doing = Pick<Activity, 'from_date' | 'activity_type' | 'activity_data' | 'land_areas'> & Sowing
 
 function isFor(stand: Stand, work: Doing, day: Day): boolean {
   const { growing, harvest, groundFreeFrom, reapedFrom, resownFrom } = stand
@@ -229,10 +229,20 @@ export function standsFor(stands: readonly Stand[], work: Doing, covered?: numbe
   return crop && share && !others.length && covered ? [[crop, Math.min(1, share / Math.min(1, covered))]] : found
 }
 
+/** Whether the field was chosen by the group that the crop was entered for. */
+const isOfGroup = ({ land_areas = [] }: Doing, { field, crop }: Growing): boolean =>
+  land_areas.some(
+    ({ land_area_id, land_areas_group_id: group }) =>
+      land_area_id === field._id && !!group && group === crop.land_areas_group_id,
+  )
+
 /** Those of the parts that a work on so much of the field was on, as shares of that; forms name the first, so the largest. */
 function workedParts(parts: [Stand, number][], work: Doing, worked: number | undefined): [Stand, number][] {
   const day = dayOf(work.from_date)
-  const found = ofHectares(parts, worked, ({ growing }) => growing.sown <= day)
+  const isChosen = ({ growing }: Stand) => isOfGroup(work, growing)
+  const chosen = parts.filter(([stand]) => isChosen(stand))
+  const isMeant = chosen.length ? isChosen : ({ growing }: Stand) => growing.sown <= day
+  const found = ofHectares([...new Set([...chosen, ...parts])], worked, isMeant)
   const whole = restOf(found) ? 1 : wholeOf(found)
   return found
     .map(([stand, share]): [Stand, number] => [stand, share / whole])

@@ -34,10 +34,11 @@ export const FieldsFertilizersReportApi = {
 
   /**
    * What a crop has got so far, without one activity if its form is open. A crop that was entered for a group of fields
-   * has a balance on each, so `fieldId` says which is meant. Null where there is none.
+   * has a balance on each, so `fieldId` says which is meant. Without a crop it is the one that the field has on `day`, if
+   * that is only the grass of a meadow. Null where there is none.
    */
   getCropReport: method('Orvana_Reports_GetCropFertilizersReport', {
-    args: [record({ ...whichPart, fieldCropId: text(), fieldId: text().optional() })],
+    args: [record({ ...whichPart, fieldCropId: text().optional(), fieldId: text().optional() })],
     ...balance,
     gives: as<FertilizerReportRow | null>(),
   }),

@@ -13,7 +13,7 @@ import { falls, type Harvest, periodOf, untilToday } from '../data/harvests.ts'
 import { cropOverview, type Overview, type Sums } from '../data/overview.ts'
 import { type Standing, standsHere, workOf } from '../data/activitiesUnderCrops.ts'
 import { shareAsked } from './formerLand.ts'
-import { asSown, goesOn, historyOf } from './landHistory.ts'
+import { entryOf, goesOn, historyOf } from './landHistory.ts'
 
 type Texts = readonly string[] | undefined
 
@@ -76,7 +76,7 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
       return { crop, isEmpty: !listed.size, make: () => rowOf({ field, crop }, works(), work => listed.has(work)) }
     }
     const crops = standsOn(field._id).flatMap(stand => {
-      const ofCrop = row(asSown(stand.growing), stand.works, stand.growing.share)
+      const ofCrop = row(entryOf(stand.growing), stand.works, stand.growing.share)
       return !ofCrop.isEmpty || (isThere && touches(stand.harvest, period) && !goesOn(stand)) ? [ofCrop] : []
     })
     const named = names.size ? crops.filter(({ crop }) => names.has(crop?.crop_name?.toLowerCase() ?? '')) : crops

@@ -195,6 +195,74 @@ test('what was spread on a meadow without a crop stands there as on grass, in th
   expect(fertilizersCsv(rows)).toContain(t('reports.sequence.meadow'))
 })
 
+test.each([
+  ['a year', '2025-01-01', '2025-12-31', [30]],
+  ['half a year', '2025-07-01', '2025-12-31', [30]],
+  ['two years', '2025-01-01', '2026-12-31', [30, 54]],
+])('nitrogen on a meadow is that of each calendar year in the book of %s, entered or not', async (...row) => {
+  const [what, from, to, nitrogen] = row
+  for (const [name, isEntered] of [
+    [`${what} bez zápisu`, false],
+    [`${what} se zápisem`, true],
+  ] as const) {
+    const field = newField(name, 10, block(name, { KULTURA: 'T' }))
+    if (isEntered) grow(field, 'Travní porost', '426', '2015-01-01')
+    for (const [day, dose] of [
+      ['2025-04-05', 74],
+      ['2025-10-05', 37],
+      ['2026-04-05', 200],
+    ] as const)
+      spread(day, { [field]: 10 }, 'nitrate', dose, 'kg/ha')
+    const now = { fieldId: field, day: date('2026-05-01') }
+    const shown = await jana.call<FertilizerReportRow>('Orvana_Reports_GetCropFertilizersReport', now)
+    expect(shown.averageN).toEqual(near(54))
+    const rows = await book(from, to, { fieldIds: [field] })
+    expect([name, rows.map(each => Math.round(each.averageN!))]).toEqual([name, nitrogen])
+  }
+})
+
+test('what a meadow has got in a year goes on to the fields that it is divided and joined into', async () => {
+  const at = date('2026-05-15')
+  const meadow = block('Luh', { KULTURA: 'T' })
+  const made = newField('Luh I + II', 5, { ...meadow, valid_from: date('2026-08-01') })
+  const whole = newField('Luh', 10, { ...meadow, valid_to: at })
+  const part = { ...meadow, valid_from: at, previous_field_id: whole }
+  const joined = { ...part, valid_to: date('2026-08-01'), joined_into: made }
+  const [one, other, stayed] = [
+    newField('Luh I', 2, joined),
+    newField('Luh II', 3, joined),
+    newField('Luh III', 5, part),
+  ]
+  spread('2025-10-05', { [whole]: 10 }, 'nitrate', 100, 'kg/ha') // 27 kg of the year before
+  spread('2026-04-05', { [whole]: 10 }, 'nitrate', 200, 'kg/ha') // 54 kg on all
+  spread('2026-06-05', { [one!]: 2, [stayed!]: 5 }, 'nitrate', 100, 'kg/ha') // 27 kg on each
+  spread('2026-09-05', { [made]: 5 }, 'nitrate', 100, 'kg/ha') // 27 kg
+  const rows = await book('2026-01-01', '2026-12-31', { fieldIds: [whole, one, other, stayed, made] })
+  expect(Object.fromEntries(rows.map(row => [row.fieldName, row.averageN]))).toEqual({
+    'Luh I + II': near(54 + (27 * 2) / 5 + 27),
+    'Luh III': near(81),
+  })
+})
+
+test('of two halves a work is on that whose group was chosen', async () => {
+  const field = newField('Půlené', 10, block('Půlené'))
+  const land_areas = [{ land_area_id: field, covered_area: 5 }]
+  const groups = ['97', '433'].map(crop_id =>
+    asJana(() => {
+      const land_areas_group_id = FieldsGroups.insert({ name: crop_id, land_areas, covered_area: 5 })
+      const time = { valid_from: date('2026-04-01'), valid_to: date('2026-10-10') }
+      FieldCrops.insert({ land_areas_group_id, crop_id, crop_name: crop_id, ...time } as never)
+      return land_areas_group_id
+    }),
+  )
+  for (const land_areas_group_id of groups) {
+    const chosen = { land_areas: [{ ...land_areas[0]!, land_areas_group_id }] }
+    spread('2026-05-05', {}, 'nitrate', land_areas_group_id === groups[0] ? 100 : 200, 'kg/ha', chosen)
+  }
+  const rows = await book('2026-01-01', '2026-12-31', { fieldIds: [field] })
+  expect(Object.fromEntries(rows.map(row => [row.crop, row.averageN]))).toEqual({ 97: near(27), 433: near(54) })
+})
+
 test('sums stay whole whatever is shown, and nothing that was spread is left out', async () => {
   const field = newField('Paseka', 10, block('5', { district: { KUKOD: '1', KUNAZEV: 'Ámerika' } }))
   // the registry lets a crop run to New Year, and its harvest says when it was over

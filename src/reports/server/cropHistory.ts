@@ -7,6 +7,7 @@ import { laterOf, type Lineage, type PassedLand } from '../../fields/data/lineag
 import { grownByGroup } from '../../fields/data/grownCrops.ts'
 import { overlapping } from '../../fields/data/validity.ts'
 import { ownedWhere } from '../../platform/data.ts'
+import { grassOn, isEntered } from '../data/meadows.ts'
 import {
   areBeside,
   groundFreeFrom,
@@ -227,7 +228,23 @@ function enteredOn({ fields, became }: Lineage, since: Day, until: Day): Map<str
       else if (grown) place.crops.push(grown)
     }
   }
-  return new Map([...places].map(([id, { crops }]) => [id, crops]))
+  const crops = new Map([...places].map(([id, { crops }]) => [id, crops]))
+  for (const field of [...fields].reverse()) {
+    const here = crops.get(field._id)!
+    const later = became(field._id).map(({ to }) => to)
+    const grass = grassOn(field, here, { from: since, to: until }, leftTo(later, crops) ?? { until: field.valid_to })
+    here.push(...grass.map(crop => enteredAs(crop, field)))
+  }
+  return crops
+}
+
+/** Where something was entered on what a meadow became, all that was done in that year is for it. */
+function leftTo([next, ...others]: readonly Readonly<Field>[], crops: ReadonlyMap<string, readonly Grown[]>) {
+  if (!next) return undefined
+  const at = next.valid_from
+  const isGrass = ({ crop }: Grown) => !isEntered(crop) && crop.valid_from <= at
+  const goesOn = [next, ...others].some(({ _id }) => crops.get(_id)!.some(isGrass))
+  return { until: goesOn ? at : localInstant(`${yearIn(dayOf(at)) - 1}-12-31`, '23:59:59.999'), goesOn }
 }
 
 /**

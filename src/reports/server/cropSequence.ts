@@ -26,7 +26,7 @@ import type { Growing } from '../data/activitiesUnderCrops.ts'
 import { isSownWith } from '../data/sowings.ts'
 import { byCadastralArea, landOf } from './cropBook.ts'
 import { isSome, listedLand } from './listedLand.ts'
-import { asSown, grownOn, historyOf } from './landHistory.ts'
+import { entryOf, grownOn, historyOf } from './landHistory.ts'
 
 const sowingOrHarvest: Selector = { activity_type: { $in: [ActivityType.PLANTING, ActivityType.HARVESTING] } }
 
@@ -107,7 +107,7 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
       if (field.archived && !hasGrown(growing, field.archived)) return []
       const isIt = (seed: string) => isSownWith(crop, seed)
       const ends = sownAndHarvested(worksFor(growing).filter(seen), { begun: growing.sown, isIt })
-      return isAsked(ends) ? [sequenceRow({ field, crop: asSown(growing) }, share, ends, areas, until)] : []
+      return isAsked(ends) ? [sequenceRow({ field, crop: entryOf(growing) }, share, ends, areas, until)] : []
     })
     return isBare ? [...crops, sequenceRow({ field, crop: undefined }, bare, {}, areas, until)] : crops
   })

@@ -4,6 +4,7 @@ import { answer } from '../../platform/server.ts'
 import { type CropOfWorks, CropsOfWorksApi } from '../data/cropsOfWorks.ts'
 import { standsHere } from '../data/activitiesUnderCrops.ts'
 import { periodOf } from '../data/harvests.ts'
+import { isEntered } from '../data/meadows.ts'
 import { asSown, historyOf } from './landHistory.ts'
 
 answer(CropsOfWorksApi.getCropsOfWorks, async ({ dateFrom, dateTo }) => {
@@ -13,6 +14,7 @@ answer(CropsOfWorksApi.getCropsOfWorks, async ({ dateFrom, dateTo }) => {
   const { lineage, standsOn } = await historyOf(fields, periodOf({ from: dateFrom, to: dateTo }), begun)
   return lineage.fields.flatMap(({ _id }) =>
     standsOn(_id).flatMap(({ growing, works }): CropOfWorks[] => {
+      if (!isEntered(growing.crop)) return []
       const onLand = new Map<string, [string, number][]>()
       for (const { activity, land, left } of works.filter(standsHere))
         onLand.set(land._id, [...(onLand.get(land._id) ?? []), [activity._id, left]])

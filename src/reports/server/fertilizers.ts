@@ -14,6 +14,7 @@ import { inOrder } from '../data/commonRows.ts'
 import { createReportRow, type FertilizerReportRow, isOverLimit } from '../data/fertilizerRows.ts'
 import { type FertilizersAsked, FieldsFertilizersReportApi } from '../data/fertilizers.ts'
 import { falls, type Harvest } from '../data/harvests.ts'
+import { isEntered } from '../data/meadows.ts'
 import { type Stand, standsFor, workOf } from '../data/activitiesUnderCrops.ts'
 import { registersFor } from '../data/registers.ts'
 import { cropBook, type OnLand, openedBook } from './cropBook.ts'
@@ -49,7 +50,8 @@ async function balancesOn(fields: readonly Readonly<Field>[], time: Harvest, omi
   const shown = seenWorks()
   function balance({ growing, works }: Stand): FertilizerReportRow {
     const ofCrop = works.map(standing => workOf(standing, growing.share, true)).sort(inOrder)
-    return withoutEmpty(createReportRow(growing, ofCrop, areas, entries, shown))
+    const crop = isEntered(growing.crop) ? growing.crop : undefined
+    return withoutEmpty(createReportRow({ field: growing.field, crop }, ofCrop, areas, entries, shown))
   }
   return { ...history, balance }
 }

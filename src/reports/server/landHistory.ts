@@ -15,6 +15,7 @@ import {
   type Stand,
   type Standing,
 } from '../data/activitiesUnderCrops.ts'
+import { isEntered } from '../data/meadows.ts'
 import { inPortions } from './activitiesByMonth.ts'
 import { cropsOn } from './cropHistory.ts'
 import { type Works, worksDuring } from './bookActivities.ts'
@@ -112,6 +113,10 @@ function stubbleOn(
 /** A crop as books date it: one that grew on when its field was divided or joined had been sown before. */
 export const asSown = ({ crop, sown, former }: Growing): Growing['crop'] =>
   former.length ? { ...crop, valid_from: localInstant(sown) } : crop
+
+/** The same, where somebody has entered it. */
+export const entryOf = (growing: Growing): Growing['crop'] | undefined =>
+  isEntered(growing.crop) ? asSown(growing) : undefined
 
 /** The crop with all that it was on fields that were divided or joined since. */
 export function grownOn(growing: Growing): Growing[] {

@@ -180,7 +180,8 @@ async function cropsOf(
     for (const { growing, works } of standsOn(_id))
       for (const { activity, land } of works.filter(standsHere))
         crops.set(`${activity._id} ${land._id}`, growing.crop.crop_id)
-  return (record, fieldId) => crops.get(`${record?._id} ${fieldId}`)
+  // the grass of a meadow that nobody has entered has no code
+  return (record, fieldId) => crops.get(`${record?._id} ${fieldId}`) || undefined
 }
 
 /** The crops that a work was for, and what it tells of the land under each. */

@@ -12,6 +12,7 @@ import { answer } from '../../platform/server.ts'
 import { standsFor } from '../data/activitiesUnderCrops.ts'
 import { activityRow, cropRow } from '../data/commonRows.ts'
 import type { ActivityInput } from '../data/fertilizerInputs.ts'
+import { isEntered } from '../data/meadows.ts'
 import {
   type ActiveSubstance,
   isProduct,
@@ -118,12 +119,14 @@ answer(PlantsProtectionsReportApi.getTreatedCrops, async ({ fieldIds, at, cropId
   return Object.fromEntries(
     fields.map(({ _id, size }) => [
       _id,
-      standsFor(standsOn(_id), work, hectares.has(_id) ? hectares.get(_id)! / (size || NaN) : undefined).map(
-        ([{ growing }, share]) => {
-          const { _id, crop_id, crop_name, valid_from } = growing.crop
-          return { _id, crop_id, crop_name, valid_from, share }
-        },
-      ),
+      standsFor(
+        standsOn(_id).filter(({ growing }) => isEntered(growing.crop)),
+        work,
+        hectares.has(_id) ? hectares.get(_id)! / (size || NaN) : undefined,
+      ).map(([{ growing }, share]) => {
+        const { _id, crop_id, crop_name, valid_from } = growing.crop
+        return { _id, crop_id, crop_name, valid_from, share }
+      }),
     ]),
   )
 })

@@ -1,0 +1,48 @@
+import { type Day, dayOf, localInstant } from '../../core/data/dates.ts'
+import type { FieldCrop } from '../../fields/data/cropRecords.ts'
+import type { Field } from '../../fields/data/fieldRecords.ts'
+import type { Entered } from './cropEnds.ts'
+import { type Harvest, isGrassland, yearIn } from './harvests.ts'
+
+/** No register has a crop of this code. */
+const GRASS = ''
+/** Whether somebody has entered the crop; else it is grass, which grows on a meadow all the same. */
+export const isEntered = ({ crop_id }: Pick<FieldCrop, 'crop_id'>): boolean => crop_id !== GRASS
+
+const endOf = (year: number): Date => localInstant(`${year}-12-31`, '23:59:59.999')
+
+/** Until when a field has its land, and since when that is other fields', on which grass grows too. */
+export interface Left {
+  until?: Date | undefined
+  goesOn?: boolean
+}
+
+/** What grows on permanent grassland in the years for which nobody has entered a crop. */
+export function grassOn(
+  field: Readonly<Field>,
+  entered: readonly Pick<Entered, 'sown' | 'end'>[],
+  { from, to }: Harvest,
+  { until, goesOn = false }: Left,
+): FieldCrop[] {
+  if (!isGrassland(field)) return []
+  const isFree = (year: number) =>
+    !entered.some(({ sown, end }) => yearIn(sown) <= year && (!end || year <= yearIn(end)))
+  const lastDay: Day = until && dayOf(until) < to ? dayOf(until) : to
+  const grown: FieldCrop[] = []
+  for (let year = Math.max(yearIn(from), yearIn(dayOf(field.valid_from))); year <= yearIn(lastDay); year++) {
+    if (!isFree(year)) continue
+    const end = until && until <= endOf(year) ? { valid_to: until, passed_on: goesOn } : { valid_to: endOf(year) }
+    const before = grown.at(-1)
+    if (before && Number(before.valid_to) === Number(endOf(year - 1))) Object.assign(before, end)
+    else
+      grown.push({
+        _id: `${field._id} ${year}`,
+        crop_id: GRASS,
+        land_area_id: field._id,
+        valid_from: new Date(Math.max(Number(field.valid_from), Number(endOf(year - 1)) + 1)),
+        show_first_year_in_report: true,
+        ...end,
+      } as FieldCrop)
+  }
+  return grown
+}
