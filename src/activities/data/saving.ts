@@ -188,13 +188,17 @@ function mustHaveBeenThere(work: ActivityDraft, stored: Activity | undefined): v
   throw new Failure('incorect_form', t('activities.form.fieldEnded', { name, day: formatDate(ended.valid_to) }))
 }
 
-/** The field may be measured anew later, and what was spread on a hectare of it stays what it was. */
-function withWholeFields<A extends { land_area_id: string; full_area?: number | null | undefined }>(
-  areas: readonly A[],
-) {
+/**
+ * The field may be measured anew later, and what was spread on a hectare of it stays what it was. Whoever corrects the hectares
+ * of a work goes by what the field has now.
+ */
+function withWholeFields(areas: NonNullable<ActivityDraft['land_areas']>, stored: Activity | undefined) {
   const sizes = sizesOf([{ land_areas: areas.map(({ land_area_id }) => ({ land_area_id })) }])
   return areas.map(area => {
-    const full_area = area.full_area || sizes.get(area.land_area_id)
+    const known = stored?.land_areas?.find(({ land_area_id }) => land_area_id === area.land_area_id)
+    const isCorrected = known && known.covered_area !== area.covered_area
+    const size = sizes.get(area.land_area_id)
+    const full_area = (isCorrected && size) || area.full_area || size
     return full_area ? { ...area, full_area } : area
   })
 }
@@ -253,7 +257,7 @@ function derivedFrom(work: ActivityDraft, stored: Activity | undefined): Activit
     ...(fuel && { fuel: withLinks(fuel, stored?.fuel) }),
     ...(activity_data && { activity_data: withLinks(activity_data, stored?.activity_data) }),
     ...(land_areas && {
-      land_areas: withTracks(withWholeFields(land_areas), stored),
+      land_areas: withTracks(withWholeFields(land_areas, stored), stored),
       covered_area: computeActivityCompleteArea({ land_areas }),
     }),
     // a plan is no work done: record books and stores leave it out until it is

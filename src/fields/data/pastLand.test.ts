@@ -6,12 +6,7 @@ const on = (covered_area: number, more: object = {}) => [{ land_area_id: 'A', co
 test.each<[what: string, work: Parameters<typeof hectaresForWork>[1], known: number | undefined, hectares: unknown]>([
   ['a part of what the field measures', { land_areas: on(5) }, 21, 21],
   ['all of a field that was corrected to less', { land_areas: on(22.14) }, 21, 22.14],
-  ['a part that is more than the field has since', { land_areas: on(11.07, { full_area: 22.14 }) }, 10.58, 22.14],
-  ['a part of a field that was corrected to less', { land_areas: on(5, { full_area: 22.14 }) }, 10.58, 10.58],
-  ['all of a field whose hectares were mistyped', { land_areas: on(10, { full_area: 100 }) }, 10, 10],
-  ['all of a field that was corrected to more', { land_areas: on(10, { full_area: 10 }) }, 12, 10],
-  ['the same, when the work was corrected too', { land_areas: on(12, { full_area: 10 }) }, 12, 12],
-  ['a plan made for the whole, done on a part of it', { land_areas: on(5, { full_area: 10 }) }, 5, 5],
+  ['a part of a field that was drawn anew since', { land_areas: on(5, { full_area: 22.14 }) }, 10.58, 22.14],
   ['other land', { land_areas: [{ land_area_id: 'B', covered_area: 30, full_area: 30 }] }, 21, 21],
   ['land that nobody has measured', { land_areas: on(5) }, undefined, undefined],
 ])('%s', (_, work, known, hectares) => {

@@ -1,6 +1,5 @@
 import { dayOf } from '../../core/data/dates.ts'
 import type { Field } from './fieldRecords.ts'
-import { mayBeOtherLand } from './sizeChange.ts'
 
 /** What a field had on a past day: the registry measures land anew now and then, and work is counted on what was there. */
 export function hectaresOn(field: Pick<Field, 'parcel' | 'size' | 'can_update'>, day: Date): number | undefined {
@@ -31,19 +30,18 @@ interface WorkOnFields {
 }
 
 /**
- * What a field had for a finished work, given what is known of its hectares on that day. A farmer corrects his own measure
- * also for the past, and works keep their hectares. What was done on all that the field had still is, and so is a part that
- * is more than all of it now; what fits into the land as it is known was done on that.
+ * What a field had for a finished work, given what is known of its hectares on that day. Nobody keeps what a farmer's own
+ * measure was before he corrected it or drew the field anew, but the work has noted it, and the land that was worked has been
+ * there.
  */
 export function hectaresForWork(
   { _id, can_update }: Pick<Field, '_id' | 'can_update'>,
   { land_areas }: WorkOnFields,
-  known = 0,
+  known: number | undefined,
 ): number | undefined {
   const places = (land_areas ?? []).filter(({ land_area_id }) => land_area_id === _id)
-  const noted = (!can_update && places[0]?.full_area) || 0
+  const noted = !can_update && places[0]?.full_area
   const worked = places.reduce((sum, { covered_area }) => sum + (Number(covered_area) || 0), 0)
-  const isAsNoted = worked > known || !mayBeOtherLand(noted, worked)
-  const hectares = (isAsNoted && noted) || known
-  return hectares ? Math.max(hectares, worked) : undefined
+  const hectares = noted || known
+  return hectares && Math.max(hectares, worked)
 }

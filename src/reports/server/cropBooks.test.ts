@@ -195,6 +195,34 @@ test('what was spread on a meadow without a crop stands there as on grass, in th
   expect(fertilizersCsv(rows)).toContain(t('reports.sequence.meadow'))
 })
 
+test.each<[what: string, size: number, goes: number[], corrected: number[]]>([
+  ['done at once', 10, [20], [20]],
+  ['done at once, and corrected too', 10, [20], [10]],
+  ['done in two goes', 19.2, [11, 9], [11, 9]],
+  ['done in two goes, of which one was corrected too', 19.2, [11, 9], [10.56, 9]],
+  ['done on a field that has more', 21.5, [20], [20]],
+])('a hectare has what was spread there after its field is corrected: %s', async (what, size, goes, corrected) => {
+  const name = `Opravené: ${what}`
+  await jana.call('Orvana_Fields_CreateField', { name, size: 20, valid_from: since })
+  const field = Fields.findOne({ name })!._id
+  grow(field, 'Pšenice ozimá', '105', '2025-09-20', '2026-07-31')
+  const input = { input_type: 'fertilizer', input_id: 'nitrate', dose: 500, dose_unit: 'kg/ha', store_item_id: '-1' }
+  const on = (covered_area: number) => [{ land_area_id: field, covered_area }]
+  for (const [i, hectares] of goes.entries()) {
+    const time = { from_date: new Date(2026, 2, 10 + i, 8), to_date: new Date(2026, 2, 10 + i, 9) }
+    const work = { activity_type: 'fertilizing', ...time, land_areas: on(hectares), inputs: [input] }
+    await jana.call('Kelmora_Activities_SubmitActivity', work)
+  }
+  await jana.call('Orvana_Fields_ResizeField', { _id: field, size })
+  const works = Activities.find({ 'land_areas.land_area_id': field }, { sort: { from_date: 1 } }).fetch()
+  for (const [i, work] of works.entries()) {
+    const land_areas = work.land_areas!.map(area => ({ ...area, covered_area: corrected[i] }))
+    await jana.call('Kelmora_Activities_SubmitActivity', { ...work, land_areas })
+  }
+  const [row] = await book('2026-01-01', '2026-12-31', { fieldIds: [field] })
+  expect(row!.averageN).toEqual(near(135))
+})
+
 test.each([
   ['a year', '2025-01-01', '2025-12-31', [30]],
   ['half a year', '2025-07-01', '2025-12-31', [30]],
