@@ -196,7 +196,8 @@ function withWholeFields(areas: NonNullable<ActivityDraft['land_areas']>, stored
   const sizes = sizesOf([{ land_areas: areas.map(({ land_area_id }) => ({ land_area_id })) }])
   return areas.map(area => {
     const known = stored?.land_areas?.find(({ land_area_id }) => land_area_id === area.land_area_id)
-    const isCorrected = known && known.covered_area !== area.covered_area
+    // a plan was made for what the field had then
+    const isCorrected = known && (stored.planned || known.covered_area !== area.covered_area)
     const size = sizes.get(area.land_area_id)
     const full_area = (isCorrected && size) || area.full_area || size
     return full_area ? { ...area, full_area } : area
