@@ -1,7 +1,8 @@
 import { type Day, dayOf, localInstant } from '../../core/data/dates.ts'
 import { ownedWhere } from '../../platform/data.ts'
 import type { FieldCrop } from './cropRecords.ts'
-import { type Harvest, harvestsOf, isGrassland, yearIn } from '../../reports/data/harvests.ts'
+import { type Harvest, harvestsOf, yearIn } from '../../reports/data/harvests.ts'
+import { isOnMeadow } from '../../reports/data/meadows.ts'
 import type { Field } from './fieldRecords.ts'
 import {
   type FieldsGroup,
@@ -58,7 +59,8 @@ export function grownByGroup(
   until: Day,
 ): FieldCrop | undefined {
   const end = crop.valid_to ? dayOf(crop.valid_to) : undefined
-  const all = harvestsOf({ sown: dayOf(crop.valid_from), end, isGrassland: isGrassland(field) }, until)
+  const isGrassland = isOnMeadow({ cropId: crop.crop_id, end }, field)
+  const all = harvestsOf({ sown: dayOf(crop.valid_from), end, isGrassland }, until)
   const had = all.flatMap(harvest => {
     // a field that took another's place since the crop was entered has left it what was harvested before
     if (crop.created < field.created && harvest.to < dayOf(field.valid_from)) return []

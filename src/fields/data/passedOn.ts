@@ -138,11 +138,13 @@ hangsOnField({
   returned(crop, { field, wholes, parts, meanwhile, at, told }) {
     if (crop.parent_id) return
     const since = [...parts, ...meanwhile]
-    const year = harvestYear(crop, at)
+    // parts that begin with a year have what grows in that
+    const passedOn = new Date(at.getTime() + 1)
+    const year = harvestYear(crop, passedOn)
     const grownOn = (plots: readonly Plot[]) =>
       FieldCrops.find({ land_area_id: { $in: plots.map(({ _id }) => _id) }, crop_id: crop.crop_id, parent_id: null })
         .fetch()
-        .filter(other => harvestYear(other, at) === year)
+        .filter(other => harvestYear(other, passedOn) === year)
     const alive = grownOn(since).filter(({ archived }) => !archived)
     // what went on has a record on the land where it went, and what a group grew is the group's again
     const twins = alive.filter(

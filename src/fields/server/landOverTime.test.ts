@@ -107,6 +107,8 @@ async function farmOf(name: string, crops: readonly (readonly [string, string, s
 }
 type Farm = Awaited<ReturnType<typeof farmOf>>
 
+const forYears = [['wheat', '2024-03-01', '2027-08-10']] as const
+
 /** With a crop between the harvest and the next sowing, over the winter too. */
 const caught = [
   ['wheat', '2024-09-20', '2025-08-05'],
@@ -156,6 +158,11 @@ const plansOf = ({ as, jana }: Farm) =>
     Activities.find({ user_id: jana.userId, planned: true }).map(({ land_areas = [] }) =>
       land_areas.map(({ land_area_id, covered_area }) => [Fields.findOne(land_area_id)?.archived, are(covered_area)]),
     ),
+  )
+
+const entriesOf = ({ field }: Farm) =>
+  FieldCrops.find({ land_area_id: field, archived: null }, { sort: { valid_from: 1 } }).map(
+    ({ crop_id, valid_from, valid_to }) => [crop_id, valid_from, valid_to],
   )
 
 const onBlock = ({ jana, code }: Farm) => jana.call<FieldsOnBlock>('Orvana_EagriNG_GetFieldsByIddpb', code, new Date())
@@ -229,6 +236,14 @@ const changes: [what: string, change: (farm: Farm) => unknown, until: number][] 
     2027,
   ],
   [
+    'is drawn smaller since New Year by mistake, and taken back',
+    async farm => {
+      await drawSmaller(farm, '2026-01-01')
+      await takeBack(farm)
+    },
+    2027,
+  ],
+  [
     'is divided by mistake, and taken back',
     async farm => {
       await divide(farm, farm.field, [15, 15.003], [15.003, 15.01])
@@ -296,17 +311,21 @@ test.each(
     { what, change, until, name: `rok${i}`, how: 'entered for whole years', crops: wholeYears, inGroup: false },
     { what, change, until, name: `mezi${i}`, how: 'between the harvests too', crops: caught, inGroup: false },
     { what, change, until, name: `hon${i}`, how: 'entered for a group', crops: wholeYears, inGroup: true },
+    // this year's harvest goes on with the parts, unless they are taken back
+    ...(until > 2026
+      ? [{ what, change, until, name: `leta${i}`, how: 'for years', crops: forYears, inGroup: false }]
+      : []),
   ]),
 )('seasons stay as they were when a field with crops $how $what', async ({ change, until, name, crops, inGroup }) => {
   const farm = await farmOf(name, crops, inGroup)
   const years = YEARS.filter(year => year <= until)
   const seasons = () => Promise.all(years.map(year => seasonOf(farm, year)))
   const before = await seasons()
-  const plans = plansOf(farm)
+  const [plans, entries] = [plansOf(farm), entriesOf(farm)]
   expect(before[1]).toMatchObject({ grown: inGroup ? 34.4 : 24.4, forNoCrop: 0, sprayed: ['wheat 24.4 of 24.4'] })
   await change(farm)
   expect(await seasons()).toEqual(before)
-  if (until > 2026) expect(plansOf(farm)).toEqual(plans)
+  if (until > 2026) expect([plansOf(farm), entriesOf(farm)]).toEqual([plans, entries])
   // works since the day from which there is less land are still for the crop that they were done for
   expect((await seasonOf(farm, 2026)).forNoCrop).toBe(0)
 })

@@ -401,6 +401,14 @@ function onBareLand(stand: Stand): Stand {
     : stand
 }
 
+/**
+ * Whether what was done for this harvest has been found on the former fields. Clover has a new one each year, and where nothing
+ * grows beside it, all that was done there since is for it.
+ */
+const isGoingOn = ({ growing: { former, share }, harvest }: Stand) =>
+  former.length > 0 &&
+  (share < 1 - TRACE || former.some(({ stands }) => stands.some(before => before.harvest.to >= harvest.from)))
+
 /** Gives back what goes on from here. */
 function placeArrived({ field, stands, bare }: Ground, parcels: readonly Parcel[]): Parcel[] {
   const standings = new Map<Standing[], Map<string, Standing>>()
@@ -418,7 +426,7 @@ function placeArrived({ field, stands, bare }: Ground, parcels: readonly Parcel[
     standing.left += part
     return standing
   }
-  const begun = stands.filter(({ growing }) => !growing.former.length).map(onBareLand)
+  const begun = stands.filter(stand => !isGoingOn(stand)).map(onBareLand)
   const goingOn = new Map<Standing, Parcel>()
   for (const { growing, ...parcel } of parcels) {
     const day = dayOf(parcel.activity.from_date)

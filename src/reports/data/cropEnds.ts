@@ -47,7 +47,8 @@ const reapedInAutumn = new Set(
     '416 419 420 421 430 432 433 434 444 445 465 472'
   ).split(' '),
 )
-const isAnnual = ({ cropId }: Entered) => reapedInSummer.has(cropId) || reapedInAutumn.has(cropId)
+export const isAnnual = ({ cropId }: Pick<Entered, 'cropId'>): boolean =>
+  reapedInSummer.has(cropId) || reapedInAutumn.has(cropId)
 
 /** Whether it is still in the ground when winter crops are entered for the next year. */
 export const isReapedInAutumn = (cropId: string): boolean => reapedInAutumn.has(cropId)

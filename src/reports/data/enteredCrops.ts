@@ -5,7 +5,7 @@ import type { Field } from '../../fields/data/fieldRecords.ts'
 import { hectaresOn } from '../../fields/data/pastLand.ts'
 import { MEASURED } from '../../fields/data/sizeChange.ts'
 import { type Entered, shareBeside } from './cropEnds.ts'
-import { isGrassland } from './harvests.ts'
+import { isOnMeadow } from './meadows.ts'
 
 /** Clover and grass, by one crop of each, and what is mown like them: they grow on after each cut. */
 const mown = new Set([
@@ -29,12 +29,13 @@ export function asEntered(
   field: Readonly<Pick<Field, 'land_area' | 'parcel' | 'size' | 'can_update'>>,
   size = field.size,
 ): EnteredOnField {
+  const end = valid_to ? dayOf(valid_to) : undefined
   return {
     cropId: crop_id,
     cropName: crop_name,
-    isMown: mown.has(crop_id) || isGrassland(field),
+    isMown: mown.has(crop_id) || isOnMeadow({ cropId: crop_id, end }, field),
     sown: dayOf(valid_from),
-    end: valid_to ? dayOf(valid_to) : undefined,
+    end,
     share: covered_area && size ? Math.min(1, covered_area / size) : 1,
     // the registry may have made the field larger while it stood there
     isOnWhole:

@@ -25,6 +25,7 @@ import {
   type FieldAndCrop,
   type ActivityShare,
 } from './commonRows.ts'
+import { isOnMeadow } from './meadows.ts'
 import { type Amounts, amountsOf, type Nutrient, NutrientsFacts } from './nutrients.ts'
 
 const { NUTRIENTS } = NutrientsFacts
@@ -90,7 +91,7 @@ type OnLand = Parameters<typeof Nitro2016.getYieldLevel>[0]
 
 function limitOf({ field, crop }: FieldAndCrop, towardsLimit: number, registers: Registers): NitrogenLimit {
   const end = crop?.valid_to
-  const landUse = field.land_area?.KULTURA
+  const landUse = isOnMeadow({ cropId: crop?.crop_id ?? '' }, field) ? PERMANENT_GRASSLAND : undefined
   if (end && end < NITRO2016_VALID_FROM_DATE) {
     const limit = registers.limit2012(crop.crop_id)
     return {

@@ -1,4 +1,5 @@
 import { type Day, dayOf } from '../../core/data/dates.ts'
+import type { Field } from '../../fields/data/fieldRecords.ts'
 
 /** The days whose work belongs to one harvest, both included. */
 export interface Harvest {
@@ -37,6 +38,14 @@ export const untilToday = ({ from, to }: Harvest, today = dayOf(new Date())): Ha
 })
 
 const PERMANENT_GRASSLAND = 'T'
+
+/** The field with what its land was used for on a day, as far as the registry has told of a change. */
+export function withUseOn<F extends Pick<Field, 'land_area'>>(field: F, day: Day): F {
+  const { former_use, KULTURAOD } = field.land_area ?? {}
+  const isBefore = !!former_use && !!KULTURAOD && day < dayOf(KULTURAOD)
+  return isBefore ? { ...field, land_area: { ...field.land_area, KULTURA: former_use } } : field
+}
+
 export const isGrassland = ({ land_area }: { land_area?: { KULTURA?: string | undefined } | undefined }): boolean =>
   land_area?.KULTURA === PERMANENT_GRASSLAND
 

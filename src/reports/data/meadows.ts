@@ -1,20 +1,26 @@
 import { type Day, dayOf, localInstant } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
-import type { Entered } from './cropEnds.ts'
-import { type Harvest, isGrassland, yearIn } from './harvests.ts'
+import { type Entered, isAnnual } from './cropEnds.ts'
+import { ALWAYS, type Harvest, isGrassland, withUseOn, yearIn } from './harvests.ts'
 
 /** No register has a crop of this code. */
 const GRASS = ''
 /** Whether somebody has entered the crop; else it is grass, which grows on a meadow all the same. */
 export const isEntered = ({ crop_id }: Pick<FieldCrop, 'crop_id'>): boolean => crop_id !== GRASS
 
+/** Nobody sows wheat on a meadow: the land was arable then, whatever it is used for since. */
+export const isOnMeadow = (
+  { cropId, end = ALWAYS.to }: Pick<Entered, 'cropId'> & { end?: Day | undefined },
+  field: Pick<Field, 'land_area'>,
+): boolean => isGrassland(withUseOn(field, end)) && !isAnnual({ cropId })
+
 const endOf = (year: number): Date => localInstant(`${year}-12-31`, '23:59:59.999')
 
-/** Until when a field has its land, and since when that is other fields', on which grass grows too. */
+/** Until when a field has its land, and whether that is other fields' since. */
 export interface Left {
-  until?: Date | undefined
-  goesOn?: boolean
+  until: Date | undefined
+  goesOn: boolean
 }
 
 /** What grows on permanent grassland in the years for which nobody has entered a crop. */
@@ -22,10 +28,10 @@ export function grassOn(
   field: Readonly<Field>,
   entered: readonly Pick<Entered, 'sown' | 'end'>[],
   { from, to }: Harvest,
-  { until, goesOn = false }: Left,
+  { until, goesOn }: Left,
 ): FieldCrop[] {
-  if (!isGrassland(field)) return []
   const isFree = (year: number) =>
+    isGrassland(withUseOn(field, `${year}-12-31`)) &&
     !entered.some(({ sown, end }) => yearIn(sown) <= year && (!end || year <= yearIn(end)))
   const lastDay: Day = until && dayOf(until) < to ? dayOf(until) : to
   const grown: FieldCrop[] = []

@@ -9,7 +9,7 @@ import { currentCaller, matcher, owned, ownedWhere, type Selector } from '../../
 import { turn } from '../../platform/server.ts'
 import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
 import { type CropRow, inOrder, type FieldAndCrop, withWork, type ActivityShare } from '../data/commonRows.ts'
-import { falls, type Harvest, periodOf, untilToday } from '../data/harvests.ts'
+import { falls, type Harvest, periodOf, untilToday, withUseOn } from '../data/harvests.ts'
 import { cropOverview, type Overview, type Sums } from '../data/overview.ts'
 import { type Standing, standsHere, workOf } from '../data/activitiesUnderCrops.ts'
 import { shareAsked } from './formerLand.ts'
@@ -65,7 +65,7 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
   function rowsOn(field: Readonly<Field>): Row[] {
     const isThere = isOfPeriod(field)
     /** Sums are those of the whole harvest, whatever is listed of it. */
-    function row(crop: FieldAndCrop['crop'], standings: readonly Standing[], share?: number) {
+    function row({ crop, ...place }: FieldAndCrop, standings: readonly Standing[], share?: number) {
       const here = standings.filter(standsHere)
       // while the land was another's, it was worked for him; the crop has had it all the same
       const isOurs = (each: Standing) => isOwn(each.land) && isListed(each)
@@ -73,15 +73,16 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
       // of a field that was divided, what belongs to the chosen part
       const asked = shareOf({ land: field, on: field }) || 1
       const works = () => here.map(standing => scaled(workOf(standing, share), asked)).sort(inOrder)
-      return { crop, isEmpty: !listed.size, make: () => rowOf({ field, crop }, works(), work => listed.has(work)) }
+      return { crop, isEmpty: !listed.size, make: () => rowOf({ ...place, crop }, works(), work => listed.has(work)) }
     }
     const crops = standsOn(field._id).flatMap(stand => {
-      const ofCrop = row(entryOf(stand.growing), stand.works, stand.growing.share)
+      const place = { field: withUseOn(field, stand.harvest.to), crop: entryOf(stand.growing) }
+      const ofCrop = row(place, stand.works, stand.growing.share)
       return !ofCrop.isEmpty || (isThere && touches(stand.harvest, period) && !goesOn(stand)) ? [ofCrop] : []
     })
     const named = names.size ? crops.filter(({ crop }) => names.has(crop?.crop_name?.toLowerCase() ?? '')) : crops
     const bare = row(
-      undefined,
+      { field: withUseOn(field, period.to), crop: undefined },
       names.size ? [] : bareOn(field._id).filter(each => isListed(each) && shown(each.activity)),
     )
     const isBare = isThere && !names.size && !crops.length && !lineage.became(field._id).length

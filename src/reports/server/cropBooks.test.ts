@@ -249,7 +249,11 @@ test.each([
   }
 })
 
-test('what a meadow has got in a year goes on to the fields that it is divided and joined into', async () => {
+test.each([
+  ['', 'nothing'],
+  ['Luh III', 'grass on a part'],
+  ['Luh I + II', 'grass on what was joined'],
+])('a meadow passes on what it got in a year when it is divided and joined (%s entered: %s)', async entered => {
   const at = date('2026-05-15')
   const meadow = block('Luh', { KULTURA: 'T' })
   const made = newField('Luh I + II', 5, { ...meadow, valid_from: date('2026-08-01') })
@@ -261,6 +265,8 @@ test('what a meadow has got in a year goes on to the fields that it is divided a
     newField('Luh II', 3, joined),
     newField('Luh III', 5, part),
   ]
+  for (const [name, field] of Object.entries({ 'Luh III': stayed!, 'Luh I + II': made }))
+    if (name === entered) grow(field, 'Travní porost', '426', '2026-01-01', '2026-12-31')
   spread('2025-10-05', { [whole]: 10 }, 'nitrate', 100, 'kg/ha') // 27 kg of the year before
   spread('2026-04-05', { [whole]: 10 }, 'nitrate', 200, 'kg/ha') // 54 kg on all
   spread('2026-06-05', { [one!]: 2, [stayed!]: 5 }, 'nitrate', 100, 'kg/ha') // 27 kg on each
@@ -289,6 +295,18 @@ test('of two halves a work is on that whose group was chosen', async () => {
   }
   const rows = await book('2026-01-01', '2026-12-31', { fieldIds: [field] })
   expect(Object.fromEntries(rows.map(row => [row.crop, row.averageN]))).toEqual({ 97: near(27), 433: near(54) })
+})
+
+const ploughed = { KULTURA: 'R', KULTURAOD: '2026-01-01', former_use: 'T' }
+test.each([
+  ['wheat on land that is a meadow since', { KULTURA: 'T' }, '105', { averageN: near(108), nitrogenInputLimit: 170 }],
+  ['grass on what was ploughed since', ploughed, '426', { averageN: near(54), nitrogenInputLimit: 160 }],
+  ['a meadow that was ploughed since', ploughed, '', { isMeadow: true, averageN: near(54), nitrogenInputLimit: 160 }],
+])('a past year goes by what its land was used for then: %s', async (what, land, crop, told) => {
+  const field = newField(what, 10, block(what, land))
+  if (crop) grow(field, crop, crop, crop === '105' ? '2024-09-25' : '2022-01-01', '2025-12-31')
+  for (const day of ['2024-10-10', '2025-04-01']) spread(day, { [field]: 10 }, 'nitrate', 200, 'kg/ha')
+  expect(await book('2025-01-01', '2025-12-31', { fieldIds: [field] })).toMatchObject([told])
 })
 
 test('sums stay whole whatever is shown, and nothing that was spread is left out', async () => {

@@ -7,7 +7,7 @@ import { laterOf, type Lineage, type PassedLand } from '../../fields/data/lineag
 import { grownByGroup } from '../../fields/data/grownCrops.ts'
 import { overlapping } from '../../fields/data/validity.ts'
 import { ownedWhere } from '../../platform/data.ts'
-import { grassOn, isEntered } from '../data/meadows.ts'
+import { grassOn, isEntered, isOnMeadow } from '../data/meadows.ts'
 import {
   areBeside,
   groundFreeFrom,
@@ -23,7 +23,7 @@ import {
   wholeOf,
 } from '../data/cropEnds.ts'
 import { asEntered, type EnteredOnField } from '../data/enteredCrops.ts'
-import { aYearBefore, daysAfter, falls, harvestsOf, isGrassland, latest, yearIn } from '../data/harvests.ts'
+import { aYearBefore, daysAfter, falls, harvestsOf, latest, yearIn } from '../data/harvests.ts'
 import type { Growing } from '../data/activitiesUnderCrops.ts'
 import type { Works } from './bookActivities.ts'
 import { isSome } from './listedLand.ts'
@@ -229,22 +229,13 @@ function enteredOn({ fields, became }: Lineage, since: Day, until: Day): Map<str
     }
   }
   const crops = new Map([...places].map(([id, { crops }]) => [id, crops]))
-  for (const field of [...fields].reverse()) {
+  for (const field of fields) {
     const here = crops.get(field._id)!
-    const later = became(field._id).map(({ to }) => to)
-    const grass = grassOn(field, here, { from: since, to: until }, leftTo(later, crops) ?? { until: field.valid_to })
-    here.push(...grass.map(crop => enteredAs(crop, field)))
+    const [next] = became(field._id)
+    const left = { until: next?.to.valid_from ?? field.valid_to, goesOn: !!next }
+    here.push(...grassOn(field, here, { from: since, to: until }, left).map(crop => enteredAs(crop, field)))
   }
   return crops
-}
-
-/** Where something was entered on what a meadow became, all that was done in that year is for it. */
-function leftTo([next, ...others]: readonly Readonly<Field>[], crops: ReadonlyMap<string, readonly Grown[]>) {
-  if (!next) return undefined
-  const at = next.valid_from
-  const isGrass = ({ crop }: Grown) => !isEntered(crop) && crop.valid_from <= at
-  const goesOn = [next, ...others].some(({ _id }) => crops.get(_id)!.some(isGrass))
-  return { until: goesOn ? at : localInstant(`${yearIn(dayOf(at)) - 1}-12-31`, '23:59:59.999'), goesOn }
 }
 
 /**
@@ -277,9 +268,9 @@ function goOn(crop: Grown, later: readonly Grown[]): void {
   const at = crop.isPlan ? crop.crop.archived : crop.crop.passed_on && crop.crop.valid_to
   if (!at) return
   const year = harvestYear(crop.crop, at)
-  const same = later.filter(
-    next => next.cropId === cropId && harvestYear(next.crop, at) === year && !(next.crop.valid_to! < at),
-  )
+  // what somebody has entered for a part of a meadow is the same grass
+  const isSame = (next: Grown) => next.cropId === cropId || (!isEntered(crop.crop) && !!next.isMown)
+  const same = later.filter(next => isSame(next) && harvestYear(next.crop, at) === year && !(next.crop.valid_to! < at))
   const others = same.filter(next => !next.former.some(former => former.field === field))
   const next = others.find(({ byGroup }) => byGroup === crop.byGroup) ?? others[0] ?? same[0]
   if (!next) return
@@ -292,7 +283,7 @@ function goOn(crop: Grown, later: readonly Grown[]): void {
 function setEnd(crop: Grown, onField: readonly Grown[]): void {
   const daysOf = (harvests: readonly Reaping[]) => harvests.map(({ to_date }) => dayOf(to_date))
   const named = daysOf(crop.reaped.filter(harvest => isNamedBy(harvest, crop)))
-  crop.last = isGrassland(crop.field)
+  crop.last = isOnMeadow(crop, crop.field)
     ? crop.end
     : lastDayOf(untilHarvest(crop, onField, crop.reaped), onField, daysOf(crop.reaped), named)
   const free = crop.last && groundFreeFrom(crop, crop.last, onField, crop.reaped)
@@ -324,7 +315,10 @@ function setHarvests(crop: Grown, onField: readonly Grown[], until: Day): void {
   const begun = former.length ? dayOf(field.valid_from) : ''
   const ended = next.size && !isPlan && field.valid_to ? dayOf(field.valid_to) : FOREVER
   const reaped = crop.reaped.map(({ to_date }) => dayOf(to_date))
-  for (const harvest of harvestsOf({ sown, end, formerEnd: crop.formerEnd, isGrassland: isGrassland(field) }, until))
+  for (const harvest of harvestsOf(
+    { sown, end, formerEnd: crop.formerEnd, isGrassland: isOnMeadow(crop, field) },
+    until,
+  ))
     if (harvest.to >= begun && harvest.from <= ended) {
       const taken = reaped.filter(day => falls(day, harvest))
       crop.stands.push({

@@ -21,7 +21,7 @@ import {
   type Ends,
   sownAndHarvested,
 } from '../data/cropSequence.ts'
-import { ALWAYS, periodOf } from '../data/harvests.ts'
+import { ALWAYS, periodOf, withUseOn } from '../data/harvests.ts'
 import type { Growing } from '../data/activitiesUnderCrops.ts'
 import { isSownWith } from '../data/sowings.ts'
 import { byCadastralArea, landOf } from './cropBook.ts'
@@ -107,9 +107,12 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
       if (field.archived && !hasGrown(growing, field.archived)) return []
       const isIt = (seed: string) => isSownWith(crop, seed)
       const ends = sownAndHarvested(worksFor(growing).filter(seen), { begun: growing.sown, isIt })
-      return isAsked(ends) ? [sequenceRow({ field, crop: entryOf(growing) }, share, ends, areas, until)] : []
+      const place = { field: withUseOn(field, dayOf(crop.valid_to ?? until)), crop: entryOf(growing) }
+      return isAsked(ends) ? [sequenceRow(place, share, ends, areas, until)] : []
     })
-    return isBare ? [...crops, sequenceRow({ field, crop: undefined }, bare, {}, areas, until)] : crops
+    return isBare
+      ? [...crops, sequenceRow({ field: withUseOn(field, time.to), crop: undefined }, bare, {}, areas, until)]
+      : crops
   })
   return rows.sort(byCadastralArea)
 }

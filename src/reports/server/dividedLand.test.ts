@@ -349,6 +349,16 @@ test.each<[what: string, one: Sown[], other: Sown[], manure: string, joined: str
     ['wheat 14'],
   ],
   [
+    'clover that is one field since New Year has all that was done in spring',
+    [['clover', '2024-04-01', '2027-10-01']],
+    [['clover', '2024-04-01', '2027-10-01']],
+    '2026-03-20',
+    '2026-01-01',
+    ['clover 60'],
+    ['clover 10', 'clover 4'],
+    ['clover 14'],
+  ],
+  [
     'a crop that was planned for a part stands on that',
     [],
     [['rape', '2026-01-01', '2026-08-10']],

@@ -13,7 +13,7 @@ import { areasOnDay } from '../data/areas.ts'
 import { inOrder } from '../data/commonRows.ts'
 import { createReportRow, type FertilizerReportRow, isOverLimit } from '../data/fertilizerRows.ts'
 import { type FertilizersAsked, FieldsFertilizersReportApi } from '../data/fertilizers.ts'
-import { falls, type Harvest } from '../data/harvests.ts'
+import { falls, type Harvest, withUseOn } from '../data/harvests.ts'
 import { isEntered } from '../data/meadows.ts'
 import { type Stand, standsFor, workOf } from '../data/activitiesUnderCrops.ts'
 import { registersFor } from '../data/registers.ts'
@@ -48,10 +48,12 @@ async function balancesOn(fields: readonly Readonly<Field>[], time: Harvest, omi
   const areas = areasOnDay(history.lineage.fields)
   const entries = registers(history.works.asked)
   const shown = seenWorks()
-  function balance({ growing, works }: Stand): FertilizerReportRow {
+  function balance({ growing, harvest, works }: Stand): FertilizerReportRow {
     const ofCrop = works.map(standing => workOf(standing, growing.share, true)).sort(inOrder)
     const crop = isEntered(growing.crop) ? growing.crop : undefined
-    return withoutEmpty(createReportRow({ field: growing.field, crop }, ofCrop, areas, entries, shown))
+    return withoutEmpty(
+      createReportRow({ field: withUseOn(growing.field, harvest.to), crop }, ofCrop, areas, entries, shown),
+    )
   }
   return { ...history, balance }
 }

@@ -112,7 +112,7 @@ function stubbleOn(
 
 /** A crop as books date it: one that grew on when its field was divided or joined had been sown before. */
 export const asSown = ({ crop, sown, former }: Growing): Growing['crop'] =>
-  former.length ? { ...crop, valid_from: localInstant(sown) } : crop
+  former.some(before => isEntered(before.crop)) ? { ...crop, valid_from: localInstant(sown) } : crop
 
 /** The same, where somebody has entered it. */
 export const entryOf = (growing: Growing): Growing['crop'] | undefined =>

@@ -1098,6 +1098,21 @@ test('a field from a file that names its block gets no twin, and learns what the
   expect(as(() => Fields.findOne(ownedWhere({ name: 'Ze souboru' }))?.land_area)).toMatchObject({ KULTURA: 'R' })
 })
 
+const meadowBefore = block('1', 0, 6, { KULTURA: 'T' })
+const ploughed = block('1', 0, 6, { KULTURA: 'R', KULTURAOD: '2026-01-01' })
+test.each([
+  ['from the block as it was', [meadowBefore], ploughed],
+  ['by its versions', [], { ...ploughed, versions: [meadowBefore.record, ploughed.record] }],
+])('what land was used for before a change stays known, whoever tells of it again: %s', async (how, before, now) => {
+  const { as, write } = await farm(`${how.length}.rozorane@farma.cz`)
+  for (const each of before) write(each)
+  for (const asked of [false, false, true]) {
+    write(now, { asked })
+    const field = as(() => Fields.findOne(ownedWhere()))
+    expect(field?.land_area).toMatchObject({ KULTURA: 'R', former_use: 'T' })
+  }
+})
+
 test('land that is taken once more brings back what nothing else has replaced', async () => {
   const { as, write, fields, change } = await farm('znovu@farma.cz')
   const [one, other] = [block('1', 0, 1), block('2', 1000, 1)]

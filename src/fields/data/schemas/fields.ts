@@ -16,6 +16,8 @@ export interface LandArea {
   KULTURAID?: string
   KULTURANAZEV?: string
   KULTURAOD?: string
+  /** Its code before that day, if the farm had the land then. */
+  former_use?: string
   UZIVATEL?: { IDUZIVATELE?: string; OBCHODNIJMENO?: string; OBCHODNIJMENO_na?: string; IC?: string }
   district?: { KUKOD?: string; KUNAZEV?: string; KUNAZEV_na?: string }
   /** 1 marks land of a customer, whom the farm works for. */

@@ -44,10 +44,18 @@ function onlyOwn(versions: readonly LandArea[], { land_area_hist = [], archived 
   })
 }
 
+/** The registry tells today's land use alone, and past years go by what it was then. */
+function withFormerUse({ record, versions = [] }: PortalBlock, known: LandArea = {}): LandArea {
+  const uses = [known.former_use, ...versions.map(({ KULTURA }) => KULTURA), known.KULTURA]
+  const former_use = record.KULTURA && uses.findLast(use => !!use && use !== record.KULTURA)
+  return former_use ? { ...record, former_use } : record
+}
+
 export function withVersions(given: PortalBlock, before: LandBlock | undefined): PortalBlock {
   const told = before ? versionsWith(given, before) : given.versions
   const versions = before && told ? onlyOwn(told, before) : told
-  return { ...given, ...(versions && { versions }) }
+  const block = { ...given, ...(versions && { versions }) }
+  return { ...block, record: withFormerUse(block, before?.land_area) }
 }
 
 /**
@@ -87,5 +95,6 @@ export function withKnown(given: PortalBlock, before: LandBlock | undefined): Po
   const isSameUser = !!UZIVATEL && (record.UZIVATEL?.IDUZIVATELE ?? UZIVATEL.IDUZIVATELE) === UZIVATEL.IDUZIVATELE
   const user = isSameUser ? { ...UZIVATEL, ...record.UZIVATEL } : record.UZIVATEL
   const land = { ...known, ...record, ...landUseOf(record, before.land_area), ...(user && { UZIVATEL: user }) }
-  return { ...withVersions(given, before), record: land }
+  const block = { ...withVersions(given, before), record: land }
+  return { ...block, record: withFormerUse(block, before.land_area) }
 }
