@@ -197,7 +197,7 @@ function withWholeFields(areas: NonNullable<ActivityDraft['land_areas']>, stored
   return areas.map(area => {
     const known = stored?.land_areas?.find(({ land_area_id }) => land_area_id === area.land_area_id)
     // a plan was made for what the field had then
-    const isCorrected = known && (stored.planned || known.covered_area !== area.covered_area)
+    const isCorrected = known && (stored?.planned || known.covered_area !== area.covered_area)
     const size = sizes.get(area.land_area_id)
     const full_area = (isCorrected && size) || area.full_area || size
     return full_area ? { ...area, full_area } : area

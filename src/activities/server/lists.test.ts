@@ -6,9 +6,9 @@ import { Fields } from '../../fields/data/fieldRecords.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import { fieldDivided } from '../../fields/data/hangsOnField.ts'
 import { Machines } from '../../machines/data/machines.ts'
-import { asUser } from '../../platform/server.ts'
+import { asUser, transact } from '../../platform/server.ts'
 import { type Client, testServer, turnsDuring } from '../../platform/testing.ts'
-import { type Activity, ActivitiesHelpers, type ActivityDraft } from '../data/activities.ts'
+import { type Activity, ActivitiesApi, ActivitiesHelpers, type ActivityDraft } from '../data/activities.ts'
 import { Activities, CurrentActivities } from '../data/given.ts'
 import './index.ts'
 
@@ -135,6 +135,24 @@ test.each([
   expect(count).toBe(60)
   Activities.remove({ _id: { $in: added } })
   FieldsGroups.remove('years')
+})
+
+test('whether thousands of works are the caller’s own lets others in between', async () => {
+  const [from_date, me] = [new Date(2019, 0, 5, 8), jana.userId!]
+  const work = { activity_type: 'tilling', from_date, to_date: from_date }
+  const whose = (i: number) => (i % 2 ? { driver_id: me } : { driver_id: 'karel', coworkers: ['eva', me] })
+  const own = asJana(() =>
+    transact(() => Array.from({ length: 3000 }, (_, i) => Activities.direct.insert({ ...work, ...whose(i) }))),
+  )
+  const other = asJana(() => Activities.direct.insert({ ...work, driver_id: 'karel' }))
+  const areMine = (ids: string[]) => asJana(() => ActivitiesApi.isMy.call({ ids }))
+  expect([await areMine([...own, own[0]!]), await areMine([...own, other]), await areMine([])]).toEqual([
+    true,
+    false,
+    false,
+  ])
+  expect(await turnsDuring(() => areMine(own))).toBeGreaterThan(5)
+  Activities.remove({ _id: { $in: [...own, other] } })
 })
 
 test('a list grows by pages, and follows what others write', async () => {

@@ -42,10 +42,11 @@ answer(ActivitiesApi.getDistinctLandAreas, async ids => {
 })
 answer(ActivitiesApi.getCoveredArea, id => computeActivityCompleteArea(Activities.findOne(visible({ _id: id }))))
 
-answer(ActivitiesApi.isMy, ({ ids }) => {
+answer(ActivitiesApi.isMy, async ({ ids }) => {
   const { userId } = currentCaller()
-  const mine = all(named(ids), { $or: [{ driver_id: userId }, { coworkers: userId }] })
-  return ids.length > 0 && !!userId && Activities.find(mine).count() === new Set(ids).size
+  const works = await chosenWorks(ids, { driver_id: 1, coworkers: 1 })
+  const mine = works.filter(work => work.driver_id === userId || work.coworkers?.includes(userId!))
+  return ids.length > 0 && !!userId && mine.length === new Set(ids).size
 })
 answer(
   ActivitiesApi.isUserConfirmed,

@@ -123,6 +123,16 @@ test('others have their turn while many fields are laid over the parcels', async
   expect(await turnsDuring(() => asUser(jana.userId, asking))).toBeGreaterThan(20)
 })
 
+test('others have their turn while the parcels of many leases are looked up', async () => {
+  asUser(karel.userId, () =>
+    transact(() => {
+      for (let i = 0; i < 3000; i++) Rentals.insert({ contract_number: `${i}` })
+    }),
+  )
+  const asking = () => ParcelListsApi.getPlatsWithoutRental.call()
+  expect(await turnsDuring(() => asUser(karel.userId, asking))).toBeGreaterThan(10)
+})
+
 test('many parcels are watched at once, and what nobody has touched stays', async () => {
   const date = new Date(2027, 0, 1)
   const property_sheet = { active: true, date, period: 'monthly' }

@@ -5,7 +5,7 @@ import { pageOf, pageOptions } from '../../core/data/listRequest.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { currentLand } from '../../fields/data/validity.ts'
 import { currentCaller, Failure, latinise, owned, ownedWhere, type Selector } from '../../platform/data.ts'
-import { answer, inTurns, whenFree } from '../../platform/server.ts'
+import { answer, inTurns, readInTurns, whenFree } from '../../platform/server.ts'
 import { RealEstates } from '../../rentals/data/realEstates.ts'
 import { alive, Rentals } from '../../rentals/data/rentals.ts'
 import { type Bounds, boundsOf } from '../data/mapSquares.ts'
@@ -33,10 +33,13 @@ async function worked(): Promise<WorkedPlat[]> {
 }
 
 /** Parcels in leases that run or are to come. */
-const leasedKeys = (where: Selector = {}): Set<string> => {
-  const leases = Rentals.find(ownedWhere({ ...alive, ...where })).frozen()
-  const standing = leases.filter(lease => Rentals.getStatus(lease) !== Rentals.STATUS.AFTER_VALIDITY)
-  return new Set(standing.flatMap(({ plats }) => plats.map(p => keyOf(p.cadastral_community_code, p.plat_code))))
+async function leasedKeys(where: Selector = {}): Promise<Set<string>> {
+  const keys = new Set<string>()
+  for await (const lease of readInTurns(Rentals.find(ownedWhere({ ...alive, ...where })))) {
+    if (Rentals.getStatus(lease) === Rentals.STATUS.AFTER_VALIDITY) continue
+    for (const plat of lease.plats) keys.add(keyOf(plat.cadastral_community_code, plat.plat_code))
+  }
+  return keys
 }
 const ownKeys = (): Set<string> =>
   new Set(
@@ -62,12 +65,12 @@ async function withKeys(keys: Iterable<string>): Promise<Plat[]> {
 }
 
 const withoutRental = async (): Promise<WorkedPlat[]> => {
-  const leased = leasedKeys()
+  const leased = await leasedKeys()
   return (await worked()).filter(plat => !leased.has(keyOfPlat(plat)))
 }
 const unused = async (): Promise<Plat[]> => {
   const used = new Set((await worked()).map(keyOfPlat))
-  return withKeys([...new Set([...leasedKeys(), ...ownKeys()])].filter(key => !used.has(key)))
+  return withKeys([...new Set([...(await leasedKeys()), ...ownKeys()])].filter(key => !used.has(key)))
 }
 
 answer(ParcelListsApi.getUsedPlats, worked)
@@ -92,7 +95,7 @@ function listsOf(filter: PlatsFilter): Promise<Plat[][]> {
     ...(filter.unUsedParcels ? [unused()] : []),
     ...(filter.usedParcels ? [worked()] : []),
     ...(filter.ownRealEstates ? [withKeys(ownKeys())] : []),
-    ...(rentals.length ? [withKeys(leasedKeys(owned(rentals)))] : []),
+    ...(rentals.length ? [leasedKeys(owned(rentals)).then(withKeys)] : []),
     ...(propertySheets.length
       ? [
           withKeys(

@@ -287,6 +287,7 @@ export const RentalsApi = {
   getPlatCodesInRentals: method('Orvana_Rentals_GetPlatCodesInRentals', {
     args: [],
     ...seeing,
+    on: 'reader',
     gives: as<RentedPlat[]>(),
   }),
 }

@@ -3,11 +3,11 @@ import '../../accounts/server/index.ts'
 import '../../core/server/index.ts'
 import './index.ts'
 import { dayOf } from '../../core/data/dates.ts'
-import { asUser } from '../../platform/server.ts'
-import { testServer } from '../../platform/testing.ts'
+import { asUser, transact } from '../../platform/server.ts'
+import { testServer, turnsDuring } from '../../platform/testing.ts'
 import { contractColumns, flat, guessed, type Mapping, nested, platColumns } from '../data/importing.ts'
 import { Rentals } from '../data/rentals.ts'
-import { importRentals } from './importing.ts'
+import { importRentals, MOST_LEASES } from './importing.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 let userId: string
@@ -349,4 +349,21 @@ test('the same files once more bring nothing new, also while the first import ru
   expect(await created(run(saved(lease), saved(land)), run(lease, land))).toEqual([300, 0])
   expect(Rentals.findOne({ contract_number: '3/2020' })!.plats.map(plat => plat.plat_code)).toEqual(['12/4'])
   expect(await created(run(saved(lease), saved(land)))).toEqual([0])
+})
+
+test('others have their turn while the many leases of a farm are compared with a file, and more than it may have are refused', async () => {
+  Rentals.remove({})
+  const mapping: Mapping = { contract_number: 'Číslo', 'plat.overlay_area_unit': 'ha' }
+  const run = (from: number, to: number) => {
+    const numbers = Array.from({ length: to - from }, (_, i) => from + i)
+    return asUser(userId, () => importRentals(['Číslo', ...numbers].join('\n'), 'Smlouva', mapping))
+  }
+  asUser(userId, () =>
+    transact(() => {
+      for (let i = 0; i < 3000; i++) Rentals.insert({ contract_number: `${i}` })
+    }),
+  )
+  expect(await turnsDuring(() => run(0, 1))).toBeGreaterThan(10)
+  await expect(run(2000, MOST_LEASES + 1)).rejects.toMatchObject({ error: 413 })
+  expect(Rentals.find().count()).toBe(3000)
 })

@@ -415,6 +415,7 @@ test('a filter offers the land of the period, also what was sold in it', async (
   ])
   expect(await offered(2026)).toEqual(['Zůstalo · 660-1120 42'])
   expect(await offered(2026, { chosen: [sold] })).toHaveLength(2)
+  expect(await offered(2026, { chosen: null })).toHaveLength(1)
 })
 
 test('what was done and has grown on a field stays in the books when that is archived', async () => {

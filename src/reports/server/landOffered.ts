@@ -6,9 +6,9 @@ import { answer } from '../../platform/server.ts'
 import { periodOf } from '../data/harvests.ts'
 import { OfferedLandApi } from '../data/landOffered.ts'
 
-answer(OfferedLandApi.getLand, ({ chosen = [], ...asked }) => {
+answer(OfferedLandApi.getLand, ({ chosen, ...asked }) => {
   const { from, to } = periodOf(asked)
   const during = landDuring(localInstant(from), localInstant(to, '23:59:59.999'))
   const fields = { name: 1, valid_to: 1, 'land_area.ZKOD': 1, 'land_area.CTVEREC': 1 } as const
-  return Fields.find(ownedWhere({ $and: [{ $or: [during, { _id: { $in: chosen } }] }] }), { fields }).fetch()
+  return Fields.find(ownedWhere({ $and: [{ $or: [during, { _id: { $in: chosen ?? [] } }] }] }), { fields }).fetch()
 })

@@ -1,5 +1,6 @@
 import * as fc from 'fast-check'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { Users } from '../../accounts/data/users.ts'
 import '../../accounts/server/index.ts'
 import { endOfDay } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
@@ -409,21 +410,44 @@ test('a new card begins with what is there', async () => {
   expect(await left(card)).toBe(3)
 })
 
-test('others have their turn while a card with the feeding of many years is merged and deleted, and its sales stay', async () => {
-  const eva = await server.person('eva@krmivo.cz')
-  const store = await addStore('Krmivárna', eva)
-  const [card, doubled] = [await addCard(store, {}, eva), await addCard(store, {}, eva)]
-  const moves = asUser(eva.userId, () =>
+/** A move for each of so many days, written down from the latest to the earliest. */
+function feeding(days: number, store_item_id: string, by: Client): ItemMove[] {
+  const moves = asUser(by.userId, () =>
     transact(() =>
-      // written down from the latest to the earliest
-      Array.from({ length: 2500 }, (_, i): ItemMove => {
+      Array.from({ length: days }, (_, i): ItemMove => {
         const date = new Date(2022, 0, 1 - i)
-        const move = { store_item_id: doubled, direction: -1, amount: 1, date, type: i % 100 ? 'use' : 'sell' } as const
+        const move = { store_item_id, direction: -1, amount: 1, date, type: i % 100 ? 'use' : 'sell' } as const
         return { ...move, _id: ItemMoves.direct.insert(move) } as ItemMove
       }),
     ),
   )
   transact(() => post(moves.map(each => [each, 1])))
+  return moves
+}
+
+test('of two who merge the same cards, each into the other, the second finds his gone', async () => {
+  const eva = await server.person('eva@mlyn.cz')
+  const companyId = Users.findOne(eva.userId)!.companyId!
+  const karel = await server.person('karel@mlyn.cz', { companyId, roles: { [companyId]: ['stores.edit'] } })
+  const store = await addStore('Mlýn', eva)
+  const [oats, doubled] = [await addCard(store, {}, eva), await addCard(store, {}, eva)]
+  for (const card of [oats, doubled]) feeding(1200, card, eva)
+  const merge = (sourceItem: string, destinationItem: string, by: Client) =>
+    by.call('Orvana_StoreItems_MergeStoreItems', { sourceItem, destinationItem })
+  const merges = [merge(doubled, oats, eva), merge(oats, doubled, karel)]
+  expect(await Promise.allSettled(merges)).toMatchObject([
+    { status: 'fulfilled' },
+    { reason: { reason: 'stores.refusals.noCard' } },
+  ])
+  expect(await cards(eva)).toMatchObject([{ _id: oats, current_amount: -2400 }])
+  expect(ItemMoves.find({ store_item_id: oats }).count()).toBe(2400)
+})
+
+test('others have their turn while a card with the feeding of many years is merged and deleted, and its sales stay', async () => {
+  const eva = await server.person('eva@krmivo.cz')
+  const store = await addStore('Krmivárna', eva)
+  const [card, doubled] = [await addCard(store, {}, eva), await addCard(store, {}, eva)]
+  const moves = feeding(2500, doubled, eva)
   const years = { dateFrom: new Date(1900, 0, 1), dateTo: new Date(2030, 0, 1) }
   let sold: string[] = []
   const askSales = async () => {

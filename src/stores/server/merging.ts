@@ -1,5 +1,5 @@
 import { Failure, ownedWhere, type Selector } from '../../platform/data.ts'
-import { answer, inPortions, transact, turn } from '../../platform/server.ts'
+import { answer, inPortions, Places, transact, turn } from '../../platform/server.ts'
 import type { ItemMove } from '../data/itemMoves.ts'
 import { StoreItems } from '../data/storeItems.ts'
 import { StoreItemsApi } from '../data/storeItemsApi.ts'
@@ -34,7 +34,10 @@ function merge(sourceId: string, destinationId: string): void {
   StoreItems.change(sourceId, { $set: { archived: new Date(), merged_into: destinationId } })
 }
 
-answer(StoreItemsApi.mergeStoreItems, async ({ sourceItem: from, destinationItem: to }) => {
+/** A farm merges one card after the other: of two that go into each other at once, neither would ever be through. */
+const places = new Places(Infinity)
+
+async function mergeInSteps(from: string, to: string): Promise<void> {
   const step = <R>(work: () => R): R =>
     transact(() => {
       mustBeAlike(from, to)
@@ -47,4 +50,8 @@ answer(StoreItemsApi.mergeStoreItems, async ({ sourceItem: from, destinationItem
   }
   while (step(() => takeOver(from, to, [], {}, PORTION)) >= PORTION) await turn()
   step(() => merge(from, to))
-})
+}
+
+answer(StoreItemsApi.mergeStoreItems, ({ sourceItem, destinationItem }) =>
+  places.take(() => mergeInSteps(sourceItem, destinationItem)),
+)

@@ -74,6 +74,30 @@ test('when the thread falls, the next question starts another one', async () => 
   log.mockRestore()
 }, 30_000)
 
+test('when farms of which nobody knew it turn out slow at once, the last one leaves its thread and is answered later', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  try {
+    const before = going
+    const slow = await Promise.all(['adam', 'ota', 'iva'].map(name => server.person(`${name}@novy.cz`)))
+    const ended: string[] = []
+    const all = slow.map(each => each.call(goOn.name).catch((error: { reason: string }) => ended.push(error.reason)))
+    while (going < before + 3) await nextTurn()
+    await nextTurn()
+    vi.advanceTimersByTime(1000)
+    expect(await jana.call(weigh.name)).toMatchObject({ kilos: 42 })
+    expect([going, ended]).toEqual([before + 3, []])
+    vi.advanceTimersByTime(29_000)
+    while (going < before + 4) await nextTurn()
+    vi.advanceTimersByTime(30_000)
+    await Promise.all(all)
+    expect(ended).toEqual(slow.map(() => 'common.tookTooLong'))
+  } finally {
+    vi.useRealTimers()
+    log.mockRestore()
+  }
+}, 60_000)
+
 test('questions without an end are ended, and those who ask them leave a thread to the others', async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })

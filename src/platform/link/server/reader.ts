@@ -44,8 +44,14 @@ const places = new Places(MOST_THREADS, farm => slow.has(farm))
 const MOST_WAITING = 50
 /** Seconds for one question. The books of a large farm take a few. */
 const MOST_TIME = 30
+/**
+ * Seconds after which a question makes its farm slow while it still runs. If slow ones have all threads by then, it leaves its
+ * own and is asked again once they have one for it.
+ */
+const SOON_SLOW = 1
 
-type Told = (answer: Answer, took: number) => void
+/** Without an answer the question has to be asked again. */
+type Told = (answer: Answer | undefined, took: number) => void
 
 let start: (() => Worker) | undefined
 /** With who waits for the answer that each is at. */
@@ -72,15 +78,18 @@ export const hasReader = (): boolean => start !== undefined
 
 /** Carries out a method that only reads. The caller's next call need not wait for it. */
 export const readApart = (context: Context, method: string, params: readonly unknown[]): Promise<Answer> =>
-  within(context, () => {
+  within(context, async () => {
     if (places.waitingOf(callersFarm()) < MOST_WAITING) context.unblock()
-    return places.take(async () => {
-      // whoever has lost his link asks anew
-      if (context.connection?.isOpen() === false) return { error: new Failure('link.lost', 'common.connectionLost') }
-      // what the caller has written just before is a part of it
-      await new Promise<void>(settled)
-      return ask({ userId: context.userId, method, params }, callersFarm())
-    })
+    let answer: Answer | undefined
+    while (!answer)
+      answer = await places.take(async () => {
+        // whoever has lost his link asks anew
+        if (context.connection?.isOpen() === false) return { error: new Failure('link.lost', 'common.connectionLost') }
+        // what the caller has written just before is a part of it
+        await new Promise<void>(settled)
+        return ask({ userId: context.userId, method, params }, callersFarm())
+      })
+    return answer
   })
 
 /** The first of them has read the most, and has it at hand. */
@@ -92,19 +101,32 @@ function haveOneFree(): void {
 }
 const soonHaveOneFree = () => setTimeout(haveOneFree, LONG).unref()
 
-function ask(question: Question, farm: string): Promise<Answer> {
+function ask(question: Question, farm: string): Promise<Answer | undefined> {
   return new Promise(resolve => {
     const thread = free() ?? started(start!)
     const another = soonHaveOneFree()
+    const stop = (failure?: Failure) => {
+      void thread.terminate()
+      lose(thread, failure, Infinity)
+      haveOneFree()
+    }
     const end = setTimeout(() => {
       console.error(`A reader was ended: ${question.method} took more than ${MOST_TIME} s`)
-      void thread.terminate()
-      lose(thread, new Failure(413, 'common.tookTooLong'), Infinity)
-      haveOneFree()
+      stop(new Failure(413, 'common.tookTooLong'))
     }, MOST_TIME * 1000).unref()
+    let soon: NodeJS.Timeout | undefined
+    const watch = () => {
+      soon = setTimeout(() => {
+        noteSlow(farm)
+        if (places.slowHaveAll) stop()
+      }, SOON_SLOW * 1000).unref()
+    }
+    if (thread === beginning) thread.once('message', watch)
+    else watch()
     threads.set(thread, (answer, took) => {
       clearTimeout(another)
       clearTimeout(end)
+      clearTimeout(soon)
       if (took > LONG) noteSlow(farm)
       resolve(answer)
     })
@@ -144,9 +166,9 @@ function started(start: () => Worker): Worker {
 }
 
 /** What it was at fails with it. */
-function lose(thread: Worker, failure: Failure, took = 0): void {
+function lose(thread: Worker, failure?: Failure, took = 0): void {
   const tell = threads.get(thread)
   threads.delete(thread)
   if (beginning === thread) beginning = undefined
-  tell?.({ error: failure }, took)
+  tell?.(failure && { error: failure }, took)
 }

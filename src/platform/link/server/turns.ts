@@ -1,6 +1,7 @@
 import { AsyncResource } from 'node:async_hooks'
 import { performance } from 'node:perf_hooks'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { Cursor } from '../../documents/collection.ts'
 import { callersFarm } from '../../accounts/server/throttle.ts'
 import { context } from './context.ts'
 
@@ -74,6 +75,14 @@ export class Places {
     this.isSlow = isSlow
   }
 
+  private get slowOnes(): number {
+    return [...this.taken].filter(this.isSlow).length
+  }
+  /** Some are only found to be slow once they have a place. */
+  get slowHaveAll(): boolean {
+    return this.slowOnes >= this.most
+  }
+
   waitingOf(farm: string): number {
     return this.lines.get(farm)?.size ?? 0
   }
@@ -100,7 +109,7 @@ export class Places {
 
   private beginNext(): void {
     if (this.taken.size >= this.most) return
-    const letsSlowIn = [...this.taken].filter(this.isSlow).length < this.most - 1
+    const letsSlowIn = this.slowOnes < this.most - 1
     for (const [farm, line] of this.lines) {
       if (this.taken.has(farm) || (!letsSlowIn && this.isSlow(farm))) continue
       this.lines.delete(farm)
@@ -158,5 +167,17 @@ export async function* inTurns<T>(all: Iterable<T>): AsyncGenerator<T> {
   for (const each of all) {
     await whenFree()
     yield each
+  }
+}
+
+/** So many documents are read at once, in a few milliseconds. */
+const READ_AT_ONCE = 300
+
+/** The documents of which a farm may have very many, read so that others are served meanwhile. */
+export async function* readInTurns<D>({ collection, selector, options }: Cursor<D>): AsyncGenerator<Readonly<D>> {
+  const found = collection.find(selector, { fields: { _id: 1 } }).frozen()
+  for await (const portion of inPortions(found, { items: READ_AT_ONCE })) {
+    const _id = { $in: [...portion].map(document => document._id) }
+    yield* collection.find({ $and: [{ _id }, selector] }, options).frozen() as readonly Readonly<D>[]
   }
 }
