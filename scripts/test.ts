@@ -1,7 +1,7 @@
 // npm test: everything that has to hold, side by side; ends with "N passed, N failed".
 import { spawnSync } from 'node:child_process'
 import { globSync } from 'node:fs'
-import { findChromium, packages } from '../e2e/help/chromium.ts'
+import { findChromium } from '../e2e/help/chromium.ts'
 import { build, weights } from './build.ts'
 import { type Outcome, root, sides, tool, types } from './tools.ts'
 
@@ -37,7 +37,7 @@ function bringChromium(): void {
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
   for (const args of [
     ['update', '-qq'],
-    ['install', '-qq', '-y', '--no-install-recommends', ...packages],
+    ['install', '-qq', '-y', '--no-install-recommends', 'chromium'],
   ]) {
     const { status, error, stderr } = spawnSync('apt-get', args, { env, encoding: 'utf8' })
     if (status !== 0) return console.log(`Chromium could not be installed: ${error?.message ?? stderr.trim()}`)

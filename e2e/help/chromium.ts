@@ -2,17 +2,9 @@ import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
 const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
-/** Without the windows around its pages it takes a fifth less of all that a journey costs, but it keeps no program for days. */
-const BARE = 'chromium-headless-shell'
-/** What journeys are tried with, as Debian calls it. */
-export const packages = ['chromium', BARE]
 
 /** The browser that CHROMIUM names, else the first one that is installed. */
-export const findChromium = (): string | undefined => find(names)
-/** The same for pages whose browser nobody closes and opens again. */
-export const findBareChromium = (): string | undefined => find([BARE, ...names])
-
-function find(names: readonly string[]): string | undefined {
+export function findChromium(): string | undefined {
   const folders = (process.env.PATH ?? '').split(delimiter)
   const places = [process.env.CHROMIUM, ...folders.flatMap(folder => names.map(name => join(folder, name)))]
   return places.find(place => {
