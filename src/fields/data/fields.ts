@@ -30,6 +30,7 @@ import type { Land } from '../../core/data/geometry/shapes.ts'
 import { hectaresOf, measuredHectares, mustHaveLand, soundOutline } from './outlineCheck.ts'
 import { EDIT_ACTIVITIES, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import { landUse, landUseOf, mayChooseLandUse } from './landUses.ts'
+import { measuredByFarmer } from './pastLand.ts'
 import { Refusals } from './refusals.ts'
 import { DrawnField, drawnOutline, fieldName } from './schemas/drawnOutline.ts'
 import { FieldsSchema, type Outline, yieldLevel } from './schemas/fields.ts'
@@ -215,9 +216,9 @@ export const FieldsApi = {
       const field = fieldToChange(_id)
       const outline = soundOutline(polygon)
       unchangedSince(field, before, { polygon: outline })
-      const edited = { size: measuredHectares(outline, size), can_update: false, last_updated: new Date() }
+      const edited = measuredByFarmer(field, measuredHectares(outline, size))
       mustHaveLand(edited.size)
-      Fields.change(ownedAlive(_id), { $set: { polygon: outline, ...edited } })
+      Fields.change(ownedAlive(_id), { $set: { polygon: outline, ...edited, last_updated: new Date() } })
       fieldCorrected({ field, size: edited.size })
     },
   }),

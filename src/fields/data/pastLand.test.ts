@@ -1,5 +1,8 @@
-import { expect, test } from 'vitest'
-import { hectaresForWork, hectaresOn } from './pastLand.ts'
+import { afterAll, expect, test, vi } from 'vitest'
+import { hectaresForWork, hectaresOn, measuredByFarmer } from './pastLand.ts'
+
+vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-10-15T09:00Z') })
+afterAll(() => void vi.useRealTimers())
 
 const on = (covered_area: number, more: object = {}) => [{ land_area_id: 'A', covered_area, ...more }]
 
@@ -18,14 +21,39 @@ test('the registry measures its land itself', () => {
   expect(hectaresForWork({ _id: 'A', can_update: true }, work, 5)).toBe(5)
 })
 
+const PARCELAVERZE = [
+  { PARCELAVERZEOD: '2015-05-01', PARCELAVERZEDO: '2025-03-09', VYMERA: '6.00' },
+  { PARCELAVERZEOD: '2025-03-10', VYMERA: '3.00' },
+]
+const parcel = { PARCELAVERZE }
+const days = ['2024-06-01', '2026-06-01', '2026-10-15'].map(day => new Date(day))
+
 test.each([
   ['follows the registry', true, 3, 6],
   ['has stopped following it', false, 3, 6],
-  ['was measured by the farmer since', false, 3.2, 3.2],
+  ['was measured by the farmer on an unknown day', false, 3.2, 3.2],
 ])('a field that %s has had so many hectares before', (_, can_update, size, hectares) => {
-  const PARCELAVERZE = [
-    { PARCELAVERZEOD: '2015-05-01', PARCELAVERZEDO: '2025-03-09', VYMERA: '6.00' },
-    { PARCELAVERZEOD: '2025-03-10', VYMERA: '3.00' },
-  ]
-  expect(hectaresOn({ can_update, size, parcel: { PARCELAVERZE } }, new Date('2024-06-01'))).toBe(hectares)
+  expect(hectaresOn({ can_update, size, parcel }, days[0]!)).toBe(hectares)
+})
+
+const numbered = [...PARCELAVERZE.slice(0, 1), { ...PARCELAVERZE[1], PARCELAVERZEDO: '2026-07-31' }]
+const numberedAnew = { PARCELAVERZE: [...numbered, { PARCELAVERZEOD: '2026-08-01', VYMERA: '3.01' }] }
+test.each<
+  [what: string, field: Parameters<typeof measuredByFarmer>[0], sizes: number[], had: number[], since?: string]
+>([
+  ['a corner is moved', { can_update: true, size: 3, parcel }, [3.01], [6, 3, 3.01]],
+  ['a corner is moved and put back', { can_update: true, size: 3, parcel }, [3.01, 3], [6, 3, 3]],
+  ['the hectares were wrong', { can_update: true, size: 3, parcel }, [2], [6, 2, 2]],
+  ['they were wrong for two measurings', { can_update: true, size: 3.01, parcel: numberedAnew }, [2], [6, 2, 2]],
+  ['what was no mistake is put right', { can_update: true, size: 3, parcel }, [6, 3], [6, 3, 3]],
+  ['some land is gone', { can_update: true, size: 3, parcel }, [2], [6, 3, 2], '2026-09-01'],
+  ['it was gone before the registry measured', { can_update: true, size: 3, parcel }, [2], [2, 2, 2], '2024-01-01'],
+  ['no registry knows the field', { size: 3 }, [2], [2, 2, 2]],
+  ['he had measured it on an unknown day', { can_update: false, size: 3.2, parcel }, [3.21], [3.21, 3.21, 3.21]],
+])('a field keeps what was right when the farmer measures it: %s', (_, field, sizes, had, since) => {
+  const measured = sizes.reduce(
+    (so, size) => ({ ...so, ...measuredByFarmer(so, size, since ? new Date(since) : undefined) }),
+    field,
+  )
+  expect(days.map(day => hectaresOn(measured, day))).toEqual(had)
 })

@@ -1,17 +1,63 @@
-import { dayOf } from '../../core/data/dates.ts'
+import { addDays, dayOf, startOfDay } from '../../core/data/dates.ts'
 import type { Field } from './fieldRecords.ts'
+import type { Parcel, ParcelVersion } from './schemas/fields.ts'
+import { mayBeOtherLand } from './sizeChange.ts'
 
-/** What a field had on a past day: the registry measures land anew now and then, and work is counted on what was there. */
-export function hectaresOn(field: Pick<Field, 'parcel' | 'size' | 'can_update'>, day: Date): number | undefined {
-  const { parcel, size, can_update } = field
+type Measured = Pick<Field, 'parcel' | 'size' | 'can_update'>
+
+/** What was measured since when. Hectares that differ from the last of these are the farmer's own, and of no known day. */
+function versionsOf({ parcel, size, can_update }: Measured): readonly ParcelVersion[] {
   const versions = parcel?.PARCELAVERZE ?? []
-  // whoever draws the outline himself has measured it himself too; who only stops the updates has the land as it was
-  if (!can_update && Number(versions.at(-1)?.VYMERA) !== size) return size
+  return can_update || Number(versions.at(-1)?.VYMERA) === size ? versions : []
+}
+
+/** What a field had on a past day: land is measured anew now and then, and work is counted on what was there. */
+export function hectaresOn(field: Measured, day: Date): number | undefined {
   const asked = dayOf(day)
-  const version = versions
+  const version = versionsOf(field)
     .filter(({ PARCELAVERZEOD: from, PARCELAVERZEDO: to }) => dayOf(from) <= asked && (!to || dayOf(to) >= asked))
     .at(-1)
-  return Number(version?.VYMERA) || size
+  return Number(version?.VYMERA) || field.size
+}
+
+/**
+ * A field keeps the hectares that it had: its block may have had other ones, with more fields or before it was joined from
+ * others. Since its own last version it goes with its block.
+ */
+export function withPast(parcel: Parcel, before: Parcel | undefined): Parcel {
+  const known = before?.PARCELAVERZE ?? []
+  const until = dayOf(known.at(-1)?.PARCELAVERZEOD)
+  const { PARCELAVERZE: versions = [] } = parcel
+  const later = versions.filter(({ PARCELAVERZEOD }, i) => i === versions.length - 1 || dayOf(PARCELAVERZEOD) > until)
+  const began = dayOf(later[0]?.PARCELAVERZEOD)
+  const earlier = known.filter(({ PARCELAVERZEOD }) => dayOf(PARCELAVERZEOD) < began)
+  const former = earlier.pop()
+  if (!former) return parcel
+  const ended = { ...former, PARCELAVERZEDO: dayOf(addDays(startOfDay(began), -1)) }
+  return { ...parcel, PARCELAVERZE: [...earlier, ended, ...later] }
+}
+
+/**
+ * A field as the farmer has measured it himself, since a day or because its hectares were wrong. Wrong they were for as long as
+ * the registry has measured the same land; what it had before stays. What differs no more than two measurings do has put
+ * nothing right, and holds from now on.
+ */
+export function measuredByFarmer(field: Measured, size: number, since?: Date) {
+  // what its block has given away is no more his than he says
+  const own = { size, can_update: false, whole: null }
+  const versions = versionsOf(field)
+  const last = versions.at(-1)
+  if (!last) return own
+  const registered = ({ registered, VYMERA }: ParcelVersion) => registered ?? VYMERA
+  const measured = (version: ParcelVersion) => ({ ...version, VYMERA: size, registered: registered(version) })
+  if (since || !mayBeOtherLand(field.size ?? 0, size)) {
+    const version = { ...measured(last), PARCELAVERZEOD: dayOf(since ?? new Date()), PARCELAVERZEDO: null }
+    return { ...own, parcel: withPast({ ...field.parcel, PARCELAVERZE: [version] }, field.parcel) }
+  }
+  const isSameLand = (version: ParcelVersion) =>
+    version === last || !mayBeOtherLand(Number(registered(last)), Number(registered(version)))
+  const corrected = versions.map(version => (isSameLand(version) ? measured(version) : version))
+  return { ...own, parcel: { ...field.parcel, PARCELAVERZE: corrected } }
 }
 
 /** The field with the hectares of a day, for lists of that day. */

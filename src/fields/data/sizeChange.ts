@@ -1,7 +1,7 @@
 import type { Field } from './fieldRecords.ts'
 
 /** A field whose hectares somebody changes, with what it had. */
-export interface SizeChange extends Pick<Field, '_id' | 'name' | 'valid_from'> {
+export interface SizeChange extends Pick<Field, '_id' | 'name'> {
   before: number
   after: number
 }

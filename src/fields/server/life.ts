@@ -118,6 +118,16 @@ export const life: LifeOfArea = {
         return `${field.name} times ${share}`
       },
     }),
+    'move a corner and put it back': step({
+      given: chosen,
+      keeps: 'past',
+      async take(life, chosen) {
+        const field = life.pick(drawn(), chosen)
+        if (!field) return undefined
+        await life.call(FieldsApi.updateFieldGeometryPath, { _id: field._id, polygon: field.polygon! })
+        return field.name
+      },
+    }),
     'other hectares from today': step({
       given: fc.record({ chosen, share: fc.constantFrom(0.6, 1.5) }),
       keeps: 'past',

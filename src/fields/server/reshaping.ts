@@ -5,11 +5,12 @@ import { fieldToChange } from '../data/endedFields.ts'
 import { type Field, Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { fieldCorrected, fieldDivided } from '../data/hangsOnField.ts'
 import { hectaresOf, mustHaveLand, soundOutline, storedHectares } from '../data/outlineCheck.ts'
-import { isTyped } from '../data/sizeChange.ts'
 import { mustBeCutSoon } from '../data/passedOn.ts'
+import { measuredByFarmer } from '../data/pastLand.ts'
+import { isTyped } from '../data/sizeChange.ts'
 
 /** Ends the field, and gives its successor with other land; until then all stays as it was. */
-function goOnWith(field: Field, land: Pick<Field, 'size'> & Partial<Pick<Field, 'polygon'>>, since: Date): Field {
+function goOnWith(field: Field, { size, ...land }: { size: number; polygon?: Field['polygon'] }, since: Date): Field {
   const now = new Date()
   // what was done this morning was done on the land as it was
   const at = dayOf(since) === dayOf(now) ? now : startOfDay(since)
@@ -19,9 +20,9 @@ function goOnWith(field: Field, land: Pick<Field, 'size'> & Partial<Pick<Field, 
   const made = Fields.insert({
     ...kept,
     ...land,
+    ...measuredByFarmer(field, size, at),
     valid_from: at,
     previous_field_id: _id,
-    can_update: false,
     last_update: now,
   })
   const part = Fields.findOne(made)!

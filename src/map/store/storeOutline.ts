@@ -69,7 +69,7 @@ async function meaningOf(
   if (!(await mayLieThere(farm, polygon, { field_id: field._id }))) return undefined
   const had = field.size ?? 0
   const hasPast = dayOf(field.valid_from) < dayOf(new Date())
-  const change = { _id: field._id, name: field.name, valid_from: field.valid_from, before: had, after: size }
+  const change = { _id: field._id, name: field.name, before: had, after: size }
   // until its first outline the hectares were what somebody has typed, and the land is the same
   return before && hasPast && mayBeOtherLand(had, size) ? askAboutSize(change) : 'correction'
 }

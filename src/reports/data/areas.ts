@@ -19,7 +19,7 @@ const versionOf = ({ PLATNOSTOD, PLATNOSTDO, VYMERA }: LandArea) => ({
 })
 
 export interface AreasOnDay {
-  /** Hectares of the field's soil block; those of the field itself where it lies on none. */
+  /** Hectares of the field's soil block, or those of the field itself where none is known of that day. */
   getAreaByActivityDate(field: FieldInBook, day: Date): number | undefined
   getFieldAreaByActivityDate(field: FieldInBook, day: Date): number | undefined
 }
@@ -48,8 +48,12 @@ export function areasOnDay(fields: readonly FieldInBook[]): AreasOnDay {
   }
   return {
     getFieldAreaByActivityDate,
-    getAreaByActivityDate: (field, day) =>
-      pastBlock(field, day) ?? hectares(field.land_area?.VYMERA) ?? getFieldAreaByActivityDate(field, day),
+    getAreaByActivityDate(field, day) {
+      const { VYMERA, PLATNOSTOD: since } = field.land_area ?? {}
+      // before that of today the land has been on other blocks
+      const isLater = !!since && dayOf(since) > dayOf(day)
+      return pastBlock(field, day) ?? hectares(!isLater && VYMERA) ?? getFieldAreaByActivityDate(field, day)
+    },
   }
 }
 

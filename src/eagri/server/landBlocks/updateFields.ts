@@ -8,6 +8,7 @@ import { fieldDivided, fieldEnded, fieldsMerged } from '../../../fields/data/han
 import { landUseOf, mayChooseLandUse } from '../../../fields/data/landUses.ts'
 import { hectaresWithin, mustHaveLand } from '../../../fields/data/outlineCheck.ts'
 import { mustBeCutSoon } from '../../../fields/data/passedOn.ts'
+import { measuredByFarmer } from '../../../fields/data/pastLand.ts'
 import { EagriLandAreas, EagriLandAreasApi, type LandBlock, ListedField } from '../../data/landBlocks.ts'
 import { alive } from '../../../fields/data/validity.ts'
 import { type FieldOfBlock, fieldsEver, isAllOf, mustFit } from './covering.ts'
@@ -72,8 +73,11 @@ interface Place {
 function write(row: PlannedRow, { at, joined }: ListPlan, place: Place): { former?: Field; made?: Field } {
   const { given, field, fate } = row
   const values = { ...valuesOf(given, field), last_update: place.now }
-  const measured = (polygon: Field['polygon']) =>
-    followsIfWhole(place.whole, place.day, { polygon, size: values.size ?? field?.size })
+  function measured(polygon: Field['polygon'], since?: Date) {
+    const size = values.size ?? field?.size
+    const own = field && size && measuredByFarmer(field, size, since)
+    return { ...own, ...followsIfWhole(place.whole, place.day, { polygon, size }) }
+  }
 
   if (fate === 'begins') {
     const land = row.land ?? place.land()
@@ -84,7 +88,7 @@ function write(row: PlannedRow, { at, joined }: ListPlan, place: Place): { forme
     const { _id, user_id: _u, company_id: _c, created: _d, ...kept } = field
     const polygon = joined ?? kept.polygon
     const since = { valid_from: at, previous_field_id: _id }
-    return { former: field, made: insert({ ...kept, ...values, ...measured(polygon), polygon, ...since }) }
+    return { former: field, made: insert({ ...kept, ...values, ...measured(polygon, at), polygon, ...since }) }
   }
   // whoever only renames a field says nothing of its land, which may be measured and drawn by himself
   const isMeasured = !!values.size && values.size !== field?.size

@@ -1465,6 +1465,40 @@ test('what a field with a part of its block gives away waits for the other block
   ])
 })
 
+test.each([
+  ['draws anew', 3, [6, 3]],
+  ['has drawn smaller', 2, [6, 2]],
+])('land that comes back changes no past season of a field that the farmer %s', async (_, hectares, had) => {
+  const { as, update, fields } = await farm(`${hectares}.kreslil@farma.cz`)
+  await update([block('1', 0, 6)])
+  await update([block('1', 0, 3, spring)])
+  const then = () =>
+    as(() => {
+      const past = { valid_from: { $lte: new Date('2024-06-01') } }
+      const field = Fields.findOne(ownedWhere({ name: '1', ...past }))!
+      return ['2024-06-01', '2025-06-01'].map(day => round(hectaresOn(field, new Date(day))!, 1))
+    })
+  const { _id } = as(() => Fields.findOne(ownedWhere({ name: '1' })))!
+  const polygon = soundOutline(outlineIn(block('x', 0, hectares).record)!)
+  await as(() => FieldsApi.updateFieldGeometryPath.call({ _id, polygon }))
+  expect(then()).toEqual(had)
+  await update([block('1', 0, 3, spring), block('1/2', 300, 3, next)])
+  expect([then(), fields()]).toEqual([had, [expect.stringMatching(`^1 ${hectares}`), expect.stringMatching(/^1\/2 3/)]])
+})
+
+test('a field that follows its block again after the farmer has drawn it smaller has all of that', async () => {
+  const { as, update, fields } = await farm('zase@farma.cz')
+  await update([block('1', 0, 6)])
+  const { _id } = as(() => Fields.findOne(ownedWhere({ name: '1' })))!
+  const polygon = soundOutline(outlineIn(block('x', 0, 4).record)!)
+  await as(() => FieldsApi.updateFieldGeometryPath.call({ _id, polygon }))
+  await update([block('1', 0, 6)])
+  expect(fields()).toEqual([expect.stringMatching(/^1 4/)])
+  await as(() => FieldsApi.changeCanUpdate.call({ _id, can_update: true }))
+  await update([block('1', 0, 6)])
+  expect(fields()).toEqual(['1 6'])
+})
+
 test('a block that comes back while fields are left as they are is a field again with the next update', async () => {
   const { update, fields, change } = await farm('zpet@farma.cz')
   await update([block('1', 0, 6), block('2', 600, 4)])

@@ -36,6 +36,8 @@ export interface ParcelVersion {
   PARCELAVERZEDO?: string | null
   /** Hectares. */
   VYMERA?: string | number
+  /** What the registry has measured, where the farmer's own hectares hold in place of that. */
+  registered?: string | number | undefined
   [other: string]: unknown
 }
 type OneOrMany<T> = T | T[] | null | undefined

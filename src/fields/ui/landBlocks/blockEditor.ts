@@ -76,7 +76,7 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
       const [stored, after] = [known.get(_id), Number(size)]
       if (!stored || !after || !mayBeOtherLand(stored.size, after)) return []
       if (after < stored.size ? isNew : isGone) return []
-      return [{ _id, name, valid_from: stored.valid_from, before: stored.size, after }]
+      return [{ _id, name, before: stored.size, after }]
     })
   })
   const meaning = shallowRef<SizeMeaning>()

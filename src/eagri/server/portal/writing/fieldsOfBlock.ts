@@ -63,7 +63,8 @@ export function writeFields(block: MeasuredBlock, choices: Choices): FieldsOnBlo
 
 /** Whether a field had less than all of its block when the registry measured that last. What was drawn since may grow again. */
 function isPart({ parcel, size, land_area = {} }: Readonly<Field>): boolean {
-  const measured = Number(parcel?.PARCELAVERZE?.at(-1)?.VYMERA ?? size)
+  const last = parcel?.PARCELAVERZE?.at(-1)
+  const measured = Number(last?.registered ?? last?.VYMERA ?? size)
   return measured < hectaresOf(land_area) * (1 - DRAWN_STRIP_SHARE)
 }
 

@@ -1,5 +1,5 @@
 import { addDays, dayOf, startOfDay } from '../../../../core/data/dates.ts'
-import type { LandArea, Parcel } from '../../../../fields/data/schemas/fields.ts'
+import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
 import type { LandBlock } from '../../../data/landBlocks.ts'
 import type { PortalBlock } from '../portal.ts'
 
@@ -56,23 +56,6 @@ export function withVersions(given: PortalBlock, before: LandBlock | undefined):
   const versions = before && told ? onlyOwn(told, before) : told
   const block = { ...given, ...(versions && { versions }) }
   return { ...block, record: withFormerUse(block, before?.land_area) }
-}
-
-/**
- * A field keeps the hectares that it had: its block may have had other ones, with more fields or before it was joined from
- * others. Since its own last version it goes with its block.
- */
-export function withPast(parcel: Parcel, before: Parcel | undefined): Parcel {
-  const known = before?.PARCELAVERZE ?? []
-  const until = dayOf(known.at(-1)?.PARCELAVERZEOD)
-  const { PARCELAVERZE: versions = [] } = parcel
-  const later = versions.filter(({ PARCELAVERZEOD }, i) => i === versions.length - 1 || dayOf(PARCELAVERZEOD) > until)
-  const began = dayOf(later[0]?.PARCELAVERZEOD)
-  const earlier = known.filter(({ PARCELAVERZEOD }) => dayOf(PARCELAVERZEOD) < began)
-  const former = earlier.pop()
-  if (!former) return parcel
-  const ended = { ...former, PARCELAVERZEDO: dayOf(addDays(startOfDay(began), -1)) }
-  return { ...parcel, PARCELAVERZE: [...earlier, ended, ...later] }
 }
 
 /** The map names the land use in words of its own, without the code that crops and reports go by. */

@@ -2,12 +2,12 @@ import type { Land } from '../../../../core/data/geometry/shapes.ts'
 import { freeLand } from '../../../../fields/data/countedTwice.ts'
 import { type Field, Fields } from '../../../../fields/data/fields.ts'
 import { storedHectares } from '../../../../fields/data/outlineCheck.ts'
+import { withPast } from '../../../../fields/data/pastLand.ts'
 import type { LandArea, Parcel } from '../../../../fields/data/schemas/fields.ts'
 import { alive, overlapping } from '../../../../fields/data/validity.ts'
 import { latinise, ownedWhere } from '../../../../platform/data.ts'
 import { EagriLandAreas } from '../../../data/landBlocks.ts'
 import { tomorrow } from '../../landBlocks/landUnder.ts'
-import { withPast } from './knownBefore.ts'
 
 // What a field has of its block, and how it is called there.
 
