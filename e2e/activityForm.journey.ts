@@ -431,3 +431,45 @@ test('what was typed of a work that a colleague archives or merges meanwhile is 
   await page.getByRole('button', { name: 'Zůstat u úprav' }).click()
   expect(await note.inputValue()).toBe('suchý konec')
 })
+
+test('a work that was corrected by choosing alone isn’t left without a question, whichever way somebody closes it', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/' })
+  await page.getByRole('button', { name: 'Co s aktivitou' }).first().click()
+  await page.getByText('Upravit', { exact: true }).click()
+  const planned = page.getByRole('checkbox', { name: 'Teprve se bude dělat' })
+  const question = page.getByRole('dialog', { name: 'Zahodit změny?' })
+  const wasPlan = await planned.isChecked()
+  await planned.click()
+  for (const leave of [
+    () => page.keyboard.press('Escape'),
+    () => page.mouse.click(5, 400),
+    () => page.evaluate(() => history.back()),
+  ]) {
+    await leave()
+    await question.getByRole('button', { name: 'Zůstat u úprav' }).click()
+    await question.waitFor({ state: 'detached' })
+    expect(await planned.isChecked()).toBe(!wasPlan)
+  }
+  // what is as it was is closed at once
+  await planned.click()
+  await page.keyboard.press('Escape')
+  await planned.waitFor({ state: 'detached' })
+})
+
+test('on the clock of a phone the hours and minutes are typed in one go', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/tilling?view=form', width: 390 })
+  const begin = page.getByLabel('Začátek', { exact: true })
+  await begin.click()
+  await dialog(page).getByRole('tab').last().click()
+  const boxes = dialog(page).locator('.v-time-picker input')
+  for (const time of ['0800', '2359', '1400']) {
+    await boxes.first().click()
+    await page.keyboard.type('1')
+    await page.keyboard.press('Backspace')
+    await page.keyboard.type(time)
+    const shown = () => boxes.evaluateAll(all => all.map(box => (box as HTMLInputElement).value).join(''))
+    await expect.poll(shown).toBe(time)
+  }
+  await dialog(page).getByRole('button', { name: 'OK' }).click()
+  await expect.poll(() => begin.inputValue()).toMatch(/ 14:00$/)
+})
