@@ -3,17 +3,22 @@ import { expect, test } from 'vitest'
 import type { Activity } from '../src/activities/data/activities.ts'
 import { readNumber } from '../src/core/data/numbers.ts'
 import { Client } from '../src/platform/testing/server/client.ts'
-import { openPage, people, picture, startFarm } from './help/farm.ts'
+import { openPage, people, type Person, picture, startFarm } from './help/farm.ts'
 import { filterBy } from './help/filters.ts'
 import { openLine } from './help/line.ts'
 import { withoutPictures } from './help/map.ts'
 
 const farm = await startFarm()
 
+async function signedIn(person: Person): Promise<Client> {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people[person], farm.password)
+  return client
+}
+
 /** What the machines' tracks propose, the latest first, without the work that still goes on. */
 async function proposals(): Promise<Activity[]> {
-  const client = await Client.connect(Number(new URL(farm.url).port))
-  await client.signIn(people.farmer, farm.password)
+  const client = await signedIn('farmer')
   const asked = { activityConfirmed: 'activity.filter.not_confirmed' }
   const found = await client.call<Activity[]>('Kelmora_Activities_Filter', asked)
   client.close()
@@ -83,13 +88,13 @@ test('a proposal waits for a kind, and whoever confirms it second is told what i
   await second.getByText(/^Návrh mezitím potvrdil někdo jiný jako „.*Obdělávání“/).waitFor()
 })
 
-/** Selects two proposals in the list and gives them with their kinds. */
-async function pickTwo(page: Page) {
+/** Selects the first proposals of the list. */
+async function pick(page: Page, count = 2) {
   await page.getByRole('link', { name: /z GPS ček/ }).click()
   const proposed = page.locator('.entry').filter({ has: page.getByRole('button', { name: /^Druh práce/ }) })
-  await proposed.nth(1).waitFor()
+  await proposed.nth(count - 1).waitFor()
   const known = await Promise.all(
-    [0, 1].map(async i => {
+    Array.from({ length: count }, async (_, i) => {
       const entry = proposed.nth(i)
       const kind = await entry.getByRole('button', { name: /^Druh práce/ }).innerText()
       return { id: await entry.getAttribute('data-id'), kind }
@@ -109,7 +114,7 @@ test('several proposals are confirmed at once, each as what its implement tells'
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   // they are those that were in sight, whatever the list of works was filtered by before
   await filterBy(page, 'Druhy práce', /Setí \/ sázení$/)
-  const ids = await pickTwo(page)
+  const ids = await pick(page)
   await picture(page, 'confirm-many')
   await page.getByRole('button', { name: 'Potvrdit', exact: true }).click()
   await page.getByText('Potvrzeno: 2').waitFor()
@@ -119,7 +124,7 @@ test('several proposals are confirmed at once, each as what its implement tells'
 test('proposals that are confirmed without a signal are all on the phone, though the page ends', async () => {
   const line = await openLine(farm)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
-  const ids = await pickTwo(page)
+  const ids = await pick(page)
   line.cut()
   await page.getByRole('button', { name: 'Potvrdit', exact: true }).click()
   await page.getByText('2 práce čekají na signál').waitFor()
@@ -135,7 +140,7 @@ test('proposals that are confirmed without a signal are all on the phone, though
 test('without a signal those are confirmed that the list has come to, and the others stay picked', async () => {
   const line = await openLine(farm)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
-  await pickTwo(page)
+  await pick(page)
   await page.getByRole('button', { name: /^Vybrat vše \(/ }).click()
   await page.getByRole('button', { name: /^Vybrat vše \(/ }).waitFor({ state: 'detached' })
   line.cut()
@@ -145,4 +150,31 @@ test('without a signal those are confirmed that the list has come to, and the ot
   await picture(page, 'confirm-all-without-signal')
   const [left] = /\d+/.exec(told)!
   await page.getByText(`Vybráno ${left} z`).waitFor()
+})
+
+test('proposals that a colleague confirms are no longer selected, and no question about the others deletes them', async () => {
+  const [farmer, driver] = [await signedIn('farmer'), await signedIn('driver')]
+  const roles = { granted: ['activities.edit'], taken: ['activities.owner.view'] }
+  await farmer.call('Orvana_Roles_ChangeRoles', { userId: driver.userId, ...roles })
+  const confirm = (id: string) =>
+    driver.call('Kelmora_Activities_ChangeActivityType', { id, activityType: 'harvesting' })
+
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  const [first, second, third] = (await pick(page, 3)) as [string, string, string]
+  await page.getByText('Vybráno 3 z').waitFor()
+  await confirm(first)
+  await page.getByText('Vybráno 2 z').waitFor()
+  await page.getByRole('button', { name: 'Smazat', exact: true }).click()
+  const remove = page.getByRole('button', { name: 'Smazat (2)' })
+  await remove.waitFor()
+  await confirm(second)
+  await page.locator(`[data-id="${second}"]`).waitFor({ state: 'detached' })
+  await remove.click()
+  await page.getByText(/smazal nebo potvrdil: 1\. .*Sklízení/).waitFor()
+  await picture(page, 'confirmed-by-colleague')
+  const left = await Promise.all(
+    [first, second, third].map(id => farmer.call<Activity | undefined>('Orvana_Activities_GetById', id)),
+  )
+  expect(left.map(work => work?.activity_type)).toEqual(['harvesting', 'harvesting', undefined])
+  for (const client of [farmer, driver]) client.close()
 })

@@ -3,7 +3,7 @@ import { Activities, type Activity } from './activityRecords.ts'
 import { all } from './filterQuery.ts'
 import { followed, lossesOf } from './rewritten.ts'
 import { mayWrite, visible } from './rights.ts'
-import { gone, holderOf } from './saving.ts'
+import { gone, holderOf, isTakenOver } from './saving.ts'
 
 // The work of records that were merged stands in the one that came of them. Whatever is archived and restored, in any
 // order, each piece of work counts in one live record at most.
@@ -79,21 +79,24 @@ export function restore(id: string, losses: Losses): void {
   gather(record, losses)
 }
 
-/** The caller's own of these ids, archived ones too. */
-export function writableOrArchived(ids: readonly string[]): Activity[] {
+/** The caller's own of these ids, archived ones too, without what a colleague has made of the proposals among them. */
+export function writableOrArchived(ids: readonly string[], proposals?: readonly string[]): Activity[] {
   const found = Activities.find(all(owned(ids), visible())).fetch()
   if (!ids.length || found.length < new Set(ids).size) throw gone()
   if (!found.every(mayWrite)) throw new Failure(601, 'common.unauthorized')
-  return found
+  return found.filter(work => !isTakenOver(work, proposals))
 }
 
-export function archive(ids: readonly string[], back: boolean, known?: string): void {
+/** Gives how many there were. */
+export function archive(ids: readonly string[], back: boolean, known?: string, proposals?: readonly string[]): number {
   const losses = new Losses()
-  for (const { _id, archived } of writableOrArchived(ids)) {
+  const works = writableOrArchived(ids, proposals)
+  for (const { _id, archived } of works) {
     if (back) restore(_id, losses)
     else if (!archived) setAside(_id)
   }
   losses.mustBeKnown(known)
+  return works.length
 }
 
 /** A part goes for good only with the record that it was merged into, or once it has been taken out of that one again. */
@@ -101,8 +104,8 @@ export function mustGoWithWhole({ merged_to: whole }: Activity, ids: ReadonlySet
   if (whole && !ids.has(whole) && find(whole)) throw new Failure('incorect_parts', 'activities.merge.partOfAnother')
 }
 
-export function remove(ids: readonly string[]): void {
-  const works = writableOrArchived(ids)
+export function remove(ids: readonly string[], proposals?: readonly string[]): void {
+  const works = writableOrArchived(ids, proposals)
   const all = new Set(ids)
   for (const work of works) mustGoWithWhole(work, all)
   for (const { _id } of works) Activities.remove(_id)

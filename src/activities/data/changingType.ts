@@ -2,13 +2,13 @@ import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { Units } from '../../core/data/units.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
-import { Failure, owned, unauthorized } from '../../platform/data.ts'
+import { currentCaller, Failure, owned, unauthorized } from '../../platform/data.ts'
 import { Activities, type Activity } from './activityRecords.ts'
 import { closedSince } from './closing.ts'
 import { usualConsumption } from './fuelUnits.ts'
 import { crewOfDay } from './peopleOfDay.ts'
 import { mayWrite } from './rights.ts'
-import { CONFIRMED, mustHaveLand, writable } from './saving.ts'
+import { mustHaveLand, writable } from './saving.ts'
 import { unknownType } from './tables/typesOfWork.ts'
 import { turnedInto } from './landAndInputsOfType.ts'
 import { typeOfWork } from './typesOfWork.ts'
@@ -36,18 +36,16 @@ function usualFuel({ machine_id, fuel, ...work }: Activity, activity_type: strin
 
 /**
  * Gives a record another type, which confirms it too. Null when it has that type already; tilling is gone through all
- * the same, as its kind may be another, and so is a proposal, whose type a form may have named before. Whoever means a
- * proposal leaves what a colleague has made of it meanwhile.
+ * the same, as its kind may be another, and so is a proposal, whose type a form may have named before.
  */
 export function changeType(
   id: string,
   code: string,
   kind?: number,
-  isProposal = false,
+  proposals?: readonly string[],
 ): { confirmedNow: boolean } | null {
-  const activity = writable(id)
+  const activity = writable(id, proposals)
   const { activity_type: former = '', activity_data, activity_data_history: history = {} } = activity
-  if (isProposal && !activity.is_not_confirmed && code !== former) throw new Failure('activity.not_saved', CONFIRMED)
   if (code === former && code !== ActivityType.TILLING && !activity.is_not_confirmed) return null
   const type = typeOfWork(code)
   if (type === unknownType) throw new Failure(501, 'common.badArguments')
@@ -66,6 +64,7 @@ export function changeType(
       activity_data: data,
       activity_data_history: { ...history, ...(former && { [former]: activity_data }) },
       is_not_confirmed: false,
+      ...(activity.is_not_confirmed && { confirmed_by: currentCaller().userId }),
       closed: closedSince(activity),
       fuel: usualFuel(activity, code),
     },

@@ -8,3 +8,11 @@ export const getClosed = method('Orvana_Activities_GetClosed', {
   on: 'server',
   gives: as<string[]>(),
 })
+
+/** Of works that were chosen as proposals those that a colleague has confirmed since: they are no longer meant. */
+export const getTakenOver = method('Orvana_Activities_GetTakenOver', {
+  args: [record({ ids: list(text()).max(1000) })],
+  may: SEE_ACTIVITIES,
+  on: 'server',
+  gives: as<string[]>(),
+})

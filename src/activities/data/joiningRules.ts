@@ -101,6 +101,7 @@ export const waysOfWork = {
   activity_data_history: 'own',
   left_behind: 'own',
   rewritten: 'own',
+  confirmed_by: 'own',
   is_not_confirmed: 'first',
   proposed_by_scout: 'first',
   // a track is that of one machine

@@ -31,11 +31,12 @@ export interface Fuelling {
   consumed?: number | null | undefined
   unit?: string | null | undefined
   store_item_id?: string | null | undefined
+  proposals?: readonly string[] | undefined
 }
 
-function setFuel({ _id, consumed, unit, store_item_id }: Fuelling): void {
+function setFuel({ _id, consumed, unit, store_item_id, proposals }: Fuelling): void {
   if (!_id) return
-  writable(_id)
+  writable(_id, proposals)
   const amount = consumed !== undefined && { 'fuel.consumed': consumed, ...(unit && { 'fuel.unit': storedUnit(unit) }) }
   Activities.change(_id, {
     $set: { ...amount, ...(store_item_id && { 'fuel.store_item_id': store_item_id }), last_update: new Date() },
@@ -50,7 +51,14 @@ export interface MergePreview {
   movedMinutes: { person: string; minutes: number }[]
 }
 
-const typeChange = { activityType: text(), secondaryType: anything<number | string>().optional() }
+/** Which of the works were chosen as proposals: what a colleague has made of these since is left as it is. */
+const proposals = () => list(text()).max(1000).optional()
+
+const typeChange = {
+  activityType: text(),
+  secondaryType: anything<number | string>().optional(),
+  proposals: proposals(),
+}
 /** The kind of tilling comes out of a select, as text. */
 const kindOf = (secondary: number | string | undefined) => (secondary ? Number(secondary) : undefined)
 export type TypeChange = ReturnType<typeof changeType>
@@ -77,6 +85,7 @@ export const writingMethods = {
         replaceInputs: flag().optional(),
         /** This record's share of amounts that were entered for several. */
         ratio: number().min(0).optional(),
+        proposals: proposals(),
       }),
     ],
     ...onServer,
@@ -86,14 +95,15 @@ export const writingMethods = {
   changeActivityType: method('Kelmora_Activities_ChangeActivityType', {
     args: [record({ id: text(), ...typeChange })],
     ...writing,
-    run: ({ id, activityType, secondaryType }): TypeChange => changeType(id, activityType, kindOf(secondaryType)),
+    run: ({ id, activityType, secondaryType, proposals }): TypeChange =>
+      changeType(id, activityType, kindOf(secondaryType), proposals),
   }),
 
   changeActivitiesType: method('Kelmora_Activities_ChangeActivitiesType', {
-    args: [record({ ids: chosen(), ...typeChange, areProposals: flag().optional() })],
+    args: [record({ ids: chosen(), ...typeChange })],
     ...writing,
-    run: ({ ids, activityType, secondaryType, areProposals }): TypeChange[] =>
-      [...new Set(ids)].map(id => changeType(id, activityType, kindOf(secondaryType), areProposals)),
+    run: ({ ids, activityType, secondaryType, proposals }): TypeChange[] =>
+      [...new Set(ids)].map(id => changeType(id, activityType, kindOf(secondaryType), proposals)),
   }),
 
   updateInputs: method('Kelmora_Activities_UpdateInputs', {
@@ -111,7 +121,7 @@ export const writingMethods = {
     },
   }),
 
-  /** Answers how many there were: those that somebody has deleted meanwhile are left out. */
+  /** Answers how many there were: those that somebody has deleted or confirmed meanwhile are left out. */
   archiveActivity: method('Kelmora_Activities_ArchiveActivity', {
     args: [
       record({
@@ -119,19 +129,18 @@ export const writingMethods = {
         returnFromArchive: flag().optional(),
         /** What the caller was told would be lost, as a refusal has named it. */
         known: text().optional(),
+        proposals: proposals(),
       }),
     ],
     ...writing,
-    run({ id, returnFromArchive, known }): number {
-      archive(listed(id), !!returnFromArchive, known)
-      return listed(id).length
-    },
+    run: ({ id, returnFromArchive, known, proposals }): number =>
+      archive(listed(id), !!returnFromArchive, known, proposals),
   }),
 
   removeActivity: method('Kelmora_Activities_RemoveActivity', {
-    args: [record({ id: idOrIds() })],
+    args: [record({ id: idOrIds(), proposals: proposals() })],
     ...writing,
-    run: ({ id }): void => remove(listed(id)),
+    run: ({ id, proposals }): void => remove(listed(id), proposals),
   }),
 
   changePrivateTrack: method('Kelmora_Activities_ChangePrivateTrack', {
@@ -152,13 +161,13 @@ export const writingMethods = {
   }),
 
   mergeActivities: method('Kelmora_Activities_MergeActivities', {
-    args: [record({ ids: chosen() })],
+    args: [record({ ids: chosen(), proposals: proposals() })],
     ...onServer,
     gives: as<void>(),
   }),
   /** The record that merging would make. Fails as merging would, and changes nothing. */
   previewMerge: method('Orvana_Activities_PreviewMerge', {
-    args: [record({ ids: chosen() })],
+    args: [record({ ids: chosen(), proposals: proposals() })],
     ...onServer,
     gives: as<MergePreview>(),
   }),
@@ -170,6 +179,7 @@ export const writingMethods = {
         consumed: consumed().optional(),
         unit: unit().optional(),
         store_item_id: text().optional(),
+        proposals: proposals(),
       }),
     ],
     ...writing,
@@ -190,7 +200,7 @@ export const writingMethods = {
   }),
 
   getActivitiesFuelAreaRelativeConsumptions: method('Kelmora_Activities_GetActivitiesFuelAreaRelativeConsumptions', {
-    args: [record({ ids: chosen(), consumed: number(), km: flag().optional() })],
+    args: [record({ ids: chosen(), consumed: number(), km: flag().optional(), proposals: proposals() })],
     ...onServer,
     gives: as<Record<string, number>>(),
   }),

@@ -24,6 +24,7 @@ const OWN_KEEPING: readonly string[] = [
   'last_update',
   'archived',
   'closed',
+  'confirmed_by',
   'merged_from',
   'merged_to',
   'rewritten',

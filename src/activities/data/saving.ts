@@ -39,7 +39,7 @@ const GONE = 'packages.ui-vue-store.components.activitiesStore.feedbacks.activit
 export const ARCHIVED = 'activities.archivedMeanwhile'
 /** The details name the record that it was merged into. */
 export const MERGED = 'activities.mergedMeanwhile'
-/** A proposal is something else by now; the change was meant for what had been proposed. */
+/** The change was meant for what had been proposed, which is a colleague's work by now. */
 export const CONFIRMED = 'activities.confirmedMeanwhile'
 export const gone = () => new Failure('activity.not_saved', GONE)
 /** There is nothing left of what was to be changed, whatever the change. */
@@ -52,19 +52,27 @@ export function holderOf({ merged_to }: Activity): Activity | undefined {
   return whole?.archived ? holderOf(whole) : whole
 }
 
+/** Whoever has chosen proposals doesn't mean the works that colleagues have made of them since. */
+export const isTakenOver = (
+  { _id, is_not_confirmed, confirmed_by }: Pick<Activity, '_id' | 'is_not_confirmed' | 'confirmed_by'>,
+  proposals: readonly string[] = [],
+): boolean => !is_not_confirmed && proposals.includes(_id) && confirmed_by !== currentCaller().userId
+
 /** The live activity that the caller may change; he is told if there is none. */
-export function writable(id: string): Activity {
+export function writable(id: string, proposals?: readonly string[]): Activity {
   const activity = Activities.findOne(all(owned(id), visible()))
   if (!activity) throw gone()
   const whole = activity.archived && holderOf(activity)
   if (whole) throw new Failure('activity.not_saved', MERGED, { merged_to: whole._id })
   if (activity.archived) throw new Failure('activity.not_saved', ARCHIVED)
   if (!mayWrite(activity)) throw unauthorized()
+  if (isTakenOver(activity, proposals)) throw new Failure('activity.not_saved', CONFIRMED)
   return activity
 }
 
 /** Several at once, in the order asked for; either all of them can be changed, or none is. */
-export const allWritable = (ids: readonly string[]): Activity[] => [...new Set(ids)].map(writable)
+export const allWritable = (ids: readonly string[], proposals?: readonly string[]): Activity[] =>
+  [...new Set(ids)].map(id => writable(id, proposals))
 
 type Links = { item_move_id?: string | null | undefined }
 

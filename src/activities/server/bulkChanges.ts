@@ -1,6 +1,6 @@
 import { currentCaller, owned, unauthorized, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { answer, asUser, inPortions, inTurns, transact } from '../../platform/server.ts'
-import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
+import { Activities, ActivitiesApi } from '../data/activities.ts'
 import { archive, Losses, mustGoWithWhole, remove, restore, writableOrArchived } from '../data/archiving.ts'
 import { all } from '../data/filterQuery.ts'
 import { listed } from '../data/methods.ts'
@@ -89,26 +89,25 @@ function stillThere(id: string | Ids): string[] {
   return chosen.filter(each => there.has(each))
 }
 
-answer(ActivitiesApi.removeActivity, async ({ id }) => {
+answer(ActivitiesApi.removeActivity, async ({ id, proposals }) => {
   const ids = stillThere(id)
-  if (areFew(ids)) return transact(() => remove(ids))
+  if (areFew(ids)) return transact(() => remove(ids, proposals))
   const together = new Set(ids)
-  const judge = (each: string) => writableOrArchived([each]).forEach(work => mustGoWithWhole(work, together))
+  const judge = (each: string) => writableOrArchived([each], proposals).forEach(work => mustGoWithWhole(work, together))
   for await (const each of inTurns(ids)) unlessGone(() => judge(each))
-  await changeInPortions(ids, each => writableOrArchived([each]).forEach(({ _id }) => Activities.remove(_id)))
+  await changeInPortions(ids, each =>
+    writableOrArchived([each], proposals).forEach(({ _id }) => Activities.remove(_id)),
+  )
 })
 
-answer(ActivitiesApi.archiveActivity, async ({ id, returnFromArchive: isBack, known }) => {
+answer(ActivitiesApi.archiveActivity, async ({ id, returnFromArchive: isBack, known, proposals }) => {
   const ids = stillThere(id)
-  if (areFew(ids) && !(isBack && bringMany(ids))) {
-    transact(() => archive(ids, !!isBack, known))
-    return ids.length
-  }
+  if (areFew(ids) && !(isBack && bringMany(ids))) return transact(() => archive(ids, !!isBack, known, proposals))
   const losses = new Losses()
   // whoever brings back one part of a merged work brings back them all
   const takenApart = new Set<string>()
   function judge(each: string) {
-    const [work] = writableOrArchived([each])
+    const [work] = writableOrArchived([each], proposals)
     const whole = work?.merged_to
     if (!isBack || (!work?.merged_from?.length && (!whole || takenApart.has(whole)))) return
     tryOnly(() => restore(each, losses))
@@ -116,9 +115,12 @@ answer(ActivitiesApi.archiveActivity, async ({ id, returnFromArchive: isBack, kn
   }
   for await (const each of inTurns(ids)) unlessGone(() => judge(each))
   losses.mustBeKnown(known)
-  const change = ({ _id }: Activity) => (isBack ? restore(_id, new Losses()) : archive([_id], false))
-  await changeInPortions(ids, each => writableOrArchived([each]).forEach(change))
-  return ids.length
+  const change = (each: string) =>
+    isBack
+      ? writableOrArchived([each]).map(({ _id }) => restore(_id, new Losses())).length
+      : archive([each], false, undefined, proposals)
+  const changed = await changeInPortions(ids, change)
+  return changed.reduce<number>((sum, count = 0) => sum + count, 0)
 })
 
 /** More works than one transaction may change: whoever takes a part of a merged work out of the archive takes out all parts. */

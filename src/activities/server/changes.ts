@@ -5,15 +5,15 @@ import { answer, transact } from '../../platform/server.ts'
 import { ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
 import { denormalize } from '../data/denormalize.ts'
 import { addInputs, type ActivityInput, shared } from '../data/joinedInputs.ts'
-import { keptFor, saveActivity, turnedByForm, writable } from '../data/saving.ts'
+import { isTakenOver, keptFor, saveActivity, turnedByForm, writable } from '../data/saving.ts'
 import { ActivityInputsSchema } from '../data/schemas/inputs.ts'
 import { sharedOut } from '../data/amountShares.ts'
 import { chosenWorks } from './activitiesInPortions.ts'
 import { changeEach } from './bulkChanges.ts'
 
-answer(ActivitiesApi.updateActivity, ({ id, torso, land_areas: worked = [], replaceInputs, ratio }) =>
+answer(ActivitiesApi.updateActivity, ({ id, torso, land_areas: worked = [], replaceInputs, ratio, proposals }) =>
   transact(() => {
-    const stored = writable(id)
+    const stored = writable(id, proposals)
     const code = torso.activity_type
     const back = code ? keptFor(stored, code) : {}
     // what the new type has no place for is put aside before anything is added
@@ -60,22 +60,31 @@ function inputsOf(work: Activity, entered: ActivityDraft['inputs'], replace: boo
 }
 
 /** Parts of one, by hectares or by the way driven; equal ones where there are none. */
-async function sharesOf(ids: readonly string[], byDistance = false): Promise<Map<string, number>> {
-  const works = await chosenWorks(ids, { archived: 1, distance: 1, 'land_areas.covered_area': 1 })
+async function sharesOf(
+  ids: readonly string[],
+  { km: byDistance, proposals }: { km?: boolean | undefined; proposals?: readonly string[] | undefined } = {},
+): Promise<Map<string, number>> {
+  const works = await chosenWorks(ids, {
+    archived: 1,
+    is_not_confirmed: 1,
+    confirmed_by: 1,
+    distance: 1,
+    'land_areas.covered_area': 1,
+  })
   // what can't be changed any more would keep its part from the others
-  const archived = new Set(works.flatMap(work => (work.archived ? [work._id] : [])))
+  const left = new Set(works.flatMap(work => (work.archived || isTakenOver(work, proposals) ? [work._id] : [])))
   const weights = new Map(
     works
-      .filter(work => !work.archived)
+      .filter(work => !left.has(work._id))
       .map(work => [work._id, byDistance ? (work.distance ?? 0) : computeActivityCompleteArea(work)]),
   )
   const whole = [...weights.values()].reduce((sum, weight) => sum + weight, 0)
-  const equal = (id: string) => (archived.has(id) ? 0 : 1 / (ids.length - archived.size))
+  const equal = (id: string) => (left.has(id) ? 0 : 1 / (ids.length - left.size))
   return new Map(ids.map(id => [id, whole ? (weights.get(id) ?? 0) / whole : equal(id)]))
 }
 
-answer(ActivitiesApi.getActivitiesFuelAreaRelativeConsumptions, async ({ ids, consumed, km }) =>
-  Object.fromEntries([...(await sharesOf(ids, !!km))].map(([id, share]) => [id, share * consumed])),
+answer(ActivitiesApi.getActivitiesFuelAreaRelativeConsumptions, async ({ ids, consumed, ...how }) =>
+  Object.fromEntries([...(await sharesOf(ids, how))].map(([id, share]) => [id, share * consumed])),
 )
 
 answer(ActivitiesApi.submitActivitiesFuelAreaRelative, async ({ ids, consumed, unit }) => {

@@ -1,7 +1,8 @@
 import { answer } from '../../platform/server.ts'
 import { Activities } from '../data/activities.ts'
 import { visible } from '../data/rights.ts'
-import { getClosed } from '../data/closedActivities.ts'
+import { getClosed, getTakenOver } from '../data/closedActivities.ts'
+import { isTakenOver } from '../data/saving.ts'
 // the server runs its methods
 import '../data/listSettings.ts'
 
@@ -9,4 +10,9 @@ answer(getClosed, ({ ids }) =>
   Activities.find(visible({ _id: { $in: [...ids] }, closed: { $ne: null } }), { fields: { _id: 1 } })
     .frozen()
     .map(work => work._id),
+)
+answer(getTakenOver, ({ ids }) =>
+  Activities.find(visible({ _id: { $in: [...ids] } }), { fields: { is_not_confirmed: 1, confirmed_by: 1 } })
+    .frozen()
+    .flatMap(work => (isTakenOver(work, ids) ? [work._id] : [])),
 )

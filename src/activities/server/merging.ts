@@ -130,21 +130,21 @@ interface Checked {
 const MOST = 50
 
 /** What takes longer than a transaction may. */
-async function check(ids: readonly string[]): Promise<Checked> {
+async function check(ids: readonly string[], proposals?: readonly string[]): Promise<Checked> {
   if (ids.length > MOST) throw new Failure('incorect_count', t('activities.merge.tooMany', { most: MOST }))
   currentCaller().unblock()
-  const works = allWritable(ids)
+  const works = allWritable(ids, proposals)
   const crops = await cropsOfMerged(works)
   await mustLeaveGoodsTheirPrice(works, crops)
   return { works, crops }
 }
 
-answer(ActivitiesApi.mergeActivities, async ({ ids }) => {
-  const checked = await check(ids)
+answer(ActivitiesApi.mergeActivities, async ({ ids, proposals }) => {
+  const checked = await check(ids, proposals)
   transact(() => void merge(ids, checked))
 })
 
-answer(ActivitiesApi.previewMerge, async ({ ids }) => {
-  const checked = await check(ids)
+answer(ActivitiesApi.previewMerge, async ({ ids, proposals }) => {
+  const checked = await check(ids, proposals)
   return tryOnly(() => merge(ids, checked))
 })

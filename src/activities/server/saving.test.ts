@@ -192,18 +192,50 @@ test('a part laid over a record adds to it', async () => {
   await expect(update({ torso: { to_date: new Date(2020, 0, 1) } })).rejects.toMatchObject({ error: 'incorect_form' })
 })
 
-test('who gives a type to many proposals leaves what a colleague has made of one meanwhile', async () => {
-  const work = { activity_type: 'tilling', land_areas: [field('a', 2)] }
-  const [one, other] = [await saved(work), await saved(work)]
-  for (const { _id } of [one, other]) Activities.direct.update(_id, { $set: { is_not_confirmed: true } })
-  const change = (activityType: string, ids: string[], areProposals?: boolean) =>
-    jana.call('Kelmora_Activities_ChangeActivitiesType', { ids, activityType, areProposals })
+let milan: Client
+beforeAll(async () => {
+  milan = await colleague('milan', 'activities.view', 'activities.edit')
+})
+const proposed = (count: number) =>
+  asUser(jana.userId, () => {
+    const from_date = new Date(2026, 1, 1)
+    const work = { activity_type: 'tilling', from_date, to_date: from_date, land_areas: [field('a', 2)] }
+    return Array.from({ length: count }, () => Activities.direct.insert({ ...work, is_not_confirmed: true }))
+  })
+const planted = (id: string, who: Client) =>
+  who.call('Kelmora_Activities_ChangeActivityType', { id, activityType: 'planting' })
 
-  await change('planting', [one._id])
-  await expect(change('spraying', [one._id], true)).rejects.toMatchObject({ reason: 'activities.confirmedMeanwhile' })
-  expect(await stored(one._id)).toMatchObject({ activity_type: 'planting' })
-  expect(await change('planting', [one._id, other._id], true)).toEqual([null, { confirmedNow: true }])
-  expect(await change('spraying', [one._id])).toEqual([{ confirmedNow: false }])
+test.each<[what: string, name: string, given: (id: string) => object]>([
+  ['a type', 'ChangeActivitiesType', id => ({ ids: [id], activityType: 'tilling' })],
+  ['the type that he has given it, too,', 'ChangeActivitiesType', id => ({ ids: [id], activityType: 'planting' })],
+  ['diesel', 'SubmitFuel', _id => ({ _id, consumed: 5, unit: 'l' })],
+  ['a note', 'UpdateActivity', id => ({ id, torso: { note: 'po dešti' } })],
+])('%s for a proposal is none for what a colleague has made of it', async (_, name, given) => {
+  const [his, own] = proposed(2) as [string, string]
+  const change = (id: string) => jana.call(`Kelmora_Activities_${name}`, { ...given(id), proposals: [id] })
+  await planted(his, milan)
+  const before = await stored(his)
+  await expect(change(his)).rejects.toMatchObject({ reason: 'activities.confirmedMeanwhile' })
+  expect(await stored(his)).toEqual(before)
+  // many works are changed in several steps, the first of which confirms them
+  await planted(own, jana)
+  await change(own)
+})
+
+test.each([
+  ['ArchiveActivity', 3],
+  ['ArchiveActivity', 30],
+  ['RemoveActivity', 3],
+  ['RemoveActivity', 30],
+])('%s of %d proposals leaves the one that a colleague has confirmed', async (name, count) => {
+  const id = proposed(count)
+  await planted(id[1]!, milan)
+  const answer = await jana.call(`Kelmora_Activities_${name}`, { id, proposals: id })
+  if (name === 'ArchiveActivity') expect(answer).toBe(count - 1)
+  const left = Activities.find({ _id: { $in: id }, archived: null }).map(({ _id }) => _id)
+  expect(left).toEqual([id[1]])
+  expect(await jana.call('Orvana_Activities_GetTakenOver', { ids: id })).toEqual(left)
+  expect(await milan.call('Orvana_Activities_GetTakenOver', { ids: id })).toEqual([])
 })
 
 test('a type chosen by mistake takes nothing away', async () => {

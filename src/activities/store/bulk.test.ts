@@ -17,7 +17,7 @@ vi.mock('../../platform/browser.ts', async () => ({
   userId: () => 'jana',
   stillRevocable: () => (start: () => unknown) => start(),
 }))
-vi.mock('../../widgets/offers.ts', () => ({ feedback }))
+vi.mock('../../widgets/offers.ts', () => ({ feedback, feedbackWithUndo: vi.fn() }))
 vi.mock('../../shell/offers.ts', () => ({ subsCache: { subscribe: vi.fn() } }))
 
 const updates = 'Kelmora_Activities_UpdateActivity'
@@ -279,4 +279,41 @@ test('a start or an end that is given to many works moves each of them, and stre
   const whole = await bulk(['morning'], { from_date: june(15, 7), to_date: june(15, 8) })
   await whole.save()
   expect(torsos()).toEqual([{ from_date: june(15, 7), to_date: june(15, 8) }])
+})
+
+test.each<[what: string, action: 'bulkDelete' | 'bulkArchive', method: string]>([
+  ['are deleted', 'bulkDelete', 'Kelmora_Activities_RemoveActivity'],
+  ['are archived', 'bulkArchive', 'Kelmora_Activities_ArchiveActivity'],
+])('proposals that %s are so as long as no colleague has confirmed them; his are named', async (_, action, method) => {
+  commit('activitiesStore/setSelected', [
+    ['a', true, true],
+    ['b', true, true],
+    ['c', true, false],
+  ])
+  answers[method] = 2
+  answers.Orvana_Activities_GetTakenOver = ['b']
+  await act(`activitiesStore/${action}`)
+  expect(callsOf(method)).toEqual([{ id: ['a', 'b', 'c'], proposals: ['a', 'b'] }])
+  const told = expect.objectContaining({ count: 1 }) as object
+  await vi.waitUntil(() => feedback.mock.calls.length)
+  expect(feedback).toHaveBeenLastCalledWith('activities.bulk.skipped', expect.any(Number), told)
+})
+
+test('a bulk change says with each step what was chosen as a proposal, and what a colleague has confirmed is named', async () => {
+  const { save } = await bulk([], { note: 'po dešti', fuel: { consumed: 5, unit: 'L_BULK_EVERY' } })
+  commit('activitiesStore/setSelected', [
+    ['a', true, true],
+    ['b', true, true],
+    ['c', true, false],
+  ])
+  answers[fuelling] = ({ _id }: { _id: string }) => {
+    if (_id === 'b') throw new Failure('activity.not_saved', 'activities.confirmedMeanwhile')
+  }
+  expect(await save()).toEqual({ changed: 2, of: 2 })
+  for (const name of [fuelling, updates])
+    expect(callsOf(name).map(({ proposals }: { proposals?: string[] }) => proposals)).toEqual(
+      name === fuelling ? [['a'], ['b'], undefined] : [['a'], undefined],
+    )
+  await vi.waitUntil(() => feedback.mock.calls.length)
+  expect(feedback).toHaveBeenLastCalledWith('activities.bulk.skipped', expect.any(Number), expect.anything())
 })

@@ -10,6 +10,7 @@ import { sharedOut } from '../data/amountShares.ts'
 import { movedBegin, movedEnd } from '../data/workTime.ts'
 import { hasValues, haveSharedDoses, isFilledIn, isSet, isShared, newTypeOf, torsoOf, workedOf } from './bulkValues.ts'
 import type { ActivitiesContext } from './mutations.ts'
+import { meant } from './takenOver.ts'
 import { type CopiedInput, toSave, type WorkingCopy } from './workingCopy.ts'
 
 type Parts = Readonly<Record<string, number>>
@@ -84,7 +85,7 @@ interface Asked {
   ids: readonly string[]
   replaceInputs: boolean
   /** Those that were proposals when they were chosen. */
-  proposals: ReadonlySet<string>
+  proposals: readonly string[]
   /** Those known from an earlier attempt hold on. */
   shares: Shares
 }
@@ -98,7 +99,12 @@ export async function changeOf(
   if (!isFilledIn(form)) return undefined
   const { inputs = [], land_areas: rows = [], fuel = {} } = form
   const ask = (km: boolean) =>
-    ActivitiesApi.getActivitiesFuelAreaRelativeConsumptions.call({ ids: [...ids], consumed: 1, ...(km && { km }) })
+    ActivitiesApi.getActivitiesFuelAreaRelativeConsumptions.call({
+      ids: [...ids],
+      consumed: 1,
+      ...(km && { km }),
+      ...meant(proposals),
+    })
   const byArea = async () => (shares.byArea ??= await ask(false))
   const byDistance = async () => (shares.byDistance ??= await ask(true))
 
@@ -121,15 +127,21 @@ export async function changeOf(
     return { consumed: litres, ...(fuel.unit && { unit: fuel.unit }) }
   }
   return async id => {
+    const asChosen = meant(proposals.includes(id) ? [id] : [])
     if (newType)
       await ActivitiesApi.changeActivitiesType.call({
         ids: [id],
         activityType,
         ...(secondaryType && { secondaryType }),
-        ...(proposals.has(id) && { areProposals: true }),
+        ...asChosen,
       })
     if (litres !== undefined || card)
-      await ActivitiesApi.submitActivityFuel.call({ _id: id, ...amountOf(id), ...(card && { store_item_id: card }) })
+      await ActivitiesApi.submitActivityFuel.call({
+        _id: id,
+        ...amountOf(id),
+        ...(card && { store_item_id: card }),
+        ...asChosen,
+      })
     if (!hasValues(form)) return
     const torso = { ...torsoOf(form, parts?.[id] ?? 1), ...given }
     await ActivitiesApi.updateActivity.call({
@@ -138,6 +150,7 @@ export async function changeOf(
       replaceInputs,
       torso: { ...torso, ...(await keeping(id, torso)) },
       ratio: dosesShared ? (parts?.[id] ?? 1) : 1,
+      ...asChosen,
     })
   }
 }

@@ -72,8 +72,8 @@ const nextPage =
     change(to, search, { [rows]: [...known, ...added], skip, allCount })
   }
 
-/** Ids with whether each record is closed, or since when. */
-type Chosen = readonly (readonly [id: string, closed: boolean | Date | null | undefined])[]
+/** Ids with whether each record is closed, or since when, if that is known, and whether it is a proposal. */
+type Chosen = readonly (readonly [id: string, closed: boolean | Date | null | undefined, isProposal?: boolean])[]
 const NO_BULK: readonly string[] = [ActivityType.PASTURING, ActivityType.STALLING]
 
 export const mutations = {
@@ -150,16 +150,24 @@ export const mutations = {
   [type.SET_SELECTED](to, chosen: Chosen) {
     to.selected = [...new Set([...to.selected, ...chosen.map(([id]) => id)])]
     to.closed = { ...to.closed }
-    for (const [id, closed] of chosen) to.closed[id] ||= !!closed
+    for (const [id, closed] of chosen) if (closed !== undefined) to.closed[id] ||= !!closed
+    const proposals = chosen.flatMap(([id, , isProposal]) => (isProposal ? [id] : []))
+    to.proposals = [...new Set([...to.proposals, ...proposals])]
   },
-  [type.SET_ALL_SELECTED]: putList('selected'),
+  [type.SET_ALL_SELECTED](to, ids: readonly string[]) {
+    to.selected = [...ids]
+    const chosen = new Set(ids)
+    to.proposals = to.proposals.filter(id => chosen.has(id))
+  },
   [type.DELETE_SELECTED](to, chosen: Chosen) {
     const gone = new Set(chosen.map(([id]) => id))
     to.selected = to.selected.filter(id => !gone.has(id))
+    to.proposals = to.proposals.filter(id => !gone.has(id))
     to.closed = Object.fromEntries(Object.entries(to.closed).filter(([id]) => !gone.has(id)))
   },
   [type.DELETE_ALL_SELECTED](to) {
     to.selected = []
+    to.proposals = []
     to.closed = {}
   },
   [type.SET_SELECTION]: put('selectionEnabled'),

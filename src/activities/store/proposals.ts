@@ -6,7 +6,10 @@ import type { Activity } from '../data/activities.ts'
 import { ActivityFilters } from '../data/tables/activityFilters.ts'
 
 /** Opens the list with nothing but these works, to choose among them. */
-async function select(filters: Filters, chosen: [id: string, isClosed: boolean][] = []): Promise<void> {
+async function select(
+  filters: Filters,
+  chosen: [id: string, isClosed: boolean, isProposal: boolean][] = [],
+): Promise<void> {
   await loadStores(['activitiesStore', 'filterSetsStore'])
   await act('filterSetsStore/resetFilterSet')
   // a list that opens takes up the filters used last, or the user's own set, unless its filters have changed by then
@@ -22,13 +25,13 @@ async function select(filters: Filters, chosen: [id: string, isClosed: boolean][
 }
 
 /** All that was done on the same fields; the work is selected already. */
-export const selectForMerging = ({ _id, closed, land_areas = [] }: Activity): Promise<void> =>
+export const selectForMerging = ({ _id, closed, is_not_confirmed, land_areas = [] }: Activity): Promise<void> =>
   select(
     {
       fields: land_areas.map(area => area.land_area_id),
       confirmed: ActivityFilters.CONFIRMED_NOT_FILTERED,
     },
-    [[_id, !!closed]],
+    [[_id, !!closed, !!is_not_confirmed]],
   )
 
 /** What machines' tracks propose: many of them get their kind of work, and are confirmed by that, at once. */

@@ -75,6 +75,8 @@ export const state = () => ({
   selectionEnabled: false,
   selected: [] as string[],
   closed: {} as Record<string, boolean>,
+  /** Those of the selected that were proposals when somebody chose them. */
+  proposals: [] as string[],
   filtersChanged: {},
   statistics: [] as TypeStatistics[],
   statisticsFilters: null as object | null,

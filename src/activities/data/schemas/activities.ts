@@ -54,6 +54,8 @@ export const ActivitySchema = record({
 
   /** Proposed from a machine's track, and not confirmed by anybody yet. */
   is_not_confirmed: flag().optional(),
+  /** Who has made a work of what was proposed. */
+  confirmed_by: text().optional(),
   proposed_by_scout: flag().optional(),
   planned: flag().optional(),
   /** The first and last report of the GPS unit; their ids tell when the drive began and ended. */

@@ -1,6 +1,8 @@
 import { commit, failureText, heldUp } from '../../../platform/browser.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { Activities, ActivitiesApi } from '../../data/activities.ts'
+import { isGone } from '../../data/saving.ts'
+import { tellSkipped } from '../../store/takenOver.ts'
 import { usualKind } from './usualKind.ts'
 
 /** Each gets the kind that is proposed for it; where none is, it stays selected until somebody chooses one. */
@@ -11,24 +13,30 @@ export async function confirmMany(selected: readonly string[]): Promise<void> {
   if (left) feedback('activities.proposal.notLoaded', 10_000, { left })
   if (!ids.length) return
   // all set out at once: without a signal each of them is on the device before the page could end
-  const ended = await Promise.allSettled(ids.map(confirmOne))
+  const skipped: string[] = []
+  const ended = await Promise.allSettled(ids.map(id => confirmOne(id, skipped)))
+  void tellSkipped(skipped).catch(console.error)
   const refused = ended.find(({ status }) => status === 'rejected') as PromiseRejectedResult | undefined
   if (refused) return void feedback(failureText(refused.reason), 5000)
   const confirmed = ended.filter(each => each.status === 'fulfilled' && each.value).length
-  const isAll = confirmed === ids.length
+  const isAll = confirmed + skipped.length === ids.length
   feedback(isAll ? 'activities.proposal.confirmedMany' : 'activities.proposal.kindMissing', 5000, { confirmed })
 }
 
-async function confirmOne(id: string): Promise<boolean> {
+async function confirmOne(id: string, skipped: string[]): Promise<boolean> {
   const work = Activities.findOne(id) ?? (await ActivitiesApi.getById.call(id))
   const activityType = work && usualKind(work)
   if (!activityType) return false
-  const confirming = ActivitiesApi.changeActivityType.call({ id, activityType })
+  const confirming = ActivitiesApi.changeActivityType.call({ id, activityType, proposals: [id] })
   commit('activitiesStore/deleteSelected', [[id, true]])
   try {
     await confirming
   } catch (failure) {
-    commit('activitiesStore/setSelected', [[id, !!work.closed]])
+    if (isGone(failure)) {
+      skipped.push(id)
+      return false
+    }
+    commit('activitiesStore/setSelected', [[id, !!work.closed, true]])
     throw failure
   }
   return true
