@@ -4,6 +4,7 @@ import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { type Attributes, only, withAttributes } from '../../definitions/data/attributeChanges.ts'
 import { CustomObjects } from '../../definitions/data/customObjects.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
+import { hectaresOn } from '../../fields/data/pastLand.ts'
 import { MImplements } from '../../machines/data/implementRecords.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
 import { Departments } from '../../people/data/departments.ts'
@@ -24,7 +25,6 @@ import { closedSince } from './closing.ts'
 import { denormalize } from './denormalize.ts'
 import { finishedBy } from './finishing.ts'
 import { all } from './filterQuery.ts'
-import { sizesOf } from './joinedLand.ts'
 import { mustBeOffered } from './offeredInputs.ts'
 import { wasColleague } from './peopleOfDay.ts'
 import { mayWrite, visible } from './rights.ts'
@@ -197,11 +197,12 @@ function mustHaveBeenThere(work: ActivityDraft, stored: Activity | undefined): v
 }
 
 /**
- * The field may be measured anew later, and what was spread on a hectare of it stays what it was. Whoever corrects the hectares
- * of a work goes by what the field has now.
+ * What the fields had on the day of the work: they may be measured anew later, and what was spread on a hectare stays what it
+ * was. Whoever corrects the hectares of a work goes by what is known by now.
  */
-function withWholeFields(areas: NonNullable<ActivityDraft['land_areas']>, stored: Activity | undefined) {
-  const sizes = sizesOf([{ land_areas: areas.map(({ land_area_id }) => ({ land_area_id })) }])
+function withWholeFields(areas: NonNullable<ActivityDraft['land_areas']>, day: Date, stored: Activity | undefined) {
+  const fields = Fields.find(owned(areas.map(({ land_area_id }) => land_area_id)), { fields: measured }).frozen()
+  const sizes = new Map(fields.map(field => [field._id, hectaresOn(field, day)]))
   return areas.map(area => {
     const known = stored?.land_areas?.find(({ land_area_id }) => land_area_id === area.land_area_id)
     // a plan was made for what the field had then
@@ -211,6 +212,7 @@ function withWholeFields(areas: NonNullable<ActivityDraft['land_areas']>, stored
     return full_area ? { ...area, full_area } : area
   })
 }
+const measured = { size: 1, parcel: 1, can_update: 1 } as const
 
 /** What a form sends of a stored activity: the changed fields, and what stood in them when editing began. */
 export type ActivityEdits = ActivityDraft & {
@@ -266,7 +268,7 @@ function derivedFrom(work: ActivityDraft, stored: Activity | undefined): Activit
     ...(fuel && { fuel: withLinks(fuel, stored?.fuel) }),
     ...(activity_data && { activity_data: withLinks(activity_data, stored?.activity_data) }),
     ...(land_areas && {
-      land_areas: withTracks(withWholeFields(land_areas, stored), stored),
+      land_areas: withTracks(withWholeFields(land_areas, from_date!, stored), stored),
       covered_area: computeActivityCompleteArea({ land_areas }),
     }),
     // a plan is no work done: record books and stores leave it out until it is
