@@ -4,6 +4,7 @@
 // or joined, so the work goes on with it, by hectares, until it meets that harvest. Where there is none, it stays where
 // it was done. So each hectare, litre and minute of a work stands in a book once, whatever has become of its field.
 import type { Activity } from '../../activities/data/activities.ts'
+import { isEntered } from './meadows.ts'
 import { BARE, workedInGoes } from '../../activities/data/goes.ts'
 import { dayOf, type Day } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
@@ -396,7 +397,7 @@ function placeOwn({ field, stands, bare, became }: Ground, activity: Activity, w
 function onBareLand(stand: Stand): Stand {
   const { harvest, growing } = stand
   const since = bareSince(growing.sown)
-  return harvest.from <= growing.sown && since < harvest.from
+  return isEntered(growing.crop) && harvest.from <= growing.sown && since < harvest.from
     ? { ...stand, harvest: { ...harvest, from: since } }
     : stand
 }

@@ -26,18 +26,27 @@ export interface Left {
 /** What grows on permanent grassland in the years for which nobody has entered a crop. */
 export function grassOn(
   field: Readonly<Field>,
-  entered: readonly Pick<Entered, 'sown' | 'end'>[],
+  entered: readonly Pick<Entered, 'cropId' | 'sown' | 'end'>[],
   { from, to }: Harvest,
   { until, goesOn }: Left,
 ): FieldCrop[] {
+  // what is sown in autumn for the next year has the meadow ploughed, which had its own year until then
+  const isSownAfter = ({ cropId, sown, end }: Pick<Entered, 'cropId' | 'sown' | 'end'>, year: number) =>
+    isAnnual({ cropId }) && sown > `${year}-07-01` && !(end && yearIn(end) === year)
   const isFree = (year: number) =>
     isGrassland(withUseOn(field, `${year}-12-31`)) &&
-    !entered.some(({ sown, end }) => yearIn(sown) <= year && (!end || year <= yearIn(end)))
+    !entered.some(
+      crop => yearIn(crop.sown) <= year && (!crop.end || year <= yearIn(crop.end)) && !isSownAfter(crop, year),
+    )
   const lastDay: Day = until && dayOf(until) < to ? dayOf(until) : to
   const grown: FieldCrop[] = []
   for (let year = Math.max(yearIn(from), yearIn(dayOf(field.valid_from))); year <= yearIn(lastDay); year++) {
     if (!isFree(year)) continue
-    const end = until && until <= endOf(year) ? { valid_to: until, passed_on: goesOn } : { valid_to: endOf(year) }
+    const [ploughed] = entered
+      .flatMap(crop => (yearIn(crop.sown) === year && isSownAfter(crop, year) ? crop.sown : []))
+      .sort()
+    const last = ploughed ? new Date(Number(localInstant(ploughed)) - 1) : endOf(year)
+    const end = until && until <= last ? { valid_to: until, passed_on: goesOn } : { valid_to: last }
     const before = grown.at(-1)
     if (before && Number(before.valid_to) === Number(endOf(year - 1))) Object.assign(before, end)
     else

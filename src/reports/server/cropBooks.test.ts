@@ -278,6 +278,21 @@ test.each([
   })
 })
 
+test.each<[what: string, more: object, sown: string | undefined, nitrogen: Record<string, number[]>]>([
+  ['is one since New Year', { former_use: 'R', KULTURAOD: '2026-01-01' }, undefined, { 2026: [54] }],
+  ['is ploughed for wheat', {}, '2025-10-01', { 2025: [27, 81], 2026: [81] }],
+])('a meadow that nobody has entered has what it got in its own years: it %s', async (what, more, sown, nitrogen) => {
+  const field = newField(what, 10, block(what, { KULTURA: 'T', ...more }))
+  if (sown) grow(field, 'Pšenice ozimá', '105', sown, '2026-07-31')
+  spread('2025-04-05', { [field]: 10 }, 'nitrate', 100, 'kg/ha')
+  spread('2025-10-05', { [field]: 10 }, 'nitrate', 100, 'kg/ha')
+  spread('2026-03-05', { [field]: 10 }, 'nitrate', 200, 'kg/ha')
+  for (const [year, rows] of Object.entries(nitrogen)) {
+    const found = await book(`${year}-01-01`, `${year}-12-31`, { fieldIds: [field] })
+    expect([year, found.map(row => Math.round(row.averageN!))]).toEqual([year, rows])
+  }
+})
+
 test('of two halves a work is on that whose group was chosen', async () => {
   const field = newField('Půlené', 10, block('Půlené'))
   const land_areas = [{ land_area_id: field, covered_area: 5 }]

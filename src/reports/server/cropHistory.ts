@@ -315,10 +315,9 @@ function setHarvests(crop: Grown, onField: readonly Grown[], until: Day): void {
   const begun = former.length ? dayOf(field.valid_from) : ''
   const ended = next.size && !isPlan && field.valid_to ? dayOf(field.valid_to) : FOREVER
   const reaped = crop.reaped.map(({ to_date }) => dayOf(to_date))
-  for (const harvest of harvestsOf(
-    { sown, end, formerEnd: crop.formerEnd, isGrassland: isOnMeadow(crop, field) },
-    until,
-  ))
+  // grass that nobody has entered has its calendar years, whatever was spread before
+  const formerEnd = isEntered(crop.crop) ? crop.formerEnd : sown
+  for (const harvest of harvestsOf({ sown, end, formerEnd, isGrassland: isOnMeadow(crop, field) }, until))
     if (harvest.to >= begun && harvest.from <= ended) {
       const taken = reaped.filter(day => falls(day, harvest))
       crop.stands.push({

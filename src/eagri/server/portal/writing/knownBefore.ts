@@ -48,7 +48,12 @@ function onlyOwn(versions: readonly LandArea[], { land_area_hist = [], archived 
 function withFormerUse({ record, versions = [] }: PortalBlock, known: LandArea = {}): LandArea {
   const uses = [known.former_use, ...versions.map(({ KULTURA }) => KULTURA), known.KULTURA]
   const former_use = record.KULTURA && uses.findLast(use => !!use && use !== record.KULTURA)
-  return former_use ? { ...record, former_use } : record
+  if (!former_use) return record
+  // a block that is measured or numbered anew may date its use anew, which has gone on
+  const before = [...versions, known].filter(({ KULTURA }) => !!KULTURA)
+  const since = before.findLastIndex(({ KULTURA }) => KULTURA !== record.KULTURA) + 1
+  const [KULTURAOD] = [record, ...before.slice(since)].flatMap(each => each.KULTURAOD ?? []).sort()
+  return { ...record, former_use, ...(KULTURAOD && { KULTURAOD }) }
 }
 
 export function withVersions(given: PortalBlock, before: LandBlock | undefined): PortalBlock {
