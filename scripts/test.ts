@@ -74,8 +74,9 @@ async function journeys(): Promise<void> {
 }
 
 bringChromium()
-// takes the longest and one core
-const lint = tool('lint', 'eslint/bin/eslint.js', ['.', '--quiet']).then(whole)
+// takes the longest and one core; close to the memory that it gets by itself it takes four times as long, and may fail
+const memory = { NODE_OPTIONS: '--max-old-space-size=8192' }
+const lint = tool('lint', 'eslint/bin/eslint.js', ['.', '--quiet'], memory).then(whole)
 await Promise.all([
   page(),
   vitest('unit tests', 'unit').then(counted),
