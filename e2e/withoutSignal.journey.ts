@@ -5,7 +5,7 @@ import { openPage, people, picture, signIn, startFarm } from './help/farm.ts'
 import { filterBy } from './help/filters.ts'
 import { openLine } from './help/line.ts'
 import { fieldsOf } from './help/map.ts'
-import { isReady, isNoted, openPhone } from './help/phone.ts'
+import { isReady, openPhone } from './help/phone.ts'
 
 const farm = await startFarm()
 const begun = new Date(Date.now() - 60_000)
@@ -107,7 +107,9 @@ test('the list that was left with a filter has its works without a signal too', 
   await filterBy(page, 'Druhy práce', /Setí \/ sázení$/)
   const kinds = async (page: Page) => [...new Set(await page.locator('.entry .type-label').allInnerTexts())]
   await expect.poll(() => kinds(page)).toEqual([expect.stringMatching(/Setí/)])
-  await expect.poll(() => isNoted(page, '"activity_type":"planting"')).toBe(true)
+  // a moment after it was seen
+  const oldest = await page.locator('a.entry-open').last().getAttribute('href')
+  await expect.poll(() => remembers(page, /[0-9a-f]{24}/.exec(oldest!)![0])).toBe(true)
   await page.context().setOffline(true)
   line.cut()
   const alone = await end(page)

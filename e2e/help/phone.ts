@@ -76,18 +76,3 @@ export const isReady = (page: Page) =>
       })
     while (!(await count())) await pause()
   })
-
-/** Whether this stands in what the device has noted of its pages, as it does a moment after it was seen. */
-export const isNoted = (page: Page, text: string) =>
-  page.evaluate(
-    text =>
-      new Promise<boolean>(done => {
-        const opening = indexedDB.open('orvana')
-        opening.onsuccess = () => {
-          const { result: base } = opening
-          const reading = base.transaction('MEMORY').objectStore('MEMORY').getAll(IDBKeyRange.lowerBound('stored/'))
-          reading.onsuccess = () => (base.close(), done(reading.result.join().includes(text)))
-        }
-      }),
-    text,
-  )
