@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import tseslint from 'typescript-eslint'
 import borders from './scripts/borders.js'
 import { knownComponents } from './scripts/components.js'
+import typedParser from './scripts/typedParser.js'
 
 const here = import.meta.dirname
 
@@ -19,7 +20,7 @@ const typed = ['data', 'browser', 'server', 'tests'].map(side => {
     files: include.map(pattern => [pattern, '**/*.{ts,vue}']),
     ignores: [...exclude, '**/*.test.ts'],
     extends: [tseslint.configs.recommendedTypeCheckedOnly],
-    languageOptions: { parserOptions: { project } },
+    languageOptions: { parser: typedParser, parserOptions: { project } },
     rules: {
       '@typescript-eslint/no-misused-promises': ['error', { checksVoidReturn: false }],
       '@typescript-eslint/require-await': 'off',
@@ -35,7 +36,8 @@ export default defineConfig(
   {
     files: ['**/*.ts', '**/*.vue'],
     extends: [tseslint.configs.recommended],
-    languageOptions: { parserOptions: { extraFileExtensions: ['.vue'], tsconfigRootDir: here } },
+    // without the names of all libraries: the compiler looks for those that nobody knows
+    languageOptions: { parserOptions: { extraFileExtensions: ['.vue'], tsconfigRootDir: here, lib: [] } },
     rules: {
       '@typescript-eslint/no-unused-vars': 'off', // the compiler says so already
       'no-restricted-syntax': [
@@ -54,7 +56,7 @@ export default defineConfig(
   vue.configs['flat/recommended'],
   {
     files: ['**/*.vue'],
-    languageOptions: { parserOptions: { parser: tseslint.parser } },
+    languageOptions: { parserOptions: { parser: typedParser } },
     rules: {
       'no-undef': 'off',
       'vue/multi-word-component-names': 'off', // many names are given

@@ -74,8 +74,8 @@ async function journeys(): Promise<void> {
 }
 
 bringChromium()
-// takes the longest and one core; close to the memory that it gets by itself it takes four times as long, and may fail
-const memory = { NODE_OPTIONS: '--max-old-space-size=8192' }
+// close to the memory that it gets by itself it takes several times as long, and may fail
+const memory = { NODE_OPTIONS: '--max-old-space-size=8192 --max-semi-space-size=64' }
 const lint = tool('lint', 'eslint/bin/eslint.js', ['.', '--quiet'], memory).then(whole)
 await Promise.all([
   page(),
