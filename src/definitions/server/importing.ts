@@ -1,15 +1,6 @@
 import { AppLogsModel } from '../../eagri/data/portal/appLogs.ts'
 import { Failure, ownedAlive, same, t, unauthorized, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
-import {
-  countLarge,
-  type CsvRow,
-  fileRows,
-  fileText,
-  inPortions,
-  Places,
-  route,
-  transact,
-} from '../../platform/server.ts'
+import { countLarge, type CsvRow, fileRows, inPortions, Places, route, transact } from '../../platform/server.ts'
 import { type Enumeration, Enumerations, type EnumerationValue, EnumerationValues } from '../data/enumerations.ts'
 import { IMPORT, type Imported } from '../data/importing.ts'
 import { keyOf, type Value, valuesIn } from './fileRows.ts'
@@ -33,7 +24,7 @@ route('POST', IMPORT, 'signedIn', async (request, reply) => {
   }
   const enumeration = typeof id === 'string' && Enumerations.findOne(ownedAlive(id))
   if (!enumeration) throw new Failure(404, 'definitions.enumerations.gone')
-  const rows = await fileRows(fileText(data ?? Buffer.alloc(0)))
+  const rows = await fileRows(data ?? Buffer.alloc(0))
   // the first row may hold the headings
   if (rows.length > MOST_ROWS + 1) throw new Failure(413, t('definitions.import.tooLong', { most: MOST_ROWS }))
   const imported = await places.take(() => importValues(enumeration, [...rows]))

@@ -10,7 +10,7 @@ import {
   t,
   userIsInRoleByUser,
 } from '../../platform/data.ts'
-import { schedule, sendMail, sendText, settings, textMessages } from '../../platform/server.ts'
+import { inTurns, readInTurns, schedule, sendMail, sendText, settings, textMessages } from '../../platform/server.ts'
 import { CurrentTrackers, type TrackerRecord } from '../data/currentTrackers.ts'
 import { type ActiveWindow, activeWindow } from '../data/guard.ts'
 import { type Machine, Machines } from '../data/machineRecords.ts'
@@ -28,14 +28,16 @@ export type GuardRow = Pick<Machine, '_id' | 'name' | 'user_id' | 'company_id' |
 }
 
 /** The machines that are watched at this moment, once for each open window. */
-export function findByActivatedGuard(now: Date): GuardRow[] {
-  return Machines.find({ 'guard.active': true, ...notDeleted })
-    .fetch()
-    .flatMap(machine => {
-      const { _id, name, user_id, company_id, tracker_id, outdoor_parking, guard } = machine
-      const windows = (guard?.items ?? []).flatMap(item => activeWindow(item, now) ?? [])
-      return windows.map(window => ({ _id, name, user_id, company_id, tracker_id, outdoor_parking, window }))
-    })
+export async function findByActivatedGuard(now: Date): Promise<GuardRow[]> {
+  const watched: GuardRow[] = []
+  for await (const machine of readInTurns(Machines.find({ 'guard.active': true, ...notDeleted }))) {
+    const { _id, name, user_id, company_id, tracker_id, outdoor_parking, guard } = machine
+    for (const item of guard?.items ?? []) {
+      const window = activeWindow(item, now)
+      if (window) watched.push({ _id, name, user_id, company_id, tracker_id, outdoor_parking, window })
+    }
+  }
+  return watched
 }
 
 /** Metres that a machine may seem to move: in a hall the place is less sure. */
@@ -44,9 +46,10 @@ export const getDistanceLimit = ({ outdoor_parking }: Pick<GuardRow, 'outdoor_pa
 
 /** Warns of machines that have left the place where they stood when their window began. */
 export async function checkGuardedMachines(now = new Date()): Promise<void> {
-  const watched = findByActivatedGuard(now).filter(row => row.tracker_id)
-  for (const unit of new Set(watched.map(row => row.tracker_id))) {
-    const rows = watched.filter(row => row.tracker_id === unit)
+  const byUnit = new Map<string, GuardRow[]>()
+  for (const row of await findByActivatedGuard(now))
+    if (row.tracker_id) byUnit.set(row.tracker_id, [...(byUnit.get(row.tracker_id) ?? []), row])
+  for await (const [unit, rows] of inTurns(byUnit)) {
     try {
       await checkUnit(unit, rows, now)
     } catch (error) {

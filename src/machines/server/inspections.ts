@@ -3,7 +3,7 @@ import { getImplementsFromRoles, getMachinesFromRoles, type User, Users } from '
 import { addDays } from '../../core/data/dates.ts'
 import { formatDateShort } from '../../core/data/formatting.ts'
 import { t } from '../../platform/data.ts'
-import { remind, schedule, settings } from '../../platform/server.ts'
+import { readInTurns, remind, schedule, settings } from '../../platform/server.ts'
 import { MImplements } from '../data/implementRecords.ts'
 import { Machines } from '../data/machineRecords.ts'
 import { SEE_MACHINES } from '../data/permissions.ts'
@@ -16,7 +16,7 @@ const daysAhead = ({ profile }: User): number =>
 
 /** Tells people of the inspections that fall due as many days ahead as they have asked for. */
 export async function sendInspectionInfo(now = new Date()): Promise<void> {
-  for (const user of Users.find({ deleted: null, companyId: { $ne: null } }).fetch()) {
+  for await (const user of readInTurns(Users.find({ deleted: null, companyId: { $ne: null } }))) {
     try {
       if (isTold(user, 'machines_inspection_notification.view')) await inform(user, addDays(now, daysAhead(user)))
     } catch (error) {

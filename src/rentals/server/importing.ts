@@ -15,7 +15,6 @@ import {
   answer,
   countLarge,
   fileRows,
-  fileText,
   inPortions,
   inTurns,
   Places,
@@ -67,32 +66,32 @@ answer(ImportConfigurationsApi.submitImportConfiguration, ({ _id, company_id: _,
   }),
 )
 
-/** The texts of the files that came, by the names of their parts. */
-async function sentFiles(request: Parameters<Parameters<typeof route>[3]>[0]): Promise<Record<string, string>> {
+/** The files that came, by the names of their parts. */
+async function sentFiles(request: Parameters<Parameters<typeof route>[3]>[0]): Promise<Record<string, Buffer>> {
   if (!userIsInRoleOrIsCompanyAdmin('real_estate.edit')) throw unauthorized()
   countLarge(request, 2 * LARGEST)
-  const files: Record<string, string> = {}
+  const files: Record<string, Buffer> = {}
   for await (const part of request.parts({ limits: { fileSize: LARGEST, files: 2, fields: 5 } })) {
     if (part.type !== 'file') continue
-    const data = await part.toBuffer().catch(() => {
+    files[part.fieldname] = await part.toBuffer().catch(() => {
       throw new Failure(413, 'common.fileTooLarge')
     })
-    files[part.fieldname] = fileText(data)
   }
   return files
 }
 
 route('POST', IMPORT, 'signedIn', async request => {
   const { contracts, plats } = await sentFiles(request)
-  if (!contracts || !plats) throw new Failure(422, 'packages.ui-rentals.components.RentalImport.missingFiles')
+  if (!contracts?.length || !plats?.length)
+    throw new Failure(422, 'packages.ui-rentals.components.RentalImport.missingFiles')
   return importRentals(contracts, plats, flat(stored()))
 })
 
 // people choose from them which column holds what
 route('POST', HEADINGS, 'signedIn', async request => {
   const headings: Record<string, string[]> = {}
-  for (const [name, text] of Object.entries(await sentFiles(request)))
-    headings[name] = (await fileRows(text)).at(0)?.cells.filter(Boolean) ?? []
+  for (const [name, file] of Object.entries(await sentFiles(request)))
+    headings[name] = (await fileRows(file)).at(0)?.cells.filter(Boolean) ?? []
   return headings
 })
 
@@ -104,9 +103,9 @@ interface Row {
 
 const NUMBERS = new Set(['contract_number', 'contract_binding_column', 'plat_binding_column', 'plat.plat_code'])
 
-async function* rowsOf(text: string, mapping: Mapping, known: ReadonlySet<string>): AsyncGenerator<Row> {
+async function* rowsOf(file: Uint8Array, mapping: Mapping, known: ReadonlySet<string>): AsyncGenerator<Row> {
   let places: Map<string, number> | undefined
-  for await (const { line, cells } of inTurns(await fileRows(text))) {
+  for await (const { line, cells } of inTurns(await fileRows(file))) {
     if (places)
       yield {
         line,
@@ -173,11 +172,11 @@ function shareBefore(text: string): string {
 
 /** Imports of one farm take turns: the second of two at once would bring each lease once more. */
 const places = new Places(Infinity)
-export const importRentals = (contracts: string, plats: string, mapping: Mapping): Promise<ImportReport> =>
+export const importRentals = (contracts: Uint8Array, plats: Uint8Array, mapping: Mapping): Promise<ImportReport> =>
   places.take(() => readLeases(contracts, plats, mapping))
 
 /** Reads leases from a farm's two files. What it has already, by its number, stays as people have made it since. */
-async function readLeases(contracts: string, plats: string, mapping: Mapping): Promise<ImportReport> {
+async function readLeases(contracts: Uint8Array, plats: Uint8Array, mapping: Mapping): Promise<ImportReport> {
   if (!((mapping['plat.overlay_area_unit'] ?? '') in units)) throw new Failure(422, 'rentals.import.noUnit')
   const faults: ImportFault[] = []
   const known = new Set<string>()

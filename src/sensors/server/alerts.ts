@@ -18,6 +18,7 @@ import {
   asUser,
   onTextGivenUp,
   publish,
+  readInTurns,
   remind,
   schedule,
   sendText,
@@ -184,7 +185,7 @@ function newPause(pauses: readonly number[]): number {
 
 /** Sends one alert about a sensor that has fallen silent, and another only after it has reported. */
 export async function watchSilence(now = new Date()): Promise<void> {
-  for (const alert of OfflineAlerts.find({ is_active: true }).fetch()) {
+  for await (const alert of readInTurns(OfflineAlerts.find({ is_active: true }))) {
     const sensor = Sensors.findOne({ _id: alert.sensor_id, archived: null })
     if (!sensor || sensor.offline_alert === false || !alert.max_offline_mins) continue
     // one that has never reported is missed from the moment that somebody waits for it

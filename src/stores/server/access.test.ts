@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
-import { type Client, testServer } from '../../platform/testing.ts'
+import { transact } from '../../platform/server.ts'
+import { type Client, testServer, turnsDuring } from '../../platform/testing.ts'
 import { ItemMoves } from '../data/itemMoves.ts'
 import { StoreScheduledMoveRules } from '../data/storeScheduledMoveRules.ts'
 import './index.ts'
@@ -107,9 +108,9 @@ test('a rule books each of its days once, missed ones too, and a new plan books 
   const booked = () => ItemMoves.find({ direction: -1, store_item_id: card }).count()
   const _id = await submit()
   expect(booked()).toBe(4)
-  bookScheduledMoves()
+  await bookScheduledMoves()
   expect(booked()).toBe(4)
-  bookScheduledMoves(daysAgo(-2)) // the server was off for a day
+  await bookScheduledMoves(daysAgo(-2)) // the server was off for a day
   expect(booked()).toBe(6)
   expect(ItemMoves.findOne({ direction: -1 })).toMatchObject({ user_id: jana.userId, company_id: companyId })
 
@@ -118,6 +119,15 @@ test('a rule books each of its days once, missed ones too, and a new plan books 
   expect(booked()).toBe(6)
   await expect(submit({ amount: 0 })).rejects.toMatchObject({ reason: 'stores.refusals.amount' })
   await jana.call('Orvana_StoreScheduledMoveRules_DeleteStoreScheduledMoveRule', { _id })
-  bookScheduledMoves(daysAgo(-20))
+  await bookScheduledMoves(daysAgo(-20))
   expect(booked()).toBe(6)
+})
+
+test('however many rules farms have, others are served while they are booked', async () => {
+  const rule = { store_id, store_item_id: card, direction: 1, amount: 1, repeat_type: 'daily' } as const
+  const owner = { user_id: jana.userId!, company_id: companyId }
+  transact(() => {
+    for (let i = 0; i < 300; i++) StoreScheduledMoveRules.insert({ ...rule, ...owner, date: new Date() })
+  })
+  expect(await turnsDuring(() => bookScheduledMoves())).toBeGreaterThan(3)
 })

@@ -1,7 +1,7 @@
 import { addDays, endOfDay } from '../../core/data/dates.ts'
 import { dueDates, MOST_AT_ONCE } from '../../core/data/repetition.ts'
 import { Failure, type Input, ownedAlive, same, t } from '../../platform/data.ts'
-import { answer, asUser, atStart, schedule, transact } from '../../platform/server.ts'
+import { answer, asUser, atStart, inTurns, schedule, transact } from '../../platform/server.ts'
 import { ItemMoves } from '../data/itemMoves.ts'
 import { StoreScheduledMoveRuleForm } from '../data/schemas/storeScheduledMoveRules.ts'
 import { StoreItems } from '../data/storeItems.ts'
@@ -26,9 +26,9 @@ function book(ruleId: string, today: Date): void {
 }
 
 /** Books all rules of all farms; days on which the server was off are made up for. */
-export function bookScheduledMoves(today = new Date()): void {
+export async function bookScheduledMoves(today = new Date()): Promise<void> {
   const rules = StoreScheduledMoveRules.find({ archived: null }, { fields: { user_id: 1 } }).frozen()
-  for (const { _id, user_id } of rules) {
+  for await (const { _id, user_id } of inTurns(rules)) {
     try {
       asUser(user_id, () => book(_id, today))
     } catch (error) {

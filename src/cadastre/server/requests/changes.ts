@@ -1,7 +1,7 @@
 import { Users } from '../../../accounts/data/users.ts'
 import { addDays, startOfDay } from '../../../core/data/dates.ts'
 import { currentCaller, t } from '../../../platform/data.ts'
-import { asUser, atStart, schedule, transact } from '../../../platform/server.ts'
+import { asUser, atStart, inTurns, schedule, transact } from '../../../platform/server.ts'
 import { cuzkData } from '../../data/cuzkData.ts'
 import { type ExtractKind, PlatUserData, type PlatUserRecord } from '../../data/platUserData.ts'
 import { Queue } from '../../data/queue.ts'
@@ -81,7 +81,7 @@ export async function checkChanges(now = new Date(), missed = 0): Promise<void> 
         })),
     ),
   )
-  for (const { day, record: found, extract } of due) {
+  for await (const { day, record: found, extract } of inTurns(due)) {
     const record = PlatUserData.findOne(found._id)
     if (!record || isCheckedOn(day, record, extract)) continue
     const payer = payerFor(record, extract)

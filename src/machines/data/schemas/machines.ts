@@ -51,7 +51,7 @@ export const hasHours = ({ from, to, days }: Window): boolean => !!from && !!to 
 /** As somebody sets it: what is switched on without any hours would guard nothing. */
 export const GuardChange = GuardSchema.check(
   ({ active, items }) => !active || items.some(hasHours) || 'machines.guard.noHours',
-)
+).check(smallerThan(20_000, 'machines.attributes.tooLarge'))
 
 /** Thresholds of the signal by which drivers and implements are recognised. */
 export const BluetoothSchema = record({

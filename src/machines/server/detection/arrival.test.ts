@@ -64,7 +64,7 @@ async function tractor() {
       takeNews()
       const again = `./follow.ts?restarted=${farms}`
       ;({ detect } = (await import(again)) as typeof running)
-      recallNews()
+      await recallNews()
     },
     takeOut: () => Machines.update(_id, { $set: { tracker_id: '' } }),
     enter: () => person.call('Kelmora_Machines_SubmitMachine', { _id, name: 'Zetor', tracker_id: unit }),

@@ -15,7 +15,7 @@ async function look(): Promise<void> {
 
 atStart(async () => {
   // what was reported while the server was down, or just before, is looked at too
-  recallNews()
+  await recallNews()
   await takeUpLeft().catch(console.error)
   setInterval(() => void look(), PAUSE).unref()
 })

@@ -1,4 +1,5 @@
 import { Users } from '../../../accounts/data/users.ts'
+import { inTurns } from '../../../platform/server.ts'
 import { CurrentActiveConnections } from '../../data/bluetooth.ts'
 import { BTESignal } from '../../data/bluetoothSignal.ts'
 import { USUAL_THRESHOLD } from '../../data/bluetoothThresholds.ts'
@@ -90,9 +91,9 @@ export function leaveChips(unit: string, machineId: string | undefined, now: Dat
 }
 
 /** A unit that is switched off takes its chips along without a word. */
-export function dropSilent(now = new Date()): void {
+export async function dropSilent(now = new Date()): Promise<void> {
   const silent = new Date(now.getTime() - onlineTimeout())
-  for (const unit of CurrentActiveConnections.distinct('tracker_id')) {
+  for await (const unit of inTurns(CurrentActiveConnections.distinct('tracker_id'))) {
     const tracker = CurrentTrackers.findOne({ tracker_id: unit })
     const heard = tracker?.last_record?.local_date
     if (tracker && heard && new Date(heard) > silent) continue

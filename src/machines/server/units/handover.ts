@@ -1,4 +1,4 @@
-import { atStart, schedule, transact } from '../../../platform/server.ts'
+import { atStart, inTurns, schedule, transact } from '../../../platform/server.ts'
 import { type CurrentTracker, CurrentTrackers } from '../../data/currentTrackers.ts'
 import { Machines } from '../../data/machineRecords.ts'
 import { TrackerDevices } from '../../data/trackerDevices.ts'
@@ -68,11 +68,11 @@ TrackersAssignments.after.remove.push(({ tracker_id }) => {
 
 /** An assignment may begin or end at a time that was set long before. */
 let looked = new Date()
-export function followAssignments(now = new Date()): void {
+export async function followAssignments(now = new Date()): Promise<void> {
   const lately = { $gt: looked, $lte: now }
   looked = now
   const turned = TrackersAssignments.distinct('tracker_id', { $or: [{ from: lately }, { to: lately }] }) as string[]
-  for (const unit of turned) claim(unit, now)
+  for await (const unit of inTurns(turned)) claim(unit, now)
 }
 schedule('* * * * *', () => followAssignments())
 // others may have begun or ended while the server was down

@@ -1,4 +1,4 @@
-import { series, writeSeries } from '../../../platform/server.ts'
+import { readInTurns, series, writeSeries } from '../../../platform/server.ts'
 import { type Machine, Machines } from '../../data/machineRecords.ts'
 import { carriedSince } from './carrier.ts'
 import { Positions } from './positions.ts'
@@ -29,9 +29,11 @@ export const wasSeen = (unit: string, now = Date.now()): void =>
   void Waiting.add(unit, { time: 0, since: news.get(unit) ?? now })
 
 /** After a start all machines are looked at, from where somebody last looked. */
-export function recallNews(now = Date.now()): void {
-  const units = ['tracker_id', 'tracker_history.tracker_id'].flatMap(path => Machines.distinct(path) as string[])
-  for (const unit of new Set(units)) if (unit) noticed(unit, Waiting.latest(unit)?.since ?? now)
+export async function recallNews(now = Date.now()): Promise<void> {
+  const all = Machines.find({}, { fields: { tracker_id: 1, tracker_history: 1 } })
+  for await (const { tracker_id, tracker_history = [] } of readInTurns(all))
+    for (const unit of [tracker_id, ...tracker_history.map(earlier => earlier.tracker_id)])
+      if (unit) noticed(unit, Waiting.latest(unit)?.since ?? now)
 }
 
 /** What the farm has written down already needs no look. */

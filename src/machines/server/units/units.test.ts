@@ -145,9 +145,9 @@ test('an assignment that ends at a time set before takes the place of the unit a
   TrackersAssignments.insert({ tracker_id: 'ending', owner_id: person.userId!, from: new Date(0), to })
   put('ending')
   const owner = () => CurrentTrackers.findOne({ tracker_id: 'ending' })?.company_id
-  followAssignments(new Date(now + MINUTE))
+  await followAssignments(new Date(now + MINUTE))
   expect(owner()).toBeTruthy()
-  followAssignments(new Date(now + 31 * MINUTE))
+  await followAssignments(new Date(now + 31 * MINUTE))
   expect(owner()).toBeUndefined()
 })
 
@@ -220,7 +220,7 @@ test('drivers and implements are told of when they come near and when they go', 
   await hear(7.5 * MINUTE, 55)
   await person.follow('Orvana_CurrentActiveConnections_All')
   expect(person.all('Orvana.CurrentActiveConnections')).toMatchObject([{ device_mac: mac, machine_id: _id }])
-  dropSilent()
+  await dropSilent()
   await person.until(() => !person.all('Orvana.CurrentActiveConnections').length)
   const asked = {
     idField: 'holder_id',

@@ -11,7 +11,7 @@ import {
   text,
   userIsInRoleOrIsCompanyAdmin,
 } from '../../../platform/data.ts'
-import { asUser, atStart, remind, schedule, settings } from '../../../platform/server.ts'
+import { asUser, atStart, readInTurns, remind, schedule, settings } from '../../../platform/server.ts'
 import { NoteLists } from '../../data/noteLists.ts'
 import { type Note, Notes } from '../../data/notes.ts'
 
@@ -79,7 +79,7 @@ function dueFor({ _id, companyId, profile }: User, told: Record<string, string>,
 export async function mailDueNotes(now = new Date()): Promise<void> {
   if (now.getHours() < FIRST_HOUR) return
   const asked = ['Before', 'After'].map(when => ({ [`profile.settings.notify${when}NoteDueDate`]: { $gte: 0 } }))
-  for (const person of Users.find({ deleted: null, $or: asked }).fetch())
+  for await (const person of readInTurns(Users.find({ deleted: null, $or: asked })))
     // what goes wrong for one holds up nobody else
     await mailTo(person, now).catch((error: unknown) => console.error('Notes that are due could not be told:', error))
 }

@@ -1,7 +1,7 @@
 import { type User, Users } from '../../../accounts/data/users.ts'
 import { addDays, endOfDay } from '../../../core/data/dates.ts'
 import { OTHER, reminderAddress, userIsInRoleByUser } from '../../../platform/data.ts'
-import { asUser, atStart, remind, schedule, transact } from '../../../platform/server.ts'
+import { asUser, atStart, inTurns, remind, schedule, transact } from '../../../platform/server.ts'
 import { type ReminderEvent, Reminders } from '../../data/reminders.ts'
 import { contextOf } from '../../data/reminderContexts.ts'
 import { nextSending } from '../../data/sendingDates.ts'
@@ -24,7 +24,8 @@ function readers({ user_id, company_id, context }: ReminderEvent): User[] {
  * again, and dates that were missed together are one mail.
  */
 export async function sendReminders(now = new Date()): Promise<void> {
-  for (const { _id } of Reminders.find({ next_send_date: { $lte: now } }, { fields: { _id: 1 } }).frozen()) {
+  const dueNow = Reminders.find({ next_send_date: { $lte: now } }, { fields: { _id: 1 } }).frozen()
+  for await (const { _id } of inTurns(dueNow)) {
     const due = transact(() => {
       const reminder = Reminders.findOne({ _id, next_send_date: { $lte: now } })
       if (reminder) Reminders.update(_id, { $set: { sent: now, next_send_date: nextSending(reminder, now) ?? null } })

@@ -142,15 +142,14 @@ function openTable(
     const sql = `SELECT id, ${shown} FROM ${table} WHERE ${text}${ordered || ' ORDER BY place'}`
     // a sort with a limit, even with none set, takes SQL four times as long; one that it learns only later, a third more
     const page = limit || skip ? ` LIMIT ${Number(limit) || -1}${skip ? ` OFFSET ${Number(skip)}` : ''}` : ''
-    const found = inSql
-      ? decided(prepared(sql + page).iterate(...args), {}, {}, hasRoom)
+    return inSql
+      ? decided(prepared(sql + page).iterate(...args), {}, { fields }, hasRoom)
       : decided(
           prepared(sql).iterate(...args),
           selector,
-          { ...(ordered === undefined && { sort }), skip, limit },
+          { ...(ordered === undefined && { sort }), skip, limit, fields },
           hasRoom,
         )
-    return fields ? found.map(projector(fields)) : found
   }
 
   /**
@@ -277,23 +276,25 @@ function openTable(
 function decided(
   rows: Iterable<Row>,
   selector: Selector,
-  { sort, skip = 0, limit }: Options,
+  { sort, skip = 0, limit, fields }: Options,
   hasRoom: Room = () => true,
 ): Document[] {
   const matches = matcher(selector)
   const end = limit ? skip + limit : Infinity
+  const shown = fields ? projector(fields) : (document: Document) => document
   const found: Document[] = []
   let length = 0
   for (const row of rows) {
     const document = read(row)
     if (!matches(document)) continue
-    found.push(document)
+    // whoever asks for the names of all machines needn't hold all that is known of them
+    found.push(sort ? document : shown(document))
     length += (row.doc as string).length + ((row.outlines as string | null | undefined)?.length ?? 0)
     if (!hasRoom(length)) throw new Failure(413, 'common.tooManyRecords')
     if (!sort && found.length === end) break
   }
-  if (sort) found.sort(sorter(sort))
-  return found.slice(skip, end)
+  if (!sort) return found.slice(skip, end)
+  return found.sort(sorter(sort)).slice(skip, end).map(shown)
 }
 
 /** What SQL reads of each document to show these fields, and to have us look at what it can't decide on itself. */

@@ -1,4 +1,7 @@
 import { Failure } from '../../methods/failure.ts'
+import { type CsvRow, readCsv } from '../csv.ts'
+
+export const readTable = (file: Uint8Array): CsvRow[] => readCsv(fileText(file))
 
 /**
  * Spreadsheets write UTF-8, or UTF-16 as their "Unicode text"; older accounting programs the Windows code page of this
