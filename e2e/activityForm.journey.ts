@@ -462,13 +462,13 @@ test('on the clock of a phone the hours and minutes are typed in one go', async 
   await begin.click()
   await dialog(page).getByRole('tab').last().click()
   const boxes = dialog(page).locator('.v-time-picker input')
-  for (const time of ['0800', '2359', '1400']) {
+  for (const time of ['0800', '730', '2359', '1400']) {
     await boxes.first().click()
     await page.keyboard.type('1')
     await page.keyboard.press('Backspace')
     await page.keyboard.type(time)
     const shown = () => boxes.evaluateAll(all => all.map(box => (box as HTMLInputElement).value).join(''))
-    await expect.poll(shown).toBe(time)
+    await expect.poll(shown).toBe(time.padStart(4, '0'))
   }
   await dialog(page).getByRole('button', { name: 'OK' }).click()
   await expect.poll(() => begin.inputValue()).toMatch(/ 14:00$/)

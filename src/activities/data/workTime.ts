@@ -59,6 +59,14 @@ function putRight(shifts: readonly Shift[], whole: Shift): Shift[] {
 export const isWithHerd = (type: string | null | undefined): boolean =>
   type === ActivityType.STALLING || type === ActivityType.PASTURING
 
+/** Minutes. A shorter drive leads to a work or back from it, and says nothing of other work. */
+const LONGEST_WAY = 30
+
+/** Whether it took its people the whole time, so that they did no other work then. */
+export const keepsBusy = ({ activity_type, from_date, to_date }: Shift): boolean =>
+  !isWithHerd(activity_type) &&
+  !(activity_type === ActivityType.TRANSPORT && minutesBetween(from_date, to_date) <= LONGEST_WAY)
+
 /** When its people were at work. The stay of a herd is nobody's shift, whoever is named in it. */
 export const hoursOfPeople = (work: Worked): readonly Shift[] =>
   shiftsOf(work).filter(({ activity_type }) => !isWithHerd(activity_type))
@@ -208,17 +216,17 @@ export function writeDuration(minutes: number): string {
 }
 
 /**
- * Minutes of a typed "01:45", or of "3" or "2,5" hours; nothing for what isn't finished yet, nor for "2,30", by which one
- * means half an hour and another a third.
+ * Minutes of a typed "01:45" or "145", or of "3" or "2,5" hours; nothing for what isn't finished yet, nor for "2,30", by which
+ * one means half an hour and another a third.
  */
 export function readDuration(text: string): number | undefined {
-  const typed = text.trim()
+  const typed = text.trim().replace(/^([1-9])([0-5]\d)$/, '$1:$2')
   if (/^\d{1,4}[,.](\d|25|50|75)$/.test(typed)) return Math.round(Number(typed.replace(',', '.')) * 60)
-  const [, hours, minutes = 0] = /^(\d{1,4})(?::(\d{2}))?$/.exec(typed) ?? []
+  const [, hours, minutes = 0] = /^(\d{1,2}|\d{3,4}(?=:))(?::(\d{2}))?$/.exec(typed) ?? []
   return hours === undefined ? undefined : Number(hours) * 60 + Number(minutes)
 }
 
-/** Puts the colon where it is left out: phones hide it on another page of their keyboard. */
-export const withColon = (text: string): string => text.replace(/^(\d\d)(\d{1,2})$/, '$1:$2')
+/** Puts the colon where it is left out: phones hide it on another page of their keyboard. Of "130" nobody knows yet where. */
+export const withColon = (text: string): string => text.replace(/^(\d\d)(\d\d)$/, '$1:$2')
 
 export const endAfter = (from: Date, minutes: number): Date => new Date(toMinute(from).getTime() + minutes * MINUTE)

@@ -2,7 +2,7 @@ import { computed } from 'vue'
 import { addDays, dayOf, endOfDay, localInstant } from '../../../core/data/dates.ts'
 import { type Answer, useAnswer } from '../../../platform/browser.ts'
 import { ActivitiesApi, type Activity, ActivityFilters } from '../../data/activities.ts'
-import { isWithHerd } from '../../data/workTime.ts'
+import { isWithHerd, keepsBusy } from '../../data/workTime.ts'
 import { isInForm } from '../../store/waitingWorks.ts'
 import { editedActivity } from '../editedActivity.ts'
 
@@ -44,9 +44,7 @@ export function useDriversDays(
       })
       .then(found => ({
         people: asked,
-        works: found.filter(
-          ({ _id, done, activity_type }) => done !== false && !isWithHerd(activity_type) && !isInForm(_id),
-        ),
+        works: found.filter(work => work.done !== false && keepsBusy(work) && !isInForm(work._id)),
       }))
   })
 }

@@ -126,6 +126,21 @@ test.each([
   expect(editedActivity()).toMatchObject({ from_date: at(start), to_date: at(end) })
 })
 
+test.each([
+  ['until now, though he drove to its field and back', 'transport', ['12:30–12:38', '14:20–14:26'], '15:00'],
+  ['before a drive of hours', 'transport', ['12:00–14:10'], '12:00'],
+  ['before the grain that he carted since', 'moving', ['14:35–14:55'], '14:35'],
+])('work of which only the length is told was done %s', async (_, activity_type, spans, end) => {
+  const others = spans.map(span => span.split('–').map(at))
+  setRoad(async () => others.map(([from_date, to_date]) => ({ activity_type, driver_id: 'jana', from_date, to_date })))
+  const now = { from_date: at('15:00'), to_date: at('15:00') }
+  Object.assign(editedActivity(), { activity_type: 'tilling', ...now, done: true, driver_id: 'jana' })
+  const { tell } = scope.run(() => useUntilNow(() => true, vi.fn()))!
+  tell('minutes', 180)
+  await settled()
+  expect(editedActivity().to_date).toEqual(at(end))
+})
+
 test('work that is moved behind a night shift stays there, and asks for nothing anew', async () => {
   vi.setSystemTime(at('05:52'))
   const night = [
