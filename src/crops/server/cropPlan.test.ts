@@ -57,6 +57,24 @@ test('of many crops one that is refused keeps none of the others back', async ()
   expect(await season()).toEqual([])
 })
 
+test('a crop that was removed comes back, unless another one was entered in its place', async () => {
+  const land_area_id = await jana.call<string>('Orvana_Fields_CreateField', {
+    name: 'Cíp',
+    size: 10,
+    valid_from: since,
+  })
+  const sown = { land_area_id, crop_id: 'wheat', valid_from: new Date(2024, 2, 1), valid_to: new Date(2024, 7, 31) }
+  for (const _ of 'ab') await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', sown)
+  const [first, second] = FieldCrops.find({ land_area_id }).map(({ _id }) => _id)
+  const putBack = () => jana.call('Orvana_CropPlan_PutBack', [first])
+  await jana.call('Orvana_CropPlan_Remove', [first])
+  expect(await putBack(), 'beside what stood there before').toEqual([null])
+  await jana.call('Orvana_CropPlan_Remove', [first, second])
+  await jana.call('Orvana_CropPlan_Save', [sown])
+  expect(await putBack()).toEqual(['packages.ui-crops.components.CropEditModal.overlaysError.info'])
+  expect(FieldCrops.find({ land_area_id, archived: null }).count()).toBe(1)
+})
+
 test('others have their turn while very many crops are compared', async () => {
   const crops = Array.from({ length: 1000 }, () => ({ land_area_id: 'far', valid_from: since }))
   const comparing = () => asUser(jana.userId, () => CropPlanApi.findOverlays.call(crops))
