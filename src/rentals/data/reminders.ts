@@ -113,12 +113,21 @@ export const rentalTemplates = () => [
   ...occasions.map(({ template, title }) => ({ value: template, text: title() })),
 ]
 
+/** A day that comes sooner than anybody could be reminded of it. */
+export interface TooSoon {
+  kind: CommonKind
+  date: Date
+  /** Of whose lease. */
+  lenders: string
+}
+
 const days = () => whole().min(0).max(3650).optional()
 
 export const RentalRemindersApi = {
   /**
    * Reminds of leases so many days before they end, are paid, and before a notice runs out, in place of what reminded of
-   * these before; without days nothing does any more. Gives how many reminders were set.
+   * these before; without days nothing does any more. Gives how many reminders were set, and which days come too soon for
+   * one, the next first.
    */
   setReminders: method('Orvana_Rentals_SetReminders', {
     args: [
@@ -132,6 +141,6 @@ export const RentalRemindersApi = {
     ],
     may: 'real_estate.edit',
     on: 'server',
-    gives: as<number>(),
+    gives: as<{ count: number; tooSoon: TooSoon[] }>(),
   }),
 }

@@ -11,6 +11,7 @@ import { addTexts } from '../../platform/data.ts'
 import { asUser, settings } from '../../platform/server.ts'
 import { testServer, turnsDuring } from '../../platform/testing.ts'
 import { Payments } from '../data/payments.ts'
+import type { TooSoon } from '../data/reminders.ts'
 import { Rentals } from '../data/rentals.ts'
 import texts from '../texts/cs.json' with { type: 'json' }
 
@@ -30,7 +31,7 @@ test('reminders keep their distance when the days of a lease move, and go when t
   const dates = { valid_from: at('2024-01-01'), valid_to: at('2027-12-31') }
   const _id = await jana.call<string>('Orvana_Rentals_SubmitRental', { ...dates, payments: [term('2024-10-01')] })
   const days = { expiration: 30, payment: 7 }
-  expect(await jana.call('Orvana_Rentals_SetReminders', { ids: [_id], days })).toBe(2)
+  expect(await jana.call('Orvana_Rentals_SetReminders', { ids: [_id], days })).toEqual({ count: 2, tooSoon: [] })
   const [reminder] = Reminders.find({ template: 'landRegistryBeforeRentalPayment' }).fetch()
   Reminders.update(reminder!._id, { $set: { description: 'Zavolat Novákovi' } })
   const planned = () =>
@@ -48,6 +49,20 @@ test('reminders keep their distance when the days of a lease move, and go when t
   expect(Reminders.find({ description: 'Zavolat Novákovi' }).count()).toBe(2)
   await change({ valid_to: null, payments })
   expect(planned()).toEqual(['2026-07-25 ', '2026-10-25 '])
+})
+
+test.each([
+  ['the end of a lease', { valid_to: at('2026-07-01') }, { expiration: 30 }, 0, ['expiration 2026-07-01']],
+  ['the end of a lease, a day before', { valid_to: at('2026-07-01') }, { expiration: 1 }, 1, []],
+  ['an end that has passed', { valid_to: at('2026-06-01') }, { expiration: 30 }, 0, []],
+  ['this year’s rent', { payments: [term('2024-06-20')] }, { payment: 7 }, 1, ['payment 2026-06-20']],
+])('whoever wants to be reminded of %s hears which day comes too soon', async (_, values, days, count, soon) => {
+  const jana = await server.person(`jana${Math.random()}@brzy.cz`)
+  const lenders = [{ type: 'FO', name: 'Jan Novák' }]
+  const lease = { lenders, valid_from: at('2024-01-01'), payments: [], ...values }
+  const ids = [await jana.call<string>('Orvana_Rentals_SubmitRental', lease)]
+  const set = await jana.call<{ count: number; tooSoon: TooSoon[] }>('Orvana_Rentals_SetReminders', { ids, days })
+  expect([set.count, set.tooSoon.map(({ kind, date }) => `${kind} ${dayOf(date)}`)]).toEqual([count, soon])
 })
 
 test('a lease that is renewed from next year is reminded of the rent that is due before', async () => {
@@ -124,7 +139,10 @@ test('a lease that ends in the year 9999 is reminded of like others, and one wit
   const people = { lenders: [{ type: 'FO', name: 'Jan Novák' }] }
   const ids = [await submit({ ...people, valid_to: at('9999-12-31') })]
   ids.push(await submit({ ...people, valid_to: at('2027-12-31') }))
-  expect(await jana.call('Orvana_Rentals_SetReminders', { ids, days: { expiration: 30 } })).toBe(2)
+  expect(await jana.call('Orvana_Rentals_SetReminders', { ids, days: { expiration: 30 } })).toEqual({
+    count: 2,
+    tooSoon: [],
+  })
   await submit({ _id: ids[1], ...people, valid_to: at('9999-12-31') })
   const planned = Reminders.find({ context_id: { $in: ids } }).map(({ next_send_date }) => dayOf(next_send_date))
   expect(planned).toEqual(['9999-12-01', '9999-12-01'])

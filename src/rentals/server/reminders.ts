@@ -14,6 +14,7 @@ import {
   occasions,
   type OpenRent,
   RentalRemindersApi,
+  type TooSoon,
 } from '../data/reminders.ts'
 import { alive, lendersText, type Rental, Rentals } from '../data/rentals.ts'
 import { inDays } from '../data/terms.ts'
@@ -157,34 +158,41 @@ function followDays(rental: Rental, before: Rental): void {
 
 const templates = COMMON_KINDS.map(kind => commonOccasions[kind].template)
 
-/** In place of what reminded of the lease before. Gives how many reminders that are. */
-function remindOf(rental: Rental, daysBefore: Partial<Record<CommonKind, number | null | undefined>>): number {
+/** In place of what reminded of the lease before. */
+function remindOf(rental: Rental, daysBefore: Partial<Record<CommonKind, number | null | undefined>>) {
   const about = { context: 'rental', context_id: rental._id }
   Reminders.remove(ownedWhere({ ...about, template: { $in: templates } }))
+  const tooSoon: TooSoon[] = []
   let count = 0
   for (const kind of COMMON_KINDS) {
     const [{ template, name, days: daysOf }, before] = [commonOccasions[kind], daysBefore[kind] ?? undefined]
     if (before === undefined) continue
     for (const day of daysOf(rental)) {
       const plan = planned(rental, day, before)
-      // its day has passed
+      const date = planned(rental, day, 0).next_send_date
+      if (date && !(plan.next_send_date && plan.next_send_date <= date))
+        tooSoon.push({ kind, date, lenders: lendersText(rental) || rental.contract_number || '' })
       if (!plan.next_send_date) continue
       Reminders.insert({ ...about, ...plan, template, name: name() })
       count++
     }
   }
-  return count
+  return { count, tooSoon }
 }
 
 /** So many leases are reminded of in one transaction. Whoever selects all that a large farm has selects thousands. */
 const PORTION = 50
 
 answer(RentalRemindersApi.setReminders, async ({ ids, days }) => {
+  const tooSoon: TooSoon[] = []
   let count = 0
   for await (const portion of inPortions(ids, { items: PORTION }))
     transact(() => {
       const rentals = Rentals.find({ $and: [owned([...portion]), { ...alive }] }).fetch()
-      for (const rental of rentals) count += remindOf(rental, days ?? {})
+      for (const set of rentals.map(rental => remindOf(rental, days ?? {}))) {
+        count += set.count
+        tooSoon.push(...set.tooSoon)
+      }
     })
-  return count
+  return { count, tooSoon: tooSoon.sort((one, other) => +one.date - +other.date) }
 })
