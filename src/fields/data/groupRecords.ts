@@ -2,7 +2,7 @@ import type { Position } from 'geojson'
 import { type Land, landOf, polygonsOf } from '../../core/data/geometry/shapes.ts'
 import { collection, cornersOf, currentCaller, type DocumentOf, owned } from '../../platform/data.ts'
 import { type Field, Fields } from './fieldRecords.ts'
-import { hectaresOn } from './pastLand.ts'
+import { hectaresOn, wasAll } from './pastLand.ts'
 import { FieldsGroupsSchema } from './schemas/fieldsGroups.ts'
 import { mayBeOtherLand, MEASURED } from './sizeChange.ts'
 
@@ -117,10 +117,12 @@ export function groupOn<G extends Pick<FieldsGroup, 'land_areas' | 'covered_area
   return { ...group, land_areas, covered_area: getGroupCoverage(land_areas) }
 }
 
-/** Of the hectares that were counted of a field, those that it has on a day, but for what is a matter of measuring. */
+/** Of the hectares that were counted of a field, those that it has on a day. All of it is as much as was measured then. */
 export function hectaresLeft(field: Readonly<Field>, counted: number | undefined, day: Date): number | undefined {
   const had = hectaresOn(field, day)
-  return had && counted && had < MEASURED * counted ? had : counted
+  if (!had || !counted) return counted
+  const isAll = counted > MEASURED * had && wasAll(field, counted)
+  return isAll || had < MEASURED * counted ? had : counted
 }
 
 /** Of these members the ids of those that are not the farm's land on the day. */

@@ -1,13 +1,26 @@
 import type { FieldCrop } from './cropRecords.ts'
 
-type Grown = Pick<FieldCrop, 'crop_id' | 'valid_from' | 'valid_to' | 'passed_on'>
+type Grown = Pick<FieldCrop, 'crop_id' | 'valid_from' | 'valid_to' | 'passed_on'> &
+  Partial<Pick<FieldCrop, 'land_area_id' | 'land_areas_group_id'>>
 
 const goesOnAs = (crop: Grown, next: Grown) =>
   !!crop.passed_on && next.crop_id === crop.crop_id && Number(next.valid_from) === Number(crop.valid_to)
 
-/** Each crop once: one that grew on through a division has a record on the former field and one on the part. */
-export const eachOnce = <C extends Grown>(crops: readonly C[]): C[] =>
-  crops.filter(crop => !crops.some(next => goesOnAs(crop, next)))
+const isOfGroup = (crop: Grown, ofGroup: Grown) =>
+  !!ofGroup.land_areas_group_id &&
+  ofGroup.crop_id === crop.crop_id &&
+  ofGroup.valid_from <= crop.valid_from &&
+  (!ofGroup.valid_to || (!!crop.valid_to && crop.valid_to <= ofGroup.valid_to))
+
+/**
+ * Each crop once: one that grew on through a division has a record on the former field and one on the part, and the former
+ * field has kept what it grew by a group too.
+ */
+export const eachOnce = <C extends Grown>(crops: readonly C[], former: readonly string[] = []): C[] =>
+  crops.filter(crop => {
+    const isFormer = !!crop.land_area_id && former.includes(crop.land_area_id)
+    return !crops.some(other => goesOnAs(crop, other) || (isFormer && isOfGroup(crop, other)))
+  })
 
 /** The record of a crop's beginning, be it on the former field. */
 export function beginningOf<C extends Grown>(crop: C, crops: readonly C[]): C {

@@ -20,6 +20,12 @@ export function hectaresOn(field: Measured, day: Date): number | undefined {
   return Number(version?.VYMERA) || field.size
 }
 
+/** Whether so many hectares have been the whole field at some time. */
+export const wasAll = (field: Measured, hectares: number): boolean =>
+  [field.size, ...versionsOf(field).map(({ VYMERA }) => Number(VYMERA))].some(
+    size => !!size && !mayBeOtherLand(size, hectares),
+  )
+
 /**
  * A field keeps the hectares that it had: its block may have had other ones, with more fields or before it was joined from
  * others. Since its own last version it goes with its block.

@@ -6,7 +6,8 @@ import { FieldBuffers, FieldBuffersApi } from '../data/buffers.ts'
 import { cropQuestions } from '../data/fieldCrops.ts'
 import { type Field, Fields, FieldsApi, validAt } from '../data/fields.ts'
 import { FieldsGroups, FieldsGroupsApi } from '../data/fieldsGroups.ts'
-import { isTyped } from '../data/sizeChange.ts'
+import { storedHectares } from '../data/outlineCheck.ts'
+import { isTyped, mayBeOtherLand } from '../data/sizeChange.ts'
 import { cropSteps, sow } from './lifeOfCrops.ts'
 
 const NORTH = 49.003
@@ -26,6 +27,10 @@ export const fieldsOf = (): Field[] =>
 /** Those that can be cut: of the others somebody has typed the hectares. */
 const drawn = () => fieldsOf().filter(({ polygon, size }) => polygon && size! >= 2)
 const typed = () => fieldsOf().filter(isTyped)
+/** Of one that was made in the list of its block, which has the outline of that, the map asks first what more hectares mean. */
+const isMeasured = ({ polygon, size = 0 }: Field) => !mayBeOtherLand(size, storedHectares(polygon!))
+/** Less than what the map asks about. */
+const MOVED_SHARE = 0.004
 const groups = () => FieldsGroups.find({ archived: null }).fetch()
 const strips = () =>
   FieldBuffers.find(
@@ -122,9 +127,11 @@ export const life: LifeOfArea = {
       given: chosen,
       keeps: 'past',
       async take(life, chosen) {
-        const field = life.pick(drawn(), chosen)
+        const field = life.pick(drawn().filter(isMeasured), chosen)
         if (!field) return undefined
-        await life.call(FieldsApi.updateFieldGeometryPath, { _id: field._id, polygon: field.polygon! })
+        const [west, east] = sides(field)
+        for (const polygon of [strip(west, east - (east - west) * MOVED_SHARE), field.polygon!])
+          await life.call(FieldsApi.updateFieldGeometryPath, { _id: field._id, polygon })
         return field.name
       },
     }),

@@ -34,3 +34,14 @@ test.each<[what: string, land_area: FieldInBook['land_area'], hectares: number]>
   })
   expect(told).toBe(hectares)
 })
+
+test('a part of a block that is to follow the registry from now on has not been all of the block', async () => {
+  const { userId } = await server.person('dil@farma.cz')
+  const land_area = block('3', '19.53', '2015-05-01')
+  const field = { _id: 'A', name: 'Za humny', size: 6, can_update: true, land_area }
+  const told = asUser(userId, () => {
+    EagriLandAreas.insert({ land_area, land_area_hist: [land_area] })
+    return areasOnDay([field]).getFieldAreaByActivityDate(field, new Date('2024-06-01'))
+  })
+  expect(told).toBe(6)
+})

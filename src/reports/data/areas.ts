@@ -41,11 +41,8 @@ export function areasOnDay(fields: readonly FieldInBook[]): AreasOnDay {
     return versions?.filter(({ from, to }) => from <= asked && asked <= to).at(-1)?.size
   }
 
-  const getFieldAreaByActivityDate: AreasOnDay['getFieldAreaByActivityDate'] = (field, day) => {
-    // what follows its block and is no parcel of its own has been as large as the block
-    const isWholeBlock = field.can_update && !field.parcel?.PARCELAVERZE?.length
-    return (isWholeBlock ? pastBlock(field, day) : hectares(hectaresOn(field, day))) ?? hectares(field.size)
-  }
+  const getFieldAreaByActivityDate: AreasOnDay['getFieldAreaByActivityDate'] = (field, day) =>
+    hectares(hectaresOn(field, day))
   return {
     getFieldAreaByActivityDate,
     getAreaByActivityDate(field, day) {

@@ -7,6 +7,7 @@ import { round } from '../../core/data/numbers.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { TillingTypes } from '../../core/data/tables/tillingTypes.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
+import { hectaresForWork } from '../../fields/data/pastLand.ts'
 import type { Machine } from '../../machines/data/machines.ts'
 import { hasText } from '../../platform/data.ts'
 import { type AreasOnDay, getCoveredArea, type FieldInBook } from './areas.ts'
@@ -131,7 +132,7 @@ function placeOf(activity: Activity, field: FieldInBook, areas: AreasOnDay) {
     code,
     customer: UZIVATEL?.OBCHODNIJMENO,
     landAreaHa,
-    fieldAreaHa: areas.getFieldAreaByActivityDate(field, activity.from_date),
+    fieldAreaHa: hectaresForWork(field, activity, areas.getFieldAreaByActivityDate(field, activity.from_date)),
     coveredAreaHa: Math.min(getCoveredArea(activity, field._id), hectares),
   }
 }

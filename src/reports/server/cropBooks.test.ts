@@ -178,7 +178,12 @@ test('a meadow is judged by the year, and by what the registry says of its land'
   ]
   const meadow = block('4', { KULTURA: 'T', VYMERA: '4.00' })
   asJana(() => EagriLandAreas.insert({ ...meadow, land_area_hist }))
-  const field = newField('Louka', 4, { ...meadow, can_update: true })
+  const PARCELAVERZE = land_area_hist.map(({ VYMERA, PLATNOSTOD, PLATNOSTDO }) => ({
+    VYMERA,
+    PARCELAVERZEOD: PLATNOSTOD,
+    PARCELAVERZEDO: PLATNOSTDO,
+  }))
+  const field = newField('Louka', 4, { ...meadow, can_update: true, parcel: { PARCELAVERZE } })
   const grass = grow(field, 'Travní porost', '426', '2015-01-01')
   spread('2025-05-02', { [field]: 5 }, 'nitrate', 400, 'kg/ha') // 108 kg on all that there was
   spread('2025-12-31', { [field]: 2.5 }, 'manure', 20, 't/ha') // 40 kg on a half of it

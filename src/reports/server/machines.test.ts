@@ -106,6 +106,12 @@ test('time, way, fuel and repairs of a work are shared out among its fields, and
   expect((await book('2026-03-02', { customer: 'Dvořák' })).report).toMatchObject([{ fieldName: 'Cizí' }])
 })
 
+test('a field that was drawn anew had for a work what was noted then', async () => {
+  const land_areas = [{ land_area_id: fields[0]!, covered_area: 2, full_area: 9 }]
+  work('2026-03-04', [], { land_areas })
+  expect((await book('2026-03-04')).report).toMatchObject([{ fieldAreaHa: 9, coveredAreaHa: 2 }])
+})
+
 test('drives are listed when they are asked for, and a group adds its kinds of work', async () => {
   const day = '2026-03-03'
   work(day, [1])

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../../accounts/server/index.ts'
+import { cutByLine } from '../../../core/data/geometry/index.ts'
 import { asUser } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
@@ -138,6 +139,27 @@ test('parts drawn on the map are joined by giving one of them the land of the ot
   await jana.call('Orvana_Fields_UpdateFieldName', { _id: began[0]!._id, name: 'Pod dubem' })
   const renamed = save('6', [{ ...began[0], name: 'U dubu' }, began[1]!], began)
   await expect(renamed).rejects.toMatchObject({ details: { what: 'fields.blocks.isChanged' } })
+})
+
+test('a field that was divided on the map has its own outline again, without the cut, when its parts are joined', async () => {
+  addBlock('61', 81.3)
+  const land_area = { IDDPB: '61', ZKOD: '61', CTVEREC: square }
+  const corners = [0, 1, 1, 0, 0].map((east, i) => [15 + east / 100, i === 2 || i === 3 ? 49.01 : 49])
+  const polygon = { type: 'Polygon' as const, coordinates: [corners] }
+  const whole = asUser(jana.userId, () =>
+    Fields.insert({ name: 'Lán', size: 81.3, valid_from: since, land_area, polygon }),
+  )
+  const cut = [48.99, 49.02].map(north => [15.004, north])
+  await jana.call(
+    'Orvana_Fields_CreateNewFieldsFromPolygons',
+    whole,
+    cutByLine(polygon, { type: 'LineString', coordinates: cut }),
+  )
+  const { fields } = await onBlock('61')
+  expect(fields).toHaveLength(2)
+  await save('61', [{ ...fields[0], size: 81.3 }], fields)
+  const [joined] = (await onBlock('61')).fields
+  expect(Fields.findOne(joined!._id)!.polygon).toEqual(polygon)
 })
 
 test('what was divided on the map today is joined and divided anew the same day, and its land never counts twice', async () => {

@@ -1,14 +1,16 @@
 import { currentCaller, Failure, latinise, owned, ownedAlive, ownedWhere, same } from '../../../platform/data.ts'
 import { answer, transact } from '../../../platform/server.ts'
 import { dayOf, endOfDay, startOfDay } from '../../../core/data/dates.ts'
+import type { Land } from '../../../core/data/geometry/shapes.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { sameInstant } from '../../../fields/data/endedFields.ts'
 import { momentOf } from '../../../fields/data/fieldsOnBlock.ts'
 import { fieldDivided, fieldEnded, fieldsMerged } from '../../../fields/data/hangsOnField.ts'
 import { landUseOf, mayChooseLandUse } from '../../../fields/data/landUses.ts'
-import { hectaresWithin, mustHaveLand } from '../../../fields/data/outlineCheck.ts'
+import { hectaresWithin, mustHaveLand, storedHectares } from '../../../fields/data/outlineCheck.ts'
 import { mustBeCutSoon } from '../../../fields/data/passedOn.ts'
 import { measuredByFarmer } from '../../../fields/data/pastLand.ts'
+import { mayBeOtherLand } from '../../../fields/data/sizeChange.ts'
 import { EagriLandAreas, EagriLandAreasApi, type LandBlock, ListedField } from '../../data/landBlocks.ts'
 import { alive } from '../../../fields/data/validity.ts'
 import { type FieldOfBlock, fieldsEver, isAllOf, mustFit } from './covering.ts'
@@ -47,7 +49,9 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
       whole: rows.length === 1 ? block : undefined,
       land: () => (land ??= usedAs(current, landOf(code, square))),
     }
-    const written = plan.rows.map(row => write(row, plan, place))
+    const ended = plan.rows.flatMap(({ field, fate }) => (field && fate === 'ends' ? field : []))
+    const joined = plan.joined && (undividedOutline([...gone, ...ended], plan.joined) ?? plan.joined)
+    const written = plan.rows.map(row => write(row, { ...plan, joined }, place))
     const former = [...gone, ...written.flatMap(({ former }) => former ?? [])]
     const made = written.flatMap(({ made }) => made ?? [])
     if (made.length) {
@@ -99,6 +103,14 @@ function write(row: PlannedRow, { at, joined }: ListPlan, place: Place): { forme
   if (fate === 'makesWay') return { former: { ...field, valid_to } }
   fieldEnded({ field, at: valid_to })
   return {}
+}
+
+/** All parts of a field have its outline again when they are joined: along the cut their own ones lie apart. */
+function undividedOutline(parts: readonly Field[], together: Land): Land | undefined {
+  const ids = new Set(parts.map(({ previous_field_id }) => previous_field_id))
+  const [id] = ids
+  const whole = id && ids.size === 1 ? Fields.findOne(owned(id))?.polygon : undefined
+  return whole && !mayBeOtherLand(storedHectares(whole), storedHectares(together)) ? whole : undefined
 }
 
 /** Only a field that is all of its block follows the registry. */

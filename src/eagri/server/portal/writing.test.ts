@@ -248,6 +248,8 @@ test('a group has less land since a field has become smaller, and its harvest ke
     const sown = { crop_id: '260', crop_name: 'Řepka', valid_from: new Date('2024-08-20') }
     FieldCrops.insert({ ...sown, land_areas_group_id, valid_to: endOfDay('2025-07-20') })
   })
+  await measured(5.9, '2026-02-10')
+  expect(await grown(2025)).toEqual([10])
   await measured(3, '2026-03-10')
   await measured(3.1, '2026-04-10')
   expect(await grown(2025)).toEqual([10])
@@ -297,7 +299,7 @@ test('a part that has got more land since had no more of the whole', async () =>
 })
 
 test('land of an ended field that lies on a block with other fields stays the farm’s', async () => {
-  const { as, update, fields, change } = await farm('zbytek@farma.cz')
+  const { as, update, fields, change } = await farm('zbytekbloku@farma.cz')
   await update([block('1', 0, 12)])
   const { _id, created: _, ...whole } = as(() => Fields.findOne(ownedWhere()))!
   const land = (east: number, size: number) => {
@@ -873,6 +875,29 @@ test('a leased block that both the farmer and the registry have given up is a fi
   }
 })
 
+test('a field whose land comes back after a year has its name, its group and its grass again', async () => {
+  const { as, update, fields, grown } = await farm('porocevpachtu@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  const { _id } = as(() => Fields.findOne(ownedWhere({ name: '2' })))!
+  const grass = { crop_id: '426', crop_name: 'Travní porost', valid_from: new Date('2022-01-01') }
+  as(() => {
+    Fields.update(_id, { $set: { name: 'Za humny', valid_to: endOfDay('2024-09-30') } })
+    FieldCrops.insert({ ...grass, land_area_id: _id })
+    FieldsGroups.insert({ name: 'Hon', land_areas: [{ land_area_id: _id, covered_area: 4 }], covered_area: 4 })
+  })
+  await update([block('1', 0, 6)])
+  for (let again = 0; again < 2; again++) {
+    await update([block('1', 0, 6), block('2', 600, 4, since('2025-09-30'))])
+    expect(fields()).toEqual(['1 6', 'Za humny 4'])
+    const [back, ...others] = as(() => Fields.find(ownedWhere({ previous_field_id: _id })).fetch())
+    expect(others).toEqual([])
+    expect(as(() => groupOn(FieldsGroups.findOne(ownedWhere())!).land_areas)).toMatchObject([
+      { land_area_id: back!._id, covered_area: 4 },
+    ])
+    expect(await grown(2026)).toEqual([4])
+  }
+})
+
 const endsToday = { valid_to: endOfDay(new Date()) }
 const lastWeek = since(dayOf(addDays(new Date(), -6)))
 const backLastWeek = [block('1', 0, 6), block('2', 600, 4, lastWeek)]
@@ -895,6 +920,17 @@ test.each<[string, over: Record<string, unknown>, back: PortalBlock[], first?: C
   },
 )
 
+test('a border that moves twice on the day on which a field ends leaves none of its land to nobody', async () => {
+  const { as, update, change } = await farm('dvakrat.hranice@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 6)])
+  change('1', endsToday)
+  const today = since(dayOf(new Date()))
+  for (const left of [4, 2]) {
+    await update([block('1', 0, left, today), block('2', left * 100, 12 - left, today)])
+    expect(landOn(as, dayOf(addDays(new Date(), 1)))[0]![0]).toBeCloseTo(12, 1)
+  }
+})
+
 test('a field that was divided by mistake goes on too when the registry gives its lost block back', async () => {
   const { as, update, fields, change } = await farm('omylem@farma.cz')
   await update([block('1', 0, 6), block('2', 600, 4)])
@@ -906,6 +942,21 @@ test('a field that was divided by mistake goes on too when the registry gives it
   await update(backLastWeek)
   expect(fields()).toEqual(['1 6', '2 4'])
   expect(as(() => Fields.findOne(previous_field_id))!.valid_to).toBeUndefined()
+})
+
+test('of a block that comes back under a field drawn by hand, which names another one, the rest is a field too', async () => {
+  const { as, update, fields } = await farm('zbylopole@farma.cz')
+  await update([block('1', 0, 6)])
+  const [first, second] = [block('1/1', 0, 3), block('1/2', 300, 3)]
+  await update([first, second])
+  const { _id } = as(() => Fields.findOne(ownedWhere()))!
+  const polygon = soundOutline(outlineIn(block('x', 0, 5).record)!)
+  await as(() => FieldsApi.updateFieldGeometryPath.call({ _id, polygon }))
+  await update([first])
+  for (let again = 0; again < 2; again++) {
+    await update([first, block('1/2', 300, 3, lastWeek)])
+    expect(fields()).toEqual(['1 5', '1/2 1'])
+  }
 })
 
 test('a block that comes back was not on the farm’s list meanwhile', async () => {

@@ -62,7 +62,7 @@ export function useFieldPage() {
     return [...each.values()].sort((one, other) => Number(one.valid_from) - Number(other.valid_from))
   })
   /** The oldest first. */
-  const crops = computed(() => eachOnce(recorded.value))
+  const crops = computed(() => eachOnce(recorded.value, former.value))
   /** Of a field that has ended its last day. */
   const day = computed(() => {
     const end = field.value?.valid_to

@@ -20,6 +20,7 @@ import {
 } from '../../landBlocks/landUnder.ts'
 import type { Choices } from '../writing.ts'
 import { hectaresOf, type MeasuredBlock } from './blockRecord.ts'
+import { goOnAsBefore } from './goingOn.ts'
 import { endedOn, wantsNoFields } from './landInNoField.ts'
 import { measurePart, measureWhole, namesOf } from './measuring.ts'
 import { calledAs, measuredAs, outlinesOf, parcelOf, partOf } from './partOfBlock.ts'
@@ -140,9 +141,11 @@ function fieldOfItsOwn(block: MeasuredBlock, choices: Choices): FieldsOnBlock {
   if (taken.length) return { change: t('eagri.update.log.landTaken', { fields: namesOf(taken) }), taken }
   // what others have there stays theirs, and what they give up goes on from them
   const left = beside.length ? freeLand(polygon, outlinesOf(beside)) : polygon
-  return left
-    ? { field: makeField(block, left, free), change: t('eagri.update.log.newField'), isMade: true }
-    : { change: '' }
+  if (!left) return { change: '' }
+  const before = own ? endedOn(record) : []
+  const made = makeField(block, left, free)
+  goOnAsBefore(before, made)
+  return { field: Fields.findOne(made._id)!, change: t('eagri.update.log.newField'), isMade: true }
 }
 
 const beganOn = ({ since }: MeasuredBlock): Date => startOfDay(since ?? new Date())

@@ -12,6 +12,7 @@ import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
 import { matcher, ownedWhere } from '../../../../platform/data.ts'
 import {
   grownOver,
+  isSameLand,
   isWithin,
   landUnder,
   type LandOfBlock,
@@ -168,6 +169,19 @@ function firstAfter(field: Field, blocks: OwnBlocks): { land: Land; at: Date; pa
   return later.length && Number(parts[0]?.valid_from) !== Number(at) ? undefined : { land, at, parts }
 }
 
+/**
+ * A field that the farmer has ended as he lost its land goes on as the new one that has all of that again. Who has had
+ * several there decides himself what becomes of them.
+ */
+export function goOnAsBefore(before: readonly Readonly<Field>[], made: Field): void {
+  const [same, ...others] = before.filter(({ archived, valid_to, polygon }) => !archived && valid_to && polygon)
+  if (!same || others.length || !isSameLand(same.polygon!, made.polygon!)) return
+  const { name, name_na } = same
+  Fields.update(made._id, { $set: { previous_field_id: same._id, ...(name && { name, name_na }) } })
+  const at = made.valid_from
+  if (at <= addDays(same.valid_to!, MOST_DAYS_BETWEEN)) fieldDivided({ field: same, parts: [made], at })
+}
+
 /** Fields that updates have made, and that nothing is known of before. */
 const madeSince = (since: Date) => ({
   ...ownLand,
@@ -223,7 +237,9 @@ function goOnFromWhole(field: Field, blocks: OwnBlocks): void {
     .fetch()
     .filter(({ polygon, land_area }) => polygon && mayHaveGot(field, land_area) && reaches(land, polygon))
   const now = new Date()
-  if (!others.length && !restOf(land, now, blocks).some(({ record }) => mayHaveGot(field, record))) return
+  // until a field that goes on tomorrow has begun, its land is still in the one before it
+  const free = new Date(Math.max(+now, +part.valid_from))
+  if (!others.length && !restOf(land, free, blocks).some(({ record }) => mayHaveGot(field, record))) return
   const began = others[0]?.valid_from
   // the other block may be older than what it has got of this one
   const given = startOfDay(part.land_area?.PLATNOSTOD ?? part.valid_from)

@@ -31,7 +31,7 @@ function pieceInNoField(outline: Land): Land | undefined {
 
 /** What the farm has on a block since the registry has joined other land to its own, be it strip by strip. */
 function leasedWith(
-  { record, polygon }: MeasuredBlock,
+  { record, polygon, lost }: MeasuredBlock,
   before: Land | undefined,
   choices: Choices,
   isInOthers: boolean,
@@ -39,7 +39,7 @@ function leasedWith(
   const iddpb = record.IDDPB!
   // a new block is told to who wants no field on it, unless he has none at all yet
   const isMissed = () => wantsNoneNow(record, choices) && !!Fields.findOne(ownedWhere(ownLand))
-  if (!before && !isInOthers && !Fields.findFieldsByIddpb(iddpb).count() && !isMissed()) return undefined
+  if (!before && !lost && !isInOthers && !Fields.findFieldsByIddpb(iddpb).count() && !isMissed()) return undefined
   const others = { ...ownLand, 'land_area.IDDPB': { $ne: iddpb } }
   const had = EagriLandAreas.find(ownedWhere(others), { fields: { polygon: 1 } }).frozen()
   const joined = freeLand(polygon, outlinesOf([...had, ...wholesFor(record), { polygon: before }]))
