@@ -3,6 +3,7 @@ import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
 import { computeActivityCompleteArea } from '../../../core/data/workedArea.ts'
 import { feedingCategoryName } from '../../../eagri/data/codeLists/codeLists.ts'
 import { Fields } from '../../../fields/data/fields.ts'
+import { hectaresForWork, hectaresOn as sizeOn } from '../../../fields/data/pastLand.ts'
 import { FieldsGroups } from '../../../fields/data/fieldsGroups.ts'
 import { t } from '../../../platform/data.ts'
 import { StoreItems } from '../../../stores/data/storeItems.ts'
@@ -124,10 +125,21 @@ export function coveredBy(work: Activity, fieldIds?: readonly string[], shares?:
   const land_areas = (work.land_areas ?? []).filter(row => !fieldIds || fieldIds.includes(row.land_area_id))
   const hectares = computeActivityCompleteArea({ land_areas })
   if (!hectares) return undefined
-  return { hectares: fieldIds ? hectaresOn(work, fieldIds, shares) : hectares, ratio: ratioOf(land_areas, hectares) }
+  return {
+    hectares: fieldIds ? hectaresOn(work, fieldIds, shares) : hectares,
+    ratio: ratioOf(work, land_areas, hectares),
+  }
 }
 
-export function ratioOf(land_areas: NonNullable<Activity['land_areas']>, hectares: number): number | undefined {
-  const sizes = land_areas.map(({ land_area_id }) => Fields.findOne(land_area_id)?.size ?? 0)
+/** Of what the fields had on the day of the work: they may have been divided, corrected or measured anew since. */
+export function ratioOf(
+  work: Pick<Activity, 'from_date' | 'land_areas'>,
+  land_areas: NonNullable<Activity['land_areas']>,
+  hectares: number,
+): number | undefined {
+  const sizes = land_areas.map(({ land_area_id }) => {
+    const field = Fields.findOne(land_area_id)
+    return (field && hectaresForWork(field, work, sizeOn(field, work.from_date))) ?? 0
+  })
   return sizes.length && sizes.every(Boolean) ? (hectares / sizes.reduce((sum, size) => sum + size)) * 100 : undefined
 }
