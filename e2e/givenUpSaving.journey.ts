@@ -28,7 +28,7 @@ test('whoever gives up a field that was sent already is told by its name that it
   await page.getByLabel('Výměra').fill('2')
   line.stall()
   await page.keyboard.press('Enter')
-  await page.getByRole('dialog').getByText('Signál je slabý').waitFor()
+  await page.getByRole('dialog').getByText('Čeká v tomto zařízení na signál').waitFor()
   await page.getByRole('button', { name: 'Zrušit', exact: true }).click()
   await page.getByRole('button', { name: 'Zahodit změny' }).click()
   line.flow()

@@ -100,6 +100,37 @@ test('work is begun without a signal after the phone has ended the program, and 
   expect(await notes('fertilizing')).toEqual(['začato bez signálu'])
 })
 
+test('where the signal lets nothing through, work is begun and saved as without one, and stored once', async () => {
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  await isReady(page)
+  line.stall()
+  await page.getByRole('button', { name: 'Nová aktivita' }).click()
+  await page.getByRole('button', { name: '20 - Obdělávání', exact: true }).click()
+  await page.getByRole('listitem').getByRole('button', { pressed: false }).first().click()
+  await page.getByRole('button', { name: /^Pokračovat/ }).click()
+  await page.getByLabel('Poznámka').fill('mrtvý signál')
+  await save(page)
+  await waits(page).waitFor()
+  await picture(page, 'on-a-silent-line')
+  line.flow()
+  await page.getByText('Spojení je zpět a vše je uložené.').waitFor()
+  expect((await stored('tilling')).filter(({ note }) => note === 'mrtvý signál')).toHaveLength(1)
+})
+
+test('on a weak signal the program opens with the works that the phone knows, until the server has answered', async () => {
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  await isReady(page)
+  line.delayAnswer('login', 5000)
+  await page.reload()
+  const isRemembered = page.getByText('Naposledy načteno')
+  await isRemembered.waitFor()
+  await page.locator('a.entry-open').first().waitFor()
+  await isRemembered.waitFor({ state: 'detached' })
+  await page.locator('a.entry-open').first().waitFor()
+})
+
 test('the list that was left with a filter has its works without a signal too', async () => {
   const line = await openLine(farm)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })

@@ -117,8 +117,11 @@ async function goOnAlone(): Promise<void> {
   if (id.value === undefined && Users.findOne(person)) await enter(person)
 }
 const isAlone = () => !connected() && (isSilent() || ['waiting', 'offline'].includes(linkStatus()))
+/** Who opens the program on a weak signal sees what the device knows while the server is still being asked. */
+const WEAK = 1500
 function watchForSignal(): void {
   let timer: ReturnType<typeof setTimeout> | undefined
+  setTimeout(() => void (connected() || goOnAlone()), WEAK)
   // each attempt to connect is a state of its own
   watch([connected, () => isAlone() || undefined], ([is, alone]) => {
     if (is) {

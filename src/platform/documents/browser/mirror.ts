@@ -51,9 +51,10 @@ export function setSent(
   show(collection, id)
 }
 
-export function sentIds(): Map<string, string[]> {
-  return new Map([...mirrors].map(([name, mirror]) => [name, [...mirror.sent.keys()]]))
-}
+export const sentDocuments = (): [collection: string, document: Document][] =>
+  [...mirrors].flatMap(([name, { sent }]) =>
+    Array.from(sent.values(), document => [name, document] as [string, Document]),
+  )
 
 export interface Tried {
   /** Ids of the documents that it wrote. */

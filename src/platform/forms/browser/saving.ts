@@ -3,8 +3,7 @@ import { signingOut } from '../../accounts/browser/session.ts'
 import { randomId } from '../../documents/ids.ts'
 import { announce, cancel, ownChanges } from '../../link/browser/calls.ts'
 import { letGoOf, takeInHand } from '../../link/browser/kept.ts'
-import { connected } from '../../link/browser/link.ts'
-import { isSilent } from '../../link/browser/pulse.ts'
+import { connected, linkStatus } from '../../link/browser/link.ts'
 import { revocable } from '../../link/browser/revocable.ts'
 import type { Failure } from '../../methods/failure.ts'
 import { t } from '../../texts/texts.ts'
@@ -37,7 +36,7 @@ export function failureText(failure: unknown): string {
  */
 export function keptSince(earlier: readonly object[] = ownChanges()): () => boolean {
   return () => {
-    if (connected() && !isSilent()) return false
+    if (connected()) return false
     const changes = ownChanges().filter(change => !earlier.includes(change))
     return changes.length > 0 && changes.every(change => change.isKept)
   }
@@ -45,9 +44,9 @@ export function keptSince(earlier: readonly object[] = ownChanges()): () => bool
 
 /** What somebody is told whose work or question can't be sent yet; it goes out by itself with the connection. */
 export function heldUp(busy: boolean, isKept = false): string {
-  if (!busy) return ''
-  if (connected()) return isSilent() ? t('shell.connection.weak') : ''
-  return t(isKept ? 'shell.connection.kept' : 'common.waitsForConnection')
+  if (!busy || connected()) return ''
+  if (isKept) return t('shell.connection.kept')
+  return t(linkStatus() === 'silent' ? 'shell.connection.weak' : 'common.waitsForConnection')
 }
 
 export function useSaving(): Saving {

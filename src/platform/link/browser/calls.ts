@@ -69,9 +69,7 @@ const idsIn = (given: unknown): unknown[] => {
 const waitingRecords = computed(
   () =>
     new Set(
-      connected() && !isSilent()
-        ? []
-        : waitingChanges().flatMap(({ params, written }) => [...idsIn(params[0]), ...(written ?? [])]),
+      connected() ? [] : waitingChanges().flatMap(({ params, written }) => [...idsIn(params[0]), ...(written ?? [])]),
     ),
 )
 /** Whether a change of this record waits for a signal; reactive. */

@@ -11,6 +11,7 @@ const found = method('Test_LinkBarns_Found', {
   may: 'everyone',
   run: barn => Barns.insert(barn),
 })
+const count = method('Test_LinkBarns_Count', { args: [text()], may: 'everyone', on: 'server' })
 const rename = method('Test_LinkBarns_Rename', {
   args: [text()],
   may: 'everyone',
@@ -62,6 +63,8 @@ test('what was under way when the link was lost is sent again under its lasting 
   expect(Line.last.cancels).toMatchObject([{ randomSeed: before[1]!.randomSeed }])
   expect(now[0]!.randomSeed).toBe(before[2]!.randomSeed)
   for (const { id } of now) Line.last.tell({ msg: 'result', id, result: 'done' })
+  const notBegun = { error: 'link.cancelled', reason: '', message: '' }
+  Line.last.tell({ msg: 'result', id: Line.last.cancels[0]!.id, error: notBegun })
   expect(await Promise.all([results[2], waiting])).toEqual(['done', 'done'])
   expect([calls.waitingChanges().length, Barns.find().count()]).toEqual([0, 0])
 })
@@ -170,12 +173,89 @@ test('silence is told after 15 seconds and ends the link after 45', async () => 
   vi.advanceTimersByTime(12_500)
   expect([pulse.isSilent(), silent.heard.at(-1)]).toEqual([false, { msg: 'ping' }])
   vi.advanceTimersByTime(5000)
-  expect([pulse.isSilent(), link.connected()]).toEqual([true, true])
+  expect([pulse.isSilent(), link.linkStatus(), silent.readyState]).toEqual([true, 'silent', Line.OPEN])
   silent.tell({ msg: 'pong' })
   expect(pulse.isSilent()).toBe(false)
   vi.advanceTimersByTime(50_000)
   expect(silent.readyState).toBe(3)
   expect(link.connected()).toBe(false)
+})
+
+test('who waits for an answer is left to what the device knows within ten seconds, unless a long one has begun', async () => {
+  const state = () => [link.linkStatus(), Line.last.readyState]
+  const answer = count.call('long')
+  const { id } = Line.last.calls.at(-1)!
+  Line.last.tell({ msg: 'updated', methods: [id] })
+  await worked()
+  vi.advanceTimersByTime(20_000)
+  expect(state()).toEqual(['connected', Line.OPEN])
+  // nobody waits for ever where the signal went in the midst of it, and it may still come
+  vi.advanceTimersByTime(30_000)
+  expect(state()).toEqual(['silent', Line.OPEN])
+  Line.last.tell({ msg: 'result', id, result: 7 })
+  expect(await answer).toBe(7)
+  expect(state()).toEqual(['connected', Line.OPEN])
+
+  void count.call('none').catch(() => {})
+  vi.advanceTimersByTime(5000)
+  expect(state()).toEqual(['connected', Line.OPEN])
+  vi.advanceTimersByTime(5000)
+  expect(state()).toEqual(['silent', Line.OPEN])
+  Line.last.tell({ msg: 'result', id: Line.last.calls.at(-1)!.id })
+})
+
+test('on a silent line the device answers, and what was sent or written meanwhile is done once when it revives', async () => {
+  const barn = { collection: 'Test.LinkBarns' }
+  const names = () => Barns.find().map(({ name }) => name)
+  const settleLast = () => {
+    const subs = Line.last.heard.flatMap(message => (message.msg === 'sub' ? [message.id] : []))
+    Line.last.tell({ msg: 'ready', subs: subs.slice(-1) })
+  }
+  const small = link.subscribeByName('Small', [])
+  Line.last.tell({ msg: 'added', ...barn, id: 'a', fields: { name: 'Kolna' } })
+  settleLast()
+  await worked()
+  const [sent, asked] = [add.call('odeslaná'), count.call('asked')]
+  vi.advanceTimersByTime(10_000)
+  const before = Line.last.calls.length
+  const documents = [
+    { _id: 'a', name: 'Stará kolna', size: 3 },
+    { _id: 'b', name: 'Seník' },
+  ]
+  link.standInWith({
+    at: new Date(),
+    subscriptions: new Map([['Large', null]]),
+    documents: [['Test.LinkBarns', documents]],
+    answer: name => (name === count.name ? { result: 2 } : undefined),
+  })
+  const large = link.subscribeByName('Large', [])
+  const written = add.call('zapsaná')
+  expect(await Promise.all([asked, count.call('anew')])).toEqual([2, 2])
+  expect([large.ready(), link.isRemembering(), names()]).toEqual([
+    true,
+    true,
+    ['Kolna', 'odeslaná', 'Seník', 'zapsaná'],
+  ])
+  expect(Line.last.calls).toHaveLength(before)
+
+  // late answers come in the order of the questions
+  const [first, late] = Line.last.calls.slice(-2)
+  Line.last.tell({ msg: 'result', id: first!.id, result: 'first' })
+  Line.last.tell({ msg: 'result', id: late!.id, result: 3 })
+  expect(await sent).toBe('first')
+  expect([link.connected(), link.isRemembering(), names()]).toEqual([true, false, ['Kolna', 'Seník', 'zapsaná']])
+  expect(Line.last.calls.slice(before).map(({ params }) => params)).toEqual([['zapsaná']])
+  Line.last.tell({ msg: 'result', id: Line.last.calls.at(-1)!.id, result: 'second' })
+  expect(await written).toBe('second')
+
+  // what the device had put beside it goes once the server has answered, and what that had sent before stays
+  settleLast()
+  await worked()
+  expect(Barns.find().fetch()).toEqual([{ _id: 'a', name: 'Kolna' }])
+  small.stop()
+  large.stop()
+  Line.last.tell({ msg: 'removed', ...barn, id: 'a' })
+  await worked()
 })
 
 test('whoever looks at the page is connected within seconds of his signal, and at once when the browser knows of it', async () => {

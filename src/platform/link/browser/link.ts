@@ -1,13 +1,14 @@
 import { shallowRef, type ShallowRef } from '@vue/reactivity'
-import { sentIds, setSent } from '../../documents/browser/mirror.ts'
+import { sentDocuments, setSent } from '../../documents/browser/mirror.ts'
 import type { Document } from '../../documents/types.ts'
 import type { Failure } from '../../methods/failure.ts'
 import { decode, encode, VERSION, type ToBrowser, type ToServer, type WireError } from '../wire.ts'
 import { inOrder } from './inbox.ts'
-import { expectSign, sign, watchPulse } from './pulse.ts'
+import { expectSign, isSilent, sign, watchPulse } from './pulse.ts'
 import {
   addCall,
   answerCalls,
+  awaitsAnswer,
   type Answer,
   type Answered,
   failureOf,
@@ -21,7 +22,8 @@ import {
 
 export type { Answered }
 
-export type LinkStatus = 'connecting' | 'connected' | 'waiting' | 'failed' | 'offline'
+/** Silent: it stands, but nothing gets through. The device goes on as without one until the server gives a sign. */
+export type LinkStatus = 'connecting' | 'connected' | 'silent' | 'waiting' | 'failed' | 'offline'
 
 interface Asked {
   name: string
@@ -32,22 +34,28 @@ interface Asked {
   refused: ShallowRef<Failure | undefined>
 }
 
-const status = shallowRef<LinkStatus>('connecting')
-export const linkStatus = (): LinkStatus => status.value
-export const connected = (): boolean => status.value === 'connected'
+const status = shallowRef<Exclude<LinkStatus, 'silent'>>('connecting')
+export const linkStatus = (): LinkStatus => (status.value === 'connected' && isSilent() ? 'silent' : status.value)
+export const connected = (): boolean => linkStatus() === 'connected'
 
 let socket: WebSocket | undefined
 let address = ''
 /** Signs in again on a new connection; only then may other calls go out. */
 let signIn: (() => Promise<unknown>) | undefined
+/** The server follows what this page subscribes to. */
 let admitted = false
+/** Calls whose answers the server has announced. */
+const arriving = new Set<string>()
 let attempts = 0
 let again: ReturnType<typeof setTimeout> | undefined
 let opened = 0
 let counter = 0
 
 const subscriptions = new Map<string, Asked>()
-/** After a lost connection: the fields that came anew, by document. The rest goes once every subscription is ready again. */
+/**
+ * While the page shows more than the server has sent on this connection: the fields that it has sent, by document. The rest
+ * goes once every subscription is ready again.
+ */
 let resent: Map<string, Set<string>> | undefined
 
 /** What the device remembers of the server, which speaks for it while it can't be reached. */
@@ -83,15 +91,28 @@ export function connect(url: string, resume: () => Promise<unknown>): void {
   document.addEventListener('visibilitychange', () => {
     if (!document.hidden) reconnect()
   })
-  watchPulse({ socket: () => socket, ask: () => post({ msg: 'ping' }), giveUp })
+  watchPulse({
+    socket: () => socket,
+    isAwaited,
+    isReceiving: () => arriving.size > 0,
+    ask: () => post({ msg: 'ping' }),
+    giveUp,
+    revive: () => admitted && goOn(),
+  })
   open()
 }
+
+/** The page has asked something that the server has not answered yet. */
+export const isAwaited = (): boolean => awaitsAnswer() || [...subscriptions.values()].some(asked => !asked.arrived)
 
 export const linkAddress = (): string => address
 
 /** Until the server is there. Whatever it sent to this page is newer. */
 export function standInWith(given: StandIn & { documents: readonly [string, readonly Document[]][] }): void {
-  if (admitted) return
+  if (connected()) return
+  // a silent server that is heard again sends none of this anew
+  if (admitted)
+    resent ??= new Map(sentDocuments().map(([name, held]) => [`${name}/${held._id}`, new Set(Object.keys(held))]))
   const { documents, ...known } = given
   for (const [collection, held] of documents)
     for (const document of held) setSent(collection, document._id, former => ({ ...document, ...former }))
@@ -150,6 +171,7 @@ function giveUp(): void {
 function lost(): void {
   socket = undefined
   admitted = false
+  arriving.clear()
   loseCalls()
   if (status.value === 'failed') return
   status.value = navigator.onLine ? 'waiting' : 'offline'
@@ -169,12 +191,17 @@ async function greeted(link: WebSocket): Promise<void> {
   attempts = 0
   status.value = 'connected'
   admitted = true
-  standIn.value = undefined
   resent = new Map()
   for (const [id, asked] of subscriptions) {
     asked.arrived = false
     post({ msg: 'sub', id, name: asked.name, params: asked.params })
   }
+  goOn()
+}
+
+/** The server speaks for itself again, and gets what has waited for it. */
+function goOn(): void {
+  standIn.value = undefined
   sendCalls(write)
   dropUnsent()
 }
@@ -202,7 +229,10 @@ function receive(message: ToBrowser, link: WebSocket): void {
     case 'nosub':
       settle(message.id, message.error)
       return dropUnsent()
+    case 'updated':
+      return message.methods.forEach(id => arriving.add(id))
     case 'result':
+      arriving.delete(message.id)
       return settleCall(message)
     case 'error':
       return console.error('The server did not understand:', message.reason)
@@ -232,8 +262,8 @@ function dropUnsent(): void {
   if (!resent || [...subscriptions.values()].some(asked => !asked.arrived)) return
   const kept = resent
   resent = undefined
-  for (const [collection, ids] of sentIds())
-    for (const id of ids) setSent(collection, id, former => only(former, kept.get(`${collection}/${id}`)))
+  for (const [collection, { _id }] of sentDocuments())
+    setSent(collection, _id, former => only(former, kept.get(`${collection}/${_id}`)))
 }
 
 function only(document: Document | undefined, fields: Set<string> | undefined): Document | undefined {
@@ -248,7 +278,7 @@ function write(text: string): void {
 }
 const post = (message: ToServer): void => write(encode(message))
 
-const road = () => (admitted ? write : undefined)
+const road = () => (connected() ? write : undefined)
 
 /** With a seed, the call is repeated after a lost link. */
 export function callServer(method: string, params: unknown[], seed: string, sending: Partial<Sending> = {}): Answer {

@@ -165,6 +165,8 @@ export function loseCalls(): void {
   }
 }
 
+export const awaitsAnswer = (): boolean => [...calls.values()].some(({ isOut }) => isOut)
+
 /** What waits goes out in the order in which it was asked. */
 export function sendCalls(post: Post): void {
   for (const call of calls.values()) if (!call.isOut) send(call, post)
@@ -173,11 +175,11 @@ export function sendCalls(post: Post): void {
 /** Of somebody who has left: nothing of it is sent, and there is nobody to be told. */
 export const forgetCalls = (): void => calls.clear()
 
-/** Questions that can be answered here don't wait for the server. */
+/** Questions that can be answered here don't wait for the server, nor for a line on which nothing comes back. */
 export function answerCalls(answerTo: (method: string, params: readonly unknown[]) => Answered | undefined): void {
-  for (const [id, { text, isOut, isKept }] of calls) {
+  for (const [id, { text, isKept }] of calls) {
     const { msg, method, params = [] } = decode(text) as MethodMessage
-    const known = isOut || isKept || msg !== 'method' ? undefined : answerTo(method, params)
+    const known = isKept || msg !== 'method' ? undefined : answerTo(method, params)
     if (known) settleCall({ msg: 'result', id, ...known })
   }
 }

@@ -5,7 +5,7 @@ import { areas, type Kept, type Question } from '../../areas/browser/area.ts'
 import { randomId } from '../../documents/ids.ts'
 import type { Document } from '../../documents/types.ts'
 import { ownChanges, waitingChanges, watchStored } from '../../link/browser/calls.ts'
-import { type Answered, connected, linkAddress } from '../../link/browser/link.ts'
+import { type Answered, connected, isAwaited, linkAddress } from '../../link/browser/link.ts'
 import { decode, encode, type ToBrowser, type ToServer, VERSION } from '../../link/wire.ts'
 import { forget, type Memory, remember, rememberStored } from './memory.ts'
 
@@ -174,7 +174,9 @@ async function learn(pause = isOutdated ? AFTER_CHANGES : EVERY): Promise<void> 
 /** Keeps on the device what forms need without a signal, as this person could see it last. */
 export function startLearning(): void {
   watchStored(({ seed, method }, result) => void rememberStored(seed, method, result))
-  watch(whose, () => setTimeout(() => void learn(), LATER), { immediate: true })
+  // on a slow line it would take most of what the page itself waits for
+  const begin = () => setTimeout(() => void (isAwaited() ? begin() : learn()), LATER)
+  watch(whose, begin, { immediate: true })
   watch(
     () => ownChanges().length,
     (now, before) => now < before && (isOutdated = true),
