@@ -351,7 +351,11 @@ export const life: LifeOfArea = {
         const several = [...new Set([chosen, chosen + next].flatMap(number => life.pick(recorded(), number) ?? []))]
         const ids = several.map(({ _id }) => _id)
         if (!ids.length) return undefined
-        await life.call(ActivitiesApi.submitActivitiesFuelAreaRelative, { ids, consumed: litres * 10, unit: 'l' })
+        await life.call(ActivitiesApi.submitActivitiesFuelAreaRelative, {
+          ids,
+          consumed: litres * 10,
+          unit: 'L_BULK_ALL',
+        })
         const driver_id = life.pick(people(), chosen)!._id
         for (const id of ids) await life.call(ActivitiesApi.updateActivity, { id, torso: { driver_id } })
         return `${litres * 10} l and another driver for ${several.map(named).join(' and ')}`

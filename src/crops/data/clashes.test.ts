@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { instantAt } from '../../core/data/clock.ts'
 import { dayOf, endOfDay } from '../../core/data/dates.ts'
-import { freeAfter, mayEndBefore } from './clashes.ts'
+import { endBefore, freeAfter, mayEndBefore } from './clashes.ts'
 
-const [rape, beet] = ['260', '2']
+const [rape, beet, clover] = ['260', '2', '72']
 type Days = [from: string, to?: string]
 const stand = ([from, to]: Days) => ({
   valid_from: instantAt(...(from.split('-').map(Number) as [number, number, number])),
@@ -56,4 +56,15 @@ test('several fields are free once the last of their crops is gone', () => {
   expect(dayOf(freeAfter(former, wanted))).toBe('2026-08-16')
   expect(freeAfter([...former, stand(['2020-01-01'])], wanted)).toBeUndefined()
   expect(freeAfter([], wanted)).toBeUndefined()
+})
+
+test.each<[string, crop: string, Days, begins: string, end: string]>([
+  ['rape harvested last summer', rape, ['2024-08-20'], '2026-03-15', '2025-12-31'],
+  ['rape that was to stand for two years', rape, ['2024-08-20', '2026-12-31'], '2026-03-15', '2025-12-31'],
+  ['rape that has not come through the winter', rape, ['2025-08-20'], '2026-03-15', '2026-03-14'],
+  ['beet that did not come up', beet, ['2026-03-20'], '2026-05-10', '2026-05-09'],
+  ['rape that makes way for wheat', rape, ['2025-08-20'], '2026-09-20', '2026-09-19'],
+  ['clover', clover, ['2024-04-10'], '2026-05-15', '2026-05-14'],
+])('a former crop ends before the next one: %s', (_, crop_id, former, begins, end) => {
+  expect(dayOf(endBefore({ ...stand(former), crop_id }, stand([begins]).valid_from))).toBe(end)
 })

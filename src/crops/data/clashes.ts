@@ -1,6 +1,7 @@
-import { farmTime } from '../../core/data/clock.ts'
+import { farmTime, instantAt, yearOf } from '../../core/data/clock.ts'
 import { addDays, dayOf, startOfDay } from '../../core/data/dates.ts'
-import { isReapedInAutumn } from '../../reports/data/cropEnds.ts'
+import { countsFrom } from '../../fields/data/cropReports.ts'
+import { isAnnual, isReapedInAutumn } from '../../reports/data/cropEnds.ts'
 import type { BulkEditItem } from './cells.ts'
 
 interface Stand {
@@ -56,4 +57,14 @@ export function mayEndBefore(former: Stand & { crop_id: string }, begins: Date):
   const shown = farmTime(begins)
   const isNewYear = !shown.getUTCMonth() && shown.getUTCDate() === 1
   return !isNewYear || !former.valid_to
+}
+
+/**
+ * The last day that a crop can have before another begins. Wheat without an end, which was harvested last summer, doesn't stand
+ * until barley is sown: it would count beside that.
+ */
+export function endBefore(former: Stand & { crop_id: string }, begins: Date): Date {
+  const year = yearOf(begins)
+  const isHarvested = isAnnual({ cropId: former.crop_id }) && yearOf(countsFrom(former)) < year
+  return addDays(isHarvested && begins < instantAt(year, 7) ? instantAt(year, 1) : begins, -1)
 }

@@ -1,6 +1,6 @@
 import type { Module, MutationTree } from 'vuex'
 import { getName } from '../../core/data/fieldNames.ts'
-import { addDays, endOfDay } from '../../core/data/dates.ts'
+import { endOfDay } from '../../core/data/dates.ts'
 import { EagriCropsApi } from '../../eagri/data/codeLists/crops.ts'
 import { type FieldCrop, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
@@ -13,7 +13,7 @@ import type { SeasonFilters } from '../data/cropFilters.ts'
 import { type ChangedCrop, CropPlanApi, PORTION, type SentCrop } from '../data/cropPlan.ts'
 import { givenGetters } from './given.ts'
 import { changeOf, type EditedCrop, sownBy, wholeCrop } from '../data/edits.ts'
-import { clashesAmong } from '../data/clashes.ts'
+import { clashesAmong, endBefore } from '../data/clashes.ts'
 
 export interface OverlayEntry {
   item: BulkEditItem
@@ -226,10 +226,10 @@ const cropsStore = {
         context.commit('setRemovingBulkEdit', false)
       }
     },
-    /** Ends crops that hold up others, each on the day before these begin. */
+    /** Ends crops that hold up others, each before these begin. */
     async endFormer(_: Context, clashes: readonly OverlayEntry[]) {
       const ends = clashes.flatMap(({ overlay, begins }) =>
-        overlay ? [{ crop: overlay, valid_to: endOfDay(addDays(begins, -1)) }] : [],
+        overlay ? [{ crop: overlay, valid_to: endOfDay(endBefore(overlay, begins)) }] : [],
       )
       const send = async (valid_to: (end: (typeof ends)[number]) => Date | null) => {
         for (let at = 0; at < ends.length; at += PORTION) {

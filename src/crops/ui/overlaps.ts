@@ -1,13 +1,11 @@
 import { onScopeDispose, watch } from 'vue'
 import { act, stateOf } from '../../platform/browser.ts'
-import { addDays } from '../../core/data/dates.ts'
 import { same } from '../../platform/data.ts'
 import { freeAfter, mayEndBefore } from '../data/clashes.ts'
 import type { EditedCrop } from '../data/edits.ts'
 import { usualEnd } from '../data/season.ts'
 import type { OverlapQuestion, OverlayEntry } from '../store/cropsStore.ts'
 
-export const dayBefore = ({ begins }: OverlayEntry): Date => addDays(begins, -1)
 /** What was there first can be ended for what comes after it. */
 export const mayEnd = ({ overlay, begins }: OverlayEntry): boolean => !!overlay && mayEndBefore(overlay, begins)
 

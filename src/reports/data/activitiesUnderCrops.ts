@@ -35,6 +35,8 @@ export interface Growing {
   field: Readonly<Field>
   /** Maybe on a former field. */
   sown: Day
+  /** The last day of work for it, once that is known. */
+  last?: Day | undefined
   /** How much of the field it is on. */
   share: number
   /** Clover and grass grow on after each cut. */

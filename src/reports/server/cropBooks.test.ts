@@ -298,6 +298,58 @@ test.each<[what: string, more: object, sown: string | undefined, nitrogen: Recor
   }
 })
 
+test.each<[next: string, since: string, crop: [id: string, from: string, to?: string], expected: object]>([
+  ['wheat that autumn', '2025-09-01', ['105', '2025-10-10', '2026-07-31'], { meadow: 27, 105: 81 }],
+  ['clover that autumn', '2025-09-01', ['72', '2025-09-10'], { meadow: 27, 72: 81 }],
+  ['wheat entered by the year', '2025-09-01', ['105', '2026-01-01', '2026-12-31'], { meadow: 27, 105: 81 }],
+  ['barley next spring', '2025-09-01', ['96', '2026-03-20', '2026-08-05'], { meadow: 27, 96: 81 }],
+  ['wheat sown before the registry knows', '2025-11-01', ['105', '2025-09-20', '2026-07-31'], { meadow: 27, 105: 81 }],
+  ['maize that spring', '2025-04-10', ['433', '2025-04-25', '2025-09-25'], { 433: 27, undefined: 81 }],
+])('a meadow has its own year until it is arable land, before %s', async (next, since, [crop, from, to], expected) => {
+  const field = newField(next, 10, block(next, { former_use: 'T', KULTURAOD: since }))
+  grow(field, crop, crop, from, to)
+  for (const [day, dose] of [
+    ['2025-04-05', 100],
+    ['2025-10-05', 100],
+    ['2026-03-05', 200],
+  ] as const)
+    spread(day, { [field]: 10 }, 'nitrate', dose, 'kg/ha')
+  const rows = await book('2025-01-01', '2026-12-31', { fieldIds: [field] })
+  expect(Object.fromEntries(rows.map(row => [row.isMeadow ? 'meadow' : row.crop, Math.round(row.averageN!)]))).toEqual(
+    expected,
+  )
+  const period = { from: date('2025-01-01'), to: new Date('2025-12-31T23:59'), fieldIds: [field] }
+  const sequence = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', period)
+  expect(sequence.map(row => (row.isMeadow ? 'meadow' : row.crop))).toEqual([crop === '433' ? crop : 'meadow'])
+})
+
+test('a meadow has its own year also where wheat was sown that autumn and went on to parts of the field', async () => {
+  const land = block('Dělené', { former_use: 'T', KULTURAOD: '2025-09-01' })
+  const at = date('2025-10-15')
+  const whole = newField('Dělené', 10, { ...land, valid_to: at })
+  const part = newField('Dělené I', 10, { ...land, valid_from: at, previous_field_id: whole })
+  grow(whole, 'Pšenice ozimá', '105', '2025-09-20', '2025-10-15', { passed_on: true })
+  grow(part, 'Pšenice ozimá', '105', '2025-10-15', '2026-08-05')
+  spread('2025-04-05', { [whole]: 10 }, 'nitrate', 100, 'kg/ha')
+  spread('2025-09-25', { [whole]: 10 }, 'nitrate', 200, 'kg/ha')
+  const rows = await book('2025-01-01', '2025-12-31', { fieldIds: [whole, part] })
+  expect(rows.map(row => [row.fieldName, !!row.isMeadow, Math.round(row.averageN!)])).toEqual([
+    ['Dělené', true, 27],
+    ['Dělené I', false, 54],
+  ])
+})
+
+test('a field that was made after its land had become arable was never a meadow', async () => {
+  const land = block('Nové', { former_use: 'T', KULTURAOD: '2025-09-01' })
+  const field = newField('Nové', 10, { ...land, valid_from: date('2025-10-01') })
+  spread('2025-10-05', { [field]: 10 }, 'nitrate', 100, 'kg/ha')
+  const rows = await book('2025-01-01', '2025-12-31', { fieldIds: [field] })
+  expect(rows.map(row => [row.isMeadow, row.activities.length])).toEqual([[undefined, 1]])
+  const period = { from: date('2025-01-01'), to: new Date('2025-12-31T23:59'), fieldIds: [field] }
+  const sequence = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', period)
+  expect(sequence.map(row => row.isMeadow)).toEqual([undefined])
+})
+
 test('of two halves a work is on that whose group was chosen', async () => {
   const field = newField('Půlené', 10, block('Půlené'))
   const land_areas = [{ land_area_id: field, covered_area: 5 }]

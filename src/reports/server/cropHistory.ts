@@ -233,7 +233,9 @@ function enteredOn({ fields, became }: Lineage, since: Day, until: Day): Map<str
     const here = crops.get(field._id)!
     const [next] = became(field._id)
     const left = { until: next?.to.valid_from ?? field.valid_to, goesOn: !!next }
-    here.push(...grassOn(field, here, { from: since, to: until }, left).map(crop => enteredAs(crop, field)))
+    // what went on to other fields has no end here
+    const sown = here.map(each => (each.crop.passed_on ? { ...each, end: undefined } : each))
+    here.push(...grassOn(field, sown, { from: since, to: until }, left).map(crop => enteredAs(crop, field)))
   }
   return crops
 }

@@ -2,9 +2,10 @@ import { randomInt } from 'node:crypto'
 import type { Activity } from '../../activities/data/activities.ts'
 import { all, onFields, picked } from '../../activities/data/filterQuery.ts'
 import { seenWorks } from '../../activities/data/rights.ts'
+import { yearOf } from '../../core/data/clock.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
-import { countsInReport } from '../../fields/data/cropReports.ts'
+import { countsFrom, countsInReport } from '../../fields/data/cropReports.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { withFormerLand } from '../../fields/data/lineage.ts'
 import { alive } from '../../fields/data/validity.ts'
@@ -21,7 +22,7 @@ import {
   type Ends,
   sownAndHarvested,
 } from '../data/cropSequence.ts'
-import { ALWAYS, periodOf, withUseOn } from '../data/harvests.ts'
+import { ALWAYS, periodOf, withUseOn, yearIn } from '../data/harvests.ts'
 import type { Growing } from '../data/activitiesUnderCrops.ts'
 import { isSownWith } from '../data/sowings.ts'
 import { byCadastralArea, landOf } from './cropBook.ts'
@@ -68,8 +69,20 @@ function sequenceRow(place: FieldAndCrop, share: number, { sowing, harvest }: En
 }
 
 /** What was sown in autumn and grew on when its field was divided was not over with that year. */
-const countsIn = ({ crop }: Growing, from: Date, to: Date): boolean =>
-  countsInReport(crop, from, to) && (!crop.passed_on || countsInReport({ ...crop, valid_to: null }, from, to))
+const countsIn = (growing: Growing, from: Date, to: Date): boolean =>
+  countsInReport(growing.crop, from, to) &&
+  (!growing.crop.passed_on || countsInReport({ ...growing.crop, valid_to: null }, from, to)) &&
+  !isHarvestedBefore(growing, from)
+
+/** Nothing is harvested before this day of a year. */
+const FIRST_HARVESTS = '04-01'
+
+/** Many entries go on until the next crop is sown, or have no end: their land is bare since the harvest. */
+function isHarvestedBefore({ crop, last }: Growing, day: Date): boolean {
+  if (!last) return false
+  const year = yearIn(last) - (last.slice(5) < FIRST_HARVESTS ? 1 : 0)
+  return year < yearOf(day) && yearOf(countsFrom(crop)) <= year
+}
 
 async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]> {
   const { from = new Date(ALWAYS.from), to = new Date(ALWAYS.to) } = asked

@@ -725,6 +725,83 @@ test.each([
   expect(rows.map(row => row.fromDate && dayOf(row.fromDate))).toEqual(['2026-04-12'])
 })
 
+type Entry = [crop: Crop, from: string, to?: string]
+const openWheat: Entry = ['wheat', '2024-09-20']
+test.each<[what: string, crops: Entry[], harvests: string[], years: Record<number, (string | undefined)[]>]>([
+  [
+    'wheat without an end, before the next crop is entered',
+    [openWheat],
+    ['2025-08-01'],
+    { 2025: ['wheat'], 2026: [undefined] },
+  ],
+  [
+    'wheat that ended as barley was sown',
+    [
+      ['wheat', '2024-09-20', '2026-03-14'],
+      ['barley', '2026-03-15'],
+    ],
+    ['2025-08-01'],
+    { 2025: ['wheat'], 2026: ['barley'] },
+  ],
+  [
+    'wheat without an end, whose harvest nobody has written down',
+    [openWheat, ['barley', '2026-03-15']],
+    [],
+    { 2025: ['wheat'], 2026: ['barley'] },
+  ],
+  [
+    'maize of two years',
+    [
+      ['maize', '2024-04-20', '2026-03-14'],
+      ['barley', '2026-03-15'],
+    ],
+    ['2024-09-25', '2025-09-25'],
+    { 2024: ['maize'], 2025: ['maize'], 2026: ['barley'] },
+  ],
+  [
+    'clover that stays',
+    [['clover', '2024-04-10']],
+    ['2025-06-01', '2025-08-01'],
+    { 2024: ['clover'], 2025: ['clover'], 2026: ['clover'] },
+  ],
+  [
+    'clover that was ploughed in spring',
+    [
+      ['clover', '2024-04-10', '2026-03-14'],
+      ['barley', '2026-03-15'],
+    ],
+    ['2025-06-01', '2025-08-01'],
+    { 2025: ['clover'], 2026: ['barley'] },
+  ],
+  [
+    'clover that was mown before maize',
+    [
+      ['clover', '2024-04-10', '2026-05-14'],
+      ['maize', '2026-05-15'],
+    ],
+    ['2025-06-01', '2026-05-12'],
+    { 2025: ['clover'], 2026: ['clover', 'maize'] },
+  ],
+  [
+    'mustard that froze',
+    [
+      ['mustard', '2025-08-20', '2026-03-14'],
+      ['barley', '2026-03-15'],
+    ],
+    [],
+    { 2026: ['barley', 'mustard'] },
+  ],
+])('a crop is in the sequence up to the year of its last harvest: %s', async (what, crops, harvests, years) => {
+  const field = newField(what)
+  for (const [crop, from, to] of crops) grow(field, crop, from, to)
+  for (const day of harvests) reap({ [field]: 10 }, day)
+  for (const [year, expected] of Object.entries(years)) {
+    const period = { from: instant(`${year}-01-01T00:00`), to: instant(`${year}-12-31T23:59`), fieldIds: [field] }
+    const rows = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', period)
+    expect([year, rows.map(row => row.crop).sort()]).toEqual([year, expected])
+  }
+})
+
 test('the sowing of winter wheat is not that of the maize before it, and grass grows on a meadow', async () => {
   const [field, meadow] = [newField('Za humny'), newField('Louka pod lesem')]
   asUser(jana.userId, () => Fields.update(meadow, { $set: { 'land_area.KULTURA': 'T' } }))

@@ -1089,6 +1089,43 @@ test.each<[string, code: string, was: typeof meadow, part: typeof meadow, grown:
   }
 })
 
+const [openWheat, reaped] = [declared('w', '105', '2024-09-20'), declared('w', '105', '2024-09-20', '2025-08-20')]
+const rape = declared('r', '260', '2025-08-21')
+test.each<[string, is: (typeof rape)[], expected: string[]]>([
+  ['ends it and tells the next one', [reaped, rape], ['105 –2025-08-20', '260']],
+  ['tells the next one before it', [rape, reaped], ['105 –2025-08-20', '260']],
+  ['calls it otherwise', [{ ...reaped, id: 'w2' }, rape], ['105 –2025-08-20', '260']],
+  ['tells it of each half of the block', [openWheat, { ...openWheat, id: 'w2' }], ['105']],
+])('a crop without an end is right after one update when the registry %s', async (how, is, expected) => {
+  const { as, update } = await farm(`${how.replace(/\W/g, '')}@farma.cz`)
+  await update([{ ...block('1', 0, 6), crops: [openWheat] }])
+  for (let again = 0; again < 2; again++) {
+    await update([{ ...block('1', 0, 6), crops: is }])
+    const grown = as(() => FieldCrops.find(ownedWhere({ archived: null }), { sort: { valid_from: 1 } }).fetch())
+    expect(grown.map(({ crop_id, valid_to }) => crop_id + (valid_to ? ` –${dayOf(valid_to)}` : ''))).toEqual(expected)
+  }
+})
+
+test.each(['2025-06-15', '2025-10-01'])('parts of a block since %s have the next crop after one update', async day => {
+  const { as, update } = await farm(`dily.${day}@farma.cz`)
+  await update([{ ...block('1', 0, 6), crops: [openWheat] }])
+  const parts = (...crops: (typeof rape)[]) => [
+    { ...block('1', 0, 4, { PLATNOSTOD: day }), crops },
+    { ...block('1/2', 400, 2, { PLATNOSTOD: day }), crops: crops.map(crop => ({ ...crop, id: `${crop.id}/2` })) },
+  ]
+  await update(parts(openWheat))
+  await update(parts(reaped, rape))
+  const grownOn = (at: Date) =>
+    as(() => Fields.find(currentLand(at)).fetch()).flatMap(({ _id }) =>
+      as(() => FieldCrops.findByLandAreaIdWithGroups(_id, at, at).map(({ crop_id }) => crop_id)),
+    )
+  expect(['2025-05-01', '2025-09-10', '2026-05-01'].map(each => grownOn(new Date(each)))).toEqual([
+    ['105'],
+    day < '2025-09-10' ? ['260', '260'] : [],
+    ['260', '260'],
+  ])
+})
+
 test('an update that is broken off while fields go on from others does the rest when it goes on', async () => {
   const { as, update, fields, grown } = await farm('preruseno@farma.cz')
   await update([block('1', 0, 6), block('2', 1000, 4)])

@@ -1,4 +1,4 @@
-import { onField } from '../../../../fields/data/cropRecords.ts'
+import { type FieldCrop, onField } from '../../../../fields/data/cropRecords.ts'
 import { FieldCrops } from '../../../../fields/data/fieldCrops.ts'
 import type { Field } from '../../../../fields/data/fields.ts'
 import { alive, overlapping } from '../../../../fields/data/validity.ts'
@@ -11,28 +11,65 @@ import type { DeclaredCrop } from '../portal.ts'
  * declaration itself has changed. Where he has entered a crop of his own, his holds.
  */
 export function writeCrops(field: Field, declared: readonly DeclaredCrop[]): string {
-  let written = 0
   // parts that were made since, and fields that were joined, have the earlier crops with the land that they were
-  const ofItsTime = declared.filter(({ to }) => !to || to >= field.valid_from)
+  const isEarlier = ({ to }: DeclaredCrop) => !!to && to < field.valid_from
+  const ofItsTime = declared.filter(crop => !isEarlier(crop))
   const grown = ofItsTime.length ? FieldCrops.find(ownedWhere(onField(field._id, undefined))).fetch() : []
-  for (const crop of ofItsTime) {
-    const isInTheWay = matcher({ ...alive, parent_id: null, ...overlapping(crop.from, crop.to) })
-    const values = {
-      crop_id: crop.crop,
-      crop_name: EagriCrops.findOne(crop.crop)?.['lpi:NAZEV'] ?? '...',
-      valid_from: crop.from,
-      valid_to: crop.to ?? null,
-      eagri_crop_record: { ...crop },
-    }
-    const before = grown.find(({ eagri_crop_record }) => eagri_crop_record?.id === crop.id)
-    if (before && same(before.eagri_crop_record, values.eagri_crop_record)) continue
-    if (before) FieldCrops.update(before._id, { $set: values })
-    else {
-      if (grown.some(isInTheWay)) continue
-      const id = FieldCrops.insert({ ...values, land_area_id: field._id })
-      grown.push(FieldCrops.findOne(id)!)
-    }
+  let written = 0
+  const isHere = matcher({ ...alive, ...overlapping(field.valid_from) })
+  for (const crop of declared.filter(isEarlier)) {
+    const passedOn = entryOf(crop, grown, declared)
+    if (!passedOn || !isHere(passedOn) || same(passedOn.eagri_crop_record!.to, crop.to)) continue
+    endOnFormerLand(passedOn, crop.to!)
+    written++
+  }
+  const crops = ofItsTime.map(crop => ({ crop, before: entryOf(crop, grown, declared), values: valuesOf(crop) }))
+  // the next crop has room only once the one before it has got its end
+  for (const { before, values } of crops) {
+    if (!before || same(before.eagri_crop_record, values.eagri_crop_record)) continue
+    FieldCrops.update(before._id, { $set: values })
+    Object.assign(before, values)
+    written++
+  }
+  for (const { crop, before, values } of crops) {
+    if (before || grown.some(matcher({ ...alive, parent_id: null, ...overlapping(crop.from, crop.to) }))) continue
+    const id = FieldCrops.insert({ ...values, land_area_id: field._id })
+    grown.push(FieldCrops.findOne(id)!)
     written++
   }
   return written ? t('eagri.update.log.crops', { count: written }) : ''
+}
+
+/** A field that was made after a harvest had got the crop, which had no end by then: it ended on the land before. */
+function endOnFormerLand(passedOn: FieldCrop, valid_to: Date): void {
+  const former = { 'eagri_crop_record.id': passedOn.eagri_crop_record!.id, passed_on: true }
+  const during = { valid_from: { $lte: valid_to }, valid_to: { $gt: valid_to } }
+  FieldCrops.update(ownedWhere({ ...former, ...during }), { $set: { valid_to, passed_on: false } }, { multi: true })
+  passedOn.archived = new Date()
+  FieldCrops.update(passedOn._id, { $set: { archived: passedOn.archived } })
+}
+
+const valuesOf = (crop: DeclaredCrop) => ({
+  crop_id: crop.crop,
+  crop_name: EagriCrops.findOne(crop.crop)?.['lpi:NAZEV'] ?? '...',
+  valid_from: crop.from,
+  valid_to: crop.to ?? null,
+  eagri_crop_record: { ...crop },
+})
+
+/**
+ * The entry of a declared crop. A block that has got a new number, or was a part of another, may have the same crop under a
+ * new id. What was removed from the field counts only where nothing has taken its place.
+ */
+function entryOf(
+  { id, crop, from }: DeclaredCrop,
+  grown: readonly FieldCrop[],
+  declared: readonly DeclaredCrop[],
+): FieldCrop | undefined {
+  const entries = grown.filter(({ eagri_crop_record: record }) => {
+    const isRenamed =
+      record?.crop === crop && same(record.from, from) && !declared.some(other => other.id === record.id)
+    return record?.id === id || isRenamed
+  })
+  return entries.find(({ archived }) => !archived) ?? entries[0]
 }
