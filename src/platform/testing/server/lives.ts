@@ -245,9 +245,11 @@ export class Lives {
         throw broken(`"${name}" keeps ${typeof keeps === 'string' ? keeps : 'its figures'}`, i + 1, ...changed)
     }
     for (const [law, holds] of this.laws)
-      await holds(life).catch((failure: unknown) => {
+      try {
+        await holds(life)
+      } catch (failure) {
         throw broken(law, plan.length, (failure as Error).message)
-      })
+      }
   }
 
   private async tell(life: Life, keeps: Kept, period: Period): Promise<Figures> {
