@@ -875,26 +875,21 @@ test('a leased block that both the farmer and the registry have given up is a fi
   }
 })
 
-test('a field whose land comes back after a year has its name, its group and its grass again', async () => {
+test('a field whose land comes back after a year has its name again, and nothing that grew there before', async () => {
   const { as, update, fields, grown } = await farm('porocevpachtu@farma.cz')
   await update([block('1', 0, 6), block('2', 600, 4)])
   const { _id } = as(() => Fields.findOne(ownedWhere({ name: '2' })))!
-  const grass = { crop_id: '426', crop_name: 'Travní porost', valid_from: new Date('2022-01-01') }
+  const wheat = { crop_id: '2', crop_name: 'Pšenice', valid_from: new Date('2023-10-01') }
   as(() => {
     Fields.update(_id, { $set: { name: 'Za humny', valid_to: endOfDay('2024-09-30') } })
-    FieldCrops.insert({ ...grass, land_area_id: _id })
-    FieldsGroups.insert({ name: 'Hon', land_areas: [{ land_area_id: _id, covered_area: 4 }], covered_area: 4 })
+    FieldCrops.insert({ ...wheat, land_area_id: _id })
   })
   await update([block('1', 0, 6)])
   for (let again = 0; again < 2; again++) {
     await update([block('1', 0, 6), block('2', 600, 4, since('2025-09-30'))])
     expect(fields()).toEqual(['1 6', 'Za humny 4'])
-    const [back, ...others] = as(() => Fields.find(ownedWhere({ previous_field_id: _id })).fetch())
-    expect(others).toEqual([])
-    expect(as(() => groupOn(FieldsGroups.findOne(ownedWhere())!).land_areas)).toMatchObject([
-      { land_area_id: back!._id, covered_area: 4 },
-    ])
-    expect(await grown(2026)).toEqual([4])
+    expect(as(() => Fields.find(ownedWhere({ previous_field_id: _id })).count())).toBe(1)
+    expect(await grown(2026)).toEqual([])
   }
 })
 

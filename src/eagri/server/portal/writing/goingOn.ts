@@ -170,16 +170,14 @@ function firstAfter(field: Field, blocks: OwnBlocks): { land: Land; at: Date; pa
 }
 
 /**
- * A field that the farmer has ended as he lost its land goes on as the new one that has all of that again. Who has had
- * several there decides himself what becomes of them.
+ * A field that the farmer has ended as he lost its land has its name and its past again as the new one that has all of that.
+ * What grows there others may have sown. Who has had several there decides himself what becomes of them.
  */
 export function goOnAsBefore(before: readonly Readonly<Field>[], made: Field): void {
   const [same, ...others] = before.filter(({ archived, valid_to, polygon }) => !archived && valid_to && polygon)
   if (!same || others.length || !isSameLand(same.polygon!, made.polygon!)) return
   const { name, name_na } = same
   Fields.update(made._id, { $set: { previous_field_id: same._id, ...(name && { name, name_na }) } })
-  const at = made.valid_from
-  if (at <= addDays(same.valid_to!, MOST_DAYS_BETWEEN)) fieldDivided({ field: same, parts: [made], at })
 }
 
 /** Fields that updates have made, and that nothing is known of before. */
