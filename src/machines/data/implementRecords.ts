@@ -3,6 +3,7 @@ import {
   collection,
   companyWiseIdQuery,
   type DocumentOf,
+  type Options,
   securityQueryWrapper,
   type Selector,
 } from '../../platform/data.ts'
@@ -37,8 +38,8 @@ export const MImplements = collection('Orvana.MImplements', MImplementsSchema, {
         { $set: { order } },
       )
     },
-    findByInspectionDueDate(date: Date, user: { _id: string }) {
-      return this.find(securityQueryWrapper({ ...notDeleted, ...dueOn(date) }, user._id))
+    findByInspectionDueDate(date: Date, user: { _id: string }, options: Options = {}) {
+      return this.find(securityQueryWrapper({ ...notDeleted, ...dueOn(date) }, user._id), options)
     },
   },
 })

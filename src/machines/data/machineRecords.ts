@@ -84,8 +84,8 @@ export const Machines = collection('Kelmora.Machines', MachinesSchema, {
         { $set: { order } },
       )
     },
-    findByInspectionDueDate(date: Date, user: { _id: string }) {
-      return this.find(securityQueryWrapper({ ...notDeleted, ...dueOn(date) }, user._id))
+    findByInspectionDueDate(date: Date, user: { _id: string }, options: Options = {}) {
+      return this.find(securityQueryWrapper({ ...notDeleted, ...dueOn(date) }, user._id), options)
     },
     saveGuard(ids: readonly string[], guard: Guard, user: { _id: string } | undefined) {
       const theirs = { $and: [companyWiseIdQuery(ids, user?._id), notDeleted, allowedMachines()] }

@@ -30,7 +30,8 @@ export type GuardRow = Pick<Machine, '_id' | 'name' | 'user_id' | 'company_id' |
 /** The machines that are watched at this moment, once for each open window. */
 export async function findByActivatedGuard(now: Date): Promise<GuardRow[]> {
   const watched: GuardRow[] = []
-  for await (const machine of readInTurns(Machines.find({ 'guard.active': true, ...notDeleted }))) {
+  const fields = { name: 1, user_id: 1, company_id: 1, tracker_id: 1, outdoor_parking: 1, guard: 1 } as const
+  for await (const machine of readInTurns(Machines.find({ 'guard.active': true, ...notDeleted }, { fields }))) {
     const { _id, name, user_id, company_id, tracker_id, outdoor_parking, guard } = machine
     for (const item of guard?.items ?? []) {
       const window = activeWindow(item, now)

@@ -34,8 +34,9 @@ const among =
 /** Everybody may ask for reminders, and is told of the machines and implements that he may see. */
 function dueFor(user: User, day: Date) {
   if (!SEE_MACHINES.some(permission => isTold(user, permission))) return []
-  const machines = Machines.findByInspectionDueDate(day, user).fetch()
-  const drawn = MImplements.findByInspectionDueDate(day, user).fetch()
+  const fields = { name: 1, registration: 1 } as const
+  const machines = Machines.findByInspectionDueDate(day, user, { fields }).fetch()
+  const drawn = MImplements.findByInspectionDueDate(day, user, { fields }).fetch()
   return [...machines.filter(among(getMachinesFromRoles(user))), ...drawn.filter(among(getImplementsFromRoles(user)))]
 }
 

@@ -1,5 +1,5 @@
 import { currentCaller } from '../../platform/data.ts'
-import { answer, pagesMayLoad, schedule, settings } from '../../platform/server.ts'
+import { answer, pagesMayLoad, removeInTurns, schedule, settings } from '../../platform/server.ts'
 import { AppEvents, AppEventsApi } from '../data/appEvents.ts'
 import { PushApi, PushTokens } from '../data/pushTokens.ts'
 
@@ -14,7 +14,9 @@ answer(AppEventsApi.logAppEvent, (name, details) => {
 
 /** What people did last winter helps nobody, and there is a line for each of their steps. */
 const KEPT_DAYS = 90
-schedule('40 2 * * *', () => AppEvents.remove({ created: { $lt: new Date(Date.now() - KEPT_DAYS * 86_400_000) } }))
+schedule('40 2 * * *', () =>
+  removeInTurns(AppEvents.find({ created: { $lt: new Date(Date.now() - KEPT_DAYS * 86_400_000) } })),
+)
 
 answer(PushApi.update, ({ appName, token }) => {
   const device = { appName, token, user_id: currentCaller().userId!, updated: new Date() }

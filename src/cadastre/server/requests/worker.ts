@@ -1,7 +1,7 @@
 import { Users } from '../../../accounts/data/users.ts'
 import { addDays } from '../../../core/data/dates.ts'
 import { Failure, t } from '../../../platform/data.ts'
-import { asUser, atStart, schedule, transact } from '../../../platform/server.ts'
+import { asUser, atStart, schedule, transact, whenFree } from '../../../platform/server.ts'
 import { type ExtractKind, PlatUserData } from '../../data/platUserData.ts'
 import { Queue, type QueuedItem } from '../../data/queue.ts'
 import { CuzkMessageLevel, QueueState } from '../../data/tables/queueStates.ts'
@@ -15,7 +15,9 @@ import { accountOfCaller, belongsTo, mayPay } from './payers.ts'
 const AT_ONCE = 20
 const { READY, PROCESSING, WAITING_FOR_APPROVED, APPROVED, PROCESSING_APPROVED, CANCEL } = QueueState
 
-const farmOf = ({ company_id, user_id }: QueuedItem): string => company_id || user_id
+const atWork = { state: { $in: [READY, PROCESSING, APPROVED, PROCESSING_APPROVED] } }
+
+const farmOf = ({ company_id, user_id }: Pick<QueuedItem, 'company_id' | 'user_id'>): string => company_id || user_id
 
 /** What is being worked on, by the farm that it is for. */
 const working = new Map<string, string>()
@@ -31,7 +33,12 @@ let turn = 0
  */
 export function workOnRequests(): void {
   Queue.updateState(Queue.findAllForAutomaticApprovement().fetch(), APPROVED)
-  for (const request of nextRequests(AT_ONCE - working.size)) {
+  goOnWith(Queue.find(atWork, { sort: { created: 1 } }).frozen())
+}
+
+/** Of very many requests that fail at once, as their farm has no account, each would have all of them read anew. */
+function goOnWith(requests: readonly QueuedItem[]): void {
+  for (const request of nextRequests(AT_ONCE - working.size, requests)) {
     const farm = farmOf(request)
     working.set(farm, request._id)
     turns.set(farm, ++turn)
@@ -40,23 +47,26 @@ export function workOnRequests(): void {
         resting.add(request._id)
         console.error(fault)
       })
-      .finally(() => {
+      .finally(async () => {
         working.delete(farm)
-        workOnRequests()
+        await whenFree()
+        if (resting.has(request._id)) goOnWith(requests)
+        else workOnRequests()
       })
+      .catch(console.error)
   }
 }
 
 /** The oldest of each farm. Whoever waits longest for a turn is first, however much others have ordered. */
-function nextRequests(free: number): QueuedItem[] {
+function nextRequests(free: number, requests: readonly QueuedItem[]): QueuedItem[] {
   if (free < 1) return []
-  const waiting = { state: { $in: [READY, PROCESSING, APPROVED, PROCESSING_APPROVED] } }
-  const requests = Queue.find(waiting, { sort: { created: 1 } }).frozen()
-  const begun = requests.filter(({ state }) => state === PROCESSING_APPROVED)
+  const begun = Queue.find({ state: PROCESSING_APPROVED }).frozen()
   const next = new Map<string, QueuedItem>()
-  for (const request of requests) {
-    const farm = farmOf(request)
-    if (working.has(farm) || next.has(farm) || resting.has(request._id)) continue
+  for (const { _id, ...listed } of requests) {
+    const farm = farmOf(listed)
+    if (working.has(farm) || next.has(farm) || resting.has(_id)) continue
+    const request = Queue.findOne({ _id, ...atWork })
+    if (!request) continue
     const before =
       request.state === APPROVED &&
       begun.find(other => farmOf(other) === farm && mayBeTheSame(request.data, other.data))

@@ -108,7 +108,8 @@ export async function detect(now = Date.now()): Promise<void> {
   const news = takeNews()
   const waiting = [...followed].flatMap(([id, { visits }]) => (visits.length ? [id] : []))
   // what a unit could not send in time may be of a machine that it has left since
-  const late = unitsLeft().filter(({ unit, left }) => (news.get(unit) ?? Infinity) <= left.getTime())
+  const left = await unitsLeft()
+  const late = left.filter(({ unit, left }) => (news.get(unit) ?? Infinity) <= left.getTime())
   const others = [...waiting, ...late.map(({ machine_id }) => machine_id)]
   const concerned = { $or: [{ tracker_id: { $in: [...news.keys()] }, ...notDeleted }, { _id: { $in: others } }] }
   for (const { _id, tracker_id } of Machines.find(concerned, { fields: { tracker_id: 1 } }).frozen()) {

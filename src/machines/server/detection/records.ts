@@ -8,7 +8,7 @@ import { round } from '../../../core/data/numbers.ts'
 import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
 import { Units } from '../../../core/data/units.ts'
 import { same } from '../../../platform/data.ts'
-import { asUser, schedule } from '../../../platform/server.ts'
+import { asUser, removeInTurns, schedule } from '../../../platform/server.ts'
 import type { Covers, DetectedWork } from '../../data/detection/works.ts'
 import { findImplementWidth, USUAL_WIDTH } from '../../data/implementWidth.ts'
 import type { Machine } from '../../data/machineRecords.ts'
@@ -255,4 +255,6 @@ export function attachTrack(activity: Activity, machine: Machine, work: Detected
 }
 
 /** Of work that is over, only what was proposed is looked at again. */
-schedule('20 3 * * *', () => CurrentActivities.remove({ closed: true, to_date: { $lt: addDays(new Date(), -30) } }))
+schedule('20 3 * * *', () =>
+  removeInTurns(CurrentActivities.find({ closed: true, to_date: { $lt: addDays(new Date(), -30) } })),
+)

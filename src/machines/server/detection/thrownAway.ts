@@ -1,6 +1,6 @@
 import { Activities } from '../../../activities/data/activityRecords.ts'
 import { collection, record, text, whole } from '../../../platform/data.ts'
-import { schedule } from '../../../platform/server.ts'
+import { removeInTurns, schedule } from '../../../platform/server.ts'
 import type { DetectedWork } from '../../data/detection/works.ts'
 import { timesTold } from './trackValues.ts'
 
@@ -40,4 +40,4 @@ export function isThrownAway(machine_id: string, { from, to }: Pick<DetectedWork
 }
 
 // units tell nothing that is older than a year
-schedule('25 3 * * *', () => void ThrownAway.remove({ to: { $lt: Date.now() - 370 * 86_400_000 } }))
+schedule('25 3 * * *', () => removeInTurns(ThrownAway.find({ to: { $lt: Date.now() - 370 * 86_400_000 } })))

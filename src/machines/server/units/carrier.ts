@@ -1,4 +1,5 @@
 import { findUser } from '../../../platform/data.ts'
+import { readInTurns } from '../../../platform/server.ts'
 import { type Machine, Machines } from '../../data/machineRecords.ts'
 import { notDeleted } from '../../data/ownership.ts'
 import { TrackerDevices } from '../../data/trackerDevices.ts'
@@ -46,14 +47,23 @@ export function carrierOf(unit: string, now: Date): Machine | undefined {
   return machines.filter(isHeld).sort((one, other) => +carriedSince(other) - +carriedSince(one))[0]
 }
 
-/** When units were taken out of machines; remembered, as it is asked for every few seconds. */
-let leavings: { machine_id: string; unit: string; left: Date }[] | undefined
-for (const hooks of [Machines.after.insert, Machines.after.update, Machines.after.remove])
-  hooks.push(() => void (leavings = undefined))
+/** When units were taken out of machines, by machine; remembered, as it is asked for every few seconds. */
+const leavings = new Map<string, { machine_id: string; unit: string; left: Date }[]>()
+function noteLeavings({ _id: machine_id, tracker_history = [] }: Pick<Machine, '_id' | 'tracker_history'>): void {
+  const left = tracker_history.flatMap(({ tracker_id, to }) => (to ? { machine_id, unit: tracker_id, left: to } : []))
+  leavings.set(machine_id, left)
+}
+for (const hooks of [Machines.after.insert, Machines.after.update]) hooks.push(machine => noteLeavings(machine))
+Machines.after.remove.push(({ _id }) => void leavings.set(_id, []))
 
-export const unitsLeft = () =>
-  (leavings ??= Machines.find({ tracker_history: { $exists: true } })
-    .frozen()
-    .flatMap(({ _id: machine_id, tracker_history = [] }) =>
-      tracker_history.flatMap(({ tracker_id: unit, to: left }) => (left ? { machine_id, unit, left } : [])),
-    ))
+async function readLeavings(): Promise<void> {
+  const all = Machines.find({ tracker_history: { $exists: true } }, { fields: { tracker_history: 1 } })
+  // what has changed while the others were read is known better
+  for await (const machine of readInTurns(all)) if (!leavings.has(machine._id)) noteLeavings(machine)
+}
+let reading: Promise<void> | undefined
+
+export async function unitsLeft() {
+  await (reading ??= readLeavings())
+  return [...leavings.values()].flat()
+}

@@ -44,14 +44,17 @@ function belongsTo(reader: string, company: string | null | undefined): (note: A
   }
 }
 
+/** The others come with the next mail. */
+const MOST_IN_MAIL = 200
+
 interface Due {
-  note: Note
+  note: Readonly<Note>
   /** Which of the two mails it is, and for which date: a note that was put off is told again. */
   mark: string
 }
 
 /** What is due within the days that he has asked for, or was so many ago, and hasn't been told yet. */
-function dueFor({ _id, companyId, profile }: User, told: Record<string, string>, now: Date): Due[] {
+async function dueFor({ _id, companyId, profile }: User, told: Record<string, string>, now: Date): Promise<Due[]> {
   if (!userIsInRoleOrIsCompanyAdmin('notes.view')) return []
   const { notifyBeforeNoteDueDate: before, notifyAfterNoteDueDate: after } = profile?.settings ?? {}
   const spans = [
@@ -60,19 +63,20 @@ function dueFor({ _id, companyId, profile }: User, told: Record<string, string>,
   ] as const
   const away = NoteLists.find(ownedWhere({ archived: { $ne: null } })).map(list => list._id)
   const isHis = belongsTo(_id, companyId)
-  const due = spans.flatMap(([when, span]) => {
-    if (!span) return []
+  // somebody who asks for both hears of it once
+  const due = new Map<string, Due>()
+  for (const [when, span] of spans) {
+    if (!span) continue
     const last = endOfDay(span[1]!)
     // what is due this afternoon isn't missed yet
     const dueDate = { $gte: startOfDay(span[0]!), $lte: when === 'after' && last > now ? now : last }
     const open = { completed: { $ne: true }, archived: null, note_list_id: { $nin: away } }
-    return Notes.find(ownedWhere({ ...open, dueDate }), { sort: { dueDate: 1 } })
-      .fetch()
-      .map(note => ({ note, mark: `${when} ${dayOf(note.dueDate)}` }))
-      .filter(({ note, mark }) => told[note._id] !== mark && isHis(note))
-  })
-  // somebody who asks for both hears of it once
-  return due.filter(({ note }, i) => due.findIndex(other => other.note._id === note._id) === i)
+    for await (const note of readInTurns(Notes.find(ownedWhere({ ...open, dueDate })))) {
+      const mark = `${when} ${dayOf(note.dueDate)}`
+      if (told[note._id] !== mark && isHis(note) && !due.has(note._id)) due.set(note._id, { note, mark })
+    }
+  }
+  return [...due.values()].sort((one, other) => +one.note.dueDate! - +other.note.dueDate!).slice(0, MOST_IN_MAIL)
 }
 
 /** One mail a day to everybody who has asked for it in his account and has something due. */
@@ -89,8 +93,9 @@ async function mailTo(person: User, now: Date): Promise<void> {
   const day = dayOf(now)
   const before = NoteMails.findOne(_id)
   if (before?.day === day) return
-  const due = asUser(_id, () => dueFor(person, before?.told ?? {}, now))
-  if (!due.length) return
+  const due = await asUser(_id, () => dueFor(person, before?.told ?? {}, now))
+  // another run may have begun meanwhile
+  if (!due.length || NoteMails.findOne(_id)?.day === day) return
   const told = { ...before?.told, ...Object.fromEntries(due.map(({ note, mark }) => [note._id, mark])) }
   // a mail that is on its way isn't sent again by a run that begins meanwhile
   NoteMails.update({ _id }, { $set: { day, told: lately(told, now) } }, { upsert: true })

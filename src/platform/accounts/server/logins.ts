@@ -2,6 +2,7 @@ import { collection, type DocumentOf } from '../../documents/collection.ts'
 import { transact } from '../../documents/server/engine.ts'
 import { answer, publish } from '../../link/server/bodies.ts'
 import { context } from '../../link/server/context.ts'
+import { removeInTurns } from '../../link/server/turns.ts'
 import { Failure } from '../../methods/failure.ts'
 import { afterCommit, currentCaller, newId } from '../../rights/caller.ts'
 import { date, flag, list, record, text } from '../../schema/schema.ts'
@@ -314,8 +315,6 @@ export function endLogin(userId: string): void {
 /** The accounts that the caller's login has come through, the first one first. */
 export const cameThrough = (): readonly string[] => Tokens.findOne(context()?.connection?.token)?.from ?? []
 
-export function forgetOldTokens(): void {
-  Tokens.remove({ until: { $lt: new Date() } })
-}
+export const forgetOldTokens = (): Promise<void> => removeInTurns(Tokens.find({ until: { $lt: new Date() } }))
 
 publish(AccountsApi.PUB.ME, () => Users.find(currentCaller().userId ?? { _id: { $in: [] } }), 'as asked')

@@ -6,6 +6,7 @@ import { date, record, text } from '../../schema/schema.ts'
 import { decode, encode, KEPT, type WireError } from '../wire.ts'
 import { context, type Context, within } from './context.ts'
 import { toWire } from './errors.ts'
+import { removeInTurns } from './turns.ts'
 
 // A browser that lost its link sends what was not answered again, and can't know whether it had arrived. Calls that did
 // something are kept here with their answers, in the same commit, so that nothing is done twice.
@@ -129,6 +130,5 @@ export function reachesOut(): void {
   if (running) transact(() => running.hasActed())
 }
 
-export function forgetOldAnswers(): void {
-  CallsCarriedOut.remove({ at: { $lt: new Date(Date.now() - KEPT) } })
-}
+export const forgetOldAnswers = (): Promise<void> =>
+  removeInTurns(CallsCarriedOut.find({ at: { $lt: new Date(Date.now() - KEPT) } }))

@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { collection, method, record, text } from '../../data.ts'
-import { answer } from '../../server.ts'
+import { answer, transact } from '../../server.ts'
 import { testServer, turnsDuring } from '../../testing.ts'
 import { Context, within } from './context.ts'
 import { sessions } from './session.ts'
-import { inTurns, turn } from './turns.ts'
+import { inTurns, removeInTurns, turn } from './turns.ts'
 
 const [lists, pieces] = [100, 20]
 let done = 0
@@ -64,4 +64,10 @@ test.each([
   client.close()
   await hasEnded
   expect(steps).toBe(wanted)
+})
+
+test('others have their turn while what has grown old is removed', async () => {
+  transact(() => ['2020', '2026'].forEach(year => Array.from({ length: 500 }, () => Books.insert({ year }))))
+  expect(await turnsDuring(() => removeInTurns(Books.find({ year: { $lt: '2025' } })))).toBeGreaterThan(4)
+  expect([Books.find({ year: '2020' }).count(), Books.find({ year: '2026' }).count()]).toEqual([0, 501])
 })

@@ -171,13 +171,23 @@ export async function* inTurns<T>(all: Iterable<T>): AsyncGenerator<T> {
 }
 
 /** So many documents are read at once, in a few milliseconds. */
-const READ_AT_ONCE = 300
+const READ_AT_ONCE = 100
 
 /** The documents of which a farm may have very many, read so that others are served meanwhile. */
 export async function* readInTurns<D>({ collection, selector, options }: Cursor<D>): AsyncGenerator<Readonly<D>> {
   const found = collection.find(selector, { fields: { _id: 1 } }).frozen()
   for await (const portion of inPortions(found, { items: READ_AT_ONCE })) {
     const _id = { $in: [...portion].map(document => document._id) }
-    yield* collection.find({ $and: [{ _id }, selector] }, options).frozen() as readonly Readonly<D>[]
+    yield* inTurns(collection.find({ $and: [{ _id }, selector] }, options).frozen() as readonly Readonly<D>[])
+  }
+}
+
+/** Removes what has grown old, of all farms. */
+export async function removeInTurns<D>({ collection, selector }: Cursor<D>): Promise<void> {
+  for (;;) {
+    const found = collection.find(selector, { fields: { _id: 1 }, limit: READ_AT_ONCE }).frozen()
+    if (!found.length) return
+    collection.remove({ _id: { $in: found.map(document => document._id) } })
+    await turn()
   }
 }

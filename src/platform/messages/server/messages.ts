@@ -3,6 +3,7 @@ import { collection } from '../../documents/collection.ts'
 import { randomId } from '../../documents/ids.ts'
 import { settled } from '../../documents/server/engine.ts'
 import { atStart, schedule } from '../../jobs/server/jobs.ts'
+import { removeInTurns } from '../../link/server/turns.ts'
 import { Failure } from '../../methods/failure.ts'
 import { date, record, text, whole } from '../../schema/schema.ts'
 import { service } from '../../services/server/services.ts'
@@ -164,4 +165,4 @@ export async function sendWaiting(now = new Date()): Promise<void> {
 
 schedule('* * * * *', () => sendWaiting())
 // of each day only the sum is needed, and that no longer than the day
-atStart(() => void TextMessages.remove({ created: { $lt: new Date(Date.now() - 30 * 1440 * MINUTE) } }))
+atStart(() => removeInTurns(TextMessages.find({ created: { $lt: new Date(Date.now() - 30 * 1440 * MINUTE) } })))

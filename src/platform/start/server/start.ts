@@ -97,9 +97,9 @@ export function closeData(): void {
   closeDocuments()
 }
 
-schedule('*/10 * * * *', () => {
-  forgetOldTokens()
-  forgetOldAnswers()
+schedule('*/10 * * * *', async () => {
+  await forgetOldTokens()
+  await forgetOldAnswers()
 })
 
 function committed(changes: readonly Noted[]): void {
