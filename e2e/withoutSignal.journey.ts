@@ -105,6 +105,11 @@ test('where the signal lets nothing through, work is begun and saved as without 
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   await isReady(page)
   line.stall()
+  // whoever reads on in the list keeps it
+  const last = page.locator('a.entry-open').last()
+  await last.scrollIntoViewIfNeeded()
+  await page.getByText('Signál je slabý').waitFor()
+  await expect.poll(() => page.getByText('Naposledy načteno').count()).toBe(0)
   await page.getByRole('button', { name: 'Nová aktivita' }).click()
   await page.getByRole('button', { name: '20 - Obdělávání', exact: true }).click()
   await page.getByRole('listitem').getByRole('button', { pressed: false }).first().click()
