@@ -1315,6 +1315,120 @@ test.each([
   expect(await coverageOf()).toEqual(open)
 })
 
+/** What was due on this day is deleted, or money is typed for it. */
+type Step = ['delete' | 'type', string, number?]
+test.each<[string, Term, Step[], string[]]>([
+  [
+    'a part of the next year, typed before',
+    yearly('2025-02-01', 1000),
+    [
+      ['type', '2026-02-01', 600],
+      ['delete', '2025-02-01'],
+    ],
+    ['2026 400'],
+  ],
+  [
+    'a part of the next year, typed afterwards',
+    yearly('2025-02-01', 1000),
+    [
+      ['delete', '2025-02-01'],
+      ['type', '2026-02-01', 600],
+    ],
+    ['2026 400'],
+  ],
+  [
+    'more than the next year costs',
+    yearly('2025-02-01', 1000),
+    [
+      ['delete', '2025-02-01'],
+      ['type', '2026-02-01', 1500],
+    ],
+    [],
+  ],
+  [
+    'the same, some months before it is due',
+    yearly('2025-10-01', 1000),
+    [
+      ['delete', '2025-10-01'],
+      ['type', '2026-10-01', 1500],
+    ],
+    [],
+  ],
+  [
+    'the next year in two parts',
+    yearly('2025-02-01', 1000),
+    [
+      ['delete', '2025-02-01'],
+      ['type', '2026-02-01', 600],
+      ['type', '2026-05-01', 400],
+    ],
+    [],
+  ],
+  [
+    'the next year, deleted and typed anew with less',
+    yearly('2025-02-01', 1000),
+    [
+      ['delete', '2025-02-01'],
+      ['delete', '2026-02-01'],
+      ['type', '2026-02-01', 600],
+    ],
+    ['2026 400'],
+  ],
+  [
+    'the next month, deleted and typed anew with less',
+    monthly('2026-05-05', 100),
+    [
+      ['delete', '2026-05-05'],
+      ['delete', '2026-06-05'],
+      ['type', '2026-06-05', 60],
+    ],
+    ['2026-06 40'],
+  ],
+  [
+    'the same price, typed for the next year',
+    yearly('2025-02-01', 1000),
+    [
+      ['delete', '2025-02-01'],
+      ['type', '2026-02-01', 1000],
+      ['type', '2026-05-01', 1000],
+    ],
+    [],
+  ],
+  [
+    'less, typed anew and deleted too: all is owed again',
+    yearly('2025-10-01', 1000),
+    [
+      ['delete', '2025-10-01'],
+      ['type', '2025-10-01', 600],
+      ['delete', '2025-10-01'],
+    ],
+    ['2025 1000'],
+  ],
+])(
+  'an instalment whose payment was deleted stays settled, whatever is paid beside it: %s',
+  async (_, had, steps, open) => {
+    clear()
+    const rental_id = await lease({ valid_from: had.payment_date, payments: [had] })
+    const all = async () => [...(await list('2025-01', '2025-12')), ...(await list('2026-01', '2026-12'))]
+    await generate('2025-01', '2025-12')
+    for (const { _id } of await all()) await jana.call('Orvana_Rentals_Pay', { _id })
+    for (const [i, [step, day, price]] of steps.entries()) {
+      vi.setSystemTime(new Date(`${TODAY}T09:0${i + 1}Z`))
+      if (step === 'delete') {
+        await generate(day.slice(0, 7))
+        const payment = (await all()).find(each => dayOf(each.payment_date) === day)
+        await jana.call('Orvana_Rentals_DeletePayment', payment)
+      } else await jana.call('Orvana_Rentals_GeneratePayment', { rental_id, price, payment_date: at(day), again: true })
+    }
+    vi.setSystemTime(new Date(`${TODAY}T09:00Z`))
+    const rests = (await offersOf()).map(offer => `${offer.period} ${restOfOffer(offer)}`)
+    await generate('2025-01', '2025-12')
+    await generate('2026-01', '2026-06')
+    const made = (await all()).filter(({ paid, by_hand }) => !paid && !by_hand)
+    expect([...rests, ...made.map(({ period, price }) => `${period} ${price}`)]).toEqual(open)
+  },
+)
+
 test('the rest of a dearer instalment goes with its price, until it is sent', async () => {
   clear()
   const _id = await lease({ ...half, payments: [yearly('2026-10-01', 1200)] })
