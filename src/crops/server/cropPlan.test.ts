@@ -70,9 +70,31 @@ test('a crop that was removed comes back, unless another one was entered in its 
   await jana.call('Orvana_CropPlan_Remove', [first])
   expect(await putBack(), 'beside what stood there before').toEqual([null])
   await jana.call('Orvana_CropPlan_Remove', [first, second])
+  expect(await jana.call('Orvana_CropPlan_PutBack', [second, first]), 'the last one first').toEqual([null, null])
+  await jana.call('Orvana_CropPlan_Remove', [first, second])
   await jana.call('Orvana_CropPlan_Save', [sown])
   expect(await putBack()).toEqual(['packages.ui-crops.components.CropEditModal.overlaysError.info'])
   expect(FieldCrops.find({ land_area_id, archived: null }).count()).toBe(1)
+})
+
+test('a crop that was removed stays so once a colleague has lengthened its neighbour over its time', async () => {
+  const land_area_id = await jana.call<string>('Orvana_Fields_CreateField', {
+    name: 'Klín',
+    size: 10,
+    valid_from: since,
+  })
+  const sown = { land_area_id, crop_id: 'wheat', valid_from: new Date(2024, 2, 1), valid_to: new Date(2024, 7, 31) }
+  const next = { ...sown, valid_from: new Date(2024, 8, 1), valid_to: new Date(2025, 7, 31) }
+  expect(await jana.call('Orvana_CropPlan_Save', [sown, next])).toEqual([null, null])
+  const [first, second] = FieldCrops.find({ land_area_id }, { sort: { valid_from: 1 } }).map(({ _id }) => _id)
+  const lengthen = (valid_from: Date) =>
+    jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { ...next, valid_from, _id: second, alone: true })
+  const putBack = () => jana.call('Orvana_CropPlan_PutBack', [first])
+  await jana.call('Orvana_CropPlan_Remove', [first])
+  await lengthen(new Date(2024, 4, 1))
+  expect(await putBack()).toEqual(['packages.ui-crops.components.CropEditModal.overlaysError.info'])
+  await lengthen(next.valid_from)
+  expect(await putBack()).toEqual([null])
 })
 
 test('others have their turn while very many crops are compared', async () => {

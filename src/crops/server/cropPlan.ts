@@ -34,7 +34,7 @@ function upon({ _id, said, before, ...period }: ChangedCrop): SentCrop {
 const save = (crop: SentCrop | ChangedCrop) =>
   FieldCropsApi.createOrUpdateFieldsCrop.here({ ...('said' in crop ? upon(crop) : crop), alone: true })
 
-/** On land that has gone meanwhile nothing grows, and what a colleague has sown there since stays alone. */
+/** On land that has gone meanwhile nothing grows, and what a colleague has sown or lengthened there since stays alone. */
 function putBack(_id: string): void {
   const crop = FieldCrops.findOne(ownedWhere({ _id, archived: { $ne: null } }))
   const { land_area_id, land_areas_group_id } = crop ?? {}
@@ -42,10 +42,10 @@ function putBack(_id: string): void {
     ? Fields.find(ownedAlive(land_area_id))
     : FieldsGroups.find(ownedAlive(land_areas_group_id ?? []))
   if (!crop || !place.count()) throw new Failure(404, 'common.notFound')
-  const { valid_from, valid_to, archived } = crop
+  const { valid_from, valid_to, archived, stood_beside } = crop
   const other = FieldCropsApi.hasCrop.here({ _id, land_area_id, land_areas_group_id, valid_from, valid_to })
-  // others had stood beside it before, as on the parts of a field
-  if (other && other.created > archived!)
+  // as on the parts of a field
+  if (other && !(stood_beside && other.created < archived!))
     throw new Failure(409, 'packages.ui-crops.components.CropEditModal.overlaysError.info')
   FieldCrops.update(_id, { $set: { archived: null } })
 }

@@ -1,8 +1,11 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest'
-import { act, stateOf } from '../../platform/browser.ts'
+import { act, session, stateOf } from '../../platform/browser.ts'
+import { addTexts } from '../../platform/data.ts'
 import { setRoad } from '../../platform/methods/method.ts'
 import { freshStores } from '../../platform/testing/browser/freshStores.ts'
+import type { BulkEditItem } from '../data/cells.ts'
+import texts from '../texts/cs.json' with { type: 'json' }
 import cropsStore from './cropsStore.ts'
 
 test.each([
@@ -14,4 +17,19 @@ test.each([
   setRoad(async ({ name }) => (name === 'Orvana_CropPlan_OfSeason' ? grown : [{ _id: 'louka' }, { _id: 'lan' }]))
   await act('cropsStore/bulkEditSelectAllByYear', { year: 2028, filters: { showOnlyFilteredCrops }, value: true })
   expect([...stateOf('cropsStore').bulkEditItems.keys()]).toEqual(ticked)
+})
+
+test('whoever takes the removal of several crops back hears on which fields they stay away', async () => {
+  freshStores({ cropsStore })
+  const taken = 'packages.ui-crops.components.CropEditModal.overlaysError.info'
+  setRoad(async ({ name }) => (name === 'Orvana_CropPlan_PutBack' ? [taken, null] : [null, null]))
+  addTexts('cs', texts)
+  const items = ['Louka', 'Lán'].map(name => ({
+    year: 2028,
+    landArea: { _id: name, name, size: 10 },
+    fieldCrop: { _id: `${name} 2028`, land_area_id: name },
+  }))
+  await act('cropsStore/removeItems', { items: items as unknown as BulkEditItem[] })
+  const undo = session.get<() => Promise<unknown>>('snackbarundo')!
+  await expect(undo()).rejects.toMatchObject({ reason: expect.stringMatching(/1 z 2 plodin \(.*Lán.*\)/) })
 })

@@ -122,17 +122,6 @@ export interface OverlapQuestion {
   validTo?: Date | null | undefined
 }
 
-/** Brings back what has just been removed, with all that hangs on it. */
-async function putBack(crops: readonly Pick<FieldCrop, '_id' | 'land_area_id'>[]): Promise<void> {
-  const refusals: (string | null)[] = []
-  for (let at = 0; at < crops.length; at += PORTION)
-    refusals.push(...(await CropPlanApi.putBack.call(crops.slice(at, at + PORTION).map(({ _id }) => _id))))
-  forget(crops)
-  const why = refusals.find(refusal => refusal !== null)
-  if (why) throw new Failure(400, why)
-  feedback('crops.returned')
-}
-
 const cropsStore = {
   state,
   getters: givenGetters,
@@ -169,7 +158,12 @@ const cropsStore = {
         commit('setRemoving', false)
       }
       forget([crop])
-      feedbackWithUndo(told('cropDeleted'), () => putBack([crop]))
+      feedbackWithUndo(told('cropDeleted'), async () => {
+        const [refusal] = await CropPlanApi.putBack.call([crop._id])
+        if (refusal) throw new Failure(400, refusal)
+        forget([crop])
+        feedback('crops.returned')
+      })
     },
 
     /** Cells that the server refuses stay ticked, and the failure says how many there are. */
@@ -211,14 +205,24 @@ const cropsStore = {
     ) {
       const crops = items.filter(({ fieldCrop }) => fieldCrop?.land_area_id)
       const ofGroups = items.filter(({ fieldCrop }) => fieldCrop && !fieldCrop.land_area_id).length
-      const removed: FieldCrop[] = []
-      const undo = () => putBack(removed).finally(returned)
+      const removed: BulkEditItem[] = []
+      const idOf = ({ fieldCrop }: BulkEditItem) => fieldCrop!._id
+      const undo = async () => {
+        try {
+          // the last one first: another may have stood beside it
+          await inPortions([...removed].reverse(), idOf, CropPlanApi.putBack.call, back =>
+            forget(back.map(each => each.fieldCrop!)),
+          )
+          feedback('crops.returned')
+        } finally {
+          returned?.()
+        }
+      }
       context.commit('setRemovingBulkEdit', true)
       try {
-        const idOf = ({ fieldCrop }: BulkEditItem) => fieldCrop!._id
         await inPortions(crops, idOf, CropPlanApi.remove.call, finished => {
           finish(context, finished)
-          removed.push(...finished.map(({ fieldCrop }) => fieldCrop!))
+          removed.push(...finished)
         })
         if (ofGroups) feedback(t('crops.groupsStay', { count: ofGroups }), 6000)
         else feedbackWithUndo(told('cropsDeleted'), undo)

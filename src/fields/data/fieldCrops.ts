@@ -214,7 +214,8 @@ export const FieldCropsApi = {
     run({ _id }) {
       if (!_id) return
       const crop = FieldCrops.findOne(ownedAlive(_id))
-      FieldCrops.change(ownedAlive(_id), { $set: { archived: new Date() } })
+      const stood_beside = !!crop && !!clashOf(crop)
+      FieldCrops.change(ownedAlive(_id), { $set: { archived: new Date(), stood_beside } })
       if (crop?.on_each_part) leaveLand(crop)
     },
   }),

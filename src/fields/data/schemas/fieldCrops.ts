@@ -52,4 +52,6 @@ export const FieldCropsSchema = record({
   passed_on: flag().optional(),
   /** It was on some of a field that was divided, and each part has a share of it: nobody has said yet where it is not. */
   on_each_part: flag().optional(),
+  /** When it was removed another one stood on its land at the same time, so it may come back beside that. */
+  stood_beside: flag().optional(),
 }).period('valid_from', 'valid_to')
