@@ -28,6 +28,9 @@ test.each([
   ['190', undefined],
   ['1300', 780],
   ['3', 180],
+  ['24', 1440],
+  ['45', 45],
+  ['45:00', 2700],
   ['1:30', 90],
   ['100:05', 6005],
   ['2,5', 150],
@@ -39,6 +42,10 @@ test.each([
 ])('"%s" is read as %s minutes', (typed, minutes) => {
   expect(readDuration(withColon(typed))).toBe(minutes)
   if (minutes) expect(readDuration(writeDuration(minutes))).toBe(minutes)
+})
+
+test('a herd that stays for "48" does so for two days', () => {
+  expect(readDuration('48', Infinity)).toBe(2880)
 })
 
 test('work may last beyond midnight', () => {

@@ -217,11 +217,12 @@ export function writeDuration(minutes: number): string {
 
 /**
  * Minutes of a typed "01:45" or "145", or of "3" or "2,5" hours; nothing for what isn't finished yet, nor for "2,30", by which
- * one means half an hour and another a third.
+ * one means half an hour and another a third. "45" are minutes, as nobody works for more than `mostHours`.
  */
-export function readDuration(text: string): number | undefined {
+export function readDuration(text: string, mostHours = 24): number | undefined {
   const typed = text.trim().replace(/^([1-9])([0-5]\d)$/, '$1:$2')
   if (/^\d{1,4}[,.](\d|25|50|75)$/.test(typed)) return Math.round(Number(typed.replace(',', '.')) * 60)
+  if (/^\d\d$/.test(typed) && Number(typed) > mostHours) return Number(typed)
   const [, hours, minutes = 0] = /^(\d{1,2}|\d{3,4}(?=:))(?::(\d{2}))?$/.exec(typed) ?? []
   return hours === undefined ? undefined : Number(hours) * 60 + Number(minutes)
 }
