@@ -151,20 +151,23 @@ test('the evidence of manures judges a year, and is kept as a sheet that a later
   await kept.waitFor({ state: 'detached' })
 })
 
-test('a list that shows a page of its works prints all of them, and goes back to its page', async () => {
+test.each([
+  ['Tabulka', '.list-table tbody tr', 10, 'Vytisknout všech'],
+  ['Karty', '[data-id]', 12, 'Vytisknout'],
+])('a list that shows a part of its works prints all of them, and goes back: %s', async (view, row, shown, print) => {
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/' })
-  await page.getByRole('button', { name: 'Tabulka' }).click()
-  const rows = page.locator('.list-table tbody tr')
-  await expect.poll(() => rows.count()).toBe(10)
-  await page.evaluate(() => {
+  await page.getByRole('button', { name: view }).click()
+  const rows = page.locator(row)
+  await expect.poll(() => rows.count()).toBe(shown)
+  await page.evaluate(row => {
     window.print = () => {
       dispatchEvent(new Event('beforeprint'))
-      document.body.dataset.printed = String(document.querySelectorAll('.list-table tbody tr').length)
+      document.body.dataset.printed = String(document.querySelectorAll(row).length)
       dispatchEvent(new Event('afterprint'))
     }
-  })
+  }, row)
   const all = parseInt((await page.locator('.page-sum').innerText()).replace(/\s/g, ''))
-  await page.getByRole('button', { name: 'Vytisknout všech' }).click()
+  await page.getByRole('button', { name: print }).last().click()
   await expect.poll(() => page.locator('body').getAttribute('data-printed'), { timeout: 30_000 }).toBe(String(all))
-  await expect.poll(() => rows.count()).toBe(10)
+  await expect.poll(() => rows.count()).toBe(shown)
 })

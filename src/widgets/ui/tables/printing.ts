@@ -1,5 +1,7 @@
-import { nextTick, onBeforeUnmount, onMounted, type Ref, shallowRef } from 'vue'
+import { nextTick, onBeforeUnmount, onMounted, type Ref, shallowRef, watch } from 'vue'
+import { writeNumber } from '../../../core/data/numbers.ts'
 import { failureText } from '../../../platform/browser.ts'
+import { Failure, t } from '../../../platform/data.ts'
 import { feedback } from '../../store/feedback.ts'
 
 const printing = shallowRef(false)
@@ -25,8 +27,43 @@ export function usePaper(redraw: () => void): Readonly<Ref<boolean>> {
 type Fetch = () => Promise<() => void>
 const pagedLists = new Set<Fetch>()
 
-/** For a list that has one page of its rows alone, and the server the others. */
-export function useWholePrint(fetch: Fetch): void {
+/** A list that has a part of its rows alone, and the server the others. */
+interface PartOfList {
+  total: () => number
+  isWhole: () => boolean
+  isLoading: () => boolean
+  /** Asks the server for all of them, and gives the way back. */
+  ask: () => () => void
+}
+/** More would take a browser minutes to lay out. */
+const MOST_PRINTED = 5000
+const PATIENCE = 60_000
+
+async function fetchAll({ total, isWhole, isLoading, ask }: PartOfList): Promise<() => void> {
+  if (isWhole()) return () => {}
+  if (total() > MOST_PRINTED) throw new Failure(400, t('widgets.list.tooLong', { most: writeNumber(MOST_PRINTED) }))
+  const goBack = ask()
+  await new Promise<void>((resolve, reject) => {
+    const stop = watch(
+      () => !isLoading() && isWhole(),
+      isThere => isThere && end(resolve),
+      { flush: 'post' },
+    )
+    const waiting = setTimeout(() => {
+      goBack()
+      end(() => reject(new Failure('widgets.list.notFetched', 'widgets.list.notFetched')))
+    }, PATIENCE)
+    function end(tell: () => void) {
+      stop()
+      clearTimeout(waiting)
+      tell()
+    }
+  })
+  return goBack
+}
+
+export function useWholePrint(list: PartOfList): void {
+  const fetch = () => fetchAll(list)
   onMounted(() => pagedLists.add(fetch))
   onBeforeUnmount(() => pagedLists.delete(fetch))
 }
