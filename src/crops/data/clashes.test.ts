@@ -68,3 +68,13 @@ test.each<[string, crop: string, Days, begins: string, end: string]>([
 ])('a former crop ends before the next one: %s', (_, crop_id, former, begins, end) => {
   expect(dayOf(endBefore({ ...stand(former), crop_id }, stand([begins]).valid_from))).toBe(end)
 })
+
+test('wheat that has grown on since its field was divided in February makes way for a crop of that year', () => {
+  const wanted = stand(['2026-01-01', '2026-12-31'])
+  const former = { ...stand(['2026-02-20']), crop_id: rape, show_first_year_in_report: true }
+  expect(mayEndBefore(former, wanted.valid_from)).toBe(true)
+  const valid_to = endOfDay(endBefore(former, wanted.valid_from))
+  expect(dayOf(valid_to)).toBe('2026-02-20')
+  expect(dayOf(freeAfter([{ ...former, valid_to }], wanted))).toBe('2026-02-21')
+  expect(mayEndBefore({ ...former, show_first_year_in_report: false }, wanted.valid_from)).toBe(false)
+})

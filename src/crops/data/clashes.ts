@@ -43,19 +43,29 @@ export function freeAfter(former: readonly Stand[], wanted: Partial<Stand>): Dat
   return last >= valid_from && (!valid_to || last < valid_to) ? startOfDay(addDays(last, 1)) : undefined
 }
 
+interface Former extends Stand {
+  crop_id: string
+  show_first_year_in_report?: boolean | undefined
+}
+
+/** Whether it was sown before its field was divided or joined in spring: only such an entry is marked to count at once. */
+const hasGrownOn = ({ valid_from, show_first_year_in_report }: Former): boolean =>
+  !!show_first_year_in_report && valid_from < instantAt(yearOf(valid_from), 7)
+
 /**
  * Whether a crop can end on the day before another begins. Nobody sows on New Year's Day: a crop that begins then was given
  * the whole year, and for that no wheat or rape ends before its harvest. Nor do beet, maize or potatoes for a winter crop
- * that is entered from the first of September.
+ * that is entered from the first of September. What was sown on a former field and went on to this one within that year ends
+ * here at once, and the new crop begins after it.
  */
-export function mayEndBefore(former: Stand & { crop_id: string }, begins: Date): boolean {
+export function mayEndBefore(former: Former, begins: Date): boolean {
   const [sown, day] = [dayOf(former.valid_from), dayOf(begins)]
-  if (sown >= day) return false
   const year = day.slice(0, 4)
-  const isUnripe = sown >= `${year}-01-01` && day >= `${year}-07-01` && day <= `${year}-09-01`
-  if (isUnripe && isReapedInAutumn(former.crop_id)) return false
   const shown = farmTime(begins)
   const isNewYear = !shown.getUTCMonth() && shown.getUTCDate() === 1
+  if (sown >= day) return isNewYear && !former.valid_to && sown.startsWith(year) && hasGrownOn(former)
+  const isUnripe = sown >= `${year}-01-01` && day >= `${year}-07-01` && day <= `${year}-09-01`
+  if (isUnripe && isReapedInAutumn(former.crop_id)) return false
   return !isNewYear || !former.valid_to
 }
 
@@ -63,7 +73,8 @@ export function mayEndBefore(former: Stand & { crop_id: string }, begins: Date):
  * The last day that a crop can have before another begins. Wheat without an end, which was harvested last summer, doesn't stand
  * until barley is sown: it would count beside that.
  */
-export function endBefore(former: Stand & { crop_id: string }, begins: Date): Date {
+export function endBefore(former: Former, begins: Date): Date {
+  if (former.valid_from >= begins) return former.valid_from
   const year = yearOf(begins)
   const isHarvested = isAnnual({ cropId: former.crop_id }) && yearOf(countsFrom(former)) < year
   return addDays(isHarvested && begins < instantAt(year, 7) ? instantAt(year, 1) : begins, -1)

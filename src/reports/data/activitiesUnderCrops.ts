@@ -21,6 +21,7 @@ import {
   isNamedBy,
   LATE,
   ofHectares,
+  type Reaping,
   restOf,
   TRACE,
   wholeOf,
@@ -37,6 +38,8 @@ export interface Growing {
   sown: Day
   /** The last day of work for it, once that is known. */
   last?: Day | undefined
+  /** Its harvests that were written down, also those on former fields. */
+  reaped: readonly Reaping[]
   /** How much of the field it is on. */
   share: number
   /** Clover and grass grow on after each cut. */

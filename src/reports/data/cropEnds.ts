@@ -1,5 +1,5 @@
 import { type Day, dayOf, localInstant } from '../../core/data/dates.ts'
-import { aYearBefore, daysAfter, latest, yearIn } from './harvests.ts'
+import { ALWAYS, aYearBefore, daysAfter, latest, yearIn } from './harvests.ts'
 
 /** A crop on a field as somebody has entered it. */
 export interface Entered {
@@ -15,6 +15,8 @@ export interface Entered {
   share?: number
   /** Last day of work for it, once that is known. */
   last?: Day | undefined
+  /** Days on which it was sown, where somebody has written that down. */
+  sowings?: readonly Day[]
 }
 
 /** A harvest that somebody has written down. */
@@ -278,12 +280,14 @@ export function lastDayOf(
   const until = earliest([end, next?.sown])
   if (!until && !isAnnual(crop)) return undefined
   const since = latest([ripeFrom(crop), until ? aYearBefore(until) : sown])!
-  const lastBefore = (later: Entered | undefined) => earliest([end, later && ripeFrom(later)]) ?? daysAfter(sown, 365)
+  const lastBefore = (later: Entered | undefined) => earliest([end, later && ripeFrom(later)]) ?? ALWAYS.to
   const ofSame = others.filter(other => other.cropId === cropId)
   const [last, lastNamed] = [lastBefore(next), lastBefore(nextAfter(crop, ofSame))]
   const isOwn = (day: Day) => day >= since && day <= (named.includes(day) ? lastNamed : last)
   const harvest = !isMown && latest(harvests.filter(isOwn))
-  if (harvest || !until) return harvest || undefined
+  // maize after maize may have one entry
+  if (!until) return harvest && !crop.sowings?.some(day => day > harvest) ? harvest : undefined
+  if (harvest) return harvest
   const year = yearIn(until) - (until.slice(5) < '09-01' ? 1 : 0)
   const hasLeft = sown < `${year}-07-01` && !isLate(crop, year)
   return earliest([

@@ -25,6 +25,7 @@ import {
 import { asEntered, type EnteredOnField } from '../data/enteredCrops.ts'
 import { aYearBefore, daysAfter, falls, harvestsOf, latest, yearIn } from '../data/harvests.ts'
 import type { Growing } from '../data/activitiesUnderCrops.ts'
+import { isSownWith, seedsOf, type Sowing } from '../data/sowings.ts'
 import type { Works } from './bookActivities.ts'
 import { isSome } from './listedLand.ts'
 
@@ -32,8 +33,7 @@ import { isSome } from './listedLand.ts'
 interface Grown extends Growing, EnteredOnField {
   former: Grown[]
   next: Map<string, Grown>
-  /** Its harvests that were written down, also those on former fields. */
-  reaped: Reaping[]
+  sowings: readonly Day[]
   /** The last day of work for it, the first of work for the next crop, and the last of what stood there before. */
   last: Day | undefined
   free: Day | undefined
@@ -170,6 +170,8 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
         ? crop.former.flatMap(each => each.reaped)
         : ownHarvests(crop, parts, onFormer)
       crop.reaped = [...formerly, ...ownHarvests(crop, here, reaped)]
+      const sown = crop.end ? [] : works.sowingsOn(field._id).filter(sowing => isSowingOf(crop, sowing))
+      crop.sowings = [...crop.former.flatMap(each => each.sowings), ...sown.map(({ from_date }) => dayOf(from_date))]
     }
     for (const crop of here) setEnd(crop, here)
     for (const crop of here) {
@@ -178,6 +180,12 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
       crop.formerEnd = formerEnd(crop, grown)
     }
   }
+}
+
+/** Some name no seed. */
+function isSowingOf({ crop }: Grown, sowing: Sowing): boolean {
+  const seeds = seedsOf(sowing)
+  return !seeds.length || seeds.some(seed => isSownWith(crop, seed))
 }
 
 /** How much of a field a crop has by what it had of the land that this was made of. */
@@ -259,6 +267,7 @@ const enteredAs = (crop: Readonly<FieldCrop>, field: Readonly<Field>): Grown => 
   stands: [],
   isPlan: !!crop.archived,
   reaped: [],
+  sowings: [],
   last: undefined,
   free: undefined,
   formerEnd: undefined,
@@ -282,12 +291,17 @@ function goOn(crop: Grown, later: readonly Grown[]): void {
   next.former.push(crop)
 }
 
+/** Where an entry has no end, another crop may have been grown since that nobody has entered. */
+const isOfUnknown = ({ crop, sown, end }: Grown, { cropId, to_date }: Reaping): boolean =>
+  !end && !!cropId && dayOf(to_date) > daysAfter(sown, 365) && !isSownWith(crop, cropId)
+
 function setEnd(crop: Grown, onField: readonly Grown[]): void {
   const daysOf = (harvests: readonly Reaping[]) => harvests.map(({ to_date }) => dayOf(to_date))
   const named = daysOf(crop.reaped.filter(harvest => isNamedBy(harvest, crop)))
+  const reaped = crop.reaped.filter(harvest => !isOfUnknown(crop, harvest))
   crop.last = isOnMeadow(crop, crop.field)
     ? crop.end
-    : lastDayOf(untilHarvest(crop, onField, crop.reaped), onField, daysOf(crop.reaped), named)
+    : lastDayOf(untilHarvest(crop, onField, crop.reaped), onField, daysOf(reaped), named)
   const free = crop.last && groundFreeFrom(crop, crop.last, onField, crop.reaped)
   crop.free = free ? dayOf(free) : crop.last && daysAfter(crop.last, 1)
 }

@@ -69,19 +69,30 @@ function sequenceRow(place: FieldAndCrop, share: number, { sowing, harvest }: En
 }
 
 /** What was sown in autumn and grew on when its field was divided was not over with that year. */
-const countsIn = (growing: Growing, from: Date, to: Date): boolean =>
+const asGoingOn = (crop: Growing['crop']) => (crop.passed_on ? { ...crop, valid_to: null } : crop)
+
+const countsIn = (growing: Growing, onField: readonly Growing[], from: Date, to: Date): boolean =>
   countsInReport(growing.crop, from, to) &&
-  (!growing.crop.passed_on || countsInReport({ ...growing.crop, valid_to: null }, from, to)) &&
-  !isHarvestedBefore(growing, from)
+  countsInReport(asGoingOn(growing.crop), from, to) &&
+  lastYearOf(growing, onField) >= yearOf(from)
 
 /** Nothing is harvested before this day of a year. */
 const FIRST_HARVESTS = '04-01'
 
-/** Many entries go on until the next crop is sown, or have no end: their land is bare since the harvest. */
-function isHarvestedBefore({ crop, last }: Growing, day: Date): boolean {
-  if (!last) return false
-  const year = yearIn(last) - (last.slice(5) < FIRST_HARVESTS ? 1 : 0)
-  return year < yearOf(day) && yearOf(countsFrom(crop)) <= year
+/**
+ * The last year that a crop counts in. Many entries go on until the next crop is sown, or have no end: their land is bare since
+ * the harvest. Clover that was ploughed for maize was that year's crop only if it was cut before.
+ */
+function lastYearOf(growing: Growing, onField: readonly Growing[]): number {
+  const { last, reaped } = growing
+  if (!last) return Infinity
+  const year = yearIn(last)
+  const isReaped = reaped.some(({ to_date }) => yearIn(dayOf(to_date)) === year)
+  const isFollowedInSpring = onField.some(({ sown }) => sown > last && sown < `${year}-07-01`)
+  const isOver = last.slice(5) < FIRST_HARVESTS || (isFollowedInSpring && !isReaped)
+  // on land that was divided or joined since it may have begun before
+  const first = Math.min(...grownOn(growing).map(({ crop }) => yearOf(countsFrom(asGoingOn(crop)))))
+  return Math.max(first, isOver ? year - 1 : year)
 }
 
 async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]> {
@@ -107,7 +118,8 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
   const isAsked = ({ sowing, harvest }: Ends) =>
     isBetween(sowing, asked.datePlantingFrom, asked.datePlantingTo) &&
     isBetween(harvest, asked.dateHarvestingFrom, asked.dateHarvestingTo)
-  const cropsOn = (fieldId: string) => history.cropsOn(fieldId).filter(growing => countsIn(growing, from, to))
+  const cropsOn = (fieldId: string) =>
+    history.cropsOn(fieldId).filter((growing, _, onField) => countsIn(growing, onField, from, to))
   const land = listedLand(fields, history.lineage, cropsOn, id => (shares ? (shares.get(id) ?? 0) : 1))
 
   const rows = fields.flatMap(field => {

@@ -17,6 +17,7 @@ import { asUser } from '../../../platform/server.ts'
 import { testServer } from '../../../platform/testing.ts'
 import '../index.ts'
 import { EagriLandAreas, EagriLandAreasApi } from '../../data/landBlocks.ts'
+import { AppLogs } from '../../data/portal/appLogs.ts'
 import type { LostField } from '../../data/portal/leftOut.ts'
 import { ring } from '../../testing/ministry.ts'
 import { isWithin } from '../landBlocks/landUnder.ts'
@@ -1099,6 +1100,53 @@ test.each<[string, is: (typeof rape)[], expected: string[]]>([
     const grown = as(() => FieldCrops.find(ownedWhere({ archived: null }), { sort: { valid_from: 1 } }).fetch())
     expect(grown.map(({ crop_id, valid_to }) => crop_id + (valid_to ? ` –${dayOf(valid_to)}` : ''))).toEqual(expected)
   }
+})
+
+const lastYear = ['2025-01-01', '2025-12-31'] as const
+test.each<[string, own: readonly [string, string?], is: (typeof rape)[], expected: string[]]>([
+  ['rape after a crop of last year', lastYear, [reaped, rape], ['96 2025-01-01', '260 2026-01-01']],
+  [
+    'wheat after beet until November',
+    ['2025-04-01', '2025-11-10'],
+    [declared('w', '105', '2025-10-01')],
+    ['96 2025-04-01', '105 2025-11-11'],
+  ],
+  ['barley of the same year', lastYear, [declared('b', '96', '2025-03-15')], ['96 2025-01-01']],
+  ['rape after a crop without an end', ['2025-01-01'], [rape], ['96 2025-01-01']],
+  ['rape where he has entered that year', ['2026-01-01', '2026-12-31'], [rape], ['96 2026-01-01']],
+])(
+  'a crop that the farmer has entered leaves room for what is declared: %s',
+  async (what, [from, to], is, expected) => {
+    const { as, update } = await farm(`${what.replace(/\W/g, '')}@farma.cz`)
+    await update([block('1', 0, 6)])
+    as(() => {
+      const { _id: land_area_id } = Fields.findOne(ownedWhere())!
+      const times = { valid_from: startOfDay(from), ...(to && { valid_to: endOfDay(to) }) }
+      FieldCrops.insert({ land_area_id, crop_id: '96', crop_name: 'Ječmen', ...times })
+    })
+    const harvested = is.map(crop => ({ ...crop, to: crop.to ?? endOfDay('2026-07-31') }))
+    for (const crops of [is, is, harvested, harvested]) {
+      await update([{ ...block('1', 0, 6), crops }])
+      const grown = as(() => FieldCrops.find(ownedWhere({ archived: null }), { sort: { valid_from: 1 } }).fetch())
+      expect(grown.map(({ crop_id, valid_from }) => `${crop_id} ${dayOf(valid_from)}`)).toEqual(expected)
+    }
+  },
+)
+
+test('the log names a declared crop that another one holds up, until that has ended', async () => {
+  const { as, update } = await farm('drzi@farma.cz')
+  await update([block('1', 0, 6)])
+  const { _id: land_area_id } = as(() => Fields.findOne(ownedWhere())!)
+  const barley = { land_area_id, crop_id: '96', crop_name: 'Ječmen', valid_from: startOfDay('2025-03-15') }
+  const entered = as(() => FieldCrops.insert(barley))
+  const told = async () => {
+    await update([{ ...block('1', 0, 6), crops: [rape] }])
+    const lines = as(() => AppLogs.find(ownedWhere()).fetch()).map(({ message }) => message)
+    return lines.filter(line => line.includes('log.crop')).map(line => line.split('log.')[1])
+  }
+  expect(await told()).toEqual(['cropHeldUp'])
+  as(() => FieldCrops.update(entered, { $set: { valid_to: endOfDay('2025-08-05') } }))
+  expect(await told()).toEqual(['cropHeldUp', 'crops'])
 })
 
 test.each(['2025-06-15', '2025-10-01'])('parts of a block since %s have the next crop after one update', async day => {

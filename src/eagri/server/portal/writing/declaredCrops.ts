@@ -1,4 +1,6 @@
+import { freeAfter } from '../../../../crops/data/clashes.ts'
 import { type FieldCrop, onField } from '../../../../fields/data/cropRecords.ts'
+import { countsFrom } from '../../../../fields/data/cropReports.ts'
 import { FieldCrops } from '../../../../fields/data/fieldCrops.ts'
 import type { Field } from '../../../../fields/data/fields.ts'
 import { alive, overlapping } from '../../../../fields/data/validity.ts'
@@ -25,19 +27,39 @@ export function writeCrops(field: Field, declared: readonly DeclaredCrop[]): str
   }
   const crops = ofItsTime.map(crop => ({ crop, before: entryOf(crop, grown, declared), values: valuesOf(crop) }))
   // the next crop has room only once the one before it has got its end
-  for (const { before, values } of crops) {
-    if (!before || same(before.eagri_crop_record, values.eagri_crop_record)) continue
-    FieldCrops.update(before._id, { $set: values })
-    Object.assign(before, values)
-    written++
-  }
   for (const { crop, before, values } of crops) {
-    if (before || grown.some(matcher({ ...alive, parent_id: null, ...overlapping(crop.from, crop.to) }))) continue
-    const id = FieldCrops.insert({ ...values, land_area_id: field._id })
-    grown.push(FieldCrops.findOne(id)!)
+    if (!before || same(before.eagri_crop_record, values.eagri_crop_record)) continue
+    // one that had to wait for another, or has grown on from a former field, still begins then
+    const isMoved = !same(before.eagri_crop_record?.from, crop.from) || (!!crop.to && crop.to < before.valid_from)
+    const now = { ...values, valid_from: isMoved ? values.valid_from : before.valid_from }
+    FieldCrops.update(before._id, { $set: now })
+    Object.assign(before, now)
     written++
   }
-  return written ? t('eagri.update.log.crops', { count: written }) : ''
+  const heldUp: string[] = []
+  for (const { before, values } of crops) {
+    if (before) continue
+    const { crop_name: crop, crop_id, valid_to } = values
+    const former = grown.filter(matcher({ ...alive, parent_id: null, ...overlapping(values.valid_from, valid_to) }))
+    const valid_from = freeFrom(values, former)
+    const isRunning = !valid_to || valid_to > new Date()
+    if (valid_from) {
+      const id = FieldCrops.insert({ ...values, valid_from, land_area_id: field._id })
+      grown.push(FieldCrops.findOne(id)!)
+      written++
+    } else if (isRunning && !former.some(other => other.crop_id === crop_id))
+      heldUp.push(t('eagri.update.log.cropHeldUp', { crop, former: former[0]!.crop_name }))
+  }
+  return [...(written ? [t('eagri.update.log.crops', { count: written })] : []), ...heldUp].join(', ')
+}
+
+/**
+ * From when on a crop has room after others. Many enter a crop for the whole year, though the next one is sown in autumn: that
+ * can wait until the year that it counts from.
+ */
+function freeFrom(crop: ReturnType<typeof valuesOf>, former: readonly FieldCrop[]): Date | undefined {
+  const free = former.length ? freeAfter(former, crop) : crop.valid_from
+  return free && free <= countsFrom(crop) ? free : undefined
 }
 
 /** A field that was made after a harvest had got the crop, which had no end by then: it ended on the land before. */
