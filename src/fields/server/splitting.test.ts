@@ -15,7 +15,7 @@ import '../../eagri/server/index.ts'
 let server: Awaited<ReturnType<typeof testServer>>
 beforeAll(async () => {
   server = await testServer()
-  knowCrops('done', 'grows', 'planned', 'grass')
+  knowCrops('done', 'grows', 'planned', 'grass', '105', '96')
 })
 afterAll(() => server.close())
 
@@ -468,4 +468,17 @@ test('a field has only as many strips as can be cut at once when its land change
   // by now these fields have more strips together than one may have
   const joined = { code: '80', square: '660-1120', fields: [{ name: 'Celé', size: 160 }] }
   await expect(jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', joined)).rejects.toMatchObject(refused)
+})
+
+test.each([
+  ['wheat that was harvested last summer', '105', ['96']],
+  ['clover that was ploughed for it', 'grows', ['96', 'grows']],
+])('beside the barley of spring counts %s: %s', async (name, crop_id, grown) => {
+  const jana = await server.person(`${name.replaceAll(' ', '')}@farma.cz`)
+  const land_area_id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Cíp', size: 10, valid_from })
+  const submit = (crop: object) => jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id, ...crop })
+  await submit({ crop_id, valid_from: new Date(year - 2, 9, 1), valid_to: new Date(year, 2, 14) })
+  await submit({ crop_id: '96', valid_from: new Date(year, 2, 15) })
+  const { crops } = await jana.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', { season: year })
+  expect(crops.map(crop => crop.crop_id).sort()).toEqual(grown)
 })
