@@ -96,9 +96,7 @@ function leaveRemoved({ rental, payments }: LeasePayments, claims: readonly Clai
 function spend(money: Money, claims: readonly Claim[]): void {
   const { rental, heirs } = money.lease
   const isLeft = !!money.period || !!rental.deleted
-  const own = claims.filter(claim => claim.rental === rental || (isLeft && heirs.has(claim.rental._id)))
-  const settled = money.period ? [] : settledBeside(money, own)
-  const reached = own.filter(claim => !settled.includes(claim))
+  const reached = claims.filter(claim => claim.rental === rental || (isLeft && heirs.has(claim.rental._id)))
   const claim = isLeft ? undefined : claimTyped(money, reached)
   if (claim) {
     claim.typed.push(money.payment)
@@ -106,12 +104,6 @@ function spend(money: Money, claims: readonly Claim[]): void {
     if (claim.payment?.deleted ?? true) claim.payment = money.payment
   } else pour(money, reached)
   if (money.beyond) money.beyond.over = round(money.price, 2)
-}
-
-/** Rent whose payment somebody has removed takes none of the money that was typed for another time. */
-function settledBeside({ day }: Money, claims: readonly Claim[]): Claim[] {
-  const last = claims.filter(({ due, term }) => due <= inDays(day, isMonthly(term) ? 15 : 31)).at(-1)
-  return claims.filter(({ payment, due }) => payment && isRemoved(payment) && due !== last?.due)
 }
 
 /** Kč of what was paid for a claim that it didn't need, as it costs less now or was due earlier in the year. */
@@ -233,16 +225,17 @@ function pour(money: Money, claims: readonly Claim[]): void {
     claim.covered += part
     money.price -= part
     if (part && claim.rental !== lease.rental) claim.isCoveredElsewhere = true
-    if (part && isPaidAfterAll(claim, money)) {
-      claim.reopened = claim.payment
-      claim.payment = undefined
-    }
+    if (part && isPaidAfterAll(claim, money)) claim.payment = undefined
   }
 }
 
 /** Whoever removes a payment and then types less for the same rent has put it right, and owes the rest. */
-const isPaidAfterAll = ({ payment }: Claim, { payment: typed, period }: Money): boolean =>
-  !!payment && isRemoved(payment) && !period && typed.created > payment.deleted!
+const isPaidAfterAll = ({ payment, term, due }: Claim, { day, payment: typed, period }: Money): boolean =>
+  !!payment &&
+  isRemoved(payment) &&
+  !period &&
+  typed.created > payment.deleted! &&
+  distance(due, day) <= (isMonthly(term) ? 15 : 366)
 
 /** When a joint lease lost the people who have one of their own now, or else its land. */
 function leftOn({ former }: Rental, { lenders }: Rental): Day {
