@@ -225,17 +225,8 @@ function pour(money: Money, claims: readonly Claim[]): void {
     claim.covered += part
     money.price -= part
     if (part && claim.rental !== lease.rental) claim.isCoveredElsewhere = true
-    if (part && isPaidAfterAll(claim, money)) claim.payment = undefined
   }
 }
-
-/** Whoever removes a payment and then types less for the same rent has put it right, and owes the rest. */
-const isPaidAfterAll = ({ payment, term, due }: Claim, { day, payment: typed, period }: Money): boolean =>
-  !!payment &&
-  isRemoved(payment) &&
-  !period &&
-  typed.created > payment.deleted! &&
-  distance(due, day) <= (isMonthly(term) ? 15 : 366)
 
 /** When a joint lease lost the people who have one of their own now, or else its land. */
 function leftOn({ former }: Rental, { lenders }: Rental): Day {

@@ -1296,25 +1296,6 @@ test.each([
   expect([await told('2026-09', '2026-10'), standsForTerm(payment!)]).toEqual([owed, !owed.length])
 })
 
-test.each([
-  ['of its year', yearly('2026-03-01', 1200), '2026-03-01', 800, [[1200, 800]]],
-  ['of its year, months later', yearly('2026-01-10', 1200), '2026-06-10', 800, [[1200, 800]]],
-  ['of its month', monthly('2026-06-05', 1200), '2026-06-10', 800, [[1200, 800]]],
-  ['of its year, with the whole sum', yearly('2026-03-01', 1200), '2026-03-01', 1200, []],
-])('a payment %s that is deleted and typed anew with less leaves the rest open', async (_, had, day, price, open) => {
-  clear()
-  const rental_id = await lease({ valid_from: at('2026-01-01'), payments: [had] })
-  await generate('2026-01', '2026-06')
-  const [payment] = await list('2026-01', '2026-06')
-  await jana.call('Orvana_Rentals_Pay', { _id: payment!._id })
-  await jana.call('Orvana_Rentals_DeletePayment', payment)
-  expect(await coverageOf()).toEqual([])
-  vi.setSystemTime(new Date(`${TODAY}T09:05Z`))
-  await jana.call('Orvana_Rentals_GeneratePayment', { rental_id, price, payment_date: at(day) })
-  vi.setSystemTime(new Date(`${TODAY}T09:00Z`))
-  expect(await coverageOf()).toEqual(open)
-})
-
 test('the rest of a dearer instalment goes with its price, until it is sent', async () => {
   clear()
   const _id = await lease({ ...half, payments: [yearly('2026-10-01', 1200)] })
