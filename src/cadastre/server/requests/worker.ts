@@ -1,7 +1,7 @@
 import { Users } from '../../../accounts/data/users.ts'
 import { addDays } from '../../../core/data/dates.ts'
 import { Failure, t } from '../../../platform/data.ts'
-import { asUser, atStart, schedule, transact, whenFree } from '../../../platform/server.ts'
+import { asUser, atStart, readInTurns, schedule, transact, whenFree } from '../../../platform/server.ts'
 import { type ExtractKind, PlatUserData } from '../../data/platUserData.ts'
 import { Queue, type QueuedItem } from '../../data/queue.ts'
 import { CuzkMessageLevel, QueueState } from '../../data/tables/queueStates.ts'
@@ -19,6 +19,13 @@ const atWork = { state: { $in: [READY, PROCESSING, APPROVED, PROCESSING_APPROVED
 
 const farmOf = ({ company_id, user_id }: Pick<QueuedItem, 'company_id' | 'user_id'>): string => company_id || user_id
 
+/** Requests that wait for the server. They are not read anew after each one, since an order may bring thousands. */
+const waiting = new Map<string, Pick<QueuedItem, '_id' | 'company_id' | 'user_id' | 'created'>>()
+for (const hooks of [Queue.after.insert, Queue.after.update])
+  hooks.push(({ _id, company_id, user_id, created, state }) => {
+    if (atWork.state.$in.some(each => each === state)) waiting.set(_id, { _id, company_id, user_id, created })
+  })
+
 /** What is being worked on, by the farm that it is for. */
 const working = new Map<string, string>()
 /** Requests that the office didn't answer; they are carried on a minute later. */
@@ -33,12 +40,7 @@ let turn = 0
  */
 export function workOnRequests(): void {
   Queue.updateState(Queue.findAllForAutomaticApprovement().fetch(), APPROVED)
-  goOnWith(Queue.find(atWork, { sort: { created: 1 } }).frozen())
-}
-
-/** Of very many requests that fail at once, as their farm has no account, each would have all of them read anew. */
-function goOnWith(requests: readonly QueuedItem[]): void {
-  for (const request of nextRequests(AT_ONCE - working.size, requests)) {
+  for (const request of nextRequests(AT_ONCE - working.size)) {
     const farm = farmOf(request)
     working.set(farm, request._id)
     turns.set(farm, ++turn)
@@ -50,23 +52,25 @@ function goOnWith(requests: readonly QueuedItem[]): void {
       .finally(async () => {
         working.delete(farm)
         await whenFree()
-        if (resting.has(request._id)) goOnWith(requests)
-        else workOnRequests()
+        workOnRequests()
       })
       .catch(console.error)
   }
 }
 
 /** The oldest of each farm. Whoever waits longest for a turn is first, however much others have ordered. */
-function nextRequests(free: number, requests: readonly QueuedItem[]): QueuedItem[] {
+function nextRequests(free: number): QueuedItem[] {
   if (free < 1) return []
   const begun = Queue.find({ state: PROCESSING_APPROVED }).frozen()
   const next = new Map<string, QueuedItem>()
-  for (const { _id, ...listed } of requests) {
+  for (const { _id, ...listed } of [...waiting.values()].sort((one, other) => +one.created - +other.created)) {
     const farm = farmOf(listed)
     if (working.has(farm) || next.has(farm) || resting.has(_id)) continue
     const request = Queue.findOne({ _id, ...atWork })
-    if (!request) continue
+    if (!request) {
+      waiting.delete(_id)
+      continue
+    }
     const before =
       request.state === APPROVED &&
       begun.find(other => farmOf(other) === farm && mayBeTheSame(request.data, other.data))
@@ -209,8 +213,10 @@ function tell({ _id }: QueuedItem, level: string, message: string): void {
   if (messages.at(-1)?.message !== message) Queue.update(_id, { $push: { messages: { level, message } } })
 }
 
-function again(): void {
+async function again(): Promise<void> {
   resting.clear()
+  const fields = { company_id: 1, user_id: 1, created: 1 } as const
+  for await (const request of readInTurns(Queue.find(atWork, { fields }))) waiting.set(request._id, request)
   workOnRequests()
 }
 atStart(again)

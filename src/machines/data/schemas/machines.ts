@@ -147,6 +147,7 @@ export const MachinesSchema = record({
   /** Colours of a track: from each speed in km/h on. */
   speed_categories: list(record({ speed: number(), color: colour() }).open())
     .max(50)
+    .check(smallerThan(20_000, 'machines.attributes.tooLarge'))
     .optional(),
   /** Screen pixels between two arrows along a track. */
   track_arrow_spacing: number().min(0).optional(),
