@@ -74,7 +74,9 @@ const asGoingOn = (crop: Growing['crop']) => (crop.passed_on ? { ...crop, valid_
 const countsIn = (growing: Growing, onField: readonly Growing[], from: Date, to: Date): boolean =>
   countsInReport(growing.crop, from, to) &&
   countsInReport(asGoingOn(growing.crop), from, to) &&
-  lastYearOf(growing, onField) >= yearOf(from)
+  (lastYearOf(growing, onField) >= yearOf(from) ||
+    // nothing says that the land was bare: the same crop may have been sown again
+    !onField.some(next => next.sown > growing.last! && countsInReport(next.crop, from, to)))
 
 /** Nothing is harvested before this day of a year. */
 const FIRST_HARVESTS = '04-01'

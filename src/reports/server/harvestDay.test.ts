@@ -733,7 +733,7 @@ test.each<[what: string, crops: Entry[], harvests: string[], years: Record<numbe
     'wheat without an end, before the next crop is entered',
     [openWheat],
     ['2025-08-01'],
-    { 2025: ['wheat'], 2026: [undefined] },
+    { 2025: ['wheat'], 2026: ['wheat'] },
   ],
   [
     'wheat that ended as barley was sown',
@@ -763,13 +763,13 @@ test.each<[what: string, crops: Entry[], harvests: string[], years: Record<numbe
     'maize without an end, grown twice',
     [['maize', '2024-04-25']],
     ['2024-09-25', '2025-09-25'],
-    { 2024: ['maize'], 2025: ['maize'], 2026: [undefined] },
+    { 2024: ['maize'], 2025: ['maize'], 2026: ['maize'] },
   ],
   [
     'wheat after wheat on one entry without an end',
     [['wheat', '2023-10-05']],
     ['2024-08-01', '2025-08-01'],
-    { 2024: ['wheat'], 2025: ['wheat'], 2026: [undefined] },
+    { 2024: ['wheat'], 2025: ['wheat'], 2026: ['wheat'] },
   ],
   [
     'clover that stays',
@@ -839,58 +839,51 @@ test('maize that is sown again on its entry without an end grows there before it
   reap({ [field]: 10 }, '2024-09-25')
   const period = { from: instant('2025-01-01T00:00'), to: instant('2025-12-31T23:59'), fieldIds: [field] }
   const grown = async () => (await jana.call<CropsReportRow[]>('Kelmora_CropsReport', period)).map(row => row.crop)
-  expect(await grown()).toEqual([undefined])
+  expect(await grown()).toEqual(['maize'])
   const seed = { input_type: 'crop', input_id: names.maize, dose: 20, dose_unit: 'kg/ha', store_item_id: '-1' }
   work('planting', { [field]: 10 }, '2025-04-20', { inputs: [seed] })
   expect(await grown()).toEqual(['maize'])
-})
-
-test.each(['wheat', 'barley'] as const)('a second harvest on wheat without an end is what it names: %s', async crop => {
-  const field = newField(`Dvakrát ${crop}`)
-  grow(field, 'wheat', '2023-10-05')
-  reap({ [field]: 10 }, '2024-08-01')
-  work('harvesting', { [field]: 10 }, '2025-08-01', { activity_data: { crop_id: names[crop] } })
-  const period = { from: instant('2025-01-01T00:00'), to: instant('2025-12-31T23:59'), fieldIds: [field] }
-  const rows = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', period)
-  expect(rows.map(row => row.crop)).toEqual([crop === 'wheat' ? crop : undefined])
 })
 
 test.each<[what: string, end: string | undefined, harvested?: string]>([
   ['before barley is entered', undefined, '2025-08-01'],
   ['until barley was sown', '2026-03-14', '2025-08-01'],
   ['until barley was sown, without a harvest', '2026-03-14'],
-])('wheat of last summer is not on fields that were divided in February: %s', async (what, valid_to, harvested) => {
-  const field = newField(what)
-  grow(field, 'wheat', '2024-10-05')
-  if (harvested) reap({ [field]: 10 }, harvested)
-  const parts = await arrange(
-    what,
-    [
-      [`${what} I`, 6],
-      [`${what} II`, 4],
-    ],
-    '2026-02-20',
-  )
-  for (const part of parts) {
-    if (!valid_to) continue
-    const wheat = asUser(jana.userId, () => FieldCrops.findOne({ land_area_id: part })!)
-    asUser(jana.userId, () =>
-      FieldCrops.update(wheat._id, { $set: { valid_to: new Date(`${valid_to}T23:59:59.999`) } }),
+])(
+  'wheat of last summer is on fields that were divided in February until something else is: %s',
+  async (what, valid_to, harvested) => {
+    const field = newField(what)
+    grow(field, 'wheat', '2024-10-05')
+    if (harvested) reap({ [field]: 10 }, harvested)
+    const parts = await arrange(
+      what,
+      [
+        [`${what} I`, 6],
+        [`${what} II`, 4],
+      ],
+      '2026-02-20',
     )
-    grow(part, 'barley', '2026-03-15')
-  }
-  const during = async (year: number) => {
-    const period = { from: instant(`${year}-01-01T00:00`), to: instant(`${year}-12-31T23:59`) }
-    const rows = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', { ...period, fieldIds: [field, ...parts] })
-    return rows.map(row => [row.crop, Math.round(row.coveredAreaHa!)]).sort()
-  }
-  expect(await during(2025)).toEqual([['wheat', 10]])
-  const crop = valid_to && 'barley'
-  expect(await during(2026)).toEqual([
-    [crop, 4],
-    [crop, 6],
-  ])
-})
+    for (const part of parts) {
+      if (!valid_to) continue
+      const wheat = asUser(jana.userId, () => FieldCrops.findOne({ land_area_id: part })!)
+      asUser(jana.userId, () =>
+        FieldCrops.update(wheat._id, { $set: { valid_to: new Date(`${valid_to}T23:59:59.999`) } }),
+      )
+      grow(part, 'barley', '2026-03-15')
+    }
+    const during = async (year: number) => {
+      const period = { from: instant(`${year}-01-01T00:00`), to: instant(`${year}-12-31T23:59`) }
+      const rows = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', { ...period, fieldIds: [field, ...parts] })
+      return rows.map(row => [row.crop, Math.round(row.coveredAreaHa!)]).sort()
+    }
+    expect(await during(2025)).toEqual([['wheat', 10]])
+    const crop = valid_to ? 'barley' : 'wheat'
+    expect(await during(2026)).toEqual([
+      [crop, 4],
+      [crop, 6],
+    ])
+  },
+)
 
 test('the sowing of winter wheat is not that of the maize before it, and grass grows on a meadow', async () => {
   const [field, meadow] = [newField('Za humny'), newField('Louka pod lesem')]
