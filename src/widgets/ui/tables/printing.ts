@@ -30,18 +30,19 @@ const pagedLists = new Set<Fetch>()
 /** A list that has a part of its rows alone, and the server the others. */
 interface PartOfList {
   total: () => number
+  /** More would take a browser minutes to lay out. */
+  most?: number
   isWhole: () => boolean
   isLoading: () => boolean
   /** Asks the server for all of them, and gives the way back. */
   ask: () => () => void
 }
-/** More would take a browser minutes to lay out. */
-const MOST_PRINTED = 5000
+const MOST_ROWS = 5000
 const PATIENCE = 60_000
 
-async function fetchAll({ total, isWhole, isLoading, ask }: PartOfList): Promise<() => void> {
+async function fetchAll({ total, most = MOST_ROWS, isWhole, isLoading, ask }: PartOfList): Promise<() => void> {
   if (isWhole()) return () => {}
-  if (total() > MOST_PRINTED) throw new Failure(400, t('widgets.list.tooLong', { most: writeNumber(MOST_PRINTED) }))
+  if (total() > most) throw new Failure(400, t('widgets.list.tooLong', { most: writeNumber(most) }))
   const goBack = ask()
   await new Promise<void>((resolve, reject) => {
     const stop = watch(
