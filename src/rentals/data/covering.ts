@@ -68,7 +68,8 @@ export function settle(leases: readonly LeasePayments[], to: Day): Claim[] {
   return claims.filter(({ due }) => due <= to).map(decided)
 }
 
-const isRemoved = (payment: Payment): boolean => !!payment.deleted && !payment.dismissed && standsForTerm(payment)
+const isRemoved = (payment: Payment | undefined): payment is Payment =>
+  !!payment?.deleted && !payment.dismissed && standsForTerm(payment)
 /** Rent of the same time, a year's or one of its months'. */
 const isSameTime = (one: string, other: string): boolean => one.startsWith(other) || other.startsWith(one)
 
@@ -105,6 +106,24 @@ function spend(money: Money, claims: readonly Claim[]): void {
   } else pour(money, reached)
   if (money.beyond) money.beyond.over = round(money.price, 2)
 }
+
+/** Due when money comes, or some days later. */
+const isDueBy = ({ due, term }: Claim, day: Day): boolean => due <= inDays(day, isMonthly(term) ? 15 : 31)
+
+/** What was due last on the day of typed money is what that was meant for. */
+const isMeantFor = ({ day }: Money, claim: Claim, claims: readonly Claim[]): boolean =>
+  claim === claims.filter(each => isDueBy(each, day)).at(-1)
+
+/** Whoever removes a payment says that its rent isn't owed, so it waits until other rent has what was typed for that. */
+const isSettled = (money: Money, claim: Claim, claims: readonly Claim[]): boolean =>
+  !money.period && isRemoved(claim.payment) && !isMeantFor(money, claim, claims)
+
+/** Whoever removes a payment and then types less for its rent owes the rest. */
+const isTypedAnew = (money: Money, claim: Claim, claims: readonly Claim[]): boolean =>
+  !money.period &&
+  isRemoved(claim.payment) &&
+  claim.payment.deleted! < money.payment.created &&
+  isMeantFor(money, claim, claims)
 
 /** Kč of what was paid for a claim that it didn't need, as it costs less now or was due earlier in the year. */
 const surplusOf = (claim: Claim): number => Math.min(claim.paid, claim.paid + claim.covered - costOf(claim))
@@ -161,19 +180,23 @@ const isAgreedLater = ({ agreed, term, due }: Claim, { day, payment }: Money): b
  */
 function claimTyped(money: Money, claims: readonly Claim[]): Claim | undefined {
   const { day, price } = money
-  const overdue = claims.filter(
+  const settled = claims.filter(claim => isSettled(money, claim, claims))
+  const owed = claims.filter(claim => !settled.includes(claim))
+  const overdue = owed.filter(
     claim => claim.due < overdueBefore(money) && isCertain(claim) && !claim.doubt && restOf(claim),
   )
   if (samePrice(sumOf(overdue), price)) return overdue.length === 1 ? overdue[0] : undefined
   const away = ({ due }: Claim) => distance(due, day)
-  const near = claims.filter(claim => away(claim) <= 366).sort((one, other) => away(one) - away(other))
+  // whoever types the same sum on the day on which he removed it has put it right
+  const corrected = settled.filter(claim => dayOf(claim.payment!.deleted) === dayOf(money.payment.created))
+  const near = [...owed.filter(claim => away(claim) <= 366).sort((one, other) => away(one) - away(other)), ...corrected]
   const nearest = near.find(claim => restOf(claim))
   const open = near
     .filter(claim => samePrice(restOf(claim), price) && !isAgreedLater(claim, money))
     .filter(({ due }) => due <= dayOf(money.payment.created) || !overdue.length)
     .filter(claim => isCertain(claim) || (claim === nearest && away(claim) <= (isMonthly(claim.term) ? 0 : 122)))
   const isFirst = ({ term, due }: Claim) =>
-    !claims.some(other => {
+    !owed.some(other => {
       const isBefore = isAbout(other, day) || (isMonthly(term) && due > day && other.due < overdueBefore(money))
       return other.term === term && other.due < due && isBefore && openFor(other, money)
     })
@@ -201,18 +224,20 @@ function openFor(claim: Claim, { period }: Pick<Money, 'period'>): number {
 
 /**
  * Each crown makes up for one claim: what was overdue when it was typed, so that no later agreement draws it away from that;
- * else what is due about its day, a rent of the year before, what is due from then on, and what was open before. What was
- * due outside the lease may not be owed and comes last.
+ * else what is due about its day, a rent of the year before, what somebody has removed, what is due later, and what was open
+ * before. What was due outside the lease may not be owed and comes last.
  */
 function pour(money: Money, claims: readonly Claim[]): void {
-  const { day, period, lease } = money
+  const { day, period, lease, price } = money
   const rank = (claim: Claim) => {
     const { due, term } = claim
-    if (isOutside(claim)) return 5
+    if (isOutside(claim)) return 7
+    if (isSettled(money, claim, claims)) return 4
     if (due < overdueBefore(money)) return 0
     if (!isMonthly(term) && distance(due, day) <= 31) return 1
     if (!isMonthly(term) && due < day && due >= inDays(day, -366)) return 2
-    return isAbout(claim, day) ? 3 : 4
+    if (!isAbout(claim, day)) return 6
+    return isDueBy(claim, day) ? 3 : 5
   }
   const isReached = (claim: Claim) => {
     if (period) return isSameTime(period, claim.period)
@@ -224,6 +249,7 @@ function pour(money: Money, claims: readonly Claim[]): void {
     const part = Math.min(money.price, openFor(claim, money))
     claim.covered += part
     money.price -= part
+    if (part && part === price && isTypedAnew(money, claim, claims)) claim.payment = undefined
     if (part && claim.rental !== lease.rental) claim.isCoveredElsewhere = true
   }
 }

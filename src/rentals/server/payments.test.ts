@@ -1296,6 +1296,73 @@ test.each([
   expect([await told('2026-09', '2026-10'), standsForTerm(payment!)]).toEqual([owed, !owed.length])
 })
 
+const rentOf2025 = yearly('2025-02-01', 1000)
+const monthsOf2026 = monthly('2026-01-05', 100)
+const nextMonths = ['2026-06 100', '2026-07 100', '2027-02 100']
+test.each<[string, Term, string[], string[]]>([
+  ['part of the next year', rentOf2025, ['2025-02-01 deleted', '2026-02-01 600'], ['2026 400', '2027 1000']],
+  ['the same, typed before', rentOf2025, ['2026-02-01 600', '2025-02-01 deleted'], ['2026 400', '2027 1000']],
+  ['more than the next year costs', rentOf2025, ['2025-02-01 deleted', '2026-02-01 1500'], ['2027 1000']],
+  ['the next year in two parts', rentOf2025, ['2025-02-01 deleted', '2026-02-01 600', '2026-05-01 400'], ['2027 1000']],
+  [
+    'less for the same year',
+    rentOf2025,
+    ['2025-02-01 deleted', '2026-02-01 deleted', '2026-02-01 600'],
+    ['2026 400', '2027 1000'],
+  ],
+  [
+    'less for the same year, months later',
+    yearly('2025-12-10', 1000),
+    ['2025-12-10 deleted', '2026-05-10 800'],
+    ['2025 200'],
+  ],
+  [
+    'its whole rent, after the next',
+    rentOf2025,
+    ['2026-02-01 1000', '2025-02-01 deleted', '2026-06-01 1000'],
+    ['2027 1000'],
+  ],
+  [
+    'less for the same month',
+    monthsOf2026,
+    ['2026-04-05 deleted', '2026-05-05 deleted', '2026-05-05 60'],
+    ['2026-05 40', ...nextMonths],
+  ],
+  [
+    'three months at once',
+    monthsOf2026,
+    ['2026-03-05 deleted', '2026-04-05 deleted', '2026-05-05 deleted', '2026-05-20 300'],
+    nextMonths,
+  ],
+])(
+  'rent whose payment was deleted stays settled, and what is typed then pays what it was meant for: %s',
+  async (_, had, steps, open) => {
+    clear()
+    const rental_id = await lease({ valid_from: had.payment_date, payments: [had] })
+    const all = async () => [...(await list('2025-01', '2025-12')), ...(await list('2026-01', '2027-02'))]
+    await generate('2025-01', '2025-12')
+    await generate('2026-01', '2026-05')
+    const paid = (await all()).filter(({ period }) => period !== '2026')
+    for (const { _id } of paid) await jana.call('Orvana_Rentals_Pay', { _id })
+    for (const [i, step] of steps.entries()) {
+      vi.setSystemTime(new Date(`${TODAY}T09:0${i + 1}Z`))
+      const [day = '', price] = step.split(' ')
+      if (price === 'deleted') {
+        const payment = (await all()).find(({ payment_date }) => dayOf(payment_date) === day)
+        await jana.call('Orvana_Rentals_DeletePayment', payment)
+      } else {
+        const typed = { rental_id, price: Number(price), payment_date: at(day), again: true }
+        await jana.call('Orvana_Rentals_GeneratePayment', typed)
+      }
+    }
+    vi.setSystemTime(new Date(`${TODAY}T09:00Z`))
+    const rests = (await offersOf()).map(offer => `${offer.period} ${restOfOffer(offer)}`)
+    for (const month of ['2026-02', '2026-06', '2026-07', '2027-02']) await generate(month)
+    const unpaid = (await all()).filter(payment => !payment.paid && !payment.by_hand)
+    expect([...rests, ...unpaid.map(({ period, price }) => `${period} ${price}`)]).toEqual(open)
+  },
+)
+
 test('the rest of a dearer instalment goes with its price, until it is sent', async () => {
   clear()
   const _id = await lease({ ...half, payments: [yearly('2026-10-01', 1200)] })
