@@ -1,10 +1,5 @@
 import { addDays, dayOf } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
-import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
-import { Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
-import { formerOf, lineageOf } from '../../fields/data/lineage.ts'
-import { begunOn, eachOnce } from '../../fields/data/passedOnCrops.ts'
-import { owned } from '../../platform/data.ts'
 import {
   type Entered,
   isHarvestOf,
@@ -13,7 +8,12 @@ import {
   type Reaping,
   ripeFrom,
   VERY_LATE,
-} from '../../reports/data/cropEnds.ts'
+} from '../../crops/data/cropEnds.ts'
+import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
+import { Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
+import { formerOf, lineageOf } from '../../fields/data/lineage.ts'
+import { begunOn, eachOnce } from '../../fields/data/passedOnCrops.ts'
+import { owned } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
 import type { CropThere } from './questions.ts'

@@ -2,7 +2,7 @@ import { formatDatesFromToShort } from '../../core/data/formatting.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi, getActivityTypeLabel } from '../data/activities.ts'
-import { getTakenOver } from '../data/closedActivities.ts'
+import { getTakenOver } from '../data/selectedActivities.ts'
 
 // Whoever has selected works may find that some of them are no longer what he has selected.
 

@@ -1,7 +1,6 @@
 import { farmTime, instantAt, yearOf } from '../../core/data/clock.ts'
 import { addDays, dayOf, startOfDay } from '../../core/data/dates.ts'
-import { countsFrom } from '../../fields/data/cropReports.ts'
-import { isAnnual, isReapedInAutumn } from '../../reports/data/cropEnds.ts'
+import { isReapedInAutumn, wasHarvestedBefore } from './annualCrops.ts'
 import type { BulkEditItem } from './cells.ts'
 
 interface Stand {
@@ -65,7 +64,7 @@ export function mayEndBefore(former: Former, begins: Date): boolean {
   const isNewYear = !shown.getUTCMonth() && shown.getUTCDate() === 1
   if (sown >= day) return isNewYear && !former.valid_to && sown.startsWith(year) && hasGrownOn(former)
   const isUnripe = sown >= `${year}-01-01` && day >= `${year}-07-01` && day <= `${year}-09-01`
-  if (isUnripe && isReapedInAutumn(former.crop_id)) return false
+  if (isUnripe && isReapedInAutumn({ cropId: former.crop_id })) return false
   return !isNewYear || !former.valid_to
 }
 
@@ -76,6 +75,5 @@ export function mayEndBefore(former: Former, begins: Date): boolean {
 export function endBefore(former: Former, begins: Date): Date {
   if (former.valid_from >= begins) return former.valid_from
   const year = yearOf(begins)
-  const isHarvested = isAnnual({ cropId: former.crop_id }) && yearOf(countsFrom(former)) < year
-  return addDays(isHarvested && begins < instantAt(year, 7) ? instantAt(year, 1) : begins, -1)
+  return addDays(wasHarvestedBefore(year, former, begins) ? instantAt(year, 1) : begins, -1)
 }

@@ -1,8 +1,8 @@
 import { type Day, dayOf, localInstant } from '../../core/data/dates.ts'
+import { type Harvest, harvestsOf, yearIn } from '../../crops/data/harvests.ts'
+import { isOnMeadow } from '../../crops/data/meadows.ts'
 import { ownedWhere } from '../../platform/data.ts'
 import type { FieldCrop } from './cropRecords.ts'
-import { type Harvest, harvestsOf, yearIn } from '../../reports/data/harvests.ts'
-import { isOnMeadow } from '../../reports/data/meadows.ts'
 import type { Field } from './fieldRecords.ts'
 import {
   type FieldsGroup,

@@ -1,3 +1,4 @@
+import { type Day, dayOf } from '../../core/data/dates.ts'
 import { text, textTable } from '../../platform/data.ts'
 import type { Field } from './fieldRecords.ts'
 import type { LandArea } from './schemas/fields.ts'
@@ -34,3 +35,13 @@ export function mayChooseLandUse({ land_area }: Pick<Field, 'land_area'>): boole
   const { KULTURAOD, KULTURANAZEV, UZIVATEL } = land_area ?? {}
   return !KULTURAOD && !(KULTURANAZEV && UZIVATEL?.IDUZIVATELE)
 }
+
+/** The field with what its land was used for on a day, as far as the registry has told of a change. */
+export function withUseOn<F extends Pick<Field, 'land_area'>>(field: F, day: Day): F {
+  const { former_use, KULTURAOD } = field.land_area ?? {}
+  const isBefore = !!former_use && !!KULTURAOD && day < dayOf(KULTURAOD)
+  return isBefore ? { ...field, land_area: { ...field.land_area, KULTURA: former_use } } : field
+}
+
+export const isGrassland = ({ land_area }: { land_area?: { KULTURA?: string | undefined } | undefined }): boolean =>
+  land_area?.KULTURA === GRASSLAND

@@ -1,10 +1,10 @@
 import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { dayOf } from '../../core/data/dates.ts'
+import { wasHarvestedBefore } from '../../crops/data/annualCrops.ts'
+import { shareLeft } from '../../crops/data/enteredCrops.ts'
 import { currentCaller, ownedWhere } from '../../platform/data.ts'
-import { isAnnual } from '../../reports/data/cropEnds.ts'
-import { shareLeft } from '../../reports/data/enteredCrops.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
-import { countsFrom, countsInReport } from '../data/cropReports.ts'
+import { countsInReport } from '../data/cropReports.ts'
 import type { CropCoverage, CropsCoverages } from '../data/fieldCrops.ts'
 import { createQueryFromUserFilters, type UserFilters } from '../data/fieldFilters.ts'
 import { type Field, Fields } from '../data/fields.ts'
@@ -50,7 +50,7 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
   )
   const counted = grownThen
     .map(crop => ({ ...crop, valid_from: begunOn(crop, grownThen, fields) }))
-    .filter(crop => !wasHarvestedBefore(crop, year))
+    .filter(crop => !wasHarvestedBefore(year, crop))
   const crops = onLandOfHarvest(counted, fields, year, to)
 
   const coverages = new Map<string, Pick<CropCoverage, 'crop_id' | 'crop_name'> & { land: Map<string, Grown> }>()
@@ -109,13 +109,6 @@ interface Grown {
   size: number
 }
 const hectaresOf = (land: readonly Grown[]) => land.reduce((sum, { size }) => sum + size, 0)
-
-/** Much wheat is entered until the day before the next crop is sown, in the spring after its harvest. */
-const wasHarvestedBefore = (crop: CropOnField, year: number): boolean =>
-  isAnnual({ cropId: crop.crop_id }) &&
-  yearOf(countsFrom(crop)) < year &&
-  !!crop.valid_to &&
-  crop.valid_to < instantAt(year, 7)
 
 /** Since when a crop has grown, maybe on what its field was divided or joined from. */
 function begunOn(crop: CropOnField, crops: readonly CropOnField[], fields: Known): Date {

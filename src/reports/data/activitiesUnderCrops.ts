@@ -4,15 +4,9 @@
 // or joined, so the work goes on with it, by hectares, until it meets that harvest. Where there is none, it stays where
 // it was done. So each hectare, litre and minute of a work stands in a book once, whatever has become of its field.
 import type { Activity } from '../../activities/data/activities.ts'
-import { isEntered } from './meadows.ts'
 import { BARE, workedInGoes } from '../../activities/data/goes.ts'
 import { dayOf, type Day } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
-import type { FieldCrop } from '../../fields/data/cropRecords.ts'
-import type { Field } from '../../fields/data/fieldRecords.ts'
-import type { PassedLand } from '../../fields/data/lineage.ts'
-import { getCoveredArea } from './areas.ts'
-import type { ActivityShare } from './commonRows.ts'
 import {
   areBeside,
   fitBeside,
@@ -25,9 +19,15 @@ import {
   restOf,
   TRACE,
   wholeOf,
-} from './cropEnds.ts'
+} from '../../crops/data/cropEnds.ts'
+import { aYearBefore, bareSince, daysAfter, falls, type Harvest, latest } from '../../crops/data/harvests.ts'
+import { isEntered } from '../../crops/data/meadows.ts'
+import type { FieldCrop } from '../../fields/data/cropRecords.ts'
+import type { Field } from '../../fields/data/fieldRecords.ts'
+import type { PassedLand } from '../../fields/data/lineage.ts'
+import { getCoveredArea } from './areas.ts'
+import type { ActivityShare } from './commonRows.ts'
 import { isGroundWork, isHaymaking, isProtection, isWithStraw } from './groundWork.ts'
-import { aYearBefore, bareSince, daysAfter, falls, type Harvest, latest } from './harvests.ts'
 import { ENTERED_WITHIN, isEnteredAs, isSownWith, seedsOf, type Sowing } from './sowings.ts'
 
 /** A crop on one field. */
@@ -38,6 +38,8 @@ export interface Growing {
   sown: Day
   /** The last day of work for it, once that is known. */
   last?: Day | undefined
+  /** Later years in which it may have been sown again on its entry. */
+  again: readonly number[]
   /** Its harvests that were written down, also those on former fields. */
   reaped: readonly Reaping[]
   /** How much of the field it is on. */

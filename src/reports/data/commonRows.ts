@@ -1,8 +1,8 @@
 import type { Activity } from '../../activities/data/activities.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
+import { isGrassland } from '../../fields/data/landUses.ts'
 import { hectaresForWork } from '../../fields/data/pastLand.ts'
 import { type AreasOnDay, getCoveredArea, type FieldInBook } from './areas.ts'
-import { isGrassland } from './harvests.ts'
 
 /** What every record book of crops says of a crop and its field. */
 export interface CropRow {

@@ -2,9 +2,9 @@ import type { Activity } from '../../activities/data/activities.ts'
 import { dayOf, type Day } from '../../core/data/dates.ts'
 import { chosen, SchemaDefs } from '../../core/data/schemas/defs.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { daysAfter } from '../../crops/data/harvests.ts'
 import { as, collection, date, type Doc, list, method, number, record, text } from '../../platform/data.ts'
 import type { CropRow } from './commonRows.ts'
-import { daysAfter } from './harvests.ts'
 import { ENTERED_WITHIN, seedsOf } from './sowings.ts'
 
 /** A crop of a field, with its sowing and its harvest where they are known. */

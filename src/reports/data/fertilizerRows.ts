@@ -4,6 +4,7 @@ import { NumberHelpers, round } from '../../core/data/numbers.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import type { Activity } from '../../activities/data/activities.ts'
+import { isOnMeadow } from '../../crops/data/meadows.ts'
 import type { Fertilizer } from '../../eagri/data/codeLists/fertilizers.ts'
 import { MEASURED } from '../../fields/data/sizeChange.ts'
 import { t } from '../../platform/data.ts'
@@ -25,7 +26,6 @@ import {
   type FieldAndCrop,
   type ActivityShare,
 } from './commonRows.ts'
-import { isOnMeadow } from './meadows.ts'
 import { type Amounts, amountsOf, type Nutrient, NutrientsFacts } from './nutrients.ts'
 
 const { NUTRIENTS } = NutrientsFacts

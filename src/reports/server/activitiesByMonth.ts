@@ -2,9 +2,9 @@ import { Activities, type Activity } from '../../activities/data/activities.ts'
 import { all } from '../../activities/data/filterQuery.ts'
 import { inOrder } from '../../activities/data/finderQueries.ts'
 import { addDays, endOfDay, localInstant } from '../../core/data/dates.ts'
+import type { Harvest } from '../../crops/data/harvests.ts'
 import { ownedWhere, type Selector } from '../../platform/data.ts'
 import { turn } from '../../platform/server.ts'
-import type { Harvest } from '../data/harvests.ts'
 
 const DAYS = 30
 

@@ -1,13 +1,6 @@
+import type { Activity } from '../../activities/data/activities.ts'
 import { dayOf, type Day, localInstant } from '../../core/data/dates.ts'
-import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
-import { countsFrom, harvestYear } from '../../fields/data/cropReports.ts'
-import type { Field } from '../../fields/data/fieldRecords.ts'
-import { FieldsGroups, membersEver, withoutOutlines } from '../../fields/data/groupRecords.ts'
-import { laterOf, type Lineage, type PassedLand } from '../../fields/data/lineage.ts'
-import { grownByGroup } from '../../fields/data/grownCrops.ts'
-import { overlapping } from '../../fields/data/validity.ts'
-import { ownedWhere } from '../../platform/data.ts'
-import { grassOn, isEntered, isOnMeadow } from '../data/meadows.ts'
+import { yearReaped } from '../../crops/data/annualCrops.ts'
 import {
   areBeside,
   groundFreeFrom,
@@ -21,9 +14,19 @@ import {
   type Reaping,
   untilHarvest,
   wholeOf,
-} from '../data/cropEnds.ts'
-import { asEntered, type EnteredOnField } from '../data/enteredCrops.ts'
-import { aYearBefore, daysAfter, falls, harvestsOf, latest, yearIn } from '../data/harvests.ts'
+} from '../../crops/data/cropEnds.ts'
+import { asEntered, type EnteredOnField } from '../../crops/data/enteredCrops.ts'
+import { aYearBefore, daysAfter, falls, latest, yearIn } from '../../crops/data/harvests.ts'
+import { grassOn, isEntered, isOnMeadow } from '../../crops/data/meadows.ts'
+import { harvestsApart, yearsAgain } from '../../crops/data/sownAgain.ts'
+import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
+import { countsFrom, harvestYear } from '../../fields/data/cropReports.ts'
+import type { Field } from '../../fields/data/fieldRecords.ts'
+import { FieldsGroups, membersEver, withoutOutlines } from '../../fields/data/groupRecords.ts'
+import { laterOf, type Lineage, type PassedLand } from '../../fields/data/lineage.ts'
+import { grownByGroup } from '../../fields/data/grownCrops.ts'
+import { overlapping } from '../../fields/data/validity.ts'
+import { ownedWhere } from '../../platform/data.ts'
 import type { Growing } from '../data/activitiesUnderCrops.ts'
 import { isSownWith, seedsOf, type Sowing } from '../data/sowings.ts'
 import type { Works } from './bookActivities.ts'
@@ -33,7 +36,9 @@ import { isSome } from './listedLand.ts'
 interface Grown extends Growing, EnteredOnField {
   former: Grown[]
   next: Map<string, Grown>
+  again: readonly number[]
   sowings: readonly Day[]
+  unentered: readonly Day[]
   /** The last day of work for it, the first of work for the next crop, and the last of what stood there before. */
   last: Day | undefined
   free: Day | undefined
@@ -170,8 +175,7 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
         ? crop.former.flatMap(each => each.reaped)
         : ownHarvests(crop, parts, onFormer)
       crop.reaped = [...formerly, ...ownHarvests(crop, here, reaped)]
-      const sown = crop.end ? [] : works.sowingsOn(field._id).filter(sowing => isSowingOf(crop, sowing))
-      crop.sowings = [...crop.former.flatMap(each => each.sowings), ...sown.map(({ from_date }) => dayOf(from_date))]
+      if (!crop.end) findSowings(crop, here, works.sowingsOn(field._id))
     }
     for (const crop of here) setEnd(crop, here)
     for (const crop of here) {
@@ -180,6 +184,20 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
       crop.formerEnd = formerEnd(crop, grown)
     }
   }
+}
+
+/** Of a crop without an end: when it was sown, maybe again, and since when its land has had what nobody has entered. */
+function findSowings(crop: Grown, onField: readonly Grown[], sowings: readonly Activity[]): void {
+  const own = sowings.filter(sowing => isSowingOf(crop, sowing))
+  const unentered = sowings.filter(sowing => !onField.some(each => isSowingOf(each, sowing)))
+  const harvested = crop.reaped.filter(harvest => isOfUnknown(crop, harvest))
+  const formerly = (of: 'sowings' | 'unentered') => crop.former.flatMap(each => each[of])
+  crop.sowings = [...formerly('sowings'), ...own.map(({ from_date }) => dayOf(from_date))]
+  crop.unentered = [
+    ...formerly('unentered'),
+    ...unentered.map(({ from_date }) => dayOf(from_date)),
+    ...harvested.map(({ to_date }) => `${yearReaped(dayOf(to_date))}-01-01`),
+  ]
 }
 
 /** Some name no seed. */
@@ -267,7 +285,9 @@ const enteredAs = (crop: Readonly<FieldCrop>, field: Readonly<Field>): Grown => 
   stands: [],
   isPlan: !!crop.archived,
   reaped: [],
+  again: [],
   sowings: [],
+  unentered: [],
   last: undefined,
   free: undefined,
   formerEnd: undefined,
@@ -333,7 +353,9 @@ function setHarvests(crop: Grown, onField: readonly Grown[], until: Day): void {
   const reaped = crop.reaped.map(({ to_date }) => dayOf(to_date))
   // grass that nobody has entered has its calendar years, whatever was spread before
   const formerEnd = isEntered(crop.crop) ? crop.formerEnd : sown
-  for (const harvest of harvestsOf({ sown, end, formerEnd, isGrassland: isOnMeadow(crop, field) }, until))
+  crop.again = yearsAgain(crop, onField, yearIn(until) + 1)
+  const times = { sown, end, formerEnd, isGrassland: isOnMeadow(crop, field) }
+  for (const harvest of harvestsApart(crop, times, onField, crop.reaped, until))
     if (harvest.to >= begun && harvest.from <= ended) {
       const taken = reaped.filter(day => falls(day, harvest))
       crop.stands.push({

@@ -5,8 +5,11 @@ import { seenWorks } from '../../activities/data/rights.ts'
 import { yearOf } from '../../core/data/clock.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { isSownAnew, yearReaped } from '../../crops/data/annualCrops.ts'
+import { ALWAYS, yearIn } from '../../crops/data/harvests.ts'
 import { countsFrom, countsInReport } from '../../fields/data/cropReports.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
+import { withUseOn } from '../../fields/data/landUses.ts'
 import { withFormerLand } from '../../fields/data/lineage.ts'
 import { alive } from '../../fields/data/validity.ts'
 import type { Selector } from '../../platform/data.ts'
@@ -22,8 +25,8 @@ import {
   type Ends,
   sownAndHarvested,
 } from '../data/cropSequence.ts'
-import { ALWAYS, periodOf, withUseOn, yearIn } from '../data/harvests.ts'
-import type { Growing } from '../data/activitiesUnderCrops.ts'
+import type { Growing, Stand } from '../data/activitiesUnderCrops.ts'
+import { periodOf } from '../data/periods.ts'
 import { isSownWith } from '../data/sowings.ts'
 import { byCadastralArea, landOf } from './cropBook.ts'
 import { isSome, listedLand } from './listedLand.ts'
@@ -75,26 +78,21 @@ const countsIn = (growing: Growing, onField: readonly Growing[], from: Date, to:
   countsInReport(growing.crop, from, to) &&
   countsInReport(asGoingOn(growing.crop), from, to) &&
   (lastYearOf(growing, onField) >= yearOf(from) ||
-    // nothing says that the land was bare: the same crop may have been sown again
-    !onField.some(next => next.sown > growing.last! && countsInReport(next.crop, from, to)))
-
-/** Nothing is harvested before this day of a year. */
-const FIRST_HARVESTS = '04-01'
+    growing.again.some(year => yearOf(from) <= year && year <= yearOf(to)))
 
 /**
- * The last year that a crop counts in. Many entries go on until the next crop is sown, or have no end: their land is bare since
- * the harvest. Clover that was ploughed for maize was that year's crop only if it was cut before.
+ * The year of a crop's last harvest. Many entries go on until the next crop is sown, though their land is bare since. Clover
+ * that was ploughed for maize was that year's crop only if it was cut before.
  */
 function lastYearOf(growing: Growing, onField: readonly Growing[]): number {
   const { last, reaped } = growing
   if (!last) return Infinity
-  const year = yearIn(last)
+  const year = yearReaped(last)
   const isReaped = reaped.some(({ to_date }) => yearIn(dayOf(to_date)) === year)
   const isFollowedInSpring = onField.some(({ sown }) => sown > last && sown < `${year}-07-01`)
-  const isOver = last.slice(5) < FIRST_HARVESTS || (isFollowedInSpring && !isReaped)
   // on land that was divided or joined since it may have begun before
   const first = Math.min(...grownOn(growing).map(({ crop }) => yearOf(countsFrom(asGoingOn(crop)))))
-  return Math.max(first, isOver ? year - 1 : year)
+  return Math.max(first, isFollowedInSpring && !isReaped ? year - 1 : year)
 }
 
 async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]> {
@@ -133,7 +131,7 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
       if (!isSome(share) || (names.size && !names.has(crop.crop_name?.toLowerCase() ?? ''))) return []
       if (field.archived && !hasGrown(growing, field.archived)) return []
       const isIt = (seed: string) => isSownWith(crop, seed)
-      const ends = sownAndHarvested(worksFor(growing).filter(seen), { begun: growing.sown, isIt })
+      const ends = sownAndHarvested(worksFor(growing, from, to).filter(seen), { begun: growing.sown, isIt })
       const place = { field: withUseOn(field, dayOf(crop.valid_to ?? until)), crop: entryOf(growing) }
       return isAsked(ends) ? [sequenceRow(place, share, ends, areas, until)] : []
     })
@@ -150,10 +148,15 @@ answer(CropsReportApi.getSequence, async asked => byFields(await cropSequence(as
 const hasGrown = ({ stands }: Growing, archived: Date) =>
   stands.some(({ harvest, works }) => works.length > 0 && harvest.to <= dayOf(archived))
 
-/** In order, each once: what was done before a field was divided stands with its parts too. */
-function worksFor(growing: Growing): Activity[] {
+/**
+ * In order, each once: what was done before a field was divided stands with its parts too. Of wheat after wheat each year has its
+ * own sowing and harvest.
+ */
+function worksFor(growing: Growing, from: Date, to: Date): Activity[] {
   const stands = grownOn(growing).flatMap(each => each.stands)
-  const works = new Set(stands.flatMap(stand => stand.works.map(({ activity }) => activity)))
+  const isOfPeriod = ({ harvest }: Stand) => yearOf(from) <= yearIn(harvest.to) && yearIn(harvest.to) <= yearOf(to)
+  const ofPeriod = isSownAnew({ ...growing, cropId: growing.crop.crop_id }) ? stands.filter(isOfPeriod) : []
+  const works = new Set((ofPeriod.length ? ofPeriod : stands).flatMap(stand => stand.works.map(each => each.activity)))
   return [...works].sort((one, other) => one.from_date.getTime() - other.from_date.getTime())
 }
 

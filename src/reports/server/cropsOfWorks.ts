@@ -1,10 +1,10 @@
+import { isEntered } from '../../crops/data/meadows.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { currentCaller, ownedWhere } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { type CropOfWorks, CropsOfWorksApi } from '../data/cropsOfWorks.ts'
 import { standsHere } from '../data/activitiesUnderCrops.ts'
-import { periodOf } from '../data/harvests.ts'
-import { isEntered } from '../data/meadows.ts'
+import { periodOf } from '../data/periods.ts'
 import { asSown, historyOf } from './landHistory.ts'
 
 answer(CropsOfWorksApi.getCropsOfWorks, async ({ dateFrom, dateTo }) => {

@@ -1,11 +1,12 @@
 import { likeThese, timeOfGoes } from '../../activities/data/goes.ts'
 import { dayOf, localInstant } from '../../core/data/dates.ts'
+import { aYearBefore, type Harvest, yearIn } from '../../crops/data/harvests.ts'
+import { isEntered } from '../../crops/data/meadows.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { formerOf, type Lineage, lineageOf, type PassedLand } from '../../fields/data/lineage.ts'
 import type { Selector } from '../../platform/data.ts'
 import { inTurns, whenFree } from '../../platform/server.ts'
 import { getCoveredArea } from '../data/areas.ts'
-import { aYearBefore, type Harvest, periodOf, yearIn } from '../data/harvests.ts'
 import {
   endWhereSown,
   type Ground,
@@ -15,7 +16,7 @@ import {
   type Stand,
   type Standing,
 } from '../data/activitiesUnderCrops.ts'
-import { isEntered } from '../data/meadows.ts'
+import { periodOf } from '../data/periods.ts'
 import { inPortions } from './activitiesByMonth.ts'
 import { cropsOn } from './cropHistory.ts'
 import { type Works, worksDuring } from './bookActivities.ts'

@@ -3,8 +3,8 @@ import { Fields } from '../../fields/data/fieldRecords.ts'
 import { landDuring } from '../../fields/data/validity.ts'
 import { ownedWhere } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
-import { periodOf } from '../data/harvests.ts'
 import { OfferedLandApi } from '../data/landOffered.ts'
+import { periodOf } from '../data/periods.ts'
 
 answer(OfferedLandApi.getLand, ({ chosen, ...asked }) => {
   const { from, to } = periodOf(asked)

@@ -1,7 +1,7 @@
+import { wholeOf } from '../../crops/data/cropEnds.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { Lineage, PassedLand } from '../../fields/data/lineage.ts'
 import { type Growing, landOfCrop } from '../data/activitiesUnderCrops.ts'
-import { wholeOf } from '../data/cropEnds.ts'
 
 /** Of a list of crops: how much of its field each row tells of, 1 being all of it. */
 export interface ListedLand {

@@ -3,6 +3,7 @@ import { Activities, type Activity } from '../../activities/data/activities.ts'
 import { Rules } from '../../activities/data/decreeRules.ts'
 import { picked } from '../../activities/data/filterQuery.ts'
 import { AnimalHelpers } from '../../core/data/feeding.ts'
+import { ALWAYS } from '../../crops/data/harvests.ts'
 import { EagriFeedingCategories } from '../../eagri/data/codeLists/codeLists.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
 import type { CompanyItem } from '../../eagri/data/portal/companiesApi.ts'
@@ -11,7 +12,6 @@ import { EagriIZR } from '../../fields/data/feedingDays.ts'
 import { ownedWhere } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { type ActivityInput, wholeDays } from '../data/fertilizerInputs.ts'
-import { ALWAYS } from '../data/harvests.ts'
 import {
   judgedYear,
   type ManureRow,

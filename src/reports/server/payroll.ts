@@ -1,7 +1,6 @@
 import { daysBetween, endOfDay, localInstant, startOfDay } from '../../core/data/dates.ts'
 import { Failure, owned, ownedWhere, unchangedSince } from '../../platform/data.ts'
 import { answer, inPortions, transact, turn } from '../../platform/server.ts'
-import { periodOf } from '../data/harvests.ts'
 import {
   type Corrected,
   EkosoftApi,
@@ -15,6 +14,7 @@ import {
 } from '../data/payroll.ts'
 import { checkErrors } from '../data/payrollColumns.ts'
 import { isSame, wageOf } from '../data/payrollLines.ts'
+import { periodOf } from '../data/periods.ts'
 import { doubt } from './payrollDoubts.ts'
 import { changedLines, follow, hasLeftFarm, isWithin, peopleOf, remember, workOfPeriod } from './payrollFollow.ts'
 import { rowsOf, unsettledOf, versionOf } from './payrollRows.ts'

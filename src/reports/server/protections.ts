@@ -5,6 +5,7 @@ import { asList } from '../../core/data/registry.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { Units } from '../../core/data/units.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
+import { isEntered } from '../../crops/data/meadows.ts'
 import { EagriPlantsProtections, type Product } from '../../eagri/data/codeLists/protections.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { owned, ownedWhere, same } from '../../platform/data.ts'
@@ -12,7 +13,6 @@ import { answer } from '../../platform/server.ts'
 import { standsFor } from '../data/activitiesUnderCrops.ts'
 import { activityRow, cropRow } from '../data/commonRows.ts'
 import type { ActivityInput } from '../data/fertilizerInputs.ts'
-import { isEntered } from '../data/meadows.ts'
 import {
   type ActiveSubstance,
   isProduct,

@@ -1,4 +1,13 @@
 import { type Day, dayOf, localInstant } from '../../core/data/dates.ts'
+import {
+  isAnnual,
+  isReapedInAutumn,
+  isReapedInSummer,
+  lastHarvestBy,
+  leavesBy,
+  ripeIn,
+  yearReaped,
+} from './annualCrops.ts'
 import { ALWAYS, aYearBefore, daysAfter, latest, yearIn } from './harvests.ts'
 
 /** A crop on a field as somebody has entered it. */
@@ -15,8 +24,12 @@ export interface Entered {
   share?: number
   /** Last day of work for it, once that is known. */
   last?: Day | undefined
+  /** Later years in which it may have been sown again, once they are known. */
+  again?: readonly number[]
   /** Days on which it was sown, where somebody has written that down. */
   sowings?: readonly Day[]
+  /** Days since which something is known to have grown there that nobody has entered. */
+  unentered?: readonly Day[]
 }
 
 /** A harvest that somebody has written down. */
@@ -32,29 +45,6 @@ export interface Reaping {
   isCut?: boolean
 }
 
-/**
- * Cereals, peas, rape, poppy, mustard, flax and green manures: what is sown by spring has left the land by autumn. Not so
- * maize, beet, potatoes, sunflowers, soya or vegetables. What is in neither list stays for years.
- */
-const reapedInSummer = new Set(
-  (
-    '69 70 71 96 97 98 100 101 104 105 106 107 108 109 110 111 112 113 114 250 252 253 254 255 256 257 259 260 261 366 ' +
-    '367 417 423 449'
-  ).split(' '),
-)
-const reapedInAutumn = new Set(
-  (
-    '1 2 3 4 5 10 18 50 68 99 102 103 147 154 167 192 204 249 251 258 262 263 264 352 353 354 355 356 357 358 359 363 ' +
-    '364 369 370 371 375 376 377 380 381 382 383 384 385 386 388 389 390 391 392 393 394 395 397 402 411 412 413 414 ' +
-    '416 419 420 421 430 432 433 434 444 445 465 472'
-  ).split(' '),
-)
-export const isAnnual = ({ cropId }: Pick<Entered, 'cropId'>): boolean =>
-  reapedInSummer.has(cropId) || reapedInAutumn.has(cropId)
-
-/** Whether it is still in the ground when winter crops are entered for the next year. */
-export const isReapedInAutumn = (cropId: string): boolean => reapedInAutumn.has(cropId)
-
 /** What is sown from September on is ripe next summer; before that the end of the entry tells it from a catch crop. */
 const isRipeNextSummer = ({ sown, end }: Pick<Entered, 'sown' | 'end'>) =>
   end ? sown.slice(5) >= '07-01' && yearIn(end) > yearIn(sown) : sown.slice(5) >= '09-01'
@@ -69,9 +59,6 @@ export function ripeFrom(crop: Pick<Entered, 'sown' | 'end'>): Day {
   if (isRipeNextSummer(crop)) return `${yearIn(crop.sown) + 1}-01-01`
   return earliest([daysAfter(crop.sown, 30), crop.end && daysAfter(crop.end, -14)])!
 }
-
-/** When it is nearly ripe in the year of its harvest. */
-const ripeIn = (year: number, { cropId }: Entered): Day => `${year}-${reapedInSummer.has(cropId) ? '07-01' : '09-01'}`
 
 /**
  * Whether crops on so much of a field in all fit on it side by side. They may have somewhat more hectares than the field,
@@ -124,7 +111,7 @@ export const VERY_LATE = 90
 /** Some have ended beet or maize with August, to enter wheat from September, and lift them in October. */
 function daysLate(crop: Entered, onField: readonly Entered[], day: Day): number {
   // who has ended potatoes with June has dug them by July
-  if (!isReapedInAutumn(crop.cropId) || !crop.end || crop.end.slice(5) < '08-01') return LATE
+  if (!isReapedInAutumn(crop) || !crop.end || crop.end.slice(5) < '08-01') return LATE
   const next = nextAfter(crop, onField)
   return next && ripeFrom(next) <= day ? LATE : VERY_LATE
 }
@@ -140,7 +127,7 @@ const isLate = ({ end }: Entered, year: number) => !!end?.startsWith(`${year}-09
 function hasLeftClover(crop: Entered, onField: readonly Entered[], day: Day): boolean {
   const year = yearIn(day)
   const isOver = day >= `${year}-09-01` && crop.sown < `${year}-07-01` && !isLate(crop, year)
-  return isOver && reapedInSummer.has(crop.cropId) && onField.some(each => !isAnnual(each) && ripeFrom(each) <= day)
+  return isOver && isReapedInSummer(crop) && onField.some(each => !isAnnual(each) && ripeFrom(each) <= day)
 }
 
 /** In its first summer: who mows before takes the crop above it. */
@@ -211,7 +198,7 @@ export function shareBeside(crop: Entered, onParts: readonly Entered[]): number 
  * The crop that took this one's place. Clover of the same season is undersown, and the same crop entered twice. What is mown
  * goes on beside a crop on some of its land.
  */
-function nextAfter(crop: Entered, others: readonly Entered[]): Entered | undefined {
+export function nextAfter(crop: Entered, others: readonly Entered[]): Entered | undefined {
   const { cropId, sown, end } = crop
   const isSummers = sown.slice(5) < '07-01' || (!!end && yearIn(end) === yearIn(sown))
   const nextSeason = `${yearIn(sown) + (isSummers ? 0 : 1)}-07-01`
@@ -240,7 +227,7 @@ function isTakenGreen(crop: Entered, onField: readonly Entered[], day: Day): boo
   const until = earliest([crop.end, next?.sown])
   if (until && until < ripeIn(year, crop)) return day >= `${year}-04-01`
   // by autumn what is mown there is the clover alone, which some enter only for the next year
-  const hasLeft = reapedInSummer.has(crop.cropId) && day >= `${year}-09-01`
+  const hasLeft = isReapedInSummer(crop) && day >= `${year}-09-01`
   return day >= `${year}-06-01` && !hasLeft && onField.some(other => isUnder(other, crop) && !areBeside(crop, other))
 }
 
@@ -285,17 +272,11 @@ export function lastDayOf(
   const [last, lastNamed] = [lastBefore(next), lastBefore(nextAfter(crop, ofSame))]
   const isOwn = (day: Day) => day >= since && day <= (named.includes(day) ? lastNamed : last)
   const harvest = !isMown && latest(harvests.filter(isOwn))
-  // maize after maize may have one entry
-  if (!until) return harvest && !crop.sowings?.some(day => day > harvest) ? harvest : undefined
+  if (!until) return harvest || undefined
   if (harvest) return harvest
-  const year = yearIn(until) - (until.slice(5) < '09-01' ? 1 : 0)
+  const year = lastHarvestBy(until)
   const hasLeft = sown < `${year}-07-01` && !isLate(crop, year)
-  return earliest([
-    end,
-    next && daysAfter(next.sown, -1),
-    hasLeft && reapedInSummer.has(cropId) ? `${year}-08-31` : undefined,
-    hasLeft && reapedInAutumn.has(cropId) ? `${year}-12-31` : undefined,
-  ])
+  return earliest([end, next && daysAfter(next.sown, -1), hasLeft && isAnnual(crop) ? leavesBy(year, crop) : undefined])
 }
 
 /** Days before a sowing in which the ground is made ready for it. */
@@ -316,7 +297,8 @@ export function groundFreeFrom(
   if (reaped.includes(to)) {
     // land harvested in two goes is worked after the first, and so it is before somebody fetches the straw
     const grown = ripeFrom(crop)
-    const first = isAnnual(crop) && earliest(reaped.filter(day => day >= grown))
+    const ofYear = reaped.filter(day => day >= grown && yearReaped(day) === yearReaped(to))
+    const first = isAnnual(crop) && earliest(ofYear)
     return lastBegun(harvests.filter(({ to_date }) => dayOf(to_date) === (first || to)))
   }
   const later = others.filter(other => other.sown > to && !areBeside(crop, other))

@@ -1,10 +1,8 @@
 import { answer } from '../../platform/server.ts'
 import { Activities } from '../data/activities.ts'
 import { visible } from '../data/rights.ts'
-import { getClosed, getTakenOver } from '../data/closedActivities.ts'
 import { isTakenOver } from '../data/saving.ts'
-// the server runs its methods
-import '../data/listSettings.ts'
+import { getClosed, getTakenOver } from '../data/selectedActivities.ts'
 
 answer(getClosed, ({ ids }) =>
   Activities.find(visible({ _id: { $in: [...ids] }, closed: { $ne: null } }), { fields: { _id: 1 } })

@@ -1,8 +1,10 @@
 import { type Day, dayOf, localInstant } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
-import { type Entered, isAnnual } from './cropEnds.ts'
-import { ALWAYS, daysAfter, type Harvest, isGrassland, withUseOn, yearIn } from './harvests.ts'
+import { isGrassland, withUseOn } from '../../fields/data/landUses.ts'
+import { isAnnual } from './annualCrops.ts'
+import type { Entered } from './cropEnds.ts'
+import { ALWAYS, daysAfter, type Harvest, yearIn } from './harvests.ts'
 
 /** No register has a crop of this code. */
 const GRASS = ''

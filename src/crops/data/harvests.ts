@@ -1,5 +1,4 @@
-import { type Day, dayOf } from '../../core/data/dates.ts'
-import type { Field } from '../../fields/data/fieldRecords.ts'
+import type { Day } from '../../core/data/dates.ts'
 
 /** The days whose work belongs to one harvest, both included. */
 export interface Harvest {
@@ -8,18 +7,6 @@ export interface Harvest {
 }
 
 export const ALWAYS: Harvest = { from: '1970-01-01', to: '2999-12-31' }
-
-/** Days are compared as texts, and a year of five digits, which is soon typed, would stand before all others. */
-const withinAlways = (instant: Date): Day => {
-  if (instant < new Date(ALWAYS.from)) return ALWAYS.from
-  return instant > new Date(ALWAYS.to) ? ALWAYS.to : dayOf(instant)
-}
-
-/** The days that are asked for; without an end it is open there. */
-export const periodOf = ({ from, to }: { from?: Date | undefined; to?: Date | undefined }): Harvest => ({
-  from: from ? withinAlways(from) : ALWAYS.from,
-  to: to ? withinAlways(to) : ALWAYS.to,
-})
 
 interface Grown {
   sown: Day
@@ -30,24 +17,6 @@ interface Grown {
   /** Meadows are not sown for the next year. */
   isGrassland?: boolean
 }
-
-/** A period that has no end yet ends today: nothing later has been harvested. */
-export const untilToday = ({ from, to }: Harvest, today = dayOf(new Date())): Harvest => ({
-  from,
-  to: to < today ? to : today,
-})
-
-const PERMANENT_GRASSLAND = 'T'
-
-/** The field with what its land was used for on a day, as far as the registry has told of a change. */
-export function withUseOn<F extends Pick<Field, 'land_area'>>(field: F, day: Day): F {
-  const { former_use, KULTURAOD } = field.land_area ?? {}
-  const isBefore = !!former_use && !!KULTURAOD && day < dayOf(KULTURAOD)
-  return isBefore ? { ...field, land_area: { ...field.land_area, KULTURA: former_use } } : field
-}
-
-export const isGrassland = ({ land_area }: { land_area?: { KULTURA?: string | undefined } | undefined }): boolean =>
-  land_area?.KULTURA === PERMANENT_GRASSLAND
 
 export const yearIn = (day: Day) => Number(day.slice(0, 4))
 export const aYearBefore = (day: Day): Day => `${yearIn(day) - 1}${day.slice(4)}`
