@@ -76,3 +76,24 @@ test('who has asked for it is told once a day of his own notes that are due', as
   for (const day of [12, 13]) await mailDueNotes(at(day, 7))
   expect(mailsTo('jana@terminy.cz')).toHaveLength(3)
 })
+
+test.each([
+  [0, [0, 210]],
+  [1, [200, 10]],
+])('of 210 notes for one day each is told by then, %d days before at the earliest', async (before, told) => {
+  const address = `mnoho${before}@terminy.cz`
+  const { userId } = await server.person(address)
+  Users.update(userId, { $set: { 'profile.settings': { notifyBeforeNoteDueDate: before } } })
+  const dueDate = new Date(2026, 7, 20, 9)
+  asUser(userId, () => {
+    for (let i = 0; i < 210; i++) Notes.direct.insert({ title: `Faktura ${i}`, dueDate })
+  })
+  const found: number[] = []
+  for (const day of [19, 20, 21]) {
+    const earlier = mailsTo(address)
+    await mailDueNotes(new Date(2026, 7, day, 7))
+    const mails = mailsTo(address).filter(mail => !earlier.includes(mail))
+    found.push(new Set(mails.join().match(/Faktura \d+\r?\n/g)).size)
+  }
+  expect(found).toEqual([...told, 0])
+})

@@ -44,7 +44,7 @@ function belongsTo(reader: string, company: string | null | undefined): (note: A
   }
 }
 
-/** The others come with the next mail. */
+/** The others come with the next mail, but for what is due on that day: later nobody would tell it. */
 const MOST_IN_MAIL = 200
 
 interface Due {
@@ -76,7 +76,9 @@ async function dueFor({ _id, companyId, profile }: User, told: Record<string, st
       if (told[note._id] !== mark && isHis(note) && !due.has(note._id)) due.set(note._id, { note, mark })
     }
   }
-  return [...due.values()].sort((one, other) => +one.note.dueDate! - +other.note.dueDate!).slice(0, MOST_IN_MAIL)
+  return [...due.values()]
+    .sort((one, other) => +one.note.dueDate! - +other.note.dueDate!)
+    .filter(({ note }, i) => i < MOST_IN_MAIL || dayOf(note.dueDate) === dayOf(now))
 }
 
 /** One mail a day to everybody who has asked for it in his account and has something due. */
