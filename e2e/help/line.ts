@@ -88,8 +88,10 @@ export async function openLine(farm: Farm): Promise<Line> {
       toPage = toPage
         .then(() => flows)
         .then(async () => {
-          const { msg, id } = JSON.parse(text) as Message
-          const method = msg === 'result' ? methods.get(id!) : undefined
+          const answered = [JSON.parse(text) as Message | Message[]]
+            .flat()
+            .flatMap(({ msg, id }) => (msg === 'result' ? (methods.get(id!) ?? []) : []))
+          const method = answered.find(name => losing.has(name) || late.has(name))
           const lose = method && losing.get(method)
           if (lose) {
             losing.delete(method)

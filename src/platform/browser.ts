@@ -51,7 +51,7 @@ export { openUploads } from './files/browser/upload.ts'
 export { type BegunForm, keepBegun, useBegun } from './forms/browser/begun.ts'
 export { takeAlong, written } from './forms/browser/takeAlong.ts'
 export { type Answer, type Asked, type Latest, latest, useAnswer } from './forms/browser/latestAnswer.ts'
-export { failureText, heldUp, keptSince, type Saving, useSaving } from './forms/browser/saving.ts'
+export { delay, failureText, heldUp, keptSince, type Saving, useSaving } from './forms/browser/saving.ts'
 export { itemProps } from './kit/browser/defaults.ts'
 export {
   cancel,
@@ -65,6 +65,7 @@ export {
 export { holdsSecret, keepInHand, settleRefusal } from './link/browser/kept.ts'
 export {
   connected,
+  isBlank,
   isRemembering,
   type LinkStatus,
   linkStatus,

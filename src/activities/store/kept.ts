@@ -212,6 +212,18 @@ export default {
     },
     [ActivitiesApi.PUB.LIST_FILTERED.name]: { in: ActivitiesApi.getTimeline.name, take: withNewer },
   },
+  deletes: {
+    [ActivitiesApi.archiveActivity.name]: ({ returnFromArchive }: { returnFromArchive?: boolean }) =>
+      !returnFromArchive,
+    ...Object.fromEntries(
+      [
+        ActivitiesApi.removeActivity,
+        FieldCropsApi.removeFieldsCrop,
+        MachinesApi.removeMachine,
+        MImplementsApi.remove,
+      ].map(({ name }) => [name, () => true]),
+    ),
+  },
   shown: {
     [ActivitiesApi.PUB.LIST_FILTERED.name]: inSight,
     // whoever has just written down a crop may harvest it on the same day

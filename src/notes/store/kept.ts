@@ -13,4 +13,10 @@ export default {
     ]),
   // who has written what
   answers: () => [[ColleaguesApi.inCompany.name, true]],
+  deletes: {
+    [NotesApi.removeNote.name]: () => true,
+    [NotesApi.archiveNote.name]: () => true,
+    [NotesApi.unarchiveNote.name]: () => false,
+    [CommentsApi.removeComment.name]: () => true,
+  },
 } satisfies Kept

@@ -38,7 +38,7 @@ export interface CancelMessage {
 }
 
 export type ToServer =
-  | { msg: 'connect'; version: string; support: string[]; session?: string }
+  | { msg: 'connect'; version: string; support: string[]; session?: string; lists?: boolean }
   | { msg: 'ping' | 'pong'; id?: string }
   | MethodMessage
   | CancelMessage
@@ -57,6 +57,9 @@ export type ToBrowser =
   | { msg: 'added'; collection: string; id: string; fields?: Record<string, unknown> }
   | { msg: 'changed'; collection: string; id: string; fields?: Record<string, unknown>; cleared?: string[] }
   | { msg: 'removed'; collection: string; id: string }
+
+/** Takes several messages as one list: compressed together they are much smaller, for documents are alike. */
+export const GREETING: ToServer = { msg: 'connect', version: VERSION, support: [VERSION], lists: true }
 
 /** Begins every secret in the store. None leaves the server: the wire carries the placeholder in its place. */
 export const SEALED = 'sealed:1:'
@@ -93,6 +96,9 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
 export function decode(text: string): unknown {
   return revive(JSON.parse(text))
 }
+
+/** What the server says to a browser that takes lists. */
+export const messagesIn = (text: string): ToBrowser[] => [decode(text) as ToBrowser | ToBrowser[]].flat()
 
 function plain(value: unknown): unknown {
   if (typeof value === 'string') return value.startsWith(SEALED) ? PLACEHOLDER : value

@@ -63,4 +63,8 @@ export default {
     [EagriFertilizersNitroApi.GetSelectOptions]: { in: InputSearchApi.fertilizers.name, find: namedBy('NAZ') },
     [EagriPlantsProtectionsApi.GetSelectOptions]: { in: InputSearchApi.plantsProtections.name, find: namedBy('OJP') },
   },
+  deletes: {
+    [StoresApi.deleteStore.name]: () => true,
+    [StoreItemsApi.deleteStoreItem.name]: () => true,
+  },
 } satisfies Kept

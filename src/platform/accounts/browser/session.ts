@@ -112,8 +112,9 @@ async function goOnAlone(): Promise<void> {
   if (!person || !loginToken() || ending) return
   await keepFor(person)
   const memory = await recall()
-  if (!memory || connected() || personHere() !== person) return
+  if (connected() || personHere() !== person) return
   standInWith(memory)
+  if (!memory) return
   if (id.value === undefined && Users.findOne(person)) await enter(person)
 }
 const isAlone = () => !connected() && (isSilent() || ['waiting', 'offline'].includes(linkStatus()))

@@ -129,6 +129,8 @@ export interface Kept {
   finders?: Readonly<Record<string, { in: string | readonly string[]; find(known: never, ...asked: never[]): unknown }>>
   /** By the method that stores something: what its result makes of the kept answer that `in` names. */
   stored?: Readonly<Record<string, { in: string; take(known: never, result: never): unknown }>>
+  /** By the method that deletes the records which it is given by their ids, or brings them back: true if it deletes them. */
+  deletes?: Readonly<Record<string, (asked: never) => boolean>>
   /**
    * By a name that `stored` has a place for, or by that of their collection: what screens show of it just now, colleagues'
    * changes too; reactive.

@@ -4,6 +4,7 @@ import { randomId } from '../../documents/ids.ts'
 import { announce, cancel, ownChanges } from '../../link/browser/calls.ts'
 import { letGoOf, takeInHand } from '../../link/browser/kept.ts'
 import { connected, linkStatus } from '../../link/browser/link.ts'
+import { isSlow } from '../../link/browser/pulse.ts'
 import { revocable } from '../../link/browser/revocable.ts'
 import type { Failure } from '../../methods/failure.ts'
 import { t } from '../../texts/texts.ts'
@@ -48,6 +49,10 @@ export function heldUp(busy: boolean, isKept = false): string {
   if (isKept) return t('shell.connection.kept')
   return t(linkStatus() === 'silent' ? 'shell.connection.weak' : 'common.waitsForConnection')
 }
+
+/** What stands beside the button of a form that is being saved, if that takes long. */
+export const delay = (busy: boolean, isKept: boolean): string =>
+  heldUp(busy, isKept) || (busy && isSlow() ? t('shell.connection.sending') : '')
 
 export function useSaving(): Saving {
   const busy = shallowRef(false)
@@ -101,7 +106,7 @@ export function useSaving(): Saving {
     failure: {
       get() {
         isRead = true
-        return failure.value || heldUp(busy.value, isKept())
+        return failure.value || delay(busy.value, isKept())
       },
     },
   }) as Saving

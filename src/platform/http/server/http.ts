@@ -115,7 +115,7 @@ function openSocket(server: FastifyInstance): void {
       // the threshold counts only without a memory of former messages
       serverNoContextTakeover: true,
       clientNoContextTakeover: true,
-      threshold: 8192,
+      threshold: 1024,
       zlibDeflateOptions: { level: 3 },
       concurrencyLimit: 4,
     },

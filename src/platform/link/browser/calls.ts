@@ -62,9 +62,10 @@ export const waitingChanges = (): Change[] => [
 ]
 /** That which `method.call(…)` has made, as long as it waits. */
 export const changeOf = (work: Promise<unknown>): Change | undefined => changes.get(work)
-const idsIn = (given: unknown): unknown[] => {
+/** Of the records that a method is given. */
+export const idsIn = (given: unknown): unknown[] => {
   const { _id, id, ids } = (given ?? {}) as Record<string, unknown>
-  return [_id, id, ids].flat()
+  return [_id, id, ids].flat().filter(each => each !== undefined)
 }
 const waitingRecords = computed(
   () =>

@@ -204,6 +204,28 @@ test('who waits for an answer is left to what the device knows within ten second
   Line.last.tell({ msg: 'result', id: Line.last.calls.at(-1)!.id })
 })
 
+test('work that a slow line still carries is told, and one that keeps the server busy is not', async () => {
+  const work = link.callServer('Test_Far', [], 'far', { isKept: true }).result
+  const { last } = Line
+  const wait = (seconds: number) => {
+    for (let i = 0; i < seconds; i++) {
+      // whatever else the page has asked for goes on arriving
+      last.tell({ msg: 'changed', collection: 'Test.LinkBarns', id: 'x' })
+      vi.advanceTimersByTime(1000)
+    }
+    return [link.connected(), pulse.isSlow()]
+  }
+  expect([wait(2), wait(5)]).toEqual([
+    [true, false],
+    [true, true],
+  ])
+  last.tell({ msg: 'pong', id: 'sent' })
+  await worked()
+  expect(wait(5)).toEqual([true, false])
+  last.tell({ msg: 'result', id: last.calls.at(-1)!.id })
+  await work
+})
+
 test('on a silent line the device answers, and what was sent or written meanwhile is done once when it revives', async () => {
   const barn = { collection: 'Test.LinkBarns' }
   const names = () => Barns.find().map(({ name }) => name)

@@ -2,9 +2,9 @@ import { shallowRef, type ShallowRef } from '@vue/reactivity'
 import { sentDocuments, setSent } from '../../documents/browser/mirror.ts'
 import type { Document } from '../../documents/types.ts'
 import type { Failure } from '../../methods/failure.ts'
-import { decode, encode, VERSION, type ToBrowser, type ToServer, type WireError } from '../wire.ts'
+import { encode, GREETING, messagesIn, type ToBrowser, type ToServer, type WireError } from '../wire.ts'
 import { inOrder } from './inbox.ts'
-import { expectSign, isSilent, sign, watchPulse } from './pulse.ts'
+import { expectSign, hearPong, isSilent, sign, watchPulse } from './pulse.ts'
 import {
   addCall,
   answerCalls,
@@ -16,6 +16,7 @@ import {
   forgetCalls,
   loseCalls,
   sendCalls,
+  SENT,
   settleCall,
   takeBack,
 } from './waiting.ts'
@@ -67,6 +68,9 @@ export interface StandIn {
   answer(method: string, params: readonly unknown[]): Answered | undefined
 }
 const standIn = shallowRef<StandIn>()
+/** The device was to answer for the server, and knows nothing of the farm; reactive. */
+const blank = shallowRef(false)
+export const isBlank = (): boolean => blank.value
 /** The device itself answers for the server; reactive. */
 export const isRemembering = (): boolean => standIn.value !== undefined
 /** Of when that is; reactive. */
@@ -108,8 +112,12 @@ export const isAwaited = (): boolean => awaitsAnswer() || [...subscriptions.valu
 export const linkAddress = (): string => address
 
 /** Until the server is there. Whatever it sent to this page is newer. */
-export function standInWith(given: StandIn & { documents: readonly [string, readonly Document[]][] }): void {
+export function standInWith(
+  given: (StandIn & { documents: readonly [string, readonly Document[]][] }) | undefined,
+): void {
   if (connected()) return
+  blank.value = !given
+  if (!given) return
   // a silent server that is heard again sends none of this anew
   if (admitted)
     resent ??= new Map(sentDocuments().map(([name, held]) => [`${name}/${held._id}`, new Set(Object.keys(held))]))
@@ -151,10 +159,10 @@ function open(): void {
   expectSign()
   const made = new WebSocket(address)
   socket = made
-  made.onopen = () => post({ msg: 'connect', version: VERSION, support: [VERSION] })
+  made.onopen = () => post(GREETING)
   made.onmessage = ({ data }) => {
     sign()
-    inOrder(() => receive(decode(data as string) as ToBrowser, made))
+    for (const message of messagesIn(data as string)) inOrder(() => receive(message, made))
   }
   // what had arrived before still counts
   made.onclose = () => inOrder(() => socket === made && lost())
@@ -202,6 +210,7 @@ async function greeted(link: WebSocket): Promise<void> {
 /** The server speaks for itself again, and gets what has waited for it. */
 function goOn(): void {
   standIn.value = undefined
+  blank.value = false
   sendCalls(write)
   dropUnsent()
 }
@@ -216,6 +225,8 @@ function receive(message: ToBrowser, link: WebSocket): void {
       return
     case 'ping':
       return post({ msg: 'pong', ...(message.id && { id: message.id }) })
+    case 'pong':
+      return message.id === SENT ? hearPong() : undefined
     case 'added':
       resent?.set(`${message.collection}/${message.id}`, new Set(['_id']))
       return setSent(message.collection, message.id, former => changed(resent && former, message))

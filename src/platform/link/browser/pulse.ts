@@ -14,9 +14,22 @@ const BEAT = 2500
 /** By then the server has given up whoever says nothing: a phone that slept so long wakes up to a dead link. */
 const GIVEN_UP = 75_000
 
+/** By then somebody wonders what becomes of the work that he has saved. */
+const WONDERS = 3000
+
 const silent = shallowRef(false)
 /** The server has given no sign for a while; reactive. */
 export const isSilent = (): boolean => silent.value
+
+const slow = shallowRef(false)
+/** The line still has work to carry that was sent a while ago; reactive. A server that has it and takes long isn't meant. */
+export const isSlow = (): boolean => slow.value
+/** When work was sent of which nobody knows yet whether the server has it. */
+let underWay: number[] = []
+/** Work was sent, and a ping after it. */
+export const expectPong = (): void => void underWay.push(Date.now())
+export const hearPong = (): void => void (underWay.shift(), lookAtWork())
+const lookAtWork = () => void (slow.value = Date.now() - (underWay[0] ?? Infinity) >= WONDERS)
 
 let revive = () => {}
 let heard = 0
@@ -36,6 +49,7 @@ export function sign(): void {
 export function expectSign(): void {
   asked = Date.now() - ASK
   unsent = 0
+  underWay = []
 }
 
 interface Line {
@@ -55,6 +69,7 @@ export function watchPulse({ socket, isAwaited, isReceiving, ask, giveUp, ...lin
   heard = Date.now()
   setInterval(() => {
     const now = Date.now()
+    lookAtWork()
     const link = socket()
     if (!link) {
       if (now - heard >= ASK + PATIENCE.silence) silent.value = true

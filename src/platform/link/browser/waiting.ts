@@ -3,12 +3,16 @@ import { Failure } from '../../methods/failure.ts'
 import { t } from '../../texts/texts.ts'
 import { type CancelMessage, decode, encode, type MethodMessage, type ToBrowser, type WireError } from '../wire.ts'
 import { forgetStored, tellOutcome, tellStored } from './outcome.ts'
+import { expectPong } from './pulse.ts'
 
 /**
  * A call that was under way when the link was lost so many times is given up, unless the device keeps it: it may be what
  * ends the link. A bad line takes several with it, and what a page asks once would be missing there for good.
  */
 const MOST_LOSSES = 10
+
+/** Names the pings that follow work on its way: their answers tell that the server has it. */
+export const SENT = 'sent'
 
 interface Call {
   text: string
@@ -152,6 +156,9 @@ function send(call: Call, post: Post): void {
   call.isOut = true
   call.setsOut?.()
   post(call.losses ? `${call.text.slice(0, -1)},"again":true}` : call.text)
+  if (!call.isKept) return
+  post(encode({ msg: 'ping', id: SENT }))
+  expectPong()
 }
 
 /** The link is gone, and nobody knows which of the calls on their way have been carried out. */

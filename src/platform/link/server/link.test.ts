@@ -1,6 +1,6 @@
 import * as fc from 'fast-check'
 import WebSocket from 'ws'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import {
   collection,
   currentCaller,
@@ -15,6 +15,7 @@ import {
 } from '../../data.ts'
 import { answer, publish } from '../../server.ts'
 import { testServer } from '../../testing.ts'
+import { encode, GREETING, messagesIn } from '../wire.ts'
 
 const Barns = collection(
   'Test.Barns',
@@ -114,6 +115,43 @@ test('a list with a limit takes in the next when one leaves', async () => {
   await eva.until(() => barns(eva).length === 1 && barns(eva)[0]!.name === 'A')
   await eva.call('Test_Barns_Change', a, { name: 'C' })
   await eva.until(() => barns(eva).length === 1 && barns(eva)[0]!.name === 'B')
+})
+
+test('what a slow line still has to carry stands before no answer', async () => {
+  const jana = await server.person('slow@farm.cz', { companyId: 'slow', roles: {} })
+  for (let i = 0; i < 300; i++) Barns.insert({ name: `${i}`.padEnd(1000, 'x'), company_id: 'slow' })
+  const pong = vi.spyOn(jana.socket, 'pong').mockReturnValue()
+  const arrived = jana.follow(NAMES.name)
+  await jana.call('Test_Barns_Add', { name: 'Kolna' })
+  expect(barns(jana).length).toBeLessThan(150)
+  const [sign] = pong.mock.calls.at(-1)!
+  pong.mockRestore()
+  jana.socket.pong(sign)
+  await arrived
+  expect(barns(jana)).toHaveLength(301)
+})
+
+test('a browser that takes lists gets in one what is said at once', async () => {
+  const jana = await server.person('lists@farm.cz', { companyId: 'lists', roles: {} })
+  for (const name of ['Kolna', 'Seník']) Barns.insert({ name, company_id: 'lists' })
+  const socket = new WebSocket(`ws://127.0.0.1:${server.port}/websocket`)
+  const texts: string[] = []
+  await new Promise(resolve => socket.on('open', resolve))
+  socket.send(encode(GREETING))
+  socket.send(encode({ msg: 'method', id: 'a', method: 'login', params: [{ resume: jana.token }] }))
+  socket.send(encode({ msg: 'sub', id: 'b', name: NAMES.name }))
+  await new Promise<void>(resolve =>
+    socket.on('message', data => {
+      texts.push(String(data))
+      if (String(data).includes('ready')) resolve()
+    }),
+  )
+  socket.close()
+  expect(messagesIn(texts.at(-1)!).slice(-3)).toMatchObject([
+    { msg: 'added', fields: { name: 'Kolna' } },
+    { msg: 'added', fields: { name: 'Seník' } },
+    { msg: 'ready', subs: ['b'] },
+  ])
 })
 
 test('a body that fails leaves nothing of what it wrote', async () => {

@@ -24,6 +24,7 @@ import { toWire } from './errors.ts'
 import { type Answer, takeBack } from './repeatedCalls.ts'
 import { perform } from './perform.ts'
 import type { LiveQuery } from './queries.ts'
+import { Pace } from './pace.ts'
 import { Written } from './reader.ts'
 import { AT_ONCE, isLate, later, soon, whenFree } from './turns.ts'
 import { Viewer } from './viewer.ts'
@@ -53,8 +54,6 @@ const MOST_ASKED = 4 * MEGABYTE
 const MOST_HELD = { person: 16 * MEGABYTE, stranger: MEGABYTE / 8 }
 /** Whoever has not signed in has nothing larger to say. */
 const LONGEST_OF_STRANGER = MEGABYTE / 8
-/** Bytes on their way to a browser, from which on large answers wait. */
-const MUCH_UNSENT = 2 * MEGABYTE
 /** Signs of an answer after which others may have their turn, in however few records. */
 const MUCH_WRITTEN = MEGABYTE / 8
 /** Browsers that ask on and on without reading would fill the memory: what all of one person or place may leave unread. */
@@ -65,6 +64,9 @@ const WORTH_COUNTING = MEGABYTE / 16
 /** Phones vanish without a word: after this many beats without one the link is given up. */
 const BEAT = 15_000
 const SILENT_BEATS = 3
+
+/** Signs that are said at once, from which on they leave as they are: a slow line then brings something every second. */
+const LONG_LIST = 32 * 1024
 
 const beginOfResult = (id: string) => `{"msg":"result","id":${JSON.stringify(id)},"result":`
 
@@ -122,6 +124,7 @@ export class Session implements Connection {
   private readonly wire: Duplex
   private readonly address: string
   private readonly place: string
+  private readonly pace: Pace
   private readonly viewer: Viewer
   private readonly subscriptions = new Map<string, Subscription>()
   /** Subscriptions that have to be asked anew for whoever is there now. */
@@ -137,16 +140,24 @@ export class Session implements Connection {
   private mayCancel = Promise.resolve()
   private greeted = false
   private silent = 0
+  /** What is said at once, and whether it may leave as one list. */
+  private said: string[] = []
+  private saidLength = 0
+  private takesLists = false
 
   constructor(socket: WebSocket, wire: Duplex, address: string) {
     this.socket = socket
     this.wire = wire
     this.address = address
     this.place = placeOf(address)
+    const pace = (this.pace = new Pace(socket))
     this.viewer = new Viewer({
-      send: text => this.send(text),
-      isFull: () => socket.bufferedAmount > MUCH_UNSENT,
-      later: work => later(work, this.whose),
+      send: text => {
+        pace.count(text.length)
+        this.say(text)
+      },
+      isFull: () => pace.isFull(),
+      later: work => (pace.isFull() ? pace.whenFree(work) : later(work, this.whose)),
     })
     sessions.add(this)
     heart ??= setInterval(() => sessions.forEach(session => session.beat()), BEAT).unref()
@@ -158,6 +169,22 @@ export class Session implements Connection {
   /** Who shares one turn: all links of a person, or of a place's strangers. */
   private get whose(): string {
     return this.userId ?? this.place
+  }
+
+  private say(text: string): void {
+    if (!this.said.length) process.nextTick(() => this.sendSaid())
+    this.said.push(text)
+    this.saidLength += text.length
+    if (this.saidLength >= LONG_LIST) this.sendSaid()
+  }
+
+  private sendSaid(): void {
+    const { said } = this
+    this.said = []
+    this.saidLength = 0
+    if (this.takesLists && said.length > 1) this.send(`[${said.join()}]`)
+    else for (const text of said) this.send(text)
+    this.pace.ask()
   }
 
   /** A part that is not the last one must be followed by the next at once. */
@@ -203,7 +230,7 @@ export class Session implements Connection {
   }
 
   private tell(message: ToBrowser): void {
-    this.send(encode(message))
+    this.say(encode(message))
   }
 
   becomes(userId: string | undefined, token?: string): void {
@@ -237,8 +264,9 @@ export class Session implements Connection {
     }
   }
 
-  close(): void {
-    this.socket.close(1001)
+  close(code = 1001): void {
+    this.sendSaid()
+    this.socket.close(code)
   }
 
   /** The server itself ends: what is still on its way stays where it is. */
@@ -299,10 +327,11 @@ export class Session implements Connection {
     return this.userId ? MOST_HELD.person : MOST_HELD.stranger
   }
 
-  private greet({ version }: { version: string }): void {
+  private greet({ version, lists }: Extract<ToServer, { msg: 'connect' }>): void {
     this.greeted = version === VERSION
+    this.takesLists = lists === true
     this.tell(this.greeted ? { msg: 'connected', session: this.id } : { msg: 'failed', version: VERSION })
-    if (!this.greeted) this.socket.close(1002)
+    if (!this.greeted) this.close(1002)
   }
 
   /** Thousands may wait, or arrive at once: each is a piece of its own, and none starts the next by itself. */
@@ -369,6 +398,7 @@ export class Session implements Connection {
     else if (answer.result instanceof Written) {
       const { bytes } = answer.result
       const begin = Buffer.concat([Buffer.from(beginOfResult(id)), bytes.subarray(0, MUCH_WRITTEN)])
+      this.sendSaid()
       // to join all of a long one takes long; whether it is compressed is decided by the first part
       this.send(begin, false)
       if (bytes.length > MUCH_WRITTEN) this.send(bytes.subarray(MUCH_WRITTEN), false)
@@ -397,6 +427,8 @@ export class Session implements Connection {
           goOn()
         }, whose)
       }
+      if (!written.length) return this.say(`${text}}`)
+      this.sendSaid()
       // to join them takes long
       for (const part of written) this.send(part, false)
       this.send(`${text}}`)

@@ -9,7 +9,7 @@ interface Line {
   send(text: string): void
   /** It has more to carry than it takes at the moment. */
   isFull(): boolean
-  /** Goes on when its turn comes. */
+  /** Goes on when its turn comes, and the line takes more. */
   later(work: () => void): void
 }
 
@@ -127,7 +127,7 @@ export class Viewer {
     let count = 0
     for (const [query, followed] of this.inOrder()) {
       for (const id of followed.rest) {
-        if (++count > AT_ONCE && (isLate() || this.line.isFull())) return this.pause()
+        if (this.line.isFull() || (++count > AT_ONCE && isLate())) return this.pause()
         this.turnTo(query.collection, id)
       }
       if (followed.uses) continue
@@ -161,6 +161,6 @@ export class Viewer {
 
   private pause(): void {
     this.tellArrivals()
-    this.proceed(this.line.isFull() ? work => setTimeout(work, 20) : work => this.line.later(work))
+    this.proceed(work => this.line.later(work))
   }
 }

@@ -6,7 +6,7 @@ import { randomId } from '../../documents/ids.ts'
 import type { Document } from '../../documents/types.ts'
 import { ownChanges, waitingChanges, watchStored } from '../../link/browser/calls.ts'
 import { type Answered, connected, isAwaited, linkAddress } from '../../link/browser/link.ts'
-import { decode, encode, type ToBrowser, type ToServer, VERSION } from '../../link/wire.ts'
+import { encode, GREETING, messagesIn, type ToBrowser, type ToServer } from '../../link/wire.ts'
 import { forget, type Memory, remember, rememberStored } from './memory.ts'
 
 /**
@@ -30,7 +30,10 @@ interface Questions {
 export function ask(address: string, resume: string, { subscriptions, answers }: Questions): Promise<Memory> {
   const documents = new Map<string, Map<string, Document>>()
   const memory: Memory = { at: new Date(), subscriptions: {}, documents: [], answers: [] }
-  const open = new Set<string>()
+  const questions = [
+    ...subscriptions.map(([name, ...params], i) => ({ msg: 'sub' as const, id: `s${i}`, name, params })),
+    ...answers.map(([method, ...params], i) => ({ msg: 'method' as const, id: `a${i}`, method, params })),
+  ]
   return new Promise((done, failed) => {
     const socket = new WebSocket(address)
     const post = (message: ToServer) => socket.send(encode(message))
@@ -44,20 +47,16 @@ export function ask(address: string, resume: string, { subscriptions, answers }:
     }
     const timer = setTimeout(() => end(new Error('The server takes too long')), PATIENCE)
 
-    function begin() {
-      subscriptions.forEach(([name, ...params], i) => {
-        open.add(`s${i}`)
-        post({ msg: 'sub', id: `s${i}`, name, params })
-      })
-      answers.forEach(([method, ...params], i) => {
-        open.add(`a${i}`)
-        post({ msg: 'method', id: `a${i}`, method, params })
-      })
+    /** One at a time: on a slow line little of it stands before what the page itself waits for. */
+    function askNext() {
+      if (questions[0]) post(questions[0])
+      else end()
     }
     const settle = (id: string, take: () => void) => {
-      if (!open.delete(id)) return
+      if (questions[0]?.id !== id) return
       take()
-      if (!open.size) end()
+      questions.shift()
+      askNext()
     }
     const settleSubscription = (id: string, error: Memory['subscriptions'][string]) =>
       settle(id, () => (memory.subscriptions[subscriptions[Number(id.slice(1))]![0]] = error))
@@ -89,12 +88,12 @@ export function ask(address: string, resume: string, { subscriptions, answers }:
             return settle(id, () => memory.answers.push([method, params, answer]))
           }
           if (error || (result as SignedIn).id !== userId()) return end(new Error('Somebody else is here by now'))
-          return begin()
+          return askNext()
         }
       }
     }
-    socket.onopen = () => post({ msg: 'connect', version: VERSION, support: [VERSION] })
-    socket.onmessage = ({ data }) => hear(decode(data as string) as ToBrowser)
+    socket.onopen = () => post(GREETING)
+    socket.onmessage = ({ data }) => messagesIn(data as string).forEach(hear)
     socket.onclose = () => end(new Error('The link was lost'))
   })
 }
@@ -173,7 +172,7 @@ async function learn(pause = isOutdated ? AFTER_CHANGES : EVERY): Promise<void> 
 
 /** Keeps on the device what forms need without a signal, as this person could see it last. */
 export function startLearning(): void {
-  watchStored(({ seed, method }, result) => void rememberStored(seed, method, result))
+  watchStored(({ seed, method, params }, result) => void rememberStored(seed, method, result, params))
   // on a slow line it would take most of what the page itself waits for
   const begin = () => setTimeout(() => void (isAwaited() ? begin() : learn()), LATER)
   watch(whose, begin, { immediate: true })

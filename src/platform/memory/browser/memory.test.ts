@@ -18,21 +18,29 @@ const known: Memory = {
 /** The program in a new page, with this person signed in on the device. */
 async function openPage(person: string) {
   vi.resetModules()
-  const [memory, storage, link, { collection, record, text, number, call }, { startMirror }, { openRoad }] =
-    await Promise.all([
-      import('./memory.ts'),
-      import('../../storage/browser/storage.ts'),
-      import('../../link/browser/link.ts'),
-      import('../../data.ts'),
-      import('../../documents/browser/mirror.ts'),
-      import('../../link/browser/calls.ts'),
-    ])
+  const [
+    memory,
+    storage,
+    link,
+    { collection, record, text, number, call },
+    { startMirror },
+    { openRoad },
+    { revocable },
+  ] = await Promise.all([
+    import('./memory.ts'),
+    import('../../storage/browser/storage.ts'),
+    import('../../link/browser/link.ts'),
+    import('../../data.ts'),
+    import('../../documents/browser/mirror.ts'),
+    import('../../link/browser/calls.ts'),
+    import('../../link/browser/revocable.ts'),
+  ])
   const fields = { _id: text().optional(), name: text(), size: number().optional() }
   const Barns = collection('Test.MemoryBarns', record(fields))
   startMirror()
   openRoad()
   await storage.keepFor(person)
-  return { ...memory, ...link, call, barns: () => Barns.find().fetch() }
+  return { ...memory, ...link, call, revocable, barns: () => Barns.find().fetch() }
 }
 
 test('it is told to nobody but its person, and is gone once somebody else was here', async () => {
@@ -97,6 +105,35 @@ test('what screens have shown of a collection since then holds, and is there tho
   page.standInWith(memory)
   expect(page.barns()).toEqual([{ _id: 'b', name: 'Stodola', size: 3 }])
   expect(memory.documents).toContainEqual(['Test.MemorySilos', [{ _id: 's', name: 'Silo' }]])
+})
+
+test('what was deleted here since then, or is about to be, is not told any more', async () => {
+  const page = await openPage('jana')
+  const { areas } = await import('../../areas/browser/area.ts')
+  const kept = {
+    subscriptions: () => [],
+    answers: () => [],
+    finders: { Barns_Find: { in: 'Barns_Find', find: (found: unknown) => found } },
+    deletes: { Barns_Delete: ({ isBack }: { isBack?: boolean }) => !isBack },
+    shown: { 'Test.MemoryBarns': () => [] },
+  }
+  ;(areas as unknown[]).push({ name: 'barns', keeps: () => Promise.resolve({ default: kept }) })
+  const barns = ['a', 'b', 'c'].map(_id => ({ _id, name: _id }))
+  const documents: Memory['documents'] = [['Test.MemoryBarns', barns]]
+  await page.remember({ ...known, documents, answers: [['Barns_Find', [], { result: [...barns, { name: 'd' }] }]] })
+  const told = async () => {
+    const memory = (await page.recall())!
+    const names = (found: unknown) => (found as typeof barns).map(({ name }) => name).join('')
+    return [names(memory.documents.flatMap(([, held]) => held)), names(memory.answer('Barns_Find', [])!.result)]
+  }
+  await page.rememberStored('1', 'Barns_Delete', 1, [{ id: ['a', 'b'] }])
+  // it was on the screen before
+  await page.rememberStored('2', 'Test.MemoryBarns', [barns[0]])
+  expect(await told()).toEqual(['c', 'cd'])
+  await page.rememberStored('3', 'Barns_Delete', 1, [{ _id: 'a', isBack: true }])
+  expect(await told()).toEqual(['aac', 'acd'])
+  page.revocable(() => void page.call('Barns_Delete', { ids: ['c'] }))
+  expect(await told()).toEqual(['aac', 'ad'])
 })
 
 test('what is looked for in several answers is found also where the device has only the first', async () => {

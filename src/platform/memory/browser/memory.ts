@@ -1,5 +1,6 @@
 import { areas, type Kept } from '../../areas/browser/area.ts'
 import type { Document } from '../../documents/types.ts'
+import { idsIn, waitingChanges } from '../../link/browser/calls.ts'
 import type { Answered, StandIn } from '../../link/browser/link.ts'
 import { encode, type WireError } from '../../link/wire.ts'
 import type { Failure } from '../../methods/failure.ts'
@@ -23,6 +24,7 @@ interface Stored {
   at: Date
   method: string
   result: unknown
+  params?: readonly unknown[] | undefined
 }
 const storedSince = 'stored/'
 async function news(): Promise<[key: string, stored: Stored][]> {
@@ -45,30 +47,65 @@ export const forget = (): Promise<unknown> => area.removeItem(ALL).catch(console
 /** Forms ask for today's state, which yesterday had another date. */
 const questionOf = (params: readonly unknown[]) => encode(params).replace(/\{"\$date":-?\d+\}/g, '0')
 
-async function allKept<Part extends 'finders' | 'stored' | 'shown'>(part: Part): Promise<NonNullable<Kept[Part]>> {
+async function allKept<Part extends 'finders' | 'stored' | 'shown' | 'deletes'>(
+  part: Part,
+): Promise<NonNullable<Kept[Part]>> {
   const kept = await Promise.all(areas.flatMap(area => area.keeps?.() ?? []))
   return Object.assign({}, ...kept.map(each => each.default[part])) as NonNullable<Kept[Part]>
 }
 
 /** The signal may go with the next step, long before the server is asked anew. */
-export async function rememberStored(seed: string, method: string, result: unknown): Promise<void> {
+export async function rememberStored(
+  seed: string,
+  method: string,
+  result: unknown,
+  params?: readonly unknown[],
+): Promise<void> {
   const at = new Date()
-  if (method in { ...(await allKept('stored')), ...(await allKept('shown')) })
-    await area.setItem<Stored>(storedSince + seed, { at, method, result }).catch(console.warn)
+  const deletes = method in (await allKept('deletes'))
+  if (deletes || method in { ...(await allKept('stored')), ...(await allKept('shown')) })
+    await area
+      .setItem<Stored>(storedSince + seed, { at, method, result, ...(deletes && { params }) })
+      .catch(console.warn)
 }
 
-async function withNews({ at, answers, documents }: Memory): Promise<Pick<Memory, 'answers' | 'documents'>> {
+/** Ids of the records that are deleted once these changes are made. */
+function goneWith(
+  changes: readonly Pick<Stored, 'method' | 'params'>[],
+  deletes: NonNullable<Kept['deletes']>,
+): ReadonlySet<unknown> {
+  const gone = new Set<unknown>()
+  for (const { method, params = [] } of changes) {
+    if (!deletes[method]) continue
+    const isGone = deletes[method](params[0] as never)
+    for (const id of idsIn(params[0]))
+      if (isGone) gone.add(id)
+      else gone.delete(id)
+  }
+  return gone
+}
+const without = (gone: ReadonlySet<unknown>, known: unknown): unknown =>
+  Array.isArray(known) ? known.filter(each => !gone.has((each as Partial<Document> | null)?._id)) : known
+
+async function withNews({ at, answers, documents }: Memory) {
   const takers = await allKept('stored')
+  const deletes = await allKept('deletes')
   const since = (await news())
     .map(([, stored]) => stored)
     .filter(stored => stored.at >= at)
     .sort((one, other) => +one.at - +other.at)
   const shown = since.flatMap(({ method, result }): Memory['documents'] =>
-    takers[method] ? [] : [[method, result as Document[]]],
+    takers[method] || deletes[method] ? [] : [[method, result as Document[]]],
   )
+  const gone = goneWith(since, deletes)
   return {
+    /** What waits to be deleted may still be refused or taken back. */
+    gone: () => goneWith([...since, ...waitingChanges()], deletes),
     // of a document that is there twice the first one holds
-    documents: [...shown.reverse(), ...documents],
+    documents: [...shown.reverse(), ...documents].map(([name, held]): Memory['documents'][number] => [
+      name,
+      held.filter(({ _id }) => !gone.has(_id)),
+    ]),
     answers: since.reduce((known, { method, result }) => {
       const taker = takers[method]
       return known.map(([name, params, answer]) =>
@@ -95,7 +132,7 @@ export async function recall(): Promise<(StandIn & Pick<Memory, 'documents'>) | 
     const memory = await area.getItem<Memory>(ALL)
     if (!memory) return undefined
     const { at, subscriptions } = memory
-    const { answers, documents } = await withNews(memory)
+    const { answers, documents, gone } = await withNews(memory)
     const find = await allKept('finders')
     return {
       at,
@@ -105,7 +142,7 @@ export async function recall(): Promise<(StandIn & Pick<Memory, 'documents'>) | 
         const finder = find[method]
         const held = [finder?.in ?? []].flat().map(each => answers.find(([name]) => name === each)?.[2])
         if (finder && held[0] && !held[0].error) {
-          const known = held.map(answer => answer?.result)
+          const known = held.map(answer => without(gone(), answer?.result))
           return found(() => finder.find((known.length > 1 ? known : known[0]) as never, ...(params as never[])))
         }
         return answers.find(([name, asked]) => name === method && questionOf(asked) === questionOf(params))?.[2]
