@@ -13,10 +13,11 @@ interface Work {
   note?: string
   land_areas?: unknown[]
 }
-async function stored(activityType: string): Promise<Work[]> {
+type Times = Record<'from_date' | 'to_date', Date>
+async function stored(activityType: string, from = begun): Promise<Work[]> {
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.farmer, farm.password)
-  const works = await client.call<Work[]>('Kelmora_Activities_GetTimeline', { from: begun, activityType })
+  const works = await client.call<Work[]>('Kelmora_Activities_GetTimeline', { from, activityType })
   client.close()
   return works
 }
@@ -514,4 +515,80 @@ test('whoever leaves a sowing to itself is told that its crop is still to be wri
   await press(page, 'Odeslat později')
   await page.getByText('Plodinu pak prosím zapište u pole').waitFor()
   await picture(page, 'sowing-later')
+})
+
+test('a work that is written in the moment in which the signal goes lies beside the one before', async () => {
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'driver', path: '/aktivity/', width: 390 })
+  await isReady(page)
+  for (const isLost of [false, true]) {
+    await press(page, 'Nová aktivita')
+    await page.waitForURL(/nova/)
+    await page.getByText('24 - Zavlažování').click()
+    await page.getByRole('listitem').getByRole('button', { pressed: false }).first().click()
+    if (isLost) line.cut()
+    await page.getByRole('button', { name: /^Pokračovat/ }).click()
+    await page.getByLabel('Doba práce').fill('0:10')
+    await note(page).fill('chvilka')
+    await press(page, 'Uložit aktivitu')
+    if (isLost) await press(page, 'Odeslat později')
+    await page.waitForURL(({ pathname }) => pathname === '/aktivity/')
+  }
+  line.mend()
+  const works = async () => {
+    const found = (await stored('irrigating', new Date(+begun - 12 * 3_600_000))) as (Work & Times)[]
+    return found.filter(work => work.note === 'chvilka')
+  }
+  await expect.poll(async () => (await works()).length, { timeout: 30_000 }).toBe(2)
+  // the later one comes first
+  const isBeside = async () => works().then(([last, first]) => +first!.to_date <= +last!.from_date)
+  await expect.poll(isBeside).toBe(true)
+})
+
+test.each([
+  ['who has sown without a signal records the crop too, before any of it is sent', false],
+  ['who has sown and lost the page before the signal came is asked for the crop then', true],
+])('%s', async (_, isPageLost) => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const day = new Date()
+  const field = { name: isPageLost ? 'U mlýna' : 'U lípy', size: 2, valid_from: new Date(+day - 400 * 86_400_000) }
+  const fieldId = await client.call<string>('Orvana_Fields_CreateField', field)
+  const seed = { id: 'osivo', input_type: 'crop', input_id: '105', input_name: 'Pšenice ozimá', store_item_id: '-1' }
+  const { _id } = await client.call<{ _id: string }>('Kelmora_Activities_SubmitActivity', {
+    activity_type: 'planting',
+    done: false,
+    from_date: day,
+    to_date: day,
+    land_areas: [{ land_area_id: fieldId, covered_area: 2 }],
+    inputs: [{ ...seed, dose: 200, dose_unit: 'kg/ha' }],
+  })
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: `/aktivity/uprava/${_id}`, width: 390 })
+  const dialog = page.getByRole('dialog')
+  const question = dialog.getByText('Zapsat na pole i plodinu Pšenice ozimá?')
+  await page.getByLabel('Teprve se bude dělat').uncheck()
+  await isReady(page)
+  line.cut()
+  await press(page, 'Uložit aktivitu')
+  const later = page.getByRole('button', { name: 'Odeslat později' })
+  await later.waitFor()
+  if (isPageLost) {
+    await page.goto('/aktivity/')
+    await page.getByText('1 práce čeká na signál').waitFor()
+    line.mend()
+  } else await later.click()
+  await question.waitFor()
+  await picture(page, `sown-${isPageLost ? 'earlier' : 'without-signal'}`)
+  await dialog.getByRole('button', { name: 'Zapsat plodinu' }).click()
+  if (!isPageLost) {
+    await dialog.getByRole('button', { name: 'Odeslat později' }).click()
+    await question.waitFor({ state: 'detached' })
+    line.mend()
+  }
+  const range = { fieldId, fromDate: day, toDate: day }
+  const crops = async () => (await client.call<{ crop_id: string }[]>('Orvana_FieldCrops_GetFieldCrops', range)).length
+  await expect.poll(crops, { timeout: 30_000 }).toBe(1)
+  expect(await question.count()).toBe(0)
+  client.close()
 })

@@ -116,6 +116,7 @@ export default area({
       label: 'activities.form.change',
       words: () => import('./ui/list/WorkInWords.vue'),
       open: () => import('./ui/openDraft.ts'),
+      sent: () => import('./ui/form/sownEarlier.ts'),
     },
     Kelmora_Activities_RemoveActivity: { label: 'activities.list.delete' },
   },

@@ -12,8 +12,8 @@ const at = (text: string) => {
 const now = at('15:00')
 
 /** The times in the form once all this was told, as in "from 08:00, 2h". */
-function timesAfter(said: string, work: Work & Hours, stored?: Stored): Hours {
-  const tell = telling(stored, now)
+function timesAfter(said: string, work: Work & Hours, stored?: Stored, others: Hours[] = []): Hours {
+  const tell = telling(stored, now, others)
   for (const fact of said.split(', ').filter(Boolean)) {
     const [end, ...day] = fact.split(' ')
     const time = day.join(' ')
@@ -127,6 +127,26 @@ test.each([
 })
 
 test.each([
+  ['there is room behind it', '08:00–10:00', '3h', ['12:00–14:00'], '08:00–11:00'],
+  ['it was shorter', '08:00–12:00', '3h', ['12:00–14:00'], '08:00–11:00'],
+  ['it would last until after now', '13:00–15:00', '4h', [], '11:00–15:00'],
+  ['it would last until after now, though it was typed twice', '13:00–15:00', '9h, 4h', [], '11:00–15:00'],
+  ['it would reach into the next one', '09:00–11:00', '3h', ['11:00–14:00'], '08:00–11:00'],
+  ['the next one has been put right before', '09:00–11:00', '3h', ['10:00–14:00'], '07:00–10:00'],
+  ['there is no room on either side', '09:00–11:00', '3h', ['07:00–09:00', '11:00–14:00'], '09:00–12:00'],
+  ['there is none before it, nor time since', '13:00–15:00', '3h', ['09:00–13:00'], '12:00–15:00'],
+  ['it is then moved to the day before', '13:00–15:00', '4h, from 05-03 11:00', [], '05-03 11:00–05-03 15:00'],
+  ['somebody has just told when it began', '12:00–14:30', 'from 13:00, 3h', [], '13:00–16:00'],
+])('another length of a stored work, where %s', (_, before, said, others, after) => {
+  const [stood, times, ...busy] = [before, after, ...others].map(text => {
+    const [from_date, to_date] = text.split('–').map(at) as [Date, Date]
+    return { from_date, to_date }
+  })
+  const stored = { activity_type: 'tilling', done: true, ...stood! }
+  expect(timesAfter(said, stored, stored, busy)).toMatchObject(times!)
+})
+
+test.each([
   ['first', ['begin', 'minutes']],
   ['last', ['minutes', 'begin']],
 ] as const)('a plan that is moved to another day %s has no hour that nobody has told', (_, order) => {
@@ -183,10 +203,13 @@ interface Hours {
   from_date: Date
   to_date: Date
 }
-const telling = (stored: Stored, now: Date) => (work: Work & Hours, fact: Parameters<typeof withFact>[1]) => {
-  const told = withFact(toldSoFar(work, stored, now), fact, work)
-  return { ...work, told, ...timesTold(told, work) } as typeof work
-}
+type Fact = Parameters<typeof withFact>[1]
+const telling =
+  (stored: Stored, now: Date, others: Hours[] = []) =>
+  (work: Work & Hours, fact: Fact) => {
+    const told = withFact(toldSoFar(work, stored, now), fact, work)
+    return { ...work, told, ...timesTold(told, work, others) } as typeof work
+  }
 const shift = (work: Hours, days: number): Hours => ({
   from_date: addDays(work.from_date, days),
   to_date: addDays(work.to_date, days),

@@ -1,5 +1,6 @@
 import { addDays, type Day, dayOf, daysBetween, localInstant, startOfDay } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { same } from '../../platform/data.ts'
 import { endsAhead, timesOfFinished } from './finishing.ts'
 import { MORNING, usualEnd } from './usualStart.ts'
 import { endAfter, endWorked, isOfShifts, isOneNight, isWithHerd, minutesBetween, toMinute } from './workTime.ts'
@@ -123,6 +124,9 @@ type Shown = TimedWork & Span
 export function withFact(soFar: ToldTime, fact: Fact, work: TimedWork): ToldTime {
   const [name, value] = fact
   const span = spanOf(work)
+  // whoever puts right the length alone says nothing of the beginning that was stored
+  const isLengthAlone = name === 'minutes' && soFar.as === 'done' && same(soFar.facts, hoursOf(soFar.came))
+  if (isLengthAlone && !work.shifts?.length && !isWithHerd(work.activity_type)) return { ...soFar, facts: [fact] }
   if (name === 'minutes' || !value || !span) return joined(soFar, fact)
   const shown = { ...work, ...span }
   const stood = name === 'begin' ? span.from_date : span.to_date
@@ -131,7 +135,11 @@ export function withFact(soFar: ToldTime, fact: Fact, work: TimedWork): ToldTime
   if (isHourLeft && !days) return soFar
   const hasDay = soFar.hasDay || (name === 'begin' && days !== 0)
   const hasEndDay = soFar.hasEndDay || (name === 'end' && days !== 0)
-  const told = { ...soFar, hasDay, hasEndDay, facts: soFar.facts.map(known => asShown(known, span)) }
+  // where a work of another length was put is told from now on
+  const known: ToldTime['facts'] = isOtherLength(soFar, work)
+    ? [['begin', span.from_date], ...soFar.facts]
+    : soFar.facts
+  const told = { ...soFar, hasDay, hasEndDay, facts: known.map(each => asShown(each, span)) }
   const { begin, end } = factsOf(told)
   const isDayOfAll = name === 'begin' || value < span.from_date || !(begin || hasDay)
   if (isHourLeft && isDayOfAll && isMovedWhole(told, shown))
@@ -235,11 +243,28 @@ export function doneBy(told: ToldTime, { done }: TimedWork): Date | Day | undefi
   const { came, as, at } = told
   const { from_date } = came
   if (minutes === undefined || begin || end || !from_date || done === false) return undefined
-  if (as === 'done') return from_date
+  if (as === 'done') return isMoment(came) ? from_date : undefined
   if (as === 'planned' && !isDayAlone(came)) return endAfter(from_date, minutes) > at ? at : undefined
   const [day, today] = [dayOf(from_date), dayOf(at)]
   if (day < today) return day
   return day === today || as === 'planned' ? at : undefined
+}
+
+/** The work had other hours, of which only the length was put right. */
+export const isOtherLength = ({ came, as, facts }: ToldTime, { done }: TimedWork): boolean =>
+  as === 'done' && done !== false && !isMoment(came) && facts.length === 1 && facts[0]![0] === 'minutes'
+
+/** A work of another length began when it did, unless it would last into the next one or into the future: then it began earlier. */
+function besideOthers(span: Span, stoodUntil: Date, others: readonly Span[], at: Date): Span {
+  // the next one may have been put right before
+  const begun = others.map(({ from_date }) => toMinute(from_date)).filter(begin => begin > span.from_date)
+  const to_date = new Date(Math.min(+stoodUntil, ...begun.map(Number)))
+  const earlier = { from_date: endAfter(to_date, minutesBetween(span.to_date, span.from_date)), to_date }
+  const isPast = ({ to_date }: Span) => to_date <= at
+  const isFree = ({ from_date, to_date }: Span) =>
+    !others.some(other => toMinute(other.from_date) < to_date && toMinute(other.to_date) > from_date)
+  const possible = [span, earlier].filter(isPast)
+  return possible.find(isFree) ?? possible[0] ?? span
 }
 
 /** Nobody does two works at once: beside the `others` of the same person there is room for what has no hours of its own. */
@@ -258,7 +283,9 @@ export function timesTold(told: ToldTime, work: TimedWork, others: readonly Span
   const to_date = by ? usualEnd(others, by, minutes, since) : end
   if (to_date) return { from_date: endAfter(to_date, -minutes), to_date }
   const from_date = begin ?? beginOf(told)
-  return from_date ? { from_date, to_date: endOfLength(from_date, minutes, work) } : came
+  if (!from_date) return came
+  const span = { from_date, to_date: endOfLength(from_date, minutes, work) }
+  return isOtherLength(told, work) ? besideOthers(span, toMinute(came.to_date!), others, at) : span
 }
 
 function endOfLength(begin: Date, minutes: number, work: TimedWork): Date {

@@ -216,11 +216,26 @@ export function writeDuration(minutes: number): string {
 }
 
 /**
+ * Minutes that three digits may mean: "130" is read off a clock. Whoever counts minutes has whole half hours, as "180", and
+ * "120" may be either.
+ */
+export function lengthsOf(text: string, mostHours = 24): number[] {
+  const [typed, hours, rest] = /^([1-9])(\d\d)$/.exec(text.trim())?.map(Number) ?? []
+  if (!typed) return []
+  const onClock = rest! < 60 ? [hours! * 60 + rest!] : []
+  // a clock's whole quarters are what most lengths are rounded to
+  const isCounted = typed > mostHours && typed % 30 === 0 && !(onClock.length && rest! % 15 === 0)
+  return isCounted ? [...onClock, typed] : onClock
+}
+
+/**
  * Minutes of a typed "01:45" or "145", or of "3" or "2,5" hours; nothing for what isn't finished yet, nor for "2,30", by which
- * one means half an hour and another a third. "45" are minutes, as nobody works for more than `mostHours`.
+ * one means half an hour and another a third, or for "120". "45" are minutes, as nobody works for more than `mostHours`.
  */
 export function readDuration(text: string, mostHours = 24): number | undefined {
-  const typed = text.trim().replace(/^([1-9])([0-5]\d)$/, '$1:$2')
+  const typed = text.trim()
+  const [length, other] = lengthsOf(typed, mostHours)
+  if (length) return other ? undefined : length
   if (/^\d{1,4}[,.](\d|25|50|75)$/.test(typed)) return Math.round(Number(typed.replace(',', '.')) * 60)
   if (/^\d\d$/.test(typed) && Number(typed) > mostHours) return Number(typed)
   const [, hours, minutes = 0] = /^(\d{1,2}|\d{3,4}(?=:))(?::(\d{2}))?$/.exec(typed) ?? []

@@ -114,6 +114,10 @@ function cropsThere(
   )
 }
 
+type OnField = Parameters<typeof FieldCropsApi.getFieldCropsByDateAndField.call>[0]
+const recordedCrops = (_: unknown, { fieldId, fromDate, toDate }: OnField): FieldCrop[] =>
+  FieldCrops.findByLandAreaIdWithGroups(fieldId, fromDate, toDate).fetch()
+
 function storedCrop(works: Activity[], asked: Asked<'getStoredCrop'>): StoredCrop | undefined {
   const cards = StoreItems.find({ type: StoreItems.TYPE.CROP, archived: null }).map(({ _id }) => _id)
   // a harvest brings nothing but a crop, also on a card that is made with it
@@ -201,6 +205,8 @@ export default {
       find: ([works, harvests = []]: [Activity[], Harvest[]?], asked: Asked<'getCropsOfFields'>) =>
         cropsThere(withUnsent(works), harvests, asked),
     },
+    // whoever has sown is asked whether the crop is to be recorded too
+    [FieldCropsApi.getFieldCropsByDateAndField.name]: { in: ActivitiesApi.getTimeline.name, find: recordedCrops },
     [ActivitiesApi.getStoredCrop.name]: amongWorks(storedCrop),
     [ActivitiesApi.getFillingNear.name]: { in: ActivitiesApi.getLatestFillings.name, find: nearFilling },
     [ActivitiesApi.getById.name]: amongWorks(foundWork),

@@ -32,7 +32,8 @@ beforeEach(() => {
 test.each([
   ['a new work lie before the other', undefined, ['15:00', '15:00'], ['08:00', '12:00']],
   ['a work that was stored without them do too', 'own', ['14:59', '14:59'], ['08:00', '12:00']],
-  ['a work that had some begin where it began', 'own', ['13:00', '14:00'], ['13:00', '17:00']],
+  ['a work that had some begin where it began', 'own', ['08:00', '09:00'], ['08:00', '12:00']],
+  ['a work that would go on during the other begin earlier', 'own', ['10:00', '12:00'], ['08:00', '12:00']],
   [
     'a work that was written down earlier lie before that',
     'own',
@@ -130,6 +131,20 @@ test.each([
   await start.trigger('change')
   expect(editedActivity()).toMatchObject({ from_date: at(begin), to_date: new Date(+at(begin) + 2 * 3_600_000) })
   expect(form.find('.v-alert').exists()).toBe(warns)
+})
+
+test('a length that may be either of two is asked about, and nothing of its digits stays in the times', async () => {
+  startMirror()
+  freshStores({ activitiesStore })
+  setRoad(async () => [])
+  const now = { from_date: at('15:00'), to_date: at('15:00') }
+  Object.assign(editedActivity(), { activity_type: 'tilling', done: true, ...now })
+  const form = mount(FormActivityWork, { props: { justTimes: true }, global: { plugins: [kit()] } })
+  for (const typed of ['1', '12', '120']) await type(typed)(form)
+  expect(form.text()).toContain('activities.form.whichLength')
+  expect(editedActivity()).toMatchObject(now)
+  await type('0120')(form)
+  expect(editedActivity()).toMatchObject({ from_date: at('13:40'), to_date: at('15:00') })
 })
 
 test.each([

@@ -1,6 +1,7 @@
 import { addDays, dayOf } from '../../../core/data/dates.ts'
 import { formatDatesFromToShort } from '../../../core/data/formatting.ts'
 import { FieldCrops, FieldCropsApi } from '../../../fields/data/fieldCrops.ts'
+import { Fields } from '../../../fields/data/fieldRecords.ts'
 import { fieldQuestions } from '../../../fields/data/fieldQuestions.ts'
 import { EDIT_CROPS } from '../../../fields/data/permissions.ts'
 import { failureText } from '../../../platform/browser.ts'
@@ -59,9 +60,10 @@ export function offerOfCrop(
       fromDate: new Date(Math.min(...sowings.map(({ day }) => +day))),
       toDate: new Date(Math.max(...sowings.map(({ day, crop_name }) => +leavesField(day, crop_name)))),
     }
+    const seen = Fields.find({ _id: { $in: fieldIds } }).frozen()
     const [fields, kept, recorded] = await Promise.all([
-      // the page no longer holds the one that the work was taken from
-      fieldQuestions.getByIds.call(fieldIds, range.fromDate),
+      // the page may no longer hold the one that the work was taken from
+      seen.length === fieldIds.length ? seen : fieldQuestions.getByIds.call(fieldIds, range.fromDate),
       before ? sownByOthers(stored?._id, before) : new Set<string>(),
       Promise.all(fieldIds.map(fieldId => FieldCropsApi.getFieldCropsByDateAndField.call({ fieldId, ...range }))),
     ])

@@ -1,13 +1,16 @@
-import { computed, shallowRef, watch } from 'vue'
+import { computed, nextTick, shallowRef, watch } from 'vue'
 import { toDate } from '../../../core/data/dates.ts'
 import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
 import { stateOf, userId } from '../../../platform/browser.ts'
 import { same } from '../../../platform/data.ts'
-import { doneBy, factsOf, timesTold, toldSoFar, type ToldTime, withFact } from '../../data/toldTime.ts'
+import { doneBy, factsOf, isOtherLength, timesTold, toldSoFar, type ToldTime, withFact } from '../../data/toldTime.ts'
 import { usualStart } from '../../data/usualStart.ts'
 import { minutesBetween, toMinute } from '../../data/workTime.ts'
 import { editedActivity } from '../editedActivity.ts'
 import { useDriversDays } from './driversDays.ts'
+
+/** Milliseconds: a device that has just lost its signal takes a moment to look up what it remembers. */
+const PATIENCE = 3000
 
 /**
  * Most work is written down as soon as it is done: then one tap says when it was, or its length alone. Nobody has chosen
@@ -21,16 +24,21 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     const { of, from, to } = filled.value ?? {}
     return _id === of && !!from && +from === Number(from_date) && Number(to) === Number(to_date)
   }
+  /** By when the work was done whose length alone is told: it lies beside the others of that day. */
   const countedBack = () => {
     const { told, ...work } = editedActivity()
-    return told && doneBy(told, work)
+    return told && (isOtherLength(told, work) ? told.came.to_date! : doneBy(told, work))
   }
   const person = () => editedActivity().driver_id || userId()
   const days = useDriversDays(
     () => (isUntimed() || isFilledIn() || countedBack() ? person() : undefined),
     () => toDate(countedBack()),
   )
-  const works = computed(() => (days.value?.people === person() ? days.value?.works : undefined))
+  const works = computed(() => {
+    const { people, works } = days.value ?? {}
+    const { _id: own } = editedActivity()
+    return people === person() ? works?.filter(({ _id }) => !own || _id !== own) : undefined
+  })
   /** Nothing is carted before it is harvested. */
   function harvestedFrom(): Date | undefined {
     const { activity_type, land_areas = [] } = editedActivity()
@@ -90,5 +98,17 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
       else putUntil(now, start)
     },
     tell,
+    /** Ends once the work lies beside the others, or soon where nobody can tell of them. */
+    async placed() {
+      const isPlaced = () => !countedBack() || !!works.value
+      if (isPlaced()) return
+      let stop = () => {}
+      await new Promise<void>(done => {
+        stop = watch(isPlaced, () => done())
+        setTimeout(done, PATIENCE)
+      })
+      stop()
+      await nextTick()
+    },
   }
 }

@@ -160,10 +160,19 @@ export interface Area {
   storesAtStart?: readonly string[]
   /**
    * How changes that wait for the signal are named and opened, by their method. `open` is given what was typed, and ends
-   * when its form has been closed. `words` tells by it in one line what else would look alike.
+   * when its form has been closed. `words` tells by it in one line what else would look alike. `sent` is given the result of
+   * what an ended page had left to this one: there is no form any more that would go on from there.
    */
   changes?: Readonly<
-    Record<string, { label: string; words?: Lazy<Component>; open?: Lazy<(typed: never) => Promise<unknown>> }>
+    Record<
+      string,
+      {
+        label: string
+        words?: Lazy<Component>
+        open?: Lazy<(typed: never) => Promise<unknown>>
+        sent?: Lazy<(result: never) => unknown>
+      }
+    >
   >
   keeps?: Lazy<Kept>
   map?: MapSlots

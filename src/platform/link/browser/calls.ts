@@ -269,6 +269,11 @@ function follow(work: Promise<unknown>, change: Change): void {
 /** A page that hasn't loaded the method's area sends it all the same. */
 const methodOf = (name: string): AnyMethod => methods.get(name) ?? ({ name, args: [] } as unknown as AnyMethod)
 
+async function goOnFrom({ method }: KeptChange, result: unknown): Promise<void> {
+  const next = areas.map(({ changes }) => changes?.[method]?.sent).find(sent => !!sent)
+  await (await next?.())?.default(result as never)
+}
+
 /** What an ended page had left unsent goes out ahead of all that is done now; so does what somebody tries once more. */
 export function sendAgain(left: readonly KeptChange[]): void {
   for (const change of left) {
@@ -276,7 +281,12 @@ export function sendAgain(left: readonly KeptChange[]): void {
       void takeBackCall(change.seed, change.params).then(() => dropChange(change.seed))
       continue
     }
-    announced.add(made(methodOf(change.method), change.params, change))
+    const work = made(methodOf(change.method), change.params, change)
+    announced.add(work)
+    work.then(
+      result => goOnFrom(change, result).catch(console.error),
+      () => undefined,
+    )
   }
 }
 
