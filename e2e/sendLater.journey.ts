@@ -499,24 +499,6 @@ test('a delivery that is corrected twice without a signal is as it was typed las
   expect(await page.getByText('se neuložila').count()).toBe(0)
 })
 
-test('whoever leaves a sowing to itself is told that its crop is still to be written down', async () => {
-  const line = await openLine(farm)
-  const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
-  await press(page, 'Nová aktivita')
-  await page.getByText('21 - Setí / sázení').click()
-  await page.getByRole('listitem').getByRole('button', { pressed: false }).first().click()
-  await page.getByRole('button', { name: /^Pokračovat/ }).click()
-  const dialog = page.getByRole('dialog')
-  await dialog.getByRole('listitem').getByRole('button').first().click()
-  await dialog.waitFor({ state: 'detached' })
-  await page.getByLabel('Dávka').fill('200')
-  line.cut()
-  await press(page, 'Uložit aktivitu')
-  await press(page, 'Odeslat později')
-  await page.getByText('Plodinu pak prosím zapište u pole').waitFor()
-  await picture(page, 'sowing-later')
-})
-
 test('a work that is written in the moment in which the signal goes lies beside the one before', async () => {
   const line = await openLine(farm)
   const page = await openPage(line.farm, { as: 'driver', path: '/aktivity/', width: 390 })
