@@ -5,7 +5,7 @@ import type { CompanyItem } from '../data/portal/companiesApi.ts'
 import { hectares, oturf, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { startJobs, stopJobs } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
-import type { Field } from '../../fields/data/fields.ts'
+import { type Field, Fields } from '../../fields/data/fields.ts'
 import '../../fields/server/index.ts'
 import '../../eagri/server/index.ts'
 import { thePortal } from './portal/connection.ts'
@@ -50,7 +50,7 @@ test('what two people make of the village stands when it comes from the registry
     await jana.until(() => !(jana.all('users')[0]!.profile as { counters?: object }).counters)
   }
   await update()
-  await petr.until(() => fields().length > 20)
+  await petr.until(() => fields().length > 20 && fields().length === Fields.find({}).count())
   const imported = fields().length
   for (const { size, land_area, polygon } of fields()) {
     expect(size).toBe(Number(land_area!.VYMERA))
