@@ -57,6 +57,7 @@ test.each<[what: string, main: Entered, onPart: Entered, share: number]>([
   ['potatoes beside wheat', wheat, crop('1', '2026-04-10', '2026-12-31'), 0.7],
   ['maize sown where hail has taken the wheat', wheat, crop('433', '2026-06-10', '2026-12-31'), 0.7],
   ['a strip of grass that has long been there', wheat, crop('424', '2022-04-01', undefined, true), 0.7],
+  ['rape that was ploughed in after the winter', wheat, crop('260', '2025-08-25', '2026-03-10'), 0.7],
   ['clover sown under it', barley, clover, 1],
   ['what is sown after it', wheat, crop('250', '2026-08-10', '2026-12-31'), 1],
   ['what stood before it', maize, crop('112', '2025-09-25', '2026-04-30'), 1],

@@ -178,20 +178,24 @@ export function ownHarvests(crop: Entered, onField: readonly Entered[], harvests
 /** Whether clover or grass was sown under a crop that stood there. */
 const isUnder = (other: Entered, crop: Entered) => !!other.isMown && other.sown >= crop.sown
 
-/** By this day of a year what is sown in spring stands on the land, and nothing sown in autumn has been harvested. */
+/** What is sown in spring stands on the land by then, and nothing sown in autumn has been harvested. */
 const MAIN_CROPS_STAND = '06-15'
 
 /**
  * How much of a field a crop has that was entered for all of it: what those on a part of it leave, if they stand there in the
- * year of its harvest.
+ * year of its harvest. Nobody sows a winter crop in spring where another one has stood beside it until then.
  */
 export function shareBeside(crop: Entered, onParts: readonly Entered[]): number {
   const { share = 1 } = crop
-  const day = `${yearIn(ripeFrom(crop))}-${MAIN_CROPS_STAND}`
-  const isThere = ({ sown, end }: Entered) => sown <= day && (!end || day <= end)
-  if (crop.isMown || !isThere(crop)) return share
-  const beside = onParts.filter(other => isThere(other) && other.cropId !== crop.cropId && !isUnder(other, crop))
-  return Math.min(share, restOf(beside.map(other => [other, other.share ?? 1])) || 1)
+  const year = yearIn(ripeFrom(crop))
+  const summer = `${year}-${MAIN_CROPS_STAND}`
+  const isThereInSummer = ({ sown, end }: Entered) => sown <= summer && (!end || summer <= end)
+  const isThereInWinter = ({ sown, end }: Entered) => yearIn(sown) < year && (!end || year <= yearIn(end))
+  if (crop.isMown || !isThereInSummer(crop)) return share
+  const others = onParts.filter(other => other.cropId !== crop.cropId && !isUnder(other, crop))
+  const left = (there: readonly Entered[]) => restOf(there.map(other => [other, other.share ?? 1])) || 1
+  const inWinter = isThereInWinter(crop) ? others.filter(isThereInWinter) : []
+  return Math.min(share, left(others.filter(isThereInSummer)), left(inWinter))
 }
 
 /**

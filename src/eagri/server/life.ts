@@ -56,7 +56,8 @@ export const life: LifeOfArea = {
     }),
     'join in the list of the block': step({
       given: fc.constant(0),
-      keeps: 'past',
+      // what was done for a crop that goes on there stands with it in the books, under the name of the joined field
+      keeps: ['fields: past harvests', 'crops: economics', 'crops: costs', 'stores: stocks', 'people: hours and pay'],
       async take(life) {
         return (await editList(life, joined)) ? 'the first two' : undefined
       },

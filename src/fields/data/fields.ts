@@ -216,7 +216,11 @@ export const FieldsApi = {
       const field = fieldToChange(_id)
       const outline = soundOutline(polygon)
       unchangedSince(field, before, { polygon: outline })
-      const edited = measuredByFarmer(field, measuredHectares(outline, size))
+      const block = EagriLandAreas.findEagriLandAreaByIDDPB(field.land_area?.IDDPB ?? '')
+      // whoever has put a corner back has drawn nothing of his own
+      const can_update = same(block?.polygon, outline)
+      const hectares = (can_update && block?.size) || measuredHectares(outline, size)
+      const edited = { ...measuredByFarmer(field, hectares), can_update }
       mustHaveLand(edited.size)
       Fields.change(ownedAlive(_id), { $set: { polygon: outline, ...edited, last_updated: new Date() } })
       fieldCorrected({ field, size: edited.size })

@@ -49,7 +49,7 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
       countsInReport(crop, from, to) && (!crop.passed_on || countsInReport({ ...crop, valid_to: null }, from, to)),
   )
   const counted = grownThen
-    .map(crop => ({ ...crop, valid_from: begunOn(crop, grownThen, fields) }))
+    .map(crop => ({ ...crop, ...begunOn(crop, grownThen, fields) }))
     .filter(crop => !wasHarvestedBefore(year, crop))
   const crops = onLandOfHarvest(counted, fields, year, to)
 
@@ -111,14 +111,20 @@ interface Grown {
 const hectaresOf = (land: readonly Grown[]) => land.reduce((sum, { size }) => sum + size, 0)
 
 /** Since when a crop has grown, maybe on what its field was divided or joined from. */
-function begunOn(crop: CropOnField, crops: readonly CropOnField[], fields: Known): Date {
+function begunOn(
+  crop: CropOnField,
+  crops: readonly CropOnField[],
+  fields: Known,
+): Pick<CropOnField, 'valid_from' | 'show_first_year_in_report'> {
   const field = fields.get(crop.land_area_id)
   const isFormer = ({ passed_on, crop_id, land_area_id }: CropOnField) =>
     !!passed_on &&
     crop_id === crop.crop_id &&
     (land_area_id === field?.previous_field_id || fields.get(land_area_id)?.joined_into === crop.land_area_id)
   const former = field && crop.valid_from <= field.valid_from && crops.find(isFormer)
-  return former ? begunOn(former, crops, fields) : crop.valid_from
+  if (former) return begunOn(former, crops, fields)
+  const { valid_from, show_first_year_in_report } = crop
+  return { valid_from, show_first_year_in_report }
 }
 
 /** The day whose hectares count for a crop. Many are entered for the whole year and leave the field in summer. */

@@ -478,6 +478,24 @@ test('a plan that was dropped after a division was taken back stays so when that
   expect(await again()).toEqual([['barley', expect.closeTo(10, 1)]])
 })
 
+test('a winter crop that was ploughed in counts for its year on land that was drawn smaller while it stood', async () => {
+  const farm = await farmOf('zaorana', [['260', '2025-08-20', '2026-04-10']])
+  await drawSmaller(farm, '2026-03-01')
+  expect((await seasonOf(farm, 2026)).crops).toEqual(['260 12.21'])
+})
+
+test('works stay what they were when a field that got more land after them is drawn smaller', async () => {
+  const farm = await farmOf('pripojena', [['wheat', '2025-09-20', '2026-08-05']])
+  const PARCELAVERZE = [
+    { PARCELAVERZEOD: '2015-01-01', PARCELAVERZEDO: '2026-05-19', VYMERA: size },
+    { PARCELAVERZEOD: '2026-05-20', VYMERA: size * 1.4 },
+  ]
+  Fields.update(farm.field, { $set: { size: size * 1.4, polygon: strip(15, 15.014), parcel: { PARCELAVERZE } } })
+  FieldCrops.update({ land_area_id: farm.field }, { $set: { covered_area: size } })
+  await drawSmaller(farm, '2026-06-01', 15.012)
+  expect((await seasonOf(farm, 2026)).sprayed).toEqual(['wheat 24.4 of 24.4'])
+})
+
 test('a part of a divided field has its share of the former land, and all parts together have it all', async () => {
   const farm = await farmOf('podil', overWinter)
   await divide(farm, farm.field, [15, 15.0025], [15.0025, 15.01])

@@ -167,7 +167,7 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
     for (const crop of here) crop.sown = [crop.sown, ...crop.former.map(each => each.sown)].sort()[0]!
     // hectares that a part of the land has brought along are no matter of measuring
     for (const crop of here)
-      if (crop.former.length && crop.share < 1) crop.isOnWhole &&= !isSome(1 - shareFormerly(crop, madeOf))
+      if (crop.former.length && crop.share < 1) crop.isOnWhole = !isSome(1 - shareFormerly(crop, madeOf))
     const onParts = here.filter(crop => !crop.isOnWhole)
     for (const crop of here) if (crop.isOnWhole) crop.share = shareBeside(crop, onParts)
     for (const crop of here) {

@@ -141,25 +141,33 @@ test('parts drawn on the map are joined by giving one of them the land of the ot
   await expect(renamed).rejects.toMatchObject({ details: { what: 'fields.blocks.isChanged' } })
 })
 
-test('a field that was divided on the map has its own outline again, without the cut, when its parts are joined', async () => {
+test('parts that were cut on the map are joined without the cut, some of them or all', async () => {
   addBlock('61', 81.3)
   const land_area = { IDDPB: '61', ZKOD: '61', CTVEREC: square }
-  const corners = [0, 1, 1, 0, 0].map((east, i) => [15 + east / 100, i === 2 || i === 3 ? 49.01 : 49])
-  const polygon = { type: 'Polygon' as const, coordinates: [corners] }
+  const ring = [0, 1, 1, 0, 0].map((east, i) => [15 + east / 100, i === 2 || i === 3 ? 49.01 : 49])
+  const polygon = { type: 'Polygon' as const, coordinates: [ring] }
   const whole = asUser(jana.userId, () =>
     Fields.insert({ name: 'Lán', size: 81.3, valid_from: since, land_area, polygon }),
   )
-  const cut = [48.99, 49.02].map(north => [15.004, north])
-  await jana.call(
-    'Orvana_Fields_CreateNewFieldsFromPolygons',
-    whole,
-    cutByLine(polygon, { type: 'LineString', coordinates: cut }),
-  )
+  const divide = async (id: string, longitude: number) => {
+    const cut = [48.99, 49.02].map(north => [longitude, north])
+    const parts = cutByLine(Fields.findOne(id)!.polygon!, { type: 'LineString', coordinates: cut })
+    await jana.call('Orvana_Fields_CreateNewFieldsFromPolygons', id, parts)
+  }
+  await divide(whole, 15.004)
+  const rest = (await onBlock('61')).fields.sort((one, other) => other.size! - one.size!)[0]!
+  await divide(rest._id!, 15.007)
+  const outlines = async () => (await onBlock('61')).fields.map(({ _id }) => Fields.findOne(_id)!.polygon!)
+  const corners = async () => (await outlines()).map(outline => outline.coordinates.flat(2).length / 2)
+
   const { fields } = await onBlock('61')
-  expect(fields).toHaveLength(2)
-  await save('61', [{ ...fields[0], size: 81.3 }], fields)
-  const [joined] = (await onBlock('61')).fields
-  expect(Fields.findOne(joined!._id)!.polygon).toEqual(polygon)
+  const [west, ...others] = fields.sort((one, other) => one.size! - other.size!)
+  expect(fields).toHaveLength(3)
+  await save('61', [{ ...west, size: west!.size! + others[0]!.size! }, others[1]!], fields)
+  expect(await corners()).toEqual([5, 5])
+  const { fields: two } = await onBlock('61')
+  await save('61', [{ ...two[0], size: 81.3 }], two)
+  expect(await outlines()).toEqual([polygon])
 })
 
 test('what was divided on the map today is joined and divided anew the same day, and its land never counts twice', async () => {

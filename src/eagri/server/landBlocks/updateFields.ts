@@ -2,12 +2,14 @@ import { currentCaller, Failure, latinise, owned, ownedAlive, ownedWhere, same }
 import { answer, transact } from '../../../platform/server.ts'
 import { dayOf, endOfDay, startOfDay } from '../../../core/data/dates.ts'
 import type { Land } from '../../../core/data/geometry/shapes.ts'
+import { freeLand } from '../../../fields/data/countedTwice.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { sameInstant } from '../../../fields/data/endedFields.ts'
 import { momentOf } from '../../../fields/data/fieldsOnBlock.ts'
 import { fieldDivided, fieldEnded, fieldsMerged } from '../../../fields/data/hangsOnField.ts'
 import { landUseOf, mayChooseLandUse } from '../../../fields/data/landUses.ts'
 import { hectaresWithin, mustHaveLand, storedHectares } from '../../../fields/data/outlineCheck.ts'
+import { formerOf, lineageOf } from '../../../fields/data/lineage.ts'
 import { mustBeCutSoon } from '../../../fields/data/passedOn.ts'
 import { measuredByFarmer } from '../../../fields/data/pastLand.ts'
 import { mayBeOtherLand } from '../../../fields/data/sizeChange.ts'
@@ -50,7 +52,9 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
       land: () => (land ??= usedAs(current, landOf(code, square))),
     }
     const ended = plan.rows.flatMap(({ field, fate }) => (field && fate === 'ends' ? field : []))
-    const joined = plan.joined && (undividedOutline([...gone, ...ended], plan.joined) ?? plan.joined)
+    const parts = [...gone, ...ended]
+    const others = Fields.find(owned(current.map(({ _id }) => _id).filter(id => !parts.some(part => part._id === id))))
+    const joined = plan.joined && (undividedOutline(parts, others.fetch(), plan.joined) ?? plan.joined)
     const written = plan.rows.map(row => write(row, { ...plan, joined }, place))
     const former = [...gone, ...written.flatMap(({ former }) => former ?? [])]
     const made = written.flatMap(({ made }) => made ?? [])
@@ -105,11 +109,17 @@ function write(row: PlannedRow, { at, joined }: ListPlan, place: Place): { forme
   return {}
 }
 
-/** All parts of a field have its outline again when they are joined: along the cut their own ones lie apart. */
-function undividedOutline(parts: readonly Field[], together: Land): Land | undefined {
-  const ids = new Set(parts.map(({ previous_field_id }) => previous_field_id))
-  const [id] = ids
-  const whole = id && ids.size === 1 ? Fields.findOne(owned(id))?.polygon : undefined
+/**
+ * Parts of a field have its outline again when they are joined, but for what others have of it: along the cut their own ones lie
+ * apart.
+ */
+function undividedOutline(parts: readonly Field[], others: readonly Field[], together: Land): Land | undefined {
+  const lineage = lineageOf(parts)
+  const former = parts.map(({ _id }) => formerOf([_id], lineage))
+  const latest = lineage.fields.findLast(({ _id }) => former.every(ids => ids.has(_id)))
+  const land = latest && Fields.findOne(owned(latest._id))?.polygon
+  const besides = others.flatMap(({ polygon, size }) => (polygon ? [{ polygon, size }] : []))
+  const whole = land && freeLand(land, besides)
   return whole && !mayBeOtherLand(storedHectares(whole), storedHectares(together)) ? whole : undefined
 }
 

@@ -393,6 +393,58 @@ test.each([
   },
 )
 
+test('what a farmer has given up of a field after its block was divided stays in none, however the parts are numbered', async () => {
+  const { as, update, fields } = await farm('zmenseno@farma.cz')
+  await update([block('1', 0, 6)])
+  await update([block('1/1', 0, 1), block('1/2', 100, 5)])
+  const { _id } = as(() => Fields.findOne(ownedWhere({ name: '1' })))!
+  const polygon = soundOutline(outlineIn(block('x', 0, 2).record)!)
+  await as(() => FieldsApi.reshapeField.call({ _id, polygon, since: new Date() }))
+  for (const after of [
+    [block('1/1', 0, 1), block('1/2', 100, 5)],
+    [block('1/3', 0, 1), block('1/4', 100, 5)],
+  ]) {
+    await update(after)
+    expect(fields()).toEqual([expect.stringMatching(/^1 2/)])
+  }
+})
+
+test('a strip that comes from a field whose own block is gone stays in that', async () => {
+  const { update, fields } = await farm('zaniklo@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 6)])
+  const halves = [block('1/1', 0, 3), block('1/2', 300, 3)]
+  await update([...halves, block('2', 600, 6)])
+  await update([halves[0]!, block('1/2', 300, 2.8), block('2', 580, 6.2)])
+  expect(fields()).toEqual(['1 6', expect.stringMatching(/^2 6(\.0\d)?$/)])
+})
+
+test('what is declared for a block that was joined grows on each of its fields', async () => {
+  const { as, update } = await farm('spolecne@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  const declared = { id: 'x', crop: '105', from: new Date('2026-09-20') }
+  await update([{ ...block('3', 0, 10), crops: [declared] }])
+  const grown = as(() =>
+    Fields.find(currentLand()).map(({ _id }) => FieldCrops.findOne({ land_area_id: _id })?.crop_id),
+  )
+  expect(grown).toEqual(['105', '105'])
+})
+
+test('a field of which a corner was moved and put back follows its block', async () => {
+  const { as, update } = await farm('roh@farma.cz')
+  await update([block('1', 0, 6)])
+  const { _id, polygon } = as(() => Fields.findOne(ownedWhere()))!
+  const moved = soundOutline(outlineIn(block('x', 0, 5.99).record)!)
+  for (const [drawn, can_update] of [
+    [moved, false],
+    [polygon, true],
+  ] as const) {
+    await as(() => FieldsApi.updateFieldGeometryPath.call({ _id, polygon: drawn }))
+    expect(Fields.findOne(_id)).toMatchObject({ can_update })
+  }
+  // as the registry has measured it, and not its outline
+  expect(Fields.findOne(_id)!.size).toBe(6)
+})
+
 test('a block that gives land to a new one may come after it', async () => {
   const { update, fields } = await farm('poradi@farma.cz')
   await update([block('1', 0, 6)])

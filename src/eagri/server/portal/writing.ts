@@ -79,8 +79,9 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
   if (asked) takeAgain(block)
   const handed = avoidSyncFields ? [] : changeHands(block)
   const fields = avoidSyncFields ? { change: '' } : writeFields(block, choices)
-  const { field, taken = [], isMade = false } = fields
-  const sown = field && !avoidSyncCrops ? writeCrops(field, given.crops ?? []) : ''
+  const { field, taken = [], parts = [], isMade = false } = fields
+  const places = avoidSyncCrops ? [] : field ? [field] : parts
+  const sown = new Set(places.map(place => writeCrops(place, given.crops ?? [])))
   const now = field && Fields.findOne(field._id)
   const hasAll = !!now && same(now.polygon, polygon)
   const isNew = !before || !!before.archived || !same(before.polygon, polygon)
@@ -88,7 +89,7 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
   if (isNew && !hasAll && !block.record.customer) keepLeased(block, before, choices, mayBeFreed)
 
   const isGrown = !!now && (field.size ?? 0) < MEASURED * (now.size ?? 0)
-  const changes = [recorded, handed.length ? t('eagri.update.log.changedHands') : '', fields.change, sown]
+  const changes = [recorded, handed.length ? t('eagri.update.log.changedHands') : '', fields.change, ...sown]
     .filter(Boolean)
     .join(', ')
   AppLogsModel.noteImport(changes || t('eagri.update.log.unchanged'), block.record)

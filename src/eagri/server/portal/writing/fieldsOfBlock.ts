@@ -21,7 +21,7 @@ import {
 import type { Choices } from '../writing.ts'
 import { hectaresOf, type MeasuredBlock } from './blockRecord.ts'
 import { goOnAsBefore } from './goingOn.ts'
-import { endedOn, wantsNoFields } from './landInNoField.ts'
+import { endedOn, redrawnOn, wantsNoFields } from './landInNoField.ts'
 import { measurePart, measureWhole, namesOf } from './measuring.ts'
 import { calledAs, measuredAs, outlinesOf, parcelOf, partOf } from './partOfBlock.ts'
 import { landOf, ownLand } from './whoseLand.ts'
@@ -31,6 +31,8 @@ import { landOf, ownLand } from './whoseLand.ts'
 interface FieldsOnBlock {
   /** The one that the block is worked as. */
   field?: Field | undefined
+  /** Those that follow it, if there are several: what is declared for the block grows on each. */
+  parts?: readonly Field[]
   /** What has happened to the block's fields, in the words of the log. */
   change: string
   /** Fields that have this land already, or stand on the block without it. */
@@ -139,9 +141,11 @@ function fieldOfItsOwn(block: MeasuredBlock, choices: Choices): FieldsOnBlock {
   const { taken, beside, free } = landUnder(polygon, asked)
   if (link(block, taken)) return { ...writeFields(block, choices), change: linkedTo(taken) }
   if (taken.length) return { change: t('eagri.update.log.landTaken', { fields: namesOf(taken) }), taken }
+  const { created } = EagriLandAreas.findEagriLandAreaByIDDPB(record.IDDPB!)!
+  const redrawn = block.isLeasedAnew ? [] : redrawnOn(polygon, created)
   // what others have there stays theirs, and what they give up goes on from them
-  const left = beside.length ? freeLand(polygon, outlinesOf(beside)) : polygon
-  if (!left) return { change: '' }
+  const left = freeLand(polygon, outlinesOf([...beside, ...redrawn]))
+  if (!left || (redrawn.length && !reaches(polygon, left))) return { change: '' }
   const before = own ? endedOn(record) : []
   const made = makeField(block, left, free)
   goOnAsBefore(before, made)
@@ -203,7 +207,8 @@ function partsOfBlock(
   // once these are on the block that has their land, the field that stays may have all of this one
   if (taken.filter(field => putOnBlock(field, blocks)).length) return writeFields(block, choices)
   const changes = fields.flatMap(field => measurePart(field, record) ?? [])
-  return { change: changes[0] ?? unchanged, taken }
+  const parts = fields.filter(field => followsBlock(field) && !taken.includes(field))
+  return { change: changes[0] ?? unchanged, taken, parts }
 }
 
 /** Whether the field's land was on another block than the one that it named. */

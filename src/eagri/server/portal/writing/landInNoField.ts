@@ -5,9 +5,17 @@ import { type Field, Fields } from '../../../../fields/data/fields.ts'
 import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
 import { alive, overlapping } from '../../../../fields/data/validity.ts'
 import { currentCaller, ownedWhere } from '../../../../platform/data.ts'
-import { besides, isWithin, type LandOfBlock, onBlocks, type OwnBlocks, tomorrow } from '../../landBlocks/landUnder.ts'
+import {
+  besides,
+  isWithin,
+  type LandOfBlock,
+  onBlocks,
+  type OwnBlocks,
+  reaches,
+  tomorrow,
+} from '../../landBlocks/landUnder.ts'
 import { outlinesOf } from './partOfBlock.ts'
-import { landOf } from './whoseLand.ts'
+import { landOf, ownLand } from './whoseLand.ts'
 
 // Land on the farm's blocks that none of its fields has, and fields that the farmer has given up there.
 
@@ -30,6 +38,15 @@ export function endedOn(record: LandArea): Readonly<Field>[] {
   return Fields.find(ownedWhere(ended))
     .frozen()
     .filter(field => !successorsOf(field).length && !isReplaced(field))
+}
+
+/** Fields of an outline that the farmer has drawn anew since then, or divided: what these have left to none he has given up. */
+export function redrawnOn(outline: Land, since: Date): Readonly<Field>[] {
+  // he may have told it weeks later
+  return Fields.find(ownedWhere({ ...ownLand, valid_to: { $ne: null } }))
+    .frozen()
+    .filter(({ polygon }) => polygon && reaches(outline, polygon))
+    .filter(field => successorsOf(field).some(({ created }) => created >= since))
 }
 
 /** Whether a field has been made since on the land of one that is over; it may have less of that by now. */

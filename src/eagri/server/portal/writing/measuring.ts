@@ -92,8 +92,11 @@ export const namesOf = (fields: readonly Pick<Field, 'name'>[]) =>
 /** Whose land the field would take over if it followed its block: who has it, had it until now or has yet to pass it on. */
 function othersOn(before: Land, { record, polygon }: MeasuredBlock, { registered }: Choices) {
   const beside = besides(polygon, { iddpb: record.IDDPB!, customer: !!record.customer, since: tomorrow() })
-  const drawn = beside.filter(field => !followsBlock(field))
-  const following = beside.filter(followsBlock)
+  // what follows a block that is gone has none to be measured with
+  const isMeasured = (field: Readonly<Field>) =>
+    followsBlock(field) && (!registered || registered.has(field.land_area!.IDDPB!))
+  const drawn = beside.filter(field => !isMeasured(field))
+  const following = beside.filter(isMeasured)
   const waiting = registered ? waitingUnder(before, polygon, registered) : []
   // those will be measured too, these stay where they are
   return [
