@@ -53,6 +53,8 @@ export interface MergePreview {
 
 /** Which of the works were chosen as proposals: what a colleague has made of these since is left as it is. */
 const proposals = () => list(text()).max(1000).optional()
+/** As pairs. */
+const hectaresByFields = () => list(anything<readonly [string, number]>().check(isPair)).max(2000).optional()
 
 const typeChange = {
   activityType: text(),
@@ -80,8 +82,7 @@ export const writingMethods = {
       record({
         id: text(),
         torso: free<ActivityDraft>(Infinity),
-        /** Hectares by fields, as pairs. */
-        land_areas: list(anything<readonly [string, number]>().check(isPair)).max(2000).optional(),
+        land_areas: hectaresByFields(),
         replaceInputs: flag().optional(),
         /** This record's share of amounts that were entered for several. */
         ratio: number().min(0).optional(),
@@ -200,7 +201,16 @@ export const writingMethods = {
   }),
 
   getActivitiesFuelAreaRelativeConsumptions: method('Kelmora_Activities_GetActivitiesFuelAreaRelativeConsumptions', {
-    args: [record({ ids: chosen(), consumed: number(), km: flag().optional(), proposals: proposals() })],
+    args: [
+      record({
+        ids: chosen(),
+        consumed: number(),
+        km: flag().optional(),
+        /** What the works are about to have. */
+        land_areas: hectaresByFields(),
+        proposals: proposals(),
+      }),
+    ],
     ...onServer,
     gives: as<Record<string, number>>(),
   }),

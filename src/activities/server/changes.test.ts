@@ -183,6 +183,31 @@ test('litres for many works add up to what was shared, and none goes to an archi
   expect(Math.round(litres.reduce((sum, part) => sum + Math.round(part * 100), 0))).toBe(100_000)
 })
 
+test('what is shared among works goes by the hectares that they get with it', async () => {
+  const works = []
+  for (const [land_area_id, covered_area] of [
+    ['a', 6],
+    ['b', 4],
+  ] as const)
+    // prettier-ignore
+    works.push(await saved({ land_areas: [{ land_area_id, covered_area }] }))
+  const ids = works.map(work => work._id)
+  const land_areas = [['a', 1]]
+  const asked = { ids, consumed: 1, land_areas }
+  const shares = await jana.call<Record<string, number>>(
+    'Kelmora_Activities_GetActivitiesFuelAreaRelativeConsumptions',
+    asked,
+  )
+  expect(ids.map(id => shares[id])).toEqual([0.2, 0.8])
+  // more of what is there already, too
+  const urea = (id: string, dose: number, unit: string) => ({
+    inputs: [{ ...product(id, 'Močovina', dose, unit), store_item_id: '-1' }],
+  })
+  await update(ids[0]!, urea('a', 100, 'kg/ha'))
+  await update(ids[0]!, urea('b', 50, 'kg'), { land_areas })
+  expect(doses(await stored(ids[0]!))).toEqual([['Močovina', 150]])
+})
+
 test.each<[what: string, name: string, given: (ids: string[]) => object, Selector]>([
   [
     'get fuel',

@@ -1,5 +1,5 @@
 import { Units } from '../../core/data/units.ts'
-import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
+import { computeActivityCompleteArea, type WorkOnLand } from '../../core/data/workedArea.ts'
 import { Failure } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
@@ -18,24 +18,26 @@ answer(ActivitiesApi.updateActivity, ({ id, torso, land_areas: worked = [], repl
     const back = code ? keptFor(stored, code) : {}
     // what the new type has no place for is put aside before anything is added
     const work = { ...stored, ...(code && turnedByForm(stored, code)), ...back } as Activity
-    const hectares = new Map(worked)
-    const land_areas = work.land_areas?.map(area => {
-      const covered_area = hectares.get(area.land_area_id)
-      return covered_area === undefined ? area : { ...area, covered_area }
-    })
+    const land_areas = torso.land_areas ?? onHectares(work, worked)
     const { activity_data, inputs } = torso
     saveActivity({
       ...back,
       ...torso,
-      ...(hectares.size && land_areas && !torso.land_areas && { land_areas }),
+      ...(worked.length && land_areas && { land_areas }),
       // a yield entered for many records takes neither the store nor the quality from them
       ...(activity_data && { activity_data: withData(work.activity_data, activity_data) }),
-      ...(inputs && { inputs: inputsOf(work, inputs, !!replaceInputs, ratio || 1) }),
+      ...(inputs && { inputs: inputsOf({ ...work, land_areas }, inputs, !!replaceInputs, ratio || 1) }),
       _id: id,
       before: {},
     })
   }),
 )
+
+/** The fields of a work, with the hectares that somebody says of some of them. */
+const onHectares = ({ land_areas }: Pick<Activity, 'land_areas'>, worked: readonly (readonly [string, number])[]) => {
+  const hectares = new Map(worked)
+  return land_areas?.map(area => ({ ...area, covered_area: hectares.get(area.land_area_id) ?? area.covered_area }))
+}
 
 /** Of the quality, too, only the values that were given are new. */
 function withData(stored: Activity['activity_data'], given: NonNullable<ActivityDraft['activity_data']>) {
@@ -47,7 +49,12 @@ function withData(stored: Activity['activity_data'], given: NonNullable<Activity
   }
 }
 
-function inputsOf(work: Activity, entered: ActivityDraft['inputs'], replace: boolean, ratio: number): ActivityInput[] {
+function inputsOf(
+  work: Pick<Activity, 'inputs'> & WorkOnLand,
+  entered: ActivityDraft['inputs'],
+  replace: boolean,
+  ratio: number,
+): ActivityInput[] {
   let inputs: ActivityInput[]
   try {
     inputs = ActivityInputsSchema.clean(entered)
@@ -59,16 +66,23 @@ function inputsOf(work: Activity, entered: ActivityDraft['inputs'], replace: boo
   return replace ? given : addInputs(work.inputs ?? [], given, computeActivityCompleteArea(work))
 }
 
+interface Weighing {
+  km?: boolean | undefined
+  land_areas?: readonly (readonly [string, number])[] | undefined
+  proposals?: readonly string[] | undefined
+}
+
 /** Parts of one, by hectares or by the way driven; equal ones where there are none. */
 async function sharesOf(
   ids: readonly string[],
-  { km: byDistance, proposals }: { km?: boolean | undefined; proposals?: readonly string[] | undefined } = {},
+  { km: byDistance, land_areas: worked = [], proposals }: Weighing = {},
 ): Promise<Map<string, number>> {
   const works = await chosenWorks(ids, {
     archived: 1,
     is_not_confirmed: 1,
     confirmed_by: 1,
     distance: 1,
+    'land_areas.land_area_id': 1,
     'land_areas.covered_area': 1,
   })
   // what can't be changed any more would keep its part from the others
@@ -76,7 +90,10 @@ async function sharesOf(
   const weights = new Map(
     works
       .filter(work => !left.has(work._id))
-      .map(work => [work._id, byDistance ? (work.distance ?? 0) : computeActivityCompleteArea(work)]),
+      .map(work => {
+        const hectares = computeActivityCompleteArea({ land_areas: onHectares(work, worked) })
+        return [work._id, byDistance ? (work.distance ?? 0) : hectares]
+      }),
   )
   const whole = [...weights.values()].reduce((sum, weight) => sum + weight, 0)
   const equal = (id: string) => (left.has(id) ? 0 : 1 / (ids.length - left.size))

@@ -82,6 +82,14 @@ test('litres for all records are shared among them', async () => {
   expect(state()).toMatchObject({ selected: [], activitiesBulkUpdateForm: { showDialog: false } })
 })
 
+test('the hectares that the form gives to a field decide on the shares too', async () => {
+  answers[shares] = { a: 0.2, b: 0.8 }
+  const land_areas = [{ land_area_id: 'luh', covered_area: 1 }]
+  const { save } = await bulk(['a', 'b'], { land_areas, fuel: { consumed: 100, unit: 'L_BULK_ALL' } })
+  await save()
+  expect(callsOf(shares)).toEqual([{ ids: ['a', 'b'], consumed: 1, land_areas: [['luh', 1]] }])
+})
+
 test.each<[string, string, object, object]>([
   ['tonnes of all are shared by hectares', 'harvesting', { yield: 10, yield_unit: 't' }, { yield: 4, yield_unit: 't' }],
   [

@@ -98,11 +98,12 @@ export async function changeOf(
   const form = copy(state.activity)
   if (!isFilledIn(form)) return undefined
   const { inputs = [], land_areas: rows = [], fuel = {} } = form
+  const worked = workedOf(rows)
   const ask = (km: boolean) =>
     ActivitiesApi.getActivitiesFuelAreaRelativeConsumptions.call({
       ids: [...ids],
       consumed: 1,
-      ...(km && { km }),
+      ...(km ? { km } : { land_areas: worked }),
       ...meant(proposals),
     })
   const byArea = async () => (shares.byArea ??= await ask(false))
@@ -146,7 +147,7 @@ export async function changeOf(
     const torso = { ...torsoOf(form, parts?.[id] ?? 1), ...given }
     await ActivitiesApi.updateActivity.call({
       id,
-      land_areas: workedOf(rows),
+      land_areas: worked,
       replaceInputs,
       torso: { ...torso, ...(await keeping(id, torso)) },
       ratio: dosesShared ? (parts?.[id] ?? 1) : 1,

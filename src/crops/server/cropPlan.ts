@@ -1,6 +1,7 @@
 import { type FieldCrop, FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
+import { wentOnAs } from '../../fields/data/lateCrops.ts'
 import { FieldCropsSchema } from '../../fields/data/schemas/fieldCrops.ts'
 import { Failure, ownedAlive, ownedWhere } from '../../platform/data.ts'
 import { answer, inTurns, transact } from '../../platform/server.ts'
@@ -35,19 +36,27 @@ const save = (crop: SentCrop | ChangedCrop) =>
   FieldCropsApi.createOrUpdateFieldsCrop.here({ ...('said' in crop ? upon(crop) : crop), alone: true })
 
 /** On land that has gone meanwhile nothing grows, and what a colleague has sown or lengthened there since stays alone. */
-function putBack(_id: string): void {
-  const crop = FieldCrops.findOne(ownedWhere({ _id, archived: { $ne: null } }))
-  const { land_area_id, land_areas_group_id } = crop ?? {}
+function mustHavePlace({ _id, land_area_id, land_areas_group_id, ...crop }: FieldCrop): void {
   const place = land_area_id
     ? Fields.find(ownedAlive(land_area_id))
     : FieldsGroups.find(ownedAlive(land_areas_group_id ?? []))
-  if (!crop || !place.count()) throw new Failure(404, 'common.notFound')
+  if (!place.count()) throw new Failure(404, 'common.notFound')
   const { valid_from, valid_to, archived, stood_beside } = crop
   const other = FieldCropsApi.hasCrop.here({ _id, land_area_id, land_areas_group_id, valid_from, valid_to })
   // as on the parts of a field
   if (other && !(stood_beside && other.created < archived!))
     throw new Failure(409, 'packages.ui-crops.components.CropEditModal.overlaysError.info')
-  FieldCrops.update(_id, { $set: { archived: null } })
+}
+
+/** The crop with what was deleted by that on the land that it had gone on with. */
+const deletedWith = (crop: FieldCrop): FieldCrop[] => [crop, ...wentOnAs(crop, crop.archived!).flatMap(deletedWith)]
+
+function putBack(_id: string): void {
+  const crop = FieldCrops.findOne(ownedWhere({ _id, archived: { $ne: null } }))
+  if (!crop) throw new Failure(404, 'common.notFound')
+  const all = deletedWith(crop)
+  all.forEach(mustHavePlace)
+  for (const each of all) FieldCrops.update(each._id, { $set: { archived: null } })
 }
 
 answer(CropPlanApi.save, crops => transact(() => crops.map(crop => refusalOf(() => save(crop)))))

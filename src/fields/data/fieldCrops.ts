@@ -1,3 +1,4 @@
+import { dayOf } from '../../core/data/dates.ts'
 import { season } from '../../core/data/schemas/defs.ts'
 import {
   as,
@@ -12,6 +13,7 @@ import {
   ownedWhere,
   publication,
   record,
+  same,
   type SchemaError,
   type Selector,
   text,
@@ -23,6 +25,7 @@ import { Fields } from './fieldRecords.ts'
 import { type FieldsGroup, FieldsGroups, groupOn, wholeFields, withoutOutlines } from './groupRecords.ts'
 import { idOrIds } from './ids.ts'
 import { EDIT_CROPS, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
+import { cameFromOthersToo, goOnWithLand, laterPlaces, wentOnAs } from './lateCrops.ts'
 import { Refusals } from './refusals.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { FieldCropsSchema } from './schemas/fieldCrops.ts'
@@ -125,17 +128,38 @@ const ofGroup = ({ _id }: FieldsGroup): Selector => ({ land_areas_group_id: _id 
 /** Another crop that the field has at the same time, or a field of the group; those of a mixture grow with it. */
 function clashOf(
   crop: Partial<Pick<FieldCrop, '_id' | 'land_area_id' | 'land_areas_group_id' | 'valid_to'>> & { valid_from: Date },
+  which: Selector = {},
 ) {
   const { _id, valid_from, valid_to } = crop
   const places = placesOf(crop)
   if (!places.length) return undefined
   const others = { ...(_id && { _id: { $ne: _id } }), $and: [{ $or: places }] }
-  const clash = { ...alive, parent_id: null, ...others, ...overlapping(valid_from, valid_to) }
+  const clash = { ...alive, ...which, parent_id: null, ...others, ...overlapping(valid_from, valid_to) }
   return FieldCrops.findOne(ownedWhere(clash), { sort: { valid_from: 1, _id: 1 } })
 }
 
+/** The same on what the field has become since: fields that were joined may each bring a crop for some of it. */
+const clashesLater = (crop: Partial<FieldCrop> & { valid_from: Date }): boolean =>
+  !!crop.land_area_id && laterPlaces(crop).some(place => clashOf(place, { covered_area: null }))
+
 const isMoved = (before: FieldCrop, now: { valid_from: Date; valid_to?: Date | null | undefined }) =>
   Number(before.valid_from) !== Number(now.valid_from) || Number(before.valid_to ?? 0) !== Number(now.valid_to ?? 0)
+
+const SOWN = ['crop_id', 'fertilizer', 'mixture', 'crops', 'varieties', 'nitro'] as const
+
+/** What somebody puts right of a crop that went on with its land holds there too; the rest may differ by now. */
+function correctLater(later: readonly FieldCrop[], before: FieldCrop, given: Partial<FieldCrop>): void {
+  const [was, is] = [comparable({ ...before, crops: before.crops ?? [] }), comparable(given)]
+  const isOther = cameFromOthersToo(before) ? [] : SOWN.filter(name => !same(is[name] ?? null, was[name] ?? null))
+  const isElsewhen = dayOf(given.valid_to) !== dayOf(before.valid_to)
+  const changed = [...isOther, ...(isElsewhen ? (['valid_to'] as const) : [])].filter(name => name in given)
+  const said = Object.fromEntries(changed.map(name => [name, given[name] ?? null]))
+  if (changed.length) for (const { _id } of later) FieldCropsApi.createOrUpdateFieldsCrop.here({ _id, ...said })
+}
+
+/** Whether a crop that went on with its land is said to have left it before that changed. */
+const hadLeft = ({ passed_on, valid_to }: FieldCrop, given: Partial<FieldCrop>): boolean =>
+  !!passed_on && !!given.valid_to && dayOf(given.valid_to) < dayOf(valid_to)
 
 /** Who deletes a crop from one part of a divided field says that what stood beside it is there. */
 function leaveLand(gone: FieldCrop): void {
@@ -149,6 +173,25 @@ function leaveLand(gone: FieldCrop): void {
 const MOST = 102
 const tooMuch = (varieties: FieldCrop['varieties'] = []) =>
   varieties.some(({ share = 0 }) => share < 0) || varieties.reduce((sum, { share = 0 }) => sum + share, 0) > MOST
+
+function removeCrop(_id: string, archived: Date): void {
+  const crop = FieldCrops.findOne(ownedAlive(_id))
+  const later = crop && !cameFromOthersToo(crop) ? wentOnAs(crop) : []
+  const stood_beside = !!crop && !!clashOf(crop)
+  FieldCrops.change(ownedAlive(_id), { $set: { archived, stood_beside } })
+  if (crop?.on_each_part) leaveLand(crop)
+  for (const next of later) removeCrop(next._id, archived)
+}
+
+/** Writes the values; `said` is what somebody has said of the crop, wherever it stood. */
+function changeCrop(crop: FieldCrop, said: Partial<FieldCrop>, values: Record<string, unknown>): void {
+  const isOver = hadLeft(crop, said)
+  const later = isOver && cameFromOthersToo(crop) ? [] : wentOnAs(crop)
+  FieldCrops.change(ownedAlive(crop._id), { $set: { ...values, ...(isOver && { passed_on: false }) } })
+  if (!crop.passed_on) goOnWithLand([FieldCrops.findOne(crop._id)!])
+  else if (isOver) for (const next of later) removeCrop(next._id, new Date())
+  else correctLater(later, crop, said)
+}
 
 export const FieldCropsApi = {
   PUB: {
@@ -179,7 +222,7 @@ export const FieldCropsApi = {
       const _id = sent._id ?? undefined
       const crop = _id ? FieldCrops.findOne(ownedAlive(_id)) : undefined
       if (_id && !crop) throw new Failure(404, 'common.notFound')
-      const given = tidy(() =>
+      const said = tidy(() =>
         crop ? CropChange.partial().clean(sent, { insert: false, clearing: true }) : CropChange.clean(sent),
       ) as Partial<FieldCrop>
       if (crop)
@@ -187,8 +230,10 @@ export const FieldCropsApi = {
           // forms know no difference between an empty list and none
           comparable({ ...crop, crops: crop.crops ?? [], varieties: crop.varieties ?? [] }),
           before && comparable(before),
-          comparable(given),
+          comparable(said),
         )
+      // what went on has its end on its new land
+      const given = crop?.passed_on && !hadLeft(crop, said) ? { ...said, valid_to: crop.valid_to } : said
 
       const nitro = { ...crop?.nitro, ...given.nitro }
       const whole = tidy(() => CropChange.clean({ ...crop, ...given, nitro }))
@@ -196,14 +241,16 @@ export const FieldCropsApi = {
       const isSameGroup = !!crop && whole.land_areas_group_id === crop.land_areas_group_id
       mustBeOwn(whole.land_area_id, isSameGroup ? undefined : whole.land_areas_group_id)
       if (given.varieties && tooMuch(given.varieties)) throw new Failure(400, 'fields.crop.tooManyShares')
-      if (alone && !whole.parent_id && (!crop || isMoved(crop, whole)) && clashOf({ ...whole, _id }))
+      const isElsewhen = !whole.parent_id && (!crop || isMoved(crop, whole))
+      if (alone && isElsewhen && (clashOf({ ...whole, _id }) || clashesLater(whole)))
         throw new Failure(409, 'packages.ui-crops.components.CropEditModal.overlaysError.info')
 
       const named = given.crop_id ? { crop_name: nameOfCrop(given.crop_id, crop) } : {}
       const isUnmixed = 'mixture' in given && !given.mixture
       const mixed = isUnmixed ? { crops: [] } : whole.crops?.length ? { crops: asMixed(whole, crop) } : {}
-      if (!crop) FieldCrops.insert({ ...whole, ...named, ...mixed })
-      else FieldCrops.change(ownedAlive(crop._id), { $set: { ...byAnswers(given), ...named, ...mixed } })
+      const values = { ...byAnswers(given), ...named, ...mixed }
+      if (crop) changeCrop(crop, said, values)
+      else goOnWithLand([FieldCrops.findOne(FieldCrops.insert({ ...whole, ...named, ...mixed }))!])
     },
   }),
 
@@ -212,11 +259,7 @@ export const FieldCropsApi = {
     may: EDIT_CROPS,
     refused: Refusals.edit,
     run({ _id }) {
-      if (!_id) return
-      const crop = FieldCrops.findOne(ownedAlive(_id))
-      const stood_beside = !!crop && !!clashOf(crop)
-      FieldCrops.change(ownedAlive(_id), { $set: { archived: new Date(), stood_beside } })
-      if (crop?.on_each_part) leaveLand(crop)
+      if (_id) removeCrop(_id, new Date())
     },
   }),
 

@@ -76,14 +76,25 @@ export function hangsOnField<D>(hanging: Hanging<D>): void {
   everything.push(hanging as Hanging<unknown>)
 }
 
-function tell<W>(fields: readonly Plot[], what: W, told: (by: Hanging<unknown>) => Told<W> | undefined): void {
+/** A single record in place of all that hang on the fields. */
+interface Entered {
+  collection: Hanging<unknown>['collection']
+  _id: string
+}
+
+function tell<W>(
+  fields: readonly Plot[],
+  what: W,
+  told: (by: Hanging<unknown>) => Told<W> | undefined,
+  entered?: Entered,
+): void {
   for (const hanging of everything) {
     const change = told(hanging)
-    if (!change) continue
+    if (!change || (entered && hanging.collection !== entered.collection)) continue
     // one id at a time: an equality is looked for in the stored text, a list would have every record read
     const places = fields.map(({ _id }) => ({ [hanging.by]: _id }))
     const records = hanging.collection.find(ownedWhere({ archived: null, $and: [{ $or: places }] })).fetch()
-    for (const record of records) change(record, what, records)
+    for (const record of records) if (!entered || (record as Entered)._id === entered._id) change(record, what, records)
   }
 }
 
@@ -107,6 +118,12 @@ export function fieldsMerged(what: Merger): void {
   Fields.update(owned(ids), { $set: { joined_into: what.made._id } }, { multi: true })
   tell(what.fields, what, hanging => hanging.merged)
 }
+
+/** A record was entered only after its field had become others, and goes on with these as if it had been there. */
+export const enteredLate = (what: Division | Merger, entered: Entered): void =>
+  'made' in what
+    ? tell(what.fields, what, hanging => hanging.merged, entered)
+    : tell([what.field], what, hanging => hanging.divided, entered)
 
 export const fieldReturned = (what: Return): void =>
   tell([...what.parts, ...what.meanwhile], what, hanging => hanging.returned)

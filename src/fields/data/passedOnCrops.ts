@@ -29,3 +29,15 @@ export function beginningOf<C extends Grown>(crop: C, crops: readonly C[]): C {
 }
 
 export const begunOn = (crop: Grown, crops: readonly Grown[]): Date => beginningOf(crop, crops).valid_from
+
+/** Each crop as it was sown, until it leaves what its field has become since. */
+export function eachWhole<C extends Grown>(crops: readonly C[]): C[] {
+  const begun = new Map(crops.map(crop => [crop, beginningOf(crop, crops)]))
+  return crops.flatMap(crop => {
+    if (begun.get(crop) !== crop) return []
+    const ends = crops.flatMap(each => (each !== crop && begun.get(each) === crop ? [each.valid_to] : []))
+    if (!ends.length) return [crop]
+    const last = Math.max(...ends.map(end => (end ? Number(end) : Infinity)))
+    return [{ ...crop, valid_to: last === Infinity ? undefined : new Date(last) }]
+  })
+}

@@ -1,5 +1,6 @@
 import * as fc from 'fast-check'
 import { endOfDay } from '../../core/data/dates.ts'
+import { same } from '../../platform/data.ts'
 import { type Life, step } from '../../platform/testing.ts'
 import { type FieldCrop, FieldCrops, FieldCropsApi } from '../data/fieldCrops.ts'
 import { Fields } from '../data/fields.ts'
@@ -101,6 +102,26 @@ export const cropSteps = {
       if (!crop) return undefined
       await life.call(FieldCropsApi.removeFieldsCrop, { _id: crop._id })
       await life.call(FieldCropsApi.createOrUpdateFieldsCrop, formOf(crop))
+      return named(crop)
+    },
+  }),
+  'remove a crop that went on with other land and enter it again': step({
+    given: chosen,
+    keeps: 'everything',
+    async take(life, chosen) {
+      const wentOn = crops({ land_area_id: { $ne: null }, covered_area: null, passed_on: true })
+      const crop = life.pick(wentOn, chosen)
+      const became = crop && Fields.find({ previous_field_id: crop.land_area_id, archived: null }).fetch()
+      const later = became?.flatMap(({ _id }) =>
+        crops({ land_area_id: _id, crop_id: crop!.crop_id, valid_from: crop!.valid_to }),
+      )
+      // what somebody has changed since on one of the parts is no longer the crop that was sown
+      const isWhole = later?.length && later.length === became!.length
+      if (!crop || !isWhole || later.some(next => next.passed_on || !same(next.valid_to, later[0]!.valid_to)))
+        return undefined
+      await life.call(FieldCropsApi.removeFieldsCrop, { _id: crop._id })
+      const { valid_to } = later[0]!
+      await life.call(FieldCropsApi.createOrUpdateFieldsCrop, formOf({ ...crop, valid_to }))
       return named(crop)
     },
   }),

@@ -3,14 +3,15 @@ import type { Activity } from '../../activities/data/activities.ts'
 import { all, onFields, picked } from '../../activities/data/filterQuery.ts'
 import { seenWorks } from '../../activities/data/rights.ts'
 import { yearOf } from '../../core/data/clock.ts'
-import { dayOf } from '../../core/data/dates.ts'
+import { dayOf, localInstant } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { isSownAnew, yearReaped } from '../../crops/data/annualCrops.ts'
 import { ALWAYS, yearIn } from '../../crops/data/harvests.ts'
 import { countsFrom, countsInReport } from '../../fields/data/cropReports.ts'
-import { Fields } from '../../fields/data/fieldRecords.ts'
+import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
 import { withUseOn } from '../../fields/data/landUses.ts'
-import { withFormerLand } from '../../fields/data/lineage.ts'
+import { type Lineage, withFormerLand } from '../../fields/data/lineage.ts'
+import { hectaresOn } from '../../fields/data/pastLand.ts'
 import { alive } from '../../fields/data/validity.ts'
 import type { Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
@@ -49,10 +50,21 @@ function landOfUser({ eagriUserId, customer, districts }: Whose): Selector[] {
   ]
 }
 
-/** A share of the land as it was on the last day of the crop that the period knows. */
-function sequenceRow(place: FieldAndCrop, share: number, { sowing, harvest }: Ends, areas: AreasOnDay, until: Date) {
+/** The last day of a crop that the period knows. Many are entered to the end of the year, and leave the field in summer. */
+const lastDay = ({ crop, last }: Growing, until: Date): Date =>
+  new Date(Math.min(...[until, crop.valid_to, last && localInstant(last)].flatMap(day => (day ? Number(day) : []))))
+
+/** The field with the hectares that its land had on a day, though it may have been other fields then. */
+function landOn(field: Readonly<Field>, day: Date, lineage: Lineage): Readonly<Field> {
+  const before = day < field.valid_from ? lineage.madeOf(field._id) : []
+  if (!before.length) return field
+  const hectares = before.map(({ from, given }) => given * (hectaresOn(landOn(from, day, lineage), day) ?? 0))
+  return { ...field, size: hectares.reduce((sum, each) => sum + each, 0), parcel: undefined }
+}
+
+/** A share of the land as it was on a day. */
+function sequenceRow(place: FieldAndCrop, share: number, { sowing, harvest }: Ends, areas: AreasOnDay, day: Date) {
   const { field, crop } = place
-  const day = crop?.valid_to && crop.valid_to < until ? crop.valid_to : until
   const hectares = areas.getFieldAreaByActivityDate(field, day)
   const row: CropsReportRow = {
     ...cropRow(field, crop),
@@ -132,8 +144,10 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
       if (field.archived && !hasGrown(growing, field.archived)) return []
       const isIt = (seed: string) => isSownWith(crop, seed)
       const ends = sownAndHarvested(worksFor(growing, from, to).filter(seen), { begun: growing.sown, isIt })
-      const place = { field: withUseOn(field, dayOf(crop.valid_to ?? until)), crop: entryOf(growing) }
-      return isAsked(ends) ? [sequenceRow(place, share, ends, areas, until)] : []
+      const day = lastDay(growing, until)
+      const then = landOn(field, day, history.lineage)
+      const place = { field: withUseOn(then, dayOf(crop.valid_to ?? until)), crop: entryOf(growing) }
+      return isAsked(ends) ? [sequenceRow(place, share, ends, areas, day)] : []
     })
     return isBare
       ? [...crops, sequenceRow({ field: withUseOn(field, time.to), crop: undefined }, bare, {}, areas, until)]

@@ -228,7 +228,7 @@ test.each<[what: string, hectares: number, field: object, told: string[], until?
     'all, before land was joined to it',
     10,
     { size: 14, parcel: { PARCELAVERZE: measuredAnew } },
-    ['wheat 14'],
+    ['wheat 10'],
     '2025-12-31',
   ],
 ])('a crop with nothing beside it is on what it was sown on: %s', async (what, covered_area, more, told, until) => {
@@ -236,6 +236,23 @@ test.each<[what: string, hectares: number, field: object, told: string[], until?
   grow(field, 'wheat', '2024-10-01', until ?? '2025-08-10', { covered_area })
   asUser(jana.userId, () => Fields.update(field, { $set: { can_update: true, ...more } }))
   expect(await sequence(what, 2025)).toEqual(told)
+})
+
+test.each<[what: string, crop: Crop, until: string, harvest: string | undefined, since: string, told: string[]]>([
+  ['after the harvest', 'barley', '2025-12-31', '2025-07-25', '2025-10-01', ['barley 50']],
+  ['after a harvest that nobody has written down', 'barley', '2025-12-31', undefined, '2025-10-01', ['barley 50']],
+  ['soon after the harvest', 'barley', '2025-12-31', '2025-07-25', '2025-08-15', ['barley 50']],
+  ['before the harvest', 'barley', '2025-12-31', '2025-07-25', '2025-05-01', ['barley 20']],
+  ['after the end of the entry', 'maize', '2025-09-25', '2025-09-20', '2025-10-01', ['maize 50']],
+])('land that is given back %s takes nothing from it', async (what, crop, until, harvest, since, told) => {
+  const code = `Vrácené ${what}`
+  const field = newField(code, 50)
+  // no outline and no block: its hectares are what somebody has typed
+  asUser(jana.userId, () => Fields.update(field, { $set: { land_area: { ZKOD: code, CTVEREC: '660-1120' } } }))
+  grow(field, crop, '2025-03-20', until)
+  if (harvest) reap({ [field]: 50 }, harvest)
+  await jana.call('Orvana_Fields_ResizeField', { _id: field, size: 20, since: new Date(`${since}T00:00`) })
+  expect(await sequence(code, 2025)).toEqual(told)
 })
 
 test.each<[what: string, never: [part: number, crop: Crop][], told: string[]]>([

@@ -1,0 +1,83 @@
+import { owned, ownedWhere, same } from '../../platform/data.ts'
+import { type FieldCrop, FieldCrops } from './cropRecords.ts'
+import { successorsOf } from './endedFields.ts'
+import { Fields, withoutOutline } from './fieldRecords.ts'
+import { type Division, enteredLate, type Merger } from './hangsOnField.ts'
+import { alive } from './validity.ts'
+
+// Crops of fields that have become others: a sowing may be written down, or put right, only after its land has changed.
+
+type Place = Pick<FieldCrop, 'land_area_id' | 'valid_from' | 'valid_to'>
+
+/** What the crop's field became when it ended. */
+function becameOf({ land_area_id = '' }: Place): Division | Merger | undefined {
+  const field = Fields.findOne(owned(land_area_id), withoutOutline)
+  if (!field) return undefined
+  // several that were divided anew had been one for an instant
+  const next = successorsOf({ ...field, valid_to: field.valid_to ?? (field.archived ? field.valid_from : undefined) })
+  if (!next.length) return undefined
+  const at = new Date(Math.min(...next.map(({ valid_from }) => Number(valid_from))))
+  const parts = Fields.find(owned(next.map(({ _id }) => _id)), withoutOutline).fetch()
+  const made = parts.find(({ _id }) => _id === field.joined_into)
+  if (!made) return { field, parts, at }
+  return { fields: Fields.find(ownedWhere({ joined_into: made._id }), withoutOutline).fetch(), made, at }
+}
+
+/** The same, if the crop still grew by then. */
+function wentOnTo(crop: Place): Division | Merger | undefined {
+  const became = becameOf(crop)
+  return became && !(crop.valid_to && crop.valid_to <= became.at) ? became : undefined
+}
+
+const landOf = (became: Division | Merger) => ('made' in became ? [became.made] : became.parts).map(({ _id }) => _id)
+const sinceThen = ({ valid_from }: Place, { at }: Division | Merger) => (valid_from > at ? valid_from : at)
+
+/** Where and when a crop goes on, once it is entered. */
+export function laterPlaces(crop: Place): Place[] {
+  const became = wentOnTo(crop)
+  if (!became) return []
+  const valid_from = sinceThen(crop, became)
+  const places = landOf(became).map(land_area_id => ({ land_area_id, valid_from, valid_to: crop.valid_to }))
+  return [...places, ...places.flatMap(laterPlaces)]
+}
+
+const nextOf = (crop: FieldCrop, became: Division | Merger, archived: Date | null = null): FieldCrop[] =>
+  FieldCrops.find(
+    ownedWhere({
+      archived,
+      parent_id: null,
+      crop_id: crop.crop_id,
+      land_area_id: { $in: landOf(became) },
+      valid_from: sinceThen(crop, became),
+    }),
+  ).fetch()
+
+/** They go on with the land, as they would have if they had been known when that changed. */
+export function goOnWithLand(crops: readonly FieldCrop[]): void {
+  const next = crops.flatMap(crop => {
+    const became = wentOnTo(crop)
+    if (!became) return []
+    enteredLate(became, { collection: FieldCrops, _id: crop._id })
+    return nextOf(crop, became)
+  })
+  // what grew on two fields that were joined is one crop since
+  if (next.length) goOnWithLand([...new Map(next.map(crop => [crop._id, crop])).values()])
+}
+
+/** The crop on the land that it went on with; with `archived` what was deleted together with it. */
+export function wentOnAs(crop: FieldCrop, archived?: Date): FieldCrop[] {
+  const became = crop.passed_on ? becameOf(crop) : undefined
+  return became ? nextOf(crop, became, archived) : []
+}
+
+/** Whether the same crop came from another of the fields that were joined: then one of them alone doesn't say what it is since. */
+export function cameFromOthersToo(crop: FieldCrop): boolean {
+  const became = becameOf(crop)
+  if (!became || !('made' in became)) return false
+  const { _id, crop_id, valid_to, varieties } = crop
+  const fields = became.fields.map(field => field._id)
+  const others = { ...alive, _id: { $ne: _id }, land_area_id: { $in: fields }, crop_id, valid_to, passed_on: true }
+  return FieldCrops.find(ownedWhere(others))
+    .fetch()
+    .some(other => same(other.varieties, varieties))
+}

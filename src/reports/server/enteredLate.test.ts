@@ -1,0 +1,157 @@
+import { afterAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../activities/server/index.ts'
+import { CropPlanApi } from '../../crops/data/cropPlan.ts'
+import '../../crops/server/index.ts'
+import '../../eagri/server/index.ts'
+import { FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { Fields } from '../../fields/data/fields.ts'
+import '../../fields/server/index.ts'
+import { knowCrops } from '../../fields/server/testing.ts'
+import type { CropsReportRow } from '../data/cropSequence.ts'
+import './index.ts'
+import { names, testFarm } from './testFarm.ts'
+
+const { server, jana, newField, arrange } = await testFarm()
+afterAll(() => server.close())
+const { wheat, rye, rape } = names
+knowCrops(wheat, rye, rape)
+
+const sown = { valid_from: new Date('2025-10-05T00:00'), valid_to: new Date('2026-08-31T23:59:59.999') }
+const submit = (crop: object) =>
+  jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, { ...sown, alone: true, ...crop })
+const cropOf = (land_area_id: string) =>
+  FieldCrops.findOne({ land_area_id, archived: null, valid_from: sown.valid_from })!
+
+/** What stands on each field of the block, and what the sequence of crops says of it. */
+async function told(code: string) {
+  const fields = Fields.find({ 'land_area.ZKOD': code }, { sort: { valid_from: 1, size: 1 } }).fetch()
+  const year = { from: new Date('2026-01-01T00:00'), to: new Date('2026-12-31T23:59') }
+  const rows = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', year)
+  return {
+    crops: fields.map(({ _id, size }) => ({
+      size,
+      grown: FieldCrops.find({ land_area_id: _id, archived: null }, { sort: { valid_from: 1 } }).map(
+        ({ crop_id, varieties, covered_area, valid_from, valid_to, passed_on, show_first_year_in_report }) =>
+          [crop_id, varieties, covered_area, valid_from, valid_to, !!passed_on, show_first_year_in_report], // prettier-ignore
+      ),
+    })),
+    sequence: rows.flatMap(row => (row.code === code ? [[row.crop, row.coveredAreaHa, row.crop_from]] : [])),
+  }
+}
+
+const changes: [what: string, sizes: number[], change: (code: string) => Promise<unknown>][] = [
+  ['has less land', [42], code => arrange(code, [['Zbytek', 33]], '2025-11-01')],
+  [
+    'has less land twice',
+    [42],
+    async code => {
+      await arrange(code, [['Zbytek', 33]], '2025-11-01')
+      await arrange(code, [['Zbytek zbytku', 20]], '2025-12-01')
+    },
+  ],
+  [
+    'was divided, and one part again',
+    [42],
+    async code => {
+      const [kept] = await arrange(code, [['I', 30], ['II', 12]], '2025-11-01') // prettier-ignore
+      const parts = [['IIa', 8], ['IIb', 4]].map(([name, size]) => ({ name, size, valid_from: new Date('2025-12-01T00:00') })) // prettier-ignore
+      const fields = [{ _id: kept, name: 'I', size: 30 }, ...parts]
+      await jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', { code, square: '660-1120', fields })
+    },
+  ],
+  ['was joined with another', [4, 3.5], code => arrange(code, [['Spolu', 7.5]], '2025-11-01')],
+]
+const fieldsOf = (code: string, sizes: number[]) => sizes.map((size, i) => newField(`${code} ${i}`, size, code))
+
+/** Nobody says which of the new ones has whose land. */
+const redrawn: (typeof changes)[number] = [
+  'was divided, and all parts were drawn anew',
+  [42],
+  async code => {
+    await arrange(code, [['I', 30], ['II', 12]], '2025-11-01') // prettier-ignore
+    await arrange(code, [['A', 20], ['B', 14], ['C', 8]], '2025-12-01') // prettier-ignore
+  },
+]
+
+test.each([...changes, redrawn])(
+  'a crop that is entered once its field %s goes on as if it had been there',
+  async (what, sizes, change) => {
+    const [early, late] = [`Včas ${what}`, `Pozdě ${what}`]
+    for (const land_area_id of fieldsOf(early, sizes)) await submit({ land_area_id, crop_id: wheat })
+    await change(early)
+    const fields = fieldsOf(late, sizes)
+    await change(late)
+    for (const land_area_id of fields) await submit({ land_area_id, crop_id: wheat })
+    const expected = await told(early)
+    expect(expected.sequence.length).toBeGreaterThan(0)
+    expect(await told(late)).toEqual(expected)
+  },
+)
+
+test.each(changes)(
+  'a crop that is put right once its field %s is so on what that became',
+  async (what, sizes, change) => {
+    const [early, late] = [`Hned ${what}`, `Potom ${what}`]
+    const varieties = [{ variety: 'Julie', share: 100 }]
+    for (const land_area_id of fieldsOf(early, sizes)) await submit({ land_area_id, crop_id: rye, varieties })
+    await change(early)
+    const fields = fieldsOf(late, sizes)
+    for (const land_area_id of fields) await submit({ land_area_id, crop_id: wheat })
+    await change(late)
+    for (const { _id } of fields.map(cropOf)) await submit({ _id, crop_id: rye, varieties })
+    expect(await told(late)).toEqual(await told(early))
+  },
+)
+
+test.each(
+  changes.flatMap(([what, ...change]) =>
+    ['2026-03-21', '2025-10-20'].map((end): [...(typeof changes)[number], string] => [what, ...change, end]),
+  ),
+)('the end of a crop is put right once its field %s', async (...row) => {
+  const [what, sizes, change, end] = row
+  const valid_to = new Date(`${end}T23:59:59.999`)
+  const [early, late] = [`Jinak ${what} ${end}`, `Oprava ${what} ${end}`]
+  for (const land_area_id of fieldsOf(early, sizes)) await submit({ land_area_id, crop_id: wheat, valid_to })
+  await change(early)
+  const fields = fieldsOf(late, sizes)
+  for (const land_area_id of fields) await submit({ land_area_id, crop_id: wheat })
+  await change(late)
+  for (const { _id } of fields.map(cropOf)) await submit({ _id, crop_id: wheat, valid_to })
+  expect(await told(late)).toEqual(await told(early))
+  // and as it was entered
+  for (const { _id } of fields.map(cropOf)) await submit({ _id, crop_id: wheat })
+  for (const fieldId of fields) {
+    const asked = { fieldId, fromDate: sown.valid_from, toDate: sown.valid_to }
+    const found = await jana.call<object[]>(FieldCropsApi.getFieldCropsByDateAndField.name, asked)
+    expect(found).toMatchObject([{ ...sown, crop_id: wheat, land_area_id: fieldId }])
+  }
+})
+
+test.each(changes)(
+  'a crop that is deleted once its field %s is gone there too, until it is put back',
+  async (...row) => {
+    const [what, sizes, change] = row
+    const code = `Smazané ${what}`
+    const fields = fieldsOf(code, sizes)
+    for (const land_area_id of fields) await submit({ land_area_id, crop_id: wheat })
+    await change(code)
+    const before = await told(code)
+    const ids = fields.map(id => cropOf(id)._id)
+    await jana.call(CropPlanApi.remove.name, ids)
+    expect((await told(code)).crops.flatMap(({ grown }) => grown)).toEqual([])
+    await jana.call(CropPlanApi.putBack.name, ids)
+    expect(await told(code)).toEqual(before)
+  },
+)
+
+test('what a field has become may have another crop by then, which stays alone', async () => {
+  const [field] = fieldsOf('Obsazené', [42])
+  const [rest] = await arrange('Obsazené', [['Zbytek', 33]], '2025-11-01')
+  await submit({ land_area_id: rest, crop_id: rape, valid_from: new Date('2026-03-10T00:00') })
+  const before = await told('Obsazené')
+  await expect(submit({ land_area_id: field, crop_id: wheat })).rejects.toMatchObject({ error: 409 })
+  expect(await told('Obsazené')).toEqual(before)
+  // what had left the land by then is in nobody's way
+  await submit({ land_area_id: field, crop_id: wheat, valid_to: new Date('2025-10-31T00:00') })
+})
