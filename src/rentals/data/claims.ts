@@ -13,6 +13,8 @@ export interface Claim extends Due {
   term: Term
   /** The payment that was made for it, also one that somebody has removed. */
   payment?: Payment | undefined
+  /** The one that somebody had removed before he typed money for the same rent. */
+  reopened?: Payment | undefined
   /** Most of what was due before a lease was entered is settled. */
   doubt?: Doubt | 'settled' | undefined
   /** Kč that were sent or typed for it. */
@@ -42,8 +44,12 @@ export const isMoney = (payment: Payment): boolean => !payment.deleted && !isDer
 /** Whether its payment was sent or typed. */
 export const isTaken = ({ payment }: Claim): boolean => !!payment && isMoney(payment)
 
-/** Whoever deletes it says that its year or month isn't owed. What other money was spent on is owed again without it. */
-export const standsForTerm = ({ term_id, supplements }: Payment): boolean => !!term_id && !supplements
+/**
+ * Whoever deletes it says that its year or month isn't owed. What somebody has typed was typed wrongly, and what that was spent
+ * on is owed again.
+ */
+export const standsForTerm = ({ term_id, supplements, by_hand }: Payment): boolean =>
+  !!term_id && !supplements && !by_hand
 
 /** A term that counts by months now and not by years has none of its earlier payments. */
 export const isFor = (term: Term, { term_id, period }: Payment): boolean =>
@@ -67,7 +73,7 @@ export function claimsOf(rental: Rental, payments: readonly Payment[], to: Day):
 }
 
 function claimsOfTerm(rental: Rental, term: Term, dues: Map<string, Due>, payments: readonly Payment[]): Claim[] {
-  const own = payments.filter(payment => isFor(term, payment))
+  const own = payments.filter(payment => isFor(term, payment) && !(payment.deleted && payment.by_hand))
   const supplements = own.filter(payment => payment.supplements)
   const made = new Map<string, Payment>()
   for (const payment of own.filter(({ supplements }) => !supplements)) {

@@ -95,13 +95,16 @@ function leaveRemoved({ rental, payments }: LeasePayments, claims: readonly Clai
 
 /** What was typed stays with its lease while that stands; all else also counts for those that took over its land and people. */
 function spend(money: Money, claims: readonly Claim[]): void {
-  const { rental, heirs } = money.lease
-  const isLeft = !!money.period || !!rental.deleted
-  const reached = claims.filter(claim => claim.rental === rental || (isLeft && heirs.has(claim.rental._id)))
+  const { period, lease } = money
+  const { rental, heirs } = lease
+  const isLeft = !!period || !!rental.deleted
+  const own = claims.filter(claim => claim.rental === rental || (isLeft && heirs.has(claim.rental._id)))
+  const reached = period ? own : (typedTogether(money, own) ?? own.filter(claim => !isSettled(money, claim, own)))
   const claim = isLeft ? undefined : claimTyped(money, reached)
   if (claim) {
     claim.typed.push(money.payment)
     claim.paid += money.price
+    if (isRemoved(claim.payment)) reopen(claim)
     if (claim.payment?.deleted ?? true) claim.payment = money.payment
   } else pour(money, reached)
   if (money.beyond) money.beyond.over = round(money.price, 2)
@@ -114,16 +117,22 @@ const isDueBy = ({ due, term }: Claim, day: Day): boolean => due <= inDays(day, 
 const isMeantFor = ({ day }: Money, claim: Claim, claims: readonly Claim[]): boolean =>
   claim === claims.filter(each => isDueBy(each, day)).at(-1)
 
-/** Whoever removes a payment says that its rent isn't owed, so it waits until other rent has what was typed for that. */
+/** Whoever removes a payment says that its rent isn't owed: what is typed beside it is for other rent. */
 const isSettled = (money: Money, claim: Claim, claims: readonly Claim[]): boolean =>
-  !money.period && isRemoved(claim.payment) && !isMeantFor(money, claim, claims)
+  isRemoved(claim.payment) && !isMeantFor(money, claim, claims)
 
-/** Whoever removes a payment and then types less for its rent owes the rest. */
-const isTypedAnew = (money: Money, claim: Claim, claims: readonly Claim[]): boolean =>
-  !money.period &&
-  isRemoved(claim.payment) &&
-  claim.payment.deleted! < money.payment.created &&
-  isMeantFor(money, claim, claims)
+/** Whoever removes payments and types just their sum on the same day has put them right. */
+function typedTogether({ payment: typed, price }: Money, claims: readonly Claim[]): Claim[] | undefined {
+  const day = dayOf(typed.created)
+  const removed = claims.filter(({ payment }) => isRemoved(payment) && dayOf(payment.deleted) === day)
+  return samePrice(sumOf(removed), price) ? removed : undefined
+}
+
+/** Money was typed for rent whose payment somebody had removed, so that is owed after all. */
+function reopen(claim: Claim): void {
+  claim.reopened = claim.payment
+  claim.payment = undefined
+}
 
 /** Kč of what was paid for a claim that it didn't need, as it costs less now or was due earlier in the year. */
 const surplusOf = (claim: Claim): number => Math.min(claim.paid, claim.paid + claim.covered - costOf(claim))
@@ -180,23 +189,19 @@ const isAgreedLater = ({ agreed, term, due }: Claim, { day, payment }: Money): b
  */
 function claimTyped(money: Money, claims: readonly Claim[]): Claim | undefined {
   const { day, price } = money
-  const settled = claims.filter(claim => isSettled(money, claim, claims))
-  const owed = claims.filter(claim => !settled.includes(claim))
-  const overdue = owed.filter(
+  const overdue = claims.filter(
     claim => claim.due < overdueBefore(money) && isCertain(claim) && !claim.doubt && restOf(claim),
   )
   if (samePrice(sumOf(overdue), price)) return overdue.length === 1 ? overdue[0] : undefined
   const away = ({ due }: Claim) => distance(due, day)
-  // whoever types the same sum on the day on which he removed it has put it right
-  const corrected = settled.filter(claim => dayOf(claim.payment!.deleted) === dayOf(money.payment.created))
-  const near = [...owed.filter(claim => away(claim) <= 366).sort((one, other) => away(one) - away(other)), ...corrected]
+  const near = claims.filter(claim => away(claim) <= 366).sort((one, other) => away(one) - away(other))
   const nearest = near.find(claim => restOf(claim))
   const open = near
     .filter(claim => samePrice(restOf(claim), price) && !isAgreedLater(claim, money))
     .filter(({ due }) => due <= dayOf(money.payment.created) || !overdue.length)
     .filter(claim => isCertain(claim) || (claim === nearest && away(claim) <= (isMonthly(claim.term) ? 0 : 122)))
   const isFirst = ({ term, due }: Claim) =>
-    !owed.some(other => {
+    !claims.some(other => {
       const isBefore = isAbout(other, day) || (isMonthly(term) && due > day && other.due < overdueBefore(money))
       return other.term === term && other.due < due && isBefore && openFor(other, money)
     })
@@ -224,20 +229,18 @@ function openFor(claim: Claim, { period }: Pick<Money, 'period'>): number {
 
 /**
  * Each crown makes up for one claim: what was overdue when it was typed, so that no later agreement draws it away from that;
- * else what is due about its day, a rent of the year before, what somebody has removed, what is due later, and what was open
- * before. What was due outside the lease may not be owed and comes last.
+ * else what is due about its day, a rent of the year before, what is due from then on, and what was open before. What was
+ * due outside the lease may not be owed and comes last.
  */
 function pour(money: Money, claims: readonly Claim[]): void {
-  const { day, period, lease, price } = money
+  const { day, period, lease, payment, price } = money
   const rank = (claim: Claim) => {
     const { due, term } = claim
-    if (isOutside(claim)) return 7
-    if (isSettled(money, claim, claims)) return 4
+    if (isOutside(claim)) return 5
     if (due < overdueBefore(money)) return 0
     if (!isMonthly(term) && distance(due, day) <= 31) return 1
     if (!isMonthly(term) && due < day && due >= inDays(day, -366)) return 2
-    if (!isAbout(claim, day)) return 6
-    return isDueBy(claim, day) ? 3 : 5
+    return isAbout(claim, day) ? 3 : 4
   }
   const isReached = (claim: Claim) => {
     if (period) return isSameTime(period, claim.period)
@@ -249,7 +252,8 @@ function pour(money: Money, claims: readonly Claim[]): void {
     const part = Math.min(money.price, openFor(claim, money))
     claim.covered += part
     money.price -= part
-    if (part && part === price && isTypedAnew(money, claim, claims)) claim.payment = undefined
+    const isTypedAnew = !period && isRemoved(claim.payment) && claim.payment.deleted! < payment.created
+    if (part && isTypedAnew && (part === price || !restOf(claim))) reopen(claim)
     if (part && claim.rental !== lease.rental) claim.isCoveredElsewhere = true
   }
 }

@@ -1282,7 +1282,7 @@ test('what was typed for a quarter takes the place of its months, and gives it b
 
 test.each([
   ['that was made from the lease', undefined, []],
-  ['that was typed for the whole instalment', 1200, []],
+  ['that was typed for the whole instalment', 1200, ['2026-10-01 1200']],
   ['that was typed with another sum', 1300, ['2026-10-01 1200']],
 ])('the question before a payment is deleted says whether its rent is owed again: one %s', async (_, price, owed) => {
   clear()
@@ -1302,7 +1302,7 @@ const nextMonths = ['2026-06 100', '2026-07 100', '2027-02 100']
 test.each<[string, Term, string[], string[]]>([
   ['part of the next year', rentOf2025, ['2025-02-01 deleted', '2026-02-01 600'], ['2026 400', '2027 1000']],
   ['the same, typed before', rentOf2025, ['2026-02-01 600', '2025-02-01 deleted'], ['2026 400', '2027 1000']],
-  ['more than the next year costs', rentOf2025, ['2025-02-01 deleted', '2026-02-01 1500'], ['2027 1000']],
+  ['more than the next year costs', rentOf2025, ['2025-02-01 deleted', '2026-02-01 1500'], ['2027 500']],
   ['the next year in two parts', rentOf2025, ['2025-02-01 deleted', '2026-02-01 600', '2026-05-01 400'], ['2027 1000']],
   [
     'less for the same year',
@@ -1356,12 +1356,24 @@ test.each<[string, Term, string[], string[]]>([
       }
     }
     vi.setSystemTime(new Date(`${TODAY}T09:00Z`))
-    const rests = (await offersOf()).map(offer => `${offer.period} ${restOfOffer(offer)}`)
+    const rests = (await offersOf('2027-02')).map(offer => `${offer.period} ${restOfOffer(offer)}`)
     for (const month of ['2026-02', '2026-06', '2026-07', '2027-02']) await generate(month)
     const unpaid = (await all()).filter(payment => !payment.paid && !payment.by_hand)
     expect([...rests, ...unpaid.map(({ period, price }) => `${period} ${price}`)]).toEqual(open)
   },
 )
+
+test('cash that was typed for a returned order takes its place once that is deleted, and the next rent stays whole', async () => {
+  clear()
+  const rental_id = await lease({ valid_from: at('2025-02-01'), payments: [yearly('2026-02-01', 1000)] })
+  await generate('2026-02')
+  await abo('2026-02')
+  const [order] = await list('2026-02')
+  await jana.call('Orvana_Rentals_GeneratePayment', { rental_id, price: 1000, payment_date: at('2026-06-10') })
+  await jana.call('Orvana_Rentals_DeletePayment', order)
+  await generate('2027-02')
+  expect([await told('2026-01', '2027-02'), await offersOf()]).toEqual([['2026-06-10 1000', '2027-02-01 1000'], []])
+})
 
 test('the rest of a dearer instalment goes with its price, until it is sent', async () => {
   clear()
@@ -1472,7 +1484,7 @@ test('whatever people do, each year of a term is paid once, and a payment that w
         if (step === 4 && one) await jana.call('Orvana_Rentals_Pay', { _id: one._id })
         if (step === 5 && one) {
           await jana.call('Orvana_Rentals_DeletePayment', { _id: one._id })
-          if (one.term_id) deleted.add(yearOf(one))
+          if (standsForTerm(one)) deleted.add(yearOf(one))
         }
         // taken out and entered anew
         if (step === 6) await setTerm(yearly(dayOf(payment_date), payment_price))
@@ -1497,9 +1509,20 @@ test('whatever people do, each year of a term is paid once, and a payment that w
       const paid = Payments.find({ rental_id: _id, deleted: null, period: { $lt: '2026' }, term_id: { $ne: null } })
         .map(yearOf)
         .sort()
+      if (process.env.DBG)
+        console.log(
+          JSON.stringify(steps),
+          [...deleted],
+          Payments.find({ rental_id: _id })
+            .map(
+              p =>
+                `${dayOf(p.payment_date)} ${p.period} ${p.price} term:${p.term_id === termNow().id} ${p.by_hand ? 'hand' : ''} ${p.deleted ? 'deleted' + p.deleted.toISOString() : ''} created ${p.created.toISOString()}`,
+            )
+            .join('\n'),
+        )
       expect(paid).toEqual(YEARS.filter(year => !deleted.has(year)))
     }),
-    { numRuns: 40, seed: 7 },
+    { numRuns: 40, seed: 7, ...(process.env.DBG && { path: process.env.DBG, endOnFailure: true }) },
   )
 })
 

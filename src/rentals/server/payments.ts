@@ -84,7 +84,9 @@ function followLease(rental: Rental, earlier = earlierLeases()): void {
 }
 
 /** Money that stands for a claim does so whatever that costs later. */
-function keepCounted({ term, period, covered, payment, typed }: Claim): void {
+function keepCounted({ term, period, covered, payment, typed, reopened }: Claim): void {
+  // its rent is owed from now on, also when what was typed is removed
+  if (reopened) Payments.update(reopened._id, { $unset: { term_id: true } })
   for (const { _id } of typed) Payments.update(_id, { $set: { term_id: term.id, period, ...(covered && { covered }) } })
   if (payment && isMoney(payment) && covered > (payment.covered ?? 0))
     Payments.update(payment._id, { $set: { covered } })
@@ -436,9 +438,24 @@ answer(PaymentsApi.payOrdered, ({ ids, paid_on }) => {
   return Payments.update(ordered, { $set: paidOn(paid_on) }, { multi: true })
 })
 
-answer(PaymentsApi.deletePayment, ({ _id }) => {
-  Payments.change(standing(_id), { $set: { deleted: new Date() } })
-})
+answer(PaymentsApi.deletePayment, ({ _id }) =>
+  transact(() => {
+    Payments.change(standing(_id), { $set: { deleted: new Date() } })
+    const { rental_id, period = '', price } = Payments.findOne(_id)!
+    const rental = Rentals.findOne({ _id: rental_id, ...alive })
+    // cash that was typed beside it had to count for later rent, and may take its place now
+    const ahead = rental
+      ? ownPayments(rental).filter(
+          other =>
+            other.by_hand && isMoney(other) && other.term_id && other.period! > period && samePrice(other.price, price),
+        )
+      : []
+    if (!rental || !ahead.length) return
+    for (const { _id: typed, payment_date } of ahead)
+      Payments.update(typed, { $set: { period: dayOf(payment_date).slice(0, 4) }, $unset: { term_id: true } })
+    followLease(rental)
+  }),
+)
 
 const payer = () => ownerOfFarm()?.profile?.company
 
