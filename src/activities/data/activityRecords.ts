@@ -31,6 +31,7 @@ export const asked = (userId: Person, ...conditions: Parameters<typeof all>): Se
  * this collection: the warehouses book their moves there, in the same transaction.
  */
 export const Activities = collection('Kelmora.Activities', ActivitySchema, {
+  grows: true,
   indexes: [
     // lists show the newest first: with the whole order in an index, the database doesn't take another and sort all works
     'company_id,activity_type,from_date',

@@ -21,6 +21,7 @@ import { CurrentActivitiesSchema } from './schemas/currentActivities.ts'
 
 /** Work in progress, as the machines' GPS units tell it. */
 export const CurrentActivities = collection('Orvana.CurrentActivities', CurrentActivitiesSchema, {
+  grows: true,
   indexes: ['company_id', 'user_id', 'machine_id'],
   helpers: {
     isOnline(): boolean {

@@ -80,6 +80,7 @@ function valueAt(entry: object, path: string): unknown {
 
 /** What each farm keeps about parcels: the extracts that it has bought, and what it watches. Only the server writes it. */
 export const PlatUserData = collection('Orvana.Cuzk.PlatUserData', PlatUserDataSchema, {
+  grows: true,
   indexes: [
     'company_id,plat_id',
     'user_id,plat_id',

@@ -29,6 +29,7 @@ export type State = (typeof QueueState)[keyof typeof QueueState]
 
 /** Requests for extracts that cost money. Only the server writes them; `updateState` and what asks for none knows no owner. */
 export const Queue = collection('Orvana.Cuzk.Queue', QueueSchema, {
+  grows: true,
   indexes: ['company_id,last_update', 'user_id', 'state'],
   finders: {
     QUEUE_COLLECTION: 'Orvana.Cuzk.Queue',

@@ -19,6 +19,7 @@ const newest = { sort: { last_updated: -1 } } as const satisfies Options
 
 /** The farm's copy of its soil blocks. Only updates and imports from the land registry write it. */
 export const EagriLandAreas = collection('Orvana.EagriLandAreas', LandBlocksSchema, {
+  grows: true,
   indexes: ['company_id', 'user_id', 'land_area.IDDPB', 'land_area.ZKOD,land_area.CTVEREC'],
   finders: {
     findEagriLandAreaByIDDPB(iddpb: string, userId = me()) {

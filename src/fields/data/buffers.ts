@@ -17,7 +17,10 @@ import { SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { FieldBuffersSchema, formSchema } from './schemas/buffers.ts'
 
-export const FieldBuffers = collection('Orvana.FieldBuffers', FieldBuffersSchema, { indexes: ['field_id'] })
+export const FieldBuffers = collection('Orvana.FieldBuffers', FieldBuffersSchema, {
+  grows: true,
+  indexes: ['field_id'],
+})
 export type FieldBuffer = DocumentOf<typeof FieldBuffers>
 
 function bufferToChange(_id: string): FieldBuffer {

@@ -56,6 +56,7 @@ function current(block: Record<string, unknown>, day: unknown, userId: string | 
 
 /** Fields change only through the methods of `FieldsApi` and the updates from the registry. */
 export const Fields = collection('Orvana.Fields', FieldsSchema.omit('geometry'), {
+  grows: true,
   indexes: [
     'company_id,valid_from',
     'user_id',

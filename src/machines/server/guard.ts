@@ -1,4 +1,3 @@
-import { userEmailByUser } from '../../accounts/data/userNames.ts'
 import { type User, Users } from '../../accounts/data/users.ts'
 import { oturf } from '../../core/data/geometry/index.ts'
 import {
@@ -10,7 +9,7 @@ import {
   t,
   userIsInRoleByUser,
 } from '../../platform/data.ts'
-import { inTurns, readInTurns, schedule, sendMail, sendText, settings, textMessages } from '../../platform/server.ts'
+import { inTurns, readInTurns, remind, schedule, sendText, settings, textMessages } from '../../platform/server.ts'
 import { CurrentTrackers, type TrackerRecord } from '../data/currentTrackers.ts'
 import { type ActiveWindow, activeWindow } from '../data/guard.ts'
 import { type Machine, Machines } from '../data/machineRecords.ts'
@@ -109,17 +108,16 @@ export const isTold = ({ _id, companyId }: User, permission: Permission): boolea
 
 async function warn(person: User, { name, window: { from, to } }: GuardRow): Promise<void> {
   const map = `${settings.rootUrl}/mapa`
-  const email = userEmailByUser(person)
+  const { companyId, emails, withoutPassword } = person
   try {
     if (person.profile?.phone && hasProvedAddress(person) && textMessages.source() !== 'off')
       sendText(person, t('machines.guard.message', { name, map }))
   } finally {
-    if (email)
-      await sendMail({
-        to: email,
-        subject: t('machines.guard.subject', { name }),
-        text: t('machines.guard.text', { name, from, to, map }),
-      })
+    // it is told where he signs in, whatever other address he has chosen for reminders
+    await remind([{ companyId, emails, withoutPassword }], {
+      subject: t('machines.guard.subject', { name }),
+      text: t('machines.guard.text', { name, from, to, map }),
+    })
   }
 }
 

@@ -11,7 +11,7 @@ export const CalendarEvents = collection(
     from: date(),
     to: date(),
   }),
-  { indexes: ['company_id', 'from'] },
+  { grows: true, indexes: ['company_id', 'from'] },
 )
 export type CalendarEvent = DocumentOf<typeof CalendarEvents>
 

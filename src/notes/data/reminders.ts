@@ -2,6 +2,7 @@ import { as, collection, type DocumentOf, free, method, record, t, text, textTab
 import { ReminderSchema, REPETITIONS, SentReminderSchema } from './schemas/reminders.ts'
 
 export const Reminders = collection('Orvana.Events', ReminderSchema, {
+  grows: true,
   indexes: ['context_id', 'company_id', 'next_send_date'],
 })
 export type ReminderEvent = DocumentOf<typeof Reminders>

@@ -29,6 +29,9 @@ export const hasProvedAddress = (
   user: { emails?: readonly { verified: boolean }[] | undefined } | undefined,
 ): boolean => !!user?.emails?.[0]?.verified
 
+/** One letter box has as many addresses with a plus as somebody likes. */
+export const letterBoxOf = (address: string): string => address.toLowerCase().replace(/\+[^@]*/, '')
+
 export interface Reminded {
   companyId?: string | undefined
   emails?: readonly { address?: string | undefined; verified: boolean }[] | undefined

@@ -15,6 +15,11 @@ export interface CollectionOptions<D, H, F> {
   helpers?: H & ThisType<D & H>
   /** The collection's own questions, such as findByIds(ids). */
   finders?: F & ThisType<Collection<D & H> & F>
+  /**
+   * A farm has more of it with each year, and whoever reads it asks for a part. Of all else it may have only so much that all
+   * of it can be read at once, see `countGrowth`.
+   */
+  grows?: boolean
   /** Lives in the browser alone. */
   local?: boolean
   /** Top-level fields that never leave the server. */
@@ -69,6 +74,7 @@ export class Collection<D, Given = Partial<D>> {
   schema: AnyRecord
   readonly indexes: readonly string[]
   readonly references: readonly string[]
+  readonly grows: boolean
   readonly local: boolean
   readonly hidden: readonly string[]
   readonly before: Hooks<Before<D>> = { insert: [], update: [], remove: [] }
@@ -80,6 +86,7 @@ export class Collection<D, Given = Partial<D>> {
     this.schema = schema
     this.indexes = options.indexes ?? []
     this.references = options.references ?? []
+    this.grows = options.grows ?? false
     this.local = options.local ?? false
     this.hidden = options.hidden ?? []
     this.helpers = options.helpers

@@ -37,7 +37,7 @@ const FileSchema = record({
 })
 
 const declare = (name: string) =>
-  collection(name, FileSchema, { indexes: ['company_id', 'user_id', 'meta.context_id'] })
+  collection(name, FileSchema, { grows: true, indexes: ['company_id', 'user_id', 'meta.context_id'] })
 export type StoredFile = DocumentOf<ReturnType<typeof declare>>
 
 /** A file on its way to the server. */

@@ -20,6 +20,7 @@ export type FuelStation = DocumentOf<typeof FuelStations>
 
 /** Commands wait here for the gateway that carries them out. */
 export const FuelStationActions = collection('Orvana.Fuel.StationActions', FuelStationActionsSchema, {
+  grows: true,
   indexes: ['company_id,created', 'user_id'],
   finders: {
     PUB: { ALL: publication('Orvana_FuelStationActions_All', { may: 'fuelStations.view' }) },

@@ -60,6 +60,7 @@ function ofProducts(
 /** What the farm's machines have filled up at connected stations. Only the server writes it. */
 export const Refueling = Object.assign(
   collection('Orvana.Refueling', RefuelingSchema, {
+    grows: true,
     indexes: ['company_id,trans_date', 'company_id,id_trans', 'machine._id,trans_date'],
     finders: {
       /** Newest first, without what the stations' systems sent. */

@@ -3,7 +3,10 @@ import { as, collection, type DocumentOf, free, method, owned, record, text } fr
 import { attachesFiles } from '../../widgets/data/attachments.ts'
 import { ContractsSchema, SentContractSchema } from './schemas/contracts.ts'
 
-export const Contracts = collection('Orvana.Contracts', ContractsSchema, { indexes: ['company_id', 'user_id'] })
+export const Contracts = collection('Orvana.Contracts', ContractsSchema, {
+  grows: true,
+  indexes: ['company_id', 'user_id'],
+})
 export type Contract = DocumentOf<typeof Contracts>
 /** A contract that was ended holds no longer than that. */
 export function contractEnd({ valid_to: last, end_date: ended }: Partial<Contract>): Date | null {

@@ -11,6 +11,7 @@ import { PaymentsSchema } from './schemas/payments.ts'
 /** What leases cost: each payment with its day, and when it was paid. Only the server writes it. */
 export const Payments = Object.assign(
   collection('Orvana.RentalsPayments', PaymentsSchema, {
+    grows: true,
     indexes: ['company_id,payment_date', 'rental_id', 'user_id'],
   }),
   {

@@ -80,6 +80,7 @@ export const alive = { deleted: null } as const
 /** Leases of land, with whoever lends it, its parcels, and how it is paid. */
 export const Rentals = Object.assign(
   collection('Orvana.Rentals', RentalsSchema, {
+    grows: true,
     indexes: [
       'company_id',
       'user_id',

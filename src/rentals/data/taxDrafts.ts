@@ -73,7 +73,7 @@ export const TaxDrafts = collection(
     buildings: free<ById<BuildingChange>>(),
     areas: free<ById<AreaChange>>(),
   }),
-  { indexes: ['company_id', 'user_id'] },
+  { grows: true, indexes: ['company_id', 'user_id'] },
 )
 
 /** Where the farm's land and buildings lie; areas that aren't listed have no tax office. */

@@ -103,7 +103,7 @@ export const CropsReportCsvSchema = record({
   season: text(),
   hash: text(),
 })
-export const CropsReportCsv = collection('Kelmora.Reports.CropsReportCsv', CropsReportCsvSchema)
+export const CropsReportCsv = collection('Kelmora.Reports.CropsReportCsv', CropsReportCsvSchema, { grows: true })
 
 const texts = () => list(text()).optional()
 const day = () => date().optional()

@@ -102,7 +102,7 @@ export const PayrollLines = collection(
     /** `hasChanged`: something else would be paid for its works now. */
     exported: record({ at: date(), hasChanged: flag().optional() }).optional(),
   }),
-  { indexes: ['company_id,datpr', 'user_id,datpr', 'exported.hasChanged'] },
+  { grows: true, indexes: ['company_id,datpr', 'user_id,datpr', 'exported.hasChanged'] },
 )
 export type StoredLine = DocumentOf<typeof PayrollLines>
 
@@ -110,14 +110,14 @@ export type StoredLine = DocumentOf<typeof PayrollLines>
 export const PayrollTypedWorks = collection(
   'Orvana.PayrollTypedWorks',
   record({ _id, user_id, company_id, created, work_id: text(), line_id: text() }),
-  { indexes: ['work_id', 'line_id'] },
+  { grows: true, indexes: ['work_id', 'line_id'] },
 )
 
 /** Months in which work or rates have changed since their exported lines were last compared with them. */
 export const PayrollDoubts = collection(
   'Orvana.PayrollDoubts',
   record({ _id, user_id, company_id, created, month: text().max(7) }),
-  { indexes: ['company_id,month', 'user_id,month'] },
+  { grows: true, indexes: ['company_id,month', 'user_id,month'] },
 )
 
 /** An exported line as somebody saw it: it may have been taken back since, and exported once more. */

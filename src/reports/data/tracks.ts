@@ -4,11 +4,14 @@ import { SchemaDefs } from '../../core/data/schemas/defs.ts'
 const TrackSchema = record({ ...SchemaDefs.base(), machine_id: text() }).open()
 
 /** Rides of machines that are over, and those that still go on, as devices tell them. */
-export const Tracks = Object.assign(collection('Orvana.Tracks', TrackSchema, { indexes: ['machine_id'] }), {
-  PUB: { ALL_FOR_MACHINE: publication('Orvana_Tracks_AllForMachine', { args: [text()], may: 'machines.view' }) },
-})
+export const Tracks = Object.assign(
+  collection('Orvana.Tracks', TrackSchema, { grows: true, indexes: ['machine_id'] }),
+  {
+    PUB: { ALL_FOR_MACHINE: publication('Orvana_Tracks_AllForMachine', { args: [text()], may: 'machines.view' }) },
+  },
+)
 export const CurrentTracks = Object.assign(
-  collection('Orvana.CurrentTracks', TrackSchema, { indexes: ['machine_id'] }),
+  collection('Orvana.CurrentTracks', TrackSchema, { grows: true, indexes: ['machine_id'] }),
   {
     PUB: {
       ALL_FOR_MACHINE: publication('Orvana_CurrentTracks_AllForMachine', { args: [text()], may: 'machines.view' }),

@@ -44,6 +44,7 @@ export const VultusImagery = collection(
     failure: text().optional(),
   }),
   {
+    grows: true,
     indexes: ['company_id', 'user_id'],
     finders: {
       PUB: { ALL: publication('Orvana_Vultus_ImageryAll', { args: [text()], may: SEE_FIELDS }) },

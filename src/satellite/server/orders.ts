@@ -21,7 +21,7 @@ export const SatelliteOrders = collection(
     /** The clear days that zones of a period are made of; without them the last day counts alone. */
     days: list(text()).optional(),
   }),
-  { indexes: ['field_id'] },
+  { grows: true, indexes: ['field_id'] },
 )
 
 type Order = DocumentOf<typeof SatelliteOrders>

@@ -17,6 +17,7 @@ export const VultusNitrogenSubscriptions = collection(
     updated: date(),
   }),
   {
+    grows: true,
     indexes: ['field_id'],
     finders: {
       findByFieldId(fieldId: string): NitrogenSubscription | undefined {

@@ -93,6 +93,7 @@ export const AlertsLogsSchema = record({
 
 /** What was sent, to whom and why. */
 export const AlertsLogs = collection('Orvana.AlertsLogs', AlertsLogsSchema, {
+  grows: true,
   indexes: ['recipient_email', 'sent_at'],
   finders: {
     createNew: () => ({}),

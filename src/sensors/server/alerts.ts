@@ -1,4 +1,4 @@
-import { Users } from '../../accounts/data/users.ts'
+import { type User, Users } from '../../accounts/data/users.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { formatDateTime } from '../../core/data/formatting.ts'
 import { writeNumber } from '../../core/data/numbers.ts'
@@ -6,7 +6,7 @@ import { reportsEvery } from '../../core/data/sensors/index.ts'
 import {
   currentCaller,
   type DocumentOf,
-  hasProvedAddress,
+  Failure,
   owned,
   reminderAddress,
   t,
@@ -222,20 +222,16 @@ async function tell(
   const person = Users.findOne({ _id: user_id, deleted: null })
   const mayKnow = () => userIsInRoleOrIsCompanyAdmin('sensors.view') && !!Sensors.findOne(owned(sensor._id))
   if (way === 'sms' && (textMessages.source() === 'off' || !person?.profile?.phone)) return false
-  // text messages need a proved address; without one the alert is mailed, as a frost has to be heard of
-  const isInstead = way === 'sms' && !hasProvedAddress(person)
-  const isText = way === 'sms' && !isInstead
-  const to = person && (isText ? person.profile?.phone : reminderAddress(person))
   const message = `${_id} ${way}`
-  if (!to || onTheirWay.has(message) || !asUser(user_id, mayKnow)) return false
+  if (!person || onTheirWay.has(message) || !asUser(user_id, mayKnow)) return false
   onTheirWay.add(message)
   try {
     // the log bears the id of the text message, which may still fail
-    const _id = isText ? sendText(person, text) : undefined
-    const more = [`${settings.rootUrl}/senzory/?openTab=${sensor._id}`, isInstead && t('common.services.smsNotProved')]
+    const { _id, refusal } = way === 'sms' ? texted(person, text) : {}
+    const more = [`${settings.rootUrl}/senzory/?openTab=${sensor._id}`, refusal && t(refusal)]
     const mail = { subject: text, text: [text, ...more].filter(Boolean).join('\n\n') }
-    if (!isText && !(await remind([person], mail))) return false
-    const recipient = isText ? { recipient_phone: to } : { recipient_email: to }
+    if (!_id && !(await remind([person], mail))) return false
+    const recipient = _id ? { recipient_phone: person.profile?.phone } : { recipient_email: reminderAddress(person) }
     AlertsLogs.insert({
       ...(_id && { _id }),
       ...sent,
@@ -249,6 +245,16 @@ async function tell(
     return false
   } finally {
     onTheirWay.delete(message)
+  }
+}
+
+/** A frost has to be heard of: what may not go out as a text message is mailed, with the reason. */
+function texted(person: User, text: string): { _id?: string; refusal?: string | undefined } {
+  try {
+    return { _id: sendText(person, text) }
+  } catch (failure) {
+    if (failure instanceof Failure) return { refusal: failure.reason }
+    throw failure
   }
 }
 

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import '../../accounts/server/index.ts'
 import { Users } from '../../accounts/data/users.ts'
 import { addTexts } from '../../platform/data.ts'
-import { textMessages } from '../../platform/server.ts'
+import { settings, textMessages } from '../../platform/server.ts'
 import { sendWaiting } from '../../platform/messages/server/messages.ts'
 import { type Client, testServer, turnsDuring } from '../../platform/testing.ts'
 import { formatDateTime } from '../../core/data/formatting.ts'
@@ -335,6 +335,23 @@ test('whose address nobody has proved is written to instead, and a loose contact
   for (let i = 0; i < 40; i++) await say(0, i % 2 ? -20 : 50, { date: ago(49 - i) })
   await expect.poll(() => messages.length).toBe(19)
   expect(mails).toHaveLength(1)
+})
+
+test('a frost is mailed when no more text messages may go out today', async () => {
+  await jana.call('Orvana_Alerts_SubmitAlert', {
+    sensor_id: station._id,
+    data_type: 'temp1',
+    is_active: true,
+    send_sms: true,
+    soft_min: 0,
+  })
+  Users.update(jana.userId, { $set: { 'profile.phone': '777 123 456', 'emails.0.verified': true } })
+  textMessages.use(async () => {})
+  const { mostOfAllInDay } = settings.sms
+  settings.sms.mostOfAllInDay = 0
+  await say(0, -20, { date: ago(5) })
+  expect(mails).toHaveLength(1)
+  settings.sms.mostOfAllInDay = mostOfAllInDay
 })
 
 test('a text message that no gateway took is told with the next value, and stands in no log', async () => {

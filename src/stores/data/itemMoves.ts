@@ -78,6 +78,7 @@ const oneOf = (field: string, values: readonly string[] | null | undefined): Sel
 
 /** Moves change through the methods of `ItemMovesApi` and with the work that they belong to. */
 export const ItemMoves = collection('Orvana.ItemMoves', ItemMovesSchema, {
+  grows: true,
   indexes: ['store_item_id,date', 'activity_id', 'company_id,date', 'user_id,date'],
   finders: {
     PUB: {

@@ -16,6 +16,7 @@ const { _id, user_id, company_id } = SchemaDefs.base()
 export const DeliveredExtracts = collection(
   'Orvana.Cuzk.Data',
   record({ _id, user_id, company_id, data: free<Delivered>(Infinity) }),
+  { grows: true },
 )
 
 /** Each parcel keeps a copy of its sheet; a village's own sheet would be copied a thousand times. */

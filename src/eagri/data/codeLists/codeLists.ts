@@ -102,6 +102,7 @@ type Aeo = Doc<typeof AeoSchema>
 
 /** Agri-environment commitments of soil blocks. */
 export const EagriLandAreasAEO2 = collection('Orvana.EagriLandAreasAEO2', AeoSchema, {
+  grows: true,
   indexes: ['user_id'],
   finders: {
     /** Puts the list in place of all there is: one transaction, or none of it. */

@@ -7,7 +7,7 @@ import { as, collection, date, list, method, record, text, whole } from '../../.
 export const ExportList = collection(
   'Orvana.EagriExportList',
   record({ ...SchemaDefs.base(), activity_id: text().max(100) }),
-  { indexes: ['user_id'] },
+  { grows: true, indexes: ['user_id'] },
 )
 
 export interface PFFertilizer {

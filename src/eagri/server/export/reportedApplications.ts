@@ -22,7 +22,7 @@ const ToldApplications = collection(
     field_name: text().optional(),
     date: date(),
   }),
-  { indexes: ['subject'] },
+  { grows: true, indexes: ['subject'] },
 )
 export type ReportedApplication = Readonly<DocumentOf<typeof ToldApplications>>
 

@@ -73,6 +73,13 @@ export function transactCall<R>(body: () => R, committed: (result: R) => void, f
 /** Whether the running transaction has done anything so far. */
 export const hasWritten = (): boolean => theStore().hasWritten()
 
+/** What the running transaction has written so far. */
+export const written = (): readonly Noted[] => theStore().written()
+
+/** About how long all documents are that a farm has of a kind, each taken for at least so long. */
+export const lengthOf = (of: AnyCollection, farm: string, least: number): number =>
+  open(of).table.length({ [farmIn(of)!]: farm }, least)
+
 /** What all documents take, with what the running transaction has written so far. */
 export const storedBytes = (): number => theStore().bytes()
 
@@ -110,6 +117,10 @@ export function transact<R>(body: () => R): R {
   return outcome.result
 }
 
+/** The field that says which farm a document of this kind belongs to, if any does. */
+export const farmIn = (of: AnyCollection): string | undefined =>
+  ['company_id', 'companyId'].find(field => field in of.schema.fields)
+
 function open(of: AnyCollection): Opened {
   let opened = tables.get(of)
   if (!opened) {
@@ -126,7 +137,11 @@ function open(of: AnyCollection): Opened {
       outlines.push(outline)
     })
     kinds.set('_id', 'text')
-    const { name, indexes, references } = of
+    const { name, references } = of
+    const farm = farmIn(of)
+    // all that a farm has of it is measured
+    const isMeasured = farm && !of.grows && !of.indexes.some(index => index.split(',')[0] === farm)
+    const indexes = isMeasured ? [...of.indexes, farm] : of.indexes
     const table = theStore().table(name, { indexes, references, kinds: path => kinds.get(path), outlines })
     tables.set(of, (opened = { table, secrets, outlines }))
   }

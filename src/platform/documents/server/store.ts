@@ -36,6 +36,8 @@ export interface Table {
    */
   find(selector: Selector, options?: Options, hasRoom?: Room): Document[]
   count(selector: Selector, hasRoom?: Room): number
+  /** About how long those that match are without their outlines, each taken for at least so long. */
+  length(selector: Selector, least: number): number
   byId(id: string): Document | undefined
   /** False if there is a document with this id already. */
   add(document: Document): boolean
@@ -256,6 +258,12 @@ function openTable(
       const { text, args, exact } = where(selector, kinds)
       if (!exact) return find(selector, {}, hasRoom).length
       return Number(prepared(`SELECT count(*) AS count FROM ${table} WHERE ${text}`).get(...args)!.count)
+    },
+    length(selector, least) {
+      const { text, args } = where(selector, kinds)
+      // of a long document this reads the beginning alone
+      const sql = `SELECT total(max(octet_length(doc), ${least})) AS length FROM ${table} WHERE ${text}`
+      return Number(prepared(sql).get(...args)!.length)
     },
     byId(id) {
       const row = prepared(`SELECT id, ${shownBySql(outlines)} FROM ${table} WHERE id = ?`).get(id)

@@ -16,6 +16,8 @@ export interface Transactions {
   hasWritten(): boolean
   /** Runs the work once what the running body has written stands; never if it is undone. */
   afterCommit(work: () => void): void
+  /** What the running body has written so far. */
+  written(): readonly Noted[]
   /** Tells of a write of the running body; forgotten if the write is undone. */
   noteChange(change: Noted): void
   /** Runs the work when everything that can be read is committed: at once, or after the open commit. */
@@ -138,6 +140,7 @@ export function transactions(database: Database, undone: () => void = () => {}):
     nested,
     transacting: () => running !== undefined,
     hasWritten: () => running !== undefined && running.changes.length + running.later.length > 0,
+    written: () => running?.changes ?? [],
     afterCommit(work) {
       if (running) running.later.push(work)
       else settled(work)

@@ -2,7 +2,7 @@ import { syncBuiltinESMExports } from 'node:module'
 import v8 from 'node:v8'
 import WebSocket from 'ws'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { collection, list, method, publication, record, text, whole } from '../../data.ts'
+import { collection, currentCaller, list, method, publication, record, text, whole } from '../../data.ts'
 import { answer, publish, renewPublication, settings, transact } from '../../server.ts'
 import { type Client, testServer, turnsDuring } from '../../testing.ts'
 import { encode } from '../wire.ts'
@@ -54,6 +54,23 @@ method('Test_Posts_Remove', {
   may: 'signedIn',
   run: ids => Posts.remove({ _id: { $in: ids } }),
 })
+const farms = { _id: text().optional(), company_id: text(), note: text().max(1_000_000) }
+/** Kinds of which a farm has few, and more each year. */
+const kinds = {
+  Tools: collection('Test.Tools', record(farms)),
+  Moves: collection('Test.Moves', record(farms), { grows: true }),
+}
+const note = text().max(1_000_000)
+for (const [kind, of] of Object.entries(kinds)) {
+  const add = (note: string) => of.insert({ note, company_id: currentCaller().user!.companyId! })
+  method(`Test_${kind}_Add`, { args: [note], may: 'signedIn', run: add })
+  method(`Test_${kind}_Change`, {
+    args: [text(), note],
+    may: 'signedIn',
+    run: (id, note) => of.change(id, { $set: { note } }),
+  })
+  method(`Test_${kind}_Remove`, { ...writing, run: id => of.remove(id) })
+}
 const leaf = 'x'.repeat(1_000_000)
 method('Test_Gates_Leaf', { args: [], may: 'everyone', run: () => leaf })
 const unwritten = { now: 0, most: 0 }
@@ -208,6 +225,27 @@ test.each([
   await write(petr)
   Posts.remove({ place: -1000 })
   settings.farmRecordsMegabytes = before
+})
+
+test('a farm has only so much of a kind that is read all at once, and can still change and remove it', async () => {
+  const before = settings.farmKindMegabytes
+  settings.farmKindMegabytes = 1
+  const [petr, jana] = [
+    await server.person('petr@tools.cz', { companyId: 'petrs' }),
+    await server.person('jana@tools.cz', { companyId: 'janas' }),
+  ]
+  const add = (who: Client, kind: string) => who.call<string>(`Test_${kind}_Add`, 'y'.repeat(50_000))
+  const all = await Promise.allSettled(Array.from({ length: 30 }, () => add(petr, 'Tools')))
+  const [first, ...others] = all.flatMap(each => (each.status === 'fulfilled' ? each.value : []))
+  expect(others).toHaveLength(19)
+  const refused = { error: 413, reason: 'common.farmKindFull' }
+  await expect(add(petr, 'Tools')).rejects.toMatchObject(refused)
+  await petr.call('Test_Tools_Change', first, 'y'.repeat(50_100))
+  await expect(petr.call('Test_Tools_Change', first, 'y'.repeat(500_000))).rejects.toMatchObject(refused)
+  await Promise.all([add(jana, 'Tools'), ...Array.from({ length: 30 }, () => add(petr, 'Moves'))])
+  await petr.call('Test_Tools_Remove', first)
+  await add(petr, 'Tools')
+  settings.farmKindMegabytes = before
 })
 
 test('a list that would fill the memory is refused, and a page of it is given', async () => {

@@ -35,8 +35,8 @@ test('a new farmer hears of every frost where he signs in, whatever others send 
   const own = (address: string, more = {}) => ({ companyId: 'sad', emails: [{ address, verified: false }], ...more })
   // one letter box, however many accounts somebody signs up with it
   expect(await sent(times(300, i => own(`iva+${i % 30}@dvur.cz`)))).toBe(50)
-  // those whom a farm has only invited have named no address themselves
-  expect(await sent(times(300, i => own(`iva+${i}@dvur.cz`, { withoutPassword: true })))).toBe(10)
-  expect(await sent(times(300, i => own(`c${i}@dvur.cz`, { withoutPassword: true })))).toBe(40)
+  // those whom a farm has only named have accepted nothing
+  expect(await sent(times(300, i => own(`iva+${i}@dvur.cz`, { withoutPassword: true })))).toBe(0)
+  expect(await sent(times(300, i => own(`c${i}@dvur.cz`, { withoutPassword: true })))).toBe(0)
   expect(await sent(times(40, () => own('iva@dvur.cz')))).toBe(40)
 })

@@ -1,5 +1,5 @@
 import { dailyShare } from '../../accounts/server/throttle.ts'
-import { hasProvedAddress, type Reminded, reminderAddress } from '../../accounts/users.ts'
+import { hasProvedAddress, letterBoxOf, type Reminded, reminderAddress } from '../../accounts/users.ts'
 import { type Mail, sendMail } from './mail.ts'
 
 /**
@@ -18,14 +18,15 @@ const mayWriteFrom = dailyShare(500)
 
 function mayHear(person: Reminded): boolean {
   const address = reminderAddress(person).toLowerCase()
-  if (!address) return false
+  // whoever has no password yet was only named by his farm: he may be a stranger, and has accepted nothing
+  if (!address || person.withoutPassword) return false
   const isKnown = hasProvedAddress(person)
-  // whoever has no password yet was named by his farm
-  const isOwn = !person.withoutPassword && address === person.emails?.[0]?.address?.toLowerCase()
-  // one letter box has as many names of this kind as somebody likes
+  const isOwn = address === person.emails?.[0]?.address?.toLowerCase()
   if (isOwn) return isKnown || mayReachOwn(address.replace(/\+[^@]*/, '+'))
-  const box = address.replace(/\+[^@]*/, '')
-  return mayReach[isKnown ? 'byKnown' : 'byUnknown'](box) && mayWriteFrom(person.companyId ?? '', isKnown ? 1 : 10)
+  return (
+    mayReach[isKnown ? 'byKnown' : 'byUnknown'](letterBoxOf(address)) &&
+    mayWriteFrom(person.companyId ?? '', isKnown ? 1 : 10)
+  )
 }
 
 /** Tells people what they have asked to hear of. False when it reaches nobody today. */

@@ -27,6 +27,7 @@ beforeAll(async () => {
     header: 'x-key: tajny: klic',
     body: '{"to":"{phone}","text":"{text}","ref":"{id}"}',
     mostInDay: 2,
+    mostOfAllInDay: 100,
     countries: ['420', '421'],
   }
 })
@@ -36,11 +37,8 @@ afterAll(async () => {
   await server.close()
 })
 
-const sendText = (farm: string, phone: string, text: string, verified = true) =>
-  send(
-    { _id: `${farm} jana`, companyId: farm, emails: [{ address: 'jana@farma.cz', verified }], profile: { phone } },
-    text,
-  )
+const sendText = (farm: string, phone: string, text: string, verified = true, address = `${farm}@farma.cz`) =>
+  send({ _id: `${farm} jana`, companyId: farm, emails: [{ address, verified }], profile: { phone } }, text)
 
 const HOUR = 3_600_000
 const later = (hours: number) => sendWaiting(new Date(Date.now() + hours * HOUR))
@@ -97,6 +95,18 @@ test.each([
     log.mockRestore()
   },
 )
+
+test('many farms of one letter box have one share, and all farms together have no more than theirs', async () => {
+  const sendFrom = (i: number, address: string) => () => sendText(`farm ${i}`, `604 000 00${i}`, 'x', true, address)
+  const usedUp = 'common.services.smsUsedUp'
+  for (const i of [1, 2]) sendFrom(i, `petr+${i}@farma.cz`)()
+  expect(sendFrom(3, 'Petr@farma.cz')).toThrow(usedUp)
+  sendFrom(4, 'pavel@farma.cz')()
+  settings.sms.mostOfAllInDay = 3
+  expect(sendFrom(5, 'ivan@farma.cz')).toThrow(usedUp)
+  settings.sms.mostOfAllInDay = 100
+  await expect.poll(() => heard.length).toBe(3)
+})
 
 test('what waited for hours is sent no more, and a farm has its share of a day', async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue()

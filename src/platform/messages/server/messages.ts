@@ -1,4 +1,4 @@
-import { hasProvedAddress } from '../../accounts/users.ts'
+import { hasProvedAddress, letterBoxOf } from '../../accounts/users.ts'
 import { collection } from '../../documents/collection.ts'
 import { randomId } from '../../documents/ids.ts'
 import { settled } from '../../documents/server/engine.ts'
@@ -66,6 +66,7 @@ const TextMessages = collection(
     _id: text().optional(),
     /** Whose messages are counted together. */
     farm: text(),
+    letterBox: text().optional(),
     phone: text(),
     text: text(),
     created: date(),
@@ -74,7 +75,7 @@ const TextMessages = collection(
     due: date().optional(),
     sent: date().optional(),
   }),
-  { indexes: ['due', 'farm,created', 'phone,created'] },
+  { indexes: ['due', 'created', 'farm,created', 'letterBox,created', 'phone,created'] },
 )
 
 const MINUTE = 60_000
@@ -100,9 +101,9 @@ interface Person {
 
 /**
  * Takes a text message to a person's phone over, which is then tried until the gateway has it. Fails where none is
- * connected, and once the farm or the phone has had its share of the day. Anybody may sign up and type any number, so only
- * those who have proved their address get any. Marks are left out: they would cost up to three times as much. Gives the
- * message's id, which `onTextGivenUp` names if no try succeeds.
+ * connected, and once the farm, its letter box, the phone or all farms together have had their share of the day. Anybody may
+ * sign up and type any number, so only those who have proved their address get any. Marks are left out: they would cost up to
+ * three times as much. Gives the message's id, which `onTextGivenUp` names if no try succeeds.
  */
 export function sendText(person: Person, message: string): string {
   textMessages()
@@ -112,15 +113,17 @@ export function sendText(person: Person, message: string): string {
   if (!settings.sms.countries.some(code => phone.startsWith(`+${code}`)))
     throw new Failure(400, 'common.services.smsAbroad')
   const farm = person.companyId ?? person._id
+  const letterBox = letterBoxOf(person.emails?.[0]?.address ?? '')
   const now = new Date()
   const today = new Date(now.getFullYear(), now.getMonth(), now.getDate())
   // what no gateway has taken over costs nothing: a wrong number must not silence the others
   const counted = { created: { $gte: today }, $or: [{ sent: { $ne: null } }, { due: { $ne: null } }] }
-  for (const share of [{ farm }, { phone }])
-    if (TextMessages.find({ ...share, ...counted }).count() >= settings.sms.mostInDay)
-      throw new Failure(429, 'common.services.smsUsedUp')
+  const { mostInDay, mostOfAllInDay } = settings.sms
+  const isUsedUp = (most: number, whose = {}) => TextMessages.find({ ...whose, ...counted }).count() >= most
+  if (isUsedUp(mostOfAllInDay) || [{ farm }, { letterBox }, { phone }].some(whose => isUsedUp(mostInDay, whose)))
+    throw new Failure(429, 'common.services.smsUsedUp')
   const _id = randomId()
-  TextMessages.insert({ _id, farm, phone, text: withoutMarks(message), created: now, tries: 0, due: now })
+  TextMessages.insert({ _id, farm, letterBox, phone, text: withoutMarks(message), created: now, tries: 0, due: now })
   settled(() => void attempt(_id))
   return _id
 }

@@ -35,6 +35,11 @@ export const settings = {
    * measure, and what the server does by itself, isn't counted.
    */
   farmRecordsMegabytes: Number(env.FARM_RECORDS_MB || 500),
+  /**
+   * How much a farm may have of one kind of records that is often read all together, as machines and people are: ten times
+   * what the largest farms have.
+   */
+  farmKindMegabytes: Number(env.FARM_KIND_MB || 5),
   /** How much of the disk stays free: nobody may add anything any more when there is less, and the database goes on. */
   freeDiskMegabytes: Number(env.FREE_DISK_MB || 200),
   /** The address people reach the server by, as it stands in mails. */
@@ -66,6 +71,8 @@ export const settings = {
     body: env.SMS_BODY || '{"id":"{id}","to":"{phone}","text":"{text}"}',
     /** Messages that one farm may send in a day. */
     mostInDay: Number(env.SMS_MOST_IN_DAY || 50),
+    /** Those that all farms together may send: whatever somebody thinks of, it costs no more than these. */
+    mostOfAllInDay: Number(env.SMS_MOST_OF_ALL_IN_DAY || 2000),
     /** Calling codes of the countries that messages go to; elsewhere a number may cost whatever its owner likes. */
     countries: (env.SMS_COUNTRIES || '420 421').split(/\D+/),
   },
