@@ -79,6 +79,49 @@ test('a sowing that was on another day, or on another field, takes its crop alon
   await page.getByText('Plodina na poli je opravená.').waitFor()
   expect(await cropsOn(sown!._id)).toEqual([])
   expect((await cropsOn(meant!._id)).map(crop => dayOf(crop.valid_from))).toEqual([dayOf(earlier)])
+
+  await page.goto(`/pole/${meant!._id}`)
+  await page.locator(`li[data-id="${_id}"]`).getByRole('button', { name: 'Co s aktivitou' }).click()
+  await page.getByText('Archivovat', { exact: true }).last().click()
+  await dialog(page).getByText(`${meant!.name}: Pšenice ozimá se odebere`).waitFor()
+  await picture(page, 'sown-never')
+  await dialog(page).getByRole('button', { name: 'Opravit plodinu' }).click()
+  await page.getByText('Plodina na poli je opravená.').waitFor()
+  expect(await cropsOn(meant!._id)).toEqual([])
+  client.close()
+})
+
+test('a winter crop that froze ends on the day before another one was sown in its place', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const year = new Date().getFullYear() - 1
+  const at = (yearOfDay: number, month: number, day: number) => startOfDay(new Date(yearOfDay, month - 1, day, 12))
+  const field = { name: 'Za vodou', size: 5, valid_from: at(year - 1, 1, 1) }
+  const land_area_id = await client.call<string>('Orvana_Fields_CreateField', field)
+  const rape = { valid_from: at(year - 1, 9, 5), valid_to: endOfDay(at(year, 8, 31)) }
+  await client.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id, crop_id: '260', ...rape })
+  const seed = { id: 'osivo', input_type: 'crop', input_id: '96', input_name: 'Ječmen jarní', store_item_id: '-1' }
+  const { _id } = await client.call<{ _id: string }>('Kelmora_Activities_SubmitActivity', {
+    activity_type: 'planting',
+    done: true,
+    from_date: at(year, 3, 22),
+    to_date: at(year, 3, 22),
+    land_areas: [{ land_area_id, covered_area: 5 }],
+    inputs: [{ ...seed, dose: 180, dose_unit: 'kg/ha' }],
+  })
+
+  const page = await openPage(farm, { as: 'farmer', path: `/aktivity/uprava/${_id}`, width: 390 })
+  await page.getByRole('button', { name: 'Zapsat plodinu' }).click()
+  await dialog(page).getByText(`Řepka ozimá skončí 21.03.${year}: Za vodou`).waitFor()
+  await picture(page, 'sown-after-frost')
+  await dialog(page).getByRole('button', { name: 'Zapsat plodinu' }).click()
+  await page.getByText('Plodina je na poli zapsaná.').waitFor()
+  const range = { fieldId: land_area_id, fromDate: at(year - 1, 1, 1), toDate: at(year, 12, 31) }
+  const crops = await client.call<(Crop & { valid_to: Date })[]>('Orvana_FieldCrops_GetFieldCrops', range)
+  expect(crops.map(({ crop_id, valid_from, valid_to }) => [crop_id, dayOf(valid_from), dayOf(valid_to)])).toEqual([
+    ['96', `${year}-03-22`, `${year}-12-31`],
+    ['260', `${year - 1}-09-05`, `${year}-03-21`],
+  ])
   client.close()
 })
 

@@ -39,7 +39,8 @@ export function broughtBy({ activity_data: data }: Pick<Work, 'activity_data'>):
   return { cropId: card?.crop_id ?? data?.crop_id, product: data?.product_name }
 }
 
-const entered = ({ crop_id, crop_name, valid_from, valid_to }: FieldCrop): Entered => ({
+type Dated = Pick<FieldCrop, 'crop_id' | 'crop_name' | 'valid_from' | 'valid_to'>
+export const entered = ({ crop_id, crop_name, valid_from, valid_to }: Dated): Entered => ({
   cropId: crop_id,
   cropName: crop_name,
   sown: dayOf(valid_from),

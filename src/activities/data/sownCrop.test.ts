@@ -54,3 +54,99 @@ test.each([
   const days = found?.days && `${dayOf(found.days.valid_from)} ${dayOf(found.days.valid_to)}`
   expect(found ? `${found.crop?.crop_id ?? '–'} ${days ?? '–'}` : '').toBe(said)
 })
+
+const crops = {
+  rape: ['260', 'Řepka ozimá'],
+  wheat: ['105', 'Pšenice ozimá'],
+  barley: ['96', 'Ječmen jarní'],
+  maize: ['433', 'Kukuřice'],
+  silage: ['472', 'Kukuřice na siláž'],
+  mustard: ['250', 'Hořčice bílá'],
+  clover: ['72', 'Jetel luční'],
+} as const
+type Crop = keyof typeof crops
+/** "rape 2025-09-05 2026-08-31", without an end as well. */
+function told(text: string) {
+  const [crop, from, to] = text.split(' ') as [Crop, string, string?]
+  const [crop_id, crop_name] = crops[crop]
+  return { ...grown(crop_id, from, to), crop_name }
+}
+const sowingOf = (text: string) => {
+  const { valid_from, ...crop } = told(text)
+  return { ...crop, day: new Date(+valid_from + 8 * 3_600_000) }
+}
+const nameOf = (id?: string) => Object.entries(crops).find(([, [crop_id]]) => crop_id === id)?.[0]
+const WINTER_RAPE = 'rape 2025-09-05 2026-08-31'
+const BARLEY_FOR_A_YEAR = 'barley 2026-03-01 2026-12-31'
+
+test.each<[what: string, sown: string, recorded: string, expected: string, harvest?: string]>([
+  ['after rape that froze', 'barley 2026-03-22', WINTER_RAPE, '2026-03-22 2026-12-31, rape 2026-03-21'],
+  ['after rape that has no end', 'barley 2026-03-22', 'rape 2025-09-05', '2026-03-22 2026-12-31, rape 2026-03-21'],
+  ['into rape that is harvested after all', 'barley 2026-03-22', WINTER_RAPE, '', 'rape 2026-07-25'],
+  ['into gaps of the same crop', 'rape 2026-03-22', WINTER_RAPE, ''],
+  ['under wheat', 'clover 2026-03-22', 'wheat 2025-09-20 2026-08-31', ''],
+  ['in place of what was planned for the year', 'maize 2026-05-05', 'barley 2026-01-01 2026-12-31', ''],
+  ['as what is recorded under another name', 'maize 2026-05-15', 'silage 2026-04-20 2026-12-31', ''],
+  ['beside what was sown the day before', 'maize 2026-04-21', 'barley 2026-04-20 2026-12-31', ''],
+  ['after barley', 'mustard 2026-08-10', BARLEY_FOR_A_YEAR, '2026-08-10 2026-12-31, barley 2026-08-09'],
+  ['after barley', 'clover 2026-08-10', BARLEY_FOR_A_YEAR, '2026-08-10 2026-12-31, barley 2026-08-09'],
+  ['under maize', 'mustard 2026-08-10', 'maize 2026-04-20 2026-12-31', ''],
+  [
+    'after maize for silage',
+    'mustard 2026-08-25',
+    'maize 2026-04-20 2026-12-31',
+    '2026-08-25 2026-12-31, maize 2026-08-24',
+    'maize 2026-08-20',
+  ],
+  [
+    'after rape that slugs have eaten',
+    'wheat 2026-09-28',
+    'rape 2026-08-20 2027-08-31',
+    '2026-09-28 2027-08-31, rape 2026-09-27',
+  ],
+  [
+    'after a catch crop',
+    'wheat 2026-09-28',
+    'mustard 2026-08-10 2026-12-31',
+    '2026-09-28 2027-08-31, mustard 2026-09-27',
+  ],
+  ['after barley that nobody has harvested yet', 'wheat 2026-09-28', BARLEY_FOR_A_YEAR, '2027-01-01 2027-08-31'],
+  [
+    'after barley that was harvested',
+    'wheat 2026-09-28',
+    BARLEY_FOR_A_YEAR,
+    '2026-09-28 2027-08-31, barley 2026-09-27',
+    'barley 2026-07-25',
+  ],
+])('%s: %s', (_, sown, recorded, expected, harvest) => {
+  const reaped = (harvest ? [told(harvest)] : []).map(({ crop_id, valid_from }) => {
+    return { cropId: crop_id, from_date: valid_from, to_date: valid_from }
+  })
+  const found = correctedCrop(undefined, sowingOf(sown), [told(recorded)], reaped)
+  expect(changesIn(found)).toBe(expected)
+})
+
+test.each([
+  ['mustard 2026-08-10', ''],
+  ['wheat 2026-09-28', '2027-01-01 2027-08-31'],
+])('what a group of fields grows does not end for one of them: %s', (sown, expected) => {
+  const barley = { ...told(BARLEY_FOR_A_YEAR), land_areas_group_id: 'group' }
+  const harvest = { from_date: new Date('2026-07-25T08:00'), to_date: new Date('2026-07-25T12:00') }
+  expect(changesIn(correctedCrop(undefined, sowingOf(sown), [barley], [harvest]))).toBe(expected)
+})
+
+const changesIn = (found: ReturnType<typeof correctedCrop>) =>
+  [
+    ...(found?.days ? [`${dayOf(found.days.valid_from)} ${dayOf(found.days.valid_to)}`] : []),
+    ...(found?.ends.map(({ crop, valid_to }) => `${nameOf(crop.crop_id)} ${dayOf(valid_to)}`) ?? []),
+  ].join(', ')
+
+test.each([
+  ['was two days earlier', 'barley 2026-03-20', '2026-03-20 2026-12-31, rape 2026-03-19'],
+  ['was two days later', 'barley 2026-03-24', '2026-03-24 2026-12-31, rape 2026-03-23'],
+  ['was on another field', undefined, 'rape 2026-08-31'],
+])('rape that had ended for a sowing follows it: that %s', (_, after, expected) => {
+  const recorded = ['rape 2025-09-05 2026-03-21', 'barley 2026-03-22 2026-12-31'].map(told)
+  const found = correctedCrop(sowingOf('barley 2026-03-22'), after ? sowingOf(after) : undefined, recorded)
+  expect(changesIn(found)).toBe(expected)
+})

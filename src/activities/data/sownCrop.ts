@@ -1,12 +1,20 @@
-import { addDays, dayOf, endOfDay, startOfDay } from '../../core/data/dates.ts'
-import { usualEnd } from '../../crops/data/season.ts'
+import { instantAt, yearOf } from '../../core/data/clock.ts'
+import { addDays, dayOf, daysBetween, endOfDay, startOfDay } from '../../core/data/dates.ts'
+import { isAnnual } from '../../crops/data/annualCrops.ts'
+import { endBefore, mayEndBefore } from '../../crops/data/clashes.ts'
+import { isNamedBy, type Reaping, ripeFrom } from '../../crops/data/cropEnds.ts'
+import { isWinterCrop, usualEnd } from '../../crops/data/season.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
+import { isSameKind } from '../../reports/data/sowings.ts'
+import { entered } from './harvestedCrop.ts'
 
-type Recorded = Pick<FieldCrop, 'crop_id' | 'valid_from' | 'valid_to'>
+type Recorded = Pick<FieldCrop, 'crop_id' | 'crop_name' | 'valid_from' | 'valid_to' | 'land_areas_group_id'>
 interface Sowing {
   day: Date
   crop_id: string
   crop_name?: string | undefined
+  /** The lesser one of its field, where another crop may go on. */
+  isOnPart?: boolean
 }
 /** Also one that is still being written. */
 interface Work {
@@ -44,22 +52,63 @@ export function sowingIn({ done, from_date: day, inputs = [], land_areas = [] }:
 /** When the crop that is sown on a day would usually leave the field. */
 export const leavesField = (day: Date, cropName?: string): Date => endOfDay(usualEnd(day, cropName))
 
+/** Whether a crop had been harvested by the day of a sowing. Clover is cut, and grows on. */
+const wasHarvested = (crop: Recorded, day: Date, harvests: readonly Reaping[]): boolean =>
+  isAnnual({ cropId: crop.crop_id }) &&
+  harvests.some(harvest => {
+    const reaped = dayOf(harvest.to_date)
+    const isOwn = isNamedBy(harvest, entered(crop)) || (!harvest.cropId && !harvest.product)
+    return isOwn && reaped <= dayOf(day) && reaped >= ripeFrom(entered(crop))
+  })
+
+/** Days after a sowing in which what is sown there too grows beside it; later it has not come up. */
+const SOWN_TOGETHER = 21
+
+/** Whether a crop of which no harvest is known is gone where something else is sown, and not grown through or added to. */
+function isReplaced(crop: Recorded, { day, crop_id, isOnPart }: Sowing, harvests: readonly Reaping[]): boolean {
+  const { crop_name, valid_from, valid_to } = crop
+  const isBeforeSummer = dayOf(day).slice(5) < '07-01'
+  const isForYears = !isAnnual({ cropId: crop.crop_id })
+  const isSownUnder = !isAnnual({ cropId: crop_id }) && (isForYears || isBeforeSummer)
+  // what was entered for a whole year may be a plan, or be called otherwise than its seed
+  const isForYear = isBeforeSummer && dayOf(valid_from).endsWith('-01-01') && !isWinterCrop(crop_name)
+  const isReapedLater = harvests.some(harvest => harvest.to_date > day && isNamedBy(harvest, entered(crop)))
+  if (isOnPart || isSownUnder || isForYear || isReapedLater || (isForYears && !valid_to)) return false
+  return daysBetween(valid_from, day) > SOWN_TOGETHER && mayEndBefore(crop, startOfDay(day))
+}
+
+/** A group's crop doesn't end for one of its fields. */
+const isOfGroup = (crop: Recorded): boolean => !!crop.land_areas_group_id
+
+const overlaps = ({ valid_from, valid_to }: Pick<Recorded, 'valid_from' | 'valid_to'>, days: Days) =>
+  valid_from <= days.valid_to && (!valid_to || valid_to >= days.valid_from)
+
 /**
- * How long a sown crop is to be recorded on its field: from the day of sowing, or once the crop before it has ended.
+ * How long a sown crop is to be recorded on its field: from the day of sowing, as what was there before ends for it. Only what
+ * may still be harvested that autumn goes on as it is recorded, and a crop of the next year begins behind it.
  * Nothing when it is recorded already, or when others hold the field.
  */
-export function daysOfSown({ day, crop_id, crop_name }: Sowing, recorded: readonly Recorded[]): Days | undefined {
+export function daysOfSown(
+  sowing: Sowing,
+  recorded: readonly Recorded[],
+  harvests: readonly Reaping[] = [],
+): Days | undefined {
+  const { day, crop_id, crop_name } = sowing
   const valid_to = leavesField(day, crop_name)
-  const held = recorded.filter(
-    crop => crop.valid_from <= valid_to && (!crop.valid_to || crop.valid_to >= startOfDay(day)),
-  )
+  const held = recorded.filter(crop => overlaps(crop, { valid_from: startOfDay(day), valid_to }))
   // the same crop may have been there before: what is sown now is harvested in another year
   const isSown = (crop: Recorded) =>
-    crop.crop_id === crop_id && dayOf(crop.valid_to).slice(0, 4) >= dayOf(valid_to).slice(0, 4)
-  if (held.some(crop => !crop.valid_to || dayOf(crop.valid_from) > dayOf(day) || isSown(crop))) return undefined
-  const free = held.map(crop => startOfDay(addDays(crop.valid_to!, 1)))
-  const valid_from = new Date(Math.max(+startOfDay(day), ...free.map(Number)))
-  return valid_from < valid_to ? { valid_from, valid_to } : undefined
+    (crop.crop_id === crop_id || isSameKind(crop_name, crop.crop_name)) &&
+    (!crop.valid_to || yearOf(crop.valid_to) >= yearOf(valid_to))
+  if (held.some(crop => dayOf(crop.valid_from) > dayOf(day) || isSown(crop))) return undefined
+  const there = held.filter(crop => isOfGroup(crop) || !wasHarvested(crop, day, harvests))
+  const newYear = instantAt(yearOf(valid_to), 1)
+  // what was sown since the summer has no harvest
+  const mayStay = (crop: Recorded) =>
+    !!crop.valid_to && crop.valid_to < newYear && (isOfGroup(crop) || crop.valid_from < instantAt(yearOf(day), 7))
+  if (!there.every(crop => mayStay(crop) || (!isOfGroup(crop) && isReplaced(crop, sowing, harvests)))) return undefined
+  const free = there.filter(mayStay).map(({ valid_to: end }) => +startOfDay(addDays(end!, 1)))
+  return { valid_from: new Date(Math.max(+startOfDay(day), ...free)), valid_to }
 }
 
 /** The crop that was recorded with a sowing: it begins on the same day, or lasts just as it would have been recorded. */
@@ -74,6 +123,21 @@ function foundedBy<C extends Recorded>(sowing: Sowing, recorded: readonly C[]): 
   })
 }
 
+/** A crop as it was before it ended, unripe, for one that was sown in its place. */
+function withoutNext<C extends Recorded>(crop: C, next: Recorded): C {
+  if (isOfGroup(crop)) return crop
+  const usual = leavesField(crop.valid_from, crop.crop_name)
+  const isEndedForIt = dayOf(crop.valid_to) === dayOf(addDays(next.valid_from, -1))
+  return isEndedForIt && dayOf(crop.valid_to) < `${yearOf(usual)}-07-01` ? { ...crop, valid_to: usual } : crop
+}
+
+export interface CropChange<C> {
+  crop?: C | undefined
+  days?: Days | undefined
+  /** Other crops of the field, with the end that each is to have. */
+  ends: { crop: C; valid_to: Date }[]
+}
+
 /**
  * What a field's crops need once a sowing is put right: days for a crop that is still to be recorded, other days for the
  * one that the sowing had founded, or none for one that was never sown there.
@@ -82,15 +146,20 @@ export function correctedCrop<C extends Recorded>(
   before: Sowing | undefined,
   after: Sowing | undefined,
   recorded: readonly C[],
-): { crop?: C | undefined; days?: Days | undefined } | undefined {
+  harvests: readonly Reaping[] = [],
+): CropChange<C> | undefined {
   const crop = before && foundedBy(before, recorded)
   const others = recorded.filter(other => other !== crop)
-  const days = after && daysOfSown(after, others)
-  if (!crop) return days && { days }
-  if (!after) return { crop }
-  if (!days) return undefined
+  const former = crop ? others.map(other => withoutNext(other, crop)) : others
+  const days = after && daysOfSown(after, former, harvests)
+  if (after ? !days : !crop) return undefined
+  const ends = former.flatMap((other, i) => {
+    const valid_to = days && overlaps(other, days) ? endOfDay(endBefore(other, days.valid_from)) : other.valid_to
+    return valid_to && dayOf(valid_to) !== dayOf(others[i]!.valid_to) ? { crop: others[i]!, valid_to } : []
+  })
+  if (!crop || !days) return { crop, days, ends }
   // an end that somebody has put right since stays
   const { valid_to } = crop
   const isUsual = !valid_to || dayOf(valid_to) === dayOf(leavesField(before.day, before.crop_name))
-  return { crop, days: isUsual || valid_to <= days.valid_from ? days : { ...days, valid_to } }
+  return { crop, days: isUsual || valid_to <= days.valid_from ? days : { ...days, valid_to }, ends }
 }

@@ -1,8 +1,13 @@
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 
+interface Seed {
+  input_type: string
+  input_id?: string | undefined
+  seed?: { varieties?: FieldCrop['varieties'] } | undefined
+}
 export interface Sowing {
-  inputs?: readonly { input_type: string; input_id?: string | undefined }[] | undefined
+  inputs?: readonly Seed[] | undefined
 }
 
 /** The codes of the crops whose seed a work has sown. */
@@ -17,6 +22,14 @@ export const isEnteredAs = ({ crop_id, crops }: Readonly<FieldCrop>, seed: strin
 export const isSownWith = (crop: Readonly<FieldCrop>, seed: string): boolean =>
   isEnteredAs(crop, seed) || isSameKind(EagriCrops.findOne(seed)?.['lpi:NAZEV'], crop.crop_name)
 
+/** The varieties of a crop as its sowing tells them, else as somebody has entered them with the crop. */
+export function varietiesOf(crop: Readonly<FieldCrop>, { inputs = [] }: Sowing = {}): string[] {
+  const sown = inputs.filter(({ input_id }) => !!input_id && isSownWith(crop, input_id))
+  const named = (varieties: FieldCrop['varieties'] = []) => varieties.flatMap(({ variety }) => variety || [])
+  const ofSeed = sown.flatMap(({ seed }) => named(seed?.varieties))
+  return ofSeed.length ? [...new Set(ofSeed)] : named(crop.varieties)
+}
+
 /** Maize is often sown for grain and written down for silage; winter wheat is no spring wheat. */
 export function isSameKind(one = '', other = ''): boolean {
   const kindOf = (name: string) => name.toLowerCase().split(' ', 1)[0]
@@ -24,5 +37,8 @@ export function isSameKind(one = '', other = ''): boolean {
   return !!one && kindOf(one) === kindOf(other) && (!sown || !grown || sown === grown)
 }
 
-/** Days between a sowing and the beginning of its crop's entry: rape of August is entered from January on. */
-export const ENTERED_WITHIN = 150
+/**
+ * Days between a sowing and the beginning of its crop's entry: rape of August is entered from January on, and barley of early
+ * March from September, where the entry of the wheat that froze there goes on.
+ */
+export const ENTERED_WITHIN = 200

@@ -28,7 +28,7 @@ import {
 } from '../data/cropSequence.ts'
 import type { Growing, Stand } from '../data/activitiesUnderCrops.ts'
 import { periodOf } from '../data/periods.ts'
-import { isSownWith } from '../data/sowings.ts'
+import { isSownWith, varietiesOf } from '../data/sowings.ts'
 import { byCadastralArea, landOf } from './cropBook.ts'
 import { isSome, listedLand } from './listedLand.ts'
 import { entryOf, grownOn, historyOf } from './landHistory.ts'
@@ -72,7 +72,7 @@ function sequenceRow(place: FieldAndCrop, share: number, { sowing, harvest }: En
     crop_id: crop?.crop_id,
     landAreaHa: areas.getAreaByActivityDate(field, day),
     coveredAreaHa: hectares && hectares * share,
-    variety: (crop?.varieties ?? []).flatMap(({ variety }) => variety || []).join(', '),
+    variety: crop ? varietiesOf(crop, sowing).join(', ') : '',
     ...(sowing && { planting_activity_id: sowing._id, fromDate: sowing.from_date, toDate: sowing.to_date }),
     ...(harvest && {
       harvesting_activity_id: harvest._id,

@@ -16,7 +16,7 @@ import type { CropsReportRow } from '../data/cropSequence.ts'
 import './index.ts'
 import { type Crop, instant, names, testFarm } from './testFarm.ts'
 
-const { server, jana, newField, grow, work, reap, feed, arrange } = await testFarm()
+const { server, jana, newField, grow, work, reap, feed, fed, arrange } = await testFarm()
 afterAll(() => server.close())
 
 const DAY = '2025-12-25'
@@ -906,4 +906,32 @@ test('the sowing of winter wheat is not that of the maize before it, and grass g
     ]),
   )
   expect(await during(2026)).toContainEqual(['wheat', '2025-12-20'])
+})
+
+test.each([
+  ['ended by then', '2026-03-04'],
+  ['is entered until its harvest', '2026-08-31'],
+])('barley has what came since its sowing where frozen wheat %s', async (what, end) => {
+  const field = newField(what)
+  grow(field, 'wheat', '2025-09-20', end)
+  grow(field, 'barley', dayOf(daysAfter(end, 1)), '2026-12-31')
+  const seed = { input_type: 'crop', input_id: names.barley, dose: 180, dose_unit: 'kg/ha', store_item_id: '-1' }
+  feed({ [field]: 10 }, '2026-02-05', 30)
+  work('planting', { [field]: 10 }, '2026-03-05', { inputs: [seed] })
+  feed({ [field]: 10 }, '2026-04-10', 60)
+  expect(await fed([field])).toContain('barley 60')
+})
+
+test.each([
+  ['has another one since the sowing was put right', ['Julie'], ['Turandot'], 'Turandot'],
+  ['was entered without any', [], ['Adéla', 'Julie'], 'Adéla, Julie'],
+  ['has the one that was entered where the sowing names none', ['Julie'], [], 'Julie'],
+])('the crop sequence names the variety that was sown: wheat %s', async (what, entered, sown, told) => {
+  const field = newField(what)
+  const named = (varieties: string[]) => ({ varieties: varieties.map(variety => ({ variety, share: 50 })) })
+  grow(field, 'wheat', '2025-09-20', '2026-08-31', named(entered))
+  const seed = { input_type: 'crop', input_id: names.wheat, dose: 180, dose_unit: 'kg/ha', store_item_id: '-1' }
+  work('planting', { [field]: 10 }, '2025-09-20', { inputs: [{ ...seed, seed: named(sown) }] })
+  const [wheat] = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', { fieldIds: [field] })
+  expect(wheat!.variety).toBe(told)
 })

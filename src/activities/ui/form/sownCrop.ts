@@ -1,5 +1,6 @@
 import { addDays, dayOf } from '../../../core/data/dates.ts'
-import { formatDatesFromToShort } from '../../../core/data/formatting.ts'
+import { formatDate, formatDatesFromToShort } from '../../../core/data/formatting.ts'
+import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
 import { FieldCrops, FieldCropsApi } from '../../../fields/data/fieldCrops.ts'
 import { Fields } from '../../../fields/data/fieldRecords.ts'
 import { fieldQuestions } from '../../../fields/data/fieldQuestions.ts'
@@ -10,6 +11,7 @@ import { $dialog, subsCache } from '../../../shell/offers.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { ActivitiesApi, type Activity, ActivityFilters } from '../../data/activities.ts'
 import { nameOfField } from '../../data/fieldName.ts'
+import { broughtBy } from '../../data/harvestedCrop.ts'
 import { correctedCrop, leavesField, sowingIn } from '../../data/sownCrop.ts'
 import type { WorkingCopy } from '../../store/workingCopy.ts'
 
@@ -18,21 +20,30 @@ type Sowing = NonNullable<ReturnType<typeof sowingIn>>
 const isSame = (one: Sowing | undefined, other: Sowing | undefined) =>
   one?.crop_id === other?.crop_id && dayOf(one?.day) === dayOf(other?.day)
 
-/** The fields where others have sown the same crop too: it stays there, whatever this work turns out to have been. */
-async function sownByOthers(id: string | undefined, { day, crop_id, crop_name, fieldIds }: Sowing) {
-  const sowings = await ActivitiesApi.getTimeline.call({
+/** What was done on the fields of a sowing, from some days before it until its crop leaves them. */
+const worksAround = ({ day, crop_name, fieldIds }: Sowing, daysBefore: number, activityType?: string) =>
+  ActivitiesApi.getTimeline.call({
     activityFields: fieldIds,
+    activityType,
     activityConfirmed: ActivityFilters.CONFIRMED,
     activityPlanned: ActivityFilters.PLAN.CARRIED_OUT,
-    from: addDays(day, -60),
+    from: addDays(day, -daysBefore),
     to: leavesField(day, crop_name),
     limit: 1000,
   })
-  return new Set(
-    sowings
-      .filter(({ _id, inputs }) => _id !== id && inputs?.some(input => input.input_id === crop_id))
-      .flatMap(({ land_areas }) => land_areas?.map(area => area.land_area_id) ?? []),
-  )
+
+/** The works that have sown the same crop then, as land: large fields are sown in several goes. */
+async function landSown(sowing: Sowing) {
+  const works = await worksAround(sowing, 60)
+  return works
+    .filter(({ inputs }) => inputs?.some(input => input.input_id === sowing.crop_id))
+    .flatMap(({ _id, land_areas = [] }) => land_areas.map(area => ({ ...area, _id })))
+}
+
+/** The fields where others have sown the same crop too: it stays there, whatever this work turns out to have been. */
+async function sownByOthers(id: string | undefined, sowing: Sowing) {
+  const land = await landSown(sowing)
+  return new Set(land.filter(({ _id }) => _id !== id).map(area => area.land_area_id))
 }
 
 /** Asks whether crops are to be recorded, and tells when that is done. */
@@ -40,15 +51,17 @@ type Offer = (done?: () => void) => void
 
 /**
  * To be asked before the work is saved; then finds the offer to record what it has sown on the fields that don't have it yet.
- * Of a work that is `stored` it is to put right the crops that it has founded, where another field, day or crop is told.
+ * Of a work that is `stored` it is to put right the crops that it has founded, where another field, day or crop is told, or
+ * where there is no such work any more.
  * Undefined where nothing is to be done.
  */
 export function offerOfCrop(
-  work: WorkingCopy,
+  work: WorkingCopy | undefined,
   stored?: Partial<Activity>,
 ): (() => Promise<Offer | undefined>) | undefined {
-  if (!EDIT_CROPS.some(userIsInRoleOrIsCompanyAdmin) || !work.done || work.is_not_confirmed) return undefined
-  const [before, after] = [stored && sowingIn(stored), sowingIn(work)]
+  const isDone = !work || (work.done && !work.is_not_confirmed)
+  if (!EDIT_CROPS.some(userIsInRoleOrIsCompanyAdmin) || !isDone) return undefined
+  const [before, after] = [stored && sowingIn(stored), work && sowingIn(work)]
   const ofBoth = [...new Set([...(before?.fieldIds ?? []), ...(after?.fieldIds ?? [])])]
   const on = (id: string, sowing: Sowing | undefined) => (sowing?.fieldIds.includes(id) ? sowing : undefined)
   const fieldIds = ofBoth.filter(id => !isSame(on(id, before), on(id, after)))
@@ -57,7 +70,8 @@ export function offerOfCrop(
   return async () => {
     const sowings = [before, after].filter(sowing => !!sowing)
     const range = {
-      fromDate: new Date(Math.min(...sowings.map(({ day }) => +day))),
+      // with the crop that has ended for it
+      fromDate: addDays(new Date(Math.min(...sowings.map(({ day }) => +day))), -1),
       toDate: new Date(Math.max(...sowings.map(({ day, crop_name }) => +leavesField(day, crop_name)))),
     }
     const seen = Fields.find({ _id: { $in: fieldIds } }).frozen()
@@ -68,9 +82,24 @@ export function offerOfCrop(
       Promise.all(fieldIds.map(fieldId => FieldCropsApi.getFieldCropsByDateAndField.call({ fieldId, ...range }))),
     ])
     const names = new Map(fields.map(field => [field._id, nameOfField(field)]))
+    const [sown, harvests] = after
+      ? await Promise.all([landSown(after), worksAround(after, 180, ActivityType.HARVESTING)])
+      : [[], []]
+    const isOnPart = (id: string) => {
+      const hectares = sown.reduce((sum, area) => sum + (area.land_area_id === id ? (area.covered_area ?? 0) : 0), 0)
+      return hectares > 0 && hectares < (fields.find(({ _id }) => _id === id)?.size ?? 0) / 2
+    }
     const changes = fieldIds.flatMap((fieldId, i) => {
       const former = kept.has(fieldId) ? undefined : on(fieldId, before)
-      const change = correctedCrop(former, on(fieldId, after), recorded[i]!)
+      const own = on(fieldId, after)
+      const change = correctedCrop(
+        former,
+        own && { ...own, isOnPart: isOnPart(fieldId) },
+        recorded[i]!,
+        harvests
+          .filter(({ land_areas }) => land_areas?.some(area => area.land_area_id === fieldId))
+          .map(work => ({ ...work, ...broughtBy(work) })),
+      )
       // a group's crop is no matter of one of its fields
       const isOwn = !change?.crop || (change.crop.land_area_id === fieldId && !change.crop.parent_id)
       return change && isOwn ? [{ ...change, fieldId }] : []
@@ -84,11 +113,23 @@ export function offerOfCrop(
       const span = formatDatesFromToShort(days.valid_from, days.valid_to)
       return isCorrected ? `${cropsSown} ${span}` : span
     }
-    const lines = [...new Set(changes.map(lineOf))].map(line => {
-      const named = changes.filter(change => lineOf(change) === line).map(({ fieldId }) => names.get(fieldId))
+    const linesOf = (change: (typeof changes)[number]) => [
+      lineOf(change),
+      ...change.ends.map(({ crop: { crop_name: crop }, valid_to }) =>
+        t('activities.sown.ended', { crop, day: formatDate(valid_to) }),
+      ),
+    ]
+    const lines = [...new Set(changes.flatMap(linesOf))].map(line => {
+      const named = changes.filter(change => linesOf(change).includes(line)).map(({ fieldId }) => names.get(fieldId))
       return isCorrected ? `${named.join(', ')}: ${line}` : `${line}: ${named.join(', ')}`
     })
-    async function record({ fieldId, crop, days }: (typeof changes)[number]) {
+    const record = (change: (typeof changes)[number]) => {
+      const ended = change.ends.map(({ crop: { _id, valid_to: before }, valid_to }) =>
+        FieldCropsApi.createOrUpdateFieldsCrop.call({ _id, valid_to, before: { valid_to: before } }),
+      )
+      return Promise.all([...ended, recordOwn(change)])
+    }
+    async function recordOwn({ fieldId, crop, days }: (typeof changes)[number]) {
       if (!days || !after) return FieldCropsApi.removeFieldsCrop.call({ _id: crop?._id })
       const { crop_id, varieties, crops } = after
       const isOther = crop?.crop_id !== crop_id
@@ -132,4 +173,10 @@ export function offerOfCrop(
         },
       })
   }
+}
+
+/** To be asked once a record is gone: what was never sown doesn't grow there. */
+export async function askAboutCropOf(gone: Activity): Promise<void> {
+  const ask = await offerOfCrop(undefined, gone)?.()
+  ask?.()
 }
