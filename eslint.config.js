@@ -47,6 +47,11 @@ export default defineConfig(
             ':matches(ObjectExpression, ArrayExpression, CallExpression, NewExpression) > SpreadElement > :matches(ObjectExpression, ArrayExpression, TSAsExpression > ArrayExpression)',
           message: 'A literal packed into another one hides faults from the types: write its parts out.',
         },
+        {
+          selector:
+            'CallExpression[callee.property.name="set"] > ArrayExpression > SpreadElement > LogicalExpression[left.callee.property.name="get"]',
+          message: 'This copies the whole list for each of its entries: `addUnder` puts one at its end.',
+        },
       ],
       // an area adds its dialogs to those that the program knows
       '@typescript-eslint/no-empty-object-type': ['error', { allowInterfaces: 'with-single-extends' }],

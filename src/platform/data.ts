@@ -14,6 +14,7 @@ export {
   type Upload,
 } from './files/files.ts'
 export { Failure, refusal, unauthorized } from './methods/failure.ts'
+export { addUnder } from './lists/lists.ts'
 export { as, call, type Method, method, methods } from './methods/method.ts'
 export { type Publication, publication, publications } from './methods/publication.ts'
 export { afterCommit, currentCaller, findUser, newId } from './rights/caller.ts'

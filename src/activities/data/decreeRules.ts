@@ -1,5 +1,6 @@
 import { EagriFeedingCategories } from '../../eagri/data/codeLists/codeLists.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
+import { addUnder } from '../../platform/data.ts'
 import { animalCategories, grazingManures } from './tables/manures.ts'
 import { stallTypes } from './tables/stallTypes.ts'
 
@@ -13,7 +14,7 @@ function feedingCodes(): Map<string, string[]> {
   const codes = new Map<string, string[]>()
   for (const { Kod, Popis } of EagriFeedingCategories.find().frozen()) {
     const category = animalCategoryOf(Popis)
-    if (category) codes.set(category, [...(codes.get(category) ?? []), Kod])
+    if (category) addUnder(codes, category, Kod)
   }
   return codes
 }

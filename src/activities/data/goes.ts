@@ -1,6 +1,6 @@
 // A part of a field may be worked in several goes: a bout in the evening, and the rest when the rain has passed.
 import { addDays, daysBetween } from '../../core/data/dates.ts'
-import { ownedWhere, type Selector } from '../../platform/data.ts'
+import { addUnder, ownedWhere, type Selector } from '../../platform/data.ts'
 import type { Activity } from './activityRecords.ts'
 import { all, live, onFields } from './filterQuery.ts'
 import { confirmed, notPlanned } from './finderQueries.ts'
@@ -52,7 +52,7 @@ export function workedInGoes(
     // a herd comes back to its pasture every day
     if (work.inputs?.some(isLivestock)) continue
     const kind = kindOf(work)
-    kinds.set(kind, [...(kinds.get(kind) ?? []), work])
+    addUnder(kinds, kind, work)
   }
   const worked = new Map<string, number>()
   for (const ofKind of kinds.values()) {

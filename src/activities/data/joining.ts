@@ -4,7 +4,7 @@ import { Fuel } from '../../core/data/fuel.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { Units } from '../../core/data/units.ts'
-import { copy, Failure, newId, same, t } from '../../platform/data.ts'
+import { addUnder, copy, Failure, newId, same, t } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
 import { type Amount, isOfOneProduct, mustLeaveFieldsAsTheyWere, productOf, waterOf } from './amountsOfFields.ts'
@@ -257,7 +257,7 @@ function mustShareDays(works: readonly Activity[]): void {
   }
   const whole = spanOf(works)
   const onField = new Map<string, Activity[]>()
-  for (const work of works) for (const id of fieldsOf(work)) onField.set(id, [...(onField.get(id) ?? []), work])
+  for (const work of works) for (const id of fieldsOf(work)) addUnder(onField, id, work)
   if ([...onField.values()].some(some => !same(spanOf(some), whole)))
     throw new Failure('incorect_days', 'activities.merge.otherDays')
 }

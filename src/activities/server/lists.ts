@@ -1,4 +1,5 @@
 import {
+  addUnder,
   afterCommit,
   currentCaller,
   Failure,
@@ -153,9 +154,7 @@ async function inOrderOfNames(filter: ActivityFilter, by: keyof typeof namers, d
     for (const work of works) {
       if (grew && !grew(work)) continue
       const name = nameOf(work)
-      const others = named.get(name)
-      if (others) others.push(work._id)
-      else named.set(name, [work._id])
+      addUnder(named, name, work._id)
     }
   await turn()
   const names = sortedInCzech([...named.keys()].filter(Boolean), name => name)

@@ -3,7 +3,7 @@ import { Users } from '../../accounts/data/users.ts'
 import { Fuel } from '../../core/data/fuel.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
 import { ownMinutes } from '../../people/data/attendanceTime.ts'
-import { currentCaller, Failure, newId, owned, same, t } from '../../platform/data.ts'
+import { addUnder, currentCaller, Failure, newId, owned, same, t } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { Refueling } from '../../refueling/data/refueling.ts'
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
@@ -49,10 +49,9 @@ function litresOf(ids: readonly string[], machineIds: readonly string[]) {
 /** Minutes of each person in these works, as attendance pays them: who does two things at once is paid for one. */
 function minutesOfPeople(ids: readonly string[]): Map<string, number> {
   const works = Activities.find(all({ _id: { $in: [...ids] } }, paid)).frozen()
-  const shifts = new Map<string, ReturnType<typeof hoursOfPeople>>()
+  const shifts = new Map<string, ReturnType<typeof hoursOfPeople>[number][]>()
   for (const shift of works.flatMap(hoursOfPeople))
-    for (const id of new Set([shift.driver_id, ...(shift.coworkers ?? [])]))
-      if (id) shifts.set(id, [...(shifts.get(id) ?? []), shift])
+    for (const id of new Set([shift.driver_id, ...(shift.coworkers ?? [])])) if (id) addUnder(shifts, id, shift)
   return new Map([...shifts].map(([id, his]) => [id, add([...ownMinutes(his).values()])]))
 }
 

@@ -1,3 +1,4 @@
+import { addUnder } from '../../platform/data.ts'
 import { areaCode, parcelCode } from './parcelCode.ts'
 import type { Plat } from './schemas/plats.ts'
 
@@ -45,7 +46,7 @@ function onParcel<T extends object>(
     const byParcel = new Map<string, object[]>()
     for (const row of rows) {
       const on = keyOf(parcel(row)?.cadastral_community_code, parcel(row)?.plat_code)
-      byParcel.set(on, [...(byParcel.get(on) ?? []), row])
+      addUnder(byParcel, on, row)
     }
     sorted.set(rows, (known = { length: rows.length, byParcel }))
   }

@@ -2,7 +2,7 @@ import { cadastralAreas } from '../../core/data/cadastralAreas.ts'
 import { getName } from '../../core/data/fieldNames.ts'
 import { polygonsOf } from '../../core/data/geometry/shapes.ts'
 import { pageOf, pageOptions } from '../../core/data/listRequest.ts'
-import { Fields } from '../../fields/data/fieldRecords.ts'
+import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
 import { currentLand } from '../../fields/data/validity.ts'
 import { currentCaller, Failure, latinise, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer, inTurns, readInTurns, whenFree } from '../../platform/server.ts'
@@ -23,7 +23,8 @@ const keyOfPlat = ({ cadastral_area_code: area, plat_code: code }: Plat) => keyO
 /** The parcels that the farm works, with the fields on them. */
 async function worked(): Promise<WorkedPlat[]> {
   currentCaller().unblock()
-  const fields = Fields.find(currentLand()).fetch()
+  const fields: Readonly<Field>[] = []
+  for await (const field of readInTurns(Fields.find(currentLand()))) fields.push(field)
   await theParcels().near(fields.flatMap(({ polygon }) => (polygon ? boundsOf(polygon) : [])))
   const used = await usedParcels(fields)
   return used.map(({ plat, fields: above }) => ({

@@ -55,8 +55,9 @@ const PORTION = 50
 
 /** Neighbouring fields lie on the same parcels, so each of these is read once for all. */
 async function parcelsNear(lands: readonly Land[]): Promise<(land: Land) => PlacedPlat[]> {
-  const squares = [...new Set(lands.flatMap(land => squaresAround(boundsOf(land))))]
-  const inSquare = new Map<string, PlacedPlat[]>(squares.map(square => [square, []]))
+  const inSquare = new Map<string, PlacedPlat[]>()
+  for await (const land of inTurns(lands)) for (const square of squaresAround(boundsOf(land))) inSquare.set(square, [])
+  const squares = [...inSquare.keys()]
   for (let at = 0; at < squares.length; at += PORTION) {
     await whenFree()
     const read = theParcels().plats.inSquares(squares.slice(at, at + PORTION))

@@ -1,5 +1,6 @@
 import { farmTime, instantAt, yearOf } from '../../core/data/clock.ts'
 import { addDays, dayOf, startOfDay } from '../../core/data/dates.ts'
+import { addUnder } from '../../platform/data.ts'
 import { isReapedInAutumn, wasHarvestedBefore } from './annualCrops.ts'
 import type { BulkEditItem } from './cells.ts'
 
@@ -21,7 +22,7 @@ export function clashesAmong(placed: readonly Placed[]): Set<number> {
   const byField = new Map<string, Placed[]>()
   for (const each of placed) {
     const field = each.item.landArea._id
-    byField.set(field, [...(byField.get(field) ?? []), each])
+    addUnder(byField, field, each)
   }
   return new Set(
     [...byField.values()].flatMap(crops =>

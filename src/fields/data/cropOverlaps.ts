@@ -1,3 +1,5 @@
+import { addUnder } from '../../platform/data.ts'
+
 /** A crop, as far as its place and time go. */
 interface Held extends Times {
   _id: string
@@ -22,11 +24,7 @@ export const overlaps = (one: Times, other: Times): boolean =>
 /** Those of the crops that overlap others of their fields. */
 export function overlaysOf(crops: readonly Held[], onFields: readonly Held[]): CropOverlay[] {
   const byField = new Map<string | undefined, Held[]>()
-  for (const crop of onFields) {
-    const others = byField.get(crop.land_area_id)
-    if (others) others.push(crop)
-    else byField.set(crop.land_area_id, [crop])
-  }
+  for (const crop of onFields) addUnder(byField, crop.land_area_id, crop)
   return crops.flatMap(crop => {
     const { _id, land_area_id } = crop
     const others = byField.get(land_area_id)?.filter(other => other._id !== _id && overlaps(crop, other)) ?? []

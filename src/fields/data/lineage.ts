@@ -1,4 +1,4 @@
-import { owned, ownedWhere, type Selector } from '../../platform/data.ts'
+import { addUnder, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { FieldCrops } from './cropRecords.ts'
 import { notTakenBack } from './endedFields.ts'
 import { type Field, Fields, withoutOutline } from './fieldRecords.ts'
@@ -163,10 +163,6 @@ function sharesOf<T>(all: readonly T[], hectares: (one: T) => number | undefined
 
 function groupedBy<T>(all: readonly T[], key: (one: T) => string): Map<string, T[]> {
   const groups = new Map<string, T[]>()
-  for (const one of all) {
-    const group = groups.get(key(one))
-    if (group) group.push(one)
-    else groups.set(key(one), [one])
-  }
+  for (const one of all) addUnder(groups, key(one), one)
   return groups
 }

@@ -2,7 +2,7 @@ import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { wasHarvestedBefore } from '../../crops/data/annualCrops.ts'
 import { shareLeft } from '../../crops/data/enteredCrops.ts'
-import { currentCaller, ownedWhere } from '../../platform/data.ts'
+import { addUnder, currentCaller, ownedWhere } from '../../platform/data.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
 import { countsInReport } from '../data/cropReports.ts'
 import type { CropCoverage, CropsCoverages } from '../data/fieldCrops.ts'
@@ -179,7 +179,7 @@ function atOneTime(land: readonly Grown[], fieldOf: (id: string) => CoveredField
   const pieces = new Map<string, Grown[]>()
   for (const grown of land) {
     const piece = pieceOf(grown.field)
-    pieces.set(piece, [...(pieces.get(piece) ?? []), grown])
+    addUnder(pieces, piece, grown)
   }
   return [...pieces.values()].flatMap(piece => {
     const begins = piece.map(({ field }) => beginOf(field))

@@ -1,6 +1,7 @@
 import { type User, Users } from '../../accounts/data/users.ts'
 import { oturf } from '../../core/data/geometry/index.ts'
 import {
+  addUnder,
   collection,
   type Doc,
   hasProvedAddress,
@@ -47,8 +48,7 @@ export const getDistanceLimit = ({ outdoor_parking }: Pick<GuardRow, 'outdoor_pa
 /** Warns of machines that have left the place where they stood when their window began. */
 export async function checkGuardedMachines(now = new Date()): Promise<void> {
   const byUnit = new Map<string, GuardRow[]>()
-  for (const row of await findByActivatedGuard(now))
-    if (row.tracker_id) byUnit.set(row.tracker_id, [...(byUnit.get(row.tracker_id) ?? []), row])
+  for (const row of await findByActivatedGuard(now)) if (row.tracker_id) addUnder(byUnit, row.tracker_id, row)
   for await (const [unit, rows] of inTurns(byUnit)) {
     try {
       await checkUnit(unit, rows, now)

@@ -1,4 +1,5 @@
 import type { Place } from '../../core/data/geometry/index.ts'
+import { addUnder } from '../../platform/data.ts'
 import { BaseControl } from './baseControl.ts'
 import { type LatLng, maps } from './maps.ts'
 
@@ -130,9 +131,7 @@ export class MachinesControl extends BaseControl {
       },
       false,
     )
-    const drawn = this.tracks.get(trackId)
-    if (drawn) drawn.push(polyline)
-    else this.tracks.set(trackId, [polyline])
+    addUnder(this.tracks, trackId, polyline)
     polyline.addListener('click', clicked)
   }
 
@@ -160,9 +159,7 @@ function linesOf(
   const colours = new Map<string, Track[number][]>()
   for (const segment of track) {
     const color = colourOf(segment)
-    const paths = colours.get(color)
-    if (paths) paths.push(segment)
-    else colours.set(color, [segment])
+    addUnder(colours, color, segment)
   }
   return [...colours].map(([color, paths]) => ({ color, paths }))
 }

@@ -24,7 +24,8 @@ type Rate = Pick<HourlyPrice, 'price' | 'valid_from' | 'valid_to'> & { activity_
 
 /** The rate for the work itself comes before one for any work; its start decides, also when it runs past midnight. */
 function rateFor({ from, activity_type }: Attendance, rates: readonly (Rate & Valid)[]): Rate | undefined {
-  const valid = rates.filter(({ since, until }) => from >= since && from <= until)
+  const at = from.getTime()
+  const valid = rates.filter(({ since, until }) => at >= since && at <= until)
   return (
     (activity_type && valid.find(rate => rate.activity_type === activity_type)) ||
     valid.find(rate => !rate.activity_type)
@@ -32,24 +33,27 @@ function rateFor({ from, activity_type }: Attendance, rates: readonly (Rate & Va
 }
 
 interface Valid {
-  since: Date
-  until: Date
+  since: number
+  until: number
 }
 const withWholeDays = (rate: Rate): Rate & Valid => ({
   ...rate,
-  since: startOfDay(rate.valid_from),
-  until: endOfDay(rate.valid_to),
+  since: startOfDay(rate.valid_from).getTime(),
+  until: endOfDay(rate.valid_to).getTime(),
 })
 
-/** Adds hours and pay to the records themselves. */
-export function priceAttendance(records: readonly Attendance[], rates: readonly Rate[] = []): PaidAttendance[] {
+/** Adds hours and pay to the records that it is called with, by one person's rates. */
+export function pricedBy(rates: readonly Rate[] = []): (record: Attendance) => PaidAttendance {
   // the days are worked out once: somebody has thousands of works in ten years
   const valid = rates.map(withWholeDays)
-  return records.map(record => {
+  return record => {
     const rate = rateFor(record, valid)
     const pay_per_hour = rate?.price ?? 0
     const duration_in_hours = round(record.duration / 60, 2)
     const pay = pay_per_hour * duration_in_hours
     return Object.assign(record, { pay_per_hour, isRated: !!rate, duration_in_hours, pay })
-  })
+  }
 }
+
+export const priceAttendance = (records: readonly Attendance[], rates?: readonly Rate[]): PaidAttendance[] =>
+  records.map(pricedBy(rates))

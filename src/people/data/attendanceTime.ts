@@ -1,4 +1,5 @@
 import { minutesBetween, toMinute } from '../../activities/data/workTime.ts'
+import { addUnder } from '../../platform/data.ts'
 
 interface WorkedTime {
   from_date: Date
@@ -28,11 +29,7 @@ export function ownTimes<W extends WorkedTime>(works: readonly W[]): Map<W, read
   /** Time that belongs to works begun later: apart from each other, the earliest last. */
   const taken: Time[] = []
   const byHours = new Map<string, W[]>()
-  for (const work of [...works].sort(inOrder).reverse()) {
-    const alike = byHours.get(hoursOf(work))
-    if (alike) alike.push(work)
-    else byHours.set(hoursOf(work), [work])
-  }
+  for (const work of [...works].sort(inOrder).reverse()) addUnder(byHours, hoursOf(work), work)
   for (const alike of byHours.values()) {
     const [from, end] = [toMinute(alike[0]!.from_date), toMinute(alike[0]!.to_date)]
     const own: OwnTime[] = []

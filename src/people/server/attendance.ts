@@ -13,10 +13,10 @@ import { hoursOfPeople } from '../../activities/data/workTime.ts'
 import { addDays } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { machineName, Machines } from '../../machines/data/machineRecords.ts'
-import { currentCaller, owned, ownedWhere, type Selector } from '../../platform/data.ts'
+import { addUnder, currentCaller, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer, inTurns, turn } from '../../platform/server.ts'
 import { AttendanceApi, type WorkedHours } from '../data/attendance.ts'
-import { type Attendance, priceAttendance } from '../data/attendancePay.ts'
+import { type Attendance, type PaidAttendance, pricedBy } from '../data/attendancePay.ts'
 import { ownMinutes } from '../data/attendanceTime.ts'
 
 /** Others get their turn after so many days of work. */
@@ -69,9 +69,7 @@ async function workedIn(from: Date, to: Date, personId?: string): Promise<Worked
     for (const shift of records.flatMap(paidShifts).filter(({ from_date }) => from_date >= from))
       for (const person of shift.people) {
         if (personId && person !== personId) continue
-        const his = works.get(person)
-        if (his) his.push(shift)
-        else works.set(person, [shift])
+        addUnder(works, person, shift)
         if (shift.from_date <= to && shift.to_date > end) end = shift.to_date
       }
   }
@@ -126,10 +124,12 @@ answer(AttendanceApi.getWorkedHours, async ({ from, to }) => {
   const worked = await (maySeeHours() ? everybodyIn(from, to) : workedIn(from, to, userId))
   const rates = new Map<string, HourlyPrice[]>()
   for (const rate of HourlyPrices.find(ownedWhere(seenRates()), { sort: LATEST_FIRST }).frozen())
-    rates.set(rate.user_id, [...(rates.get(rate.user_id) ?? []), rate])
+    addUnder(rates, rate.user_id, rate)
   const sums: WorkedHours[] = []
   for await (const [person, works] of inTurns(worked)) {
-    const paid = priceAttendance(works.map(attended), rates.get(person))
+    const priced = pricedBy(rates.get(person))
+    const paid: PaidAttendance[] = []
+    for await (const work of inTurns(works)) paid.push(priced(attended(work)))
     const sum = (of: 'duration' | 'duration_in_hours' | 'pay') =>
       round(
         paid.reduce((total, record) => total + record[of], 0),

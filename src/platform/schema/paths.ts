@@ -1,3 +1,4 @@
+import { addUnder } from '../lists/lists.ts'
 import type { AnyField } from './fields.ts'
 
 const member = (field: AnyField | undefined, name: string): AnyField | undefined => {
@@ -28,7 +29,7 @@ export function picked(field: AnyField, paths: readonly string[]): AnyField {
   const below = new Map<string, string[]>()
   for (const path of paths) {
     const [name = '', ...rest] = path.split('.')
-    below.set(name, [...(below.get(name) ?? []), rest.join('.')])
+    addUnder(below, name, rest.join('.'))
   }
   const inner = [...below].map(([name, rests]) => {
     const found = knownMember(field, name)

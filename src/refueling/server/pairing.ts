@@ -1,7 +1,7 @@
 import { Users } from '../../accounts/data/users.ts'
 import { getUserName } from '../../accounts/data/userNames.ts'
 import { type Machine, Machines } from '../../machines/data/machineRecords.ts'
-import { same, type Selector } from '../../platform/data.ts'
+import { addUnder, same, type Selector } from '../../platform/data.ts'
 import { inPortions, transact } from '../../platform/server.ts'
 import { burnedUntil, firstOf } from '../data/keys.ts'
 import { PLACES, Refueling, type Refuelling } from '../data/refueling.ts'
@@ -18,9 +18,7 @@ export class Changes {
 
   add({ machine, trans_date }: Pick<Refuelling, 'machine' | 'trans_date'>): void {
     if (!machine) return
-    const known = this.times.get(machine._id)
-    if (known) known.push(trans_date.getTime())
-    else this.times.set(machine._id, [trans_date.getTime()])
+    addUnder(this.times, machine._id, trans_date.getTime())
   }
   /** What lies close together is shared out at once, and nothing of the time in between otherwise. */
   spread(): void {

@@ -1,5 +1,5 @@
 import { type Day, dayOf } from '../../core/data/dates.ts'
-import { latinise } from '../../platform/data.ts'
+import { addUnder, latinise } from '../../platform/data.ts'
 import type { BankAccount } from './bankAccount.ts'
 
 export interface Order {
@@ -30,7 +30,7 @@ export function aboFile(payer: BankAccount, client: string, orders: readonly Ord
   for (const order of orders) {
     // no bank pays yesterday
     const day = dayOf(order.due) < now ? now : dayOf(order.due)
-    groups.set(day, [...(groups.get(day) ?? []), order])
+    addUnder(groups, day, order)
   }
   const lines = [
     `UHL1${short(now)}${plain(client).slice(0, 20).padEnd(20)}${zeros(0, 10)}001999${zeros(0, 12)}`,

@@ -4,7 +4,7 @@
 // is whole.
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
-import { same } from '../../platform/data.ts'
+import { addUnder, same } from '../../platform/data.ts'
 import { agreementsOf, type FormerAgreement } from './agreements.ts'
 import type { Due, TermDue } from './dues.ts'
 import type { Rental } from './rentals.ts'
@@ -74,9 +74,7 @@ function byYear(dues: readonly TermDue[]): Map<string, TermDue[]> {
   const years = new Map<string, TermDue[]>()
   for (const due of [...dues].sort((one, other) => (one.due === other.due ? 0 : one.due < other.due ? -1 : 1))) {
     const year = due.due.slice(0, 4)
-    const same = years.get(year)
-    if (same) same.push(due)
-    else years.set(year, [due])
+    addUnder(years, year, due)
   }
   return years
 }

@@ -1,6 +1,7 @@
 import { parcelCode } from '../../cadastre/data/parcelCode.ts'
 import { PaginationSchema } from '../../core/data/schemas/defs.ts'
 import {
+  addUnder,
   as,
   collection,
   type Doc,
@@ -118,8 +119,7 @@ export const Rentals = Object.assign(
           const status = getStatus(other)
           if (status === STATUS.AFTER_VALIDITY) continue
           const holder = { ...other, status, validTo: getValidTo(other) }
-          for (const key of new Set(other.plats.map(platKey).filter(Boolean)))
-            held.set(key, [...(held.get(key) ?? []), holder])
+          for (const key of new Set(other.plats.map(platKey).filter(Boolean))) addUnder(held, key, holder)
         }
         const plats = rental.plats.map(plat => {
           const rentals = held.get(platKey(plat)) ?? []

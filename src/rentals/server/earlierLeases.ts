@@ -1,6 +1,6 @@
 import { parcelCode } from '../../cadastre/data/parcelCode.ts'
 import { type Day, dayOf } from '../../core/data/dates.ts'
-import { ownedWhere } from '../../platform/data.ts'
+import { addUnder, ownedWhere } from '../../platform/data.ts'
 import type { Claim } from '../data/claims.ts'
 import { farthest, type LeasePayments, settle } from '../data/covering.ts'
 import { type Payment, Payments } from '../data/payments.ts'
@@ -106,12 +106,7 @@ function byOwner(leases: readonly Marked[]) {
       Object.entries(marks).flatMap(([kind, mark]) => (mark ? kind + mark : [])),
     )
   const found = new Map<string, Marked[]>()
-  for (const lease of leases)
-    for (const key of new Set(keysOf(lease))) {
-      const same = found.get(key)
-      if (same) same.push(lease)
-      else found.set(key, [lease])
-    }
+  for (const lease of leases) for (const key of new Set(keysOf(lease))) addUnder(found, key, lease)
   return (lease: Marked) => new Set(keysOf(lease).flatMap(key => found.get(key) ?? []))
 }
 

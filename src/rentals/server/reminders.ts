@@ -3,7 +3,7 @@ import { formatDate } from '../../core/data/formatting.ts'
 import { remindsOf } from '../../notes/data/reminderContexts.ts'
 import { type ReminderEvent, Reminders } from '../../notes/data/reminders.ts'
 import { nextSending } from '../../notes/data/sendingDates.ts'
-import { owned, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
+import { addUnder, owned, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
 import { answer, inPortions, settings, transact } from '../../platform/server.ts'
 import { type Contract, contractEnd, Contracts } from '../data/contracts.ts'
 import {
@@ -122,7 +122,7 @@ function byDistance(reminders: readonly ReminderEvent[], days: readonly DayToKno
     const distances = days.map(({ date }) => daysBetween(reminder.first_send_date, date)).filter(each => each >= 0)
     if (!distances.length) continue
     const distance = Math.min(...distances)
-    found.set(distance, [...(found.get(distance) ?? []), reminder])
+    addUnder(found, distance, reminder)
   }
   return found
 }

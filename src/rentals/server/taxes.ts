@@ -89,12 +89,11 @@ function ownedAt(regionOffice: string, year: number, isLand: boolean): { area: T
 answer(TaxesApi.getPlatsForTaxReturn, ({ regionOffice, taxPeriod }): TaxCadastralArea[] => {
   const land = new Map<string, { area: TaxArea; estates: RealEstate[] }>()
   for (const { area, estate } of ownedAt(regionOffice, taxPeriod, true)) {
-    const known = land.get(area.c_katuz)
+    const known = land.get(area.c_katuz) ?? { area, estates: [] }
     // somebody may have left out the name at one of the parcels
-    land.set(area.c_katuz, {
-      area: known?.area.n_katuz ? known.area : area,
-      estates: [...(known?.estates ?? []), estate],
-    })
+    if (!known.area.n_katuz) known.area = area
+    known.estates.push(estate)
+    land.set(area.c_katuz, known)
   }
   return [...land.values()].map(({ area, estates }) => ({
     c_katuz: area.c_katuz,

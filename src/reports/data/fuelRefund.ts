@@ -81,14 +81,22 @@ export const FuelReportPdf = collection(
 export const REFUND_PDF = '/evidence/denik-nafty/priznani/pdf/'
 
 const aMonth = { may: 'evidences.view', on: 'server', gives: as<string>() } as const
-const period = { from: date().optional(), to: date().optional() }
+/** 0 is January. */
+const MonthSchema = record({ month: whole().min(0).max(11), year: whole().min(1970).max(2999) })
 
 /** Both give the key of a statement. It is always of the whole month that it names, whatever period is looked at. */
 export const FuelReportPdfApi = {
   createPdfReport: method('Orvana_FuelReport_Pdf', {
-    args: [record({ month: whole().min(0).max(11), year: whole().min(1970).max(2999), ...period })],
+    args: [MonthSchema.extend({ from: date().optional(), to: date().optional() })],
     ...aMonth,
   }),
   /** The month in which the period begins. */
   getReport: method('Orvana_GetReport', { args: [record({ from: date(), to: date().optional() })], ...aMonth }),
+  /** The figures that a statement is made of. */
+  getFigures: method('Orvana_FuelReport_GetFigures', {
+    args: [MonthSchema],
+    may: 'evidences.view',
+    on: 'reader',
+    gives: as<TaxRefundSummary>(),
+  }),
 }

@@ -1,10 +1,11 @@
+import { addUnder } from '../../platform/data.ts'
 import { calendarYear, judgedYear, leastManure, type ManureAnswer, type ManureRow, type ManureSums } from './manures.ts'
 import type { ManuresReport } from './manuresReports.ts'
 
 /** Rows of one value, in the order in which the values come. */
 function by<Value>(rows: readonly ManureRow[], value: (row: ManureRow) => Value): [Value, ManureRow[]][] {
   const groups = new Map<Value, ManureRow[]>()
-  for (const row of rows) groups.set(value(row), [...(groups.get(value(row)) ?? []), row])
+  for (const row of rows) addUnder(groups, value(row), row)
   return [...groups]
 }
 

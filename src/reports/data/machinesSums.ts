@@ -1,3 +1,4 @@
+import { addUnder } from '../../platform/data.ts'
 import type { MachineRow } from './machinesRows.ts'
 
 /** What a machine did, all its rows together. */
@@ -48,10 +49,6 @@ export function sumsOf(rows: readonly MachineRow[]): MachineBookSums {
 /** By machines, in the order in which they first worked. Two of one name are two: an inspector looks for each. */
 export function byMachine<Row extends MachineRow>(rows: readonly Row[]): Row[][] {
   const found = new Map<string, Row[]>()
-  for (const row of rows) {
-    const own = found.get(row.machine_id)
-    if (own) own.push(row)
-    else found.set(row.machine_id, [row])
-  }
+  for (const row of rows) addUnder(found, row.machine_id, row)
   return [...found.values()]
 }

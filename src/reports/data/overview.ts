@@ -1,4 +1,5 @@
 import { dayOf } from '../../core/data/dates.ts'
+import { addUnder } from '../../platform/data.ts'
 import { withWork } from './commonRows.ts'
 
 /** Nobody reads more works than these at once, and browsers break down when they print twice as many. */
@@ -62,9 +63,7 @@ function inMonths<W extends DatedRow>(works: readonly W[], sumsOf: (work: W) => 
   for (const work of works) {
     const month = dayOf(work.fromDate).slice(0, 7)
     const own = { month, works: 1, sums: sumsOf(work) }
-    const others = months.get(month)
-    if (others) others.push(own)
-    else months.set(month, [own])
+    addUnder(months, month, own)
   }
   return [...months.values()].map(together).sort((one, other) => (one.month < other.month ? -1 : 1))
 }

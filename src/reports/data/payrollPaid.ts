@@ -1,6 +1,6 @@
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
-import { same } from '../../platform/data.ts'
+import { addUnder, same } from '../../platform/data.ts'
 import { sharesOf } from './activitiesOnLand.ts'
 import type { Corrected, PayrollLine, StoredLine } from './payroll.ts'
 import { sumOf } from './payrollColumns.ts'
@@ -158,9 +158,7 @@ function byWorks<Line>(lines: readonly Line[], worksOf: (line: Line) => readonly
   const found = new Map<string, Line[]>()
   for (const line of lines) {
     const name = nameOfWorks(worksOf(line))
-    const alike = found.get(name)
-    if (alike) alike.push(line)
-    else found.set(name, [line])
+    addUnder(found, name, line)
   }
   return found
 }

@@ -21,14 +21,18 @@ function claimant() {
   return { name, id, vat, address: [street, [zip, city].filter(Boolean).join(' ')].filter(Boolean).join(', ') }
 }
 
+answer(FuelReportPdfApi.getFigures, async ({ year, month }) => {
+  const from = dayIn(year, month, 1)
+  return calculateTaxReport(await fuelBook({ from, to: dayIn(year, month + 1, 0) }, { ofWholeFarm: true }), from)
+})
+
 /** The key of a statement for the month; 0 is January. */
 async function statement(year: number, month: number): Promise<string> {
-  const from = dayIn(year, month, 1)
-  const book = await fuelBook({ from, to: dayIn(year, month + 1, 0) }, { ofWholeFarm: true })
+  const report = await FuelReportPdfApi.getFigures.call({ year, month })
   const hash = newKey()
   // each is fetched at once, and nobody knows its key afterwards
   FuelReportPdf.remove({ user_id: currentCaller().userId, created: { $lt: addDays(new Date(), -1) } })
-  FuelReportPdf.insert({ hash, report: calculateTaxReport(book, from), user: claimant(), month, year })
+  FuelReportPdf.insert({ hash, report, user: claimant(), month, year })
   return hash
 }
 

@@ -1,4 +1,4 @@
-import { HourlyPrices, LATEST_FIRST } from '../../accounts/data/hourlyPrices.ts'
+import { type HourlyPrice, HourlyPrices, LATEST_FIRST } from '../../accounts/data/hourlyPrices.ts'
 import { Activities, type Activity } from '../../activities/data/activities.ts'
 import { all, live } from '../../activities/data/filterQuery.ts'
 import { confirmed, mergedBefore, notPlanned } from '../../activities/data/finderQueries.ts'
@@ -9,8 +9,8 @@ import { round } from '../../core/data/numbers.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
 import { AttendanceApi } from '../../people/data/attendance.ts'
-import { type Attendance, priceAttendance } from '../../people/data/attendancePay.ts'
-import { owned, ownedWhere } from '../../platform/data.ts'
+import { type Attendance, pricedBy } from '../../people/data/attendancePay.ts'
+import { addUnder, owned, ownedWhere } from '../../platform/data.ts'
 import { inTurns } from '../../platform/server.ts'
 import { sharesOf } from '../data/activitiesOnLand.ts'
 import type { PaidWork } from '../data/payrollLines.ts'
@@ -53,7 +53,10 @@ export async function paidWorks(period: Period, codes: AccountingCodes): Promise
       found.push({ person, paid, work: find(paid, person) })
     }
 
-  const rates = HourlyPrices.find(ownedWhere(), { sort: LATEST_FIRST }).frozen()
+  const rates = new Map<string, HourlyPrice[]>()
+  for (const rate of HourlyPrices.find(ownedWhere(), { sort: LATEST_FIRST }).frozen())
+    addUnder(rates, rate.user_id, rate)
+  const pricing = new Map(people.map(person => [person, pricedBy(rates.get(person))]))
   const machines = new Map(
     Machines.find(owned([...new Set(found.flatMap(({ work }) => work?.record.machine_id ?? []))]))
       .frozen()
@@ -66,8 +69,7 @@ export async function paidWorks(period: Period, codes: AccountingCodes): Promise
     const { person, paid, work } = each
     const record = work?.record
     const activity_type = paid.activity_type ?? ''
-    const own = rates.filter(rate => rate.user_id === person)
-    const { isRated, pay_per_hour } = priceAttendance([{ ...paid }], own)[0]!
+    const { isRated, pay_per_hour } = pricing.get(person)!({ ...paid })
     const codesOfWork = codes.works.get(activity_type) ?? []
     works.get(person)!.push({
       from: paid.from,
@@ -127,7 +129,7 @@ async function worksOf({ from, to }: Period): Promise<(paid: Attendance, person:
   const enter = (records: readonly Readonly<Activity>[]) => {
     for (const work of records.flatMap(enteredIn)) {
       const times = timesOf(work.shift.from_date, work.shift.to_date)
-      byTimes.set(times, [...(byTimes.get(times) ?? []), work])
+      addUnder(byTimes, times, work)
     }
   }
   enter(Activities.find(all(mergedBefore(from), counted)).frozen())
@@ -153,7 +155,7 @@ async function worksOf({ from, to }: Period): Promise<(paid: Attendance, person:
 /** A work was sold once, and its land worked once: whoever did it together share both by their hours. */
 function sharesOfPeople(found: readonly Found[]): (one: Found, of: AmountOf) => number {
   const together = new Map<Entered, Found[]>()
-  for (const each of found) if (each.work) together.set(each.work, [...(together.get(each.work) ?? []), each])
+  for (const each of found) if (each.work) addUnder(together, each.work, each)
   return (one, of) => {
     if (!one.work) return 0
     const people = together.get(one.work)!

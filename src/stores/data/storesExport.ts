@@ -1,6 +1,6 @@
 import { formatDateShort } from '../../core/data/formatting.ts'
 import { round } from '../../core/data/numbers.ts'
-import { t } from '../../platform/data.ts'
+import { addUnder, t } from '../../platform/data.ts'
 import { exportLine as line } from './exportLines.ts'
 import { type ItemMove, ItemMoves } from './itemMoves.ts'
 import { changeOf, noteOf, priceOf } from './moveFigures.ts'
@@ -53,11 +53,7 @@ export function storesExport(
   { itemMoves, storeItems }: { itemMoves: readonly ItemMove[]; storeItems: readonly StoreItem[] },
 ): string {
   const byCard = new Map<string, ItemMove[]>()
-  for (const move of itemMoves) {
-    const moves = byCard.get(move.store_item_id)
-    if (moves) moves.push(move)
-    else byCard.set(move.store_item_id, [move])
-  }
+  for (const move of itemMoves) addUnder(byCard, move.store_item_id, move)
   return stores
     .map(store => {
       const cards = [...byCard].flatMap(([id, moves]) => {

@@ -1,5 +1,5 @@
 import { daysBetween, dayOf, utcMidnight } from '../../../core/data/dates.ts'
-import { language, t } from '../../../platform/data.ts'
+import { addUnder, language, t } from '../../../platform/data.ts'
 
 /** "Dnes", "Včera", "úterý", "středa 15. dubna"; an earlier year is named. */
 export function formatLabelDate(date: Date, now = new Date()): string {
@@ -28,9 +28,7 @@ export function byDays<Work extends { to_date: Date }>(works: readonly Work[], n
   const days = new Map<string, Work[]>()
   for (const work of works) {
     const day = dayOf(work.to_date)
-    const known = days.get(day)
-    if (known) known.push(work)
-    else days.set(day, [work])
+    addUnder(days, day, work)
   }
   return [...days].map(([day, those]) => ({ day, label: formatLabelDate(those[0]!.to_date, now), works: those }))
 }

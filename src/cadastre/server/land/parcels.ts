@@ -1,7 +1,7 @@
 import { orProj4 } from '../../../core/data/geometry/index.ts'
 import { addDays } from '../../../core/data/dates.ts'
 import { collection, date, Failure, record, text } from '../../../platform/data.ts'
-import { service, transact } from '../../../platform/server.ts'
+import { inTurns, service, transact } from '../../../platform/server.ts'
 import { type Bounds, boundsOf } from '../../data/mapSquares.ts'
 import { areaCode, parcelCode } from '../../data/parcelCode.ts'
 import { cuzkIdOf, type Plat, Plats, SamplePlats } from '../../data/plats.ts'
@@ -46,16 +46,14 @@ const cornersOf = ({ west, south, east, north }: Bounds) => [
   [east, north],
 ]
 
-function squaresOf(bounds: Bounds): string[] {
+function* squaresOf(bounds: Bounds): Generator<string> {
   const corners = cornersOf(bounds).map(([lng = 0, lat = 0]) => orProj4.wgs84ToNational(lng, lat))
   const steps = (axis: 0 | 1) => {
     const values = corners.map(corner => Math.floor(corner[axis] / SIDE))
     return [Math.min(...values), Math.max(...values)] as const
   }
   const [[left, right], [bottom, top]] = [steps(0), steps(1)]
-  const squares: string[] = []
-  for (let x = left; x <= right; x++) for (let y = bottom; y <= top; y++) squares.push(`${x},${y}`)
-  return squares
+  for (let x = left; x <= right; x++) for (let y = bottom; y <= top; y++) yield `${x},${y}`
 }
 
 const fetching = new Map<string, Promise<void>>()
@@ -138,8 +136,12 @@ async function complete(questions: readonly Promise<Plat[]>[], known: number): P
 const realParcels: Parcels = {
   plats: Plats,
   async near(lands, atOnce) {
-    const squares = [...new Set(lands.flatMap(squaresOf))]
-    if (squares.length > MOST_SQUARES) throw new Failure(400, 'cadastre.viewTooLarge')
+    const around = new Set<string>()
+    // counted on the way: between the parts of one field may lie the whole country
+    for await (const land of inTurns(lands))
+      for (const square of squaresOf(land))
+        if (around.add(square).size > MOST_SQUARES) throw new Failure(400, 'cadastre.viewTooLarge')
+    const squares = [...around]
     const times = new Map(FetchedSquares.find({ _id: { $in: squares } }).map(({ _id, fetched }) => [_id, fetched]))
     const stale = squares.filter(square => !(times.get(square)! > addDays(new Date(), -KEPT)))
     if (!stale.length) return

@@ -1,5 +1,6 @@
 import { hectares } from '../../../core/data/geometry/index.ts'
 import { LandTypes } from '../../../eagri/data/codeLists/index.ts'
+import { addUnder } from '../../../platform/data.ts'
 import { settings } from '../../../platform/server.ts'
 import type { Plat } from '../../data/plats.ts'
 import { type CadastralArea, cadastralArea, cadastralAreas } from '../../data/tables/cadastralAreas.ts'
@@ -168,11 +169,8 @@ export function sampleRegister(): SampleRegister {
   const draw = onMap(green)
   const pieces = new Map<string, Piece[]>()
   ;[...village, ...(isLarge ? largeFarm() : [])].forEach(([code, land], i) => {
-    const found = divided(land, 1848 + i * 100, isLarge ? 22 : 38).map(piece => ({
-      ...piece,
-      lot: piece.lot + i * 10_000,
-    }))
-    pieces.set(code, [...(pieces.get(code) ?? []), ...found])
+    for (const piece of divided(land, 1848 + i * 100, isLarge ? 22 : 38))
+      addUnder(pieces, code, { ...piece, lot: piece.lot + i * 10_000 })
   })
   const parcels = [...pieces].flatMap(([code, found]) => entered(cadastralArea(code)!, found, draw))
   return (known = { parcels, sheets: [...new Set(parcels.map(({ sheet }) => sheet))] })

@@ -27,7 +27,7 @@ const asked = {
 /** What the economics of a period are worked out from, beside what other areas answer. */
 export const EconomicsApi = {
   /** What grew on each field. The field's own crops go first; a group's crop comes once for each of its fields. */
-  getGrownCrops: method('Orvana_Economics_GetGrownCrops', { ...asked, gives: as<GrownCrop[]>() }),
+  getGrownCrops: method('Orvana_Economics_GetGrownCrops', { ...asked, on: 'reader', gives: as<GrownCrop[]>() }),
   /** Of the works that began in the period, and of fuel that was taken by hand. What they took is priced from the first delivery that the farm has recorded. */
   getPricedMoves: method('Orvana_Economics_GetPricedMoves', { ...asked, on: 'reader', gives: as<PricedMove[]>() }),
   /**

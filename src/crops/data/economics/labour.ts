@@ -4,6 +4,7 @@ import { farmTime, instantAt } from '../../../core/data/clock.ts'
 import { type Day, dayOf, endOfDay, localInstant, startOfDay } from '../../../core/data/dates.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { ownTimes } from '../../../people/data/attendanceTime.ts'
+import { addUnder } from '../../../platform/data.ts'
 import type { ActivityToPrice } from './activityCosts.ts'
 
 /** Kč for an hour of a person's work of a type on a day; 0 where nobody has set any. */
@@ -13,9 +14,8 @@ export type RateOf = (activityType: string | undefined, date: Date, userId: stri
 export function hourlyRates(prices: readonly Omit<HourlyPrice, '_id' | 'company_id'>[]): RateOf {
   const rates = new Map<string, { type: string | undefined; from: Date; to: Date; price: number }[]>()
   for (const { user_id, activity_type, price, valid_from, valid_to } of prices) {
-    const held = rates.get(user_id) ?? []
-    rates.set(user_id, held)
-    held.push({ type: activity_type || undefined, from: startOfDay(valid_from), to: endOfDay(valid_to), price })
+    const [from, to] = [startOfDay(valid_from), endOfDay(valid_to)]
+    addUnder(rates, user_id, { type: activity_type || undefined, from, to, price })
   }
   return (type, date, userId) => {
     const valid = (rates.get(userId) ?? []).filter(({ from, to }) => from <= date && date <= to)
@@ -41,12 +41,8 @@ export function wagesOf(works: readonly Worked[], rateOf: RateOf): Map<string, n
   const ofPeople = new Map<string, (ReturnType<typeof hoursOfPeople>[number] & { of: string })[]>()
   for (const work of works.filter(({ private_track }) => !private_track))
     for (const shift of hoursOfPeople(work))
-      for (const person of new Set([shift.driver_id, ...(shift.coworkers ?? [])])) {
-        if (!person) continue
-        const his = ofPeople.get(person) ?? []
-        ofPeople.set(person, his)
-        his.push({ ...shift, of: work._id })
-      }
+      for (const person of new Set([shift.driver_id, ...(shift.coworkers ?? [])]))
+        if (person) addUnder(ofPeople, person, { ...shift, of: work._id })
   const wages = new Map<string, number>()
   for (const [person, shifts] of ofPeople)
     for (const [{ of, activity_type }, times] of ownTimes(shifts))

@@ -1,4 +1,5 @@
 import type { FieldCrop } from '../../../fields/data/fieldCrops.ts'
+import { addUnder } from '../../../platform/data.ts'
 import type { CropOfWorks } from '../../../reports/data/cropsOfWorks.ts'
 
 /** A crop as it stood on one field, also where the record names a group of fields. */
@@ -15,9 +16,7 @@ export function cropsOnLand(crops: readonly CropOfWorks[]): CropsOf {
   for (const { works, ...crop } of crops)
     for (const [workId, part] of works) {
       const key = `${workId} ${crop.land_area_id}`
-      const same = found.get(key)
-      if (same) same.push({ crop, part })
-      else found.set(key, [{ crop, part }])
+      addUnder(found, key, { crop, part })
     }
   return (workId, fieldId) => found.get(`${workId} ${fieldId}`) ?? []
 }

@@ -1,3 +1,4 @@
+import { addUnder } from '../../../platform/data.ts'
 import type { StockMove } from './stock.ts'
 
 /** One half of a transfer between two stores, with what its card holds. */
@@ -29,12 +30,7 @@ function distance(departure: TransferHalf, arrival: TransferHalf): number | unde
 type Keys = (half: TransferHalf) => readonly string[]
 export function byKeys(halves: readonly TransferHalf[], keysOf: Keys): Map<string, TransferHalf[]> {
   const found = new Map<string, TransferHalf[]>()
-  for (const half of halves)
-    for (const key of keysOf(half)) {
-      const same = found.get(key)
-      if (same) same.push(half)
-      else found.set(key, [half])
-    }
+  for (const half of halves) for (const key of keysOf(half)) addUnder(found, key, half)
   return found
 }
 

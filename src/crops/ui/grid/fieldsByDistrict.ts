@@ -1,6 +1,6 @@
 import { sortedInCzech } from '../../../core/data/czech.ts'
 import type { Field } from '../../../fields/data/fields.ts'
-import { t } from '../../../platform/data.ts'
+import { addUnder, t } from '../../../platform/data.ts'
 
 /** "7204/3 560-1120" */
 export const blockName = ({ land_area }: Field): string =>
@@ -22,9 +22,7 @@ export function partsOf(fields: readonly Field[]): PlanRows[] {
   const byDistrict = new Map<string, Field[]>()
   for (const field of fields) {
     const district = field.land_area?.district?.KUNAZEV ?? ''
-    const others = byDistrict.get(district)
-    if (others) others.push(field)
-    else byDistrict.set(district, [field])
+    addUnder(byDistrict, district, field)
   }
   return sortedInCzech([...byDistrict], ([district]) => district).flatMap(([district, listed]) =>
     Array.from({ length: Math.ceil(listed.length / ROWS) }, (_, i) => ({

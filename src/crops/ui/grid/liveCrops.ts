@@ -6,7 +6,7 @@ import { type FieldsGroup, FieldsGroups, FieldsGroupsApi, membersEver } from '..
 import { grownByGroup } from '../../../fields/data/grownCrops.ts'
 import { alive, overlapping } from '../../../fields/data/validity.ts'
 import { useSubscription } from '../../../platform/browser.ts'
-import { matcher } from '../../../platform/data.ts'
+import { addUnder, matcher } from '../../../platform/data.ts'
 import { seasonPeriod } from '../../data/season.ts'
 import { byLatestEnd } from '../../data/seasonCrops.ts'
 
@@ -60,8 +60,7 @@ export function useLiveCrops(seasons: () => readonly number[]): LiveCrops {
   const groupsOf = computed(() => {
     const groups = new Map<string, Readonly<FieldsGroup>[]>()
     for (const group of FieldsGroups.find().frozen())
-      for (const id of new Set(membersEver(group).map(member => member.land_area_id)))
-        groups.set(id, [...(groups.get(id) ?? []), group])
+      for (const id of new Set(membersEver(group).map(member => member.land_area_id))) addUnder(groups, id, group)
     return groups
   })
   return {

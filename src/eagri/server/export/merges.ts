@@ -1,6 +1,6 @@
 import { Activities, type Activity } from '../../../activities/data/activities.ts'
 import { visible } from '../../../activities/data/rights.ts'
-import type { Selector } from '../../../platform/data.ts'
+import { addUnder, type Selector } from '../../../platform/data.ts'
 
 export interface Counted {
   /** Those on the list, or the ones that they count in today. */
@@ -18,8 +18,7 @@ type Scope = (query: Selector) => Selector
 function undoneMerges(among: Scope): Map<string, string[]> {
   const undone = new Map<string, string[]>()
   const archived = Activities.find(among({ archived: { $ne: null } }), { fields: { merged_from: 1 } }).frozen()
-  for (const { _id, merged_from = [] } of archived)
-    for (const part of merged_from) undone.set(part, [...(undone.get(part) ?? []), _id])
+  for (const { _id, merged_from = [] } of archived) for (const part of merged_from) addUnder(undone, part, _id)
   return undone
 }
 

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { Activity } from '../../../activities/data/activities.ts'
 import { Fields } from '../../../fields/data/fieldRecords.ts'
-import { currentCaller, owned, ownedWhere } from '../../../platform/data.ts'
+import { addUnder, currentCaller, owned, ownedWhere } from '../../../platform/data.ts'
 import { getsSamples } from '../../../platform/server.ts'
 import { ActivitiesReportApi, type LandActivitiesRow } from '../../../reports/data/activitiesOnLand.ts'
 import { EagriFertilizersNitro } from '../../data/codeLists/fertilizers.ts'
@@ -25,8 +25,7 @@ async function cropsOf(works: Works): Promise<ExportLookUps['crop']> {
   const asked = { season: to.getFullYear(), from, to, activityTypes }
   const found = new Map<string, { row: LandActivitiesRow; formerField: string | undefined }[]>()
   for (const row of works.length ? await ActivitiesReportApi.getReport.call(asked) : [])
-    for (const { activity_id, formerField } of row.activities)
-      found.set(activity_id, [...(found.get(activity_id) ?? []), { row, formerField }])
+    for (const { activity_id, formerField } of row.activities) addUnder(found, activity_id, { row, formerField })
 
   const sown = ({ row }: { row: LandActivitiesRow }) => row.crop_from?.getTime() ?? 0
   return (work, field): CropOnField | undefined => {

@@ -2,7 +2,7 @@ import { BADGE, setBadge } from '../../data/portal/badges.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { validOn } from '../../../core/data/registry.ts'
 import { getValidityQuery$or } from '../../../core/data/schemas/defs.ts'
-import { currentCaller, ownedWhere, type Selector } from '../../../platform/data.ts'
+import { addUnder, currentCaller, ownedWhere, type Selector } from '../../../platform/data.ts'
 import { answer } from '../../../platform/server.ts'
 import { dayOf } from '../../../core/data/dates.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
@@ -55,7 +55,7 @@ answer(EagriLandAreasApi.checkFields, ({ eagriUserName, validIn }) => {
       .map(field => field._id),
   )
   const onBlock = new Map<string, Field[]>()
-  for (const field of all) onBlock.set(codeOf(field), [...(onBlock.get(codeOf(field)) ?? []), field])
+  for (const field of all) addUnder(onBlock, codeOf(field), field)
 
   const compared = blocks.map(landArea => {
     const [fields, otherFields]: [Field[], Field[]] = [[], []]

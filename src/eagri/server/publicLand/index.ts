@@ -1,7 +1,7 @@
 import { cadastralAreas } from '../../../core/data/cadastralAreas.ts'
 import { formatHectares } from '../../../core/data/formatting.ts'
 import type { LandArea } from '../../../fields/data/schemas/fields.ts'
-import { Failure, latinise, t } from '../../../platform/data.ts'
+import { addUnder, Failure, latinise, t } from '../../../platform/data.ts'
 import type { RegistryUser } from '../../data/publicRegister.ts'
 import type { Portal } from '../portal/portal.ts'
 import { blocksOnMap } from './landMap.ts'
@@ -32,7 +32,7 @@ function usersOf(land: readonly LandArea[]): RegistryUser[] {
   const users = new Map<string, LandArea[]>()
   for (const block of land) {
     const id = block.UZIVATEL?.IDUZIVATELE
-    if (id) users.set(id, [...(users.get(id) ?? []), block])
+    if (id) addUnder(users, id, block)
   }
   return [...users]
     .map(([id, blocks]) => ({ id, blocks, area: hectares(blocks) }))

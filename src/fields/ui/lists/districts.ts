@@ -1,6 +1,7 @@
 import { computed, shallowReactive, shallowRef, toRef, watch } from 'vue'
 import { sortedInCzech } from '../../../core/data/czech.ts'
 import { type Asked, failureText, latest } from '../../../platform/browser.ts'
+import { addUnder } from '../../../platform/data.ts'
 
 /** Districts a time, records of each at first, and each time that somebody asks for more. */
 const [DISTRICTS, FIRST, MORE] = [3, 6, 12]
@@ -167,9 +168,7 @@ export function useLocalDistricts<R>(
     const byName = new Map<string, R[]>()
     for (const record of records()) {
       const name = districtOf(record)
-      const others = byName.get(name)
-      if (others) others.push(record)
-      else byName.set(name, [record])
+      addUnder(byName, name, record)
     }
     return sortedInCzech([...byName], ([name]) => name)
   })

@@ -1,5 +1,5 @@
 import { getLandAreaName } from '../../../core/data/fieldNames.ts'
-import { t } from '../../../platform/data.ts'
+import { addUnder, t } from '../../../platform/data.ts'
 import type { Field } from '../../data/fields.ts'
 
 /** Fields under the names of the cadastral areas that most of them lie in, in the order in which they first come up. */
@@ -10,7 +10,7 @@ export function sortFieldsByArea<F extends Pick<Field, 'land_area'>>(
   for (const field of fields) {
     const { land_area } = field
     const name = getLandAreaName({ land_area }) ?? land_area?.district?.KUNAZEV ?? t('fields.pick.nowhere')
-    areas.set(name, [...(areas.get(name) ?? []), field])
+    addUnder(areas, name, field)
   }
   return [...areas].map(([name, value]) => ({ name, value }))
 }

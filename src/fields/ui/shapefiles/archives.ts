@@ -1,4 +1,5 @@
 import { zipSync } from 'fflate'
+import { addUnder } from '../../../platform/data.ts'
 
 /** A shapefile is several files. Those that were chosen loose are packed together by their name. */
 export async function asArchives(files: readonly File[]): Promise<File[]> {
@@ -6,7 +7,7 @@ export async function asArchives(files: readonly File[]): Promise<File[]> {
   const layers = new Map<string, File[]>()
   for (const file of files.filter(isPart)) {
     const name = file.name.replace(/\.\w+$/, '')
-    layers.set(name, [...(layers.get(name) ?? []), file])
+    addUnder(layers, name, file)
   }
   const packed = [...layers].map(async ([name, parts]) => {
     const contents = await Promise.all(

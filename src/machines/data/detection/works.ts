@@ -1,4 +1,5 @@
 import type { Position } from 'geojson'
+import { addUnder } from '../../../platform/data.ts'
 import type { Machine } from '../machineRecords.ts'
 import type { Visit } from './visits.ts'
 
@@ -69,9 +70,7 @@ function chainsOnFields(visits: readonly Visit[], { only_transports, new_activit
   const byField = new Map<string, Visit[]>()
   for (const visit of visits) {
     if (!visit.field) continue
-    const stays = byField.get(visit.field)
-    if (stays) stays.push(visit)
-    else byField.set(visit.field, [visit])
+    addUnder(byField, visit.field, visit)
   }
   return [...byField.values()].flatMap(stays => chains(stays, new_activity_break_time))
 }

@@ -4,6 +4,7 @@ import { metresPerDegree } from '../../../core/data/geometry/ellipsoid.ts'
 import { oturf, partsOf } from '../../../core/data/geometry/index.ts'
 import { Fields } from '../../../fields/data/fieldRecords.ts'
 import { alive } from '../../../fields/data/validity.ts'
+import { addUnder } from '../../../platform/data.ts'
 import { inTurns } from '../../../platform/server.ts'
 import { metresBetween } from '../../data/detection/visits.ts'
 
@@ -15,9 +16,11 @@ export interface Plot {
   /** Hectares. */
   size: number | undefined
   polygon: Polygon | MultiPolygon
-  /** West, south, east, north; with the land just beside it. */
-  box: readonly [number, number, number, number]
+  /** Of each of its parts, which may lie far apart. */
+  boxes: readonly Box[]
 }
+/** West, south, east, north; with the land just beside it. */
+type Box = readonly [number, number, number, number]
 
 /** Milliseconds for which a farm's fields are remembered: their outlines are far larger than what is asked of them. */
 const REMEMBERED = 60_000
@@ -43,7 +46,16 @@ export async function rememberLand(company_id: string | undefined): Promise<void
   for await (const { _id } of inTurns(Fields.find({ company_id, ...alive }, { fields: { _id: 1 } }).frozen())) {
     const { name, size, polygon, land_area, valid_from: from, valid_to: to } = Fields.findOne(_id) ?? {}
     if (polygon && from)
-      plots.push({ id: _id, name, size, polygon, village: land_area?.district?.KUNAZEV, box: boxOf(polygon), from, to })
+      plots.push({
+        id: _id,
+        name,
+        size,
+        polygon,
+        village: land_area?.district?.KUNAZEV,
+        boxes: partsOf(polygon).map(boxOf),
+        from,
+        to,
+      })
   }
   known.set(company_id, { plots, days: new Map(), until: Date.now() + REMEMBERED })
 }
@@ -59,13 +71,12 @@ export function landOf(company_id: string | undefined, time: number): readonly P
   return plots
 }
 
-function boxOf(land: Polygon | MultiPolygon): Plot['box'] {
+function boxOf({ coordinates: [outline = []] }: Polygon): Box {
   let [west, south, east, north] = [Infinity, Infinity, -Infinity, -Infinity]
-  for (const { coordinates } of partsOf(land))
-    for (const [lng = 0, lat = 0] of coordinates[0] ?? []) {
-      ;[west, east] = [Math.min(west, lng), Math.max(east, lng)]
-      ;[south, north] = [Math.min(south, lat), Math.max(north, lat)]
-    }
+  for (const [lng = 0, lat = 0] of outline) {
+    ;[west, east] = [Math.min(west, lng), Math.max(east, lng)]
+    ;[south, north] = [Math.min(south, lat), Math.max(north, lat)]
+  }
   const [metresEast, metresNorth] = metresPerDegree(south)
   const [across, up] = [BESIDE / metresEast, BESIDE / metresNorth]
   return [west - across, south - up, east + across, north + up]
@@ -74,15 +85,14 @@ function boxOf(land: Polygon | MultiPolygon): Plot['box'] {
 /** Degrees of latitude, about a kilometre: of many hundred fields a strip of land so high meets a few. */
 const STRIP = 0.01
 const stripOf = (lat: number) => Math.floor(lat / STRIP)
-const strips = new WeakMap<readonly Plot[], Map<number, Plot[]>>()
+type Strips = Map<number, { plot: Plot; box: Box }[]>
+const strips = new WeakMap<readonly Plot[], Strips>()
 
-function inStrips(plots: readonly Plot[]): Map<number, Plot[]> {
-  const found = new Map<number, Plot[]>()
-  for (const plot of plots) {
-    const [, south, , north] = plot.box
-    for (let strip = stripOf(south); strip <= stripOf(north); strip++)
-      found.set(strip, [...(found.get(strip) ?? []), plot])
-  }
+function inStrips(plots: readonly Plot[]): Strips {
+  const found: Strips = new Map()
+  for (const plot of plots)
+    for (const box of plot.boxes)
+      for (let strip = stripOf(box[1]); strip <= stripOf(box[3]); strip++) addUnder(found, strip, { plot, box })
   return found
 }
 
@@ -90,9 +100,9 @@ function plotsAround(plots: readonly Plot[], [lng = 0, lat = 0]: Position): Plot
   let near = strips.get(plots)
   if (!near) strips.set(plots, (near = inStrips(plots)))
   const strip = near.get(stripOf(lat)) ?? []
-  return strip.filter(
-    ({ box: [west, south, east, north] }) => lng >= west && lng <= east && lat >= south && lat <= north,
-  )
+  return strip
+    .filter(({ box: [west, south, east, north] }) => lng >= west && lng <= east && lat >= south && lat <= north)
+    .map(({ plot }) => plot)
 }
 
 export const plotAt = (plots: readonly Plot[], place: Position): Plot | undefined =>
@@ -122,9 +132,10 @@ export function calledPlace(plots: readonly Plot[], place: Position): { _id?: st
   const field = plotAt(plots, place)
   if (field?.name) return { _id: field.id, name: field.name }
   let nearest: { village: string; away: number } | undefined
-  for (const { village, box } of plots) {
-    const away = metresBetween(place, [(box[0] + box[2]) / 2, (box[1] + box[3]) / 2])
-    if (village && away < (nearest?.away ?? NEAR)) nearest = { village, away }
-  }
+  for (const { village, boxes } of plots)
+    for (const [west, south, east, north] of boxes) {
+      const away = metresBetween(place, [(west + east) / 2, (south + north) / 2])
+      if (village && away < (nearest?.away ?? NEAR)) nearest = { village, away }
+    }
   return nearest && { name: nearest.village }
 }

@@ -129,6 +129,11 @@ test('a text that is looked for comes first, and of several limits to a date, by
   expect(where(asked, kinds).args).toEqual(['"a"', 5, 1])
 })
 
+test('however many texts are asked for, no document is read through for more than a few of them', () => {
+  const asked = Object.fromEntries(Array.from({ length: 800 }, (_, i) => [`attributes.${i}`, { $alike: 'a' }]))
+  expect(where({ $and: [asked, { company: 'a' }, { tags: 'a' }] }, kinds).args.length).toBeLessThan(5)
+})
+
 test('a page of what a person or his company owns is the same as without the indexes that it is read by', async () => {
   // SQL can't decide on lists alone
   const kinds: Record<string, string> = { when: 'number', size: 'number', drivers: 'list' }

@@ -90,6 +90,8 @@ function isThere(path: string, wanted: unknown): Where | undefined {
 }
 
 const LOOK = 'instr(doc, ?)'
+/** How often a document is read through before it is parsed. A filter may name hundreds of texts, and few are enough. */
+const MOST_LOOKS = 3
 const holding = (json: string): Where => ({ text: LOOK, args: [json], exact: false, holds: json })
 
 /** A text that stands anywhere in a document stands in its JSON too. */
@@ -139,6 +141,7 @@ function and(parts: Where[]): Where {
     .flatMap(part => part.joined ?? part)
     .filter(part => part.text !== 'TRUE')
     .sort((one, other) => Number(looksFirst(other)) - Number(looksFirst(one)))
+    .filter((part, i) => i < MOST_LOOKS || !looksFirst(part))
   if (!telling.length) return exact ? all : undecided
   const holds = telling.find(part => part.holds)?.holds
   return {

@@ -3,6 +3,7 @@ import { performance } from 'node:perf_hooks'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Cursor } from '../../documents/collection.ts'
 import { callersFarm } from '../../accounts/server/throttle.ts'
+import { addUnder } from '../../lists/lists.ts'
 import { context } from './context.ts'
 
 /** Milliseconds of one turn of the event loop that queued work may fill before it lets others in. */
@@ -27,9 +28,7 @@ let going = false
 
 /** Goes on in a later turn. However much one has waiting, between two pieces of it all others have their turn. */
 export function later(work: () => void, whose = 'server'): void {
-  const line = lines.get(whose) ?? []
-  line.push(AsyncResource.bind(work))
-  lines.set(whose, line)
+  addUnder(lines, whose, AsyncResource.bind(work))
   if (going) return
   going = true
   setImmediate(goOn)
