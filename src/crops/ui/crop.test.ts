@@ -88,6 +88,22 @@ test('a winter crop added to a season begins in the autumn before, if it was sow
   page.unmount()
 })
 
+test('a winter crop that is sown in August stands until the next summer, whichever of the two is told first', async () => {
+  const begun = { valid_from: instantAt(2026, 8, 6), valid_to: instantAt(2026, 12, 31) }
+  const { page, form } = await open(begun)
+  form.set('crop_id', 'wheat')
+  await flushPromises()
+  expect(dayOf(form.values.valid_to)).toBe('2027-08-31')
+  await page.get<HTMLInputElement>('input[name="valid_from"]').setValue('25.08.2026')
+  expect(dayOf(form.values.valid_to)).toBe('2027-08-31')
+  page.unmount()
+
+  const whole = await open({ ...begun, crop_id: 'wheat' })
+  await whole.page.get('.winter').trigger('click')
+  expect(dayOf(whole.form.values.valid_to)).toBe('2027-08-31')
+  whole.page.unmount()
+})
+
 test('a tick sends nothing but itself, also for a mixture', async () => {
   const { page, form, saved } = await open(stored)
   form.set('fertilizer', true)
