@@ -126,3 +126,68 @@ test('what a driver has sown is offered to the farmer as the crop of the field',
   await picture(page, 'sown-crop-recorded')
   client.close()
 })
+
+test('whoever changes the crop of next year keeps what has grown there until then', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const since = new Date(2015, 0, 1)
+  const meadows = await Promise.all(
+    ['Travnatá dolní', 'Travnatá horní', 'Travnatá za lesem'].map(name =>
+      client.call<string>('Orvana_Fields_CreateField', { name, size: 3, valid_from: since }),
+    ),
+  )
+  const range = { fromDate: since, toDate: new Date(year + 3, 0, 1) }
+  const grass = { crop_id: '426', valid_from: since }
+  for (const land_area_id of meadows)
+    await client.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id, ...grass })
+  const grownOn = async (fieldId: string) => {
+    const crops = await client.call<{ crop_name: string; valid_from: Date; valid_to?: Date }[]>(
+      'Orvana_FieldCrops_GetFieldCrops',
+      { fieldId, ...range },
+    )
+    const years = (crop: (typeof crops)[number]) => [crop.valid_from, crop.valid_to].map(day => day?.getFullYear())
+    return crops.map(crop => `${crop.crop_name} ${years(crop).join('–')}`).sort()
+  }
+  const after = [`Ječmen jarní ${year + 1}–`, `Trávy ostatní 2015–${year}`]
+
+  const page = await openPage(farm, { as: 'farmer', path: '/plodiny/' })
+  const choose = async (where: Page, crop: string) => {
+    await dialog(where).getByRole('combobox', { name: 'Plodina' }).fill(crop)
+    await where.getByRole('option', { name: crop }).first().click()
+  }
+  await button(page, String(year + 1)).click()
+  await page.getByRole('searchbox', { name: 'Pole, čtverec nebo kód bloku' }).fill('Travnatá')
+  await button(page, 'Upravit hromadně').click()
+  for (const name of ['dolní', 'horní'])
+    await page.getByRole('checkbox', { name: `Travnatá ${name}, ${year + 1}: Trávy ostatní` }).check()
+  await button(page, 'Upravit').click()
+  await choose(page, 'Ječmen jarní')
+  await picture(page, 'crops-changed-since')
+  await button(page, 'Uložit').click()
+  await page.getByText('Plodiny byly uloženy.').waitFor()
+  expect(await Promise.all(meadows.map(grownOn))).toEqual([after, after, ['Trávy ostatní 2015–']])
+
+  const phone = await openPage(farm, { as: 'farmer', path: '/plodiny/', width: 390 })
+  await phone.getByRole('searchbox', { name: 'Pole, čtverec nebo kód bloku' }).fill('Travnatá za lesem')
+  const correct = async (grown: string, crop: string, since?: string) => {
+    await button(phone, grown).last().tap()
+    await choose(phone, crop)
+    if (since) await dialog(phone).getByRole('radio', { name: since }).check()
+    await picture(phone, `crop-changed-${crop}`)
+    await button(phone, 'Uložit').tap()
+    await dialog(phone).waitFor({ state: 'detached' })
+    return grownOn(meadows[2]!)
+  }
+  expect(await correct('Trávy ostatní', 'Ječmen jarní')).toEqual(after)
+  await expect.poll(() => button(phone, 'Ječmen jarní').count()).toBe(1)
+  expect(await correct('Ječmen jarní', 'Oves setý')).toEqual([`Oves setý ${year + 1}–`, after[1]])
+  expect(await correct('Trávy ostatní', 'Jetel luční', 'Už od 01.01.2015')).toContain(`Jetel luční 2015–${year}`)
+
+  await phone.goto(`/pole/${meadows[0]}`)
+  await button(phone, 'Trávy ostatní: Změnit plodinu').tap()
+  await choose(phone, 'Oves setý')
+  await dialog(phone)
+    .getByRole('radio', { name: `Od 01.01.${year}, do 31.12.${year - 1} zůstane` })
+    .waitFor()
+  client.close()
+})

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { instantAt } from '../../core/data/clock.ts'
-import { dayOf } from '../../core/data/dates.ts'
+import { dayOf, endOfDay } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
-import { type BulkEditItem, periodOf } from './cells.ts'
+import { type BulkEditItem, periodAfterFormer, periodOf } from './cells.ts'
 import { clashesAmong } from './clashes.ts'
 import { sownBy } from './edits.ts'
 
@@ -36,6 +36,27 @@ test.each([
     false,
   )
   expect(`${dayOf(valid_from)} ${dayOf(valid_to)}`).toBe('2024-10-01 2025-08-10')
+})
+
+type Days = [from: string, to?: string]
+test.each<[what: string, grown: Days, year: number, said: Days | [], oneSeason: boolean, after: string]>([
+  ['a meadow becomes a field with the season', ['2015-05-01'], 2027, [], true, '2027-01-01 '],
+  ['on the day that is said', ['2015-05-01'], 2027, ['2027-04-20', '2027-12-31'], true, '2027-04-20 2027-12-31'],
+  ['on that day of each of several seasons', ['2015-05-01'], 2028, ['2027-04-20'], false, '2028-04-20 '],
+  ['the other crop ends as clover would have', ['2024-04-10', '2028-08-31'], 2027, [], true, '2027-01-01 2028-08-31'],
+  ['it is said to have been there always', ['2015-05-01'], 2027, ['2015-05-01'], true, 'put right'],
+  ['spring barley of the season', ['2027-03-01', '2027-08-31'], 2027, [], true, 'put right'],
+  ['a meadow in its first season', ['2027-04-01'], 2027, [], true, 'put right'],
+  ['wheat that was sown in autumn for the season', ['2026-10-01', '2027-08-31'], 2027, [], true, 'put right'],
+  ['the same in the season of its sowing', ['2026-10-01', '2027-08-31'], 2026, [], true, 'put right'],
+  ['wheat without an end after its first harvest', ['2025-10-01'], 2027, [], true, '2027-01-01 '],
+])('another crop in place of one that grows there: %s', (_, [from, to], year, said, oneSeason, after) => {
+  const item = cell(year, { crop_id: '426', valid_from: day(from), ...(to && { valid_to: endOfDay(to) }) })
+  const [valid_from, valid_to] = said.map(text => text && day(text)) as Date[]
+  const asked = (crop_id?: string) => periodAfterFormer(item, { crop_id, valid_from, valid_to }, oneSeason)
+  const period = asked('96')
+  expect(period ? `${dayOf(period.valid_from)} ${dayOf(period.valid_to)}` : 'put right').toBe(after)
+  expect([asked('426'), asked()], 'no other crop').toEqual([undefined, undefined])
 })
 
 test('crops planned for two seasons of one field clash with each other', () => {

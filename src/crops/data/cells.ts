@@ -2,6 +2,7 @@ import { farmTime, instantAt } from '../../core/data/clock.ts'
 import { endOfDay, startOfDay } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
 import type { Field } from '../../fields/data/fields.ts'
+import { isSownFor, seasonPeriod } from './season.ts'
 
 /** A cell of the crop plan: a field in a season, and one of the crops that it has there. */
 export interface BulkEditItem {
@@ -46,6 +47,28 @@ export function periodOf({ year, fieldCrop }: BulkEditItem, edited: CropPeriod, 
   const end = moved(edited.valid_to, harvested)
   const isNextYear = !usingYear && valid_from && end < valid_from
   return { valid_from, valid_to: endOfDay(isNextYear ? inYear(end, harvested + 1) : end) }
+}
+
+/** Whether another crop is chosen in place of one that has had earlier seasons there. */
+export const isAfterFormer = (
+  { year, fieldCrop }: Pick<BulkEditItem, 'year' | 'fieldCrop'>,
+  cropId: string | undefined,
+): boolean => !!fieldCrop && !!cropId && cropId !== fieldCrop.crop_id && !isSownFor(fieldCrop, year)
+
+/**
+ * From when to when another crop grows after the cell's own, which keeps its earlier seasons. It begins with the season unless
+ * a day is said. Undefined where the crop that is there is put right as a whole.
+ */
+export function periodAfterFormer(
+  item: BulkEditItem,
+  { crop_id, ...edited }: CropPeriod & { crop_id?: string | undefined },
+  usingYear: boolean,
+): Pick<FieldCrop, 'valid_from' | 'valid_to'> | undefined {
+  const former = item.fieldCrop
+  if (!former || !isAfterFormer(item, crop_id)) return undefined
+  const said = periodOf({ ...item, fieldCrop: undefined }, edited, usingYear)
+  const valid_from = said.valid_from ?? seasonPeriod(item.year).from
+  return valid_from > former.valid_from ? { valid_from, valid_to: said.valid_to ?? former.valid_to } : undefined
 }
 
 /** Several seasons at once are edited by day and month. */

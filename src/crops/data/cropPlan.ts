@@ -14,6 +14,8 @@ const portion = list(free()).max(PORTION)
 /** The crops of many fields at once. One that is refused doesn't stop the others. */
 export const CropPlanApi = {
   save: method('Orvana_CropPlan_Save', { args: [portion], may: EDIT_CROPS, on: 'server', gives: as<Refusals>() }),
+  /** Another crop after one that has grown there for years. */
+  follow: method('Orvana_CropPlan_Follow', { args: [free<FollowingCrop>()], may: EDIT_CROPS, on: 'server' }),
   remove: method('Orvana_CropPlan_Remove', {
     args: [list(text()).max(PORTION)],
     may: EDIT_CROPS,
@@ -63,5 +65,8 @@ export type ChangedCrop = {
   /** What the said fields were when the crop was ticked. */
   before: Partial<FieldCrop>
 }
+
+/** A crop that takes the place of another from its first day on: that one ends before it, and keeps its past. */
+export type FollowingCrop = SentCrop & { follows: string; valid_from: Date }
 
 export type { SentCrop }

@@ -112,6 +112,14 @@ export function sownBy(edited: EditedCrop, before: FieldCrop | undefined): Edite
   return of({ ...before, ...Object.fromEntries(said), nitro: { ...before.nitro, ...Object.fromEntries(nitro) } })
 }
 
+/** A crop that takes the place of another from a day on, with what was changed of that one as it was before. */
+export const following = (
+  former: FieldCrop,
+  edited: EditedCrop,
+  period: Pick<FieldCrop, 'valid_from' | 'valid_to'>,
+  before: Readonly<Record<string, unknown>> | undefined,
+) => ({ ...wholeCrop(sownBy(edited, undefined), period), follows: former._id, before })
+
 /** What a bulk edit asks of a crop that is there: only what was said, with what it was when the crop was ticked. */
 export function changeOf(crop: FieldCrop, edited: EditedCrop, period: Pick<FieldCrop, 'valid_from' | 'valid_to'>) {
   const { valid_from, valid_to, ...said } = edited

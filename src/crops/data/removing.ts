@@ -1,12 +1,11 @@
-import { instantAt, yearOf } from '../../core/data/clock.ts'
+import { yearOf } from '../../core/data/clock.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
 import type { BulkEditItem } from './cells.ts'
-
-const JULY = 7
+import { isSownFor } from './season.ts'
 
 /** Whether a season's plan is what a crop belongs to: it is harvested then, and was sown for that. Meadows belong to none. */
-const isOfSeason = ({ valid_from, valid_to }: Pick<FieldCrop, 'valid_from' | 'valid_to'>, year: number): boolean =>
-  !!valid_to && yearOf(valid_to) === year && valid_from >= instantAt(year - 1, JULY)
+const isOfSeason = (crop: Pick<FieldCrop, 'valid_from' | 'valid_to'>, year: number): boolean =>
+  !!crop.valid_to && yearOf(crop.valid_to) === year && isSownFor(crop, year)
 
 export interface Removal {
   going: readonly BulkEditItem[]

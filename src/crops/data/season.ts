@@ -6,7 +6,11 @@ export const seasonPeriod = (year: number): { from: Date; to: Date } => ({
   to: instantAt(year, 12, 31, 23, 59, 59, 999),
 })
 
-const [AUGUST, SEPTEMBER] = [8, 9]
+const [JULY, AUGUST, SEPTEMBER] = [7, 8, 9]
+/** Whether a crop has no earlier season than this one: what is sown from July on is for the next year. */
+export const isSownFor = ({ valid_from }: { valid_from: Date }, year: number): boolean =>
+  valid_from >= instantAt(year - 1, JULY)
+
 /** By its name a crop that stands over the winter, and leaves the field for the next sowing. */
 export const isWinterCrop = (cropName = ''): boolean => /ozim/i.test(cropName)
 export const harvestEnd = (year: number): Date => instantAt(year, AUGUST, 31)

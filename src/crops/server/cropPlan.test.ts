@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { dayOf } from '../../core/data/dates.ts'
 import '../../accounts/server/index.ts'
 import '../../eagri/server/index.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
@@ -8,7 +9,7 @@ import '../../fields/server/index.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer, turnsDuring } from '../../platform/testing.ts'
 import { CropPlanApi } from '../data/cropPlan.ts'
-import { changeOf } from '../data/edits.ts'
+import { changeOf, following } from '../data/edits.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -151,4 +152,37 @@ test('a crop is found where the season has it, one of a group too, and a bulk ed
   const land_areas_group_id = FieldsGroups.findOne({ name: 'Louky' })!._id
   await petr.call('Orvana_CropPlan_Save', [{ land_areas_group_id, crop_id: 'barley', ...spring }])
   expect(await found({ validIn: new Date(2024, 5, 1), search_crop_id: 'barley' })).toEqual([meadow])
+})
+
+test('another crop follows one of many years, which keeps its past, on a field and in a group', async () => {
+  const eva = await server.person('eva@farma.cz')
+  for (const _id of ['grass', 'maize']) EagriCrops.insert({ _id, 'lpi:ID': _id, 'lpi:NAZEV': _id })
+  const newField = (name: string) =>
+    eva.call<string>('Orvana_Fields_CreateField', { name, size: 10, valid_from: since })
+  const [field, member, taken] = [await newField('Louka'), await newField('Niva'), await newField('Stráň')]
+  const land_areas = [{ land_area_id: member, covered_area: 10 }]
+  await eva.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Nivy', land_areas })
+  const land_areas_group_id = FieldsGroups.findOne({ name: 'Nivy' })!._id
+  const places = [{ land_area_id: field }, { land_areas_group_id }, { land_area_id: taken }]
+  const grass = { crop_id: 'grass', valid_from: since }
+  const planned = { crop_id: 'wheat', land_area_id: taken, valid_from: new Date(2028, 2, 1) }
+  for (const place of places) await eva.call('Orvana_FieldCrops_SubmitFieldsCrop', { ...place, ...grass })
+  const grown = (place: object) =>
+    FieldCrops.find({ ...place, archived: null }, { sort: { valid_from: 1 } }).map(
+      ({ crop_id, valid_from, valid_to }) => `${crop_id} ${dayOf(valid_from)} ${dayOf(valid_to)}`,
+    )
+  const next = { valid_from: new Date(2027, 0, 1) }
+  const maizeAfter = (place: object) => {
+    const former = FieldCrops.findOne({ ...place, crop_id: 'grass' })!
+    return following(former, { crop_id: 'maize' }, next, { crop_id: 'grass' })
+  }
+  await eva.call('Orvana_FieldCrops_SubmitFieldsCrop', planned)
+  const occupied = 'packages.ui-crops.components.CropEditModal.overlaysError.info'
+  expect(await eva.call('Orvana_CropPlan_Save', places.map(maizeAfter))).toEqual([null, null, occupied])
+  const after = ['grass 2020-01-01 2026-12-31', 'maize 2027-01-01 ']
+  expect(places.map(grown)).toEqual([after, after, ['grass 2020-01-01 ', 'wheat 2028-03-01 ']])
+
+  const late = maizeAfter(places[2]!)
+  await eva.call('Orvana_FieldCrops_SubmitFieldsCrop', { _id: late.follows, crop_id: 'wheat' })
+  await expect(eva.call('Orvana_CropPlan_Follow', late)).rejects.toMatchObject({ error: 'common.changedMeanwhile' })
 })

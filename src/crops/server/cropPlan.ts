@@ -1,17 +1,19 @@
+import { dayOf, endOfDay } from '../../core/data/dates.ts'
 import { type FieldCrop, FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
-import { wentOnAs } from '../../fields/data/lateCrops.ts'
+import { cameFromOthersToo, wentOnAs } from '../../fields/data/lateCrops.ts'
 import { FieldCropsSchema } from '../../fields/data/schemas/fieldCrops.ts'
 import { Failure, ownedAlive, ownedWhere } from '../../platform/data.ts'
 import { answer, inTurns, transact } from '../../platform/server.ts'
-import { type ChangedCrop, CropPlanApi, type SentCrop } from '../data/cropPlan.ts'
+import { endBefore } from '../data/clashes.ts'
+import { type ChangedCrop, CropPlanApi, type FollowingCrop, type SentCrop } from '../data/cropPlan.ts'
 import { SOWN, sownBy, wholeCrop } from '../data/edits.ts'
 
-/** What fails has written nothing yet, so the others stay. */
+/** What fails has written nothing, so the others stay. */
 function refusalOf(work: () => unknown): string | null {
   try {
-    work()
+    transact(work)
     return null
   } catch (fault) {
     if (fault instanceof Failure) return fault.reason ?? String(fault.error)
@@ -32,8 +34,29 @@ function upon({ _id, said, before, ...period }: ChangedCrop): SentCrop {
   const crop = wholeCrop(sownBy(said, stored), { valid_from, valid_to: valid_to ?? undefined }, _id)
   return { ...crop, ...filledUp(SOWN, crop), nitro: filledUp(ANSWERS, crop.nitro), valid_to, _id, before }
 }
-const save = (crop: SentCrop | ChangedCrop) =>
-  FieldCropsApi.createOrUpdateFieldsCrop.here({ ...('said' in crop ? upon(crop) : crop), alone: true })
+
+/** Until when a crop grows on what its land has become, too. */
+function lastDay(crop: FieldCrop): Date | undefined {
+  const ends = cameFromOthersToo(crop) ? [] : wentOnAs(crop).map(lastDay)
+  if (!ends.length) return crop.valid_to ?? undefined
+  return ends.every(end => !!end) ? new Date(Math.max(...ends.map(Number))) : undefined
+}
+
+function follow({ follows, before, ...crop }: FollowingCrop): void {
+  const former = FieldCrops.findOne(ownedAlive(follows))
+  if (!former) throw new Failure(404, 'common.notFound')
+  const { land_area_id, land_areas_group_id } = former
+  const valid_to = dayOf(crop.valid_to) === dayOf(former.valid_to) ? lastDay(former) : crop.valid_to
+  const end = endOfDay(endBefore(former, crop.valid_from))
+  const isOver = former.valid_to && former.valid_to < end
+  FieldCropsApi.createOrUpdateFieldsCrop.here({ _id: follows, valid_to: isOver ? former.valid_to : end, before })
+  FieldCropsApi.createOrUpdateFieldsCrop.here({ ...crop, valid_to, land_area_id, land_areas_group_id, alone: true })
+}
+
+function save(crop: SentCrop | ChangedCrop | FollowingCrop): void {
+  if ('follows' in crop) follow(crop)
+  else FieldCropsApi.createOrUpdateFieldsCrop.here({ ...('said' in crop ? upon(crop) : crop), alone: true })
+}
 
 /** On land that has gone meanwhile nothing grows, and what a colleague has sown or lengthened there since stays alone. */
 function mustHavePlace({ _id, land_area_id, land_areas_group_id, ...crop }: FieldCrop): void {
@@ -60,6 +83,7 @@ function putBack(_id: string): void {
 }
 
 answer(CropPlanApi.save, crops => transact(() => crops.map(crop => refusalOf(() => save(crop)))))
+answer(CropPlanApi.follow, crop => transact(() => follow(crop)))
 answer(CropPlanApi.remove, ids =>
   transact(() => ids.map(_id => refusalOf(() => FieldCropsApi.removeFieldsCrop.here({ _id })))),
 )

@@ -8,12 +8,13 @@ import { answered, latest, type ModuleContext, put, stillRevocable } from '../..
 import { Failure, t, textTable } from '../../platform/data.ts'
 import { ClientStorage } from '../../shell/offers.ts'
 import { feedback, feedbackWithUndo } from '../../widgets/offers.ts'
-import { type BulkEditItem, keyOf, type CropPeriod, periodOf } from '../data/cells.ts'
+import { type BulkEditItem, keyOf, periodAfterFormer, periodOf } from '../data/cells.ts'
 import type { SeasonFilters } from '../data/cropFilters.ts'
-import { type ChangedCrop, CropPlanApi, PORTION, type SentCrop } from '../data/cropPlan.ts'
+import { type ChangedCrop, CropPlanApi, type FollowingCrop, PORTION, type SentCrop } from '../data/cropPlan.ts'
 import { givenGetters } from './given.ts'
-import { changeOf, type EditedCrop, sownBy, wholeCrop } from '../data/edits.ts'
+import { changeOf, type EditedCrop, following, sownBy, wholeCrop } from '../data/edits.ts'
 import { clashesAmong, endBefore } from '../data/clashes.ts'
+import { isSownFor } from '../data/season.ts'
 
 export interface OverlayEntry {
   item: BulkEditItem
@@ -118,6 +119,8 @@ export interface OverlapQuestion {
   /** They are to grow on all of its fields. */
   groupId?: string | undefined
   usingYear: boolean
+  /** Which crop is chosen for all of them. */
+  cropId?: string | undefined
   validFrom?: Date | null | undefined
   validTo?: Date | null | undefined
 }
@@ -140,10 +143,11 @@ const cropsStore = {
     },
 
     /** Fails if the server refuses, so that whoever asked can keep what was typed. */
-    async saveItem({ commit }: Context, crop: SentCrop) {
+    async saveItem({ commit }: Context, crop: SentCrop | FollowingCrop) {
       commit('setSaving', true)
       try {
-        await FieldCropsApi.createOrUpdateFieldsCrop.call({ ...crop, alone: true })
+        if ('follows' in crop) await CropPlanApi.follow.call(crop)
+        else await FieldCropsApi.createOrUpdateFieldsCrop.call({ ...crop, alone: true })
       } finally {
         commit('setSaving', false)
       }
@@ -171,14 +175,18 @@ const cropsStore = {
       context: Context,
       { items, editedItem, usingYear }: { items: readonly BulkEditItem[]; editedItem: EditedCrop; usingYear: boolean },
     ) {
-      const cropOf = (item: BulkEditItem): SentCrop | ChangedCrop => {
+      type Sent = SentCrop | ChangedCrop | FollowingCrop
+      const cropOf = (item: BulkEditItem): Sent => {
+        const { fieldCrop } = item
+        const after = periodAfterFormer(item, editedItem, usingYear)
+        if (fieldCrop && after) return following(fieldCrop, editedItem, after, { crop_id: fieldCrop.crop_id })
         const period = periodOf(item, editedItem, usingYear) as Pick<FieldCrop, 'valid_from' | 'valid_to'>
-        if (item.fieldCrop) return changeOf(item.fieldCrop, editedItem, period)
+        if (fieldCrop) return changeOf(fieldCrop, editedItem, period)
         return { ...wholeCrop(sownBy(editedItem, undefined), period), land_area_id: item.landArea._id }
       }
       context.commit('setSavingBulkEdit', true)
       try {
-        const sent = (portion: (SentCrop | ChangedCrop)[]) => CropPlanApi.save.call(portion)
+        const sent = (portion: Sent[]) => CropPlanApi.save.call(portion)
         await inPortions(items, cropOf, sent, finished => finish(context, finished))
         feedback('crops.saved')
       } finally {
@@ -251,10 +259,10 @@ const cropsStore = {
     },
     /** Finds cells whose crop would grow beside another one of the same field. */
     async checkOverlays({ commit }: Context, { items, groupId, usingYear, ...edited }: OverlapQuestion) {
-      const period: CropPeriod = { valid_from: edited.validFrom, valid_to: edited.validTo }
+      const period = { crop_id: edited.cropId, valid_from: edited.validFrom, valid_to: edited.validTo }
       const isMoved = edited.validFrom || edited.validTo
       const asked = items.flatMap((item, index) => {
-        const { valid_from, valid_to } = periodOf(item, period, usingYear)
+        const { valid_from, valid_to } = periodAfterFormer(item, period, usingYear) ?? periodOf(item, period, usingYear)
         return valid_from && (isMoved || item.fieldCrop) ? [{ item, index, valid_from, valid_to }] : []
       })
       commit('setCheckingOverlays', asked.length > 0)
@@ -320,7 +328,10 @@ const cropsStore = {
       for (const { landArea, fieldCrop } of found) {
         if (crop && fieldCrop?.crop_id !== crop) continue
         const item = { landArea, year, fieldCrop, checked: value, withSeason: !!fieldCrop }
-        if (value) items.set(keyOf(item), item)
+        const before = items.get(keyOf(item))
+        // what has stood for years changes from the first of the ticked seasons on
+        const isLater = before && fieldCrop && before.year < year && !isSownFor(fieldCrop, year)
+        if (value) items.set(keyOf(item), isLater ? { ...item, year: before.year } : item)
         else items.delete(keyOf(item))
       }
       commit('setBulkEditItems', items)

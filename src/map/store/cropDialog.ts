@@ -1,4 +1,5 @@
 import { computed, shallowReactive } from 'vue'
+import { yearOf } from '../../core/data/clock.ts'
 import { endOfDay } from '../../core/data/dates.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { FieldsGroups, FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts'
@@ -12,13 +13,13 @@ type Crop = FieldCrop | ReturnType<typeof FieldCrops.createNew>
 
 /** Opens the crop dialog for fields of the map, and draws them anew in their new colour. */
 export function cropDialog({ state }: MapScreen, farm: FarmFields) {
-  const shown = shallowReactive({ crop: null as Crop | null, title: '', showDialog: false })
+  const shown = shallowReactive({ crop: null as Crop | null, title: '', season: yearOf(), showDialog: false })
   useSubscription(FieldsGroupsApi.PUB.ALL_LIST)
 
   function open(crop: Crop, fieldId: string): void {
     const field = farm.fields.get(fieldId)
     const title = t('map.field.cropOf', { name: field ? nameOf(field) : '' })
-    Object.assign(shown, { crop, title, showDialog: true })
+    Object.assign(shown, { crop, title, season: yearOf(state.validIn), showDialog: true })
   }
   const newCrop = (fieldId: string) => open(FieldCrops.createNew(fieldId), fieldId)
 

@@ -145,6 +145,30 @@ test.each(changes)(
   },
 )
 
+test.each(changes)('another crop that follows one of years once its field %s does so there too', async (...row) => {
+  const [what, sizes, change] = row
+  const [early, late] = [`Včas jiná ${what}`, `Pozdě jiná ${what}`]
+  const former = {
+    crop_id: rye,
+    valid_from: new Date('2022-04-01T00:00'),
+    valid_to: null,
+    show_first_year_in_report: true,
+  }
+  const follow = async (fields: readonly string[]) => {
+    for (const land_area_id of fields) {
+      const { _id: follows } = FieldCrops.findOne({ land_area_id, crop_id: rye })!
+      await jana.call(CropPlanApi.follow.name, { crop_id: wheat, valid_from: sown.valid_from, valid_to: null, follows })
+    }
+  }
+  const [before, after] = [fieldsOf(early, sizes), fieldsOf(late, sizes)]
+  for (const land_area_id of [...before, ...after]) await submit({ land_area_id, ...former })
+  await follow(before)
+  await change(early)
+  await change(late)
+  await follow(after)
+  expect(await told(late)).toEqual(await told(early))
+})
+
 test('what a field has become may have another crop by then, which stays alone', async () => {
   const [field] = fieldsOf('Obsazené', [42])
   const [rest] = await arrange('Obsazené', [['Zbytek', 33]], '2025-11-01')
