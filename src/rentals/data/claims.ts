@@ -13,8 +13,6 @@ export interface Claim extends Due {
   term: Term
   /** The payment that was made for it, also one that somebody has removed. */
   payment?: Payment | undefined
-  /** The one that somebody had removed before he typed money for the same rent. */
-  reopened?: Payment | undefined
   /** Most of what was due before a lease was entered is settled. */
   doubt?: Doubt | 'settled' | undefined
   /** Kč that were sent or typed for it. */

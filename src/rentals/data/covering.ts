@@ -104,7 +104,6 @@ function spend(money: Money, claims: readonly Claim[]): void {
   if (claim) {
     claim.typed.push(money.payment)
     claim.paid += money.price
-    if (isRemoved(claim.payment)) reopen(claim)
     if (claim.payment?.deleted ?? true) claim.payment = money.payment
   } else pour(money, reached)
   if (money.beyond) money.beyond.over = round(money.price, 2)
@@ -126,12 +125,6 @@ function typedTogether({ payment: typed, price }: Money, claims: readonly Claim[
   const day = dayOf(typed.created)
   const removed = claims.filter(({ payment }) => isRemoved(payment) && dayOf(payment.deleted) === day)
   return samePrice(sumOf(removed), price) ? removed : undefined
-}
-
-/** Money was typed for rent whose payment somebody had removed, so that is owed after all. */
-function reopen(claim: Claim): void {
-  claim.reopened = claim.payment
-  claim.payment = undefined
 }
 
 /** Kč of what was paid for a claim that it didn't need, as it costs less now or was due earlier in the year. */
@@ -220,9 +213,10 @@ const sumOf = (claims: readonly Claim[]): number => claims.reduce((sum, claim) =
  * counted what was there.
  */
 function openFor(claim: Claim, { period }: Pick<Money, 'period'>): number {
-  const { payment, covered } = claim
+  const { payment, covered, paid } = claim
   if (payment?.covered === undefined || !costOf(claim)) return restOf(claim)
-  const counted = Math.max(0, payment.covered - covered)
+  // what was typed in place of that since is no other money any more
+  const counted = Math.max(0, payment.covered - covered - Math.max(0, paid - payment.price))
   const mayChange = (period || isTaken(claim)) && !payment.dismissed && !payment.is_whole
   return mayChange ? Math.max(counted, restOf(claim)) : counted
 }
@@ -253,7 +247,8 @@ function pour(money: Money, claims: readonly Claim[]): void {
     claim.covered += part
     money.price -= part
     const isTypedAnew = !period && isRemoved(claim.payment) && claim.payment.deleted! < payment.created
-    if (part && isTypedAnew && (part === price || !restOf(claim))) reopen(claim)
+    // whoever types less for rent that he had removed owes the rest
+    if (part && isTypedAnew && (part === price || !restOf(claim))) claim.payment = undefined
     if (part && claim.rental !== lease.rental) claim.isCoveredElsewhere = true
   }
 }

@@ -1300,6 +1300,18 @@ const rentOf2025 = yearly('2025-02-01', 1000)
 const monthsOf2026 = monthly('2026-01-05', 100)
 const nextMonths = ['2026-06 100', '2026-07 100', '2027-02 100']
 test.each<[string, Term, string[], string[]]>([
+  [
+    'another sum by mistake, and taken back',
+    rentOf2025,
+    ['2025-02-01 deleted', '2025-03-01 500', '2025-03-01 deleted'],
+    ['2026 1000', '2027 1000'],
+  ],
+  [
+    'a part anew that was deleted, and then some of the next year',
+    rentOf2025,
+    ['2026-02-01 300', '2026-02-02 700', '2026-02-01 deleted', '2026-02-03 300', '2026-06-10 600'],
+    ['2027 400'],
+  ],
   ['part of the next year', rentOf2025, ['2025-02-01 deleted', '2026-02-01 600'], ['2026 400', '2027 1000']],
   ['the same, typed before', rentOf2025, ['2026-02-01 600', '2025-02-01 deleted'], ['2026 400', '2027 1000']],
   ['more than the next year costs', rentOf2025, ['2025-02-01 deleted', '2026-02-01 1500'], ['2027 500']],
@@ -1493,8 +1505,8 @@ test('whatever people do, each year of a term is paid once, and a payment that w
           // what is overdue costs what it did then
           const asked = { rental_id: _id, payment_date: today, price: priceOn(termNow(), dayOf(today)) }
           await jana.call('Orvana_Rentals_GeneratePayment', asked).catch(() => undefined)
-          // by hand it returns
-          for (const payment of Payments.find({ rental_id: _id, deleted: null }).fetch())
+          // by hand it returns, as long as that stands
+          for (const payment of Payments.find({ rental_id: _id, deleted: null, by_hand: { $ne: true } }).fetch())
             deleted.delete(yearOf(payment))
         }
       }

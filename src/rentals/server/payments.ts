@@ -84,9 +84,7 @@ function followLease(rental: Rental, earlier = earlierLeases()): void {
 }
 
 /** Money that stands for a claim does so whatever that costs later. */
-function keepCounted({ term, period, covered, payment, typed, reopened }: Claim): void {
-  // its rent is owed from now on, also when what was typed is removed
-  if (reopened) Payments.update(reopened._id, { $unset: { term_id: true } })
+function keepCounted({ term, period, covered, payment, typed }: Claim): void {
   for (const { _id } of typed) Payments.update(_id, { $set: { term_id: term.id, period, ...(covered && { covered }) } })
   if (payment && isMoney(payment) && covered > (payment.covered ?? 0))
     Payments.update(payment._id, { $set: { covered } })
