@@ -125,6 +125,14 @@ function placesOf({ land_area_id, land_areas_group_id }: Partial<FieldCrop>): Se
 }
 const ofGroup = ({ _id }: FieldsGroup): Selector => ({ land_areas_group_id: _id })
 
+/** Crops of one field or group: more than a century has. Whoever reads them compares each with the others. */
+const MOST_CROPS = 500
+function mustHaveRoom({ land_area_id = null, land_areas_group_id = null }: Partial<FieldCrop>): void {
+  const place = land_area_id ? { land_area_id } : { land_areas_group_id }
+  if (FieldCrops.find(ownedWhere({ ...alive, ...place })).count() >= MOST_CROPS)
+    throw new Failure(413, 'common.farmKindFull')
+}
+
 /** Another crop that the field has at the same time, or a field of the group; those of a mixture grow with it. */
 function clashOf(
   crop: Partial<Pick<FieldCrop, '_id' | 'land_area_id' | 'land_areas_group_id' | 'valid_to'>> & { valid_from: Date },
@@ -249,8 +257,9 @@ export const FieldCropsApi = {
       const isUnmixed = 'mixture' in given && !given.mixture
       const mixed = isUnmixed ? { crops: [] } : whole.crops?.length ? { crops: asMixed(whole, crop) } : {}
       const values = { ...byAnswers(given), ...named, ...mixed }
-      if (crop) changeCrop(crop, said, values)
-      else goOnWithLand([FieldCrops.findOne(FieldCrops.insert({ ...whole, ...named, ...mixed }))!])
+      if (crop) return changeCrop(crop, said, values)
+      mustHaveRoom(whole)
+      goOnWithLand([FieldCrops.findOne(FieldCrops.insert({ ...whole, ...named, ...mixed }))!])
     },
   }),
 

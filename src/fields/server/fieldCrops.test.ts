@@ -114,6 +114,9 @@ test('a crop keeps to the rules of its form, and stays on land of the farm', asy
   await grow(id, 'potatoes', '2024-01-01', undefined, { _id, valid_to: null }) // without an end it is open
   expect((await crop()).valid_to).toBeUndefined()
   await expect(grow(id, 'potatoes', '2024-01-01', undefined, { _id: 'gone' })).rejects.toMatchObject({ error: 404 })
+  const many = Array.from({ length: 499 }, () => FieldCrops.insert({ ...FieldCrops.findOne(_id)!, _id: undefined }))
+  await expect(grow(id, 'potatoes', '2025-01-01')).rejects.toMatchObject({ error: 413 })
+  FieldCrops.remove({ _id: { $in: many } })
 })
 
 test('two people change one crop, each something else, and both changes stay', async () => {

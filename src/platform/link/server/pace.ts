@@ -7,6 +7,8 @@ const ON_WAY = { least: 32 * KILOBYTE, first: 128 * KILOBYTE, most: 2048 * KILOB
 const QUICK = 500
 /** What takes so many times as long as the quickest sign has waited behind others: more would only wait longer. */
 const WAITED = 1.5
+/** Signs that a browser may owe. One that never gives any is sent no more questions. */
+const MOST_ASKED = 100
 
 /**
  * Documents leave as the line takes them: whatever has set out already stands before the answer that somebody waits for, and
@@ -25,7 +27,7 @@ export class Pace {
 
   constructor(socket: WebSocket) {
     this.socket = socket
-    socket.on('pong', (data: Buffer) => this.hear(String(data)))
+    socket.on('pong', (data: Buffer) => this.hear(Number(data)))
   }
 
   count(length: number): void {
@@ -43,14 +45,15 @@ export class Pace {
   /** Follows what was counted. Every browser answers it by itself, and what is small needs none. */
   ask(): void {
     const { sent, socket } = this
-    if (sent - (this.asked.at(-1)?.sent ?? this.arrived) < ON_WAY.least / 2 || socket.readyState !== socket.OPEN) return
+    const isSmall = sent - (this.asked.at(-1)?.sent ?? this.arrived) < ON_WAY.least / 2
+    if (isSmall || this.asked.length === MOST_ASKED || socket.readyState !== socket.OPEN) return
     this.asked.push({ sent, at: performance.now() })
     socket.ping(String(sent))
   }
 
   /** Of several signs a browser may give only the last. */
-  private hear(sent: string): void {
-    const answered = this.asked.findIndex(each => String(each.sent) === sent)
+  private hear(sent: number): void {
+    const answered = this.asked.findIndex(each => each.sent === sent)
     const sign = this.asked.splice(0, answered + 1).at(-1)
     if (!sign) return
     this.arrived = sign.sent
