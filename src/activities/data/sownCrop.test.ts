@@ -63,6 +63,7 @@ const crops = {
   silage: ['472', 'Kukuřice na siláž'],
   mustard: ['250', 'Hořčice bílá'],
   clover: ['72', 'Jetel luční'],
+  currants: ['405', 'Rybíz'],
 } as const
 type Crop = keyof typeof crops
 /** "rape 2025-09-05 2026-08-31", without an end as well. */
@@ -71,9 +72,9 @@ function told(text: string) {
   const [crop_id, crop_name] = crops[crop]
   return { ...grown(crop_id, from, to), crop_name }
 }
-const sowingOf = (text: string) => {
+const sowingOf = (text: string, share?: number) => {
   const { valid_from, ...crop } = told(text)
-  return { ...crop, day: new Date(+valid_from + 8 * 3_600_000) }
+  return { ...crop, day: new Date(+valid_from + 8 * 3_600_000), share }
 }
 const nameOf = (id?: string) => Object.entries(crops).find(([, [crop_id]]) => crop_id === id)?.[0]
 const WINTER_RAPE = 'rape 2025-09-05 2026-08-31'
@@ -82,9 +83,15 @@ const BARLEY_FOR_A_YEAR = 'barley 2026-03-01 2026-12-31'
 test.each<[what: string, sown: string, recorded: string, expected: string, harvest?: string]>([
   ['after rape that froze', 'barley 2026-03-22', WINTER_RAPE, '2026-03-22 2026-12-31, rape 2026-03-21'],
   ['after rape that has no end', 'barley 2026-03-22', 'rape 2025-09-05', '2026-03-22 2026-12-31, rape 2026-03-21'],
-  ['into rape that is harvested after all', 'barley 2026-03-22', WINTER_RAPE, '', 'rape 2026-07-25'],
+  [
+    'into rape that is harvested after all',
+    'barley 2026-03-22',
+    WINTER_RAPE,
+    '2026-09-01 2026-12-31',
+    'rape 2026-07-25',
+  ],
   ['into gaps of the same crop', 'rape 2026-03-22', WINTER_RAPE, ''],
-  ['under wheat', 'clover 2026-03-22', 'wheat 2025-09-20 2026-08-31', ''],
+  ['under wheat', 'clover 2026-03-22', 'wheat 2025-09-20 2026-08-31', '2026-09-01 2026-12-31'],
   ['in place of what was planned for the year', 'maize 2026-05-05', 'barley 2026-01-01 2026-12-31', ''],
   ['as what is recorded under another name', 'maize 2026-05-15', 'silage 2026-04-20 2026-12-31', ''],
   ['beside what was sown the day before', 'maize 2026-04-21', 'barley 2026-04-20 2026-12-31', ''],
@@ -118,6 +125,14 @@ test.each<[what: string, sown: string, recorded: string, expected: string, harve
     '2026-09-28 2027-08-31, barley 2026-09-27',
     'barley 2026-07-25',
   ],
+  ['after maize whose land was divided', 'wheat 2026-10-08', 'maize 2026-10-02 2026-12-31', '2027-01-01 2027-08-31'],
+  ['after barley whose land has grown', 'rape 2026-08-25', 'barley 2026-08-15 2026-12-31', '2027-01-01 2027-08-31'],
+  ['after wheat whose land has grown', 'mustard 2026-08-10', 'wheat 2026-07-25 2026-08-31', '2026-09-01 2026-12-31'],
+  ['after rape whose land was divided', 'barley 2026-03-18', 'rape 2026-03-01 2026-08-31', '2026-09-01 2026-12-31'],
+  ['between currants', 'mustard 2026-08-15', 'currants 2026-01-01 2026-12-31', ''],
+  ['between currants', 'mustard 2026-04-15', 'currants 2020-03-01 2026-10-31', '2026-11-01 2026-12-31'],
+  ['after clover', 'maize 2026-05-05', 'clover 2025-04-01 2026-12-31', '2026-05-05 2026-12-31, clover 2026-05-04'],
+  ['into clover', 'mustard 2026-08-15', 'clover 2025-04-01 2026-10-31', '2026-11-01 2026-12-31'],
 ])('%s: %s', (_, sown, recorded, expected, harvest) => {
   const reaped = (harvest ? [told(harvest)] : []).map(({ crop_id, valid_from }) => {
     return { cropId: crop_id, from_date: valid_from, to_date: valid_from }
@@ -126,20 +141,48 @@ test.each<[what: string, sown: string, recorded: string, expected: string, harve
   expect(changesIn(found)).toBe(expected)
 })
 
+const IN_JULY = { from_date: new Date('2026-07-25T08:00'), to_date: new Date('2026-07-25T12:00') }
 test.each([
-  ['mustard 2026-08-10', ''],
-  ['wheat 2026-09-28', '2027-01-01 2027-08-31'],
-])('what a group of fields grows does not end for one of them: %s', (sown, expected) => {
-  const barley = { ...told(BARLEY_FOR_A_YEAR), land_areas_group_id: 'group' }
-  const harvest = { from_date: new Date('2026-07-25T08:00'), to_date: new Date('2026-07-25T12:00') }
-  expect(changesIn(correctedCrop(undefined, sowingOf(sown), [barley], [harvest]))).toBe(expected)
+  ['mustard 2026-08-10', BARLEY_FOR_A_YEAR, ''],
+  ['wheat 2026-09-28', BARLEY_FOR_A_YEAR, '2027-01-01 2027-08-31'],
+  ['mustard 2026-08-10', 'wheat 2025-10-05 2026-08-31', '2026-09-01 2026-12-31'],
+  ['barley 2026-03-20', WINTER_RAPE, '2026-09-01 2026-12-31'],
+])('what a group of fields grows does not end for one of them: %s after %s', (sown, recorded, expected) => {
+  const crop = { ...told(recorded), land_areas_group_id: 'group' }
+  expect(changesIn(correctedCrop(undefined, sowingOf(sown), [crop], [IN_JULY]))).toBe(expected)
 })
+
+test.each([
+  ['barley 2026-03-20', 0.6, 'wheat 2025-10-05 2026-08-31', [], '2026-09-01 2026-12-31'],
+  ['barley 2026-03-20', 0.95, 'wheat 2025-10-05 2026-08-31', [], '2026-03-20 2026-12-31, wheat 2026-03-19'],
+  ['wheat 2026-09-28', 0.5, 'maize 2026-04-20 2026-12-31', [0.5], '2027-01-01 2027-08-31'],
+  ['mustard 2026-08-10', 0.5, BARLEY_FOR_A_YEAR, [0.5, 0.5], '2026-08-10 2026-12-31, barley 2026-08-09'],
+])(
+  'what is left on a part of the field does not end: %s on %d of it, after %s',
+  (sown, share, there, reaped, expected) => {
+    const harvests = reaped.map(each => ({ ...IN_JULY, share: each }))
+    expect(changesIn(correctedCrop(undefined, sowingOf(sown, share), [told(there)], harvests))).toBe(expected)
+  },
+)
 
 const changesIn = (found: ReturnType<typeof correctedCrop>) =>
   [
     ...(found?.days ? [`${dayOf(found.days.valid_from)} ${dayOf(found.days.valid_to)}`] : []),
     ...(found?.ends.map(({ crop, valid_to }) => `${nameOf(crop.crop_id)} ${dayOf(valid_to)}`) ?? []),
   ].join(', ')
+
+test.each([
+  ['rape 2025-09-05 2026-08-31', '2026-03-18 2026-12-31, rape 2026-03-17'],
+  ['wheat 2024-09-20', '2026-03-18 2026-12-31, wheat 2026-03-01'],
+])('%s, whose land was divided in March, ends on what that has become', (there, expected) => {
+  const crop = { ...told(there), since: new Date('2026-03-01T00:00') }
+  expect(changesIn(correctedCrop(undefined, sowingOf('barley 2026-03-18'), [crop]))).toBe(expected)
+})
+
+test('a crop that was recorded behind the other one goes with its sowing', () => {
+  const recorded = ['wheat 2025-10-05 2026-08-31', 'barley 2026-09-01 2026-12-31'].map(told)
+  expect(nameOf(correctedCrop(sowingOf('barley 2026-03-20'), undefined, recorded)?.crop?.crop_id)).toBe('barley')
+})
 
 test.each([
   ['was two days earlier', 'barley 2026-03-20', '2026-03-20 2026-12-31, rape 2026-03-19'],

@@ -2,19 +2,23 @@ import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { addDays, dayOf, daysBetween, endOfDay, startOfDay } from '../../core/data/dates.ts'
 import { isAnnual } from '../../crops/data/annualCrops.ts'
 import { endBefore, mayEndBefore } from '../../crops/data/clashes.ts'
-import { isNamedBy, type Reaping, ripeFrom } from '../../crops/data/cropEnds.ts'
+import { haveLandOf, isNamedBy, type Reaping, ripeFrom } from '../../crops/data/cropEnds.ts'
+import { isCloverOrGrass } from '../../crops/data/enteredCrops.ts'
 import { isWinterCrop, usualEnd } from '../../crops/data/season.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import { isSameKind } from '../../reports/data/sowings.ts'
 import { entered } from './harvestedCrop.ts'
 
-type Recorded = Pick<FieldCrop, 'crop_id' | 'crop_name' | 'valid_from' | 'valid_to' | 'land_areas_group_id'>
+type Recorded = Pick<FieldCrop, 'crop_id' | 'crop_name' | 'valid_from' | 'valid_to' | 'land_areas_group_id'> & {
+  /** When its land became this field, if it was sown before that. */
+  since?: Date
+}
 interface Sowing {
   day: Date
   crop_id: string
   crop_name?: string | undefined
-  /** The lesser one of its field, where another crop may go on. */
-  isOnPart?: boolean
+  /** How much of its field it is on, where that is known. */
+  share?: number | undefined
 }
 /** Also one that is still being written. */
 interface Work {
@@ -52,28 +56,35 @@ export function sowingIn({ done, from_date: day, inputs = [], land_areas = [] }:
 /** When the crop that is sown on a day would usually leave the field. */
 export const leavesField = (day: Date, cropName?: string): Date => endOfDay(usualEnd(day, cropName))
 
+/** Whether these works were on all of a field, and left nothing there on which another crop may go on. */
+const areOnWhole = (works: readonly Pick<Sowing, 'share'>[]): boolean => haveLandOf({}, works)
+
 /** Whether a crop had been harvested by the day of a sowing. Clover is cut, and grows on. */
-const wasHarvested = (crop: Recorded, day: Date, harvests: readonly Reaping[]): boolean =>
-  isAnnual({ cropId: crop.crop_id }) &&
-  harvests.some(harvest => {
+function wasHarvested(crop: Recorded, sowing: Sowing, harvests: readonly Reaping[]): boolean {
+  const own = harvests.filter(harvest => {
     const reaped = dayOf(harvest.to_date)
     const isOwn = isNamedBy(harvest, entered(crop)) || (!harvest.cropId && !harvest.product)
-    return isOwn && reaped <= dayOf(day) && reaped >= ripeFrom(entered(crop))
+    return isOwn && reaped <= dayOf(sowing.day) && reaped >= ripeFrom(entered(crop))
   })
+  return isAnnual({ cropId: crop.crop_id }) && own.length > 0 && (areOnWhole([sowing]) || areOnWhole(own))
+}
 
 /** Days after a sowing in which what is sown there too grows beside it; later it has not come up. */
 const SOWN_TOGETHER = 21
 
 /** Whether a crop of which no harvest is known is gone where something else is sown, and not grown through or added to. */
-function isReplaced(crop: Recorded, { day, crop_id, isOnPart }: Sowing, harvests: readonly Reaping[]): boolean {
+function isReplaced(crop: Recorded, sowing: Sowing, harvests: readonly Reaping[]): boolean {
   const { crop_name, valid_from, valid_to } = crop
+  const { day, crop_id } = sowing
   const isBeforeSummer = dayOf(day).slice(5) < '07-01'
   const isForYears = !isAnnual({ cropId: crop.crop_id })
   const isSownUnder = !isAnnual({ cropId: crop_id }) && (isForYears || isBeforeSummer)
+  // clover is ploughed for a main crop; mustard is sown between vines and currants
+  const isPloughed = !!valid_to && isCloverOrGrass(crop.crop_id) && (isBeforeSummer || isWinterCrop(sowing.crop_name))
   // what was entered for a whole year may be a plan, or be called otherwise than its seed
   const isForYear = isBeforeSummer && dayOf(valid_from).endsWith('-01-01') && !isWinterCrop(crop_name)
   const isReapedLater = harvests.some(harvest => harvest.to_date > day && isNamedBy(harvest, entered(crop)))
-  if (isOnPart || isSownUnder || isForYear || isReapedLater || (isForYears && !valid_to)) return false
+  if (!areOnWhole([sowing]) || isSownUnder || isForYear || isReapedLater || (isForYears && !isPloughed)) return false
   return daysBetween(valid_from, day) > SOWN_TOGETHER && mayEndBefore(crop, startOfDay(day))
 }
 
@@ -83,9 +94,22 @@ const isOfGroup = (crop: Recorded): boolean => !!crop.land_areas_group_id
 const overlaps = ({ valid_from, valid_to }: Pick<Recorded, 'valid_from' | 'valid_to'>, days: Days) =>
   valid_from <= days.valid_to && (!valid_to || valid_to >= days.valid_from)
 
+/** What is recorded on a field from the day of a sowing until its crop leaves. */
+const heldDuring = <C extends Recorded>({ day, crop_name }: Sowing, recorded: readonly C[]): C[] =>
+  recorded.filter(crop => overlaps(crop, { valid_from: startOfDay(day), valid_to: leavesField(day, crop_name) }))
+
+/** The days of a sown crop once these have ended, if they leave it any. */
+function daysBehind({ day, crop_name }: Sowing, there: readonly Recorded[]): Days | undefined {
+  const valid_to = leavesField(day, crop_name)
+  const free = there.map(({ valid_to: end }) => (end ? +startOfDay(addDays(end, 1)) : Infinity))
+  const begins = Math.max(+startOfDay(day), ...free)
+  return begins < +valid_to ? { valid_from: new Date(begins), valid_to } : undefined
+}
+
 /**
- * How long a sown crop is to be recorded on its field: from the day of sowing, as what was there before ends for it. Only what
- * may still be harvested that autumn goes on as it is recorded, and a crop of the next year begins behind it.
+ * How long a sown crop is to be recorded on its field: from the day of sowing, as what was there before ends for it. What may
+ * still be harvested that autumn goes on as it is recorded, and a crop of the next year begins behind it. So does any crop
+ * where nobody knows whether the others are gone: one that is in no book at all would be worse.
  * Nothing when it is recorded already, or when others hold the field.
  */
 export function daysOfSown(
@@ -95,20 +119,19 @@ export function daysOfSown(
 ): Days | undefined {
   const { day, crop_id, crop_name } = sowing
   const valid_to = leavesField(day, crop_name)
-  const held = recorded.filter(crop => overlaps(crop, { valid_from: startOfDay(day), valid_to }))
+  const held = heldDuring(sowing, recorded)
   // the same crop may have been there before: what is sown now is harvested in another year
   const isSown = (crop: Recorded) =>
     (crop.crop_id === crop_id || isSameKind(crop_name, crop.crop_name)) &&
     (!crop.valid_to || yearOf(crop.valid_to) >= yearOf(valid_to))
   if (held.some(crop => dayOf(crop.valid_from) > dayOf(day) || isSown(crop))) return undefined
-  const there = held.filter(crop => isOfGroup(crop) || !wasHarvested(crop, day, harvests))
+  const there = held.filter(crop => isOfGroup(crop) || !wasHarvested(crop, sowing, harvests))
   const newYear = instantAt(yearOf(valid_to), 1)
   // what was sown since the summer has no harvest
   const mayStay = (crop: Recorded) =>
     !!crop.valid_to && crop.valid_to < newYear && (isOfGroup(crop) || crop.valid_from < instantAt(yearOf(day), 7))
-  if (!there.every(crop => mayStay(crop) || (!isOfGroup(crop) && isReplaced(crop, sowing, harvests)))) return undefined
-  const free = there.filter(mayStay).map(({ valid_to: end }) => +startOfDay(addDays(end!, 1)))
-  return { valid_from: new Date(Math.max(+startOfDay(day), ...free)), valid_to }
+  const isSure = there.every(crop => mayStay(crop) || (!isOfGroup(crop) && isReplaced(crop, sowing, harvests)))
+  return daysBehind(sowing, isSure ? there.filter(mayStay) : there)
 }
 
 /** The crop that was recorded with a sowing: it begins on the same day, or lasts just as it would have been recorded. */
@@ -118,8 +141,8 @@ function foundedBy<C extends Recorded>(sowing: Sowing, recorded: readonly C[]): 
   return recorded.find(crop => {
     if (crop.crop_id !== sowing.crop_id) return false
     const others = recorded.filter(other => other !== crop)
-    const days = daysOfSown(sowing, others)
-    return dayOf(crop.valid_from) === dayOf(sowing.day) || (!!days && span(days) === span(crop))
+    const usual = [daysOfSown(sowing, others), daysBehind(sowing, heldDuring(sowing, others))]
+    return dayOf(crop.valid_from) === dayOf(sowing.day) || usual.some(days => !!days && span(days) === span(crop))
   })
 }
 
@@ -129,6 +152,12 @@ function withoutNext<C extends Recorded>(crop: C, next: Recorded): C {
   const usual = leavesField(crop.valid_from, crop.crop_name)
   const isEndedForIt = dayOf(crop.valid_to) === dayOf(addDays(next.valid_from, -1))
   return isEndedForIt && dayOf(crop.valid_to) < `${yearOf(usual)}-07-01` ? { ...crop, valid_to: usual } : crop
+}
+
+/** The last day of a crop that ends for another one, on what its land is by now. */
+function lastDayBefore(begins: Date, crop: Recorded): Date {
+  const end = endBefore(crop, begins)
+  return endOfDay(crop.since && crop.since > end ? crop.since : end)
 }
 
 export interface CropChange<C> {
@@ -154,7 +183,7 @@ export function correctedCrop<C extends Recorded>(
   const days = after && daysOfSown(after, former, harvests)
   if (after ? !days : !crop) return undefined
   const ends = former.flatMap((other, i) => {
-    const valid_to = days && overlaps(other, days) ? endOfDay(endBefore(other, days.valid_from)) : other.valid_to
+    const valid_to = days && overlaps(other, days) ? lastDayBefore(days.valid_from, other) : other.valid_to
     return valid_to && dayOf(valid_to) !== dayOf(others[i]!.valid_to) ? { crop: others[i]!, valid_to } : []
   })
   if (!crop || !days) return { crop, days, ends }

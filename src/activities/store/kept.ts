@@ -207,6 +207,8 @@ export default {
     },
     // whoever has sown is asked whether the crop is to be recorded too
     [FieldCropsApi.getFieldCropsByDateAndField.name]: { in: ActivitiesApi.getTimeline.name, find: recordedCrops },
+    // of what was divided or joined the device only knows what it is now
+    [FieldsApi.getFormerLand.name]: { in: ActivitiesApi.getTimeline.name, find: () => [] },
     [ActivitiesApi.getStoredCrop.name]: amongWorks(storedCrop),
     [ActivitiesApi.getFillingNear.name]: { in: ActivitiesApi.getLatestFillings.name, find: nearFilling },
     [ActivitiesApi.getById.name]: amongWorks(foundWork),

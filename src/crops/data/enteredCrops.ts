@@ -17,6 +17,8 @@ const mown = new Set([
   '469', // clover and lucerne with grass, kidney vetch, trefoil and melilot
 ])
 
+export const isCloverOrGrass = (cropId: string): boolean => mown.has(cropId)
+
 export interface EnteredOnField extends Entered {
   share: number
   /** It was entered for all that the field had, however that was measured. */
@@ -33,7 +35,7 @@ export function asEntered(
   return {
     cropId: crop_id,
     cropName: crop_name,
-    isMown: mown.has(crop_id) || isOnMeadow({ cropId: crop_id, end }, field),
+    isMown: isCloverOrGrass(crop_id) || isOnMeadow({ cropId: crop_id, end }, field),
     sown: dayOf(valid_from),
     end,
     share: covered_area && size ? Math.min(1, covered_area / size) : 1,

@@ -127,8 +127,8 @@ const ofGroup = ({ _id }: FieldsGroup): Selector => ({ land_areas_group_id: _id 
 
 /** Crops of one field or group: more than a century has. Whoever reads them compares each with the others. */
 const MOST_CROPS = 500
-function mustHaveRoom({ land_area_id = null, land_areas_group_id = null }: Partial<FieldCrop>): void {
-  const place = land_area_id ? { land_area_id } : { land_areas_group_id }
+function mustHaveRoom({ land_area_id, land_areas_group_id }: Partial<FieldCrop>): void {
+  const place = land_area_id ? { land_area_id } : { land_areas_group_id: land_areas_group_id ?? null }
   if (FieldCrops.find(ownedWhere({ ...alive, ...place })).count() >= MOST_CROPS)
     throw new Failure(413, 'common.farmKindFull')
 }

@@ -1,11 +1,12 @@
 import { addDays, dayOf } from '../../../core/data/dates.ts'
 import { formatDate, formatDatesFromToShort } from '../../../core/data/formatting.ts'
 import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
-import { FieldCrops, FieldCropsApi } from '../../../fields/data/fieldCrops.ts'
-import { Fields } from '../../../fields/data/fieldRecords.ts'
+import { type FieldCrop, FieldCrops, FieldCropsApi } from '../../../fields/data/fieldCrops.ts'
+import { type Field, Fields } from '../../../fields/data/fieldRecords.ts'
 import { fieldQuestions } from '../../../fields/data/fieldQuestions.ts'
+import { beginningOf } from '../../../fields/data/passedOnCrops.ts'
 import { EDIT_CROPS } from '../../../fields/data/permissions.ts'
-import { failureText } from '../../../platform/browser.ts'
+import { connected, failureText } from '../../../platform/browser.ts'
 import { type Failure, t, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
 import { $dialog, subsCache } from '../../../shell/offers.ts'
 import { feedback } from '../../../widgets/offers.ts'
@@ -32,6 +33,23 @@ const worksAround = ({ day, crop_name, fieldIds }: Sowing, daysBefore: number, a
     limit: 1000,
   })
 
+/** Without a signal the device knows the latest works, and of older harvests the day alone. */
+async function harvestsAround(
+  sowing: Sowing,
+): Promise<Pick<Activity, 'from_date' | 'to_date' | 'land_areas' | 'activity_data'>[]> {
+  const known = await worksAround(sowing, 180, ActivityType.HARVESTING)
+  if (connected()) return known
+  const since = addDays(sowing.day, -180)
+  const older = await ActivitiesApi.getLatestHarvests.call()
+  return [
+    ...known,
+    ...older
+      .filter(({ from_date }) => from_date >= since && from_date <= sowing.day)
+      .filter(({ from_date }) => !known.some(work => Number(work.from_date) === Number(from_date)))
+      .map(harvest => ({ ...harvest, to_date: harvest.from_date })),
+  ]
+}
+
 /** The works that have sown the same crop then, as land: large fields are sown in several goes. */
 async function landSown(sowing: Sowing) {
   const works = await worksAround(sowing, 60)
@@ -44,6 +62,28 @@ async function landSown(sowing: Sowing) {
 async function sownByOthers(id: string | undefined, sowing: Sowing) {
   const land = await landSown(sowing)
   return new Set(land.filter(({ _id }) => _id !== id).map(area => area.land_area_id))
+}
+
+/**
+ * A field's crops from the day on which they were sown, which may have been before its land was divided or joined, and the
+ * fields that this was: their harvests may be written down there.
+ */
+async function asSown(crops: FieldCrop[], field: Readonly<Field> | undefined, sowings: readonly Sowing[]) {
+  const toDate = field?.valid_from
+  const wentOn = crops.filter(({ valid_from }) => Number(valid_from) === Number(toDate))
+  const isBefore = sowings.every(({ day }) => dayOf(toDate) < dayOf(day))
+  if (!field || !toDate || !wentOn.length || !isBefore) return { crops, former: [] }
+  const land = await fieldQuestions.getFormerLand.call([field._id])
+  const former = land.map(({ _id }) => _id).reverse()
+  const range = { fromDate: addDays(toDate, -366), toDate }
+  const before = await Promise.all(
+    former.map(fieldId => FieldCropsApi.getFieldCropsByDateAndField.call({ fieldId, ...range })),
+  )
+  const sown = (crop: FieldCrop) => {
+    const { valid_from, show_first_year_in_report } = beginningOf(crop, before.flat())
+    return { ...crop, valid_from, show_first_year_in_report, since: toDate }
+  }
+  return { crops: crops.map(crop => (wentOn.includes(crop) ? sown(crop) : crop)), former }
 }
 
 /** Asks whether crops are to be recorded, and tells when that is done. */
@@ -82,23 +122,35 @@ export function offerOfCrop(
       Promise.all(fieldIds.map(fieldId => FieldCropsApi.getFieldCropsByDateAndField.call({ fieldId, ...range }))),
     ])
     const names = new Map(fields.map(field => [field._id, nameOfField(field)]))
+    const fieldOf = (id: string) => fields.find(({ _id }) => _id === id)
+    const grown = await Promise.all(fieldIds.map((id, i) => asSown(recorded[i]!, fieldOf(id), sowings)))
+    const land = [...fieldIds, ...grown.flatMap(({ former }) => former)]
     const [sown, harvests] = after
-      ? await Promise.all([landSown(after), worksAround(after, 180, ActivityType.HARVESTING)])
+      ? await Promise.all([landSown(after), harvestsAround({ ...after, fieldIds: land })])
       : [[], []]
-    const isOnPart = (id: string) => {
-      const hectares = sown.reduce((sum, area) => sum + (area.land_area_id === id ? (area.covered_area ?? 0) : 0), 0)
-      return hectares > 0 && hectares < (fields.find(({ _id }) => _id === id)?.size ?? 0) / 2
+    const shareOf = (id: string, areas: Activity['land_areas'] = []) => {
+      const hectares = areas.reduce((sum, { covered_area = 0 }) => sum + covered_area, 0)
+      return hectares / (fieldOf(id)?.size || Infinity) || undefined
     }
     const changes = fieldIds.flatMap((fieldId, i) => {
       const former = kept.has(fieldId) ? undefined : on(fieldId, before)
       const own = on(fieldId, after)
+      const { crops, former: landBefore } = grown[i]!
+      const isThere = ({ land_area_id: id }: { land_area_id: string }) => id === fieldId || landBefore.includes(id)
       const change = correctedCrop(
         former,
-        own && { ...own, isOnPart: isOnPart(fieldId) },
-        recorded[i]!,
-        harvests
-          .filter(({ land_areas }) => land_areas?.some(area => area.land_area_id === fieldId))
-          .map(work => ({ ...work, ...broughtBy(work) })),
+        own && {
+          ...own,
+          share: shareOf(
+            fieldId,
+            sown.filter(area => area.land_area_id === fieldId),
+          ),
+        },
+        crops,
+        harvests.flatMap(work => {
+          const areas = work.land_areas?.filter(isThere)
+          return areas?.length ? { ...work, ...broughtBy(work), share: shareOf(fieldId, areas) } : []
+        }),
       )
       // a group's crop is no matter of one of its fields
       const isOwn = !change?.crop || (change.crop.land_area_id === fieldId && !change.crop.parent_id)
