@@ -1154,6 +1154,28 @@ test.each<[string, is: (typeof rape)[], expected: string[]]>([
   }
 })
 
+const [openBarley, laterWheat] = [declared('b', '96', '2024-09-15'), declared('w2', '105', '2024-09-25')]
+test.each<[string, other: typeof rape, own: Record<string, unknown>, is: (typeof rape)[], expected: string[]]>([
+  ['the rape that follows both their crops', openBarley, {}, [rape], ['96 –2025-08-20', '260']],
+  ['rape after wheat that was sown on two days', laterWheat, {}, [reaped, rape], ['105 –2025-08-20', '260']],
+  ['maize after the winter', openBarley, {}, [declared('k', '29', '2026-04-20')], ['96 –2025-12-31', '29']],
+  ['what the farmer has sown himself', openBarley, { crop_id: '97' }, [rape], ['97']],
+  ['barley, though the register calls all of it wheat', openBarley, {}, [openWheat], ['96']],
+])('the second field of a joined block has %s', async (how, other, own, is, expected) => {
+  const { as, update } = await farm(`${how.replace(/\W/g, '')}@farma.cz`)
+  await update([
+    { ...block('1', 0, 6), crops: [openWheat] },
+    { ...block('2', 600, 4), crops: [other] },
+  ])
+  const { _id: land_area_id } = as(() => Fields.findOne(ownedWhere({ size: { $lt: 5 } }))!)
+  as(() => FieldCrops.update(ownedWhere({ land_area_id }), { $set: own }))
+  const joined = block('3', 0, 10, { PLATNOSTOD: '2025-03-10' })
+  for (const crops of [[], is, is]) await update([{ ...joined, crops }])
+  const there = { land_area_id, archived: null }
+  const grown = as(() => FieldCrops.find(there, { sort: { valid_from: 1 } }).fetch())
+  expect(grown.map(({ crop_id, valid_to }) => crop_id + (valid_to ? ` –${dayOf(valid_to)}` : ''))).toEqual(expected)
+})
+
 const lastYear = ['2025-01-01', '2025-12-31'] as const
 test.each<[string, own: readonly [string, string?], is: (typeof rape)[], expected: string[]]>([
   ['rape after a crop of last year', lastYear, [reaped, rape], ['96 2025-01-01', '260 2026-01-01']],

@@ -1,4 +1,5 @@
-import { freeAfter } from '../../../../crops/data/clashes.ts'
+import { endOfDay } from '../../../../core/data/dates.ts'
+import { endBefore, freeAfter } from '../../../../crops/data/clashes.ts'
 import { type FieldCrop, onField } from '../../../../fields/data/cropRecords.ts'
 import { countsFrom } from '../../../../fields/data/cropReports.ts'
 import { FieldCrops } from '../../../../fields/data/fieldCrops.ts'
@@ -12,11 +13,13 @@ import type { DeclaredCrop } from '../portal.ts'
  * A declared crop is remembered as it came, so that what the farmer has changed since is only overwritten when the
  * declaration itself has changed. Where he has entered a crop of his own, his holds.
  */
-export function writeCrops(field: Field, declared: readonly DeclaredCrop[]): string {
+export function writeCrops(field: Field, named: readonly DeclaredCrop[]): string {
   // parts that were made since, and fields that were joined, have the earlier crops with the land that they were
   const isEarlier = ({ to }: DeclaredCrop) => !!to && to < field.valid_from
+  const isAsked = !named.every(isEarlier)
+  const grown = isAsked ? FieldCrops.find(ownedWhere(onField(field._id, undefined))).fetch() : []
+  const declared = [...named, ...endedSince(grown, named)]
   const ofItsTime = declared.filter(crop => !isEarlier(crop))
-  const grown = ofItsTime.length ? FieldCrops.find(ownedWhere(onField(field._id, undefined))).fetch() : []
   let written = 0
   const isHere = matcher({ ...alive, ...overlapping(field.valid_from) })
   for (const crop of declared.filter(isEarlier)) {
@@ -51,6 +54,25 @@ export function writeCrops(field: Field, declared: readonly DeclaredCrop[]): str
       heldUp.push(t('eagri.update.log.cropHeldUp', { crop, former: former[0]!.crop_name }))
   }
   return [...(written ? [t('eagri.update.log.crops', { count: written })] : []), ...heldUp].join(', ')
+}
+
+/**
+ * Declared crops that had no end, and that the registry doesn't name any more: of a block that was joined from several it only
+ * tells what all of that has. They grew until the next one was sown. What the farmer has made of them stays his.
+ */
+function endedSince(grown: readonly FieldCrop[], named: readonly DeclaredCrop[]): DeclaredCrop[] {
+  const isNamed = (crop: FieldCrop) => named.some(each => entryOf(each, grown, named) === crop)
+  return grown.flatMap(crop => {
+    const { archived, crop_id, valid_to } = crop
+    const record = crop.eagri_crop_record as DeclaredCrop | undefined
+    if (archived || valid_to || !record || record.to || record.crop !== crop_id || isNamed(crop)) return []
+    const sown = { crop_id, valid_from: record.from }
+    // another one of the same harvest is what the registry has of the land beside it
+    const next = named.filter(each => each.crop !== crop_id && each.from > countsFrom(sown)).map(({ from }) => from)
+    if (!next.length) return []
+    const begins = new Date(Math.min(...next.map(Number)))
+    return [{ ...record, to: endOfDay(endBefore(sown, begins)) }]
+  })
 }
 
 /**
