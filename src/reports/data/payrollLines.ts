@@ -1,5 +1,6 @@
 import { addDays, type Day, dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
+import { addUnder } from '../../platform/data.ts'
 import { sharesOf } from './activitiesOnLand.ts'
 import type { Corrected, EkosoftRowActivity, Multiplication, PayrollLine, StoredLine } from './payroll.ts'
 
@@ -80,7 +81,9 @@ function hoursOf(works: readonly PaidWork[]): ReadonlyMap<PaidWork, number> {
     const isWithin = (other: PaidWork) =>
       other.minutes > 0 && other.from < work.to && other.to > work.from && kindOf(other) === kindOf(work)
     const other = works.find(isWithin)
-    if (other) together.set(other, [...(together.get(other) ?? [other]), work])
+    if (!other) continue
+    if (!together.has(other)) together.set(other, [other])
+    addUnder(together, other, work)
   }
   for (const [paid, all] of together) {
     const hectares = all.map(hectaresOf)
