@@ -142,7 +142,8 @@ test('without a signal those are confirmed that the list has come to, and the ot
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   await pick(page)
   await page.getByRole('button', { name: /^Vybrat vše \(/ }).click()
-  await page.getByRole('button', { name: /^Vybrat vše \(/ }).waitFor({ state: 'detached' })
+  // only the server knows those that the list has yet to come to
+  await page.getByText(/Vybráno\s\d\d+\sz/).waitFor()
   line.cut()
   await page.locator('.link-notice').first().waitFor({ timeout: 60_000 })
   await page.getByRole('button', { name: 'Potvrdit', exact: true }).click()
