@@ -34,6 +34,8 @@ export interface StandIn {
   holdMap(isHeld: boolean): void
   /** The next such operation is carried out, and its answer never arrives. */
   loseAnswer(operation: string): void
+  /** What this customer fetches is charged and never arrives, until it is told otherwise. */
+  loseReports(username?: string): void
   /** The next such operation is refused with a code of the office's. */
   refuse(operation: string, code: number): void
   /** Gives up every report that was ordered. */
@@ -60,6 +62,7 @@ export async function cadastreStandIn(): Promise<StandIn> {
   const refusals = new Map<string, number>()
   const [asked, charged, map] = [[] as string[], [] as number[], { questions: 0, atOnce: 0 }]
   let held: (() => void)[] | undefined
+  let losing: string | undefined
   let [isStopped, fetches, open] = [false, 0, 0]
 
   const message = (code: number, level = code ? 'CHYBA' : 'INFORMACE') =>
@@ -163,7 +166,8 @@ export async function cadastreStandIn(): Promise<StandIn> {
     const refusal = refusals.get(name)
     refusals.delete(name)
     const given = refusal ? listed('', refusal) : operation(xml)
-    if (lost.delete(name.replace(/Request$/, ''))) return void response.destroy()
+    const isLost = name === 'VratSestavuRequest' && ownerOf(xml) === losing
+    if (lost.delete(name.replace(/Request$/, '')) || isLost) return void response.destroy()
     const answered = (body: string) =>
       envelope(`<s:${name.replace('Request', 'Response')}>${body}</s:${name.replace('Request', 'Response')}>`)
     if (typeof given === 'string') return void response.writeHead(200, { 'content-type': type }).end(answered(given))
@@ -212,6 +216,7 @@ export async function cadastreStandIn(): Promise<StandIn> {
     charged,
     map,
     loseAnswer: operation => void lost.add(operation),
+    loseReports: username => void (losing = username),
     refuse: (operation, code) => void refusals.set(`${operation}Request`, code),
     cancelReports: () => reports.forEach(report => (report.state = CANCELLED)),
     holdMap(isHeld) {
