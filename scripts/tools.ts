@@ -56,8 +56,8 @@ export function typesOf(folders: string[]): Promise<Outcome>[] {
   return sides.flatMap(side => {
     const files = filesOf(side, found)
     if (!files.length) return []
-    // areas say there which dialogs there are
-    if (side === 'browser') files.push('src/vue.d.ts', ...globSync('src/*/index.ts', { cwd: root }))
+    // areas say there which dialogs there are; read after those who open them, these would know none
+    if (side === 'browser') files.unshift('src/vue.d.ts', ...globSync('src/*/index.ts', { cwd: root }))
     const config = join(cache, `${createHash('sha1').update(folders.join()).digest('hex')}-${side}.json`)
     const whole = join(root, `tsconfig.${side}.json`)
     writeFileSync(config, JSON.stringify({ extends: whole, include: [], files: files.map(file => join(root, file)) }))

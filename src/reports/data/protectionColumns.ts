@@ -149,13 +149,16 @@ export function fileCells({ row, work, input, ...is }: ProtectionLine, isNamed: 
   return input ? cells : cells.slice(0, shown.map(({ of }) => of !== 'product').lastIndexOf(true) + 1)
 }
 
-/** What the page says of the spraying and of its product, cell by cell. */
-export const pageTexts = ({ work, input }: Pick<ProtectionLine, 'work' | 'input'>): Record<PageCell, CellLines> =>
+/** What the page says of the spraying, unless that stands above already, and of its product, cell by cell. */
+export const pageTexts = (
+  { work, input }: Pick<ProtectionLine, 'work' | 'input'>,
+  withWork = true,
+): Record<PageCell, CellLines> =>
   linesByCell(
     pageCells,
     Object.values(columns).flatMap(column => {
       if (column.of === 'product') return input ? { ...column, text: (column.page ?? column.file)(input, work) } : []
-      if (column.of === 'field' || column.on === 'line of the field') return []
+      if (column.of === 'field' || column.on === 'line of the field' || !withWork) return []
       return { ...column, text: (column.page ?? column.file)(work) }
     }),
   )

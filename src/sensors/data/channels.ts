@@ -5,7 +5,10 @@ import { shownChannels } from './measurements.ts'
 
 type TitleIn<Key> = Key extends `common.sensorTitles.${infer Channel}` ? Channel : never
 
-/** One thing that stations measure. A new one needs a row in `channels` and its title among the texts. */
+/**
+ * One thing that stations measure. A new one needs a row in `channels` and its title among the texts; what stations else
+ * call its unit stands in `SENT_UNITS`.
+ */
 export interface ChannelConfig {
   /** As it is named among a sensor's channels; probes in the soil count as two. */
   type: TitleIn<keyof typeof texts>
@@ -103,8 +106,9 @@ export const channelNamed = (name: string): ChannelConfig | undefined => byType.
 /** A record's value in the channel's unit. */
 export const inUnit = (channel: string, stored: number): number => stored / (channelNamed(channel)?.stored ?? 1)
 
-/** Air sensors count particles too, which tells a farmer nothing. */
-export const isShown = (channel: string): boolean => !/^(windAvg|tps)$|^nc|^soil/.test(channel)
+/** Of channels without a row, some tell a farmer nothing: air sensors count particles, too. */
+export const isShown = (channel: string): boolean =>
+  byType.has(channel) || !/^(windAvg|tps)$|^nc|^soil/.test(channel)
 
 export const SensorsConfigs = {
   /** Of a channel that has a course. */
