@@ -33,6 +33,8 @@ export interface Claim extends Due {
   isSupplemented: boolean
 }
 export const samePrice = (one: number, other: number): boolean => one.toFixed(2) === other.toFixed(2)
+/** Cash is paid in whole crowns. */
+export const sameCrowns = (one: number, other: number): boolean => Math.abs(one - other) < 1
 
 /** It was made from the lease and nobody has relied on it yet, so it changes with the lease. */
 export const isDerived = ({ paid, ordered, deleted, by_hand }: Payment): boolean =>

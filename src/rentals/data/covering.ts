@@ -14,7 +14,7 @@ import {
   isTaken,
   partsOf,
   restOf,
-  samePrice,
+  sameCrowns,
   standsForTerm,
 } from './claims.ts'
 import { dividedOn } from './divisions.ts'
@@ -124,7 +124,7 @@ const isSettled = (money: Money, claim: Claim, claims: readonly Claim[]): boolea
 function typedTogether({ payment: typed, price }: Money, claims: readonly Claim[]): Claim[] | undefined {
   const day = dayOf(typed.created)
   const removed = claims.filter(({ payment }) => isRemoved(payment) && dayOf(payment.deleted) === day)
-  return samePrice(sumOf(removed), price) ? removed : undefined
+  return sameCrowns(sumOf(removed), price) ? removed : undefined
 }
 
 /** Kč of what was paid for a claim that it didn't need, as it costs less now or was due earlier in the year. */
@@ -185,12 +185,12 @@ function claimTyped(money: Money, claims: readonly Claim[]): Claim | undefined {
   const overdue = claims.filter(
     claim => claim.due < overdueBefore(money) && isCertain(claim) && !claim.doubt && restOf(claim),
   )
-  if (samePrice(sumOf(overdue), price)) return overdue.length === 1 ? overdue[0] : undefined
+  if (sameCrowns(sumOf(overdue), price)) return overdue.length === 1 ? overdue[0] : undefined
   const away = ({ due }: Claim) => distance(due, day)
   const near = claims.filter(claim => away(claim) <= 366).sort((one, other) => away(one) - away(other))
   const nearest = near.find(claim => restOf(claim))
   const open = near
-    .filter(claim => samePrice(restOf(claim), price) && !isAgreedLater(claim, money))
+    .filter(claim => sameCrowns(restOf(claim), price) && !isAgreedLater(claim, money))
     .filter(({ due }) => due <= dayOf(money.payment.created) || !overdue.length)
     .filter(claim => isCertain(claim) || (claim === nearest && away(claim) <= (isMonthly(claim.term) ? 0 : 122)))
   const isFirst = ({ term, due }: Claim) =>
@@ -209,16 +209,14 @@ function claimTyped(money: Money, claims: readonly Claim[]): Claim | undefined {
 const sumOf = (claims: readonly Claim[]): number => claims.reduce((sum, claim) => sum + restOf(claim), 0)
 
 /**
- * Kč that a claim takes of other money: none once its instalment is gone. When somebody has decided on an offer, he has
- * counted what was there.
+ * Kč that a claim takes of other money: what is open. Whoever has decided on an offer has counted what was there, until that is
+ * sent.
  */
 function openFor(claim: Claim, { period }: Pick<Money, 'period'>): number {
-  const { payment, covered, paid } = claim
+  const { payment, covered } = claim
   if (payment?.covered === undefined || !costOf(claim)) return restOf(claim)
-  // what was typed in place of that since is no other money any more
-  const counted = Math.max(0, payment.covered - covered - Math.max(0, paid - payment.price))
   const mayChange = (period || isTaken(claim)) && !payment.dismissed && !payment.is_whole
-  return mayChange ? Math.max(counted, restOf(claim)) : counted
+  return mayChange ? restOf(claim) : Math.max(0, payment.covered - covered)
 }
 
 /**
@@ -243,6 +241,8 @@ function pour(money: Money, claims: readonly Claim[]): void {
   }
   const open = claims.filter(isReached).sort((one, other) => rank(one) - rank(other))
   for (const claim of open) {
+    // nobody pays some hellers ahead
+    if (money.price < 1) return
     const part = Math.min(money.price, openFor(claim, money))
     claim.covered += part
     money.price -= part

@@ -4,6 +4,7 @@ import '../../accounts/server/index.ts'
 import './index.ts'
 import { Users } from '../../accounts/data/users.ts'
 import { dayOf } from '../../core/data/dates.ts'
+import { READY_TEMPLATES } from '../../people/data/readyTemplates.ts'
 import { testServer } from '../../platform/testing.ts'
 import {
   dayPaid,
@@ -560,6 +561,30 @@ test('of a rent that was paid in part what is overdue stays the same when the pr
   expect(await owed(), 'another part paid').toEqual([2000, 2000])
   await cost(4000)
   expect(await owed(), 'changed once more').toEqual([2000, 2000])
+})
+
+test.each([
+  ['one that was more than it costs now', [900], 100],
+  ['two that made it up', [600, 400], 200],
+  ['three that made it up', [600, 100, 300], 200],
+])('a rent that becomes cheaper leaves to the next what was paid ahead in parts: %s', async (_, parts, left) => {
+  clear()
+  const rental_id = await lease({ ...half, payments: [yearly('2026-10-01', 1000), yearly('2026-12-01', 500)] })
+  for (const price of parts)
+    await jana.call('Orvana_Rentals_GeneratePayment', { rental_id, payment_date: at(TODAY), price, again: true })
+  const [first, second] = Rentals.findOne(rental_id)!.payments
+  await change(rental_id, { payments: [{ ...first!, payment_price: 800 }, second] })
+  expect(await coverageOf()).toEqual([[500, left]])
+})
+
+test('what was added to a part of a rent becomes the whole once that part is deleted', async () => {
+  clear()
+  const rental_id = await lease({ ...half, payments: [yearly('2026-03-01', 1000)] })
+  await jana.call('Orvana_Rentals_GeneratePayment', { rental_id, payment_date: at('2026-02-20'), price: 300 })
+  await accept({ ...(await offersOf())[0]!, price: 700 })
+  expect(await told('2026-01', '2026-12')).toEqual(['2026-02-20 300', '2026-03-01 700'])
+  await jana.call('Orvana_Rentals_DeletePayment', (await list('2026-02'))[0])
+  expect(await told('2026-01', '2026-12')).toEqual(['2026-03-01 1000'])
 })
 
 test('a part of a rent stays with it, though a month that is agreed later costs as much', async () => {
@@ -1244,6 +1269,24 @@ test.each<[string, string, Term[], (_id: string) => Promise<unknown>, string, nu
     5000,
     '2026-10-10 5000',
   ],
+  [
+    'is paid in whole crowns',
+    '2026-01-05',
+    [yearly('2026-03-31', 1234.4)],
+    async () => {},
+    '2026-05-31',
+    1235,
+    '2027-03-31 1234.4',
+  ],
+  [
+    'is missing twice, paid in whole crowns,',
+    '2026-01-05',
+    [yearly('2026-03-31', 617.2), yearly('2026-05-15', 617.2)],
+    async () => {},
+    '2026-05-31',
+    1235,
+    '2027-03-31 617.2',
+  ],
 ])(
   'rent that %s and is typed later leaves the next instalment whole',
   async (_, entered, payments, before, ...then) => {
@@ -1422,6 +1465,18 @@ test('another farm neither sees nor pays them, and a change by nobody is refused
     ['Orvana_Rentals_DeleteRental', { _id }],
   ] as const)
     await expect(karel.call(method, asked), method).rejects.toMatchObject({ error: 404 })
+})
+
+test('an accountant writes down what was paid', async () => {
+  clear()
+  await lease({ payments: [yearly('2026-05-01', 100)] })
+  const companyId = Users.findOne(jana.userId)!.companyId!
+  const roles = { [companyId]: [...READY_TEMPLATES.accountant] }
+  const vera = await server.person('vera@platby.cz', { companyId, roles })
+  await vera.call('Orvana_Rentals_GenerateAllPayments', months('2026-05'))
+  const [payment] = await list('2026-05')
+  await vera.call('Orvana_Rentals_Pay', { _id: payment!._id })
+  expect((await list('2026-05')).map(({ paid }) => dayOf(paid))).toEqual([TODAY])
 })
 
 test('rent that a colleague who may only look has taken to the bank is offered to nobody again', async () => {

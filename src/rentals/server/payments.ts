@@ -6,7 +6,7 @@ import { Failure, owned, ownedWhere, randomId, userIsInRoleOrIsCompanyAdmin } fr
 import { answer, inPortions, transact } from '../../platform/server.ts'
 import { aboFile } from '../data/abo.ts'
 import { readBankAccount } from '../data/bankAccount.ts'
-import { type Claim, costOf, isDerived, isMoney, isOwed, isTaken, samePrice } from '../data/claims.ts'
+import { type Claim, costOf, isDerived, isMoney, isOwed, isTaken, sameCrowns, samePrice } from '../data/claims.ts'
 import {
   hasNewPayee,
   isOverAYear,
@@ -73,7 +73,7 @@ function followLease(rental: Rental, earlier = earlierLeases()): void {
     .sort()
     .at(-1)
   const claims = earlier.claimsOf(rental)
-  for (const claim of claims) keepCounted(claim)
+  for (const claim of claims) keepTyped(claim)
   for (const payment of derived) {
     const now = payment.supplements ? supplementNow(payment, claims) : paymentNow(payment, claims)
     if (now) Payments.update(payment._id, { $set: now })
@@ -83,11 +83,9 @@ function followLease(rental: Rental, earlier = earlierLeases()): void {
   if (last) makePayments(rental, '', notFar(utcMidnight(last)), earlier)
 }
 
-/** Money that stands for a claim does so whatever that costs later. */
-function keepCounted({ term, period, covered, payment, typed }: Claim): void {
-  for (const { _id } of typed) Payments.update(_id, { $set: { term_id: term.id, period, ...(covered && { covered }) } })
-  if (payment && isMoney(payment) && covered > (payment.covered ?? 0))
-    Payments.update(payment._id, { $set: { covered } })
+/** What was typed for a claim stands for it whatever that costs later. */
+function keepTyped({ term, period, typed }: Claim): void {
+  for (const { _id } of typed) Payments.update(_id, { $set: { term_id: term.id, period } })
 }
 
 const claimFor = (claims: readonly Claim[], term_id?: string, period?: string) =>
@@ -341,9 +339,9 @@ function alreadyPaid(claims: readonly Claim[], payments: readonly Payment[], day
   const isSame = ({ deleted, payment_date, price: known }: Payment) =>
     !deleted && dayOf(payment_date) === day && samePrice(known, price)
   const isPaid = ({ paid, covered, rest, term, due }: Claim) =>
-    !rest && samePrice(paid + covered, price) && distance(due, day) <= (isMonthly(term) ? 0 : 31)
+    !rest && sameCrowns(paid + covered, price) && distance(due, day) <= (isMonthly(term) ? 0 : 31)
   const claim = claims.find(isPaid)
-  return payments.find(isSame) ?? (claim && { payment_date: utcMidnight(claim.due), price })
+  return payments.find(isSame) ?? (claim && { payment_date: utcMidnight(claim.due), price: claim.paid + claim.covered })
 }
 const refuseSecond = (known: Pick<Payment, 'payment_date' | 'price'> | undefined) => {
   if (known) throw new Failure(409, 'rentals.payment.twice', { payment_date: known.payment_date, price: known.price })
@@ -441,16 +439,15 @@ answer(PaymentsApi.deletePayment, ({ _id }) =>
     Payments.change(standing(_id), { $set: { deleted: new Date() } })
     const { rental_id, period = '', price } = Payments.findOne(_id)!
     const rental = Rentals.findOne({ _id: rental_id, ...alive })
+    if (!rental) return
     // cash that was typed beside it had to count for later rent, and may take its place now
-    const ahead = rental
-      ? ownPayments(rental).filter(
-          other =>
-            other.by_hand && isMoney(other) && other.term_id && other.period! > period && samePrice(other.price, price),
-        )
-      : []
-    if (!rental || !ahead.length) return
-    for (const { _id: typed, payment_date } of ahead)
-      Payments.update(typed, { $set: { period: dayOf(payment_date).slice(0, 4) }, $unset: { term_id: true } })
+    const isAhead = (other: Payment) => other.by_hand && isMoney(other) && other.term_id && other.period! > period
+    for (const other of ownPayments(rental).filter(isAhead))
+      if (sameCrowns(other.price, price))
+        Payments.update(other._id, {
+          $set: { period: dayOf(other.payment_date).slice(0, 4) },
+          $unset: { term_id: true },
+        })
     followLease(rental)
   }),
 )
