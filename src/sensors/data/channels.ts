@@ -107,8 +107,7 @@ export const channelNamed = (name: string): ChannelConfig | undefined => byType.
 export const inUnit = (channel: string, stored: number): number => stored / (channelNamed(channel)?.stored ?? 1)
 
 /** Of channels without a row, some tell a farmer nothing: air sensors count particles, too. */
-export const isShown = (channel: string): boolean =>
-  byType.has(channel) || !/^(windAvg|tps)$|^nc|^soil/.test(channel)
+export const isShown = (channel: string): boolean => byType.has(channel) || !/^(windAvg|tps)$|^nc|^soil/.test(channel)
 
 export const SensorsConfigs = {
   /** Of a channel that has a course. */
