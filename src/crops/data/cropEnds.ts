@@ -191,11 +191,13 @@ export function shareBeside(crop: Entered, onParts: readonly Entered[]): number 
   const summer = `${year}-${MAIN_CROPS_STAND}`
   const isThereInSummer = ({ sown, end }: Entered) => sown <= summer && (!end || summer <= end)
   const isThereInWinter = ({ sown, end }: Entered) => yearIn(sown) < year && (!end || year <= yearIn(end))
-  if (crop.isMown || !isThereInSummer(crop)) return share
+  if (crop.isMown || crop.sown > summer) return share
+  // what has left the land by then had beside it what stood there all the time
+  const stoodBeside = ({ sown, end }: Entered) => sown <= crop.sown && (!end || crop.end! <= end)
   const others = onParts.filter(other => other.cropId !== crop.cropId && !isUnder(other, crop))
   const left = (there: readonly Entered[]) => restOf(there.map(other => [other, other.share ?? 1])) || 1
   const inWinter = isThereInWinter(crop) ? others.filter(isThereInWinter) : []
-  return Math.min(share, left(others.filter(isThereInSummer)), left(inWinter))
+  return Math.min(share, left(others.filter(isThereInSummer(crop) ? isThereInSummer : stoodBeside)), left(inWinter))
 }
 
 /**

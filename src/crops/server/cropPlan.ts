@@ -1,8 +1,8 @@
 import { dayOf, endOfDay } from '../../core/data/dates.ts'
-import { type FieldCrop, FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { clashLater, type FieldCrop, FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
-import { cameFromOthersToo, wentOnAs } from '../../fields/data/lateCrops.ts'
+import { goOnWithLand, lastDay, wasJoined, wentOnAs } from '../../fields/data/lateCrops.ts'
 import { FieldCropsSchema } from '../../fields/data/schemas/fieldCrops.ts'
 import { Failure, ownedAlive, ownedWhere } from '../../platform/data.ts'
 import { answer, inTurns, transact } from '../../platform/server.ts'
@@ -35,13 +35,6 @@ function upon({ _id, said, before, ...period }: ChangedCrop): SentCrop {
   return { ...crop, ...filledUp(SOWN, crop), nitro: filledUp(ANSWERS, crop.nitro), valid_to, _id, before }
 }
 
-/** Until when a crop grows on what its land has become, too. */
-function lastDay(crop: FieldCrop): Date | undefined {
-  const ends = cameFromOthersToo(crop) ? [] : wentOnAs(crop).map(lastDay)
-  if (!ends.length) return crop.valid_to ?? undefined
-  return ends.every(end => !!end) ? new Date(Math.max(...ends.map(Number))) : undefined
-}
-
 function follow({ follows, before, ...crop }: FollowingCrop): void {
   const former = FieldCrops.findOne(ownedAlive(follows))
   if (!former) throw new Failure(404, 'common.notFound')
@@ -65,7 +58,8 @@ function mustHavePlace({ _id, land_area_id, land_areas_group_id, ...crop }: Fiel
     : FieldsGroups.find(ownedAlive(land_areas_group_id ?? []))
   if (!place.count()) throw new Failure(404, 'common.notFound')
   const { valid_from, valid_to, archived, stood_beside } = crop
-  const other = FieldCropsApi.hasCrop.here({ _id, land_area_id, land_areas_group_id, valid_from, valid_to })
+  const there = { _id, land_area_id, land_areas_group_id, valid_from, valid_to }
+  const other = FieldCropsApi.hasCrop.here(there) ?? clashLater(there)
   // as on the parts of a field
   if (other && !(stood_beside && other.created < archived!))
     throw new Failure(409, 'packages.ui-crops.components.CropEditModal.overlaysError.info')
@@ -80,6 +74,7 @@ function putBack(_id: string): void {
   const all = deletedWith(crop)
   all.forEach(mustHavePlace)
   for (const each of all) FieldCrops.update(each._id, { $set: { archived: null } })
+  goOnWithLand(all.filter(wasJoined))
 }
 
 answer(CropPlanApi.save, crops => transact(() => crops.map(crop => refusalOf(() => save(crop)))))

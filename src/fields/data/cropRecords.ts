@@ -62,6 +62,9 @@ function listOf(ids: Ids): string[] {
 }
 
 export type FieldCrop = Doc<typeof FieldCropsSchema> & { _id: string }
+/** The crop and what it is a mixture of. */
+export const withParts = ({ _id }: Pick<FieldCrop, '_id'>): Selector => ({ $or: [{ _id }, { parent_id: _id }] })
+
 /** A crop of a list that names every field, also those without a crop. */
 export type ListedCrop = Omit<Partial<FieldCrop>, 'crop_id' | 'land_area_id' | 'land_areas_group_id'> & {
   crop_id?: string | null

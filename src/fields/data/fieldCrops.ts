@@ -25,7 +25,15 @@ import { Fields } from './fieldRecords.ts'
 import { type FieldsGroup, FieldsGroups, groupOn, wholeFields, withoutOutlines } from './groupRecords.ts'
 import { idOrIds } from './ids.ts'
 import { EDIT_CROPS, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
-import { cameFromOthersToo, goOnWithLand, laterPlaces, wentOnAs } from './lateCrops.ts'
+import {
+  cameFromOthersToo,
+  comeBack,
+  goOnWithLand,
+  isEnteredAnew,
+  laterPlaces,
+  wasJoined,
+  wentOnAs,
+} from './lateCrops.ts'
 import { Refusals } from './refusals.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { FieldCropsSchema } from './schemas/fieldCrops.ts'
@@ -147,8 +155,12 @@ function clashOf(
 }
 
 /** The same on what the field has become since: fields that were joined may each bring a crop for some of it. */
-const clashesLater = (crop: Partial<FieldCrop> & { valid_from: Date }): boolean =>
-  !!crop.land_area_id && laterPlaces(crop).some(place => clashOf(place, { covered_area: null }))
+export const clashLater = (crop: Partial<FieldCrop> & { valid_from: Date }) =>
+  crop.land_area_id
+    ? laterPlaces(crop)
+        .map(place => clashOf(place, { covered_area: null }))
+        .find(other => !!other)
+    : undefined
 
 const isMoved = (before: FieldCrop, now: { valid_from: Date; valid_to?: Date | null | undefined }) =>
   Number(before.valid_from) !== Number(now.valid_from) || Number(before.valid_to ?? 0) !== Number(now.valid_to ?? 0)
@@ -183,9 +195,10 @@ const tooMuch = (varieties: FieldCrop['varieties'] = []) =>
   varieties.some(({ share = 0 }) => share < 0) || varieties.reduce((sum, { share = 0 }) => sum + share, 0) > MOST
 
 function removeCrop(_id: string, archived: Date): void {
-  const crop = FieldCrops.findOne(ownedAlive(_id))
-  const later = crop && !cameFromOthersToo(crop) ? wentOnAs(crop) : []
-  const stood_beside = !!crop && !!clashOf(crop)
+  const found = FieldCrops.findOne(ownedAlive(_id))
+  const crop = found?.passed_on && wasJoined(found) ? comeBack(found) : found
+  const later = crop ? wentOnAs(crop) : []
+  const stood_beside = !!crop && !!(clashOf(crop) ?? clashLater(crop))
   FieldCrops.change(ownedAlive(_id), { $set: { archived, stood_beside } })
   if (crop?.on_each_part) leaveLand(crop)
   for (const next of later) removeCrop(next._id, archived)
@@ -194,9 +207,19 @@ function removeCrop(_id: string, archived: Date): void {
 /** Writes the values; `said` is what somebody has said of the crop, wherever it stood. */
 function changeCrop(crop: FieldCrop, said: Partial<FieldCrop>, values: Record<string, unknown>): void {
   const isOver = hadLeft(crop, said)
-  const later = isOver && cameFromOthersToo(crop) ? [] : wentOnAs(crop)
+  const isOther = !!said.crop_id && said.crop_id !== crop.crop_id
+  const later = wentOnAs(crop)
+  // what stands there since may have come from several fields, and this one alone had something else
+  if (later.length && (isOver || isOther) && wasJoined(crop)) {
+    const { valid_to: last } = comeBack(crop)
+    const isElsewhen = 'valid_to' in said && dayOf(said.valid_to) !== dayOf(crop.valid_to)
+    const valid_to = (isElsewhen ? said.valid_to : last) ?? null
+    FieldCrops.change(ownedAlive(crop._id), { $set: { ...values, valid_to } })
+    return goOnWithLand([FieldCrops.findOne(crop._id)!])
+  }
+  const isLaterToo = !crop.passed_on && !isEnteredAnew(crop)
   FieldCrops.change(ownedAlive(crop._id), { $set: { ...values, ...(isOver && { passed_on: false }) } })
-  if (!crop.passed_on) goOnWithLand([FieldCrops.findOne(crop._id)!])
+  if (isLaterToo) goOnWithLand([FieldCrops.findOne(crop._id)!])
   else if (isOver) for (const next of later) removeCrop(next._id, new Date())
   else correctLater(later, crop, said)
 }
@@ -250,7 +273,7 @@ export const FieldCropsApi = {
       mustBeOwn(whole.land_area_id, isSameGroup ? undefined : whole.land_areas_group_id)
       if (given.varieties && tooMuch(given.varieties)) throw new Failure(400, 'fields.crop.tooManyShares')
       const isElsewhen = !whole.parent_id && (!crop || isMoved(crop, whole))
-      if (alone && isElsewhen && (clashOf({ ...whole, _id }) || clashesLater(whole)))
+      if (alone && isElsewhen && (clashOf({ ...whole, _id }) || clashLater(whole)))
         throw new Failure(409, 'packages.ui-crops.components.CropEditModal.overlaysError.info')
 
       const named = given.crop_id ? { crop_name: nameOfCrop(given.crop_id, crop) } : {}

@@ -1,9 +1,9 @@
 import { owned, ownedWhere, same } from '../../platform/data.ts'
-import { type FieldCrop, FieldCrops } from './cropRecords.ts'
+import { type FieldCrop, FieldCrops, withParts } from './cropRecords.ts'
 import { successorsOf } from './endedFields.ts'
 import { Fields, withoutOutline } from './fieldRecords.ts'
 import { type Division, enteredLate, type Merger } from './hangsOnField.ts'
-import { alive } from './validity.ts'
+import { alive, overlapping } from './validity.ts'
 
 // Crops of fields that have become others: a sowing may be written down, or put right, only after its land has changed.
 
@@ -56,7 +56,9 @@ const nextOf = (crop: FieldCrop, became: Division | Merger, archived: Date | nul
 export function goOnWithLand(crops: readonly FieldCrop[]): void {
   const next = crops.flatMap(crop => {
     const became = wentOnTo(crop)
-    if (!became) return []
+    if (!became || isEnteredAnew(crop)) return []
+    // what it grows together with goes on with the hectares of both
+    if ('made' in became) nextOf(crop, became).forEach(comeBack)
     enteredLate(became, { collection: FieldCrops, _id: crop._id })
     return nextOf(crop, became)
   })
@@ -70,14 +72,56 @@ export function wentOnAs(crop: FieldCrop, archived?: Date): FieldCrop[] {
   return became ? nextOf(crop, became, archived) : []
 }
 
-/** Whether the same crop came from another of the fields that were joined: then one of them alone doesn't say what it is since. */
-export function cameFromOthersToo(crop: FieldCrop): boolean {
-  const became = becameOf(crop)
-  if (!became || !('made' in became)) return false
-  const { _id, crop_id, valid_to, varieties } = crop
-  const fields = became.fields.map(field => field._id)
-  const others = { ...alive, _id: { $ne: _id }, land_area_id: { $in: fields }, crop_id, valid_to, passed_on: true }
-  return FieldCrops.find(ownedWhere(others))
-    .fetch()
-    .some(other => same(other.varieties, varieties))
+/** Whether its field was joined with others. */
+export const wasJoined = (crop: FieldCrop): boolean => 'made' in (becameOf(crop) ?? {})
+
+/** Whether all that took its field's place has an entry of its own for it, from the sowing on, as the registry makes them. */
+export function isEnteredAnew(crop: FieldCrop): boolean {
+  const became = wentOnTo(crop)
+  if (!became) return false
+  const before = { valid_from: { $lt: became.at }, ...overlapping(became.at) }
+  const there = { ...alive, parent_id: null, crop_id: crop.crop_id, ...before }
+  return landOf(became).every(land_area_id => FieldCrops.find(ownedWhere({ ...there, land_area_id })).count())
 }
+
+/** Until when it grows on what its land has become, too. */
+export function lastDay(crop: FieldCrop): Date | undefined {
+  const ends = wentOnAs(crop).map(lastDay)
+  if (!ends.length) return crop.valid_to ?? undefined
+  return ends.every(end => !!end) ? new Date(Math.max(...ends.map(Number))) : undefined
+}
+
+const hectaresOf = (crops: readonly FieldCrop[]): number =>
+  crops.reduce((sum, { covered_area, land_area_id = '' }) => {
+    return sum + (covered_area ?? Fields.findOne(owned(land_area_id), withoutOutline)?.size ?? 0)
+  }, 0)
+
+/** The crop as if it had stood on its own land until the end; where it grew together with others of its kind, these stay. */
+export function comeBack(crop: FieldCrop): FieldCrop {
+  const later = wentOnAs(crop).map(comeBack)
+  if (!later.length) return crop
+  const [own, others] = [hectaresOf([crop]), hectaresOf(sameFromOthers(crop))]
+  const onOwnLand = { valid_to: lastDay(crop) ?? null, passed_on: false }
+  FieldCrops.update(withParts(crop), { $set: onOwnLand }, { multi: true })
+  for (const next of later) {
+    const covered_area = (hectaresOf([next]) * others) / (own + others)
+    if (others) FieldCrops.update(next._id, { $set: { covered_area } })
+    else FieldCrops.update(withParts(next), { $set: { archived: new Date() } }, { multi: true })
+  }
+  if (others) goOnWithLand(later.map(({ _id }) => FieldCrops.findOne(_id)!))
+  return FieldCrops.findOne(crop._id)!
+}
+
+/** The same crop of the other fields that were joined with this one's. */
+function sameFromOthers(crop: FieldCrop): FieldCrop[] {
+  const became = becameOf(crop)
+  if (!became || !('made' in became)) return []
+  const { _id, crop_id, valid_to } = crop
+  const fields = became.fields.map(field => field._id)
+  const others = { ...alive, parent_id: null, _id: { $ne: _id }, land_area_id: { $in: fields }, crop_id, valid_to }
+  return FieldCrops.find(ownedWhere({ ...others, passed_on: true })).fetch()
+}
+
+/** Whether the same crop came from another of the fields that were joined: then one of them alone doesn't say what it is since. */
+export const cameFromOthersToo = (crop: FieldCrop): boolean =>
+  sameFromOthers(crop).some(other => same(other.varieties, crop.varieties))

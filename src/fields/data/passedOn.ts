@@ -9,7 +9,7 @@ import { linesOf } from '../../core/data/geometry/shapes.ts'
 import { shareLeft } from '../../crops/data/enteredCrops.ts'
 import { Failure, owned, ownedWhere } from '../../platform/data.ts'
 import { FieldBuffers } from './buffers.ts'
-import { type FieldCrop, FieldCrops } from './cropRecords.ts'
+import { type FieldCrop, FieldCrops, withParts } from './cropRecords.ts'
 import { countsFrom, harvestYear } from './cropReports.ts'
 import { partsOfCrops } from './cropsBeside.ts'
 import { Fields } from './fieldRecords.ts'
@@ -46,7 +46,6 @@ function growToo({ _id, ...same }: FieldCrop, changes: Partial<FieldCrop>): void
 }
 
 const isDone = ({ valid_to }: FieldCrop, at: Date) => !!valid_to && valid_to <= at
-const withParts = ({ _id }: FieldCrop) => ({ $or: [{ _id }, { parent_id: _id }] })
 
 /** What was on the whole field still is. */
 function corrected<M extends { covered_area?: number | undefined }>(record: M, { field, size }: Correction): M {

@@ -27,6 +27,10 @@ const groups = () => FieldsGroups.find({ archived: null }).fetch()
 const crops = (which = {}) =>
   FieldCrops.find({ archived: null, parent_id: null, ...which }, { sort: { created: 1, _id: 1 } }).fetch()
 
+const landOf = ({ land_area_id, land_areas_group_id }: FieldCrop) =>
+  land_area_id ? [land_area_id] : FieldsGroups.findOne(land_areas_group_id)!.land_areas.map(each => each.land_area_id)
+const areOnOneField = (one: FieldCrop, other: FieldCrop) => landOf(one).some(id => landOf(other).includes(id))
+
 const formOf = (crop: FieldCrop) => {
   const { land_area_id, land_areas_group_id, crop_id, valid_from, valid_to, crops, mixture, fertilizer } = crop
   return {
@@ -130,8 +134,12 @@ export const cropSteps = {
     keeps: 'past',
     async take(life, chosen) {
       const valid_to = endOfDay(life.day(1))
-      const crop = life.pick(crops({ valid_from: { $lt: new Date() }, valid_to: { $gt: valid_to } }), chosen)
-      if (!crop) return undefined
+      const growing = crops({ valid_from: { $lt: new Date() }, valid_to: { $gt: valid_to } })
+      const crop = life.pick(growing, chosen)
+      // who ends it where another one was sown in spring says that this had all the land
+      const isSownOver = (other: FieldCrop) =>
+        other.valid_from.getFullYear() > crop!.valid_from.getFullYear() && areOnOneField(crop!, other)
+      if (!crop || growing.some(isSownOver)) return undefined
       await life.call(FieldCropsApi.createOrUpdateFieldsCrop, { _id: crop._id, valid_to })
       return named(crop)
     },

@@ -61,6 +61,14 @@ const changes: [what: string, sizes: number[], change: (code: string) => Promise
     },
   ],
   ['was joined with another', [4, 3.5], code => arrange(code, [['Spolu', 7.5]], '2025-11-01')],
+  [
+    'was joined with another, and divided anew',
+    [4, 3.5],
+    async code => {
+      await arrange(code, [['Spolu', 7.5]], '2025-11-01')
+      await arrange(code, [['I', 5], ['II', 2.5]], '2025-12-01') // prettier-ignore
+    },
+  ],
 ]
 const fieldsOf = (code: string, sizes: number[]) => sizes.map((size, i) => newField(`${code} ${i}`, size, code))
 
@@ -128,6 +136,35 @@ test.each(
   }
 })
 
+const joined = changes.filter(([what]) => what.includes('joined'))
+const onOneField: [what: string, is: object | undefined][] = [
+  ['is put right', { crop_id: rye }],
+  ['was harvested before that', { valid_to: new Date('2025-10-20T23:59:59.999') }],
+  ['is deleted', undefined],
+]
+test.each(joined.flatMap(change => onOneField.map(([what, is]) => [what, change[0], is, change[2]] as const)))(
+  'a crop that %s on one field that %s leaves the other its own',
+  async (what, how, is, change) => {
+    const [early, late] = [`Předem ${what} ${how}`, `Dodatečně ${what} ${how}`]
+    const [larger, smaller] = fieldsOf(early, [4, 3.5])
+    await submit({ land_area_id: larger, crop_id: wheat })
+    if (is) await submit({ land_area_id: smaller, crop_id: wheat, ...is })
+    await change(early)
+    const fields = fieldsOf(late, [4, 3.5])
+    for (const land_area_id of fields) await submit({ land_area_id, crop_id: wheat })
+    await change(late)
+    const { _id } = cropOf(fields[1]!)
+    const before = await told(late)
+    if (is) await submit({ _id, crop_id: wheat, ...is })
+    else await jana.call(CropPlanApi.remove.name, [_id])
+    expect(await told(late)).toEqual(await told(early))
+    // and as it was entered
+    if (is) await submit({ _id, crop_id: wheat })
+    else await jana.call(CropPlanApi.putBack.name, [_id])
+    expect(await told(late)).toEqual(before)
+  },
+)
+
 test.each(changes)(
   'a crop that is deleted once its field %s is gone there too, until it is put back',
   async (...row) => {
@@ -167,6 +204,31 @@ test.each(changes)('another crop that follows one of years once its field %s doe
   await change(late)
   await follow(after)
   expect(await told(late)).toEqual(await told(early))
+})
+
+test('a crop that has an entry of its own on what its field has become does not grow there twice', async () => {
+  const [land_area_id] = fieldsOf('Zapsané znovu', [42])
+  const [rest] = await arrange('Zapsané znovu', [['Zbytek', 33]], '2025-11-01')
+  await submit({ land_area_id: rest, crop_id: wheat })
+  const grown = async () => (await told('Zapsané znovu')).crops.find(({ size }) => size === 33)
+  const before = await grown()
+  await submit({ land_area_id, crop_id: wheat, alone: false })
+  expect(await grown()).toEqual(before)
+  const { _id } = cropOf(land_area_id!)
+  for (const crop_id of [rye, wheat]) await submit({ _id, crop_id, alone: false })
+  expect(await grown()).toEqual(before)
+})
+
+test('what joined fields have become may have another crop by then, beside which nothing is put back', async () => {
+  const fields = fieldsOf('Zaseté', [4, 3.5])
+  for (const land_area_id of fields) await submit({ land_area_id, crop_id: wheat })
+  const [joined] = await arrange('Zaseté', [['Spolu', 7.5]], '2025-11-01')
+  const ids = fields.map(id => cropOf(id)._id)
+  await jana.call(CropPlanApi.remove.name, ids)
+  await submit({ land_area_id: joined, crop_id: rape, valid_from: new Date('2026-03-10T00:00') })
+  const before = await told('Zaseté')
+  expect(await jana.call(CropPlanApi.putBack.name, ids)).toEqual(ids.map(() => expect.any(String)))
+  expect(await told('Zaseté')).toEqual(before)
 })
 
 test('what a field has become may have another crop by then, which stays alone', async () => {
