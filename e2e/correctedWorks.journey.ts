@@ -88,6 +88,11 @@ test('a sowing that was on another day, or on another field, takes its crop alon
   await dialog(page).getByRole('button', { name: 'Opravit plodinu' }).click()
   await page.getByText('Plodina na poli je opravená.').waitFor()
   expect(await cropsOn(meant!._id)).toEqual([])
+
+  await page.getByRole('button', { name: 'Vrátit zpět' }).click()
+  await dialog(page).getByRole('button', { name: 'Zapsat plodinu' }).click()
+  await page.getByText('Plodina je na poli zapsaná.').waitFor()
+  expect((await cropsOn(meant!._id)).map(crop => dayOf(crop.valid_from))).toEqual([dayOf(earlier)])
   client.close()
 })
 

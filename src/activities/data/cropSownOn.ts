@@ -1,7 +1,7 @@
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { ActivitiesApi, ActivityFilters } from './activities.ts'
-import { daysOfSown, leavesField, sowingIn } from './sownCrop.ts'
+import { daysOfSown, mattersUntil, sowingIn } from './sownCrop.ts'
 
 /** The crop that was sown last on a field for this time, if nobody has recorded it there. */
 export async function cropSownOn(fieldId: string, { from, to }: { from: Date; to: Date }) {
@@ -14,10 +14,11 @@ export async function cropSownOn(fieldId: string, { from, to }: { from: Date; to
     limit: 1,
   })
   const sowing = work && sowingIn(work)
-  const toDate = sowing && leavesField(sowing.day, sowing.crop_name)
+  const toDate = sowing && mattersUntil(sowing)
   if (!toDate || toDate < from) return undefined
   const { day: fromDate, crop_id, varieties, crops } = sowing
   const recorded = await FieldCropsApi.getFieldCropsByDateAndField.call({ fieldId, fromDate, toDate })
   const days = daysOfSown(sowing, recorded)
-  return days && { crop_id, varieties, mixture: crops.length > 0, crops, ...days }
+  if (!days || (days.valid_to && days.valid_to < from)) return undefined
+  return { crop_id, varieties, mixture: crops.length > 0, crops, ...days }
 }

@@ -13,7 +13,9 @@ import {
   text,
 } from '../../platform/data.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
+import { EDIT_CROPS } from '../../fields/data/permissions.ts'
 import type { Activity } from './activityRecords.ts'
+import type { CropOfSowing } from './cropsOfSowing.ts'
 import { EDIT_ACTIVITIES, SEE_ACTIVITIES } from './rights.ts'
 import { ActivityFilterSchema, BaseFilterSchema } from './schemas/filters.ts'
 
@@ -35,6 +37,8 @@ const types = () =>
         'common.badArguments',
     )
     .optional()
+const sowing = () =>
+  record({ day: date(), crop_id: text(), crop_name: text().optional(), fieldIds: ids().max(2000) }).optional()
 const timeline = record({
   confirmed: text().optional(),
   showTransports: flag().optional(),
@@ -246,6 +250,14 @@ export const activityQuestions = {
     may: [...SEE_ACTIVITIES, ...EDIT_ACTIVITIES],
     on: 'server',
     gives: as<Record<string, CropThere>>(),
+  }),
+  /** What the crops of its fields need once a sowing is written down, put right or deleted. */
+  getCropsOfSowing: method('Orvana_Activities_GetCropsOfSowing', {
+    args: [record({ _id: text().optional(), before: sowing(), after: sowing() })],
+    clean: true,
+    may: EDIT_CROPS,
+    on: 'server',
+    gives: as<CropOfSowing[]>(),
   }),
   /** All of the last year, the latest first: the device keeps them for times without a signal. */
   getLatestHarvests: method('Orvana_Activities_GetLatestHarvests', {

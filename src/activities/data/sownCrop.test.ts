@@ -91,12 +91,14 @@ test.each<[what: string, sown: string, recorded: string, expected: string, harve
     'rape 2026-07-25',
   ],
   ['into gaps of the same crop', 'rape 2026-03-22', WINTER_RAPE, ''],
-  ['under wheat', 'clover 2026-03-22', 'wheat 2025-09-20 2026-08-31', '2026-09-01 2026-12-31'],
+  ['under wheat', 'clover 2026-03-22', 'wheat 2025-09-20 2026-08-31', '2026-09-01 –'],
+  ['under barley', 'clover 2026-04-05', BARLEY_FOR_A_YEAR, '2027-01-01 –'],
+  ['before maize that is planned', 'clover 2026-04-05', 'maize 2028-04-20 2028-12-31', '2026-04-05 2028-04-19'],
   ['in place of what was planned for the year', 'maize 2026-05-05', 'barley 2026-01-01 2026-12-31', ''],
   ['as what is recorded under another name', 'maize 2026-05-15', 'silage 2026-04-20 2026-12-31', ''],
   ['beside what was sown the day before', 'maize 2026-04-21', 'barley 2026-04-20 2026-12-31', ''],
   ['after barley', 'mustard 2026-08-10', BARLEY_FOR_A_YEAR, '2026-08-10 2026-12-31, barley 2026-08-09'],
-  ['after barley', 'clover 2026-08-10', BARLEY_FOR_A_YEAR, '2026-08-10 2026-12-31, barley 2026-08-09'],
+  ['after barley', 'clover 2026-08-10', BARLEY_FOR_A_YEAR, '2026-08-10 –, barley 2026-08-09'],
   ['under maize', 'mustard 2026-08-10', 'maize 2026-04-20 2026-12-31', ''],
   [
     'after maize for silage',
@@ -110,6 +112,12 @@ test.each<[what: string, sown: string, recorded: string, expected: string, harve
     'wheat 2026-09-28',
     'rape 2026-08-20 2027-08-31',
     '2026-09-28 2027-08-31, rape 2026-09-27',
+  ],
+  [
+    'after rape that has not come up',
+    'wheat 2026-09-15',
+    'rape 2026-09-01 2027-08-31',
+    '2026-09-15 2027-08-31, rape 2026-09-14',
   ],
   [
     'after a catch crop',
@@ -126,12 +134,34 @@ test.each<[what: string, sown: string, recorded: string, expected: string, harve
     'barley 2026-07-25',
   ],
   ['after maize whose land was divided', 'wheat 2026-10-08', 'maize 2026-10-02 2026-12-31', '2027-01-01 2027-08-31'],
-  ['after barley whose land has grown', 'rape 2026-08-25', 'barley 2026-08-15 2026-12-31', '2027-01-01 2027-08-31'],
-  ['after wheat whose land has grown', 'mustard 2026-08-10', 'wheat 2026-07-25 2026-08-31', '2026-09-01 2026-12-31'],
-  ['after rape whose land was divided', 'barley 2026-03-18', 'rape 2026-03-01 2026-08-31', '2026-09-01 2026-12-31'],
+  [
+    'after barley whose land has grown',
+    'rape 2026-08-25',
+    'barley 2026-08-15 2026-12-31',
+    '2026-08-25 2027-08-31, barley 2026-08-24',
+  ],
+  [
+    'after wheat whose land has grown',
+    'mustard 2026-08-10',
+    'wheat 2026-07-25 2026-08-31',
+    '2026-08-10 2026-12-31, wheat 2026-08-09',
+  ],
+  [
+    'after wheat whose land has just grown',
+    'mustard 2026-08-01',
+    'wheat 2026-07-25 2026-08-31',
+    '2026-09-01 2026-12-31',
+  ],
+  [
+    'after rape whose land was divided',
+    'barley 2026-03-18',
+    'rape 2026-03-01 2026-08-31',
+    '2026-03-18 2026-12-31, rape 2026-03-17',
+  ],
   ['between currants', 'mustard 2026-08-15', 'currants 2026-01-01 2026-12-31', ''],
   ['between currants', 'mustard 2026-04-15', 'currants 2020-03-01 2026-10-31', '2026-11-01 2026-12-31'],
   ['after clover', 'maize 2026-05-05', 'clover 2025-04-01 2026-12-31', '2026-05-05 2026-12-31, clover 2026-05-04'],
+  ['after clover that has no end', 'maize 2027-05-05', 'clover 2025-04-01', '2027-05-05 2027-12-31, clover 2027-05-04'],
   ['into clover', 'mustard 2026-08-15', 'clover 2025-04-01 2026-10-31', '2026-11-01 2026-12-31'],
 ])('%s: %s', (_, sown, recorded, expected, harvest) => {
   const reaped = (harvest ? [told(harvest)] : []).map(({ crop_id, valid_from }) => {
@@ -153,7 +183,10 @@ test.each([
 })
 
 test.each([
-  ['barley 2026-03-20', 0.6, 'wheat 2025-10-05 2026-08-31', [], '2026-09-01 2026-12-31'],
+  ['barley 2026-03-20', 0.6, 'wheat 2025-10-05 2026-08-31', [], '2026-03-20 2026-12-31 beside'],
+  ['barley 2026-09-28', 0.4, 'wheat 2026-09-25 2027-08-31', [], '2026-09-28 2027-08-31 beside'],
+  ['mustard 2026-08-10', 0.4, 'currants 2020-03-01', [], '2026-08-10 2026-12-31 beside'],
+  ['clover 2026-03-20', 0.4, 'wheat 2025-10-05 2026-08-31', [], '2026-09-01 –'],
   ['barley 2026-03-20', 0.95, 'wheat 2025-10-05 2026-08-31', [], '2026-03-20 2026-12-31, wheat 2026-03-19'],
   ['wheat 2026-09-28', 0.5, 'maize 2026-04-20 2026-12-31', [0.5], '2027-01-01 2027-08-31'],
   ['mustard 2026-08-10', 0.5, BARLEY_FOR_A_YEAR, [0.5, 0.5], '2026-08-10 2026-12-31, barley 2026-08-09'],
@@ -165,10 +198,23 @@ test.each([
   },
 )
 
+test.each([
+  [0.4, 0.4, ''],
+  [0.4, 0.7, 'barley: 2026-03-20 2026-12-31 beside'],
+  [0.4, 1, 'barley: 2026-03-20 2026-12-31, wheat 2026-03-19'],
+  [undefined, 1, ''],
+])('a crop that is recorded on %d of its field, and was sown on %d since', (share, sown, expected) => {
+  const recorded = [{ ...told('barley 2026-03-20 2026-12-31'), share }, told('wheat 2025-10-05 2026-08-31')]
+  const found = correctedCrop(undefined, sowingOf('barley 2026-03-22', sown), recorded)
+  expect(found ? `${nameOf(found.crop?.crop_id)}: ${changesIn(found)}` : '').toBe(expected)
+})
+
 const changesIn = (found: ReturnType<typeof correctedCrop>) =>
   [
-    ...(found?.days ? [`${dayOf(found.days.valid_from)} ${dayOf(found.days.valid_to)}`] : []),
-    ...(found?.ends.map(({ crop, valid_to }) => `${nameOf(crop.crop_id)} ${dayOf(valid_to)}`) ?? []),
+    ...(found?.days
+      ? [`${dayOf(found.days.valid_from)} ${dayOf(found.days.valid_to) || '–'}${found.days.isBeside ? ' beside' : ''}`]
+      : []),
+    ...(found?.ends.map(({ crop, valid_to }) => `${nameOf(crop.crop_id)} ${dayOf(valid_to) || '–'}`) ?? []),
   ].join(', ')
 
 test.each([
@@ -182,6 +228,15 @@ test.each([
 test('a crop that was recorded behind the other one goes with its sowing', () => {
   const recorded = ['wheat 2025-10-05 2026-08-31', 'barley 2026-09-01 2026-12-31'].map(told)
   expect(nameOf(correctedCrop(sowingOf('barley 2026-03-20'), undefined, recorded)?.crop?.crop_id)).toBe('barley')
+})
+
+test.each([
+  ['was two days later', 'maize 2026-05-07', '2026-05-07 2026-12-31, clover 2026-05-06'],
+  ['was on another field', undefined, 'clover –'],
+])('clover that had ended for a sowing goes on without it: that %s', (_, after, expected) => {
+  const recorded = ['clover 2025-04-01 2026-05-04', 'maize 2026-05-05 2026-12-31'].map(told)
+  const found = correctedCrop(sowingOf('maize 2026-05-05'), after ? sowingOf(after) : undefined, recorded)
+  expect(changesIn(found)).toBe(expected)
 })
 
 test.each([

@@ -1,9 +1,10 @@
 import { instantAt, yearOf } from '../../core/data/clock.ts'
-import { addDays, dayOf, daysBetween, endOfDay, startOfDay } from '../../core/data/dates.ts'
+import { addDays, dayOf, daysBetween, endOfDay, localInstant, startOfDay } from '../../core/data/dates.ts'
 import { isAnnual } from '../../crops/data/annualCrops.ts'
 import { endBefore, mayEndBefore } from '../../crops/data/clashes.ts'
 import { haveLandOf, isNamedBy, type Reaping, ripeFrom } from '../../crops/data/cropEnds.ts'
-import { isCloverOrGrass } from '../../crops/data/enteredCrops.ts'
+import { isCloverOrGrass, staysForYears } from '../../crops/data/enteredCrops.ts'
+import { ALWAYS } from '../../crops/data/harvests.ts'
 import { isWinterCrop, usualEnd } from '../../crops/data/season.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import { isSameKind } from '../../reports/data/sowings.ts'
@@ -12,6 +13,8 @@ import { entered } from './harvestedCrop.ts'
 type Recorded = Pick<FieldCrop, 'crop_id' | 'crop_name' | 'valid_from' | 'valid_to' | 'land_areas_group_id'> & {
   /** When its land became this field, if it was sown before that. */
   since?: Date
+  /** How much of its field it was recorded for, if that is not all. */
+  share?: number | undefined
 }
 interface Sowing {
   day: Date
@@ -34,7 +37,10 @@ interface Work {
 }
 interface Days {
   valid_from: Date
-  valid_to: Date
+  /** None for what grows on until somebody ploughs it. */
+  valid_to: Date | undefined
+  /** It has a part of the field, and what was there before goes on beside it. */
+  isBeside?: boolean
 }
 
 /** What a work has sown and not merely planned; of several crops a mixture, which the fields know by the first. */
@@ -53,8 +59,20 @@ export function sowingIn({ done, from_date: day, inputs = [], land_areas = [] }:
   return { day, ...first!, crops, fieldIds }
 }
 
-/** When the crop that is sown on a day would usually leave the field. */
+/** When the crop that is sown on a day would usually leave the field; clover has its first year behind it. */
 export const leavesField = (day: Date, cropName?: string): Date => endOfDay(usualEnd(day, cropName))
+
+/** Until when what else is recorded on its field matters to a sowing: clover makes way for it at any time. */
+export const mattersUntil = ({ day, crop_id, crop_name }: Sowing): Date =>
+  staysForYears(crop_id) ? localInstant(ALWAYS.to) : leavesField(day, crop_name)
+
+/** Its last day there. Clover and grass stand until they are ploughed, or make way for what is planned already. */
+function lastDayOf({ day, crop_id, crop_name }: Sowing, recorded: readonly Recorded[]): Date | undefined {
+  const usual = leavesField(day, crop_name)
+  if (!staysForYears(crop_id)) return usual
+  const next = recorded.flatMap(({ valid_from }) => (valid_from > usual ? +valid_from : []))
+  return next.length ? endOfDay(addDays(new Date(Math.min(...next)), -1)) : undefined
+}
 
 /** Whether these works were on all of a field, and left nothing there on which another crop may go on. */
 const areOnWhole = (works: readonly Pick<Sowing, 'share'>[]): boolean => haveLandOf({}, works)
@@ -69,18 +87,18 @@ function wasHarvested(crop: Recorded, sowing: Sowing, harvests: readonly Reaping
   return isAnnual({ cropId: crop.crop_id }) && own.length > 0 && (areOnWhole([sowing]) || areOnWhole(own))
 }
 
-/** Days after a sowing in which what is sown there too grows beside it; later it has not come up. */
-const SOWN_TOGETHER = 21
+/** Days after a sowing in which what is sown there too grows beside it; later that has not come up. */
+const SOWN_TOGETHER = 7
 
 /** Whether a crop of which no harvest is known is gone where something else is sown, and not grown through or added to. */
 function isReplaced(crop: Recorded, sowing: Sowing, harvests: readonly Reaping[]): boolean {
-  const { crop_name, valid_from, valid_to } = crop
+  const { crop_name, valid_from } = crop
   const { day, crop_id } = sowing
   const isBeforeSummer = dayOf(day).slice(5) < '07-01'
   const isForYears = !isAnnual({ cropId: crop.crop_id })
   const isSownUnder = !isAnnual({ cropId: crop_id }) && (isForYears || isBeforeSummer)
   // clover is ploughed for a main crop; mustard is sown between vines and currants
-  const isPloughed = !!valid_to && isCloverOrGrass(crop.crop_id) && (isBeforeSummer || isWinterCrop(sowing.crop_name))
+  const isPloughed = isCloverOrGrass(crop.crop_id) && (isBeforeSummer || isWinterCrop(sowing.crop_name))
   // what was entered for a whole year may be a plan, or be called otherwise than its seed
   const isForYear = isBeforeSummer && dayOf(valid_from).endsWith('-01-01') && !isWinterCrop(crop_name)
   const isReapedLater = harvests.some(harvest => harvest.to_date > day && isNamedBy(harvest, entered(crop)))
@@ -92,24 +110,25 @@ function isReplaced(crop: Recorded, sowing: Sowing, harvests: readonly Reaping[]
 const isOfGroup = (crop: Recorded): boolean => !!crop.land_areas_group_id
 
 const overlaps = ({ valid_from, valid_to }: Pick<Recorded, 'valid_from' | 'valid_to'>, days: Days) =>
-  valid_from <= days.valid_to && (!valid_to || valid_to >= days.valid_from)
+  (!days.valid_to || valid_from <= days.valid_to) && (!valid_to || valid_to >= days.valid_from)
 
 /** What is recorded on a field from the day of a sowing until its crop leaves. */
 const heldDuring = <C extends Recorded>({ day, crop_name }: Sowing, recorded: readonly C[]): C[] =>
   recorded.filter(crop => overlaps(crop, { valid_from: startOfDay(day), valid_to: leavesField(day, crop_name) }))
 
 /** The days of a sown crop once these have ended, if they leave it any. */
-function daysBehind({ day, crop_name }: Sowing, there: readonly Recorded[]): Days | undefined {
-  const valid_to = leavesField(day, crop_name)
+function daysBehind(sowing: Sowing, there: readonly Recorded[], recorded: readonly Recorded[]): Days | undefined {
+  const valid_to = lastDayOf(sowing, recorded)
   const free = there.map(({ valid_to: end }) => (end ? +startOfDay(addDays(end, 1)) : Infinity))
-  const begins = Math.max(+startOfDay(day), ...free)
-  return begins < +valid_to ? { valid_from: new Date(begins), valid_to } : undefined
+  const begins = Math.max(+startOfDay(sowing.day), ...free)
+  return begins < (valid_to ? +valid_to : Infinity) ? { valid_from: new Date(begins), valid_to } : undefined
 }
 
 /**
  * How long a sown crop is to be recorded on its field: from the day of sowing, as what was there before ends for it. What may
  * still be harvested that autumn goes on as it is recorded, and a crop of the next year begins behind it. So does any crop
- * where nobody knows whether the others are gone: one that is in no book at all would be worse.
+ * where nobody knows whether the others are gone: one that is in no book at all would be worse. What is sown on a part of the
+ * field grows beside them.
  * Nothing when it is recorded already, or when others hold the field.
  */
 export function daysOfSown(
@@ -131,7 +150,9 @@ export function daysOfSown(
   const mayStay = (crop: Recorded) =>
     !!crop.valid_to && crop.valid_to < newYear && (isOfGroup(crop) || crop.valid_from < instantAt(yearOf(day), 7))
   const isSure = there.every(crop => mayStay(crop) || (!isOfGroup(crop) && isReplaced(crop, sowing, harvests)))
-  return daysBehind(sowing, isSure ? there.filter(mayStay) : there)
+  if (!isSure && !areOnWhole([sowing]) && isAnnual({ cropId: crop_id }))
+    return { valid_from: startOfDay(day), valid_to, isBeside: true }
+  return daysBehind(sowing, isSure ? there.filter(mayStay) : there, recorded)
 }
 
 /** The crop that was recorded with a sowing: it begins on the same day, or lasts just as it would have been recorded. */
@@ -141,17 +162,28 @@ function foundedBy<C extends Recorded>(sowing: Sowing, recorded: readonly C[]): 
   return recorded.find(crop => {
     if (crop.crop_id !== sowing.crop_id) return false
     const others = recorded.filter(other => other !== crop)
-    const usual = [daysOfSown(sowing, others), daysBehind(sowing, heldDuring(sowing, others))]
+    const usual = [daysOfSown(sowing, others), daysBehind(sowing, heldDuring(sowing, others), others)]
     return dayOf(crop.valid_from) === dayOf(sowing.day) || usual.some(days => !!days && span(days) === span(crop))
   })
 }
 
+/** The same crop as it was recorded for a part of another one's field, once more of that has been sown. */
+function recordedOnLess<C extends Recorded>(sowing: Sowing, recorded: readonly C[]): C | undefined {
+  const held = heldDuring(sowing, recorded)
+  if (!sowing.share || held.every(({ share }) => share)) return undefined
+  return held.find(crop => crop.share && crop.crop_id === sowing.crop_id && !haveLandOf(sowing, [crop]))
+}
+
 /** A crop as it was before it ended, unripe, for one that was sown in its place. */
-function withoutNext<C extends Recorded>(crop: C, next: Recorded): C {
-  if (isOfGroup(crop)) return crop
-  const usual = leavesField(crop.valid_from, crop.crop_name)
+function withoutNext<C extends Recorded>(crop: C, next: Recorded, others: readonly Recorded[]): C {
   const isEndedForIt = dayOf(crop.valid_to) === dayOf(addDays(next.valid_from, -1))
-  return isEndedForIt && dayOf(crop.valid_to) < `${yearOf(usual)}-07-01` ? { ...crop, valid_to: usual } : crop
+  if (isOfGroup(crop) || !isEndedForIt) return crop
+  if (staysForYears(crop.crop_id)) {
+    const later = others.filter(other => other.valid_from > next.valid_from)
+    return { ...crop, valid_to: lastDayOf({ ...crop, day: crop.valid_from }, later) }
+  }
+  const usual = leavesField(crop.valid_from, crop.crop_name)
+  return dayOf(crop.valid_to) < `${yearOf(usual)}-07-01` ? { ...crop, valid_to: usual } : crop
 }
 
 /** The last day of a crop that ends for another one, on what its land is by now. */
@@ -163,8 +195,8 @@ function lastDayBefore(begins: Date, crop: Recorded): Date {
 export interface CropChange<C> {
   crop?: C | undefined
   days?: Days | undefined
-  /** Other crops of the field, with the end that each is to have. */
-  ends: { crop: C; valid_to: Date }[]
+  /** Other crops of the field, with the end that each is to have; none for what grows on. */
+  ends: { crop: C; valid_to: Date | undefined }[]
 }
 
 /**
@@ -177,18 +209,21 @@ export function correctedCrop<C extends Recorded>(
   recorded: readonly C[],
   harvests: readonly Reaping[] = [],
 ): CropChange<C> | undefined {
-  const crop = before && foundedBy(before, recorded)
+  const smaller = !before && after && recordedOnLess(after, recorded)
+  const crop = smaller || (before && foundedBy(before, recorded))
   const others = recorded.filter(other => other !== crop)
-  const former = crop ? others.map(other => withoutNext(other, crop)) : others
-  const days = after && daysOfSown(after, former, harvests)
+  const former = crop ? others.map(other => withoutNext(other, crop, others)) : others
+  const days = after && daysOfSown(smaller ? { ...after, day: smaller.valid_from } : after, former, harvests)
   if (after ? !days : !crop) return undefined
   const ends = former.flatMap((other, i) => {
-    const valid_to = days && overlaps(other, days) ? lastDayBefore(days.valid_from, other) : other.valid_to
-    return valid_to && dayOf(valid_to) !== dayOf(others[i]!.valid_to) ? { crop: others[i]!, valid_to } : []
+    const valid_to =
+      days && !days.isBeside && overlaps(other, days) ? lastDayBefore(days.valid_from, other) : other.valid_to
+    return dayOf(valid_to) !== dayOf(others[i]!.valid_to) ? { crop: others[i]!, valid_to } : []
   })
   if (!crop || !days) return { crop, days, ends }
   // an end that somebody has put right since stays
   const { valid_to } = crop
-  const isUsual = !valid_to || dayOf(valid_to) === dayOf(leavesField(before.day, before.crop_name))
+  const { day, crop_name } = before ?? after
+  const isUsual = !valid_to || dayOf(valid_to) === dayOf(leavesField(day, crop_name))
   return { crop, days: isUsual || valid_to <= days.valid_from ? days : { ...days, valid_to }, ends }
 }

@@ -17,6 +17,7 @@ import { Failure, latinise, matcher } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Stores } from '../../stores/data/stores.ts'
 import { Activities, ActivitiesApi, type Activity, ActivityFilters } from '../data/activities.ts'
+import { type AskedSowing, type CropOfSowing, cropsOfSowing, fieldsOf } from '../data/cropsOfSowing.ts'
 import { genFilterQuery } from '../data/filterQuery.ts'
 import {
   type Found,
@@ -114,6 +115,15 @@ function cropsThere(
   )
 }
 
+/** What the fields need for a sowing; of older harvests the device knows the day alone. */
+function cropsSown(works: Activity[], harvests: readonly Harvest[], asked: AskedSowing): CropOfSowing[] {
+  const older = harvests
+    .filter(({ from_date }) => !works.some(work => Number(work.from_date) === Number(from_date)))
+    .map(each => ({ ...each, to_date: each.from_date, activity_type: ActivityType.HARVESTING }) as Activity)
+  const changeOn = cropsOfSowing(asked, filter => foundWorks([...works, ...older], { ...filter, limit: Infinity }))
+  return [...fieldsOf(asked)].flatMap(id => changeOn(id) ?? [])
+}
+
 type OnField = Parameters<typeof FieldCropsApi.getFieldCropsByDateAndField.call>[0]
 const recordedCrops = (_: unknown, { fieldId, fromDate, toDate }: OnField): FieldCrop[] =>
   FieldCrops.findByLandAreaIdWithGroups(fieldId, fromDate, toDate).fetch()
@@ -206,9 +216,12 @@ export default {
         cropsThere(withUnsent(works), harvests, asked),
     },
     // whoever has sown is asked whether the crop is to be recorded too
+    [ActivitiesApi.getCropsOfSowing.name]: {
+      in: [ActivitiesApi.getTimeline.name, ActivitiesApi.getLatestHarvests.name],
+      find: ([works, harvests = []]: [Activity[], Harvest[]?], asked: AskedSowing) =>
+        cropsSown(withUnsent(works), harvests, asked),
+    },
     [FieldCropsApi.getFieldCropsByDateAndField.name]: { in: ActivitiesApi.getTimeline.name, find: recordedCrops },
-    // of what was divided or joined the device only knows what it is now
-    [FieldsApi.getFormerLand.name]: { in: ActivitiesApi.getTimeline.name, find: () => [] },
     [ActivitiesApi.getStoredCrop.name]: amongWorks(storedCrop),
     [ActivitiesApi.getFillingNear.name]: { in: ActivitiesApi.getLatestFillings.name, find: nearFilling },
     [ActivitiesApi.getById.name]: amongWorks(foundWork),

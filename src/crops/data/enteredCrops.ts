@@ -19,6 +19,11 @@ const mown = new Set([
 
 export const isCloverOrGrass = (cropId: string): boolean => mown.has(cropId)
 
+/** Crimson and Persian clover, annual ryegrass and annual mixtures of grass. */
+const mownForAYear = new Set(['74', '76', '321', '453'])
+/** Clover, lucerne and grass that are sown once, and stand until somebody ploughs them. */
+export const staysForYears = (cropId: string): boolean => mown.has(cropId) && !mownForAYear.has(cropId)
+
 export interface EnteredOnField extends Entered {
   share: number
   /** It was entered for all that the field had, however that was measured. */

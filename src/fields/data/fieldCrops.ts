@@ -49,6 +49,7 @@ const CropChange = FieldCropsSchema.pick(
   'parent_id',
   'valid_from',
   'valid_to',
+  'covered_area',
   'crop_id',
   'fertilizer',
   'mixture',
@@ -155,10 +156,10 @@ function clashOf(
 }
 
 /** The same on what the field has become since: fields that were joined may each bring a crop for some of it. */
-export const clashLater = (crop: Partial<FieldCrop> & { valid_from: Date }) =>
+export const clashLater = (crop: Partial<FieldCrop> & { valid_from: Date }, which: Selector = {}) =>
   crop.land_area_id
     ? laterPlaces(crop)
-        .map(place => clashOf(place, { covered_area: null }))
+        .map(place => clashOf(place, { covered_area: null, ...which }))
         .find(other => !!other)
     : undefined
 
@@ -273,7 +274,9 @@ export const FieldCropsApi = {
       mustBeOwn(whole.land_area_id, isSameGroup ? undefined : whole.land_areas_group_id)
       if (given.varieties && tooMuch(given.varieties)) throw new Failure(400, 'fields.crop.tooManyShares')
       const isElsewhen = !whole.parent_id && (!crop || isMoved(crop, whole))
-      if (alone && isElsewhen && (clashOf({ ...whole, _id }) || clashLater(whole)))
+      // whoever says how much of the field it has knows that others stand beside it
+      const which = said.covered_area ? { crop_id: whole.crop_id } : {}
+      if (alone && isElsewhen && (clashOf({ ...whole, _id }, which) || clashLater(whole, which)))
         throw new Failure(409, 'packages.ui-crops.components.CropEditModal.overlaysError.info')
 
       const named = given.crop_id ? { crop_name: nameOfCrop(given.crop_id, crop) } : {}

@@ -3,10 +3,16 @@ import { type FieldCrop, FieldCrops, withParts } from './cropRecords.ts'
 import { successorsOf } from './endedFields.ts'
 import { Fields, withoutOutline } from './fieldRecords.ts'
 import { type Division, enteredLate, type Merger } from './hangsOnField.ts'
+import { eachWhole } from './passedOnCrops.ts'
 import { alive, overlapping } from './validity.ts'
 
 // Crops of fields that have become others: a sowing may be written down, or put right, only after its land has changed.
 
+interface InRange {
+  fieldId: string
+  fromDate: Date
+  toDate: Date
+}
 type Place = Pick<FieldCrop, 'land_area_id' | 'valid_from' | 'valid_to'>
 
 /** What the crop's field became when it ended. */
@@ -39,6 +45,14 @@ export function laterPlaces(crop: Place): Place[] {
   const valid_from = sinceThen(crop, became)
   const places = landOf(became).map(land_area_id => ({ land_area_id, valid_from, valid_to: crop.valid_to }))
   return [...places, ...places.flatMap(laterPlaces)]
+}
+
+/** What grows on a field in a range, or on what that becomes in it: each crop as it was sown, until it leaves the land. */
+export function cropsGrowing({ fieldId, fromDate, toDate }: InRange, userId: string | undefined): FieldCrop[] {
+  const on = (id = '', from: Date) => FieldCrops.findByLandAreaIdWithGroups(id, from, toDate, userId).fetch()
+  const later = laterPlaces({ land_area_id: fieldId, valid_from: fromDate, valid_to: toDate })
+  const crops = [...on(fieldId, fromDate), ...later.flatMap(place => on(place.land_area_id, place.valid_from))]
+  return eachWhole([...new Map(crops.map(crop => [crop._id, crop])).values()])
 }
 
 const nextOf = (crop: FieldCrop, became: Division | Merger, archived: Date | null = null): FieldCrop[] =>

@@ -6,8 +6,7 @@ import { cropQuestions, FieldCrops, FieldCropsApi } from '../data/fieldCrops.ts'
 import { FieldsGroups } from '../data/fieldsGroups.ts'
 import { asList } from '../data/ids.ts'
 import { onKeptLand } from '../data/keptLand.ts'
-import { laterPlaces } from '../data/lateCrops.ts'
-import { eachWhole } from '../data/passedOnCrops.ts'
+import { cropsGrowing } from '../data/lateCrops.ts'
 import { alive, overlapping, validAt } from '../data/validity.ts'
 import { cropsCoverages } from './cropsCoverages.ts'
 import { FieldCropsService } from './fieldCropsService.ts'
@@ -40,14 +39,7 @@ publish(PUB.ALL_FOR_CROPS, period => {
 const ofField = ({ fieldId, fromDate, toDate }: { fieldId: string; fromDate: Date; toDate: Date }) =>
   FieldCrops.findByLandAreaIdWithGroups(fieldId, fromDate, toDate, currentCaller().userId)
 answer(FieldCropsApi.getFieldCropsByDate, asked => ofField(asked).fetch()[0] ?? null)
-answer(FieldCropsApi.getFieldCropsByDateAndField, asked => {
-  const places = laterPlaces({ land_area_id: asked.fieldId, valid_from: asked.fromDate, valid_to: asked.toDate })
-  const later = places.flatMap(({ land_area_id: fieldId = '', valid_from: fromDate }) =>
-    ofField({ ...asked, fieldId, fromDate }).fetch(),
-  )
-  const all = new Map([...ofField(asked).fetch(), ...later].map(crop => [crop._id, crop]))
-  return eachWhole([...all.values()])
-})
+answer(FieldCropsApi.getFieldCropsByDateAndField, asked => cropsGrowing(asked, currentCaller().userId))
 answer(FieldCropsApi.getFieldCropsOptions, () => FieldCropsService.getFieldCropOptions(currentCaller().userId))
 
 answer(cropQuestions.byDate, ({ dateFrom, dateTo }) =>

@@ -1,0 +1,137 @@
+import { addDays, dayOf } from '../../core/data/dates.ts'
+import { round } from '../../core/data/numbers.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { asEntered } from '../../crops/data/enteredCrops.ts'
+import { isOnMeadow } from '../../crops/data/meadows.ts'
+import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
+import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
+import { cropsGrowing } from '../../fields/data/lateCrops.ts'
+import { formerOf, lineageOf } from '../../fields/data/lineage.ts'
+import { beginningOf } from '../../fields/data/passedOnCrops.ts'
+import { owned } from '../../platform/data.ts'
+import { seedsOf } from '../../reports/data/sowings.ts'
+import type { Activity } from './activityRecords.ts'
+import { nameOfField } from './fieldName.ts'
+import { broughtBy } from './harvestedCrop.ts'
+import type { ActivityFilter } from './schemas/filters.ts'
+import { correctedCrop, type CropChange, leavesField, mattersUntil } from './sownCrop.ts'
+import { ActivityFilters } from './tables/activityFilters.ts'
+
+interface Sowing {
+  day: Date
+  crop_id: string
+  crop_name?: string | undefined
+  fieldIds: string[]
+}
+/** A sowing as it was stored, if it was, and as it is by now, if there still is one. */
+export interface AskedSowing {
+  _id?: string | undefined
+  before?: Sowing | undefined
+  after?: Sowing | undefined
+}
+/** What the crops of a field need because of a sowing. */
+export interface CropOfSowing extends CropChange<FieldCrop> {
+  fieldId: string
+  name: string
+  /** Of a crop that stands beside others; null for one that has all of the field by now. */
+  hectares?: number | null
+}
+type Work = Readonly<
+  Pick<Activity, '_id' | 'activity_type' | 'from_date' | 'to_date' | 'land_areas' | 'inputs' | 'activity_data'>
+>
+
+/** Days before a sowing in which the crop there was harvested, and in which the same sowing may have begun. */
+const [HARVESTED, BEGUN] = [180, 60]
+
+const isSame = (one: Sowing | undefined, other: Sowing | undefined) =>
+  one?.crop_id === other?.crop_id && dayOf(one?.day) === dayOf(other?.day)
+
+const areasOn = ({ land_areas = [] }: Work, land: ReadonlySet<string>) =>
+  land_areas.filter(({ land_area_id }) => land.has(land_area_id))
+const hectaresOn = (works: readonly Work[], land: ReadonlySet<string>) =>
+  works.flatMap(work => areasOn(work, land)).reduce((sum, { covered_area = 0 }) => sum + covered_area, 0)
+
+export const fieldsOf = ({ before, after }: AskedSowing): Set<string> =>
+  new Set([before, after].flatMap(sowing => sowing?.fieldIds ?? []))
+
+/** Tells what the crops of each field need, if anything. Of the works that are known `find` gives those that it is asked for. */
+export function cropsOfSowing(
+  asked: AskedSowing,
+  find: (filter: ActivityFilter) => readonly Work[],
+  userId?: string,
+): (fieldId: string) => CropOfSowing | undefined {
+  const { _id, before, after } = asked
+  const fields = Fields.find(owned([...fieldsOf(asked)]), withoutOutline).frozen()
+  const ids = fields.map(field => field._id)
+  const lineage = lineageOf(fields)
+  const sowings = [before, after].filter(sowing => !!sowing)
+  if (!sowings.length) return () => undefined
+  const begun = new Date(Math.min(...sowings.map(({ day }) => +day)))
+  const latest = (days: Date[]) => new Date(Math.max(...days.map(Number)))
+  const works = find({
+    activityFields: [...ids, ...formerOf(ids, lineage)],
+    activityConfirmed: ActivityFilters.CONFIRMED,
+    activityPlanned: ActivityFilters.PLAN.CARRIED_OUT,
+    from: addDays(begun, -HARVESTED),
+    to: latest(sowings.map(({ day, crop_name }) => leavesField(day, crop_name))),
+  })
+  // with the crop that has ended for it
+  const range = { fromDate: addDays(begun, -1), toDate: latest(sowings.map(mattersUntil)) }
+
+  /** The crops from the day on which they were sown, which may have been before the land was divided or joined. */
+  function cropsOn(field: Readonly<Field>, former: ReadonlySet<string>) {
+    const since = field.valid_from
+    const isOlder = sowings.every(({ day }) => dayOf(since) < dayOf(day))
+    const onFormer = (id: string) =>
+      FieldCrops.findByLandAreaIdWithGroups(id, addDays(since, -366), since, userId).fetch()
+    const grown = isOlder ? [...former].flatMap(onFormer) : []
+    return cropsGrowing({ fieldId: field._id, ...range }, userId).map(crop => {
+      const { valid_from, show_first_year_in_report } =
+        Number(crop.valid_from) === +since ? beginningOf(crop, grown) : crop
+      const { share, isOnWhole } = asEntered(crop, field)
+      return {
+        ...crop,
+        valid_from,
+        show_first_year_in_report,
+        ...(valid_from < crop.valid_from && { since }),
+        ...(!isOnWhole && { share }),
+      }
+    })
+  }
+
+  return fieldId => {
+    const field = fields.find(each => each._id === fieldId)
+    const [was, is] = [before, after].map(sowing => (sowing?.fieldIds.includes(fieldId) ? sowing : undefined))
+    // grass is known to grow on a meadow, whatever is sown into it
+    const isInGrass = !!field && !!is && isOnMeadow({ cropId: is.crop_id, end: dayOf(is.day) }, field)
+    if (!field || isSame(was, is) || isInGrass) return undefined
+
+    const own = new Set([fieldId])
+    const former = formerOf([fieldId], lineage)
+    const shareOf = (hectares: number) => hectares / (field.size || Infinity) || undefined
+    const sownAs = ({ crop_id, day }: Sowing) =>
+      works.filter(
+        work => work.from_date >= addDays(day, -BEGUN) && seedsOf(work).includes(crop_id) && areasOn(work, own).length,
+      )
+    // where others have sown the same crop too it stays, whatever this work turns out to have been
+    const isOthers = !!was && sownAs(was).some(work => work._id !== _id)
+    const hectares = is ? hectaresOn(sownAs(is), own) : 0
+    const land = new Set([...own, ...former])
+    const harvests = works.filter(work => work.activity_type === ActivityType.HARVESTING && areasOn(work, land).length)
+    const change = correctedCrop(
+      isOthers ? undefined : was,
+      is && { ...is, share: shareOf(hectares) },
+      cropsOn(field, former),
+      harvests.map(work => ({ ...work, ...broughtBy(work), share: shareOf(hectaresOn([work], land)) })),
+    )
+    // a group's crop is no matter of one of its fields
+    if (!change || (change.crop && (change.crop.land_area_id !== fieldId || change.crop.parent_id))) return undefined
+    const isOnAll = !was && !!change.crop
+    return {
+      ...change,
+      fieldId,
+      name: nameOfField(field),
+      ...(change.days?.isBeside ? { hectares: round(hectares, 2) } : isOnAll && { hectares: null }),
+    }
+  }
+}

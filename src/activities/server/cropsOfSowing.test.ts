@@ -1,0 +1,114 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../fields/server/index.ts'
+import '../../stores/server/index.ts'
+import { dayOf } from '../../core/data/dates.ts'
+import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
+import { type CropsCoverages, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { FieldsApi } from '../../fields/data/fields.ts'
+import { GRASSLAND } from '../../fields/data/landUses.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import { ActivitiesApi, type Activity } from '../data/activities.ts'
+import type { CropOfSowing } from '../data/cropsOfSowing.ts'
+import { sowingIn } from '../data/sownCrop.ts'
+import './index.ts'
+
+const names = { 105: 'Pšenice ozimá', 97: 'Ječmen ozimý', 260: 'Řepka ozimá', 93: 'Vojtěška setá' }
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  for (const [_id, name] of Object.entries(names)) EagriCrops.insert({ _id, 'lpi:ID': _id, 'lpi:NAZEV': name })
+})
+afterAll(() => server.close())
+
+const at = (day: string) => new Date(`${day}T09:00:00`)
+const tenHectares = (name: string) =>
+  jana.call<string>(FieldsApi.createField.name, { name, size: 10, valid_from: at('2020-01-01') })
+
+/** Writes down a sowing, and gives what is asked then. */
+async function sow(fieldId: string, crop: keyof typeof names, day: string, hectares = 10) {
+  const work = {
+    activity_type: 'planting',
+    done: true,
+    from_date: at(day),
+    to_date: at(day),
+    land_areas: [{ land_area_id: fieldId, covered_area: hectares }],
+    inputs: [{ input_type: 'crop', input_id: String(crop), input_name: names[crop], store_item_id: '-1', dose: 1 }],
+  }
+  await jana.call<Activity>(ActivitiesApi.submitActivity.name, work)
+  const after = sowingIn(work)
+  return (await jana.call<CropOfSowing[]>(ActivitiesApi.getCropsOfSowing.name, { after }))[0]
+}
+/** As the farmer does who says yes. */
+async function record({ fieldId, crop, days, hectares, ends }: CropOfSowing, crop_id: number) {
+  for (const { crop: ended, valid_to } of ends)
+    await jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, { _id: ended._id, valid_to })
+  await jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, {
+    ...(crop ? { _id: crop._id } : { land_area_id: fieldId, crop_id: String(crop_id) }),
+    valid_from: days!.valid_from,
+    valid_to: days!.valid_to ?? null,
+    ...(hectares !== undefined && { covered_area: hectares }),
+    alone: true,
+  })
+}
+const crops = async (fieldId: string) => {
+  const asked = { fieldId, fromDate: at('2025-01-01'), toDate: at('2035-01-01') }
+  const found = await jana.call<CropOfSowing['ends'][number]['crop'][]>('Orvana_FieldCrops_GetFieldCrops', asked)
+  return found
+    .map(({ crop_name, valid_from, valid_to, covered_area }) =>
+      [crop_name, dayOf(valid_from), dayOf(valid_to) || '–', ...(covered_area ? [`${covered_area} ha`] : [])].join(' '),
+    )
+    .sort()
+}
+
+test('lucerne is recorded for as long as it stands, until wheat is sown where it was', async () => {
+  const field = await tenHectares('U lesa')
+  await record((await sow(field, 93, '2025-04-10'))!, 93)
+  expect(await crops(field)).toEqual(['Vojtěška setá 2025-04-10 –'])
+  expect(await sow(field, 93, '2025-04-11')).toBeUndefined()
+  await record((await sow(field, 105, '2027-09-25'))!, 105)
+  expect(await crops(field)).toEqual(['Pšenice ozimá 2027-09-25 2028-08-31', 'Vojtěška setá 2025-04-10 2027-09-24'])
+})
+
+test('grass and clover that are sown into a meadow are no crops of their own', async () => {
+  const field = await tenHectares('Louka')
+  await jana.call(FieldsApi.setLandUse.name, { _id: field, landUse: GRASSLAND })
+  expect(await sow(field, 93, '2026-04-10')).toBeUndefined()
+})
+
+test('wheat takes the place of rape that was sown two weeks before, and is asked for once', async () => {
+  const field = await tenHectares('Za humny')
+  await record((await sow(field, 260, '2026-09-01'))!, 260)
+  await record((await sow(field, 105, '2026-09-15'))!, 105)
+  expect(await crops(field)).toEqual(['Pšenice ozimá 2026-09-15 2027-08-31', 'Řepka ozimá 2026-09-01 2026-09-14'])
+  expect(await sow(field, 105, '2026-09-16')).toBeUndefined()
+})
+
+test('a crop on a part of the field stands beside the other, with all that is sown of it', async () => {
+  const field = await tenHectares('Dlouhý lán')
+  await record((await sow(field, 105, '2026-09-25', 5))!, 105)
+  await record((await sow(field, 97, '2026-10-05', 3))!, 97)
+  const wheat = 'Pšenice ozimá 2026-09-25 2027-08-31'
+  expect(await crops(field)).toEqual(['Ječmen ozimý 2026-10-05 2027-08-31 3 ha', wheat])
+  await record((await sow(field, 97, '2026-10-06', 2))!, 97)
+  expect(await crops(field)).toEqual(['Ječmen ozimý 2026-10-05 2027-08-31 5 ha', wheat])
+  expect(await sow(field, 105, '2026-10-07', 1)).toBeUndefined()
+  const asked = { season: 2027, validIn: at('2027-06-01') }
+  const grown = await jana.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', asked)
+  const hectares = grown.crops.flatMap(crop =>
+    crop.land_areas.flatMap(({ _id, size }) => (_id === field ? `${crop.crop_name} ${size}` : [])),
+  )
+  expect(hectares.sort()).toEqual(['Ječmen ozimý 5', 'Pšenice ozimá 5'])
+
+  await record((await sow(field, 97, '2026-10-08', 5))!, 97)
+  expect(await crops(field)).toEqual(['Ječmen ozimý 2026-10-05 2027-08-31', 'Pšenice ozimá 2026-09-25 2026-10-04'])
+})
+
+test('nobody learns of the crops of another farm', async () => {
+  const field = await tenHectares('Na vsi')
+  const petr = await server.person('petr@jinde.cz')
+  const after = { day: at('2026-09-25'), crop_id: '105', fieldIds: [field] }
+  expect(await petr.call(ActivitiesApi.getCropsOfSowing.name, { after })).toEqual([])
+})
