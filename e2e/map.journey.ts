@@ -185,13 +185,19 @@ test.each([
   const again = await openField(page, name, tap)
   await again.window.getByRole('button', { name: 'Další' }).click()
   await again.window.getByRole('button', { name: 'Upravit hranici' }).click()
-  const now = await screenOf(page, edited)
+  await cornersOnScreen(page)
   await tools.getByRole('button', { name: 'Rozdělit čárou' }).click()
-  const [lngs, lats] = [0, 1].map(axis => cornersOf(edited).map(place => place[axis]!)) as [number[], number[]]
-  const height = (Math.min(...lats) + Math.max(...lats)) / 2
-  const [west, east] = [now([Math.min(...lngs), height]), now([Math.max(...lngs), height])]
-  await tap(west[0] - 25, west[1])
-  await tap(east[0] + 25, east[1])
+  // the panel leaves more room than before, and the map shows the field in the middle of that
+  let map = { x: 0, y: 0, width: 0, height: 0 }
+  await expect
+    .poll(async () => {
+      const before = map
+      map = (await page.locator('#map').boundingBox())!
+      return map.height === before.height
+    }, patience)
+    .toBe(true)
+  // a little lower, so that either part has land in its own middle
+  for (const across of [0.03, 0.97]) await tap(map.x + across * map.width, map.y + 0.56 * map.height)
   await tools.getByRole('button', { name: 'Rozdělit pole' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Rozdělit pole' }).click()
   await tools.waitFor({ state: 'detached' })
@@ -199,7 +205,8 @@ test.each([
   const parts = (await fieldsOf('farmer')).filter(part => part.name?.startsWith(`${name} - `))
   expect(parts).toHaveLength(2)
   const lost = edited.size! - parts.reduce((sum, { size }) => sum + size!, 0)
-  const across = between([Math.min(...lngs), height], [Math.max(...lngs), height])
+  const [lngs, lats] = [0, 1].map(axis => cornersOf(edited).map(place => place[axis]!)) as [number[], number[]]
+  const across = between([Math.min(...lngs), lats[0]!], [Math.max(...lngs), lats[0]!])
   expect(lost).toBeGreaterThan(0)
   expect(lost).toBeLessThan((0.2 * across) / 10_000 + 0.0001)
 

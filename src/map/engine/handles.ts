@@ -12,6 +12,9 @@ interface Grip {
   place: LatLng
 }
 
+/** Beside what the map service tells of a corner, all those that nobody can tell from it. */
+export type GripEvent = google.maps.PolyMouseEvent & { alike?: readonly google.maps.LatLng[] }
+
 interface Shown {
   grip: Grip
   marker: Marker
@@ -22,6 +25,11 @@ const isMouse = () => matchMedia('(pointer: fine)').matches
 const leastEdge = () => (isMouse() ? 28 : 44)
 /** Pixels between two corners below which their grips would be one blot; the map brings the others when it comes closer. */
 const leastGap = () => (isMouse() ? 12 : 18)
+/**
+ * Pixels around a corner that its grip covers. Outlines from a register, and those that were joined, have several corners
+ * there.
+ */
+const COVERED = 9
 /** Milliseconds of a finger's press that stand for the right button. */
 const longPress = 650
 
@@ -148,7 +156,9 @@ export class Handles {
       const snapTo = this.shape.get('snapTo') as ((place: LatLng) => LatLng | null) | undefined
       place = snapTo?.(free) ?? free
       marker.setLatLng(place.toJSON())
-      this.shape.preview(this.cornersWith(grip, place))
+      const rings = this.ringsWith(grip, place)
+      this.shape.preview(rings.map(ring => ring.map(corner => corner.toJSON())))
+      event.trigger(this.shape, 'reshape', rings)
     }
     // the grips stay as they are until both fingers are gone: the map listens to them through the one that was touched
     const secondFinger = ({ pointerId }: PointerEvent) => {
@@ -185,31 +195,44 @@ export class Handles {
     this.cancel = cancel
   }
 
-  private drop({ path, vertex, edge = 0 }: Grip, place: LatLng): void {
-    const corners = this.shape.getPaths().getAt(path)
-    if (vertex === undefined) return corners.insertAt(edge + 1, place)
-    const wasClosed = vertex === 0 && isClosed(corners.getArray())
-    corners.setAt(vertex, place)
-    // a listener may have moved the corner, and its double with it
-    const last = corners.getLength() - 1
-    if (wasClosed && !corners.getAt(0).equals(corners.getAt(last))) corners.setAt(last, corners.getAt(0))
+  private drop(grip: Grip, place: LatLng): void {
+    const { path, vertex, edge = 0 } = grip
+    const paths = this.shape.getPaths().getArray()
+    if (vertex === undefined) return paths[path]!.insertAt(edge + 1, place)
+    // one change, which the held corner tells: each of the others would be taken back, and snap, by itself
+    this.ringsWith(grip, place).forEach((ring, i) => Object.assign(paths[i]!.getArray(), ring))
+    paths[path]!.setAt(vertex, place)
   }
 
-  private cornersWith({ path, vertex, edge = 0 }: Grip, place: LatLng): google.maps.LatLngLiteral[][] {
+  /** The corners below a grip: its own, that one's double at the end of a closed ring, and whatever else lies there. */
+  private coveredBy({ place }: Grip): LatLng[] {
+    const pointOf = (corner: LatLng) => this.map.leaflet.latLngToLayerPoint(corner.toJSON())
+    const held = pointOf(place)
     const rings = this.shape.getPaths().getArray()
-    return rings.map((corners, i) => {
-      const ring = [...corners.getArray()]
-      if (i === path) {
-        const wasClosed = vertex === 0 && isClosed(ring)
-        ring.splice(vertex ?? edge + 1, vertex === undefined ? 0 : 1, place)
-        if (wasClosed) ring[ring.length - 1] = place
-      }
-      return ring.map(corner => corner.toJSON())
-    })
+    return rings.flatMap(ring => ring.getArray()).filter(corner => pointOf(corner).distanceTo(held) <= COVERED)
   }
 
-  private tell(name: string, { path, vertex, edge }: Grip, latLng: LatLng, domEvent: Event): void {
-    const where = vertex === undefined ? { edge } : { vertex }
+  /** The shape with a grip at another place. The corners below it go as far. */
+  private ringsWith(grip: Grip, to: LatLng): LatLng[][] {
+    const { path, vertex, edge = 0, place } = grip
+    const rings = this.shape
+      .getPaths()
+      .getArray()
+      .map(corners => [...corners.getArray()])
+    if (vertex === undefined) {
+      rings[path]!.splice(edge + 1, 0, to)
+      return rings
+    }
+    const [north, east] = [to.lat() - place.lat(), to.lng() - place.lng()]
+    const covered = new Set(this.coveredBy(grip))
+    const moved = (corner: LatLng) =>
+      corner.equals(place) ? to : new LatLng(corner.lat() + north, corner.lng() + east)
+    return rings.map(ring => ring.map(corner => (covered.has(corner) ? moved(corner) : corner)))
+  }
+
+  private tell(name: string, grip: Grip, latLng: LatLng, domEvent: Event): void {
+    const { path, vertex, edge } = grip
+    const where = vertex === undefined ? { edge } : { vertex, alike: this.coveredBy(grip) }
     event.trigger(this.shape, name, { latLng, domEvent, path, ...where, stop: () => domEvent.stopPropagation() })
   }
 }

@@ -1,9 +1,11 @@
 // @vitest-environment jsdom
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
-import { outlineFault, oturf, TurfHelpers } from '../../core/data/geometry/index.ts'
+import { type Land, outlineFault, oturf, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { session } from '../../platform/browser.ts'
 import { publicSettings } from '../../platform/data.ts'
 import { type DrawingEvent, DrawingManager, type DrawnKind } from './drawingManager.ts'
+import type { Map as EngineMap } from '../engine/map.ts'
+import { orv_getGeoJson } from './extensions.ts'
 import type { ExtGoogleMap } from './extGoogleMap.ts'
 import { maps, useMaps } from './maps.ts'
 
@@ -215,6 +217,60 @@ describe('what is cut out of a field is taken away', () => {
     const polygon = editor.polysnapper!.polygon()!
     for (const _ of 'ab') maps.event.trigger(polygon, 'rightclick', { path: 1, vertex: 1 })
     expect(editor.getEditedPolygon()!.coordinates).toHaveLength(1)
+  })
+})
+
+describe('what looks like one corner of a field is one for whoever', () => {
+  /** Rings in metres from a corner of the land; 100 of them are 32 pixels. */
+  const place = ([x = 0, y = 0]: readonly number[]) => ({ lat: 49 + y / 111_210, lng: 15 + x / 73_170 })
+  /** A square, in place of whose last corner but one others may stand. */
+  const square = (...corners: number[][]): number[][] => [[0, 0], [100, 0], ...corners, [0, 100]]
+  const besideCut = [[100.2, 0], [200, 0], [200, 100], [100.2, 100]] // prettier-ignore
+  type Case = [name: string, rings: number[][][], pulled: number, left: number]
+  const cases: Case[] = [
+    ['alone', [square([100, 100])], 20_000, 5000],
+    ['measured a second time', [square([100, 100], [99.999, 100])], 20_000, 5000],
+    ['left by an arc', [square([100, 99], [99.9, 99.6], [99.6, 99.9], [99, 100])], 20_000, 5000],
+    ['across the cut from another part', [square([100, 100]), besideCut], 30_000, 10_000],
+  ]
+  /** Square metres; what two parts have in common counts once. */
+  const covered = (land: Land | null) => oturf.area(oturf.union(land, null))
+  /** A field with its grip for the corner, which is told of a press, moves and a release there. */
+  async function hold(rings: Case[1]) {
+    const editor = fam.getFieldEditControl()
+    const changed = vi.fn()
+    const coordinates = rings.map(ring => [ring.map(place).map(({ lat, lng }) => [lng, lat])])
+    const paths = rings.map(ring => ring.map(place))
+    editor.editField(paths, [], changed, { type: 'MultiPolygon', coordinates })
+    await Promise.resolve() // its grips are drawn once for all changes in a row
+    vi.spyOn(map.getDiv(), 'getBoundingClientRect').mockReturnValue(new DOMRect(0, 0, 800, 600))
+    const { leaflet } = map as unknown as EngineMap
+    const { x, y } = leaflet.latLngToContainerPoint(place([100, 100]))
+    const grip = [...document.querySelectorAll('.orv-grip')].at(-1)!
+    const hand = (name: string, by = 0) => {
+      const at = { clientX: x + by, clientY: y - by, button: 0, bubbles: true }
+      grip.dispatchEvent(Object.assign(new MouseEvent(name, at), { pointerId: 1, isPrimary: true }))
+    }
+    return { hand, changed, squareMetres: () => covered(editor.getEditedPolygon()) }
+  }
+
+  test.each(cases)('pulls it: %s', async (_, rings, pulled) => {
+    const { hand, changed, squareMetres } = await hold(rings)
+    hand('pointerdown')
+    hand('pointermove', 32)
+    const shown = covered(orv_getGeoJson(changed.mock.lastCall![0] as google.maps.Polygon))
+    changed.mockClear()
+    hand('pointerup', 32)
+    expect(squareMetres()).toBeCloseTo(shown)
+    expect(Math.abs(shown - pulled)).toBeLessThan(0.03 * pulled)
+    // and it can be taken back at once
+    expect(changed).toHaveBeenCalledTimes(1)
+  })
+
+  test.each(cases)('takes it away: %s', async (_, rings, _pulled, left) => {
+    const { hand, squareMetres } = await hold(rings)
+    hand('contextmenu')
+    expect(Math.abs(squareMetres() - left)).toBeLessThan(0.03 * left)
   })
 })
 

@@ -1,3 +1,4 @@
+import type { GripEvent } from '../engine/handles.ts'
 import type { LatLngOrPlace } from '../engine/positions.ts'
 import { orv_addMapObject } from './extensions.ts'
 import { type LatLng, maps } from './maps.ts'
@@ -84,7 +85,7 @@ export class SmartObject<Shape extends EditedShape> {
       // where the map can, the corner jumps there while it is still held
       snapTo: (place: LatLng) => {
         if (this.drag) this.drag.isTold = true
-        return this.moveTo(place)
+        return this.snapHeld(place)
       },
     })
     if (this.path) this.kind.setPaths(shape, this.path)
@@ -198,7 +199,8 @@ export class SmartObject<Shape extends EditedShape> {
     }
     this.listeners = [
       shape.addListener('click', pass),
-      shape.addListener('rightclick', (event: google.maps.PolyMouseEvent) => this.removeVertex(event)),
+      shape.addListener('rightclick', (event: GripEvent) => this.removeVertex(event)),
+      shape.addListener('reshape', (paths: LatLng[][]) => this.tellPreview(paths)),
       shape.addListener('mousedown', (event: google.maps.PolyMouseEvent) => this.startFollowing(event)),
     ]
   }
@@ -214,15 +216,16 @@ export class SmartObject<Shape extends EditedShape> {
     })
   }
 
-  private removeVertex({ latLng, vertex, path = 0 }: google.maps.PolyMouseEvent): void {
+  private removeVertex({ latLng, vertex, path = 0, alike }: GripEvent): void {
     if (!this.shape) return
     const paths = this.kind.pathsOf(this.shape)
     const clicked = vertex === undefined ? latLng : paths[path]?.getAt(vertex)
     if (!clicked) return
+    const meant = alike ?? [clicked]
     let removed = 0
     for (const [ring, corners] of paths.entries()) {
       for (let i = corners.getLength() - 1; i >= 0; i--) {
-        if (!isSame(corners.getAt(i), clicked)) continue
+        if (!meant.some(place => isSame(corners.getAt(i), place))) continue
         corners.removeAt(i)
         removed++
       }
@@ -262,27 +265,33 @@ export class SmartObject<Shape extends EditedShape> {
   }
 
   private readonly follow = (event: PointerEvent) => {
-    const position = this.drag?.isTold ? null : placeUnder(this.options.map, event)
-    if (position) this.moveTo(position)
+    const { drag, shape } = this
+    const position = drag && !drag.isTold && placeUnder(this.options.map, event)
+    if (!position || !shape) return
+    const place = this.snapHeld(position) ?? position
+    const paths = this.kind.pathsOf(shape).map(path => [...path.getArray()])
+    if (drag.vertex !== undefined) paths[drag.path]?.splice(drag.vertex, 1, place)
+    else paths[drag.path]?.splice(drag.edge! + 1, 0, place)
+    this.tellPreview(paths)
   }
 
-  /** Shows what the shape would be with the held corner here, and gives the place that it would snap to. */
-  private moveTo(position: LatLng): LatLng | null {
-    const { drag, shape } = this
-    if (!drag || !shape) return null
+  /** Where the held corner snaps to from here. */
+  private snapHeld(position: LatLng): LatLng | null {
+    const { drag } = this
+    if (!drag) return null
     if (drag.home && maps.geometry.spherical.computeDistanceBetween(drag.home, position) > this.threshold)
       delete drag.home
     const snapped = this.snapPoint(position, drag.home)
     this.hold(snapped)
-    const paths = this.kind.pathsOf(shape).map(path => [...path.getArray()])
-    const corners = paths[drag.path]
-    if (drag.vertex !== undefined) corners?.splice(drag.vertex, 1, snapped ?? position)
-    else corners?.splice(drag.edge! + 1, 0, snapped ?? position)
+    return snapped
+  }
+
+  /** What the shape would be with the held corner where it is now. */
+  private tellPreview(paths: LatLng[][]): void {
     const preview = this.kind.createMapObject({ ...this.options.polystyle })
     this.kind.setPaths(preview, paths)
     this.kind.updateMeasurementMarker?.(preview)
     this.options.onVertexDrag?.(preview)
-    return snapped
   }
 
   private snapPoint(position: LatLng, except?: LatLng): LatLng | null {

@@ -1,7 +1,7 @@
 import { computed, nextTick, ref } from 'vue'
 import { partsOf } from '../../core/data/geometry/index.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
-import { userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
+import { same, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { getLastActivityOfField } from '../../activities/data/lastOnField.ts'
 import { directionsTo } from '../data/directions.ts'
@@ -92,11 +92,19 @@ export function fieldWindow(screen: MapScreen, farm: FarmFields, editing: Outlin
   }
   const mayEditCrops = () => !!crops.name.value && ['fields.edit', 'crops.edit'].some(userIsInRoleOrIsCompanyAdmin)
 
+  /** Fields that began in the list of a block have all its outline until somebody draws theirs, and one hides the others. */
+  const alike = computed(() => {
+    const { _id, polygon } = state.showFieldDetailModal ?? {}
+    return polygon ? [...farm.fields.values()].filter(other => other._id !== _id && same(other.polygon, polygon)) : []
+  })
+
   /** What the window is given beside its field. */
   const props = computed(() => {
     const place = farm.control.getClickedLatLng()
     return {
       side: side.value,
+      alike: alike.value,
+      onOpenField: open,
       navigationUrl: place ? directionsTo(place) : undefined,
       onClose: close,
       // the map may show a day of the past, and what has ended stays as it was
