@@ -527,14 +527,10 @@ test('a work that is written in the moment in which the signal goes lies beside 
   await expect.poll(isBeside).toBe(true)
 })
 
-test.each([
-  ['who has sown without a signal records the crop too, before any of it is sent', false],
-  ['who has sown and lost the page before the signal came is asked for the crop then', true],
-])('%s', async (_, isPageLost) => {
-  const client = await Client.connect(Number(new URL(farm.url).port))
-  await client.signIn(people.farmer, farm.password)
+/** Wheat that is to be sown on a new field today, by its plan. */
+async function planSowing(client: Client, name: string): Promise<{ _id: string; fieldId: string; day: Date }> {
   const day = new Date()
-  const field = { name: isPageLost ? 'U mlýna' : 'U lípy', size: 2, valid_from: new Date(+day - 400 * 86_400_000) }
+  const field = { name, size: 2, valid_from: new Date(+day - 400 * 86_400_000) }
   const fieldId = await client.call<string>('Orvana_Fields_CreateField', field)
   const seed = { id: 'osivo', input_type: 'crop', input_id: '105', input_name: 'Pšenice ozimá', store_item_id: '-1' }
   const { _id } = await client.call<{ _id: string }>('Kelmora_Activities_SubmitActivity', {
@@ -545,6 +541,16 @@ test.each([
     land_areas: [{ land_area_id: fieldId, covered_area: 2 }],
     inputs: [{ ...seed, dose: 200, dose_unit: 'kg/ha' }],
   })
+  return { _id, fieldId, day }
+}
+
+test.each([
+  ['who has sown without a signal records the crop too, before any of it is sent', false],
+  ['who has sown and lost the page before the signal came is asked for the crop then', true],
+])('%s', async (_, isPageLost) => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const { _id, fieldId, day } = await planSowing(client, isPageLost ? 'U mlýna' : 'U lípy')
   const line = await openLine(farm)
   const page = await openPage(line.farm, { as: 'farmer', path: `/aktivity/uprava/${_id}`, width: 390 })
   const dialog = page.getByRole('dialog')
@@ -573,4 +579,28 @@ test.each([
   await expect.poll(crops, { timeout: 30_000 }).toBe(1)
   expect(await question.count()).toBe(0)
   client.close()
+})
+
+test('who has said that his crop is not to be recorded now is not asked again by the page that sends the sowing', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const { _id } = await planSowing(client, 'Za stodolou')
+  client.close()
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: `/aktivity/uprava/${_id}`, width: 390 })
+  await page.getByLabel('Teprve se bude dělat').uncheck()
+  await isReady(page)
+  line.cut()
+  await press(page, 'Uložit aktivitu')
+  await press(page, 'Odeslat později')
+  await press(page, 'Teď ne')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.goto('/aktivity/')
+  await page.getByText('1 práce čeká na signál').waitFor()
+  line.mend()
+  await page.getByText('Spojení je zpět a vše je uložené.').waitFor()
+  await page.locator(`a[href*="${_id}"]`).first().click()
+  // it is known by the same answers as the question
+  await page.getByText('Zasetá plodina zatím není na poli zapsaná.').waitFor()
+  expect(await page.getByText('Zapsat na pole i plodinu Pšenice ozimá?').count()).toBe(0)
 })

@@ -150,6 +150,18 @@ test('what is looked for in several answers is found also where the device has o
   expect(await found()).toEqual({ result: [['zděná'], [3], 'seno'] })
 })
 
+test('what the device knows outlives a lost signal that keeps a part of the program from it', async () => {
+  const page = await openPage('jana')
+  const { areas } = await import('../../areas/browser/area.ts')
+  await page.remember(known)
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const missing = new TypeError('Failed to fetch dynamically imported module: /assets/kept.js')
+  ;(areas as unknown[]).push({ name: 'barns', keeps: () => Promise.reject(missing) })
+  expect(await page.recall()).toBeUndefined()
+  ;(areas as unknown[]).pop()
+  expect((await page.recall())?.documents).toEqual(known.documents)
+})
+
 test('a device without room keeps what it knew, and one that is damaged knows nothing', async () => {
   const page = await openPage('jana')
   await page.remember(known)

@@ -1,4 +1,5 @@
 import { areas, type Kept } from '../../areas/browser/area.ts'
+import { isMissing } from '../../areas/browser/whenNeeded.ts'
 import type { Document } from '../../documents/types.ts'
 import { idsIn, waitingChanges } from '../../link/browser/calls.ts'
 import type { Answered, StandIn } from '../../link/browser/link.ts'
@@ -150,7 +151,8 @@ export async function recall(): Promise<(StandIn & Pick<Memory, 'documents'>) | 
     }
   } catch (fault) {
     console.warn('What the device remembers could not be read:', fault)
-    await forget()
+    // without a signal a part of the program may be missing that reads it
+    if (!isMissing(fault as Error)) await forget()
     return undefined
   }
 }
