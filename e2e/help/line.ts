@@ -1,6 +1,7 @@
 // A line between browsers and the farm that can be as bad as a signal in the field.
 import { createServer, request, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { inflateRawSync } from 'node:zlib'
 import WebSocket, { WebSocketServer } from 'ws'
 import type { Farm } from './farm.ts'
 
@@ -83,8 +84,8 @@ export async function openLine(farm: Farm): Promise<Line> {
         })
     })
     let toPage = Promise.resolve()
-    far.on('message', data => {
-      const text = (data as Buffer).toString()
+    far.on('message', (data, isPacked) => {
+      const text = (isPacked ? inflateRawSync(data as Buffer) : (data as Buffer)).toString()
       toPage = toPage
         .then(() => flows)
         .then(async () => {
@@ -99,7 +100,7 @@ export async function openLine(farm: Farm): Promise<Line> {
             return lose()
           }
           if (method && late.has(method)) await new Promise(resolve => setTimeout(resolve, late.get(method)))
-          if (near.readyState === near.OPEN) near.send(text)
+          if (near.readyState === near.OPEN) near.send(data, { binary: isPacked })
         })
     })
   }

@@ -331,6 +331,7 @@ export const FieldCropsApi = {
   getFieldCropsOptions: method('Orvana_FieldCrops_GetExistFieldCropOptions', {
     args: [],
     ...reading,
+    on: 'reader',
     gives: as<CropOption[]>(),
   }),
 }

@@ -1,4 +1,5 @@
-// The messages between browser and server: DDP 1, JSON texts with dates as {"$date": milliseconds}.
+// The messages between browser and server: DDP 1, JSON texts with dates as {"$date": milliseconds}. Who greets with
+// `packed` gets the long ones as binary frames that hold the text deflated.
 
 export const VERSION = '1'
 
@@ -38,7 +39,7 @@ export interface CancelMessage {
 }
 
 export type ToServer =
-  | { msg: 'connect'; version: string; support: string[]; session?: string; lists?: boolean }
+  | { msg: 'connect'; version: string; support: string[]; session?: string; lists?: boolean; packed?: boolean }
   | { msg: 'ping' | 'pong'; id?: string }
   | MethodMessage
   | CancelMessage

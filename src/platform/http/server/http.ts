@@ -108,18 +108,8 @@ async function openBuild(server: FastifyInstance, files: string): Promise<void> 
 }
 
 function openSocket(server: FastifyInstance): void {
-  const sockets = new WebSocketServer({
-    noServer: true,
-    maxPayload: MEGABYTE,
-    perMessageDeflate: {
-      // the threshold counts only without a memory of former messages
-      serverNoContextTakeover: true,
-      clientNoContextTakeover: true,
-      threshold: 1024,
-      zlibDeflateOptions: { level: 3 },
-      concurrencyLimit: 4,
-    },
-  })
+  // no frame holds more than it weighs: unpacking what strangers send would keep everybody else's waiting
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: MEGABYTE, perMessageDeflate: false })
   server.server.on('upgrade', (request, socket, head) => {
     // a visitor who leaves at this moment would otherwise end the server
     socket.on('error', () => socket.destroy())

@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { collection, Failure, method, record, text } from '../../data.ts'
 import { startMirror } from '../../documents/browser/mirror.ts'
 import { Line, worked } from '../../testing/browser/line.ts'
+import { encode, type ToBrowser } from '../wire.ts'
 
 const Barns = collection('Test.LinkBarns', record({ _id: text().optional(), name: text() }))
 const add = method('Test_LinkBarns_Add', { args: [text()], may: 'everyone', run: name => Barns.insert({ name }) })
@@ -320,6 +321,27 @@ test('much that arrives at once is taken in bit by bit and in its order', async 
   await vi.waitFor(() => expect(names).toHaveLength(60))
   expect(names).toEqual(Array.from({ length: 60 }, (_, i) => `${i}`))
   expect(turns.mock.calls.length).toBeGreaterThan(5)
+})
+
+test('what follows a packed message is taken in after it, and so is the end of the link', async () => {
+  const barn = { collection: 'Test.LinkBarns', id: 'packed' }
+  const names: string[] = []
+  const hear = ({ name }: { name: string }) => void names.push(name)
+  const stop = Barns.find('packed').observe({ added: hear, changed: hear })
+  const pack = async (message: ToBrowser) => {
+    const stream = new Response(encode(message)).body!.pipeThrough(new CompressionStream('deflate-raw'))
+    return { data: await new Response(stream).arrayBuffer() }
+  }
+  const first = await pack({ msg: 'added', ...barn, fields: { name: 'Kolna' } })
+  const last = await pack({ msg: 'changed', ...barn, fields: { name: 'Seník' } })
+  expect(Line.last.heard[0]).toMatchObject({ msg: 'connect', packed: true })
+  Line.last.onmessage?.(first)
+  Line.last.tell({ msg: 'changed', ...barn, fields: { name: 'Stodola' } })
+  Line.last.onmessage?.(last)
+  void Line.last.cut()
+  await vi.waitFor(() => expect(link.connected()).toBe(false))
+  expect(names).toEqual(['Kolna', 'Stodola', 'Seník'])
+  stop()
 })
 
 test('leaving the page asks as long as a change waits, but not when the program itself leaves', async () => {

@@ -2,9 +2,10 @@ import { shallowRef, type ShallowRef } from '@vue/reactivity'
 import { sentDocuments, setSent } from '../../documents/browser/mirror.ts'
 import type { Document } from '../../documents/types.ts'
 import type { Failure } from '../../methods/failure.ts'
-import { encode, GREETING, messagesIn, type ToBrowser, type ToServer, type WireError } from '../wire.ts'
+import { encode, type ToBrowser, type ToServer, type WireError } from '../wire.ts'
 import { inOrder } from './inbox.ts'
 import { expectSign, hearPong, isSilent, sign, watchPulse } from './pulse.ts'
+import { openSocket } from './socket.ts'
 import {
   addCall,
   answerCalls,
@@ -157,15 +158,13 @@ function open(): void {
   status.value = 'connecting'
   opened = Date.now()
   expectSign()
-  const made = new WebSocket(address)
+  const made = openSocket(address, {
+    sign,
+    hear: message => inOrder(() => receive(message, made)),
+    // what had arrived before still counts
+    closed: () => inOrder(() => socket === made && lost()),
+  })
   socket = made
-  made.onopen = () => post(GREETING)
-  made.onmessage = ({ data }) => {
-    sign()
-    for (const message of messagesIn(data as string)) inOrder(() => receive(message, made))
-  }
-  // what had arrived before still counts
-  made.onclose = () => inOrder(() => socket === made && lost())
 }
 
 /** Without waiting for the other side to agree, which on a dead line takes long. */

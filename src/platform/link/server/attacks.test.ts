@@ -352,6 +352,13 @@ test('visitors who read nothing lose their links before they fill the memory, an
   await ended
 })
 
+test('nobody makes the server unpack what he sends', async () => {
+  const socket = new WebSocket(`ws://127.0.0.1:${server.port}/websocket`, { perMessageDeflate: true })
+  await new Promise(resolve => socket.on('open', resolve))
+  expect(socket.extensions).toBe('')
+  socket.close()
+})
+
 test.each([
   ['a ping', { msg: 'ping', id: 'x'.repeat(100) }, 'pong'],
   ['a ping with a name that nobody needs', { msg: 'ping', id: 'x'.repeat(101) }, 'error'],

@@ -1,3 +1,4 @@
+import { inflateRawSync } from 'node:zlib'
 import * as fc from 'fast-check'
 import WebSocket from 'ws'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -12,6 +13,7 @@ import {
   record,
   text,
   Users,
+  whole,
 } from '../../data.ts'
 import { answer, publish } from '../../server.ts'
 import { testServer } from '../../testing.ts'
@@ -58,6 +60,17 @@ method('Test_Barns_AddThenFail', {
     add.here({ name: 'never' })
     throw new Failure(409, 'test.refused')
   },
+})
+method('Test_Barns_Bales', {
+  args: [whole(), flag()],
+  may: 'everyone',
+  run: (count, takeLong) =>
+    Array.from({ length: count }, (_, i) => ({
+      get bale() {
+        for (const end = performance.now() + Number(takeLong); performance.now() < end;);
+        return `balík slámy ${i}`
+      },
+    })),
 })
 const slow = method('Test_Slow', { args: [text()], may: 'signedIn', on: 'server' })
 const order: string[] = []
@@ -152,6 +165,33 @@ test('a browser that takes lists gets in one what is said at once', async () => 
     { msg: 'added', fields: { name: 'Seník' } },
     { msg: 'ready', subs: ['b'] },
   ])
+})
+
+test.each([
+  ['a browser that unpacks gets what is long packed', true],
+  ['any other program gets plain texts', undefined],
+])('%s, in the order in which it was said', async (_, packed) => {
+  const socket = new WebSocket(`ws://127.0.0.1:${server.port}/websocket`)
+  await new Promise(resolve => socket.on('open', resolve))
+  socket.send(encode({ ...GREETING, packed }))
+  // the last one is written in parts
+  const counts = [100, 1, 400, 0, 2, 99]
+  for (const [i, count] of counts.entries())
+    socket.send(encode({ msg: 'method', id: `${i}`, method: 'Test_Barns_Bales', params: [count, count === 99] }))
+  const frames: { isPacked: boolean; text: string }[] = []
+  const answers = () =>
+    frames.flatMap(({ text }) => messagesIn(text)).flatMap(message => (message.msg === 'result' ? [message] : []))
+  await new Promise<void>(resolve =>
+    socket.on('message', (data, isPacked) => {
+      frames.push({ isPacked, text: String(isPacked ? inflateRawSync(data as Buffer) : data) })
+      if (answers().length === counts.length) resolve()
+    }),
+  )
+  socket.close()
+  expect(answers().map(({ id, result }) => [id, (result as object[]).length])).toEqual(
+    counts.map((count, i) => [`${i}`, count]),
+  )
+  expect(frames.map(({ isPacked }) => isPacked)).toEqual(frames.map(({ text }) => !!packed && text.length > 1000))
 })
 
 test('a body that fails leaves nothing of what it wrote', async () => {

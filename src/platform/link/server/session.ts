@@ -25,6 +25,7 @@ import { type Answer, takeBack } from './repeatedCalls.ts'
 import { perform } from './perform.ts'
 import type { LiveQuery } from './queries.ts'
 import { Pace } from './pace.ts'
+import { pack, WORTH_PACKING } from './pack.ts'
 import { Written } from './reader.ts'
 import { AT_ONCE, isLate, later, soon, whenFree } from './turns.ts'
 import { Viewer } from './viewer.ts'
@@ -140,10 +141,11 @@ export class Session implements Connection {
   private mayCancel = Promise.resolve()
   private greeted = false
   private silent = 0
-  /** What is said at once, and whether it may leave as one list. */
+  /** What is said at once, and whether it may leave as one list, and packed. */
   private said: string[] = []
   private saidLength = 0
   private takesLists = false
+  private takesPacked = false
 
   constructor(socket: WebSocket, wire: Duplex, address: string) {
     this.socket = socket
@@ -187,10 +189,11 @@ export class Session implements Connection {
     this.pace.ask()
   }
 
-  /** A part that is not the last one must be followed by the next at once. */
-  private send(text: string | Uint8Array, isLast = true): void {
+  /** The parts of one message: to join those of a long one takes long. */
+  private send(...parts: (string | Uint8Array)[]): void {
     if (this.socket.readyState !== this.socket.OPEN) return
-    this.uncounted += text.length
+    const length = parts.reduce((sum, part) => sum + part.length, 0)
+    this.uncounted += length
     if (this.uncounted > WORTH_COUNTING) {
       this.uncounted = 0
       if (this.socket.bufferedAmount > WORTH_COUNTING) this.makeRoom()
@@ -200,7 +203,11 @@ export class Session implements Connection {
       this.wire.cork()
       process.nextTick(() => this.wire.uncork())
     }
-    this.socket.send(text, { binary: false, fin: isLast })
+    const binary = this.takesPacked && length >= WORTH_PACKING
+    for (const [i, part] of parts.entries()) {
+      const fin = i === parts.length - 1
+      this.socket.send(binary ? pack(part, fin, this.whose) : part, { binary, fin })
+    }
   }
 
   /** Bytes that the browser has not taken yet. */
@@ -327,9 +334,10 @@ export class Session implements Connection {
     return this.userId ? MOST_HELD.person : MOST_HELD.stranger
   }
 
-  private greet({ version, lists }: Extract<ToServer, { msg: 'connect' }>): void {
+  private greet({ version, lists, packed }: Extract<ToServer, { msg: 'connect' }>): void {
     this.greeted = version === VERSION
     this.takesLists = lists === true
+    this.takesPacked = packed === true
     this.tell(this.greeted ? { msg: 'connected', session: this.id } : { msg: 'failed', version: VERSION })
     if (!this.greeted) this.close(1002)
   }
@@ -396,13 +404,8 @@ export class Session implements Connection {
     if ('error' in answer) this.tell({ msg: 'result', id, error: toWire(answer.error) })
     else if (answer.result === undefined) this.tell({ msg: 'result', id })
     else if (answer.result instanceof Written) {
-      const { bytes } = answer.result
-      const begin = Buffer.concat([Buffer.from(beginOfResult(id)), bytes.subarray(0, MUCH_WRITTEN)])
       this.sendSaid()
-      // to join all of a long one takes long; whether it is compressed is decided by the first part
-      this.send(begin, false)
-      if (bytes.length > MUCH_WRITTEN) this.send(bytes.subarray(MUCH_WRITTEN), false)
-      this.send('}')
+      this.send(beginOfResult(id), answer.result.bytes, '}')
     } else this.replyInPieces(id, encodeInPieces(answer.result))
   }
 
@@ -429,9 +432,7 @@ export class Session implements Connection {
       }
       if (!written.length) return this.say(`${text}}`)
       this.sendSaid()
-      // to join them takes long
-      for (const part of written) this.send(part, false)
-      this.send(`${text}}`)
+      this.send(...written, `${text}}`)
     }
     goOn()
   }

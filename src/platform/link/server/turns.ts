@@ -87,8 +87,7 @@ export class Places {
   }
 
   /** Does the work as soon as there is a place, unless the one who asked is `gone` by then. */
-  async take<R>(work: () => Promise<R>, gone?: AbortSignal): Promise<R> {
-    const farm = callersFarm()
+  async take<R>(work: () => Promise<R>, gone?: AbortSignal, farm = callersFarm()): Promise<R> {
     await new Promise<void>((begin, leave) => {
       const line = this.lines.get(farm) ?? new Set()
       this.lines.set(farm, line.add(begin))

@@ -6,7 +6,8 @@ import { randomId } from '../../documents/ids.ts'
 import type { Document } from '../../documents/types.ts'
 import { ownChanges, waitingChanges, watchStored } from '../../link/browser/calls.ts'
 import { type Answered, connected, isAwaited, linkAddress } from '../../link/browser/link.ts'
-import { encode, GREETING, messagesIn, type ToBrowser, type ToServer } from '../../link/wire.ts'
+import { openSocket } from '../../link/browser/socket.ts'
+import { encode, type ToBrowser, type ToServer } from '../../link/wire.ts'
 import { forget, type Memory, remember, rememberStored } from './memory.ts'
 
 /**
@@ -35,8 +36,11 @@ export function ask(address: string, resume: string, { subscriptions, answers }:
     ...answers.map(([method, ...params], i) => ({ msg: 'method' as const, id: `a${i}`, method, params })),
   ]
   return new Promise((done, failed) => {
-    const socket = new WebSocket(address)
-    const post = (message: ToServer) => socket.send(encode(message))
+    const socket = openSocket(address, { hear, closed: () => end(new Error('The link was lost')) })
+    const post = (message: ToServer) => {
+      // what had arrived before the end of the link is still heard after it
+      if (socket.readyState === WebSocket.OPEN) socket.send(encode(message))
+    }
     const end = (fault?: Error) => {
       clearTimeout(timer)
       socket.onclose = socket.onmessage = null
@@ -92,9 +96,6 @@ export function ask(address: string, resume: string, { subscriptions, answers }:
         }
       }
     }
-    socket.onopen = () => post(GREETING)
-    socket.onmessage = ({ data }) => messagesIn(data as string).forEach(hear)
-    socket.onclose = () => end(new Error('The link was lost'))
   })
 }
 

@@ -18,7 +18,7 @@ export class Line {
   bufferedAmount = 0
   readonly heard: ToServer[] = []
   onopen?: (() => void) | null
-  onmessage?: ((event: { data: string }) => void) | null
+  onmessage?: ((event: { data: string | ArrayBuffer }) => void) | null
   onclose?: (() => void) | null
   constructor() {
     Line.all.push(this)

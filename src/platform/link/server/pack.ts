@@ -1,0 +1,24 @@
+import { promisify } from 'node:util'
+import { constants, deflateRaw } from 'node:zlib'
+import { Places } from './turns.ts'
+
+const compress = promisify(deflateRaw)
+/** Each takes a quarter of a megabyte while it is made, and a change may be told to thousands. */
+const places = new Places(4)
+
+/** Bytes from which on a message is worth it. */
+export const WORTH_PACKING = 1024
+
+/**
+ * A part of a message that is compressed on its way out. Sockets read a blob when its turn comes: whatever is sent after it
+ * waits for that, and counts as unsent.
+ */
+export function pack(part: string | Uint8Array, isLast: boolean, whose: string): Blob {
+  // parts that end with a flush are one stream together
+  const finishFlush = isLast ? constants.Z_FINISH : constants.Z_SYNC_FLUSH
+  const make = () => compress(part, { level: 3, finishFlush })
+  return Object.defineProperties(new Blob(), {
+    size: { value: Buffer.byteLength(part) },
+    arrayBuffer: { value: () => places.take(make, undefined, whose) },
+  })
+}
