@@ -109,8 +109,8 @@ export function offerOfCrop(
   }
 }
 
-/** To be asked once a record is gone: what was never sown doesn't grow there. */
-export async function askAboutCropOf(gone: Activity): Promise<void> {
-  const ask = await offerOfCrop(undefined, gone)?.()
+/** To be asked once a record is gone, or has come back: what was never sown doesn't grow there. */
+export async function askAboutCropOf(work: Activity, isGone: boolean): Promise<void> {
+  const ask = await (isGone ? offerOfCrop(undefined, work) : offerOfCrop(work))?.()
   ask?.()
 }
