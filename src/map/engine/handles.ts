@@ -3,6 +3,7 @@ import { event } from './events.ts'
 import type { Map as EngineMap } from './map.ts'
 import { LatLng } from './positions.ts'
 import type { Shape } from './shapes.ts'
+import { spherical } from './spherical.ts'
 
 /** A corner, or the middle of the edge that starts at a corner. */
 interface Grip {
@@ -30,6 +31,8 @@ const leastGap = () => (isMouse() ? 12 : 18)
  * there.
  */
 const COVERED = 9
+/** Metres within which that is one corner of the land; farther ones are others, however small the map shows them. */
+const ALIKE_M = 4
 /** Milliseconds of a finger's press that stand for the right button. */
 const longPress = 650
 
@@ -209,7 +212,12 @@ export class Handles {
     const pointOf = (corner: LatLng) => this.map.leaflet.latLngToLayerPoint(corner.toJSON())
     const held = pointOf(place)
     const rings = this.shape.getPaths().getArray()
-    return rings.flatMap(ring => ring.getArray()).filter(corner => pointOf(corner).distanceTo(held) <= COVERED)
+    return rings
+      .flatMap(ring => ring.getArray())
+      .filter(
+        corner =>
+          pointOf(corner).distanceTo(held) <= COVERED && spherical.computeDistanceBetween(corner, place) <= ALIKE_M,
+      )
   }
 
   /** The shape with a grip at another place. The corners below it go as far. */

@@ -231,6 +231,7 @@ describe('what looks like one corner of a field is one for whoever', () => {
     ['alone', [square([100, 100])], 20_000, 5000],
     ['measured a second time', [square([100, 100], [99.999, 100])], 20_000, 5000],
     ['left by an arc', [square([100, 99], [99.9, 99.6], [99.6, 99.9], [99, 100])], 20_000, 5000],
+    ['ten metres from another one', [square([100, 90], [100, 100])], 15_500, 9500],
     ['across the cut from another part', [square([100, 100]), besideCut], 30_000, 10_000],
   ]
   /** Square metres; what two parts have in common counts once. */
