@@ -121,8 +121,10 @@ export const cropSteps = {
       )
       // what somebody has changed since on one of the parts is no longer the crop that was sown
       const isWhole = later?.length && later.length === became!.length
-      if (!crop || !isWhole || later.some(next => next.passed_on || !same(next.valid_to, later[0]!.valid_to)))
-        return undefined
+      // nor does any form know that land which came to a part since has none of it
+      const isChanged = (next: FieldCrop) =>
+        next.passed_on || next.covered_area || !same(next.valid_to, later![0]!.valid_to)
+      if (!crop || !isWhole || later.some(isChanged)) return undefined
       await life.call(FieldCropsApi.removeFieldsCrop, { _id: crop._id })
       const { valid_to } = later[0]!
       await life.call(FieldCropsApi.createOrUpdateFieldsCrop, formOf({ ...crop, valid_to }))
