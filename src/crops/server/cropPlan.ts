@@ -74,7 +74,7 @@ function putBack(_id: string): void {
   const all = deletedWith(crop)
   all.forEach(mustHavePlace)
   for (const each of all) FieldCrops.update(each._id, { $set: { archived: null } })
-  goOnWithLand(all.filter(wasJoined))
+  goOnWithLand(all.filter(each => !each.passed_on && wasJoined(each)))
 }
 
 answer(CropPlanApi.save, crops => transact(() => crops.map(crop => refusalOf(() => save(crop)))))

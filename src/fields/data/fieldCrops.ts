@@ -30,6 +30,7 @@ import {
   comeBack,
   goOnWithLand,
   isEnteredAnew,
+  isReplacedThere,
   laterPlaces,
   wasJoined,
   wentOnAs,
@@ -197,8 +198,9 @@ const tooMuch = (varieties: FieldCrop['varieties'] = []) =>
 
 function removeCrop(_id: string, archived: Date): void {
   const found = FieldCrops.findOne(ownedAlive(_id))
-  const crop = found?.passed_on && wasJoined(found) ? comeBack(found) : found
-  const later = crop ? wentOnAs(crop) : []
+  const isAlone = !!found && isReplacedThere(found)
+  const crop = found?.passed_on && !isAlone && wasJoined(found) ? comeBack(found) : found
+  const later = crop && !isAlone ? wentOnAs(crop) : []
   const stood_beside = !!crop && !!(clashOf(crop) ?? clashLater(crop))
   FieldCrops.change(ownedAlive(_id), { $set: { archived, stood_beside } })
   if (crop?.on_each_part) leaveLand(crop)
@@ -208,6 +210,7 @@ function removeCrop(_id: string, archived: Date): void {
 /** Writes the values; `said` is what somebody has said of the crop, wherever it stood. */
 function changeCrop(crop: FieldCrop, said: Partial<FieldCrop>, values: Record<string, unknown>): void {
   const isOver = hadLeft(crop, said)
+  if (isReplacedThere(crop)) return FieldCrops.change(ownedAlive(crop._id), { $set: values })
   const isOther = !!said.crop_id && said.crop_id !== crop.crop_id
   const later = wentOnAs(crop)
   // what stands there since may have come from several fields, and this one alone had something else

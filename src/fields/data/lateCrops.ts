@@ -86,6 +86,12 @@ export function wentOnAs(crop: FieldCrop, archived?: Date): FieldCrop[] {
   return became ? nextOf(crop, became, archived) : []
 }
 
+/** Whether somebody has put right since what grows on the land that it went on with: then it says no more of that. */
+export const isReplacedThere = (crop: FieldCrop): boolean => {
+  const later = wentOnAs(crop)
+  return !!crop.passed_on && (!later.length || later.some(isReplacedThere))
+}
+
 /** Whether its field was joined with others. */
 export const wasJoined = (crop: FieldCrop): boolean => 'made' in (becameOf(crop) ?? {})
 

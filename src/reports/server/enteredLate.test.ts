@@ -241,3 +241,21 @@ test('what a field has become may have another crop by then, which stays alone',
   // what had left the land by then is in nobody's way
   await submit({ land_area_id: field, crop_id: wheat, valid_to: new Date('2025-10-31T00:00') })
 })
+
+test('what is put right on a field leaves alone another crop that its land has by now', async () => {
+  const code = 'Dvakrát spojené'
+  const [first, second, third] = fieldsOf(code, [6, 4, 5])
+  for (const land_area_id of [first, second, third]) await submit({ land_area_id, crop_id: wheat })
+  await arrange(code, [['Vedle', 5, third], ['Dvě', 10]], '2026-04-10') // prettier-ignore
+  const [all] = await arrange(code, [['Vše', 15]], '2026-04-20')
+  await submit({ _id: FieldCrops.findOne({ land_area_id: all, archived: null })!._id, crop_id: rye })
+  const { sequence } = await told(code)
+  expect(sequence).toMatchObject([[expect.anything(), 15, expect.anything()]])
+  const { _id } = cropOf(second!)
+  await submit({ _id, crop_id: rye })
+  expect((await told(code)).sequence).toEqual(sequence)
+  for (const change of [CropPlanApi.remove, CropPlanApi.putBack]) {
+    await jana.call(change.name, [_id])
+    expect((await told(code)).sequence).toEqual(sequence)
+  }
+})

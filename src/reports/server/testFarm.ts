@@ -91,11 +91,15 @@ export async function testFarm() {
   }
 
   /** The fields of a soil block as its editor saves them. */
-  async function arrange(code: string, fields: [name: string, size: number][], day: string) {
+  async function arrange(code: string, fields: [name: string, size: number, kept?: string][], day: string) {
     const size = fields.reduce((sum, [, hectares]) => sum + hectares, 0)
     const land_area = { IDDPB: code, ZKOD: code, CTVEREC: '660-1120', KULTURA: 'R', VYMERA: String(size) }
     asUser(jana.userId, () => EagriLandAreas.insert({ size, land_area }))
-    const listed = fields.map(([name, size]) => ({ name, size, valid_from: new Date(`${day}T00:00`) }))
+    const listed = fields.map(([name, size, _id]) => ({
+      name,
+      size,
+      ...(_id ? { _id } : { valid_from: new Date(`${day}T00:00`) }),
+    }))
     await jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', { code, square: '660-1120', fields: listed })
     return Fields.find({ 'land_area.ZKOD': code, valid_to: null, archived: null }, { sort: { size: -1 } }).map(
       field => field._id,
