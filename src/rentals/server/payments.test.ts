@@ -587,6 +587,54 @@ test('what was added to a part of a rent becomes the whole once that part is del
   expect(await told('2026-01', '2026-12')).toEqual(['2026-03-01 1000'])
 })
 
+test.each([
+  ['the rest is typed too', [300], 700],
+  ['two more are typed', [300, 200], 500],
+  ['the rest was offered and paid', [300], 'accept'],
+  ['the rest was offered and ordered', [300], 'order'],
+])('a part of a rent that is deleted is owed again: %s', async (_, parts, last) => {
+  clear()
+  const rental_id = await lease({ ...half, payments: [yearly('2026-03-01', 1000)] })
+  const type = async (price: number, i: number) => {
+    vi.setSystemTime(new Date(`${TODAY}T09:0${i + 1}Z`))
+    const typed = { rental_id, price, payment_date: at(`2026-05-0${i + 1}`), paid_on: at('2026-05-20') }
+    await jana.call('Orvana_Rentals_GeneratePayment', typed)
+  }
+  for (const [i, price] of parts.entries()) await type(price, i)
+  vi.setSystemTime(new Date(`${TODAY}T09:05Z`))
+  if (typeof last === 'number') await type(last, 5)
+  else {
+    await accept({ ...(await offersOf())[0]!, price: 700 })
+    if (last === 'order') await abo('2026-05')
+    else await jana.call('Orvana_Rentals_Pay', { _id: (await list('2026-03'))[0]!._id })
+  }
+  const owed = async () =>
+    (await jana.call<{ price: number } | undefined>('Orvana_Rentals_GetOverdue', { before: at(TODAY) }))?.price ?? 0
+  const before = await owed()
+  await jana.call('Orvana_Rentals_DeletePayment', (await list('2026-05'))[0])
+  vi.setSystemTime(new Date(`${TODAY}T09:00Z`))
+  expect([before, await owed(), await coverageOf()]).toEqual([0, 300, [[1000, 700]]])
+})
+
+test('what was typed for a dearer price and is deleted leaves that to be decided again', async () => {
+  clear()
+  const rental_id = await lease({ ...half, payments: [yearly('2026-03-01', 1000)] })
+  const type = (price: number, minute: number) => {
+    vi.setSystemTime(new Date(`${TODAY}T09:0${minute}Z`))
+    const payment_date = at(`2026-05-0${minute}`)
+    return jana.call('Orvana_Rentals_GeneratePayment', { rental_id, price, payment_date })
+  }
+  await type(1000, 1)
+  const [term] = Rentals.findOne(rental_id)!.payments
+  await change(rental_id, { payments: [{ ...term!, payment_price: 1200, raised_since: at('2026-01-01') }] })
+  const offers = await offersOf()
+  await type(200, 2)
+  const decided = await offersOf()
+  await jana.call('Orvana_Rentals_DeletePayment', (await list('2026-05'))[1])
+  vi.setSystemTime(new Date(`${TODAY}T09:00Z`))
+  expect([offers.map(({ doubt }) => doubt), decided, await offersOf()]).toEqual([['raised'], [], offers])
+})
+
 test('a part of a rent stays with it, though a month that is agreed later costs as much', async () => {
   clear()
   const _id = await lease({ ...half, payments: [yearly('2026-06-10', 1200)] })

@@ -434,19 +434,32 @@ answer(PaymentsApi.payOrdered, ({ ids, paid_on }) => {
   return Payments.update(ordered, { $set: paidOn(paid_on) }, { multi: true })
 })
 
+/** Kč that are open beside payments of a lease. */
+function openBeside(rental: Rental): (payment: Payment) => number {
+  const claims = earlierLeases().claimsOf(rental).filter(isRaised)
+  return ({ term_id, period }) => claimFor(claims, term_id, period)?.rest ?? 0
+}
+
 answer(PaymentsApi.deletePayment, ({ _id }) =>
   transact(() => {
-    Payments.change(standing(_id), { $set: { deleted: new Date() } })
-    const { rental_id, period = '', price } = Payments.findOne(_id)!
+    const payment = Payments.findOne(standing(_id))
+    if (!payment) throw new Failure(404, 'common.notFound')
+    const { rental_id, period = '', price, by_hand, created } = payment
     const rental = Rentals.findOne({ _id: rental_id, ...alive })
+    const openBefore = rental && openBeside(rental)
+    Payments.update(_id, { $set: { deleted: new Date() } })
     if (!rental) return
+    const openNow = openBeside(rental)
     // cash that was typed beside it had to count for later rent, and may take its place now
-    const isAhead = (other: Payment) => other.by_hand && isMoney(other) && other.term_id && other.period! > period
-    for (const other of ownPayments(rental).filter(isAhead))
-      if (sameCrowns(other.price, price))
+    const isAhead = (other: Payment) => other.by_hand && other.period! > period && sameCrowns(other.price, price)
+    // what was added to a part is itself only a part now; its rent wasn't raised
+    const isAdded = (other: Payment) =>
+      by_hand && !other.supplements && other.created > created && openNow(other) > openBefore!(other)
+    for (const other of ownPayments(rental).filter(each => isMoney(each) && each.term_id))
+      if (isAhead(other) || isAdded(other))
         Payments.update(other._id, {
-          $set: { period: dayOf(other.payment_date).slice(0, 4) },
-          $unset: { term_id: true },
+          $set: { period: dayOf(other.payment_date).slice(0, 4), by_hand: true },
+          $unset: { term_id: true, covered: true },
         })
     followLease(rental)
   }),
