@@ -16,9 +16,11 @@ export const WORTH_PACKING = 1024
 export function pack(part: string | Uint8Array, isLast: boolean, whose: string): Blob {
   // parts that end with a flush are one stream together
   const finishFlush = isLast ? constants.Z_FINISH : constants.Z_SYNC_FLUSH
-  const make = () => compress(part, { level: 3, finishFlush })
+  const size = Buffer.byteLength(part)
+  // comes out whole: each further piece would wait for a turn of its own
+  const make = () => compress(part, { level: 3, finishFlush, chunkSize: size + WORTH_PACKING })
   return Object.defineProperties(new Blob(), {
-    size: { value: Buffer.byteLength(part) },
+    size: { value: size },
     arrayBuffer: { value: () => places.take(make, undefined, whose) },
   })
 }
