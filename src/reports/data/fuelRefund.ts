@@ -99,4 +99,11 @@ export const FuelReportPdfApi = {
     on: 'reader',
     gives: as<TaxRefundSummary>(),
   }),
+  /** The sheet of a key as it is printed, in base64. */
+  drawSheet: method('Orvana_FuelReport_DrawSheet', {
+    args: [text()],
+    may: 'evidences.view',
+    on: 'reader',
+    gives: as<string>(),
+  }),
 }

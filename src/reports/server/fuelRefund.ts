@@ -42,12 +42,22 @@ answer(FuelReportPdfApi.getReport, ({ from }) => {
   return statement(year, month - 1)
 })
 
+function statementOf(hash: string) {
+  const found = FuelReportPdf.findOne({ hash, user_id: currentCaller().userId })
+  if (!found) throw new Failure(404, 'common.notFound')
+  return found
+}
+
+answer(FuelReportPdfApi.drawSheet, async key => {
+  const { drawStatement } = await import('./fuelRefundPdf.ts')
+  return (await drawStatement(statementOf(key))).toString('base64')
+})
+
 route('GET', `${REFUND_PDF}:key`, 'signedIn', async (request, reply) => {
   const { key } = request.params as { key: string }
-  const found = FuelReportPdf.findOne({ hash: key, user_id: currentCaller().userId })
-  if (!found) throw new Failure(404, 'common.notFound')
-  const { drawStatement } = await import('./fuelRefundPdf.ts')
-  const name = `vraceni-dane-${found.year}-${String(found.month + 1).padStart(2, '0')}.pdf`
+  const { year, month } = statementOf(key)
+  const sheet = await FuelReportPdfApi.drawSheet.call(key)
+  const name = `vraceni-dane-${year}-${String(month + 1).padStart(2, '0')}.pdf`
   void reply.header('content-disposition', `attachment; filename="${name}"`).header('cache-control', 'no-store')
-  return reply.type('application/pdf').send(await drawStatement(found))
+  return reply.type('application/pdf').send(Buffer.from(sheet, 'base64'))
 })

@@ -3,7 +3,7 @@ import { dayOf } from '../../core/data/dates.ts'
 import { partsOf } from '../../core/data/geometry/index.ts'
 import { zippedShapefile } from '../../core/data/geometry/shapefile.ts'
 import { Failure } from '../../platform/data.ts'
-import { route } from '../../platform/server.ts'
+import { route, whenFree } from '../../platform/server.ts'
 import { nitrogenDoses } from '../data/doses.ts'
 import { legendColors } from '../data/legendColors.ts'
 import { LAYERS } from '../data/zonation.ts'
@@ -52,9 +52,10 @@ const answers = {
   zip: (address: string) => ({ answer: Buffer.from(download(address)), kind: 'application/zip' }),
 }
 
-route('GET', `${folder}/:field/:provider/:picture`, 'signedIn', (request, reply) => {
+route('GET', `${folder}/:field/:provider/:picture`, 'signedIn', async (request, reply) => {
   const address = request.url.split('?')[0]!
   const { type } = pictureAt(address)
+  await whenFree()
   const { answer, kind } = answers[type](address)
   // the doses of a download follow the amount that was ordered last
   if (type === 'zip') void reply.header('content-disposition', 'attachment')

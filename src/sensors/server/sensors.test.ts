@@ -125,13 +125,28 @@ test('nobody reads what a stranger has measured, nor takes his address', async (
   await expect(stranger.call('Orvana_Alerts_SubmitAlert', alert)).rejects.toMatchObject({ reason: 'sensor_not_found' })
 })
 
+async function fileSince(from: Date): Promise<string[]> {
+  const asked = new URLSearchParams({ aggregationType: 'all', from: String(from), to: String(new Date()) })
+  const url = `http://127.0.0.1:${server.port}/export/aggregation/csv/${station.address}?${asked}`
+  const file = await fetch(url, { headers: { authorization: `Bearer ${jana.token}` } })
+  return (await file.text()).split('\r\n')
+}
+
 test('spreadsheets read the numbers of a file as such', async () => {
   Sensors.update(station._id, { $set: { sensors: ['pressure'] } })
   await say(0, 10, { data: { pressure: 100_452 } })
-  const asked = new URLSearchParams({ aggregationType: 'all', from: String(at(0, 48)), to: String(new Date()) })
-  const url = `http://127.0.0.1:${server.port}/export/aggregation/csv/${station.address}?${asked}`
-  const file = await fetch(url, { headers: { authorization: `Bearer ${jana.token}` } })
-  expect((await file.text()).split('\r\n')[1]).toMatch(/;1004,52$/)
+  expect((await fileSince(at(0, 48)))[1]).toMatch(/;1004,52$/)
+})
+
+test('of the files that a farm asks for at once, each is written whole before the next', async () => {
+  const stored = Array.from({ length: 3000 }, (_, i) => Raw.add(station.address!, +at(0) + i, { data: { temp1: 10 } }))
+  await Promise.all(stored)
+  const reading = vi.spyOn(Raw, 'read')
+  const files = await Promise.all([1, 2, 3].map(hours => fileSince(at(0, 6 + hours))))
+  const begun = reading.mock.calls.map(([, from]) => from)
+  reading.mockRestore()
+  expect(files.map(lines => lines.length)).toEqual([3001, 3001, 3001])
+  expect(begun.filter((from, i) => from !== begun[i - 1])).toHaveLength(3)
 })
 
 test('placing a sensor keeps all else of it', async () => {
