@@ -1,7 +1,8 @@
-import { addDays, dayOf } from '../../core/data/dates.ts'
+import { addDays, dayOf, localInstant } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { asEntered } from '../../crops/data/enteredCrops.ts'
+import { ALWAYS } from '../../crops/data/harvests.ts'
 import { isOnMeadow } from '../../crops/data/meadows.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
@@ -14,7 +15,7 @@ import type { Activity } from './activityRecords.ts'
 import { nameOfField } from './fieldName.ts'
 import { broughtBy } from './harvestedCrop.ts'
 import type { ActivityFilter } from './schemas/filters.ts'
-import { correctedCrop, type CropChange, leavesField, mattersUntil } from './sownCrop.ts'
+import { correctedCrop, type CropChange, leavesField } from './sownCrop.ts'
 import { ActivityFilters } from './tables/activityFilters.ts'
 
 interface Sowing {
@@ -22,6 +23,8 @@ interface Sowing {
   crop_id: string
   crop_name?: string | undefined
   fieldIds: string[]
+  /** Of each of these fields. */
+  hectares?: number[] | undefined
 }
 /** A sowing as it was stored, if it was, and as it is by now, if there still is one. */
 export interface AskedSowing {
@@ -51,6 +54,10 @@ const areasOn = ({ land_areas = [] }: Work, land: ReadonlySet<string>) =>
 const hectaresOn = (works: readonly Work[], land: ReadonlySet<string>) =>
   works.flatMap(work => areasOn(work, land)).reduce((sum, { covered_area = 0 }) => sum + covered_area, 0)
 
+/** Whether it came with one of the fields that were joined, and has only the land of that one. */
+const wasBrought = ({ land_area_id = '', covered_area, valid_from }: FieldCrop): boolean =>
+  !!covered_area && +valid_from === Number(Fields.findOne(owned(land_area_id), withoutOutline)?.valid_from)
+
 export const fieldsOf = ({ before, after }: AskedSowing): Set<string> =>
   new Set([before, after].flatMap(sowing => sowing?.fieldIds ?? []))
 
@@ -76,7 +83,7 @@ export function cropsOfSowing(
     to: latest(sowings.map(({ day, crop_name }) => leavesField(day, crop_name))),
   })
   // with the crop that has ended for it
-  const range = { fromDate: addDays(begun, -1), toDate: latest(sowings.map(mattersUntil)) }
+  const range = { fromDate: addDays(begun, -1), toDate: localInstant(ALWAYS.to) }
 
   /** The crops from the day on which they were sown, which may have been before the land was divided or joined. */
   function cropsOn(field: Readonly<Field>, former: ReadonlySet<string>) {
@@ -85,18 +92,21 @@ export function cropsOfSowing(
     const onFormer = (id: string) =>
       FieldCrops.findByLandAreaIdWithGroups(id, addDays(since, -366), since, userId).fetch()
     const grown = isOlder ? [...former].flatMap(onFormer) : []
-    return cropsGrowing({ fieldId: field._id, ...range }, userId).map(crop => {
-      const { valid_from, show_first_year_in_report } =
-        Number(crop.valid_from) === +since ? beginningOf(crop, grown) : crop
-      const { share, isOnWhole } = asEntered(crop, field)
-      return {
-        ...crop,
-        valid_from,
-        show_first_year_in_report,
-        ...(valid_from < crop.valid_from && { since }),
-        ...(!isOnWhole && { share }),
-      }
-    })
+    const growing = cropsGrowing({ fieldId: field._id, ...range }, userId)
+    return growing
+      .filter(crop => crop.land_area_id === field._id || !wasBrought(crop))
+      .map(crop => {
+        const { valid_from, show_first_year_in_report } =
+          Number(crop.valid_from) === +since ? beginningOf(crop, grown) : crop
+        const { share, isOnWhole } = asEntered(crop, field)
+        return {
+          ...crop,
+          valid_from,
+          show_first_year_in_report,
+          ...(valid_from < crop.valid_from && { since }),
+          ...(!isOnWhole && { share }),
+        }
+      })
   }
 
   return fieldId => {
@@ -104,12 +114,14 @@ export function cropsOfSowing(
     const [was, is] = [before, after].map(sowing => (sowing?.fieldIds.includes(fieldId) ? sowing : undefined))
     // grass is known to grow on a meadow, whatever is sown into it
     const isInGrass = !!field && !!is && isOnMeadow({ cropId: is.crop_id, end: dayOf(is.day) }, field)
-    if (!field || isSame(was, is) || isInGrass) return undefined
+    const hectaresIn = (sowing: Sowing | undefined) => sowing?.hectares?.[sowing.fieldIds.indexOf(fieldId)]
+    const isResized = isSame(was, is) && hectaresIn(was) !== hectaresIn(is)
+    if (!field || (isSame(was, is) && !isResized) || isInGrass) return undefined
 
     const own = new Set([fieldId])
     const former = formerOf([fieldId], lineage)
     const shareOf = (hectares: number) => hectares / (field.size || Infinity) || undefined
-    const sownAs = ({ crop_id, day }: Sowing) =>
+    const sownAs = ({ crop_id, day }: Pick<Sowing, 'crop_id' | 'day'>) =>
       works.filter(
         work => work.from_date >= addDays(day, -BEGUN) && seedsOf(work).includes(crop_id) && areasOn(work, own).length,
       )
@@ -121,17 +133,15 @@ export function cropsOfSowing(
     const change = correctedCrop(
       isOthers ? undefined : was,
       is && { ...is, share: shareOf(hectares) },
-      cropsOn(field, former),
+      cropsOn(field, former).map(crop => ({ ...crop, isSown: sownAs({ ...crop, day: crop.valid_from }).length > 0 })),
       harvests.map(work => ({ ...work, ...broughtBy(work), share: shareOf(hectaresOn([work], land)) })),
     )
     // a group's crop is no matter of one of its fields
     if (!change || (change.crop && (change.crop.land_area_id !== fieldId || change.crop.parent_id))) return undefined
-    const isOnAll = !was && !!change.crop
-    return {
-      ...change,
-      fieldId,
-      name: nameOfField(field),
-      ...(change.days?.isBeside ? { hectares: round(hectares, 2) } : isOnAll && { hectares: null }),
-    }
+    const { crop, days, ends } = change
+    const sown = days?.isBeside ? round(hectares, 2) : null
+    if (isResized && (!crop || (!ends.length && (crop.share ? crop.covered_area : null) === sown))) return undefined
+    const isOnAll = !!crop && (!was || isResized)
+    return { ...change, fieldId, name: nameOfField(field), ...((sown || isOnAll) && { hectares: sown }) }
   }
 }

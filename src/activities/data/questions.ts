@@ -38,7 +38,13 @@ const types = () =>
     )
     .optional()
 const sowing = () =>
-  record({ day: date(), crop_id: text(), crop_name: text().optional(), fieldIds: ids().max(2000) }).optional()
+  record({
+    day: date(),
+    crop_id: text(),
+    crop_name: text().optional(),
+    fieldIds: ids().max(2000),
+    hectares: list(number()).max(2000).optional(),
+  }).optional()
 const timeline = record({
   confirmed: text().optional(),
   showTransports: flag().optional(),

@@ -66,16 +66,20 @@ const crops = {
   currants: ['405', 'Rybíz'],
 } as const
 type Crop = keyof typeof crops
-/** "rape 2025-09-05 2026-08-31", without an end as well. */
+/** "rape 2025-09-05 2026-08-31", without an end as well, and with its share of the field, and whether its sowing is known. */
 function told(text: string) {
-  const [crop, from, to] = text.split(' ') as [Crop, string, string?]
+  const [crop, from, to, share, sown] = text.split(' ') as [Crop, string, string?, string?, string?]
   const [crop_id, crop_name] = crops[crop]
-  return { ...grown(crop_id, from, to), crop_name }
+  return { ...grown(crop_id, from, to), crop_name, ...(share && { share: Number(share) }), isSown: !!sown }
 }
 const sowingOf = (text: string, share?: number) => {
   const { valid_from, ...crop } = told(text)
   return { ...crop, day: new Date(+valid_from + 8 * 3_600_000), share }
 }
+const reapedOn = (harvest?: string) =>
+  (harvest ? [told(harvest)] : []).map(({ crop_id, valid_from }) => {
+    return { cropId: crop_id, from_date: valid_from, to_date: valid_from }
+  })
 const nameOf = (id?: string) => Object.entries(crops).find(([, [crop_id]]) => crop_id === id)?.[0]
 const WINTER_RAPE = 'rape 2025-09-05 2026-08-31'
 const BARLEY_FOR_A_YEAR = 'barley 2026-03-01 2026-12-31'
@@ -164,11 +168,56 @@ test.each<[what: string, sown: string, recorded: string, expected: string, harve
   ['after clover that has no end', 'maize 2027-05-05', 'clover 2025-04-01', '2027-05-05 2027-12-31, clover 2027-05-04'],
   ['into clover', 'mustard 2026-08-15', 'clover 2025-04-01 2026-10-31', '2026-11-01 2026-12-31'],
 ])('%s: %s', (_, sown, recorded, expected, harvest) => {
-  const reaped = (harvest ? [told(harvest)] : []).map(({ crop_id, valid_from }) => {
-    return { cropId: crop_id, from_date: valid_from, to_date: valid_from }
-  })
-  const found = correctedCrop(undefined, sowingOf(sown), [told(recorded)], reaped)
-  expect(changesIn(found)).toBe(expected)
+  expect(changesIn(correctedCrop(undefined, sowingOf(sown), [told(recorded)], reapedOn(harvest)))).toBe(expected)
+})
+
+const OF_AUTUMN = 'wheat 2026-10-05 2027-08-31'
+const REAPED = 'barley 2026-07-25'
+test.each<[what: string, sown: string, recorded: string[], expected: string, harvest?: string]>([
+  [
+    'barley, before the mustard after it',
+    'barley 2026-03-20',
+    ['mustard 2026-08-10 2026-12-31'],
+    '2026-03-20 2026-08-09',
+  ],
+  ['barley, before the wheat of autumn', 'barley 2026-03-20', [OF_AUTUMN], '2026-03-20 2026-10-04'],
+  [
+    'mustard, between both',
+    'mustard 2026-08-10',
+    [BARLEY_FOR_A_YEAR, OF_AUTUMN],
+    '2026-08-10 2026-10-04, barley 2026-08-09',
+  ],
+  ['rape that froze', 'rape 2025-09-05', ['barley 2026-03-22 2026-12-31 1 sown'], '2025-09-05 2026-03-21'],
+  ['barley that maize had been planned for', 'barley 2026-03-20', ['maize 2026-04-20 2026-12-31'], ''],
+  [
+    'mustard, before barley that was sown',
+    'mustard 2026-09-05',
+    ['barley 2027-03-20 2027-12-31 1 sown'],
+    '2026-09-05 2027-03-19',
+  ],
+  ['clover, between currants', 'clover 2026-04-05', ['currants 2020-03-01'], ''],
+  ['clover, before the wheat that it was ploughed for', 'clover 2025-08-10', [OF_AUTUMN], '2025-08-10 2026-10-04'],
+  ['clover that was ploughed with its barley', 'clover 2026-04-05', ['barley 2026-03-20 2026-10-04', OF_AUTUMN], ''],
+  ['barley, a day before maize', 'barley 2026-04-20', ['maize 2026-04-21 2026-12-31 1 sown'], ''],
+  ['wheat that clover was sown under', 'wheat 2025-10-05', ['clover 2026-03-20'], ''],
+  ['wheat, beside barley on a part', 'wheat 2026-09-25', ['barley 2026-10-05 2027-08-31 0.3'], ''],
+  ['wheat that is planned under another name', 'wheat 2026-09-25', ['barley 2027-01-01 2027-12-31'], ''],
+  [
+    'wheat, for which clover is ploughed that had been under barley',
+    'wheat 2026-10-01',
+    [BARLEY_FOR_A_YEAR, 'clover 2027-01-01'],
+    '2026-10-01 2027-08-31, barley 2026-09-30, clover is gone',
+    REAPED,
+  ],
+  [
+    'wheat after barley that nobody has harvested yet, and clover under it',
+    'wheat 2026-10-01',
+    [BARLEY_FOR_A_YEAR, 'clover 2027-01-01'],
+    '2027-01-01 2027-08-31, clover is gone',
+  ],
+  ['wheat, before clover that is planned', 'wheat 2026-10-01', ['clover 2027-04-01'], ''],
+])('written down after what was sown later: %s', (_, sown, recorded, expected, harvest) => {
+  expect(changesIn(correctedCrop(undefined, sowingOf(sown), recorded.map(told), reapedOn(harvest)))).toBe(expected)
 })
 
 const IN_JULY = { from_date: new Date('2026-07-25T08:00'), to_date: new Date('2026-07-25T12:00') }
@@ -185,6 +234,8 @@ test.each([
 test.each([
   ['barley 2026-03-20', 0.6, 'wheat 2025-10-05 2026-08-31', [], '2026-03-20 2026-12-31 beside'],
   ['barley 2026-09-28', 0.4, 'wheat 2026-09-25 2027-08-31', [], '2026-09-28 2027-08-31 beside'],
+  ['wheat 2026-09-25', 0.6, 'barley 2026-09-28 2027-08-31 0.4 sown', [], '2026-09-25 2027-08-31 beside'],
+  ['barley 2026-03-20', 0.4, 'mustard 2026-08-10 2026-12-31', [], '2026-03-20 2026-08-09'],
   ['mustard 2026-08-10', 0.4, 'currants 2020-03-01', [], '2026-08-10 2026-12-31 beside'],
   ['clover 2026-03-20', 0.4, 'wheat 2025-10-05 2026-08-31', [], '2026-09-01 –'],
   ['barley 2026-03-20', 0.95, 'wheat 2025-10-05 2026-08-31', [], '2026-03-20 2026-12-31, wheat 2026-03-19'],
@@ -214,7 +265,10 @@ const changesIn = (found: ReturnType<typeof correctedCrop>) =>
     ...(found?.days
       ? [`${dayOf(found.days.valid_from)} ${dayOf(found.days.valid_to) || '–'}${found.days.isBeside ? ' beside' : ''}`]
       : []),
-    ...(found?.ends.map(({ crop, valid_to }) => `${nameOf(crop.crop_id)} ${dayOf(valid_to) || '–'}`) ?? []),
+    ...(found?.ends.map(({ crop, valid_to }) => {
+      const isGone = !!valid_to && valid_to < crop.valid_from
+      return `${nameOf(crop.crop_id)} ${isGone ? 'is gone' : dayOf(valid_to) || '–'}`
+    }) ?? []),
   ].join(', ')
 
 test.each([
@@ -247,4 +301,16 @@ test.each([
   const recorded = ['rape 2025-09-05 2026-03-21', 'barley 2026-03-22 2026-12-31'].map(told)
   const found = correctedCrop(sowingOf('barley 2026-03-22'), after ? sowingOf(after) : undefined, recorded)
   expect(changesIn(found)).toBe(expected)
+})
+
+test.each([
+  [['rape 2025-08-20 2025-09-19', 'barley 2025-09-20 2025-10-09', 'wheat 2025-10-10 2026-08-31'], 'rape 2025-10-09'],
+  [
+    ['rape 2025-08-20 2025-09-19', 'barley 2025-09-20 2026-08-31', 'wheat 2025-10-10 2026-08-31 0.3'],
+    'rape 2026-08-31',
+  ],
+  [['wheat 2025-10-05 2026-03-19', 'barley 2026-03-20 2026-05-04', 'maize 2026-05-05 2026-12-31'], 'wheat 2026-05-04'],
+])('what had ended for a sowing that never was goes on until the next one: %j', (recorded, expected) => {
+  const before = sowingOf(recorded[1]!)
+  expect(changesIn(correctedCrop(before, undefined, recorded.map(told)))).toBe(expected)
 })

@@ -1,8 +1,9 @@
 import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { addDays, dayOf, daysBetween, endOfDay, localInstant, startOfDay } from '../../core/data/dates.ts'
+import { readNumber, round } from '../../core/data/numbers.ts'
 import { isAnnual } from '../../crops/data/annualCrops.ts'
 import { endBefore, mayEndBefore } from '../../crops/data/clashes.ts'
-import { haveLandOf, isNamedBy, type Reaping, ripeFrom } from '../../crops/data/cropEnds.ts'
+import { areBeside, haveLandOf, isNamedBy, nextAfter, type Reaping, ripeFrom } from '../../crops/data/cropEnds.ts'
 import { isCloverOrGrass, staysForYears } from '../../crops/data/enteredCrops.ts'
 import { ALWAYS } from '../../crops/data/harvests.ts'
 import { isWinterCrop, usualEnd } from '../../crops/data/season.ts'
@@ -15,6 +16,8 @@ type Recorded = Pick<FieldCrop, 'crop_id' | 'crop_name' | 'valid_from' | 'valid_
   since?: Date
   /** How much of its field it was recorded for, if that is not all. */
   share?: number | undefined
+  /** Whether somebody has written down that it was sown. */
+  isSown?: boolean
 }
 interface Sowing {
   day: Date
@@ -27,7 +30,9 @@ interface Sowing {
 interface Work {
   done?: boolean | undefined
   from_date?: Date | null | undefined
-  land_areas?: readonly { land_area_id?: string | null | undefined }[] | undefined
+  land_areas?:
+    | readonly { land_area_id?: string | null | undefined; covered_area?: number | string | null | undefined }[]
+    | undefined
   inputs?: readonly {
     input_type: string
     input_id?: string | null | undefined
@@ -56,7 +61,12 @@ export function sowingIn({ done, from_date: day, inputs = [], land_areas = [] }:
       varieties: ofCrop.flatMap(({ seed }) => seed?.varieties ?? []),
     }
   })
-  return { day, ...first!, crops, fieldIds }
+  const hectaresOn = (id: string) =>
+    land_areas.reduce((sum, { land_area_id, covered_area }) => {
+      return land_area_id === id ? sum + (readNumber(String(covered_area)) ?? 0) : sum
+    }, 0)
+  const hectares = fieldIds.map(id => round(hectaresOn(id), 2))
+  return { day, ...first!, crops, fieldIds, hectares }
 }
 
 /** When the crop that is sown on a day would usually leave the field; clover has its first year behind it. */
@@ -66,12 +76,24 @@ export const leavesField = (day: Date, cropName?: string): Date => endOfDay(usua
 export const mattersUntil = ({ day, crop_id, crop_name }: Sowing): Date =>
   staysForYears(crop_id) ? localInstant(ALWAYS.to) : leavesField(day, crop_name)
 
-/** Its last day there. Clover and grass stand until they are ploughed, or make way for what is planned already. */
-function lastDayOf({ day, crop_id, crop_name }: Sowing, recorded: readonly Recorded[]): Date | undefined {
-  const usual = leavesField(day, crop_name)
-  if (!staysForYears(crop_id)) return usual
-  const next = recorded.flatMap(({ valid_from }) => (valid_from > usual ? +valid_from : []))
-  return next.length ? endOfDay(addDays(new Date(Math.min(...next)), -1)) : undefined
+const isBeforeSummer = (day: Date): boolean => dayOf(day).slice(5) < '07-01'
+
+const isLater = ({ valid_from }: Recorded, { day }: Sowing): boolean => valid_from > endOfDay(day)
+
+/** Whether it is clover that was sown under another crop and recorded behind that: a winter crop may come before it. */
+const isUnderOthers = (crop: Recorded, sowing: Sowing): boolean =>
+  isCloverOrGrass(crop.crop_id) && isWinterCrop(sowing.crop_name) && /-(01|09)-01$/.test(dayOf(crop.valid_from))
+
+/** Whether a crop begins later, on the same land. */
+const isAfter = (crop: Recorded, sowing: Sowing): boolean =>
+  isLater(crop, sowing) && !isUnderOthers(crop, sowing) && !areBeside(crop, sowing)
+
+/** Its last day there: it makes way for what begins later. Clover and grass stand until then. */
+function lastDayOf(sowing: Sowing, recorded: readonly Recorded[]): Date | undefined {
+  const next = recorded.filter(crop => isAfter(crop, sowing))
+  const ends = next.map(({ valid_from }) => +endOfDay(addDays(valid_from, -1)))
+  if (!staysForYears(sowing.crop_id)) ends.push(+leavesField(sowing.day, sowing.crop_name))
+  return ends.length ? new Date(Math.min(...ends)) : undefined
 }
 
 /** Whether these works were on all of a field, and left nothing there on which another crop may go on. */
@@ -94,16 +116,29 @@ const SOWN_TOGETHER = 7
 function isReplaced(crop: Recorded, sowing: Sowing, harvests: readonly Reaping[]): boolean {
   const { crop_name, valid_from } = crop
   const { day, crop_id } = sowing
-  const isBeforeSummer = dayOf(day).slice(5) < '07-01'
   const isForYears = !isAnnual({ cropId: crop.crop_id })
-  const isSownUnder = !isAnnual({ cropId: crop_id }) && (isForYears || isBeforeSummer)
+  const isSownUnder = !isAnnual({ cropId: crop_id }) && (isForYears || isBeforeSummer(day))
   // clover is ploughed for a main crop; mustard is sown between vines and currants
-  const isPloughed = isCloverOrGrass(crop.crop_id) && (isBeforeSummer || isWinterCrop(sowing.crop_name))
+  const isPloughed = isCloverOrGrass(crop.crop_id) && (isBeforeSummer(day) || isWinterCrop(sowing.crop_name))
   // what was entered for a whole year may be a plan, or be called otherwise than its seed
-  const isForYear = isBeforeSummer && dayOf(valid_from).endsWith('-01-01') && !isWinterCrop(crop_name)
+  const isForYear = isBeforeSummer(day) && dayOf(valid_from).endsWith('-01-01') && !isWinterCrop(crop_name)
   const isReapedLater = harvests.some(harvest => harvest.to_date > day && isNamedBy(harvest, entered(crop)))
   if (!areOnWhole([sowing]) || isSownUnder || isForYear || isReapedLater || (isForYears && !isPloughed)) return false
+  if (isLater(crop, sowing)) return isUnderOthers(crop, sowing)
   return daysBetween(valid_from, day) > SOWN_TOGETHER && mayEndBefore(crop, startOfDay(day))
+}
+
+/**
+ * Whether a crop that begins later takes the place of a sown one, and doesn't grow under it. Nobody sows wheat to plough it
+ * unripe: what was not sown itself is then a plan, or the same crop by another name.
+ */
+function isNext(crop: Recorded, sowing: Sowing): boolean {
+  const { day, crop_name, share = 1 } = sowing
+  const usual = leavesField(day, crop_name)
+  if (!crop.isSown && crop.valid_from < instantAt(yearOf(usual), 7)) return false
+  const sown = { ...entered({ ...sowing, valid_from: day, valid_to: usual }), share }
+  const next = { ...entered(crop), share: crop.share ?? 1, isMown: isCloverOrGrass(crop.crop_id) }
+  return haveLandOf(sown, [next]) && !!nextAfter(sown, [next])
 }
 
 /** A group's crop doesn't end for one of its fields. */
@@ -121,7 +156,8 @@ function daysBehind(sowing: Sowing, there: readonly Recorded[], recorded: readon
   const valid_to = lastDayOf(sowing, recorded)
   const free = there.map(({ valid_to: end }) => (end ? +startOfDay(addDays(end, 1)) : Infinity))
   const begins = Math.max(+startOfDay(sowing.day), ...free)
-  return begins < (valid_to ? +valid_to : Infinity) ? { valid_from: new Date(begins), valid_to } : undefined
+  const isLong = begins < Infinity && (!valid_to || daysBetween(new Date(begins), valid_to) >= SOWN_TOGETHER)
+  return isLong ? { valid_from: new Date(begins), valid_to } : undefined
 }
 
 /**
@@ -129,6 +165,7 @@ function daysBehind(sowing: Sowing, there: readonly Recorded[], recorded: readon
  * still be harvested that autumn goes on as it is recorded, and a crop of the next year begins behind it. So does any crop
  * where nobody knows whether the others are gone: one that is in no book at all would be worse. What is sown on a part of the
  * field grows beside them.
+ * It ends before what was recorded for later.
  * Nothing when it is recorded already, or when others hold the field.
  */
 export function daysOfSown(
@@ -143,15 +180,17 @@ export function daysOfSown(
   const isSown = (crop: Recorded) =>
     (crop.crop_id === crop_id || isSameKind(crop_name, crop.crop_name)) &&
     (!crop.valid_to || yearOf(crop.valid_to) >= yearOf(valid_to))
-  if (held.some(crop => dayOf(crop.valid_from) > dayOf(day) || isSown(crop))) return undefined
-  const there = held.filter(crop => isOfGroup(crop) || !wasHarvested(crop, sowing, harvests))
+  if (held.some(crop => isSown(crop) || (isAfter(crop, sowing) && !isNext(crop, sowing)))) return undefined
+  const there = held.filter(
+    crop => !isAfter(crop, sowing) && (isOfGroup(crop) || !wasHarvested(crop, sowing, harvests)),
+  )
   const newYear = instantAt(yearOf(valid_to), 1)
   // what was sown since the summer has no harvest
   const mayStay = (crop: Recorded) =>
     !!crop.valid_to && crop.valid_to < newYear && (isOfGroup(crop) || crop.valid_from < instantAt(yearOf(day), 7))
   const isSure = there.every(crop => mayStay(crop) || (!isOfGroup(crop) && isReplaced(crop, sowing, harvests)))
   if (!isSure && !areOnWhole([sowing]) && isAnnual({ cropId: crop_id }))
-    return { valid_from: startOfDay(day), valid_to, isBeside: true }
+    return { valid_from: startOfDay(day), valid_to: lastDayOf(sowing, recorded), isBeside: true }
   return daysBehind(sowing, isSure ? there.filter(mayStay) : there, recorded)
 }
 
@@ -178,16 +217,15 @@ function recordedOnLess<C extends Recorded>(sowing: Sowing, recorded: readonly C
 function withoutNext<C extends Recorded>(crop: C, next: Recorded, others: readonly Recorded[]): C {
   const isEndedForIt = dayOf(crop.valid_to) === dayOf(addDays(next.valid_from, -1))
   if (isOfGroup(crop) || !isEndedForIt) return crop
-  if (staysForYears(crop.crop_id)) {
-    const later = others.filter(other => other.valid_from > next.valid_from)
-    return { ...crop, valid_to: lastDayOf({ ...crop, day: crop.valid_from }, later) }
-  }
   const usual = leavesField(crop.valid_from, crop.crop_name)
-  return dayOf(crop.valid_to) < `${yearOf(usual)}-07-01` ? { ...crop, valid_to: usual } : crop
+  if (!staysForYears(crop.crop_id) && dayOf(crop.valid_to) >= `${yearOf(usual)}-07-01`) return crop
+  const later = others.filter(other => other.valid_from > next.valid_from && haveLandOf(crop, [other]))
+  return { ...crop, valid_to: lastDayOf({ ...crop, day: crop.valid_from }, later) }
 }
 
 /** The last day of a crop that ends for another one, on what its land is by now. */
 function lastDayBefore(begins: Date, crop: Recorded): Date {
+  if (crop.valid_from >= begins) return endOfDay(addDays(begins, -1))
   const end = endBefore(crop, begins)
   return endOfDay(crop.since && crop.since > end ? crop.since : end)
 }
@@ -195,7 +233,10 @@ function lastDayBefore(begins: Date, crop: Recorded): Date {
 export interface CropChange<C> {
   crop?: C | undefined
   days?: Days | undefined
-  /** Other crops of the field, with the end that each is to have; none for what grows on. */
+  /**
+   * Other crops of the field, with the end that each is to have: none for what grows on, and one before its first day for what
+   * never stands there by itself.
+   */
   ends: { crop: C; valid_to: Date | undefined }[]
 }
 

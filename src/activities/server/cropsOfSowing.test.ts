@@ -5,7 +5,7 @@ import '../../stores/server/index.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { type CropsCoverages, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
-import { FieldsApi } from '../../fields/data/fields.ts'
+import { Fields, FieldsApi } from '../../fields/data/fields.ts'
 import { GRASSLAND } from '../../fields/data/landUses.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
@@ -13,7 +13,7 @@ import type { CropOfSowing } from '../data/cropsOfSowing.ts'
 import { sowingIn } from '../data/sownCrop.ts'
 import './index.ts'
 
-const names = { 105: 'Pšenice ozimá', 97: 'Ječmen ozimý', 260: 'Řepka ozimá', 93: 'Vojtěška setá' }
+const names = { 96: 'Ječmen jarní', 105: 'Pšenice ozimá', 97: 'Ječmen ozimý', 260: 'Řepka ozimá', 93: 'Vojtěška setá' }
 let server: Awaited<ReturnType<typeof testServer>>
 let jana: Client
 beforeAll(async () => {
@@ -27,20 +27,22 @@ const at = (day: string) => new Date(`${day}T09:00:00`)
 const tenHectares = (name: string) =>
   jana.call<string>(FieldsApi.createField.name, { name, size: 10, valid_from: at('2020-01-01') })
 
-/** Writes down a sowing, and gives what is asked then. */
-async function sow(fieldId: string, crop: keyof typeof names, day: string, hectares = 10) {
-  const work = {
-    activity_type: 'planting',
-    done: true,
-    from_date: at(day),
-    to_date: at(day),
-    land_areas: [{ land_area_id: fieldId, covered_area: hectares }],
-    inputs: [{ input_type: 'crop', input_id: String(crop), input_name: names[crop], store_item_id: '-1', dose: 1 }],
-  }
-  await jana.call<Activity>(ActivitiesApi.submitActivity.name, work)
-  const after = sowingIn(work)
-  return (await jana.call<CropOfSowing[]>(ActivitiesApi.getCropsOfSowing.name, { after }))[0]
+const sowing = (fieldId: string, crop: keyof typeof names, day: string, hectares = 10) => ({
+  activity_type: 'planting',
+  done: true,
+  from_date: at(day),
+  to_date: at(day),
+  land_areas: [{ land_area_id: fieldId, covered_area: hectares }],
+  inputs: [{ input_type: 'crop', input_id: String(crop), input_name: names[crop], store_item_id: '-1', dose: 1 }],
+})
+/** Stores a sowing, and gives what is asked then. */
+async function store(work: ReturnType<typeof sowing>, stored?: Activity) {
+  const saved = await jana.call<Activity>(ActivitiesApi.submitActivity.name, { ...work, _id: stored?._id })
+  const asked = { _id: stored?._id, before: stored && sowingIn(stored), after: sowingIn(work) }
+  const [change] = await jana.call<CropOfSowing[]>(ActivitiesApi.getCropsOfSowing.name, asked)
+  return { saved, change }
 }
+const sow = async (...told: Parameters<typeof sowing>) => (await store(sowing(...told))).change
 /** As the farmer does who says yes. */
 async function record({ fieldId, crop, days, hectares, ends }: CropOfSowing, crop_id: number) {
   for (const { crop: ended, valid_to } of ends)
@@ -105,6 +107,46 @@ test('a crop on a part of the field stands beside the other, with all that is so
   await record((await sow(field, 97, '2026-10-08', 5))!, 97)
   expect(await crops(field)).toEqual(['Ječmen ozimý 2026-10-05 2027-08-31', 'Pšenice ozimá 2026-09-25 2026-10-04'])
 })
+
+test('a crop has as much of the field as its sowing, once that is put right', async () => {
+  const field = await tenHectares('Vymrzlý kout')
+  await record((await sow(field, 105, '2025-09-25'))!, 105)
+  const { saved, change } = await store(sowing(field, 96, '2026-03-22'))
+  await record(change!, 96)
+  const onAll = ['Ječmen jarní 2026-03-22 2026-12-31', 'Pšenice ozimá 2025-09-25 2026-03-21']
+  expect(await crops(field)).toEqual(onAll)
+
+  const less = await store(sowing(field, 96, '2026-03-22', 4), saved)
+  await record(less.change!, 96)
+  expect(await crops(field)).toEqual(['Ječmen jarní 2026-03-22 2026-12-31 4 ha', 'Pšenice ozimá 2025-09-25 2026-08-31'])
+  expect((await store(sowing(field, 96, '2026-03-22', 4), less.saved)).change).toBeUndefined()
+
+  await record((await store(sowing(field, 96, '2026-03-22'), less.saved)).change!, 96)
+  expect(await crops(field)).toEqual(onAll)
+})
+
+test('a crop that has its field to itself is not asked for again, whatever hectares were sown', async () => {
+  const field = await tenHectares('Pod lesem')
+  const { saved, change } = await store(sowing(field, 96, '2026-03-22'))
+  await record(change!, 96)
+  expect((await store(sowing(field, 96, '2026-03-22', 6), saved)).change).toBeUndefined()
+})
+
+test.each([
+  [260, ['Pšenice ozimá 2026-02-20 2026-08-31 10 ha', 'Řepka ozimá 2026-02-20 2026-08-31 10 ha']],
+  [105, ['Pšenice ozimá 2026-02-20 2026-08-31 20 ha']],
+] as const)(
+  'each of two fields that were joined brings its own crop, though written down later: wheat and %d',
+  async (other, expected) => {
+    const [one, two, made] = [await tenHectares('Horní'), await tenHectares('Dolní'), await tenHectares('Celé')]
+    const day = new Date('2026-02-20T00:00')
+    Fields.update(made, { $set: { valid_from: day, size: 20 } })
+    for (const _id of [one, two]) Fields.update(_id, { $set: { valid_to: day, joined_into: made } })
+    await record((await sow(one, 105, '2025-10-01'))!, 105)
+    await record((await sow(two, other, '2025-09-01'))!, other)
+    expect(await crops(made)).toEqual(expected)
+  },
+)
 
 test('nobody learns of the crops of another farm', async () => {
   const field = await tenHectares('Na vsi')

@@ -43,21 +43,21 @@ export function offerOfCrop(
       const place = hectares ? `${span}, ${formatHectares(hectares)}\u00a0ha` : span
       return isCorrected ? `${cropsSown} ${place}` : place
     }
-    const linesOf = (change: CropOfSowing) => [
-      lineOf(change),
-      ...change.ends.map(({ crop: { crop_name: crop }, valid_to }) =>
-        valid_to
-          ? t('activities.sown.ended', { crop, day: formatDate(valid_to) })
-          : t('activities.sown.goesOn', { crop }),
-      ),
-    ]
+    const endOf = ({ crop: { crop_name: crop, valid_from }, valid_to }: CropOfSowing['ends'][number]) => {
+      if (!valid_to) return t('activities.sown.goesOn', { crop })
+      if (valid_to < valid_from) return t('activities.sown.removed', { crop })
+      return t('activities.sown.ended', { crop, day: formatDate(valid_to) })
+    }
+    const linesOf = (change: CropOfSowing) => [lineOf(change), ...change.ends.map(endOf)]
     const lines = [...new Set(changes.flatMap(linesOf))].map(line => {
       const named = changes.filter(change => linesOf(change).includes(line)).map(({ name }) => name)
       return isCorrected ? `${named.join(', ')}: ${line}` : `${line}: ${named.join(', ')}`
     })
     const record = (change: CropOfSowing) => {
-      const ended = change.ends.map(({ crop: { _id, valid_to: before }, valid_to = null }) =>
-        FieldCropsApi.createOrUpdateFieldsCrop.call({ _id, valid_to, before: { valid_to: before } }),
+      const ended = change.ends.map(({ crop: { _id, valid_from, valid_to: before }, valid_to = null }) =>
+        valid_to && valid_to < valid_from
+          ? FieldCropsApi.removeFieldsCrop.call({ _id })
+          : FieldCropsApi.createOrUpdateFieldsCrop.call({ _id, valid_to, before: { valid_to: before } }),
       )
       return Promise.all([...ended, recordOwn(change)])
     }
