@@ -210,7 +210,7 @@ function removeCrop(_id: string, archived: Date): void {
 /** Writes the values; `said` is what somebody has said of the crop, wherever it stood. */
 function changeCrop(crop: FieldCrop, said: Partial<FieldCrop>, values: Record<string, unknown>): void {
   const isOver = hadLeft(crop, said)
-  if (isReplacedThere(crop)) return FieldCrops.change(ownedAlive(crop._id), { $set: values })
+  if (isReplacedThere(crop)) return void FieldCrops.change(ownedAlive(crop._id), { $set: values })
   const isOther = !!said.crop_id && said.crop_id !== crop.crop_id
   const later = wentOnAs(crop)
   // what stands there since may have come from several fields, and this one alone had something else
