@@ -1,7 +1,9 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openPage, startFarm } from './help/farm.ts'
+import { Client } from '../src/platform/testing/server/client.ts'
+import { openPage, people, startFarm } from './help/farm.ts'
 import { openLine } from './help/line.ts'
+import { fieldsOf } from './help/map.ts'
 
 const farm = await startFarm()
 
@@ -32,4 +34,35 @@ test('whoever goes on by a link while a change is being saved stays there', asyn
   await page.getByRole('link', { name: 'Sklady' }).click()
   await answered
   await page.getByRole('heading', { name: 'Sklady' }).waitFor()
+})
+
+test('nobody is told to add a field where one of another block lies, and whoever does so decides about it', async () => {
+  const fields = (await fieldsOf(farm, 'farmer')).filter(({ land_area }) => land_area?.IDDPB)
+  const [field, other] = fields as [(typeof fields)[0], (typeof fields)[0]]
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const { landAreas } = await client.call<{ landAreas: { _id: string; land_area: { IDDPB: string } }[] }>(
+    'Orvana_EagriLandAreas_GetLandAreasFiltered',
+    {},
+  )
+  const { _id: land_area_id } = landAreas.find(({ land_area }) => land_area.IDDPB === other.land_area!.IDDPB)!
+  await client.call('Orvana_Fields_ChangeLandArea', { _id: field._id, land_area_id })
+  client.close()
+
+  const page = await openPage(farm, { as: 'farmer', path: '/lpis/kontrola' })
+  const block = page.locator('.v-card').filter({ hasText: `#${field.land_area!.IDDPB}` })
+  await block.getByText(`Tuto půdu už mají vaše pole: ${field.name}`).waitFor()
+  expect(await block.getByRole('button').count()).toBe(0)
+
+  await page.goto(`${farm.url}/parcely/${field.land_area!.IDDPB}`)
+  await page.getByRole('button', { name: 'Přidat pole' }).click()
+  await page.getByLabel('Název pole').fill('Podruhé')
+  await page.getByLabel('Výměra (ha)').fill('1')
+  await page.getByRole('button', { name: 'Uložit' }).click()
+  const question = page.getByRole('dialog').filter({ hasText: 'Pole leží na jiném poli' })
+  await question.getByRole('button', { name: 'Zrušit' }).click()
+  await page.getByText(`Tuto půdu už mají vaše pole: ${field.name}`).waitFor()
+  await page.getByRole('button', { name: 'Uložit' }).click()
+  await question.getByRole('button', { name: 'Přesto uložit' }).click()
+  await page.getByText('Pole půdního bloku byla uložena').waitFor()
 })

@@ -1,5 +1,6 @@
 import { as, date, free, list, method, publication, record, text, whole } from '../../platform/data.ts'
 import type { LandStats } from '../../core/data/landBlocks.ts'
+import type { LandBelow } from '../../fields/data/countedTwice.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { LandBlock } from './landBlockRecords.ts'
 import { SEE_FIELDS } from '../../fields/data/permissions.ts'
@@ -27,7 +28,14 @@ export const ListedField = FieldsSchema.pick('_id', 'name', 'size', 'valid_from'
 export type ListedField = ReturnType<typeof ListedField.clean>
 
 export interface FieldsCheck {
-  mismatchFields: { landArea: LandBlock; fields: Field[]; otherFields: Field[]; fieldsArea: number }[]
+  mismatchFields: {
+    landArea: LandBlock
+    fields: Field[]
+    otherFields: Field[]
+    fieldsArea: number
+    /** Fields of other blocks, or of none, that have land which its own ones leave. */
+    taken: LandBelow[]
+  }[]
   validIn: Date
   activeFieldsArea: number
   activeFieldsCount: number

@@ -1,7 +1,7 @@
 import type { Polygon } from 'geojson'
 import { expect, test } from 'vitest'
 import { Tangled } from '../../core/data/geometry/index.ts'
-import { freeLand, KnownLand } from './countedTwice.ts'
+import { freeLand, KnownLand, takenOnBlock } from './countedTwice.ts'
 import { storedHectares } from './outlineCheck.ts'
 
 /** 111 metres high and some 73 wide for each thousandth of a degree. */
@@ -66,4 +66,23 @@ test('of its block a field takes what the others leave', () => {
   // parts without an outline of their own are no border
   expect(freeLand(block, [{ polygon: block, size: whole / 2 }])).toEqual(block)
   expect(freeLand(block, [{ polygon: land(14.99, 15.02) }])).toBeUndefined()
+})
+
+/** Each row: the hectares of the block's own fields and of others, as shares of its land, and what the others have there. */
+test.each([
+  ['only neighbours', [], [{ polygon: land(15.00999, 15.02) }], []],
+  ['a field of the block that it was divided from', [], [{ polygon: land(14.99, 15.02) }], [1]],
+  ['such a field beside an own one', [{ polygon: land(15, 15.004) }], [{ polygon: land(15.004, 15.02) }], [0.6]],
+  ['an own one that has it all', [{ polygon: block }], [{ polygon: land(15.004, 15.02) }], []],
+  [
+    'one beside a half that was made in the list',
+    [{ polygon: block, size: whole / 2 }],
+    [{ polygon: land(15, 15.005) }],
+    [0.5],
+  ],
+])('of a block with %s', (_, own, others, taken) => {
+  const named = (name: string) => (field: object, i: number) => ({ ...field, _id: `${name} ${i}`, name })
+  const fields = [...own.map(named('own')), ...others.map(named('other'))]
+  const found = takenOnBlock(block, new Set(own.map((_, i) => `own ${i}`)), fields)
+  expect(found.map(({ hectares }) => Math.round((hectares / whole) * 10) / 10)).toEqual(taken)
 })

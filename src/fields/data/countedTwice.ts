@@ -176,6 +176,36 @@ export function* eachField(asked: Selector, fields: Record<string, 1>): Generato
     yield* Fields.find({ $and: [asked], _id: { $in: ids.slice(at, at + PAGE) } }, { fields }).fetch()
 }
 
+/**
+ * What of a soil block's land fields have that stand on another one, or on none: the registry may have divided or joined
+ * blocks since, and its old ones may still be there.
+ */
+export function takenOnBlock(
+  block: Land,
+  own: ReadonlySet<string>,
+  fields: readonly Readonly<Pick<Field, '_id' | 'name' | 'polygon' | 'size'>>[],
+): LandBelow[] {
+  const { box } = boxed(block)
+  const there = fields.flatMap(({ polygon, ...field }) =>
+    polygon && meet(boxed(polygon).box, box) ? [{ ...field, polygon }] : [],
+  )
+  const others = there.filter(({ _id }) => !own.has(_id))
+  if (!others.length) return []
+  try {
+    const free = freeLand(
+      block,
+      there.filter(({ _id }) => own.has(_id)),
+    )
+    const land = new KnownLand()
+    for (const field of others) land.add(field)
+    return free ? land.under({ polygon: free }) : []
+  } catch (fault) {
+    // whoever looks at a block can't help it
+    if (fault instanceof Tangled || fault instanceof Failure) return []
+    throw fault
+  }
+}
+
 interface WrittenField {
   field: string
   name: string

@@ -1,5 +1,6 @@
 import { dayOf } from '../../core/data/dates.ts'
 import { as, date, type Doc, list, method, number, record, text } from '../../platform/data.ts'
+import type { LandBelow } from './countedTwice.ts'
 import type { LandArea } from './schemas/fields.ts'
 import { Fields } from './fieldRecords.ts'
 import { SEE_FIELDS } from './permissions.ts'
@@ -43,6 +44,8 @@ export interface FieldsOnBlock {
   fields: Doc<typeof FieldOnBlock>[]
   /** Those that begin after it, the first of them first. */
   later: { _id: string; name: string; size: number; valid_from: Date }[]
+  /** Fields of other blocks, or of none, that have land of this one, as long as its own ones leave some. */
+  taken: LandBelow[]
   /** The block as it was on that day; missing where the farm has none of this number. */
   eagriLandArea?: { land_area: LandArea }
 }

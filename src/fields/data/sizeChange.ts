@@ -16,6 +16,15 @@ const [LEAST, LEAST_SHARE] = [0.05, 0.01]
 export const mayBeOtherLand = (before: number, after: number): boolean =>
   before > 0 && Math.abs(after - before) >= Math.max(LEAST, before * LEAST_SHARE)
 
+/**
+ * Hectares of a soil block that neither its own fields cover nor those of other blocks, which have `taken` some of its land;
+ * fewer than none where they count twice.
+ */
+export function hectaresLeft(block: number, covered: number, taken: readonly { hectares: number }[]): number {
+  const left = taken.reduce((rest, { hectares }) => rest - hectares, block - covered)
+  return taken.length && !mayBeOtherLand(block, block - left) ? 0 : left
+}
+
 /** Of its size a field keeps at least this when the registry measures the same land anew. */
 export const MEASURED = 0.95
 

@@ -2,11 +2,12 @@ import { BADGE, setBadge } from '../../data/portal/badges.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { validOn } from '../../../core/data/registry.ts'
 import { getValidityQuery$or } from '../../../core/data/schemas/defs.ts'
-import { addUnder, currentCaller, ownedWhere, type Selector } from '../../../platform/data.ts'
-import { answer } from '../../../platform/server.ts'
+import { addUnder, currentCaller, owned, ownedWhere, type Selector } from '../../../platform/data.ts'
+import { answer, inTurns } from '../../../platform/server.ts'
 import { dayOf } from '../../../core/data/dates.ts'
+import { takenOnBlock } from '../../../fields/data/countedTwice.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
-import { EagriLandAreas, EagriLandAreasApi, type LandBlock } from '../../data/landBlocks.ts'
+import { EagriLandAreas, EagriLandAreasApi, type FieldsCheck, type LandBlock } from '../../data/landBlocks.ts'
 import { alive, currentLand } from '../../../fields/data/validity.ts'
 
 const only = (land: string, ...own: string[]) =>
@@ -41,7 +42,7 @@ export function onDay(block: LandBlock, day: string): LandBlock {
   return version ? { ...block, land_area: { ...block.land_area, ...version }, size: Number(version.VYMERA) } : block
 }
 
-answer(EagriLandAreasApi.checkFields, ({ eagriUserName, validIn }) => {
+answer(EagriLandAreasApi.checkFields, async ({ eagriUserName, validIn }) => {
   currentCaller().unblock()
   const day = dayOf(validIn)
   const user = eagriUserName === EVERYBODY ? {} : { 'land_area.UZIVATEL.OBCHODNIJMENO': eagriUserName }
@@ -72,10 +73,18 @@ answer(EagriLandAreasApi.checkFields, ({ eagriUserName, validIn }) => {
     ({ _id, land_area }) =>
       active.has(_id) && (eagriUserName === EVERYBODY || land_area?.UZIVATEL?.OBCHODNIJMENO === eagriUserName),
   )
-  // the registry rounds to ares, and a difference that is told as 0,00 ha is none
-  const mismatchFields = compared.filter(
-    ({ landArea, fieldsArea }) => round(fieldsArea - hectares(landArea.land_area?.VYMERA), 2) !== 0,
-  )
+  const mismatchFields: FieldsCheck['mismatchFields'] = []
+  let land: readonly Readonly<Field>[] | undefined
+  for await (const block of inTurns(compared)) {
+    const { landArea, fields, fieldsArea } = block
+    // the registry rounds to ares, and a difference that is told as 0,00 ha is none
+    const more = round(fieldsArea - hectares(landArea.land_area?.VYMERA), 2)
+    if (!more) continue
+    const polygon = more < 0 && EagriLandAreas.findOne(owned(landArea._id))?.polygon
+    if (polygon) land ??= Fields.find(currentLand(validIn), { fields: { name: 1, size: 1, polygon: 1 } }).frozen()
+    const own = new Set(fields.map(({ _id }) => _id))
+    mismatchFields.push({ ...block, taken: polygon && land ? takenOnBlock(polygon, own, land) : [] })
+  }
   const missingLandAreas = counted.filter(({ land_area }) => !known.has(land_area?.IDDPB))
   if (eagriUserName === EVERYBODY && blocks.length && !mismatchFields.length && !missingLandAreas.length)
     setBadge(currentCaller().userId, BADGE.FIELDS_CHECK_OK)

@@ -4,8 +4,9 @@ import { namesOfLand } from '../../../fields/data/countedTwice.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { borneOut } from '../../../fields/data/outlineCheck.ts'
 import { alive } from '../../../fields/data/validity.ts'
-import { Failure, ownedWhere, same, t } from '../../../platform/data.ts'
+import { Failure, ownedWhere, t } from '../../../platform/data.ts'
 import type { LandBlock } from '../../data/landBlocks.ts'
+import { isAlike } from '../portal/writing/partOfBlock.ts'
 import { onDay } from './check.ts'
 import { outlineIn } from './outlines.ts'
 
@@ -25,10 +26,10 @@ const hectaresAt = (fields: readonly FieldOfBlock[], at: Date) =>
 
 const hectaresOn = (block: LandBlock, day: Date) => Number(onDay(block, dayOf(day)).land_area?.VYMERA) || block.size
 
-/** The field is its whole block, as the registry draws and measures it. */
+/** The field is its whole block, as the registry draws and measures it. Joined of parts, it has corners that the block lacks. */
 export function isAllOf(block: LandBlock | undefined, day: Date, { polygon, size }: Pick<Field, 'polygon' | 'size'>) {
-  if (!block || Math.abs((size ?? 0) - (hectaresOn(block, day) ?? 0)) >= 0.005) return false
-  return [block.polygon, outlineIn(block.land_area)].some(outline => !!outline && same(outline, polygon))
+  if (!block || !polygon || Math.abs((size ?? 0) - (hectaresOn(block, day) ?? 0)) >= 0.005) return false
+  return [block.polygon, outlineIn(block.land_area)].some(outline => !!outline && isAlike(outline, polygon))
 }
 
 interface TooMuch {

@@ -9,7 +9,7 @@ import { storedHectares } from '../../../fields/data/outlineCheck.ts'
 import { hectaresOn } from '../../../fields/data/pastLand.ts'
 import type { FieldsOnBlock } from '../../../fields/data/fieldsOnBlock.ts'
 import { EagriCrops } from '../../data/codeLists/crops.ts'
-import { EagriLandAreas } from '../../data/landBlocks.ts'
+import { EagriLandAreas, type FieldsCheck } from '../../data/landBlocks.ts'
 import '../../../fields/server/index.ts'
 import '../../../eagri/server/index.ts'
 
@@ -244,6 +244,29 @@ test('only a field that is all of its block follows the registry, and a new name
   expect(await change({ size: size - 1 })).toBe(false)
 })
 
+test.each([
+  ['beside each other', 0, true],
+  ['with the width of a cut between them', 0.000003, true],
+  ['with a path between them', 0.0001, false],
+])('what was joined of parts that lie %s follows its block if it is all of that', async (name, between, follows) => {
+  const from = (west: number, east: number) => ({
+    type: 'Polygon' as const,
+    coordinates: [[west, east, east, west, west].map((x, i) => [x, i === 2 || i === 3 ? 49.11 : 49.1])],
+  })
+  const polygon = from(15, 15.01)
+  const size = Number(storedHectares(polygon).toFixed(2))
+  const land_area = { IDDPB: name, ZKOD: name, CTVEREC: square, VYMERA: String(size) }
+  asUser(jana.userId, () => {
+    EagriLandAreas.insert({ size, land_area, polygon })
+    for (const part of [from(15, 15.004), from(15.004 + between, 15.01)])
+      Fields.insert({ name: 'Díl', size: storedHectares(part), valid_from: since, land_area, polygon: part })
+  })
+  const { fields } = await onBlock(name)
+  await save(name, [{ ...fields[0], name: 'Spolu', size }], fields)
+  const [joined] = (await onBlock(name)).fields
+  expect(Fields.findOne(joined!._id)).toMatchObject({ name: 'Spolu', size, can_update: follows })
+})
+
 test('a field that follows its block again has the hectares that the block has by now', async () => {
   const polygon = {
     type: 'Polygon' as const,
@@ -260,6 +283,37 @@ test('a field that follows its block again has the hectares that the block has b
   await save('9', [{ ...fields[0], size }], fields)
   const field = Fields.findOne(fields[0]!._id)!
   expect([field.can_update, hectaresOn(field, new Date())]).toEqual([true, Number(size.toFixed(2))])
+})
+
+test('a field whose block the registry has divided has the land of the new ones, until its end is planned', async () => {
+  const from = (west: number, east: number) => ({
+    type: 'Polygon' as const,
+    coordinates: [[west, east, east, west, west].map((x, i) => [x, i === 2 || i === 3 ? 49.21 : 49.2])],
+  })
+  const addPart = (code: string, polygon: ReturnType<typeof from>) => {
+    const VYMERA = storedHectares(polygon).toFixed(2)
+    const land_area = { IDDPB: code, ZKOD: code, CTVEREC: square, VYMERA, PLATNOSTOD: '2020-01-01' }
+    EagriLandAreas.insert({ size: Number(VYMERA), land_area, polygon })
+  }
+  const [polygon, land_area] = [from(15, 15.01), { IDDPB: '20', ZKOD: '20', CTVEREC: square }]
+  const field = asUser(jana.userId, () => {
+    addPart('20/1', from(15, 15.006))
+    addPart('20/2', from(15.006, 15.01))
+    return Fields.insert({ name: 'Hůrka', size: storedHectares(polygon), valid_from: since, land_area, polygon })
+  })
+  const taken = async () => {
+    const asked = { eagriUserName: '-1', validIn: new Date() }
+    const { mismatchFields } = await jana.call<FieldsCheck>('Orvana_EagriLandAreas_CheckFields', asked)
+    const found = mismatchFields.filter(({ landArea }) => landArea.land_area!.ZKOD!.startsWith('20/'))
+    const listed = await Promise.all(['20/1', '20/2'].map(onBlock))
+    return [found, listed].map(blocks =>
+      blocks.map(block => block.taken.map(({ name, hectares }) => [name, Math.round(hectares)])),
+    )
+  }
+  const there = [[['Hůrka', 49]], [['Hůrka', 32]]]
+  expect(await taken()).toEqual([there, there])
+  Fields.update(field, { $set: { valid_to: new Date(2090, 0, 1) } })
+  expect(await taken()).toEqual([there, [[], []]])
 })
 
 test('of two who rename one field the second is told', async () => {

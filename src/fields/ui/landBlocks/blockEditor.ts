@@ -3,10 +3,12 @@ import { dayOf, endOfDay, startOfDay, toDate } from '../../../core/data/dates.ts
 import { useAnswer } from '../../../platform/browser.ts'
 import { Failure, t, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
 import { EagriLandAreasApi } from '../../../eagri/data/landBlocks.ts'
-import { mayBeOtherLand, type SizeChange, type SizeMeaning } from '../../data/sizeChange.ts'
+import { hectaresLeft, mayBeOtherLand, type SizeChange, type SizeMeaning } from '../../data/sizeChange.ts'
 import { clearCallCache } from '../../../shell/offers.ts'
 import { feedback, useFormState } from '../../../widgets/offers.ts'
+import { namesOfLand } from '../../data/countedTwice.ts'
 import { FieldsOnBlockForm, getFieldsByIddpb } from '../../data/fieldsOnBlock.ts'
+import { mayCountTwice } from '../landBelow.ts'
 
 /** The fields of one soil block on a day, as a list that is edited and saved as a whole. */
 export function useBlockEditor(iddpb: () => string | undefined, saved: () => unknown) {
@@ -36,6 +38,9 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
       // sent all the same, an untouched list would undo what a colleague has divided meanwhile
       if (!before.fields) return
       if (resized.value.length && !meaning.value) throw new Failure(501, 'fields.size.choose')
+      const twice = countedTwice()
+      if (!(await mayCountTwice(twice)))
+        throw new Failure(409, t('fields.blocks.taken', { fields: namesOfLand(twice) }))
       const { code, square, asked } = block.value
       const wholeDays = fields.map(({ valid_from, valid_to, ...field }) => ({
         ...field,
@@ -85,17 +90,24 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
     () => (meaning.value = undefined),
   )
 
-  const covered = computed(() => {
-    const day = validIn.value ?? new Date()
+  function coveredOn(day: Date): number {
     const isValid = (from?: Date | null, to?: Date | null) =>
       !!from && startOfDay(from) <= day && (!to || endOfDay(to) > day)
     const valid = fields.value.filter(field => isValid(field.valid_from, field.valid_to))
     return valid.reduce((sum, { size }) => sum + (Number(size) || 0), 0)
-  })
+  }
+  const covered = computed(() => coveredOn(validIn.value ?? new Date()))
   const hectares = computed(() => {
     const land = block.value?.eagriLandArea?.land_area
     return land && (Number(String(land.VYMERA).replace(',', '.')) || 0)
   })
+  /** Fields of other blocks whose land the list would count a second time, be it from a day to come. */
+  function countedTwice() {
+    const { taken = [], fields: stored = [] } = block.value ?? {}
+    const most = Math.max(covered.value, ...fields.value.map(({ valid_from }) => coveredOn(startOfDay(valid_from))))
+    const before = stored.reduce((sum, { size }) => sum + size, 0)
+    return most > before && hectaresLeft(hectares.value ?? 0, most, taken) < 0 ? taken : []
+  }
   const title = computed(() => {
     const { code, square } = block.value ?? {}
     return code ? t('packages.ui-fields.components.PageLandArea.title', { code, square }) : t('fields.blocks.title')

@@ -5,7 +5,7 @@ import { storedHectares } from '../../../../fields/data/outlineCheck.ts'
 import { withPast } from '../../../../fields/data/pastLand.ts'
 import type { LandArea, Parcel } from '../../../../fields/data/schemas/fields.ts'
 import { alive, overlapping } from '../../../../fields/data/validity.ts'
-import { latinise, ownedWhere } from '../../../../platform/data.ts'
+import { latinise, ownedWhere, same } from '../../../../platform/data.ts'
 import { EagriLandAreas } from '../../../data/landBlocks.ts'
 import { tomorrow } from '../../landBlocks/landUnder.ts'
 
@@ -42,7 +42,8 @@ export const outlinesOf = (lands: readonly Readonly<{ polygon?: Land | undefined
   lands.flatMap(({ polygon }) => (polygon ? [{ polygon }] : []))
 
 /** Whether nothing but rounding and threads along the border tells two outlines apart. */
-const isAlike = (one: Land, other: Land) => !freeLand(one, [{ polygon: other }]) && !freeLand(other, [{ polygon: one }])
+export const isAlike = (one: Land, other: Land): boolean =>
+  same(one, other) || (!freeLand(one, [{ polygon: other }]) && !freeLand(other, [{ polygon: one }]))
 
 /** What a field has of its block since that has changed. */
 export function partOf(field: Field, left: Land, record: LandArea) {
