@@ -1,7 +1,7 @@
 import { addDays, dayOf, localInstant } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
-import { asEntered } from '../../crops/data/enteredCrops.ts'
+import { asEntered, isCloverOrGrass } from '../../crops/data/enteredCrops.ts'
 import { ALWAYS } from '../../crops/data/harvests.ts'
 import { isOnMeadow } from '../../crops/data/meadows.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
@@ -45,6 +45,8 @@ type Work = Readonly<
 
 /** Days before a sowing in which the crop there was harvested, and in which the same sowing may have begun. */
 const [HARVESTED, BEGUN] = [180, 60]
+/** Days before its first one in which clover was sown that grew under another crop until then. */
+const UNDERSOWN = 300
 
 const isSame = (one: Sowing | undefined, other: Sowing | undefined) =>
   one?.crop_id === other?.crop_id && dayOf(one?.day) === dayOf(other?.day)
@@ -79,7 +81,7 @@ export function cropsOfSowing(
     activityFields: [...ids, ...formerOf(ids, lineage)],
     activityConfirmed: ActivityFilters.CONFIRMED,
     activityPlanned: ActivityFilters.PLAN.CARRIED_OUT,
-    from: addDays(begun, -HARVESTED),
+    from: addDays(begun, -HARVESTED - UNDERSOWN),
     to: latest(sowings.map(({ day, crop_name }) => leavesField(day, crop_name))),
   })
   // with the crop that has ended for it
@@ -121,19 +123,27 @@ export function cropsOfSowing(
     const own = new Set([fieldId])
     const former = formerOf([fieldId], lineage)
     const shareOf = (hectares: number) => hectares / (field.size || Infinity) || undefined
-    const sownAs = ({ crop_id, day }: Pick<Sowing, 'crop_id' | 'day'>) =>
+    const sownAs = ({ crop_id, day }: Pick<Sowing, 'crop_id' | 'day'>, daysBefore = BEGUN) =>
       works.filter(
-        work => work.from_date >= addDays(day, -BEGUN) && seedsOf(work).includes(crop_id) && areasOn(work, own).length,
+        work =>
+          work.from_date >= addDays(day, -daysBefore) && seedsOf(work).includes(crop_id) && areasOn(work, own).length,
       )
+    const isSown = ({ crop_id, valid_from: day }: FieldCrop) =>
+      sownAs({ crop_id, day }, isCloverOrGrass(crop_id) ? UNDERSOWN : BEGUN).length > 0
     // where others have sown the same crop too it stays, whatever this work turns out to have been
     const isOthers = !!was && sownAs(was).some(work => work._id !== _id)
     const hectares = is ? hectaresOn(sownAs(is), own) : 0
     const land = new Set([...own, ...former])
-    const harvests = works.filter(work => work.activity_type === ActivityType.HARVESTING && areasOn(work, land).length)
+    const harvests = works.filter(
+      work =>
+        work.activity_type === ActivityType.HARVESTING &&
+        work.to_date >= addDays(begun, -HARVESTED) &&
+        areasOn(work, land).length,
+    )
     const change = correctedCrop(
       isOthers ? undefined : was,
       is && { ...is, share: shareOf(hectares) },
-      cropsOn(field, former).map(crop => ({ ...crop, isSown: sownAs({ ...crop, day: crop.valid_from }).length > 0 })),
+      cropsOn(field, former).map(crop => ({ ...crop, isSown: isSown(crop) })),
       harvests.map(work => ({ ...work, ...broughtBy(work), share: shareOf(hectaresOn([work], land)) })),
     )
     // a group's crop is no matter of one of its fields

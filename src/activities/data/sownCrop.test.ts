@@ -205,17 +205,18 @@ test.each<[what: string, sown: string, recorded: string[], expected: string, har
   [
     'wheat, for which clover is ploughed that had been under barley',
     'wheat 2026-10-01',
-    [BARLEY_FOR_A_YEAR, 'clover 2027-01-01'],
+    [BARLEY_FOR_A_YEAR, 'clover 2027-01-01  1 sown'],
     '2026-10-01 2027-08-31, barley 2026-09-30, clover is gone',
     REAPED,
   ],
   [
     'wheat after barley that nobody has harvested yet, and clover under it',
     'wheat 2026-10-01',
-    [BARLEY_FOR_A_YEAR, 'clover 2027-01-01'],
+    [BARLEY_FOR_A_YEAR, 'clover 2027-01-01  1 sown'],
     '2027-01-01 2027-08-31, clover is gone',
   ],
   ['wheat, before clover that is planned', 'wheat 2026-10-01', ['clover 2027-04-01'], ''],
+  ['wheat, before clover that is planned for a year', 'wheat 2026-10-01', ['clover 2027-01-01'], ''],
 ])('written down after what was sown later: %s', (_, sown, recorded, expected, harvest) => {
   expect(changesIn(correctedCrop(undefined, sowingOf(sown), recorded.map(told), reapedOn(harvest)))).toBe(expected)
 })

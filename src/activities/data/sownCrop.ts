@@ -82,7 +82,10 @@ const isLater = ({ valid_from }: Recorded, { day }: Sowing): boolean => valid_fr
 
 /** Whether it is clover that was sown under another crop and recorded behind that: a winter crop may come before it. */
 const isUnderOthers = (crop: Recorded, sowing: Sowing): boolean =>
-  isCloverOrGrass(crop.crop_id) && isWinterCrop(sowing.crop_name) && /-(01|09)-01$/.test(dayOf(crop.valid_from))
+  !!crop.isSown &&
+  isCloverOrGrass(crop.crop_id) &&
+  isWinterCrop(sowing.crop_name) &&
+  /-(01|09)-01$/.test(dayOf(crop.valid_from))
 
 /** Whether a crop begins later, on the same land. */
 const isAfter = (crop: Recorded, sowing: Sowing): boolean =>
@@ -120,8 +123,9 @@ function isReplaced(crop: Recorded, sowing: Sowing, harvests: readonly Reaping[]
   const isSownUnder = !isAnnual({ cropId: crop_id }) && (isForYears || isBeforeSummer(day))
   // clover is ploughed for a main crop; mustard is sown between vines and currants
   const isPloughed = isCloverOrGrass(crop.crop_id) && (isBeforeSummer(day) || isWinterCrop(sowing.crop_name))
-  // what was entered for a whole year may be a plan, or be called otherwise than its seed
-  const isForYear = isBeforeSummer(day) && dayOf(valid_from).endsWith('-01-01') && !isWinterCrop(crop_name)
+  // what was entered for this whole year may be a plan, or be called otherwise than its seed
+  const isThisYears = dayOf(valid_from) === `${yearOf(day)}-01-01` && !crop.isSown
+  const isForYear = isThisYears && isBeforeSummer(day) && !isWinterCrop(crop_name)
   const isReapedLater = harvests.some(harvest => harvest.to_date > day && isNamedBy(harvest, entered(crop)))
   if (!areOnWhole([sowing]) || isSownUnder || isForYear || isReapedLater || (isForYears && !isPloughed)) return false
   if (isLater(crop, sowing)) return isUnderOthers(crop, sowing)

@@ -74,6 +74,19 @@ test('lucerne is recorded for as long as it stands, until wheat is sown where it
   expect(await crops(field)).toEqual(['Pšenice ozimá 2027-09-25 2028-08-31', 'Vojtěška setá 2025-04-10 2027-09-24'])
 })
 
+test('lucerne that was sown under barley makes way for the barley of next spring', async () => {
+  const field = await tenHectares('Pod kopcem')
+  await record((await sow(field, 96, '2025-03-20'))!, 96)
+  await record((await sow(field, 93, '2025-04-03'))!, 93)
+  expect(await crops(field)).toEqual(['Ječmen jarní 2025-03-20 2025-12-31', 'Vojtěška setá 2026-01-01 –'])
+  await record((await sow(field, 96, '2026-04-28'))!, 96)
+  expect(await crops(field)).toEqual([
+    'Ječmen jarní 2025-03-20 2025-12-31',
+    'Ječmen jarní 2026-04-28 2026-12-31',
+    'Vojtěška setá 2026-01-01 2026-04-27',
+  ])
+})
+
 test('grass and clover that are sown into a meadow are no crops of their own', async () => {
   const field = await tenHectares('Louka')
   await jana.call(FieldsApi.setLandUse.name, { _id: field, landUse: GRASSLAND })
