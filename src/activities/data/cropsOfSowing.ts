@@ -46,7 +46,7 @@ type Work = Readonly<
 /** Days before a sowing in which the crop there was harvested, and in which the same sowing may have begun. */
 const [HARVESTED, BEGUN] = [180, 60]
 /** Days before its first one in which clover was sown that grew under another crop until then. */
-const UNDERSOWN = 300
+const UNDERSOWN = 366
 
 const isSame = (one: Sowing | undefined, other: Sowing | undefined) =>
   one?.crop_id === other?.crop_id && dayOf(one?.day) === dayOf(other?.day)
@@ -123,17 +123,15 @@ export function cropsOfSowing(
     const own = new Set([fieldId])
     const former = formerOf([fieldId], lineage)
     const shareOf = (hectares: number) => hectares / (field.size || Infinity) || undefined
-    const sownAs = ({ crop_id, day }: Pick<Sowing, 'crop_id' | 'day'>, daysBefore = BEGUN) =>
-      works.filter(
-        work =>
-          work.from_date >= addDays(day, -daysBefore) && seedsOf(work).includes(crop_id) && areasOn(work, own).length,
-      )
-    const isSown = ({ crop_id, valid_from: day }: FieldCrop) =>
-      sownAs({ crop_id, day }, isCloverOrGrass(crop_id) ? UNDERSOWN : BEGUN).length > 0
+    const land = new Set([...own, ...former])
+    const sownSince = (crop_id: string, since: Date, on: ReadonlySet<string>) =>
+      works.filter(work => work.from_date >= since && seedsOf(work).includes(crop_id) && areasOn(work, on).length)
+    const sownAs = ({ crop_id, day }: Sowing) => sownSince(crop_id, addDays(day, -BEGUN), own)
+    const isSown = ({ crop_id, valid_from }: FieldCrop) =>
+      sownSince(crop_id, addDays(valid_from, isCloverOrGrass(crop_id) ? -UNDERSOWN : -BEGUN), land).length > 0
     // where others have sown the same crop too it stays, whatever this work turns out to have been
     const isOthers = !!was && sownAs(was).some(work => work._id !== _id)
     const hectares = is ? hectaresOn(sownAs(is), own) : 0
-    const land = new Set([...own, ...former])
     const harvests = works.filter(
       work =>
         work.activity_type === ActivityType.HARVESTING &&

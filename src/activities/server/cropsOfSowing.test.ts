@@ -5,6 +5,7 @@ import '../../stores/server/index.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { type CropsCoverages, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { fieldQuestions } from '../../fields/data/fieldQuestions.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
 import { GRASSLAND } from '../../fields/data/landUses.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
@@ -74,14 +75,20 @@ test('lucerne is recorded for as long as it stands, until wheat is sown where it
   expect(await crops(field)).toEqual(['Pšenice ozimá 2027-09-25 2028-08-31', 'Vojtěška setá 2025-04-10 2027-09-24'])
 })
 
-test('lucerne that was sown under barley makes way for the barley of next spring', async () => {
-  const field = await tenHectares('Pod kopcem')
-  await record((await sow(field, 96, '2025-03-20'))!, 96)
-  await record((await sow(field, 93, '2025-04-03'))!, 93)
-  expect(await crops(field)).toEqual(['Ječmen jarní 2025-03-20 2025-12-31', 'Vojtěška setá 2026-01-01 –'])
-  await record((await sow(field, 96, '2026-04-28'))!, 96)
-  expect(await crops(field)).toEqual([
-    'Ječmen jarní 2025-03-20 2025-12-31',
+test.each([
+  ['', undefined],
+  [' whose land was measured anew since', '2025-09-01'],
+])('lucerne sown under barley makes way for the barley of next spring on a field%s', async (_, since) => {
+  let field = await tenHectares('Pod kopcem')
+  await record((await sow(field, 96, '2025-03-01'))!, 96)
+  await record((await sow(field, 93, '2025-03-03'))!, 93)
+  expect(await crops(field)).toEqual(['Ječmen jarní 2025-03-01 2025-12-31', 'Vojtěška setá 2026-01-01 –'])
+  if (since) {
+    const resized = { _id: field, size: 8, since: new Date(`${since}T00:00`) }
+    field = (await jana.call<{ _id: string }>(fieldQuestions.resizeField.name, resized))._id
+  }
+  await record((await sow(field, 96, '2026-04-28', since ? 8 : 10))!, 96)
+  expect((await crops(field)).slice(-2)).toEqual([
     'Ječmen jarní 2026-04-28 2026-12-31',
     'Vojtěška setá 2026-01-01 2026-04-27',
   ])
