@@ -452,7 +452,7 @@ test('on the clock of a phone the hours and minutes are typed in one go', async 
   await begin.click()
   await dialog(page).getByRole('tab').last().click()
   const boxes = dialog(page).locator('.v-time-picker input')
-  for (const time of ['0800', '730', '2359', '1400']) {
+  for (const time of ['0800', '730', '2359', '0804', '0710', '1400']) {
     await boxes.first().click()
     await page.keyboard.type('1')
     await page.keyboard.press('Backspace')

@@ -232,7 +232,10 @@ export class SmartObject<Shape extends EditedShape> {
       // a hole of two corners is none; its place among the others stays
       if (ring && corners.getLength() < 3) corners.clear()
     }
-    if (removed) this.changed()
+    if (!removed) return
+    // the finger is still there, and may tremble
+    this.stopFollowing()
+    this.changed()
   }
 
   /** While a corner is dragged the map tells nothing, so the pointer itself is followed. */
