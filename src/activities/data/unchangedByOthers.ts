@@ -9,15 +9,23 @@ interface Booked {
   id?: string
   store_item_id?: string | null
   item_move_id?: string | null
+  protection?: { reason?: string; targetOrganism?: string } | null
 }
 
 const isRecord = (value: unknown): value is Booked =>
   typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Date)
 
-/** Without the link to the stock move; a card that was to be made has been made by now. */
+/**
+ * Without the link to the stock move; a card that was to be made has been made by now. What a product is for the register
+ * has told once it was stored, if a device without a signal couldn't.
+ */
 function unbooked(part: unknown, stored: unknown): unknown {
   if (!isRecord(part)) return part
   const { item_move_id: _, ...own } = part
+  const { reason, targetOrganism } = (isRecord(stored) && stored.protection) || {}
+  const isOnlyOne = reason === targetOrganism && !own.protection?.targetOrganism
+  if (reason && (isOnlyOne || !own.protection?.reason))
+    own.protection = { reason, ...(targetOrganism && { targetOrganism }), ...own.protection }
   const card = isRecord(stored) && stored.store_item_id
   return own.store_item_id === StoreItems.CREATE_NEW_STORE_SELECT_VALUE && card ? { ...own, store_item_id: card } : own
 }

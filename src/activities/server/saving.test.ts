@@ -84,9 +84,13 @@ test.each([
 ])('a spray whose purpose the page could not look up, approved %s', async (_, organisms, protection, purpose) => {
   const uses = organisms.map(SO => ({ SO }))
   const input_id = asUser(jana.userId, () => EagriPlantsProtections.insert({ ROZHODNUTI: { POUZITI: uses } }))
-  const spray = { input_type: 'protection', input_id, store_item_id: '-1', dose: 1, dose_unit: 'l/ha', protection }
-  const { inputs } = await saved({ activity_type: 'spraying', land_areas: [field('a', 1)], inputs: [spray] })
+  const own = { id: 'spray', input_type: 'protection', input_id, store_item_id: '-1' }
+  const spray = { ...own, dose: 1, dose_unit: 'l/ha', protection }
+  const { _id, inputs } = await saved({ activity_type: 'spraying', land_areas: [field('a', 1)], inputs: [spray] })
   expect(inputs![0]!.protection).toEqual(purpose)
+  // put right before the page had an answer
+  const corrected = await save({ _id, inputs: [{ ...spray, dose: 2 }], before: { inputs: [spray] } })
+  expect(corrected.inputs).toMatchObject([{ dose: 2, protection: purpose }])
 })
 
 test.each<[string, ActivityDraft, string]>([
