@@ -89,8 +89,8 @@ test.each([
   const { _id, inputs } = await saved({ activity_type: 'spraying', land_areas: [field('a', 1)], inputs: [spray] })
   expect(inputs![0]!.protection).toEqual(purpose)
   // put right before the page had an answer
-  const corrected = await save({ _id, inputs: [{ ...spray, dose: 2 }], before: { inputs: [spray] } })
-  expect(corrected.inputs).toMatchObject([{ dose: 2, protection: purpose }])
+  const corrected = { _id, inputs: [{ ...spray, dose: 2 }], before: { inputs: [spray] } }
+  expect(await save(corrected)).toMatchObject({ inputs: [{ dose: 2, protection: purpose }] })
 })
 
 test.each<[string, ActivityDraft, string]>([
