@@ -1,4 +1,5 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
+import { expect } from 'vitest'
 import { Client } from '../../src/platform/testing/server/client.ts'
 import { type Farm, people } from './farm.ts'
 
@@ -31,4 +32,10 @@ export async function growOn(farm: Farm, fields: Record<string, Grown[]>): Promi
     }
   }
   client.close()
+}
+
+/** In the list of all fields, which shows the largest first, those of a name alone. */
+export async function findField(list: Locator, name: string, count: number): Promise<void> {
+  await list.getByPlaceholder('Název, kód nebo výměra pole').fill(name)
+  await expect.poll(() => list.getByRole('listitem').count()).toBe(count)
 }
