@@ -168,8 +168,7 @@ function daysBehind(sowing: Sowing, there: readonly Recorded[], recorded: readon
  * How long a sown crop is to be recorded on its field: from the day of sowing, as what was there before ends for it. What may
  * still be harvested that autumn goes on as it is recorded, and a crop of the next year begins behind it. So does any crop
  * where nobody knows whether the others are gone: one that is in no book at all would be worse. What is sown on a part of the
- * field grows beside them.
- * It ends before what was recorded for later.
+ * field grows beside them. A crop that was recorded for later is its end.
  * Nothing when it is recorded already, or when others hold the field.
  */
 export function daysOfSown(
