@@ -111,6 +111,7 @@ test('where the signal lets nothing through, work is begun and saved as without 
   await page.getByText('Signál je slabý').waitFor()
   await expect.poll(() => page.getByText('Naposledy načteno').count()).toBe(0)
   await page.getByRole('button', { name: 'Nová aktivita' }).click()
+  await page.waitForURL(/nova/)
   await page.getByRole('button', { name: '20 - Obdělávání', exact: true }).click()
   await page.getByRole('listitem').getByRole('button', { pressed: false }).first().click()
   await page.getByRole('button', { name: /^Pokračovat/ }).click()
