@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { collection, currentCaller, list, method, publication, record, text, whole } from '../../data.ts'
 import { answer, publish, renewPublication, settings, transact } from '../../server.ts'
 import { type Client, testServer, turnsDuring } from '../../testing.ts'
-import { encode } from '../wire.ts'
+import { decode, encode } from '../wire.ts'
 import { sessions } from './session.ts'
 import { Viewer } from './viewer.ts'
 
@@ -133,6 +133,33 @@ test('hundreds of visitors at one place have their turns, and between any two of
     await Promise.all(all)
   })
   expect(between).toBeLessThan(100)
+  visitors.forEach(visitor => visitor.close())
+})
+
+test('what a hundred links bring at once is read in turns, and that of each in its order', async () => {
+  const visitors = await Promise.all(Array.from({ length: 100 }, () => server.connect()))
+  await Promise.all(visitors.map(visitor => visitor.call('Test_Gates_Quick')))
+  const ids = Array.from({ length: 20 }, (_, i) => `brought${i}`)
+  const bring = (visitor: Client) =>
+    new Promise<string[]>(resolve => {
+      const answered: string[] = []
+      visitor.socket.on('message', data => {
+        const { msg, id } = decode(String(data)) as { msg: string; id: string }
+        if (msg === 'pong' && answered.push(id) === ids.length) resolve(answered)
+      })
+      for (const id of ids) visitor.send({ msg: 'ping', id })
+    })
+  const parse = vi.spyOn(JSON, 'parse')
+  let most = 0
+  const countRead = () => {
+    most = Math.max(most, parse.mock.calls.filter(([text]) => text.startsWith('{"msg":"ping"')).length)
+    parse.mockClear()
+  }
+  await turnsDuring(async () => {
+    expect(await Promise.all(visitors.map(bring))).toEqual(visitors.map(() => ids))
+  }, countRead)
+  parse.mockRestore()
+  expect(most).toBeLessThan(50)
   visitors.forEach(visitor => visitor.close())
 })
 

@@ -1,5 +1,5 @@
 import type { Duplex } from 'node:stream'
-import type { RawData, WebSocket } from 'ws'
+import type { WebSocket } from 'ws'
 import { placeOf } from '../../accounts/server/throttle.ts'
 import { Cursor } from '../../documents/collection.ts'
 import { randomId, seededIds } from '../../documents/ids.ts'
@@ -131,6 +131,8 @@ export class Session implements Connection {
   /** Subscriptions that have to be asked anew for whoever is there now. */
   private readonly stale = new Set<Subscription>()
   private renewing = false
+  /** What has arrived and is still to be decoded. */
+  private readonly unread: Buffer[] = []
   private readonly waiting: { message: Ordered; length: number }[] = []
   private held = 0
   private asked = 0
@@ -163,7 +165,7 @@ export class Session implements Connection {
     })
     sessions.add(this)
     heart ??= setInterval(() => sessions.forEach(session => session.beat()), BEAT).unref()
-    socket.on('message', data => this.receive(data))
+    socket.on('message', data => this.receive(data as Buffer))
     socket.on('close', () => this.end())
     socket.on('error', () => socket.terminate())
   }
@@ -296,21 +298,45 @@ export class Session implements Connection {
       clearInterval(heart)
       heart = undefined
     }
+    this.unread.length = 0
     this.waiting.length = 0
+    // the browser's own goodbye has to be heard
+    this.socket.resume()
     this.subscriptions.clear()
     this.stale.clear()
     this.viewer.close()
   }
 
-  private receive(data: RawData): void {
+  /** Thousands of links may bring something at once, and a long message takes a while to decode: each waits for its turn. */
+  private receive(data: Buffer): void {
     // what had arrived before the end is nobody's any more
     if (!this.isOpen()) return
     this.silent = 0
-    const { length } = data as Buffer
-    if (!this.userId && length > LONGEST_OF_STRANGER) return this.socket.terminate()
+    if (!this.userId && data.length > LONGEST_OF_STRANGER) return this.socket.terminate()
+    if (this.unread.length + this.waiting.length > MOST.waiting) return this.socket.terminate()
+    this.held += data.length
+    // what follows stays on its way until this one has had its turn
+    if (this.held > this.mostHeld || isLate()) this.socket.pause()
+    if (this.unread.push(data) === 1) soon(() => this.read(), this.whose)
+  }
+
+  private read(): void {
+    const data = this.unread.shift()
+    if (!data) return
+    this.held -= data.length
+    this.take(data)
+    if (this.unread.length) soon(() => this.read(), this.whose)
+    this.goOnReceiving()
+  }
+
+  private goOnReceiving(): void {
+    if (this.socket.isPaused && !this.unread.length && this.held <= this.mostHeld) this.socket.resume()
+  }
+
+  private take(data: Buffer): void {
     let message: ToServer
     try {
-      message = decode((data as Buffer).toString('utf8')) as ToServer
+      message = decode(data.toString('utf8')) as ToServer
     } catch {
       return this.tell({ msg: 'error', reason: 'Bad request' })
     }
@@ -323,11 +349,11 @@ export class Session implements Connection {
     const known = ['method', 'cancel', 'sub', 'unsub'].includes(message.msg)
     if (!known || !this.greeted || !named) return this.tell({ msg: 'error', reason: 'Bad request' })
     if (message.msg === 'cancel') return void this.cancel(message)
-    if (this.waiting.length > MOST.waiting) return this.socket.terminate()
-    this.held += length
-    if (this.held > this.mostHeld) this.socket.pause()
-    this.waiting.push({ message: message as Ordered, length })
-    this.next()
+    this.held += data.length
+    this.waiting.push({ message: message as Ordered, length: data.length })
+    if (this.busy) return
+    this.busy = true
+    this.begin()
   }
 
   private get mostHeld(): number {
@@ -342,7 +368,7 @@ export class Session implements Connection {
     if (!this.greeted) this.close(1002)
   }
 
-  /** Thousands may wait, or arrive at once: each is a piece of its own, and none starts the next by itself. */
+  /** Thousands may wait: each is a piece of its own, and none starts the next by itself. */
   private next(): void {
     if (this.busy || !this.waiting.length) return
     this.busy = true
@@ -356,7 +382,7 @@ export class Session implements Connection {
     if (message.msg === 'method' && unwritten.has(this.whose)) return later(() => this.begin(), this.whose)
     this.waiting.shift()
     this.held -= length
-    if (this.socket.isPaused && this.held <= this.mostHeld) this.socket.resume()
+    this.goOnReceiving()
     void this.serve(message, length)
   }
 
