@@ -192,9 +192,13 @@ export const life: LifeOfArea = {
       given: fc.record({ chosen, payment_period: fc.constantFrom('yearly' as const, 'monthly' as const) }),
       keeps: 'past',
       async take(life, { chosen, payment_period }) {
-        // what was typed at the entry was never agreed
+        // what was typed at the entry was never agreed, and the coming instalments owe what a year has become dearer by today
+        const isHeld = ({ created, payments }: Rental) =>
+          [created, ...payments.flatMap(({ former_prices = [] }) => former_prices.map(({ changed }) => changed))].every(
+            date => date < life.day(0),
+          )
         const lease = life.pick(
-          leases().filter(lease => lease.created < life.day(0) && owesWholeYear(lease, life.day(0), life.day(30))),
+          leases().filter(lease => isHeld(lease) && owesWholeYear(lease, life.day(0), life.day(30))),
           chosen,
         )
         if (!lease) return undefined
