@@ -95,7 +95,7 @@ test('wheat after wheat has the works of each year, also where the field was div
   const [larger = '', smaller = ''] = await arrange('Pšenice po pšenici', parts, '2026-02-20')
   feed({ [larger]: 6, [smaller]: 4 }, '2026-03-10', 40)
   reap({ [larger]: 6, [smaller]: 4 }, '2026-07-20')
-  const asked = { season: 2026, fieldIds: [larger, smaller] }
+  const asked = { season: 2026, to: instant('2026-12-31T23:59'), fieldIds: [larger, smaller] }
   const rows = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsActivitiesReport', asked)
   const second = ['2025-10-10', '2026-03-10', '2026-07-20']
   expect(rows.map(row => row.activities.map(({ fromDate }) => dayOf(fromDate)))).toEqual([
