@@ -97,11 +97,11 @@ export const PaymentsApi = {
   pay: method('Orvana_Rentals_Pay', { args: [One.extend(PaidOn)], ...editing }),
   /** Takes back that a payment was made; false when nobody owes it any more, so that it is gone. */
   unpay: method('Orvana_Rentals_Unpay', { args: [One], ...editing, gives: as<boolean>() }),
-  /** Marks those of the payments as made that a bank was told to pay, and gives their number. */
+  /** Marks those of the payments as made that a bank was told to pay and nobody has marked yet, and names them. */
   payOrdered: method('Orvana_Rentals_PayOrdered', {
     args: [record({ ids: list(text()).max(20_000), ...PaidOn })],
     ...editing,
-    gives: as<number>(),
+    gives: as<string[]>(),
   }),
   getPaymentsHistory: method('Orvana_Rentals_GetPaymentsHistory', {
     args: [PaginationSchema.extend({ rentalId: text() })],

@@ -152,6 +152,10 @@ test('an unpaid payment follows its lease until it stands in a file for the bank
   await change(_id, { bank_account_number: '19-2000145399/0800' })
   const other = await jana.call('Orvana_Rentals_RepeatAbo', { ordered: ordered!.ordered, today: new Date() })
   expect(other, 'nobody knows who should get it now').toBe('')
+  const ids = (await list('2026-01', '2026-12')).map(payment => payment._id)
+  await jana.call('Orvana_Rentals_Pay', { _id: ids[0] })
+  expect(await jana.call('Orvana_Rentals_PayOrdered', { ids }), 'a colleague has marked the first').toEqual([ids[1]])
+  await jana.call('Orvana_Rentals_Unpay', { _id: ids[0] })
   expect(await jana.call('Orvana_Rentals_GenerateAbo', { ...again, again: true })).toContain('AV:')
 })
 

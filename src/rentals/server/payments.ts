@@ -431,7 +431,9 @@ answer(PaymentsApi.unpay, ({ _id }) =>
 
 answer(PaymentsApi.payOrdered, ({ ids, paid_on }) => {
   const ordered = { $and: [owned(ids), { deleted: null, paid: null, ordered: { $ne: null } }] }
-  return Payments.update(ordered, { $set: paidOn(paid_on) }, { multi: true })
+  const unpaid = Payments.find(ordered, { fields: { _id: 1 } }).map(({ _id }) => _id)
+  Payments.update(owned(unpaid), { $set: paidOn(paid_on) }, { multi: true })
+  return unpaid
 })
 
 /** Kč that are open beside payments of a lease. */

@@ -104,11 +104,12 @@ const paymentsStore = {
       const done = await told(PaymentsApi.payOrdered.call({ ids: payments.map(({ _id }) => _id), paid_on }))
       if (!done) return false
       const undo = async () => {
-        for (const { _id } of payments) await PaymentsApi.unpay.call({ _id })
+        // others may have marked some before him
+        for (const _id of done.answer) await PaymentsApi.unpay.call({ _id })
         const { range } = state
         if (range) await act('paymentsStore/getAllPayments', range)
       }
-      feedbackWithUndo(t('rentals.payment.allPaid', { count: done.answer }), undo)
+      feedbackWithUndo(t('rentals.payment.allPaid', { count: done.answer.length }), undo)
       return true
     },
 
