@@ -148,6 +148,13 @@ test('while a dose is typed, the form shows what is left of the stock', async ()
     .getByText(/^Na skladě zůstane -/)
     .last()
     .waitFor()
+  // what is weighed isn't dosed by the litre
+  await page.getByRole('textbox', { name: 'Přípravek' }).click()
+  await dialog(page).getByRole('textbox').first().fill('Cymoxanil 450 WG')
+  await found(page).filter({ hasText: 'Cymoxanil 450 WG' }).first().click()
+  const unit = page.locator('.with-unit', { has: page.getByLabel('Dávka') }).locator('.v-select__selection')
+  await expect.poll(() => unit.innerText()).toBe('kg/ha')
+  expect(await page.getByLabel('Dávka').inputValue()).toBe('900')
 })
 
 test('one tap takes over who did this kind of work last, and with what', async () => {
