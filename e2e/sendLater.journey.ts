@@ -95,14 +95,38 @@ test('whoever has written down a drive without a signal learns where it is once 
   await picture(page, 'drive-sent')
 })
 
+async function pickTwo(page: Page) {
+  await page.getByRole('button', { name: 'Vybrat', exact: true }).first().click()
+  for (const i of [0, 1]) await page.locator('.entry.selecting .entry-open').nth(i).click()
+  await press(page, 'Upravit hromadně')
+}
+
+test('what a colleague writes while a change of many works waits for a signal stays until somebody wants it otherwise', async () => {
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  await pickTwo(page)
+  await note(page).fill('po dešti')
+  const id = await page.locator('li[data-id]').first().getAttribute('data-id')
+  line.cut()
+  await press(page, 'Změnit 2 aktivity')
+  await page.getByText('Program do té doby prosím nezavírejte').waitFor()
+  const colleague = await Client.connect(Number(new URL(farm.url).port))
+  await colleague.signIn(people.farmer, farm.password)
+  await colleague.call('Kelmora_Activities_UpdateActivity', { id, torso: { note: 'ucpaná tryska' } })
+  const stands = async () => (await colleague.call<Work>('Orvana_Activities_GetById', id)).note
+  line.mend()
+  await page.getByText(/mezitím .*Poznámka/).waitFor()
+  await picture(page, 'bulk-contested')
+  expect(await stands()).toBe('ucpaná tryska')
+  await press(page, 'Změnit 1 aktivitu')
+  await page.getByText('Změněna 1 aktivita').waitFor()
+  expect(await stands()).toBe('po dešti')
+  colleague.close()
+})
+
 test('a change of many works is not taken for stored without a signal, and its text outlives the page', async () => {
   const line = await openLine(farm)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
-  const pickTwo = async (page: Page) => {
-    await page.getByRole('button', { name: 'Vybrat', exact: true }).first().click()
-    for (const i of [0, 1]) await page.locator('.entry.selecting .entry-open').nth(i).click()
-    await press(page, 'Upravit hromadně')
-  }
   await pickTwo(page)
   await note(page).fill('podle agronoma')
   line.cut()

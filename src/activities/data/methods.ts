@@ -56,11 +56,9 @@ const proposals = () => list(text()).max(1000).optional()
 /** As pairs. */
 const hectaresByFields = () => list(anything<readonly [string, number]>().check(isPair)).max(2000).optional()
 
-const typeChange = {
-  activityType: text(),
-  secondaryType: anything<number | string>().optional(),
-  proposals: proposals(),
-}
+const newType = { activityType: text(), secondaryType: anything<number | string>().optional() }
+const typeChange = { ...newType, proposals: proposals() }
+const fuelChange = { consumed: consumed().optional(), unit: unit().optional(), store_item_id: text().optional() }
 /** The kind of tilling comes out of a select, as text. */
 const kindOf = (secondary: number | string | undefined) => (secondary ? Number(secondary) : undefined)
 export type TypeChange = ReturnType<typeof changeType>
@@ -76,12 +74,16 @@ export const writingMethods = {
     run: (activity): Activity => saveActivity(activity),
   }),
 
-  /** Lays a part over a stored record: bulk changes, and single cells of the table. */
+  /** Lays a part over a stored record, which may get another type or other fuel too: bulk changes, and single cells of the table. */
   updateActivity: method('Kelmora_Activities_UpdateActivity', {
     args: [
       record({
         id: text(),
         torso: free<ActivityDraft>(Infinity),
+        type: record(newType).optional(),
+        fuel: record(fuelChange).optional(),
+        /** What stood in the changed fields, or in parts of them, when the change was begun. */
+        before: free<Record<string, unknown>>(Infinity).optional(),
         land_areas: hectaresByFields(),
         replaceInputs: flag().optional(),
         /** This record's share of amounts that were entered for several. */
@@ -177,9 +179,7 @@ export const writingMethods = {
     args: [
       record({
         _id: text().optional(),
-        consumed: consumed().optional(),
-        unit: unit().optional(),
-        store_item_id: text().optional(),
+        ...fuelChange,
         proposals: proposals(),
       }),
     ],

@@ -1,4 +1,6 @@
+import { chosen } from '../../core/data/schemas/defs.ts'
 import { as, list, method, record, text } from '../../platform/data.ts'
+import type { Activity } from './activityRecords.ts'
 import { SEE_ACTIVITIES } from './rights.ts'
 
 // Whoever selects a whole list has seen few of its records: what has become of the others only the server knows.
@@ -18,3 +20,12 @@ export const getTakenOver = method('Orvana_Activities_GetTakenOver', {
   on: 'server',
   gives: as<string[]>(),
 })
+
+/** What these works say, in the fields that many of them can be given at once. */
+export const getSaid = method('Orvana_Activities_GetSaid', {
+  args: [record({ ids: chosen() })],
+  may: SEE_ACTIVITIES,
+  on: 'server',
+  gives: as<Said[]>(),
+})
+export type Said = Partial<Activity> & { _id: string }

@@ -22,7 +22,11 @@ function written({ done, ...times }: Time): string {
   return done === false ? t('activities.form.timePlanned', { time }) : time
 }
 
-const labelOf = (field: string) => ActivitySchema.fields[field as keyof Activity]?.rules.label ?? field
+/** The part of a field bears its name. */
+export const labelOf = (path: string): string => {
+  const field = path.split('.')[0]!
+  return ActivitySchema.fields[field as keyof Activity]?.rules.label ?? field
+}
 
 /** The same refusal, with one question for the whole time that shows what both have told. */
 export function ofWholeTime(refusal: Failure, stored: Time, wanted: Time): Failure {

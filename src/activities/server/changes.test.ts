@@ -48,6 +48,57 @@ test.each([[['luh']], [[['luh', '3']]], [[{ luh: 3 }]]])(
   },
 )
 
+const blank = { note: '' }
+test.each<[what: string, theirs: object, mine: object, before: object, kept: object | undefined]>([
+  ['a note', { torso: { note: 'mokro' } }, { torso: { note: 'hotovo' } }, blank, { note: 'mokro' }],
+  ['the same note', { torso: { note: 'hotovo' } }, { torso: { note: 'hotovo' } }, blank, undefined],
+  ['another field', { torso: { price: 5 } }, { torso: { note: 'hotovo' } }, blank, undefined],
+  ['litres', { fuel: { consumed: 9 } }, { fuel: { consumed: 5 } }, { fuel: null }, { fuel: { consumed: 9 } }],
+  [
+    'the type, which leaves all else as it was',
+    { type: { activityType: 'planting' } },
+    { type: { activityType: 'tilling' }, torso: { note: 'hotovo' } },
+    { activity_type: 'harvesting', ...blank },
+    { activity_type: 'planting', note: '' },
+  ],
+  [
+    'the yield',
+    { torso: { activity_data: { yield: 7 } } },
+    { torso: { activity_data: { yield: 8 } } },
+    { 'activity_data.yield': 5 },
+    { activity_data: { yield: 7 } },
+  ],
+  [
+    'the quality beside the yield',
+    { torso: { activity_data: { product_name: 'zrno' } } },
+    { torso: { activity_data: { yield: 8 } } },
+    { 'activity_data.yield': 5 },
+    undefined,
+  ],
+  [
+    'one attribute',
+    { torso: { custom_attributes: { a1: 'jejich' } } },
+    { torso: { custom_attributes: { a1: 'moje' } } },
+    { custom_attributes: { a1: null } },
+    { custom_attributes: { a1: 'jejich' } },
+  ],
+])('a change of many works undoes nothing that was written since: %s', async (_, theirs, mine, before, kept) => {
+  const data = { yield: 5, yield_unit: 't', store_item_id: '-1' }
+  const { _id } = await saved({ activity_type: 'harvesting', land_areas: luh, activity_data: data })
+  await update(_id, {}, theirs)
+  const change = update(_id, {}, { ...mine, before })
+  if (!kept) return void (await change)
+  await expect(change).rejects.toMatchObject({ error: 'common.changedMeanwhile' })
+  expect(await stored(_id)).toMatchObject(kept)
+})
+
+test('a harvest stays on the card that it has, though a form presets a new one', async () => {
+  const harvest = (card: string) => ({ yield: 5, yield_unit: 't', store_item_id: card })
+  const { _id } = await saved({ activity_type: 'harvesting', land_areas: luh, activity_data: harvest('-1') })
+  await update(_id, { activity_data: harvest('0') })
+  expect((await stored(_id)).activity_data).toMatchObject({ store_item_id: '-1' })
+})
+
 test('a type that has no place for the fertiliser gives it back to the store', async () => {
   const { _id, inputs } = await saved({ land_areas: luh, inputs: [product('a', 'Močovina', 100)] })
   const move = inputs![0]!.item_move_id!

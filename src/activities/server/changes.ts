@@ -2,36 +2,51 @@ import { Units } from '../../core/data/units.ts'
 import { computeActivityCompleteArea, type WorkOnLand } from '../../core/data/workedArea.ts'
 import { Failure } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
-import { ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
+import { Activities, ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
 import { denormalize } from '../data/denormalize.ts'
 import { addInputs, type ActivityInput, shared } from '../data/joinedInputs.ts'
 import { isTakenOver, keptFor, saveActivity, turnedByForm, writable } from '../data/saving.ts'
 import { ActivityInputsSchema } from '../data/schemas/inputs.ts'
+import { unchangedByOthers } from '../data/unchangedByOthers.ts'
 import { sharedOut } from '../data/amountShares.ts'
+import { StoreItems } from '../../stores/data/storeItems.ts'
 import { chosenWorks } from './activitiesInPortions.ts'
 import { changeEach } from './bulkChanges.ts'
 
-answer(ActivitiesApi.updateActivity, ({ id, torso, land_areas: worked = [], replaceInputs, ratio, proposals }) =>
+type Change = Parameters<typeof ActivitiesApi.updateActivity.call>[0]
+
+answer(ActivitiesApi.updateActivity, change =>
   transact(() => {
-    const stored = writable(id, proposals)
-    const code = torso.activity_type
-    const back = code ? keptFor(stored, code) : {}
-    // what the new type has no place for is put aside before anything is added
-    const work = { ...stored, ...(code && turnedByForm(stored, code)), ...back } as Activity
-    const land_areas = torso.land_areas ?? onHectares(work, worked)
-    const { activity_data, inputs } = torso
-    saveActivity({
-      ...back,
-      ...torso,
-      ...(worked.length && land_areas && { land_areas }),
-      // a yield entered for many records takes neither the store nor the quality from them
-      ...(activity_data && { activity_data: withData(work.activity_data, activity_data) }),
-      ...(inputs && { inputs: inputsOf({ ...work, land_areas }, inputs, !!replaceInputs, ratio || 1) }),
-      _id: id,
-      before: {},
-    })
+    const { id, type, fuel, before, proposals } = change
+    const stood = writable(id, proposals)
+    if (type) ActivitiesApi.changeActivitiesType.run!({ ids: [id], ...type, proposals })
+    if (fuel) ActivitiesApi.submitActivityFuel.run!({ _id: id, ...fuel, proposals })
+    layOver(change)
+    if (before) unchangedByOthers(stood, before, Activities.findOne(id)!)
   }),
 )
+
+function layOver({ id, torso, land_areas: hectares, replaceInputs, ratio }: Change): void {
+  const worked = hectares ?? []
+  if (!worked.length && !Object.keys(torso).length) return
+  const stored = writable(id)
+  const code = torso.activity_type
+  const back = code ? keptFor(stored, code) : {}
+  // what the new type has no place for is put aside before anything is added
+  const work = { ...stored, ...(code && turnedByForm(stored, code)), ...back } as Activity
+  const land_areas = torso.land_areas ?? onHectares(work, worked)
+  const { activity_data, inputs } = torso
+  saveActivity({
+    ...back,
+    ...torso,
+    ...(worked.length && land_areas && { land_areas }),
+    // a yield entered for many records takes neither the store nor the quality from them
+    ...(activity_data && { activity_data: withData(work.activity_data, activity_data) }),
+    ...(inputs && { inputs: inputsOf({ ...work, land_areas }, inputs, !!replaceInputs, ratio || 1) }),
+    _id: id,
+    before: {},
+  })
+}
 
 /** The fields of a work, with the hectares that somebody says of some of them. */
 const onHectares = ({ land_areas }: Pick<Activity, 'land_areas'>, worked: readonly (readonly [string, number])[]) => {
@@ -39,12 +54,14 @@ const onHectares = ({ land_areas }: Pick<Activity, 'land_areas'>, worked: readon
   return land_areas?.map(area => ({ ...area, covered_area: hectares.get(area.land_area_id) ?? area.covered_area }))
 }
 
-/** Of the quality, too, only the values that were given are new. */
+/** Of the quality, too, only the values that were given are new. A form asks for a new card without knowing of that of a harvest. */
 function withData(stored: Activity['activity_data'], given: NonNullable<ActivityDraft['activity_data']>) {
-  const { product_quality: quality } = given
+  const { product_quality: quality, store_item_id } = given
+  const card = store_item_id === StoreItems.CREATE_NEW_STORE_SELECT_VALUE && stored?.store_item_id
   return {
     ...stored,
     ...given,
+    ...(card && { store_item_id: card }),
     ...(quality && { product_quality: { ...stored?.product_quality, ...quality } }),
   }
 }

@@ -21,9 +21,7 @@ vi.mock('../../widgets/offers.ts', () => ({ feedback, feedbackWithUndo: vi.fn() 
 vi.mock('../../shell/offers.ts', () => ({ subsCache: { subscribe: vi.fn() } }))
 
 const updates = 'Kelmora_Activities_UpdateActivity'
-const fuelling = 'Kelmora_Activities_SubmitFuel'
 const shares = 'Kelmora_Activities_GetActivitiesFuelAreaRelativeConsumptions'
-const types = 'Kelmora_Activities_ChangeActivitiesType'
 const merging = 'Kelmora_Activities_MergeActivities'
 
 /** What the server says to a method; a function gets the argument. */
@@ -38,6 +36,7 @@ beforeEach(() => {
     Orvana_Activities_GetActivityTypesOptions: [],
     Kelmora_Activities_GetDistinctLandAreas: [],
     Orvana_Fields_GetWaterLengths: [],
+    Orvana_Activities_GetSaid: [],
   }
   calls = []
   feedback.mockClear()
@@ -70,11 +69,10 @@ test('litres for all records are shared among them', async () => {
   answers[shares] = { a: 0.25, b: 0.75 }
   const { save, steps } = await bulk(['a', 'b'], { fuel: { consumed: 100, unit: 'L_BULK_ALL' } })
   expect(await save()).toEqual({ changed: 2, of: 2 })
-  expect(callsOf(fuelling)).toEqual([
-    { _id: 'a', consumed: 25, unit: 'l' },
-    { _id: 'b', consumed: 75, unit: 'l' },
+  expect(callsOf(updates)).toMatchObject([
+    { id: 'a', torso: {}, fuel: { consumed: 25, unit: 'l' } },
+    { id: 'b', torso: {}, fuel: { consumed: 75, unit: 'l' } },
   ])
-  expect(callsOf(updates)).toEqual([])
   expect(steps).toEqual([
     [1, 2],
     [2, 2],
@@ -147,20 +145,8 @@ test('an empty form asks nothing of the server and keeps the selection', async (
 test('the kind of tilling goes with its type, and of the attributes only what was filled in goes out', async () => {
   const { save } = await bulk(['a'], { activity_type: 'tilling 3', custom_attributes: { a1: 'nové', a2: null } })
   await save()
-  expect(callsOf(types)).toEqual([{ ids: ['a'], activityType: 'tilling', secondaryType: '3' }])
-  expect(callsOf(updates)).toMatchObject([{ torso: { custom_attributes: { a1: 'nové' } } }])
-})
-
-test('a harvest stays on the card that it has, though the form presets a new one', async () => {
-  answers.Orvana_Activities_GetById = (id: string) => ({
-    _id: id,
-    activity_data: id === 'a' && { store_item_id: 'silo' },
-  })
-  const activity_data = { yield: 8, yield_unit: 't/ha', store_item_id: '0' }
-  const { save } = await bulk(['a', 'b'], { activity_type: 'harvesting', activity_data })
-  await save()
-  const cards = callsOf(updates).map(({ torso }: { torso: WorkingCopy }) => torso.activity_data?.store_item_id)
-  expect(cards).toEqual(['silo', '0'])
+  const type = { activityType: 'tilling', secondaryType: '3' }
+  expect(callsOf(updates)).toMatchObject([{ type, torso: { custom_attributes: { a1: 'nové' } } }])
 })
 
 test('after a failure the rest stays selected, the record that failed last, and what was typed too', async () => {
@@ -181,7 +167,8 @@ test('after a failure the rest stays selected, the record that failed last, and 
   expect(changed()).toEqual(['a', 'b', 'c', 'd', 'b'])
   expect(callsOf(updates).at(-1)).toMatchObject({ torso: { note: 'opraveno' } })
   // ten litres are each record's part of what was entered for all four
-  expect(callsOf(fuelling).map(({ consumed }: { consumed: number }) => consumed)).toEqual([10, 10, 10, 10, 10])
+  const litres = callsOf(updates).map(({ fuel }: { fuel: { consumed: number } }) => fuel.consumed)
+  expect(litres).toEqual([10, 10, 10, 10, 10])
 })
 
 test('who stops while a record waits for a signal does not get it changed twice', async () => {
@@ -267,6 +254,49 @@ test('what a colleague has archived is named, and the others are changed', async
   expect(feedback).toHaveBeenLastCalledWith('activities.bulk.skipped', expect.any(Number), told)
 })
 
+test('what a colleague has written meanwhile stays and is told; who changes it once more has his own', async () => {
+  const day = new Date(2026, 7, 4)
+  const held = {
+    _id: 'a',
+    from_date: day,
+    to_date: day,
+    note: 'sucho',
+    activity_data: { yield: 5, yield_unit: 't' },
+    driver_id: 'petr',
+  }
+  setSent(Activities.name, 'a', () => held)
+  answers.Orvana_Activities_GetSaid = [{ _id: 'b', custom_attributes: { a1: 'staré', a2: 'jiné' } }]
+  const { save } = await bulk(['a', 'b'], {
+    note: 'mokro',
+    activity_type: 'harvesting',
+    activity_data: { yield: 8, yield_unit: 't/ha' },
+    custom_attributes: { a1: 'nové' },
+  })
+  answers[updates] = ({ id }: { id: string }) => {
+    if (id !== 'a' || changed().length > 2) return
+    throw new Failure('common.changedMeanwhile', undefined, {
+      who: 'Eva',
+      fields: ['note', 'activity_data.yield'],
+      now: {},
+    })
+  }
+  expect(await save()).toEqual({ changed: 1, of: 2, theirs: { a: expect.stringContaining('changedBy') as string } })
+  expect(state()).toMatchObject({ selected: ['a'], activitiesBulkUpdateForm: { showDialog: true } })
+  expect(await save()).toEqual({ changed: 1, of: 1 })
+  const before = { activity_type: null, note: null, 'activity_data.yield': null, 'activity_data.yield_unit': null }
+  expect(callsOf(updates).map(call => (call as { before?: object }).before)).toEqual([
+    {
+      ...before,
+      note: 'sucho',
+      'activity_data.yield': 5,
+      'activity_data.yield_unit': 't',
+      custom_attributes: { a1: null },
+    },
+    { ...before, custom_attributes: { a1: 'staré' } },
+    undefined,
+  ])
+})
+
 test('a start or an end that is given to many works moves each of them, and stretches none', async () => {
   const june = (day: number, hour: number) => new Date(2026, 5, day, hour)
   const works: Record<string, object> = {
@@ -307,21 +337,19 @@ test.each<[what: string, action: 'bulkDelete' | 'bulkArchive', method: string]>(
   expect(feedback).toHaveBeenLastCalledWith('activities.bulk.skipped', expect.any(Number), told)
 })
 
-test('a bulk change says with each step what was chosen as a proposal, and what a colleague has confirmed is named', async () => {
+test('a bulk change says what was chosen as a proposal, and what a colleague has confirmed is named', async () => {
   const { save } = await bulk([], { note: 'po dešti', fuel: { consumed: 5, unit: 'L_BULK_EVERY' } })
   commit('activitiesStore/setSelected', [
     ['a', true, true],
     ['b', true, true],
     ['c', true, false],
   ])
-  answers[fuelling] = ({ _id }: { _id: string }) => {
-    if (_id === 'b') throw new Failure('activity.not_saved', 'activities.confirmedMeanwhile')
+  answers[updates] = ({ id }: { id: string }) => {
+    if (id === 'b') throw new Failure('activity.not_saved', 'activities.confirmedMeanwhile')
   }
   expect(await save()).toEqual({ changed: 2, of: 2 })
-  for (const name of [fuelling, updates])
-    expect(callsOf(name).map(({ proposals }: { proposals?: string[] }) => proposals)).toEqual(
-      name === fuelling ? [['a'], ['b'], undefined] : [['a'], undefined],
-    )
+  const proposals = callsOf(updates).map(call => (call as { proposals?: string[] }).proposals)
+  expect(proposals).toEqual([['a'], ['b'], undefined])
   await vi.waitUntil(() => feedback.mock.calls.length)
   expect(feedback).toHaveBeenLastCalledWith('activities.bulk.skipped', expect.any(Number), expect.anything())
 })

@@ -7,8 +7,9 @@ import { StoreItems } from '../../stores/data/storeItems.ts'
 import { type CardWanted, StoreItemsApi } from '../../stores/data/storeItemsApi.ts'
 import { ActivitiesApi, type ActivityDraft } from '../data/activities.ts'
 import { sharedOut } from '../data/amountShares.ts'
+import type { Said } from '../data/selectedActivities.ts'
 import { movedBegin, movedEnd } from '../data/workTime.ts'
-import { hasValues, haveSharedDoses, isFilledIn, isSet, isShared, newTypeOf, torsoOf, workedOf } from './bulkValues.ts'
+import { haveSharedDoses, isFilledIn, isSet, isShared, newTypeOf, saidBefore, torsoOf, workedOf } from './bulkValues.ts'
 import type { ActivitiesContext } from './mutations.ts'
 import { meant } from './takenOver.ts'
 import { type CopiedInput, toSave, type WorkingCopy } from './workingCopy.ts'
@@ -63,22 +64,12 @@ async function inputsOf({ inputs = [], drift_reduction, straw_decomposition }: W
   }
 }
 
-/**
- * What a record says beside the form. A harvest that has its card isn't moved to a new one, which the form presets; and who
- * says only when many works began or ended says nothing of how long each of them took.
- */
-async function keeping(id: string, { activity_data, from_date, to_date }: ActivityDraft): Promise<ActivityDraft> {
-  const asksForCard = activity_data?.store_item_id === NEW_CARD
-  const isMoved = !from_date !== !to_date
-  const work = asksForCard || isMoved ? await ActivitiesApi.getById.call(id) : undefined
-  const card = asksForCard && work?.activity_data?.store_item_id
-  const end = isMoved && work && from_date && movedEnd(work, from_date)
-  const begin = isMoved && work && to_date && movedBegin(work, to_date)
-  return {
-    ...(card && { activity_data: { ...activity_data, store_item_id: card } }),
-    ...(end && { to_date: end }),
-    ...(begin && { from_date: begin }),
-  }
+/** Who says only when many works began or ended says nothing of how long each of them took. */
+async function otherEnd(id: string, { from_date, to_date }: ActivityDraft): Promise<ActivityDraft> {
+  const work = !from_date !== !to_date ? await ActivitiesApi.getById.call(id) : undefined
+  const end = work && from_date && movedEnd(work, from_date)
+  const begin = work && to_date && movedBegin(work, to_date)
+  return { ...(end && { to_date: end }), ...(begin && { from_date: begin }) }
 }
 
 interface Asked {
@@ -88,12 +79,14 @@ interface Asked {
   proposals: readonly string[]
   /** Those known from an earlier attempt hold on. */
   shares: Shares
+  /** What the records said when the form was opened. */
+  said: ReadonlyMap<string, Said>
 }
 
-/** What the form does to each record, in steps that may be repeated; nothing when it was left empty. */
+/** What the form does to each record, which may be repeated; nothing when it was left empty. */
 export async function changeOf(
   { state }: ActivitiesContext,
-  { ids, replaceInputs, proposals, shares }: Asked,
+  { ids, replaceInputs, proposals, shares, said }: Asked,
 ): Promise<((id: string) => Promise<void>) | undefined> {
   const form = copy(state.activity)
   if (!isFilledIn(form)) return undefined
@@ -128,30 +121,23 @@ export async function changeOf(
     return { consumed: litres, ...(fuel.unit && { unit: fuel.unit }) }
   }
   return async id => {
-    const asChosen = meant(proposals.includes(id) ? [id] : [])
-    if (newType)
-      await ActivitiesApi.changeActivitiesType.call({
-        ids: [id],
-        activityType,
-        ...(secondaryType && { secondaryType }),
-        ...asChosen,
-      })
-    if (litres !== undefined || card)
-      await ActivitiesApi.submitActivityFuel.call({
-        _id: id,
-        ...amountOf(id),
-        ...(card && { store_item_id: card }),
-        ...asChosen,
-      })
-    if (!hasValues(form)) return
     const torso = { ...torsoOf(form, parts?.[id] ?? 1), ...given }
+    const isFuelled = litres !== undefined || !!card
+    const change = {
+      torso,
+      land_areas: worked,
+      ...(newType && { type: { activityType, ...(secondaryType && { secondaryType }) } }),
+      ...(isFuelled && { fuel: { ...amountOf(id), ...(card && { store_item_id: card }) } }),
+    }
+    const stood = said.get(id)
     await ActivitiesApi.updateActivity.call({
       id,
-      land_areas: worked,
+      ...change,
+      torso: { ...torso, ...(await otherEnd(id, torso)) },
       replaceInputs,
-      torso: { ...torso, ...(await keeping(id, torso)) },
       ratio: dosesShared ? (parts?.[id] ?? 1) : 1,
-      ...asChosen,
+      ...(stood && { before: saidBefore(stood, change, replaceInputs) }),
+      ...meant(proposals.includes(id) ? [id] : []),
     })
   }
 }

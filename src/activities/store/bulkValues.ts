@@ -1,6 +1,7 @@
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { Units } from '../../core/data/units.ts'
-import type { ActivityDraft } from '../data/activities.ts'
+import { only } from '../../definitions/data/attributeChanges.ts'
+import type { ActivitiesApi, Activity, ActivityDraft } from '../data/activities.ts'
 import { typeOfWork } from '../data/typesOfWork.ts'
 import { hectaresIn } from './getters.ts'
 import type { CopiedInput, LandAreaRow, WorkingCopy } from './workingCopy.ts'
@@ -82,6 +83,31 @@ export function torsoOf(form: BulkCopy, share: number): ActivityDraft {
   return torso
 }
 
+type Change = Pick<Parameters<typeof ActivitiesApi.updateActivity.call>[0], 'torso' | 'type' | 'fuel' | 'land_areas'>
+
+/**
+ * What a record said where it is changed now. Products that come to those of the record take nobody's away; only those that
+ * replace them all do.
+ */
+export function saidBefore(
+  work: Partial<Activity>,
+  { torso, type, fuel, land_areas }: Change,
+  replaceInputs: boolean,
+): Record<string, unknown> {
+  const { activity_data = {}, custom_attributes, inputs, ...plain } = torso
+  const whole = { activity_type: type, fuel, land_areas: land_areas?.length, inputs: replaceInputs && inputs }
+  const changed = Object.entries(whole).flatMap(([field, isChanged]) => (isChanged ? [field] : []))
+  const parts = Object.keys(activity_data ?? {}).map((part): [string, unknown] => [
+    `activity_data.${part}`,
+    work.activity_data?.[part as keyof typeof activity_data] ?? null,
+  ])
+  return {
+    ...only(work, [...Object.keys(plain), ...changed]),
+    ...Object.fromEntries(parts),
+    ...(custom_attributes && { custom_attributes: only(work.custom_attributes, Object.keys(custom_attributes)) }),
+  }
+}
+
 /** Hectares by fields, where they were filled in. */
 export const workedOf = (rows: readonly LandAreaRow[]): (readonly [string, number])[] =>
   rows.flatMap(({ land_area_id, covered_area }) => {
@@ -93,8 +119,8 @@ export const workedOf = (rows: readonly LandAreaRow[]): (readonly [string, numbe
 export const newTypeOf = ({ activity_type = '' }: WorkingCopy): string =>
   activity_type === ActivityType.SCOUT_UNDECIDED ? '' : activity_type
 
-/** Whether an update has anything to say beside type and fuel. */
-export const hasValues = (form: WorkingCopy): boolean =>
+/** Whether the form says anything beside type and fuel. */
+const hasValues = (form: WorkingCopy): boolean =>
   !!form.inputs?.length || workedOf(form.land_areas ?? []).length > 0 || Object.keys(torsoOf(form, 1)).length > 0
 
 export const isFilledIn = (form: WorkingCopy): boolean =>
