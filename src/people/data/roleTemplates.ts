@@ -16,7 +16,7 @@ import { READY_TEMPLATES } from './readyTemplates.ts'
 import { RoleTemplatesSchema } from './schemas/roleTemplates.ts'
 
 const READY = ['agronomist', 'driver', 'storekeeper', 'accountant'] as const
-const nameOf = textTable('people.roles.ready.', ['agronomist', 'driver', 'storekeeper', 'accountant'])
+export const nameOf = textTable('people.roles.ready.', ['agronomist', 'driver', 'storekeeper', 'accountant'])
 
 export const RoleTemplates = collection('Orvana.UsersRoles', RoleTemplatesSchema, {
   indexes: ['company_id', 'user_id'],

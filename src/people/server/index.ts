@@ -1,5 +1,6 @@
 import './attendance.ts'
 import './departments.ts'
+import './earlierTemplates.ts'
 import './publicKeys.ts'
 import './roleTemplates.ts'
 import './sample.ts'

@@ -2,6 +2,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { Users } from '../../platform/data.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
+import { READY_TEMPLATES } from '../data/readyTemplates.ts'
+import { nameOf, RoleTemplates } from '../data/roleTemplates.ts'
+import { completeTemplates } from './earlierTemplates.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -148,3 +151,17 @@ test.each([['business_economy.view'], ['real_estate.edit'], ['machines.view']])(
     expect(items.find(item => item._id === role)?.name).toBe(`Podle ${right}`)
   },
 )
+
+const FORMER = READY_TEMPLATES.accountant.filter(role => role !== 'real_estate.edit')
+test.each<[what: string, name: string, roles: readonly string[], isChanged: boolean, gets: boolean]>([
+  ['one that stands as the farm got it', nameOf('accountant'), FORMER, false, true],
+  ['one that somebody has saved since', nameOf('accountant'), FORMER, true, false],
+  ['one with other rights', nameOf('accountant'), FORMER.slice(1), false, false],
+  ["the farm's own", 'Nájmy', FORMER, false, false],
+])('a ready template of an earlier farm gets the right that it lacked: %s', (_, name, roles, isChanged, gets) => {
+  const id = RoleTemplates.insert({ name, roles: [...roles], user_id: jana.userId, company_id: farm })
+  if (isChanged) RoleTemplates.update(id, { $set: { created: new Date(2026, 0, 1) } })
+  completeTemplates()
+  expect(RoleTemplates.findOne(id)!.roles).toEqual(gets ? READY_TEMPLATES.accountant : roles)
+  RoleTemplates.remove(id)
+})
