@@ -14,7 +14,7 @@ async function renameLate(name: string): Promise<{ page: Page; answered: Promise
   await page.getByLabel('Název pole').first().fill(name)
   line.delayAnswer('Orvana_EagriLandAreas_UpdateFieldsByList', 5000)
   await page.getByRole('button', { name: 'Uložit' }).click()
-  return { page, answered: page.getByText(/Uloženo v pořádku|zůstala uložená/).waitFor() }
+  return { page, answered: page.getByText(/Uloženo v pořádku|takže platí/).waitFor() }
 }
 
 test('a late answer takes nobody away from what he writes elsewhere, and he learns that the change is stored', async () => {

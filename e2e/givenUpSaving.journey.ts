@@ -32,6 +32,6 @@ test('whoever gives up a field that was sent already is told by its name that it
   await page.getByRole('button', { name: 'Zrušit', exact: true }).click()
   await page.getByRole('button', { name: 'Zahodit změny' }).click()
   line.flow()
-  await page.getByText(/Za humny u linky.*zůstala uložená/).waitFor()
+  await page.getByText(/Za humny u linky.*takže platí/).waitFor()
   expect((await fieldsOf(farm, 'farmer')).map(({ name }) => name)).toContain('Za humny u linky')
 })

@@ -118,7 +118,10 @@ export default area({
       open: () => import('./ui/openDraft.ts'),
       sent: () => import('./ui/form/sownEarlier.ts'),
     },
-    Kelmora_Activities_RemoveActivity: { label: 'activities.list.delete' },
+    Kelmora_Activities_RemoveActivity: {
+      label: 'activities.list.delete',
+      words: () => import('./ui/list/DeletedWorkInWords.vue'),
+    },
   },
   keeps: () => import('./store/kept.ts'),
   start: () => void watch(userId, id => void (id && nameTypes()), { immediate: true }),

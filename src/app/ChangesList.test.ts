@@ -1,18 +1,30 @@
 // @vitest-environment jsdom
 import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
-import { ActivitiesApi } from '../activities/data/activities.ts'
+import { Activities, ActivitiesApi } from '../activities/data/activities.ts'
 import '../activities/ui/list/WorkInWords.vue'
 import { FieldsApi } from '../fields/data/fields.ts'
 import { MImplementsApi } from '../machines/data/implements.ts'
-import { MachinesApi } from '../machines/data/machines.ts'
+import { Machines, MachinesApi } from '../machines/data/machines.ts'
 import { NotesApi } from '../notes/data/notes.ts'
-import { addAreas, type Area } from '../platform/browser.ts'
+import { addAreas, type Area, startMirror } from '../platform/browser.ts'
+import { setSent } from '../platform/documents/browser/mirror.ts'
+import type { Change } from '../platform/link/browser/calls.ts'
+import { outcome } from '../platform/link/browser/outcome.ts'
+import { stateOf } from '../platform/store/browser/modules.ts'
+import { freshStores } from '../platform/testing/browser/freshStores.ts'
 import { RefuelingApi } from '../refueling/data/refueling.ts'
 import { RentalsApi } from '../rentals/data/rentals.ts'
 import { ItemMovesApi } from '../stores/data/itemMovesApi.ts'
 import { StoreItemsApi } from '../stores/data/storeItemsApi.ts'
+import globalDialogStore from '../shell/store/globalDialogStore.ts'
 import ChangesList from './ChangesList.vue'
+
+const own = vi.hoisted((): Change[] => [])
+vi.mock('../platform/link/browser/calls.ts', async original => ({
+  ...(await original<object>()),
+  ownChanges: () => own,
+}))
 
 addAreas(Object.values(import.meta.glob<Area>('../*/index.ts', { eager: true, import: 'default' })))
 
@@ -45,4 +57,44 @@ test('works that wait together are told apart by what was done, where and when',
       'activities.irrigating activities.list.withoutField 05.05.2026',
     ]),
   )
+})
+
+test('what waits to be deleted is told by its record', async () => {
+  startMirror()
+  const day = (date: number) => ({ activity_type: 'tilling', from_date: new Date(2026, 4, date) })
+  setSent(Activities.name, 'a', () => ({ _id: 'a', ...day(4) }))
+  setSent(Activities.name, 'b', () => ({ _id: 'b', ...day(5) }))
+  setSent(Machines.name, 'c', () => ({ _id: 'c', name: 'Zetor' }))
+  const changes = [
+    [ActivitiesApi.removeActivity.name, { id: 'a' }],
+    [ActivitiesApi.removeActivity.name, { id: ['b', 'x', 'y'] }],
+    [MachinesApi.removeMachine.name, { _id: 'c' }],
+  ].map(([method, given], i) => ({ method: method as string, seed: `${i}`.padEnd(24, '0'), params: [given] }))
+  const list = mount(ChangesList, { props: { changes }, global: { stubs: { VBtn: true, VIcon: true } } })
+  await vi.waitFor(() =>
+    expect(list.findAll('.change').map(line => line.text())).toEqual([
+      expect.stringContaining('04.05.2026'),
+      expect.stringMatching(/05\.05\.2026 .*activities\.list\.others/),
+      expect.stringContaining('Zetor'),
+    ]),
+  )
+})
+
+test('whoever gives up what has been sent while he was asked learns that it is stored', async () => {
+  freshStores({ globalDialogStore })
+  const change: Change = {
+    method: FieldsApi.updateFieldName.name,
+    seed: '1'.padEnd(24, '0'),
+    params: [{ name: 'Luh' }],
+  }
+  own.push(change)
+  const list = mount(ChangesList, {
+    props: { changes: [change] },
+    global: { stubs: { VBtn: { template: '<button />' } } },
+  })
+  await list.find('button').trigger('click')
+  const [dialog] = stateOf('globalDialogStore').dialogs
+  change.isStored = true
+  dialog!.on['on-confirm']!()
+  expect(outcome()).toMatch(/Luh.*shell\.connection\.stored/)
 })

@@ -56,6 +56,10 @@ export const sentDocuments = (): [collection: string, document: Document][] =>
     Array.from(sent.values(), document => [name, document] as [string, Document]),
   )
 
+/** As the server has sent it, whatever is being made of it here. */
+export const sentDocument = (id: string): Document | undefined =>
+  [...mirrors.values()].map(({ sent }) => sent.get(id)).find(document => !!document)
+
 export interface Tried {
   /** Ids of the documents that it wrote. */
   written: readonly string[]

@@ -49,6 +49,8 @@ export type Change = Pick<
 > & {
   isKept?: boolean
   isTakenBack?: boolean
+  /** Somebody may still be looking at the list in which it had waited. */
+  isStored?: boolean
 }
 /** Calls whose changes the page shows already, though the server has not confirmed them. */
 const changes = shallowReactive(new Map<Promise<unknown>, Change>())
@@ -122,6 +124,7 @@ function keepCorrection({ seed, method, corrected, rest }: Change, result: unkno
 const forget = ({ seed, isTakenBack }: Change): void => void (isTakenBack || dropChange(seed))
 
 function wasCarriedOut(change: Change, result: unknown, wasAnnounced: boolean): void {
+  change.isStored = true
   if (keepCorrection(change, result)) return
   forget(change)
   if (change.mends) {
