@@ -15,7 +15,7 @@ import type { Activity } from './activityRecords.ts'
 import { nameOfField } from './fieldName.ts'
 import { broughtBy } from './harvestedCrop.ts'
 import type { ActivityFilter } from './schemas/filters.ts'
-import { correctedCrop, type CropChange, leavesField } from './sownCrop.ts'
+import { areOnWhole, correctedCrop, type CropChange, leavesField } from './sownCrop.ts'
 import { ActivityFilters } from './tables/activityFilters.ts'
 
 interface Sowing {
@@ -46,7 +46,7 @@ type Work = Readonly<
 /** Days before a sowing in which the crop there was harvested, and in which the same sowing may have begun. */
 const [HARVESTED, BEGUN] = [180, 60]
 /** Days before its first one in which clover was sown that grew under another crop until then. */
-const UNDERSOWN = 366
+const UNDERSOWN = 310
 
 const isSame = (one: Sowing | undefined, other: Sowing | undefined) =>
   one?.crop_id === other?.crop_id && dayOf(one?.day) === dayOf(other?.day)
@@ -127,8 +127,10 @@ export function cropsOfSowing(
     const sownSince = (crop_id: string, since: Date, on: ReadonlySet<string>) =>
       works.filter(work => work.from_date >= since && seedsOf(work).includes(crop_id) && areasOn(work, on).length)
     const sownAs = ({ crop_id, day }: Sowing) => sownSince(crop_id, addDays(day, -BEGUN), own)
-    const isSown = ({ crop_id, valid_from }: FieldCrop) =>
-      sownSince(crop_id, addDays(valid_from, isCloverOrGrass(crop_id) ? -UNDERSOWN : -BEGUN), land).length > 0
+    const sownOn = ({ crop_id, valid_from }: FieldCrop) =>
+      sownSince(crop_id, addDays(valid_from, isCloverOrGrass(crop_id) ? -UNDERSOWN : -BEGUN), land)
+        .map(({ from_date }) => from_date)
+        .sort((one, other) => +one - +other)[0]
     // where others have sown the same crop too it stays, whatever this work turns out to have been
     const isOthers = !!was && sownAs(was).some(work => work._id !== _id)
     const hectares = is ? hectaresOn(sownAs(is), own) : 0
@@ -141,13 +143,15 @@ export function cropsOfSowing(
     const change = correctedCrop(
       isOthers ? undefined : was,
       is && { ...is, share: shareOf(hectares) },
-      cropsOn(field, former).map(crop => ({ ...crop, isSown: isSown(crop) })),
+      cropsOn(field, former).map(crop => ({ ...crop, sown: sownOn(crop) })),
       harvests.map(work => ({ ...work, ...broughtBy(work), share: shareOf(hectaresOn([work], land)) })),
     )
     // a group's crop is no matter of one of its fields
     if (!change || (change.crop && (change.crop.land_area_id !== fieldId || change.crop.parent_id))) return undefined
     const { crop, days, ends } = change
-    const sown = days?.isBeside ? round(hectares, 2) : null
+    // clover counts for all that it was entered for, whatever is sown on the rest
+    const isOnPart = !!is && isCloverOrGrass(is.crop_id) && !areOnWhole([{ share: shareOf(hectares) }])
+    const sown = days && (days.isBeside || isOnPart) ? round(hectares, 2) : null
     if (isResized && (!crop || (!ends.length && (crop.share ? crop.covered_area : null) === sown))) return undefined
     const isOnAll = !!crop && (!was || isResized)
     return { ...change, fieldId, name: nameOfField(field), ...((sown || isOnAll) && { hectares: sown }) }

@@ -66,11 +66,16 @@ const crops = {
   currants: ['405', 'Rybíz'],
 } as const
 type Crop = keyof typeof crops
-/** "rape 2025-09-05 2026-08-31", without an end as well, and with its share of the field, and whether its sowing is known. */
+/** "rape 2025-09-05 2026-08-31", without an end as well, and with its share of the field, and the day of a known sowing. */
 function told(text: string) {
   const [crop, from, to, share, sown] = text.split(' ') as [Crop, string, string?, string?, string?]
   const [crop_id, crop_name] = crops[crop]
-  return { ...grown(crop_id, from, to), crop_name, ...(share && { share: Number(share) }), isSown: !!sown }
+  return {
+    ...grown(crop_id, from, to),
+    crop_name,
+    ...(share && { share: Number(share) }),
+    ...(sown && { sown: new Date(sown) }),
+  }
 }
 const sowingOf = (text: string, share?: number) => {
   const { valid_from, ...crop } = told(text)
@@ -96,7 +101,8 @@ test.each<[what: string, sown: string, recorded: string, expected: string, harve
   ],
   ['into gaps of the same crop', 'rape 2026-03-22', WINTER_RAPE, ''],
   ['under wheat', 'clover 2026-03-22', 'wheat 2025-09-20 2026-08-31', '2026-09-01 –'],
-  ['under barley', 'clover 2026-04-05', BARLEY_FOR_A_YEAR, '2027-01-01 –'],
+  ['under barley', 'clover 2026-04-05', BARLEY_FOR_A_YEAR, '2026-09-01 –, barley 2026-08-31'],
+  ['under maize', 'clover 2026-06-05', 'maize 2026-04-20 2026-12-31', '2027-01-01 –'],
   ['before maize that is planned', 'clover 2026-04-05', 'maize 2028-04-20 2028-12-31', '2026-04-05 2028-04-19'],
   ['in place of what was planned for the year', 'maize 2026-05-05', 'barley 2026-01-01 2026-12-31', ''],
   ['as what is recorded under another name', 'maize 2026-05-15', 'silage 2026-04-20 2026-12-31', ''],
@@ -166,7 +172,31 @@ test.each<[what: string, sown: string, recorded: string, expected: string, harve
   ['between currants', 'mustard 2026-04-15', 'currants 2020-03-01 2026-10-31', '2026-11-01 2026-12-31'],
   ['after clover', 'maize 2026-05-05', 'clover 2025-04-01 2026-12-31', '2026-05-05 2026-12-31, clover 2026-05-04'],
   ['after clover that has no end', 'maize 2027-05-05', 'clover 2025-04-01', '2027-05-05 2027-12-31, clover 2027-05-04'],
-  ['into clover', 'mustard 2026-08-15', 'clover 2025-04-01 2026-10-31', '2026-11-01 2026-12-31'],
+  ['after clover', 'mustard 2026-08-15', 'clover 2025-04-01', '2026-08-15 2026-12-31, clover 2026-08-14'],
+  [
+    'after clover that had been under barley',
+    'wheat 2026-10-01',
+    'clover 2026-09-01  1 2026-04-05',
+    '2026-10-01 2027-08-31, clover is gone',
+  ],
+  [
+    'after clover that had been under barley',
+    'maize 2027-05-05',
+    'clover 2026-09-01  1 2026-04-05',
+    '2027-05-05 2027-12-31, clover 2027-05-04',
+  ],
+  [
+    'after barley, where the clover under it has failed',
+    'mustard 2026-08-10',
+    'clover 2026-09-01  1 2026-04-05',
+    '2026-08-10 2026-12-31, clover is gone',
+  ],
+  [
+    'after clover that was to stand until autumn',
+    'mustard 2026-08-15',
+    'clover 2025-04-01 2026-10-31',
+    '2026-08-15 2026-12-31, clover 2026-08-14',
+  ],
 ])('%s: %s', (_, sown, recorded, expected, harvest) => {
   expect(changesIn(correctedCrop(undefined, sowingOf(sown), [told(recorded)], reapedOn(harvest)))).toBe(expected)
 })
@@ -187,32 +217,32 @@ test.each<[what: string, sown: string, recorded: string[], expected: string, har
     [BARLEY_FOR_A_YEAR, OF_AUTUMN],
     '2026-08-10 2026-10-04, barley 2026-08-09',
   ],
-  ['rape that froze', 'rape 2025-09-05', ['barley 2026-03-22 2026-12-31 1 sown'], '2025-09-05 2026-03-21'],
+  ['rape that froze', 'rape 2025-09-05', ['barley 2026-03-22 2026-12-31 1 2026-03-22'], '2025-09-05 2026-03-21'],
   ['barley that maize had been planned for', 'barley 2026-03-20', ['maize 2026-04-20 2026-12-31'], ''],
   [
     'mustard, before barley that was sown',
     'mustard 2026-09-05',
-    ['barley 2027-03-20 2027-12-31 1 sown'],
+    ['barley 2027-03-20 2027-12-31 1 2027-03-20'],
     '2026-09-05 2027-03-19',
   ],
   ['clover, between currants', 'clover 2026-04-05', ['currants 2020-03-01'], ''],
   ['clover, before the wheat that it was ploughed for', 'clover 2025-08-10', [OF_AUTUMN], '2025-08-10 2026-10-04'],
   ['clover that was ploughed with its barley', 'clover 2026-04-05', ['barley 2026-03-20 2026-10-04', OF_AUTUMN], ''],
-  ['barley, a day before maize', 'barley 2026-04-20', ['maize 2026-04-21 2026-12-31 1 sown'], ''],
+  ['barley, a day before maize', 'barley 2026-04-20', ['maize 2026-04-21 2026-12-31 1 2026-04-21'], ''],
   ['wheat that clover was sown under', 'wheat 2025-10-05', ['clover 2026-03-20'], ''],
   ['wheat, beside barley on a part', 'wheat 2026-09-25', ['barley 2026-10-05 2027-08-31 0.3'], ''],
   ['wheat that is planned under another name', 'wheat 2026-09-25', ['barley 2027-01-01 2027-12-31'], ''],
   [
     'wheat, for which clover is ploughed that had been under barley',
     'wheat 2026-10-01',
-    [BARLEY_FOR_A_YEAR, 'clover 2027-01-01  1 sown'],
+    [BARLEY_FOR_A_YEAR, 'clover 2027-01-01  1 2026-04-05'],
     '2026-10-01 2027-08-31, barley 2026-09-30, clover is gone',
     REAPED,
   ],
   [
     'wheat after barley that nobody has harvested yet, and clover under it',
     'wheat 2026-10-01',
-    [BARLEY_FOR_A_YEAR, 'clover 2027-01-01  1 sown'],
+    [BARLEY_FOR_A_YEAR, 'clover 2027-01-01  1 2026-04-05'],
     '2027-01-01 2027-08-31, clover is gone',
   ],
   ['wheat, before clover that is planned', 'wheat 2026-10-01', ['clover 2027-04-01'], ''],
@@ -235,7 +265,7 @@ test.each([
 test.each([
   ['barley 2026-03-20', 0.6, 'wheat 2025-10-05 2026-08-31', [], '2026-03-20 2026-12-31 beside'],
   ['barley 2026-09-28', 0.4, 'wheat 2026-09-25 2027-08-31', [], '2026-09-28 2027-08-31 beside'],
-  ['wheat 2026-09-25', 0.6, 'barley 2026-09-28 2027-08-31 0.4 sown', [], '2026-09-25 2027-08-31 beside'],
+  ['wheat 2026-09-25', 0.6, 'barley 2026-09-28 2027-08-31 0.4 2026-09-28', [], '2026-09-25 2027-08-31 beside'],
   ['barley 2026-03-20', 0.4, 'mustard 2026-08-10 2026-12-31', [], '2026-03-20 2026-08-09'],
   ['mustard 2026-08-10', 0.4, 'currants 2020-03-01', [], '2026-08-10 2026-12-31 beside'],
   ['clover 2026-03-20', 0.4, 'wheat 2025-10-05 2026-08-31', [], '2026-09-01 –'],

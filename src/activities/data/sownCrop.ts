@@ -1,9 +1,17 @@
 import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { addDays, dayOf, daysBetween, endOfDay, localInstant, startOfDay } from '../../core/data/dates.ts'
 import { readNumber, round } from '../../core/data/numbers.ts'
-import { isAnnual } from '../../crops/data/annualCrops.ts'
+import { isAnnual, isReapedInSummer } from '../../crops/data/annualCrops.ts'
 import { endBefore, mayEndBefore } from '../../crops/data/clashes.ts'
-import { areBeside, haveLandOf, isNamedBy, nextAfter, type Reaping, ripeFrom } from '../../crops/data/cropEnds.ts'
+import {
+  areBeside,
+  haveLandOf,
+  isNamedBy,
+  lastDayOf,
+  nextAfter,
+  type Reaping,
+  ripeFrom,
+} from '../../crops/data/cropEnds.ts'
 import { isCloverOrGrass, staysForYears } from '../../crops/data/enteredCrops.ts'
 import { ALWAYS } from '../../crops/data/harvests.ts'
 import { isWinterCrop, usualEnd } from '../../crops/data/season.ts'
@@ -16,8 +24,8 @@ type Recorded = Pick<FieldCrop, 'crop_id' | 'crop_name' | 'valid_from' | 'valid_
   since?: Date
   /** How much of its field it was recorded for, if that is not all. */
   share?: number | undefined
-  /** Whether somebody has written down that it was sown. */
-  isSown?: boolean
+  /** The day of its sowing, where somebody has written that down. */
+  sown?: Date | undefined
 }
 interface Sowing {
   day: Date
@@ -78,21 +86,22 @@ export const mattersUntil = ({ day, crop_id, crop_name }: Sowing): Date =>
 
 const isBeforeSummer = (day: Date): boolean => dayOf(day).slice(5) < '07-01'
 
+/** Whether it is sown after a harvest and gone by winter: then it has none of its own, as mustard and phacelia. */
+export const isIntercrop = ({ day, crop_id, crop_name }: Sowing): boolean =>
+  !isBeforeSummer(day) && isReapedInSummer({ cropId: crop_id }) && yearOf(leavesField(day, crop_name)) === yearOf(day)
+
 const isLater = ({ valid_from }: Recorded, { day }: Sowing): boolean => valid_from > endOfDay(day)
 
-/** Whether it is clover that was sown under another crop and recorded behind that: a winter crop may come before it. */
-const isUnderOthers = (crop: Recorded, sowing: Sowing): boolean =>
-  !!crop.isSown &&
-  isCloverOrGrass(crop.crop_id) &&
-  isWinterCrop(sowing.crop_name) &&
-  /-(01|09)-01$/.test(dayOf(crop.valid_from))
+/** Whether it is clover that was sown under another crop and recorded behind that: it is there already. */
+const isUnderOthers = ({ crop_id, sown }: Recorded, { day }: Sowing): boolean =>
+  isCloverOrGrass(crop_id) && !!sown && dayOf(sown) < dayOf(day)
 
 /** Whether a crop begins later, on the same land. */
 const isAfter = (crop: Recorded, sowing: Sowing): boolean =>
   isLater(crop, sowing) && !isUnderOthers(crop, sowing) && !areBeside(crop, sowing)
 
 /** Its last day there: it makes way for what begins later. Clover and grass stand until then. */
-function lastDayOf(sowing: Sowing, recorded: readonly Recorded[]): Date | undefined {
+function lastDayOfSown(sowing: Sowing, recorded: readonly Recorded[]): Date | undefined {
   const next = recorded.filter(crop => isAfter(crop, sowing))
   const ends = next.map(({ valid_from }) => +endOfDay(addDays(valid_from, -1)))
   if (!staysForYears(sowing.crop_id)) ends.push(+leavesField(sowing.day, sowing.crop_name))
@@ -100,7 +109,7 @@ function lastDayOf(sowing: Sowing, recorded: readonly Recorded[]): Date | undefi
 }
 
 /** Whether these works were on all of a field, and left nothing there on which another crop may go on. */
-const areOnWhole = (works: readonly Pick<Sowing, 'share'>[]): boolean => haveLandOf({}, works)
+export const areOnWhole = (works: readonly Pick<Sowing, 'share'>[]): boolean => haveLandOf({}, works)
 
 /** Whether a crop had been harvested by the day of a sowing. Clover is cut, and grows on. */
 function wasHarvested(crop: Recorded, sowing: Sowing, harvests: readonly Reaping[]): boolean {
@@ -121,15 +130,16 @@ function isReplaced(crop: Recorded, sowing: Sowing, harvests: readonly Reaping[]
   const { day, crop_id } = sowing
   const isForYears = !isAnnual({ cropId: crop.crop_id })
   const isSownUnder = !isAnnual({ cropId: crop_id }) && (isForYears || isBeforeSummer(day))
-  // clover is ploughed for a main crop; mustard is sown between vines and currants
-  const isPloughed = isCloverOrGrass(crop.crop_id) && (isBeforeSummer(day) || isWinterCrop(sowing.crop_name))
   // what was entered for this whole year may be a plan, or be called otherwise than its seed
-  const isThisYears = dayOf(valid_from) === `${yearOf(day)}-01-01` && !crop.isSown
+  const isThisYears = dayOf(valid_from) === `${yearOf(day)}-01-01` && !crop.sown
   const isForYear = isThisYears && isBeforeSummer(day) && !isWinterCrop(crop_name)
   const isReapedLater = harvests.some(harvest => harvest.to_date > day && isNamedBy(harvest, entered(crop)))
-  if (!areOnWhole([sowing]) || isSownUnder || isForYear || isReapedLater || (isForYears && !isPloughed)) return false
+  // clover is ploughed for other crops, and not so vines and currants, which mustard is sown between
+  const stays = isForYears && !isCloverOrGrass(crop.crop_id)
+  if (!areOnWhole([sowing]) || isSownUnder || isForYear || isReapedLater || stays) return false
   if (isLater(crop, sowing)) return isUnderOthers(crop, sowing)
-  return daysBetween(valid_from, day) > SOWN_TOGETHER && mayEndBefore(crop, startOfDay(day))
+  const begun = crop.sown && crop.sown < valid_from ? crop.sown : valid_from
+  return daysBetween(begun, day) > SOWN_TOGETHER && mayEndBefore(crop, startOfDay(day))
 }
 
 /**
@@ -139,7 +149,7 @@ function isReplaced(crop: Recorded, sowing: Sowing, harvests: readonly Reaping[]
 function isNext(crop: Recorded, sowing: Sowing): boolean {
   const { day, crop_name, share = 1 } = sowing
   const usual = leavesField(day, crop_name)
-  if (!crop.isSown && crop.valid_from < instantAt(yearOf(usual), 7)) return false
+  if (!crop.sown && crop.valid_from < instantAt(yearOf(usual), 7)) return false
   const sown = { ...entered({ ...sowing, valid_from: day, valid_to: usual }), share }
   const next = { ...entered(crop), share: crop.share ?? 1, isMown: isCloverOrGrass(crop.crop_id) }
   return haveLandOf(sown, [next]) && !!nextAfter(sown, [next])
@@ -155,13 +165,33 @@ const overlaps = ({ valid_from, valid_to }: Pick<Recorded, 'valid_from' | 'valid
 const heldDuring = <C extends Recorded>({ day, crop_name }: Sowing, recorded: readonly C[]): C[] =>
   recorded.filter(crop => overlaps(crop, { valid_from: startOfDay(day), valid_to: leavesField(day, crop_name) }))
 
+/** From when on a crop has left the field to what was sown there; clover has grown under it, and follows the harvest. */
+function freeAfter(crop: Recorded, sowing: Sowing): number {
+  const isFollowed = isCloverOrGrass(sowing.crop_id) && !isOfGroup(crop)
+  const last = isFollowed ? lastDayOf(entered(crop), [], []) : dayOf(crop.valid_to)
+  return last ? +startOfDay(addDays(localInstant(last), 1)) : Infinity
+}
+
+/**
+ * Whether it is clover that was sown under another crop, and is ploughed in the autumn after that was harvested: it has fed
+ * the land, and had no year of its own.
+ */
+const isPloughedIn = ({ crop_id, sown, valid_from }: Pick<Recorded, 'crop_id' | 'sown' | 'valid_from'>, on: Date) =>
+  isCloverOrGrass(crop_id) &&
+  !!sown &&
+  dayOf(sown) < dayOf(valid_from) &&
+  !isBeforeSummer(valid_from) &&
+  yearOf(on) === yearOf(valid_from)
+
 /** The days of a sown crop once these have ended, if they leave it any. */
 function daysBehind(sowing: Sowing, there: readonly Recorded[], recorded: readonly Recorded[]): Days | undefined {
-  const valid_to = lastDayOf(sowing, recorded)
-  const free = there.map(({ valid_to: end }) => (end ? +startOfDay(addDays(end, 1)) : Infinity))
-  const begins = Math.max(+startOfDay(sowing.day), ...free)
-  const isLong = begins < Infinity && (!valid_to || daysBetween(new Date(begins), valid_to) >= SOWN_TOGETHER)
-  return isLong ? { valid_from: new Date(begins), valid_to } : undefined
+  const valid_to = lastDayOfSown(sowing, recorded)
+  const begins = Math.max(+startOfDay(sowing.day), ...there.map(crop => freeAfter(crop, sowing)))
+  if (begins === Infinity) return undefined
+  const valid_from = new Date(begins)
+  const isLong = !valid_to || daysBetween(valid_from, valid_to) >= SOWN_TOGETHER
+  const isGone = !!valid_to && isPloughedIn({ ...sowing, sown: sowing.day, valid_from }, valid_to)
+  return isLong && !isGone ? { valid_from, valid_to } : undefined
 }
 
 /**
@@ -193,7 +223,7 @@ export function daysOfSown(
     !!crop.valid_to && crop.valid_to < newYear && (isOfGroup(crop) || crop.valid_from < instantAt(yearOf(day), 7))
   const isSure = there.every(crop => mayStay(crop) || (!isOfGroup(crop) && isReplaced(crop, sowing, harvests)))
   if (!isSure && !areOnWhole([sowing]) && isAnnual({ cropId: crop_id }))
-    return { valid_from: startOfDay(day), valid_to: lastDayOf(sowing, recorded), isBeside: true }
+    return { valid_from: startOfDay(day), valid_to: lastDayOfSown(sowing, recorded), isBeside: true }
   return daysBehind(sowing, isSure ? there.filter(mayStay) : there, recorded)
 }
 
@@ -209,11 +239,12 @@ function foundedBy<C extends Recorded>(sowing: Sowing, recorded: readonly C[]): 
   })
 }
 
-/** The same crop as it was recorded for a part of another one's field, once more of that has been sown. */
+/** The same crop as it was recorded for a part of the field, once more of that has been sown. */
 function recordedOnLess<C extends Recorded>(sowing: Sowing, recorded: readonly C[]): C | undefined {
-  const held = heldDuring(sowing, recorded)
-  if (!sowing.share || held.every(({ share }) => share)) return undefined
-  return held.find(crop => crop.share && crop.crop_id === sowing.crop_id && !haveLandOf(sowing, [crop]))
+  const isOnLess = (crop: C) => !!crop.share && !haveLandOf(sowing, [crop])
+  return sowing.share
+    ? heldDuring(sowing, recorded).find(crop => crop.crop_id === sowing.crop_id && isOnLess(crop))
+    : undefined
 }
 
 /** A crop as it was before it ended, unripe, for one that was sown in its place. */
@@ -223,12 +254,13 @@ function withoutNext<C extends Recorded>(crop: C, next: Recorded, others: readon
   const usual = leavesField(crop.valid_from, crop.crop_name)
   if (!staysForYears(crop.crop_id) && dayOf(crop.valid_to) >= `${yearOf(usual)}-07-01`) return crop
   const later = others.filter(other => other.valid_from > next.valid_from && haveLandOf(crop, [other]))
-  return { ...crop, valid_to: lastDayOf({ ...crop, day: crop.valid_from }, later) }
+  return { ...crop, valid_to: lastDayOfSown({ ...crop, day: crop.valid_from }, later) }
 }
 
 /** The last day of a crop that ends for another one, on what its land is by now. */
 function lastDayBefore(begins: Date, crop: Recorded): Date {
   if (crop.valid_from >= begins) return endOfDay(addDays(begins, -1))
+  if (isPloughedIn(crop, begins)) return endOfDay(addDays(crop.valid_from, -1))
   const end = endBefore(crop, begins)
   return endOfDay(crop.since && crop.since > end ? crop.since : end)
 }

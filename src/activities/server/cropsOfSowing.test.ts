@@ -82,7 +82,7 @@ test.each([
   let field = await tenHectares('Pod kopcem')
   await record((await sow(field, 96, '2025-03-01'))!, 96)
   await record((await sow(field, 93, '2025-03-03'))!, 93)
-  expect(await crops(field)).toEqual(['Ječmen jarní 2025-03-01 2025-12-31', 'Vojtěška setá 2026-01-01 –'])
+  expect(await crops(field)).toEqual(['Ječmen jarní 2025-03-01 2025-08-31', 'Vojtěška setá 2025-09-01 –'])
   if (since) {
     const resized = { _id: field, size: 8, since: new Date(`${since}T00:00`) }
     field = (await jana.call<{ _id: string }>(fieldQuestions.resizeField.name, resized))._id
@@ -90,7 +90,7 @@ test.each([
   await record((await sow(field, 96, '2026-04-28', since ? 8 : 10))!, 96)
   expect((await crops(field)).slice(-2)).toEqual([
     'Ječmen jarní 2026-04-28 2026-12-31',
-    'Vojtěška setá 2026-01-01 2026-04-27',
+    'Vojtěška setá 2025-09-01 2026-04-27',
   ])
 })
 
@@ -126,6 +126,14 @@ test('a crop on a part of the field stands beside the other, with all that is so
 
   await record((await sow(field, 97, '2026-10-08', 5))!, 97)
   expect(await crops(field)).toEqual(['Ječmen ozimý 2026-10-05 2027-08-31', 'Pšenice ozimá 2026-09-25 2026-10-04'])
+})
+
+test('lucerne on a part of the field has no more than that, until the rest is sown too', async () => {
+  const field = await tenHectares('Na mezi')
+  await record((await sow(field, 93, '2026-04-10', 4))!, 93)
+  expect(await crops(field)).toEqual(['Vojtěška setá 2026-04-10 – 4 ha'])
+  await record((await sow(field, 93, '2026-04-11', 6))!, 93)
+  expect(await crops(field)).toEqual(['Vojtěška setá 2026-04-10 –'])
 })
 
 test('a crop has as much of the field as its sowing, once that is put right', async () => {

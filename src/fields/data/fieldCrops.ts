@@ -2,6 +2,7 @@ import { dayOf } from '../../core/data/dates.ts'
 import { season } from '../../core/data/schemas/defs.ts'
 import {
   as,
+  currentCaller,
   date,
   Failure,
   free,
@@ -65,6 +66,8 @@ export type SentCrop = { [F in keyof CropChange]: CropChange[F] | null } & {
   before?: Readonly<Record<string, unknown>> | undefined
   /** Refused where the field has another crop at that time: two people may have found the same place free. */
   alone?: boolean
+  /** For the page alone, which has none of the register: the server knows the name. */
+  crop_name?: string | undefined
 }
 
 const inRange = record({ fieldId: text(), fromDate: date(), toDate: date() })
@@ -74,8 +77,9 @@ const reading = { may: PICK_FIELDS, refused: Refusals.signIn, on: 'server' } as 
  * The crop register's name of a crop. One that the register has dropped since keeps the name that it had, and one that
  * the farm has deleted stays where it grows.
  */
-function nameOfCrop(cropId: string, before?: FieldCrop): string {
+function nameOfCrop(cropId: string, before?: FieldCrop, shown?: string): string {
   const crop = EagriCrops.findOne(ownedWhere({ _id: cropId }, true))
+  if (!crop && shown && currentCaller().isSimulation) return shown
   if ((!crop || crop.archived) && before?.crop_id !== cropId) throw new Failure(501, 'fields.crop.unknown')
   return crop?.['lpi:NAZEV'] ?? before?.crop_name ?? '...'
 }
@@ -253,7 +257,7 @@ export const FieldCropsApi = {
     args: [free<SentCrop>()],
     may: EDIT_CROPS,
     refused: Refusals.editCrops,
-    run({ before, alone, ...sent }) {
+    run({ before, alone, crop_name, ...sent }) {
       const _id = sent._id ?? undefined
       const crop = _id ? FieldCrops.findOne(ownedAlive(_id)) : undefined
       if (_id && !crop) throw new Failure(404, 'common.notFound')
@@ -282,7 +286,7 @@ export const FieldCropsApi = {
       if (alone && isElsewhen && (clashOf({ ...whole, _id }, which) || clashLater(whole, which)))
         throw new Failure(409, 'packages.ui-crops.components.CropEditModal.overlaysError.info')
 
-      const named = given.crop_id ? { crop_name: nameOfCrop(given.crop_id, crop) } : {}
+      const named = given.crop_id ? { crop_name: nameOfCrop(given.crop_id, crop, crop_name) } : {}
       const isUnmixed = 'mixture' in given && !given.mixture
       const mixed = isUnmixed ? { crops: [] } : whole.crops?.length ? { crops: asMixed(whole, crop) } : {}
       const values = { ...byAnswers(given), ...named, ...mixed }

@@ -7,11 +7,11 @@ import { $dialog, subsCache } from '../../../shell/offers.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { ActivitiesApi, type Activity } from '../../data/activities.ts'
 import type { CropOfSowing } from '../../data/cropsOfSowing.ts'
-import { sowingIn } from '../../data/sownCrop.ts'
+import { isIntercrop, sowingIn } from '../../data/sownCrop.ts'
 import type { WorkingCopy } from '../../store/workingCopy.ts'
 
-/** Asks whether crops are to be recorded, and tells when that is done. */
-type Offer = (done?: () => void) => void
+/** Asks whether crops are to be recorded, and tells when that is done; ends with the answer, if only "not now". */
+type Offer = (done?: () => void) => Promise<void>
 
 /**
  * To be asked before the work is saved; then finds the offer to record what it has sown on the fields that don't have it yet.
@@ -63,13 +63,15 @@ export function offerOfCrop(
     }
     async function recordOwn({ fieldId, crop, days, hectares }: CropOfSowing) {
       if (!days || !after) return FieldCropsApi.removeFieldsCrop.call({ _id: crop?._id })
-      const { crop_id, varieties, crops } = after
+      const { crop_id, crop_name, varieties, crops } = after
       const isOther = crop?.crop_id !== crop_id
       const sown = {
         ...(crop ? { _id: crop._id } : FieldCrops.createNew(fieldId)),
         ...(isOther && {
           crop_id,
+          crop_name,
           varieties,
+          fertilizer: isIntercrop(after),
           ...((crops.length || crop?.mixture) && { mixture: !!crops.length, crops }),
         }),
       }
@@ -78,39 +80,40 @@ export function offerOfCrop(
       return FieldCropsApi.createOrUpdateFieldsCrop.call({ ...sown, ...place, valid_from, valid_to, alone: true })
     }
     let left = changes
+    async function recordAll() {
+      // all set out at once: without a signal each of them is on the device before the page could end
+      const ended = await Promise.allSettled(left.map(record))
+      const refused = ended.find(({ status }) => status === 'rejected') as PromiseRejectedResult | undefined
+      // whoever tries once more goes on with what has failed
+      left = left.filter((_, i) => ended[i]!.status === 'rejected')
+      if (refused) {
+        const failure = refused.reason as Failure
+        if (failure.error !== 'link.cancelled') feedback(failureText(failure), 5000)
+        throw failure
+      }
+      // the device remembers what the page has seen, and the next work there may come without a signal
+      subsCache.subscribe(FieldCropsApi.PUB.FIELDS_ALL_LIST.name, [...new Set(changes.map(({ fieldId }) => fieldId))])
+      feedback(isCorrected ? 'activities.sown.corrected' : 'activities.sown.recorded')
+    }
+    const props = {
+      title: isCorrected ? t('activities.sown.correct') : t('activities.sown.title', { crop: cropsSown }),
+      message: lines.join('\n'),
+      buttonCancelText: isCorrected ? t('activities.sown.leave') : t('activities.sown.notNow'),
+      buttonConfirmationText: isCorrected ? t('activities.sown.doCorrect') : t('activities.sown.record'),
+      buttonConfirmationPropText: false,
+    }
     return done =>
-      $dialog.ConfirmationDialog({
-        props: {
-          title: isCorrected ? t('activities.sown.correct') : t('activities.sown.title', { crop: cropsSown }),
-          message: lines.join('\n'),
-          buttonCancelText: isCorrected ? t('activities.sown.leave') : t('activities.sown.notNow'),
-          buttonConfirmationText: isCorrected ? t('activities.sown.doCorrect') : t('activities.sown.record'),
-          buttonConfirmationPropText: false,
-          async confirmCallback() {
-            // all set out at once: without a signal each of them is on the device before the page could end
-            const ended = await Promise.allSettled(left.map(record))
-            const refused = ended.find(({ status }) => status === 'rejected') as PromiseRejectedResult | undefined
-            // whoever tries once more goes on with what has failed
-            left = left.filter((_, i) => ended[i]!.status === 'rejected')
-            if (refused) {
-              const failure = refused.reason as Failure
-              if (failure.error !== 'link.cancelled') feedback(failureText(failure), 5000)
-              throw failure
-            }
-            // the device remembers what the page has seen, and the next work there may come without a signal
-            subsCache.subscribe(FieldCropsApi.PUB.FIELDS_ALL_LIST.name, [
-              ...new Set(changes.map(({ fieldId }) => fieldId)),
-            ])
-            feedback(isCorrected ? 'activities.sown.corrected' : 'activities.sown.recorded')
-            done?.()
-          },
-        },
-      })
+      new Promise(closed =>
+        $dialog.ConfirmationDialog({
+          on: { 'close-dialog': closed },
+          props: { ...props, confirmCallback: () => recordAll().then(done) },
+        }),
+      )
   }
 }
 
 /** To be asked once a record is gone, or has come back: what was never sown doesn't grow there. */
 export async function askAboutCropOf(work: Activity, isGone: boolean): Promise<void> {
   const ask = await (isGone ? offerOfCrop(undefined, work) : offerOfCrop(work))?.()
-  ask?.()
+  await ask?.()
 }

@@ -1,6 +1,4 @@
-import { watch } from 'vue'
 import { dayOf } from '../../../core/data/dates.ts'
-import { stateOf } from '../../../platform/browser.ts'
 import { ClientStorage } from '../../../shell/offers.ts'
 import type { Activity } from '../../data/activities.ts'
 import { sowingIn } from '../../data/sownCrop.ts'
@@ -20,30 +18,33 @@ function questionAbout(work: Activity | WorkingCopy): string {
 export function askOnce(work: WorkingCopy, stored?: Partial<Activity>): (() => Promise<void>) | undefined {
   const offer = offerOfCrop(work, stored)
   const question = questionAbout(work)
-  const dialogs = () => stateOf('globalDialogStore').dialogs.length
   return (
     offer &&
     (async () => {
       const ask = await offer()
       if (!ask) return
-      const others = dialogs()
-      ask()
-      watch(
-        () => dialogs() > others,
-        () => ClientStorage.setItem('TIME_CACHE', question, true),
-        { once: true },
-      )
+      await ask()
+      ClientStorage.setItem('TIME_CACHE', question, true)
     })
   )
 }
 
 /** By their ids, as they were stored last: what was corrected without a signal is sent in several pieces. */
 const newest = new Map<string, Activity>()
+/** What is recorded for one sowing decides on what is asked about the next one there. */
+let answered: Promise<unknown> = Promise.resolve()
+
+async function ask(work: Activity): Promise<void> {
+  const isNewest = () => newest.get(work._id) === work
+  if (!isNewest() || (await ClientStorage.TIME_CACHE.getItem(questionAbout(work)))) return
+  const offer = await offerOfCrop(work)?.()
+  if (isNewest()) await offer?.()
+}
 
 /** The page in which it was sown had ended before anybody could say whether its crop is to be recorded. */
-export default async function askForSown(work: Activity): Promise<void> {
+export default function askForSown(work: Activity): Promise<void> {
   newest.set(work._id, work)
-  if (await ClientStorage.TIME_CACHE.getItem(questionAbout(work))) return
-  const ask = await offerOfCrop(work)?.()
-  if (newest.get(work._id) === work) ask?.()
+  const asked = answered.then(() => ask(work))
+  answered = asked.catch(() => undefined)
+  return asked
 }
