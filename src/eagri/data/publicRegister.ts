@@ -1,5 +1,6 @@
 import { as, flag, method, text } from '../../platform/data.ts'
 import { Refusals } from '../../fields/data/refusals.ts'
+import type { LostField } from './portal/leftOut.ts'
 
 /** Somebody who farms land, as the public register tells everybody. */
 export interface RegistryUser {
@@ -12,6 +13,15 @@ export interface RegistryUser {
   isOwn?: boolean
 }
 
+export interface LoadedLand {
+  number: number
+  area: number
+  leftOut: number
+  isPartial: boolean
+  typed?: string
+  lost?: LostField[]
+}
+
 const asking = { may: 'fields.edit', refused: Refusals.signIn, on: 'server' } as const
 
 /** The part of the land registry that is open to everybody: land comes from it without any account. */
@@ -20,11 +30,11 @@ export const PublicLpisApi = {
   /**
    * Hectares and number of the blocks that have come, and of those whose outline is no field; -1 when none could. In part
    * when the register could not say what lies elsewhere. They are a customer's unless somebody says that they are the
-   * farm's own. Fields without an outline are named, as they may be the same land.
+   * farm's own. Fields without an outline are named, as they may be the same land, and so are those whose land it has lost.
    */
   importUserLandAreas: method('Orvana_PublicLpis_ImportUserLandAreas', {
     args: [text().max(100), flag().optional()],
     ...asking,
-    gives: as<{ number: number; area: number; leftOut: number; isPartial: boolean; typed?: string } | -1>(),
+    gives: as<LoadedLand | -1>(),
   }),
 }

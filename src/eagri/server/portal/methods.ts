@@ -1,4 +1,5 @@
 import { BADGE } from '../../data/portal/badges.ts'
+import type { LostField } from '../../data/portal/leftOut.ts'
 import { RegistryApi } from '../../data/portal/companiesApi.ts'
 import { companiesOf, companyOf, isUnchanged } from '../../data/portal/portalAccounts.ts'
 import { ownerOfFarm } from '../../../accounts/data/farmOwner.ts'
@@ -12,9 +13,12 @@ import type { LandArea } from '../../../fields/data/schemas/fields.ts'
 import { PublicLpisApi, type RegistryUser } from '../../data/publicRegister.ts'
 import { registryAnswers } from '../../data/portalAnswers.ts'
 import { markAccount } from '../accounts/markAccount.ts'
+import { ownBlocks } from '../landBlocks/landUnder.ts'
 import { thePortal } from './connection.ts'
 import { accountOf, companyToAskFor, markSteps, runningUpdates, startUpdate, stopUpdate } from './update.ts'
 import { writeBlock } from './writing.ts'
+import { registeredNow } from './writing/lostBlocks.ts'
+import { fieldsOfLostBlocks } from './writing/lostFields.ts'
 
 /** The ministry may be silent for minutes, and the caller's other questions don't wait for it. */
 function portalApart() {
@@ -58,6 +62,14 @@ answer(PublicLpisApi.search, async text => {
     !!Fields.findOne(ownedWhere({ 'land_area.UZIVATEL.IDUZIVATELE': IDUZIVATELE, 'land_area.customer': { $ne: 1 } }))
   return found.map(user => ({ ...user, isOwn: isOwn(user) }))
 })
+
+/** The farm's fields that no longer fit the blocks that it has now. */
+async function fieldsToMend(ids: readonly string[]): Promise<LostField[]> {
+  const lost: LostField[] = []
+  for await (const look of inTurns(fieldsOfLostBlocks(ownBlocks(registeredNow(ids)), lost))) look()
+  return lost
+}
+
 /** Blocks that are written together: others have their turn in between. */
 const PORTION = 2
 
@@ -85,7 +97,10 @@ answer(PublicLpisApi.importUserLandAreas, async (registryUser, isOwn) => {
     }
     transact(markSteps)
     const typed = isAdded ? namesOfLand(await fieldsWithoutOutline(inTurns)) : ''
-    return number ? { number, area: round(area, 2), leftOut, isPartial, ...(typed && { typed }) } : -1
+    // a block that has not come would seem to be lost
+    const lost = isOwn && !isPartial && !leftOut ? await fieldsToMend([...registered]) : []
+    const told = { ...(typed && { typed }), ...(lost.length && { lost }) }
+    return number ? { number, area: round(area, 2), leftOut, isPartial, ...told } : -1
   } catch (error) {
     console.error('The public land register:', error)
     return -1

@@ -4,7 +4,7 @@ import type { CompanyItem } from '../../data/portal/companiesApi.ts'
 import type { SoilTests } from '../../data/portalAnswers.ts'
 import { startJobs, stopJobs } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
-import type { Field } from '../../../fields/data/fields.ts'
+import { type Field, Fields } from '../../../fields/data/fields.ts'
 import type { LandBlock } from '../../data/landBlocks.ts'
 import type { FieldsCheck } from '../../data/landBlocks.ts'
 import '../../../fields/server/index.ts'
@@ -329,6 +329,20 @@ test('a farm without an account loads its own land, also what it took for a cust
   await eva.call('Orvana_Fields_ChangeCanUpdate', { _id: fields[0]!._id, can_update: false })
   await take(found!.IDUZIVATELE, true)
   expect([await customers(), await search()]).toMatchObject([[], [{ isOwn: true }]])
+})
+
+test('a farm without an account is told which of its land the register has no more', async () => {
+  const eva = await server.person('olga@farma.cz')
+  const [found] = await eva.call<{ IDUZIVATELE: string }[]>('Orvana_PublicLpis_Search', 'benes')
+  const take = () => eva.call('Orvana_PublicLpis_ImportUserLandAreas', found!.IDUZIVATELE, true)
+  expect(await take()).not.toHaveProperty('lost')
+  const [gone, ...blocks] = (await portal.blocksOf(found!.IDUZIVATELE)).blocks
+  const field = Fields.findOne({ user_id: eva.userId, 'land_area.IDDPB': gone!.record.IDDPB })!._id
+  thePortal.use({ ...portal, blocksOf: () => Promise.resolve({ blocks, isPartial: true }) })
+  expect(await take()).not.toHaveProperty('lost')
+  thePortal.use({ ...portal, blocksOf: () => Promise.resolve({ blocks }) })
+  expect(await take()).toMatchObject({ lost: [{ field, mend: 'end' }] })
+  thePortal.use(portal)
 })
 
 test('a farm is known in the public register by its number', async () => {
