@@ -2,6 +2,7 @@ import { dayOf, endOfDay } from '../../core/data/dates.ts'
 import { clashLater, type FieldCrop, FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
+import { keptByFields } from '../../fields/data/grownCrops.ts'
 import { goOnWithLand, lastDay, wasJoined, wentOnAs } from '../../fields/data/lateCrops.ts'
 import { FieldCropsSchema } from '../../fields/data/schemas/fieldCrops.ts'
 import { Failure, ownedAlive, ownedWhere } from '../../platform/data.ts'
@@ -66,7 +67,11 @@ function mustHavePlace({ _id, land_area_id, land_areas_group_id, ...crop }: Fiel
 }
 
 /** The crop with what was deleted by that on the land that it had gone on with. */
-const deletedWith = (crop: FieldCrop): FieldCrop[] => [crop, ...wentOnAs(crop, crop.archived!).flatMap(deletedWith)]
+const deletedWith = (crop: FieldCrop): FieldCrop[] => [
+  crop,
+  ...keptByFields(crop, crop.archived),
+  ...wentOnAs(crop, crop.archived!).flatMap(deletedWith),
+]
 
 function putBack(_id: string): void {
   const crop = FieldCrops.findOne(ownedWhere({ _id, archived: { $ne: null } }))

@@ -30,6 +30,12 @@ export function countsFrom(crop: Grown): Date {
 export const countsInReport = (crop: Grown, from: Date, to: Date): boolean =>
   countsFrom(crop) <= to && (!crop.valid_to || crop.valid_to >= from)
 
+/** From when it grows on new land. Passed on in autumn, this year's crop would count as one sown for the next. */
+export const onNewLand = (crop: Grown, at: Date) =>
+  crop.valid_from >= at
+    ? { valid_from: crop.valid_from }
+    : { valid_from: at, show_first_year_in_report: countsFrom(crop) <= at }
+
 /**
  * The year that a crop is called by: that of its harvest, as the record books count it. What stands for several years is
  * called by the year of the day that is looked at.

@@ -23,12 +23,15 @@ import {
 import { type FieldCrop, FieldCrops } from './cropRecords.ts'
 import { withLandOf } from './cropsBeside.ts'
 import { Fields } from './fieldRecords.ts'
+import { keptByFields, keptFromGroup, sowOnFields } from './grownCrops.ts'
 import { type FieldsGroup, FieldsGroups, groupOn, wholeFields, withoutOutlines } from './groupRecords.ts'
 import { idOrIds } from './ids.ts'
 import { EDIT_CROPS, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import {
+  cameFrom,
   cameFromOthersToo,
   comeBack,
+  correctSown,
   goOnWithLand,
   isEnteredAnew,
   isReplacedThere,
@@ -173,12 +176,17 @@ const isMoved = (before: FieldCrop, now: { valid_from: Date; valid_to?: Date | n
 
 const SOWN = ['crop_id', 'fertilizer', 'mixture', 'crops', 'varieties', 'nitro'] as const
 
+/** What somebody puts right. */
+function changedIn(before: FieldCrop, given: Partial<FieldCrop>) {
+  const [was, is] = [comparable({ ...before, crops: before.crops ?? [] }), comparable(given)]
+  const isOther = SOWN.filter(name => !same(is[name] ?? null, was[name] ?? null))
+  const isElsewhen = dayOf(given.valid_to) !== dayOf(before.valid_to)
+  return [...isOther, ...(isElsewhen ? (['valid_to'] as const) : [])].filter(name => name in given)
+}
+
 /** What somebody puts right of a crop that went on with its land holds there too; the rest may differ by now. */
 function correctLater(later: readonly FieldCrop[], before: FieldCrop, given: Partial<FieldCrop>): void {
-  const [was, is] = [comparable({ ...before, crops: before.crops ?? [] }), comparable(given)]
-  const isOther = cameFromOthersToo(before) ? [] : SOWN.filter(name => !same(is[name] ?? null, was[name] ?? null))
-  const isElsewhen = dayOf(given.valid_to) !== dayOf(before.valid_to)
-  const changed = [...isOther, ...(isElsewhen ? (['valid_to'] as const) : [])].filter(name => name in given)
+  const changed = changedIn(before, given).filter(name => name === 'valid_to' || !cameFromOthersToo(before))
   const said = Object.fromEntries(changed.map(name => [name, given[name] ?? null]))
   if (changed.length) for (const { _id } of later) FieldCropsApi.createOrUpdateFieldsCrop.here({ _id, ...said })
 }
@@ -200,22 +208,60 @@ const MOST = 102
 const tooMuch = (varieties: FieldCrop['varieties'] = []) =>
   varieties.some(({ share = 0 }) => share < 0) || varieties.reduce((sum, { share = 0 }) => sum + share, 0) > MOST
 
+/** What a field had by its group until its land changed is its own, once it is not what the group has. */
+function leaveGroup(crop: FieldCrop): void {
+  const hasEnded = !!Fields.findOne(owned(crop.land_area_id ?? []))?.valid_to
+  const ofGroup = hasEnded ? keptFromGroup(crop) : undefined
+  if (ofGroup) sowOnFields(ofGroup)
+}
+
+const sownAs = ({ crop_id, crop_name, fertilizer, mixture, crops, varieties, nitro }: FieldCrop) => {
+  return { crop_id, crop_name, fertilizer, mixture, crops, varieties, nitro }
+}
+
+/** What is put right for a group is so on the fields that have kept it. */
+function correctKept(kept: readonly FieldCrop[], before: FieldCrop): void {
+  const now = FieldCrops.findOne(before._id)!
+  for (const { _id, land_area_id = '', ...then } of kept) {
+    const end = Fields.findOne(owned(land_area_id))!.valid_to!
+    const passed_on = !now.valid_to || now.valid_to > end
+    const valid_from = Number(then.valid_from) === Number(before.valid_from) ? now.valid_from : then.valid_from
+    const valid_to = passed_on ? end : now.valid_to!
+    const wasThere = valid_from < valid_to
+    FieldCrops.update(_id, {
+      $set: wasThere ? { ...sownAs(now), valid_from, valid_to, passed_on } : { archived: new Date() },
+    })
+  }
+}
+
 function removeCrop(_id: string, archived: Date): void {
   const found = FieldCrops.findOne(ownedAlive(_id))
+  if (found) leaveGroup(found)
   const isAlone = !!found && isReplacedThere(found)
   const crop = found?.passed_on && !isAlone && wasJoined(found) ? comeBack(found) : found
   const later = crop && !isAlone ? wentOnAs(crop) : []
+  const kept = crop ? keptByFields(crop) : []
   const stood_beside = !!crop && !!(clashOf(crop) ?? clashLater(crop))
   FieldCrops.change(ownedAlive(_id), { $set: { archived, stood_beside } })
   if (crop?.on_each_part) leaveLand(crop)
+  for (const each of kept) FieldCrops.update(each._id, { $set: { archived } })
   for (const next of later) removeCrop(next._id, archived)
 }
 
 /** Writes the values; `said` is what somebody has said of the crop, wherever it stood. */
 function changeCrop(crop: FieldCrop, said: Partial<FieldCrop>, values: Record<string, unknown>): void {
   const isOver = hadLeft(crop, said)
-  if (isReplacedThere(crop)) return void FieldCrops.change(ownedAlive(crop._id), { $set: values })
   const isOther = !!said.crop_id && said.crop_id !== crop.crop_id
+  if (changedIn(crop, said).length) leaveGroup(crop)
+  // what begins on another day than the field was sown since
+  const isSameSowing = !said.valid_from || dayOf(said.valid_from) === dayOf(crop.valid_from)
+  if (isOther && isSameSowing && cameFrom(crop).length) correctSown(crop, sownAs({ ...crop, ...values }))
+  const kept = keptByFields(crop)
+  if (kept.length) {
+    FieldCrops.change(ownedAlive(crop._id), { $set: values })
+    return correctKept(kept, crop)
+  }
+  if (isReplacedThere(crop)) return void FieldCrops.change(ownedAlive(crop._id), { $set: values })
   const later = wentOnAs(crop)
   // what stands there since may have come from several fields, and this one alone had something else
   if (later.length && (isOver || isOther) && wasJoined(crop)) {

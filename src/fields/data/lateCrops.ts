@@ -1,9 +1,10 @@
 import { owned, ownedWhere, same } from '../../platform/data.ts'
-import { type FieldCrop, FieldCrops, withParts } from './cropRecords.ts'
+import { type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
 import { successorsOf } from './endedFields.ts'
 import { Fields, withoutOutline } from './fieldRecords.ts'
 import { type Division, enteredLate, type Merger } from './hangsOnField.ts'
 import { eachWhole } from './passedOnCrops.ts'
+import { mayBeOtherLand } from './sizeChange.ts'
 import { alive, overlapping } from './validity.ts'
 
 // Crops of fields that have become others: a sowing may be written down, or put right, only after its land has changed.
@@ -115,6 +116,48 @@ const hectaresOf = (crops: readonly FieldCrop[]): number =>
   crops.reduce((sum, { covered_area, land_area_id = '' }) => {
     return sum + (covered_area ?? Fields.findOne(owned(land_area_id), withoutOutline)?.size ?? 0)
   }, 0)
+
+/** The crop on the fields that this one was made of. */
+export function cameFrom({ _id, land_area_id = '', crop_id, valid_from: valid_to }: FieldCrop): FieldCrop[] {
+  const { previous_field_id } = Fields.findOne(owned(land_area_id), withoutOutline) ?? {}
+  const joined = Fields.find(ownedWhere({ joined_into: land_area_id }), withoutOutline).map(field => field._id)
+  const former = { land_area_id: { $in: [...joined, previous_field_id ?? ''] }, passed_on: true }
+  return FieldCrops.find(ownedWhere({ ...alive, parent_id: null, ...former, crop_id, valid_to }))
+    .fetch()
+    .filter(each => wentOnAs(each).some(next => next._id === _id))
+}
+
+/** The entry of a crop beside another one, which came to the field together with that. */
+function besideOn({ _id, land_area_id, valid_from, valid_to }: FieldCrop, crop_id = ''): FieldCrop | undefined {
+  const there = { ...alive, parent_id: null, _id: { $ne: _id }, land_area_id, valid_from, valid_to }
+  return FieldCrops.findOne(ownedWhere({ ...there, crop_id }))
+}
+
+/** Without hectares it has all of its field. */
+function setHectares({ _id, land_area_id = '' }: FieldCrop, hectares: number): void {
+  const size = Fields.findOne(owned(land_area_id), withoutOutline)?.size ?? 0
+  FieldCrops.update(_id, { $set: { covered_area: mayBeOtherLand(size, hectares) ? hectares : null } })
+}
+
+/**
+ * So many hectares of a crop were another one, from the sowing on: also on what its field was made of, where the rest may have
+ * gone on elsewhere. What grows there already of that takes them in, for one crop with two entries would have each work twice.
+ */
+export function correctSown(crop: FieldCrop, sown: Partial<FieldCrop>, hectares = hectaresOf([crop])): void {
+  for (const former of cameFrom(crop))
+    correctSown(former, sown, (hectaresOf([former]) * hectares) / hectaresOf(wentOnAs(former)))
+  const had = hectaresOf([crop])
+  const same = besideOn(crop, sown.crop_id)
+  if (mayBeOtherLand(had, hectares)) {
+    if (same) setHectares(same, hectaresOf([same]) + hectares)
+    else growToo(crop, { ...sown, covered_area: hectares })
+    return setHectares(crop, had - hectares)
+  }
+  FieldCrops.update(crop._id, { $set: sown })
+  if (!same) return
+  setHectares(crop, hectaresOf([crop, same]))
+  FieldCrops.update(withParts(same), { $set: { archived: new Date() } }, { multi: true })
+}
 
 /** The crop as if it had stood on its own land until the end; where it grew together with others of its kind, these stay. */
 export function comeBack(crop: FieldCrop): FieldCrop {

@@ -2,28 +2,22 @@
 // divides land, so the geometry that this brings along stays out of the browser.
 import type { MultiPolygon, Polygon } from 'geojson'
 import { instantAt, yearOf } from '../../core/data/clock.ts'
-import { addDays, dayOf } from '../../core/data/dates.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { effortOf } from '../../core/data/geometry/clip.ts'
 import { oturf } from '../../core/data/geometry/index.ts'
 import { linesOf } from '../../core/data/geometry/shapes.ts'
 import { shareLeft } from '../../crops/data/enteredCrops.ts'
 import { Failure, owned, ownedWhere } from '../../platform/data.ts'
 import { FieldBuffers } from './buffers.ts'
-import { type FieldCrop, FieldCrops, withParts } from './cropRecords.ts'
-import { countsFrom, harvestYear } from './cropReports.ts'
+import { type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
+import { countsFrom, harvestYear, onNewLand } from './cropReports.ts'
 import { partsOfCrops } from './cropsBeside.ts'
 import { Fields } from './fieldRecords.ts'
-import {
-  type FieldsGroup,
-  FieldsGroups,
-  membersEver,
-  membersOn,
-  withOutlines,
-  withoutOutlines,
-} from './groupRecords.ts'
-import { cropsOnFields, grownByGroup } from './grownCrops.ts'
-import { beginningOf } from './passedOnCrops.ts'
+import { type FieldsGroup, FieldsGroups, membersOn, withOutlines, withoutOutlines } from './groupRecords.ts'
+import { cropsOnFields, grownByGroup, keptFromGroup, sowOnFields } from './grownCrops.ts'
+import { beginningOf, isOfGroup } from './passedOnCrops.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
+import { validAt } from './validity.ts'
 import {
   type Correction,
   type Division,
@@ -37,13 +31,6 @@ import {
   type Return,
   returning,
 } from './hangsOnField.ts'
-
-/** A new crop like this one, with the crops that it is a mixture of. */
-function growToo({ _id, ...same }: FieldCrop, changes: Partial<FieldCrop>): void {
-  const parent_id = FieldCrops.insert({ ...same, on_each_part: undefined, ...changes, created: new Date() })
-  for (const { _id: _, ...part } of FieldCrops.find({ parent_id: _id }).fetch())
-    FieldCrops.insert({ ...part, ...changes, covered_area: part.covered_area, parent_id, created: new Date() })
-}
 
 const isDone = ({ valid_to }: FieldCrop, at: Date) => !!valid_to && valid_to <= at
 
@@ -74,12 +61,6 @@ function growAgain(crop: FieldCrop, { valid_to }: Pick<FieldCrop, 'valid_to'>): 
   const open = { $set: { passed_on: false }, $unset: { valid_to: true } }
   FieldCrops.update(withParts(crop), end ?? open, { multi: true })
 }
-
-/** From when it grows on the new land. Passed on in autumn, this year's crop would count as one sown for the next. */
-const onNewLand = (crop: FieldCrop, at: Date) =>
-  crop.valid_from >= at
-    ? { valid_from: crop.valid_from }
-    : { valid_from: at, show_first_year_in_report: countsFrom(crop) <= at }
 
 /**
  * The crop with the hectares that it had when its field was divided or joined: one that was entered for all of the field has
@@ -147,7 +128,7 @@ hangsOnField({
     const alive = grownOn(since).filter(({ archived }) => !archived)
     // what went on has a record on the land where it went, and what a group grew is the group's again
     const twins = alive.filter(
-      one => parts.some(({ _id }) => _id === one.land_area_id) || !(one.passed_on || isKeptFromGroup(one)),
+      one => parts.some(({ _id }) => _id === one.land_area_id) || !(one.passed_on || keptFromGroup(one)),
     )
     // of one that all parts have, the first speaks for all
     if (twins[0]?._id !== crop._id) return
@@ -201,49 +182,17 @@ function keepSeasons(group: FieldsGroup, fields: readonly Plot[], at: Date): voi
     for (const crop of crops) {
       const grown = grownByGroup(crop, group, field, dayOf(at))
       if (!grown) continue
-      const { valid_from, valid_to, covered_area } = grown
-      const own = { land_areas_group_id: undefined, land_area_id: field._id, covered_area, valid_from, valid_to }
-      growToo(crop, { ...own, ...(!isDone(grown, at) && left(grown, at)) })
+      const { valid_to, covered_area } = grown
+      const own = { land_areas_group_id: undefined, land_area_id: field._id, covered_area, valid_to }
+      const since = onNewLand(grown, field.valid_from)
+      growToo(crop, { ...own, ...since, ...(!isDone(grown, at) && left({ ...grown, ...since }, at)) })
     }
 }
 
 /** A group that is given up leaves to its fields what stands on them, for that was sown; its plans go with it. */
-export function leaveToFields(group: FieldsGroup, archived: Date): void {
-  const sown = { archived: null, parent_id: null, valid_from: { $lte: archived } }
-  const crops = FieldCrops.find({ land_areas_group_id: group._id, ...sown }).fetch()
-  // what stays for years is harvested again
-  const nextYear = dayOf(addDays(archived, 366))
-  const fields = Fields.find(owned(membersEver(group).map(member => member.land_area_id))).fetch()
-  for (const crop of crops) {
-    const over = fields.flatMap(field => grownByGroup(crop, { ...group, archived }, field, nextYear) ?? [])
-    const harvested = over[0]?.valid_to
-    if (over.length && Number(harvested) === Number(crop.valid_to)) continue
-    const since = harvested ? new Date(harvested.getTime() + 1) : crop.valid_from
-    for (const field of fields) {
-      const grown = grownByGroup(crop, group, field, nextYear)
-      if (!grown || (grown.valid_to && grown.valid_to < since)) continue
-      const own = { land_areas_group_id: undefined, land_area_id: field._id, covered_area: grown.covered_area }
-      growToo(crop, { ...own, valid_from: since, valid_to: grown.valid_to })
-    }
-    const rest = harvested ? { valid_to: harvested } : { archived }
-    FieldCrops.update(withParts(crop), { $set: rest }, { multi: true })
-  }
-}
-
-/** The group's crop that a field has kept as its own when it ended. */
-function enteredFor(groupIds: readonly string[], { crop_id, valid_from, valid_to }: FieldCrop): FieldCrop | undefined {
-  return FieldCrops.find({ land_areas_group_id: { $in: [...groupIds] }, crop_id, archived: null, parent_id: null })
-    .fetch()
-    .find(grown => grown.valid_from <= valid_from && !(grown.valid_to && grown.valid_to < valid_to!))
-}
-
-function isKeptFromGroup(crop: FieldCrop): boolean {
-  const groups = FieldsGroups.find(ownedWhere({ archived: null })).fetch()
-  const had = groups.filter(group => membersEver(group).some(member => member.land_area_id === crop.land_area_id))
-  return !!enteredFor(
-    had.map(({ _id }) => _id),
-    crop,
-  )
+export function leaveToFields({ _id }: FieldsGroup, archived: Date): void {
+  const standing = { land_areas_group_id: _id, archived: null, parent_id: null, ...validAt(archived) }
+  FieldCrops.find(standing).fetch().forEach(sowOnFields)
 }
 
 /**
@@ -251,9 +200,10 @@ function isKeptFromGroup(crop: FieldCrop): boolean {
  * they ended, would count the same land a second time.
  */
 function takeSeasonsBack({ _id }: FieldsGroup, { wholes, told }: Return): void {
+  const grown = FieldCrops.find({ land_areas_group_id: _id, archived: null, parent_id: null }).fetch()
   const keptSince = { land_area_id: { $in: wholes.map(field => field._id) }, created: { $gte: told } }
   for (const crop of FieldCrops.find({ ...keptSince, archived: null, parent_id: null }).fetch())
-    if (crop.valid_to && enteredFor([_id], crop))
+    if (crop.valid_to && grown.some(ofGroup => isOfGroup(crop, ofGroup)))
       FieldCrops.update(withParts(crop), { $set: { archived: new Date() } }, { multi: true })
 }
 

@@ -6,7 +6,7 @@ type Grown = Pick<FieldCrop, 'crop_id' | 'valid_from' | 'valid_to' | 'passed_on'
 const goesOnAs = (crop: Grown, next: Grown) =>
   !!crop.passed_on && next.crop_id === crop.crop_id && Number(next.valid_from) === Number(crop.valid_to)
 
-const isOfGroup = (crop: Grown, ofGroup: Grown) =>
+export const isOfGroup = (crop: Grown, ofGroup: Grown) =>
   !!ofGroup.land_areas_group_id &&
   ofGroup.crop_id === crop.crop_id &&
   ofGroup.valid_from <= crop.valid_from &&

@@ -6,6 +6,7 @@ import '../../crops/server/index.ts'
 import '../../eagri/server/index.ts'
 import { FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fields.ts'
+import { FieldsGroups, FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts'
 import '../../fields/server/index.ts'
 import { knowCrops } from '../../fields/server/testing.ts'
 import type { CropsReportRow } from '../data/cropSequence.ts'
@@ -20,13 +21,15 @@ knowCrops(wheat, rye, rape)
 const sown = { valid_from: new Date('2025-10-05T00:00'), valid_to: new Date('2026-08-31T23:59:59.999') }
 const submit = (crop: object) =>
   jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, { ...sown, alone: true, ...crop })
+const putRight = (_id: string, crop_id: string) =>
+  jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, { _id, crop_id })
 const cropOf = (land_area_id: string) =>
   FieldCrops.findOne({ land_area_id, archived: null, valid_from: sown.valid_from })!
 
 /** What stands on each field of the block, and what the sequence of crops says of it. */
-async function told(code: string) {
+async function told(code: string, season = 2026) {
   const fields = Fields.find({ 'land_area.ZKOD': code }, { sort: { valid_from: 1, size: 1 } }).fetch()
-  const year = { from: new Date('2026-01-01T00:00'), to: new Date('2026-12-31T23:59') }
+  const year = { from: new Date(`${season}-01-01T00:00`), to: new Date(`${season}-12-31T23:59`) }
   const rows = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', year)
   return {
     crops: fields.map(({ _id, size }) => ({
@@ -182,6 +185,39 @@ test.each(changes)(
   },
 )
 
+test.each(changes.flatMap(change => [2025, 2026].map(season => [change[0], season, change] as const)))(
+  'a crop of a group, one field of which %s, is put right for %s as those of the fields are',
+  async (what, season, [, sizes, change]) => {
+    const sequencesOf = async (inGroup: boolean) => {
+      const code = `${inGroup ? 'Hon' : 'Pole'} ${what} ${season}`
+      const fields = fieldsOf(code, sizes)
+      const land_areas = fields.map((land_area_id, i) => ({ land_area_id, covered_area: sizes[i] }))
+      if (inGroup) await jana.call(FieldsGroupsApi.createOrUpdateFieldsGroup.name, { name: code, land_areas })
+      const group = inGroup && { land_areas_group_id: FieldsGroups.findOne({ name: code })!._id }
+      const places = group ? [group] : fields.map(land_area_id => ({ land_area_id }))
+      const valid = { valid_from: new Date(`${season - 1}-10-05T00:00`), valid_to: new Date(`${season}-08-05T00:00`) }
+      for (const place of places) await submit({ ...place, ...valid, crop_id: wheat })
+      await change(code)
+      const found: unknown[] = []
+      const find = async () => found.push((await told(code, season)).sequence.sort())
+      for (const place of places) {
+        const { _id } = FieldCrops.findOne({ ...place, archived: null })!
+        await submit({ _id, ...valid, crop_id: rye })
+      }
+      await find()
+      const { _id } = FieldCrops.findOne({ land_area_id: fields[0], archived: null })!
+      await submit({ _id, ...valid, crop_id: rape })
+      await find()
+      for (const undo of [CropPlanApi.remove, CropPlanApi.putBack]) {
+        await jana.call(undo.name, [_id])
+        await find()
+      }
+      return found
+    }
+    expect(await sequencesOf(true)).toEqual(await sequencesOf(false))
+  },
+)
+
 test.each(changes)('another crop that follows one of years once its field %s does so there too', async (...row) => {
   const [what, sizes, change] = row
   const [early, late] = [`Včas jiná ${what}`, `Pozdě jiná ${what}`]
@@ -258,4 +294,38 @@ test('what is put right on a field leaves alone another crop that its land has b
     await jana.call(change.name, [_id])
     expect((await told(code)).sequence).toEqual(sequence)
   }
+})
+
+test('what is put right on a part of a divided field grew there from the sowing, beside what the rest had', async () => {
+  const cut = (code: string) => arrange(code, [['I', 30], ['II', 12]], '2025-11-01') // prettier-ignore
+  const [early] = fieldsOf('Dva osevy', [42])
+  for (const [crop_id, covered_area] of [
+    [wheat, 30],
+    [rye, 12],
+  ] as const)
+    // prettier-ignore
+    await submit({ land_area_id: early, crop_id, covered_area, alone: false })
+  await cut('Dva osevy')
+  const [late] = fieldsOf('Jeden osev', [42])
+  await submit({ land_area_id: late, crop_id: wheat })
+  const [, part] = await cut('Jeden osev')
+  const before = await told('Jeden osev')
+  const { _id } = FieldCrops.findOne({ land_area_id: part, archived: null })!
+  await putRight(_id, rye)
+  expect(await told('Jeden osev')).toEqual(await told('Dva osevy'))
+  await putRight(_id, wheat)
+  expect(await told('Jeden osev')).toEqual(before)
+})
+
+test('two crops of a joined field that turn out to be the same are one', async () => {
+  const [early, late] = ['Samé žito', 'Žito nadvakrát']
+  for (const land_area_id of fieldsOf(early, [6, 4])) await submit({ land_area_id, crop_id: rye })
+  await arrange(early, [['Spolu', 10]], '2025-11-01')
+  const fields = fieldsOf(late, [6, 4])
+  for (const land_area_id of fields) await submit({ land_area_id, crop_id: wheat })
+  const [joined] = await arrange(late, [['Spolu', 10]], '2025-11-01')
+  await submit({ _id: cropOf(fields[1]!)._id, crop_id: rye })
+  const { _id } = FieldCrops.findOne({ land_area_id: joined, crop_id: wheat, archived: null })!
+  await putRight(_id, rye)
+  expect((await told(late)).sequence).toEqual((await told(early)).sequence)
 })
