@@ -1,11 +1,34 @@
+import { once } from 'node:events'
 import { request } from 'node:http'
+import { connect } from 'node:net'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { testServer } from '../../testing.ts'
+import { callersPlace } from '../../accounts/server/throttle.ts'
+import { settings } from '../../settings/server/settings.ts'
+import { testServer, turnsDuring } from '../../testing.ts'
 import { policyFor } from './policy.ts'
+import { route } from './routes.ts'
+
+/** Requests that were begun, and pieces of their bodies that were read. */
+const done = { requests: 0, pieces: 0 }
+route('GET', '/test/place', 'everyone', () => {
+  done.requests++
+  return callersPlace()
+})
+route('POST', '/test/body', 'everyone', async ({ raw }) => {
+  raw.on('data', () => done.pieces++)
+  await once(raw, 'end')
+  return 'ended'
+})
 
 let server: Awaited<ReturnType<typeof testServer>>
-beforeAll(async () => void (server = await testServer()))
-afterAll(() => server.close())
+beforeAll(async () => {
+  settings.behindProxy = true
+  server = await testServer()
+})
+afterAll(async () => {
+  settings.behindProxy = false
+  await server.close()
+})
 
 test.each([
   ['/pole/12/note.edit?note_id=5', 200],
@@ -29,6 +52,39 @@ test('a body that no address takes is not waited for', async () => {
   const status = await new Promise(resolve => sent.on('response', answer => resolve(answer.statusCode)))
   sent.on('error', () => {}).destroy()
   expect(status).toBe(404)
+})
+
+test.each([
+  ['a thousand requests one behind the other', 'requests', 'GET /test/place HTTP/1.1\r\nhost: x\r\n\r\n'.repeat(1000)],
+  [
+    'a body in ten thousand pieces',
+    'pieces',
+    `POST /test/body HTTP/1.1\r\nhost: x\r\ntransfer-encoding: chunked\r\n\r\n${'1\r\nx\r\n'.repeat(10_000)}0\r\n\r\n`,
+  ],
+] as const)('%s let others in between', async (_, kind, sent) => {
+  const all = kind === 'requests' ? 1000 : 10_000
+  const socket = connect(server.port, '127.0.0.1')
+  await once(socket, 'connect')
+  let [before, most] = [0, 0]
+  await turnsDuring(
+    async () => {
+      socket.write(sent)
+      while (done[kind] < all) await new Promise(setImmediate)
+    },
+    () => {
+      most = Math.max(most, done[kind] - before)
+      before = done[kind]
+    },
+  )
+  socket.destroy()
+  expect(done[kind]).toBe(all)
+  expect(most).toBeLessThan(all / 5)
+})
+
+test('what somebody says of his address counts less than what the proxy adds', async () => {
+  const headers = { 'x-forwarded-for': '192.0.2.1, 192.0.2.2' }
+  const answer = await fetch(`http://127.0.0.1:${server.port}/test/place`, { headers })
+  expect(await answer.text()).toBe('192.0.2.2')
 })
 
 test('an open page can ask whether the server is there, and so learns that its files were replaced', async () => {

@@ -8,8 +8,10 @@ import { join } from 'node:path'
 import { WebSocketServer } from 'ws'
 import { openFiles } from '../../files/server/files.ts'
 import { Session, sessions } from '../../link/server/session.ts'
+import { soon } from '../../link/server/turns.ts'
 import { Failure } from '../../methods/failure.ts'
 import { settings } from '../../settings/server/settings.ts'
+import { lineOf, readInPortions } from './arrivals.ts'
 import { policyFor } from './policy.ts'
 import { openRoutes } from './routes.ts'
 
@@ -33,13 +35,17 @@ const TELLS_PLACE = /[?&](lat=|location=-?\d)/
 
 export async function openServer(page: Page, port: number, host = settings.host): Promise<FastifyInstance> {
   const server = fastify({
-    trustProxy: settings.behindProxy,
+    // what a visitor himself says of his address stands before what the proxy adds
+    trustProxy: settings.behindProxy && ((_, hop) => hop === 0),
     bodyLimit: MEGABYTE,
     forceCloseConnections: true,
     pluginTimeout: 60_000,
     requestTimeout: LONGEST_REQUEST,
     connectionTimeout: LONGEST_SILENCE,
   })
+  server.server.on('connection', readInPortions)
+  // a program may send hundreds of requests one behind the other
+  server.addHook('onRequest', ({ socket }, _, next) => soon(next, lineOf(socket)))
   const https = settings.rootUrl.startsWith('https:')
   await server.register(helmet, {
     global: false,
@@ -120,7 +126,7 @@ function openSocket(server: FastifyInstance): void {
       return
     }
     if (!fromHere(request)) {
-      socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
+      socket.end('HTTP/1.1 403 Forbidden\r\n\r\n', () => socket.destroy())
       return
     }
     sockets.handleUpgrade(request, socket, head, opened => new Session(opened, socket, addressOf(request)))

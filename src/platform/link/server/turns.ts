@@ -54,8 +54,8 @@ function takeNext(): () => void {
 
 /** Goes on right after what runs now, or in a later turn when this one is full. Never calls back into its caller. */
 export function soon(work: () => void, whose: string): void {
-  if (isLate()) later(work, whose)
-  else queueMicrotask(work)
+  // others may have called this, too, before any of them goes on
+  queueMicrotask(() => (isLate() ? later(work, whose) : work()))
 }
 
 /**

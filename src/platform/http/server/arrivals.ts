@@ -1,0 +1,47 @@
+import type { Socket } from 'node:net'
+import { isLate, later } from '../../link/server/turns.ts'
+
+const KILOBYTE = 1024
+/** Bytes of a portion. The shortest holds a page's usual request. */
+const PORTION = { least: 2 * KILOBYTE, most: 64 * KILOBYTE }
+/** Milliseconds after which the next one is shorter. */
+const LONG = 0.5
+
+/** Whoever comes through a proxy shares its address with all others. */
+export const lineOf = ({ remoteAddress, remotePort }: Socket): string => `${remoteAddress} ${remotePort}`
+
+/**
+ * What a connection brings is read in portions, each in its turn: a few kilobytes may be hundreds of requests, or a body in
+ * thousands of pieces, and others would have to wait until all that has arrived is done.
+ */
+export function readInPortions(socket: Socket): void {
+  const [push, read] = [socket.push.bind(socket), socket._read.bind(socket)]
+  const whose = lineOf(socket)
+  /** It ends with null. */
+  const arrived: (Buffer | null)[] = []
+  let most = PORTION.least
+  let takesMore = true
+  const goOn = () => {
+    if (socket.destroyed) return
+    const piece = arrived.shift()!
+    if (piece && piece.length > most) arrived.unshift(piece.subarray(most))
+    const begun = performance.now()
+    takesMore = push(piece && piece.subarray(0, most))
+    const isLong = performance.now() - begun > LONG
+    most = isLong ? Math.max(most / 2, PORTION.least) : Math.min(most * 2, PORTION.most)
+    if (arrived.length) later(goOn, whose)
+  }
+  socket.push = (piece: Buffer | null) => {
+    if (arrived.push(piece) === 1) {
+      if (isLate()) later(goOn, whose)
+      else goOn()
+    }
+    return takesMore && !arrived.length
+  }
+  socket._read = size => {
+    if (!arrived.length) read(size)
+  }
+  // the parser of requests would otherwise take the bytes past the stream
+  const nobody = () => {}
+  socket.on('data', nobody).off('data', nobody)
+}
