@@ -356,6 +356,8 @@ test('what one person asks for has a largest size over all his links, and others
   await Promise.any([ask(eva), ask(phone)])
 })
 
+const unfinished = () => [...sessions].reduce((sum, session) => sum + session.unfinished, 0)
+
 test('visitors who read nothing lose their links before they fill the memory, and others at their address do not', async () => {
   const reader = await server.connect()
   const deaf = Array.from(
@@ -368,15 +370,29 @@ test('visitors who read nothing lose their links before they fill the memory, an
     socket.pause()
     socket.send(encode({ msg: 'connect', version: '1' }))
   }
-  const unsent = () => [...sessions].reduce((sum, session) => sum + session.unsent, 0)
   for (let id = 0; id < 30; id++) {
     for (const socket of deaf) socket.send(encode({ msg: 'method', id: `${id}`, method: 'Test_Gates_Leaf' }))
     await reader.call('Test_Gates_Quick')
-    expect(unsent()).toBeLessThan(16_000_000)
+    expect(unfinished()).toBeLessThan(16_000_000)
   }
   expect(await reader.call('Test_Gates_Leaf')).toBe(leaf)
   for (const socket of deaf) socket.resume()
   await ended
+})
+
+test('visitors who begin long messages and end none lose their links, and others at their address do not', async () => {
+  const reader = await server.connect()
+  const visitors = await Promise.all(Array.from({ length: 30 }, () => server.connect()))
+  let ended = 0
+  for (const { socket } of visitors) {
+    socket.on('close', () => ended++)
+    socket.send('x'.repeat(500_000), { fin: false })
+  }
+  while (!ended) {
+    await reader.call('Test_Gates_Quick')
+    expect(unfinished()).toBeLessThan(11_000_000)
+  }
+  visitors.forEach(visitor => visitor.close())
 })
 
 test('nobody makes the server unpack what he sends', async () => {
@@ -397,6 +413,12 @@ test.each([
   const answered = new Promise(resolve => visitor.socket.once('message', data => resolve(JSON.parse(String(data)))))
   visitor.send(message)
   expect(await answered).toMatchObject({ msg: answer })
+})
+
+test('a long name that nobody knows is not said back', async () => {
+  const [visitor, name] = [await server.connect(), 'x'.repeat(100_000)]
+  for (const answer of await Promise.allSettled([visitor.call(name), visitor.follow(name)]))
+    expect(JSON.stringify(answer).length).toBeLessThan(1000)
 })
 
 test('a fault of ours ends the one question that met it', async () => {

@@ -16,7 +16,7 @@ import {
   whole,
 } from '../../data.ts'
 import { answer, publish } from '../../server.ts'
-import { testServer } from '../../testing.ts'
+import { testServer, turnsDuring } from '../../testing.ts'
 import { encode, GREETING, messagesIn } from '../wire.ts'
 
 const Barns = collection(
@@ -181,12 +181,13 @@ test.each([
   const frames: { isPacked: boolean; text: string }[] = []
   const answers = () =>
     frames.flatMap(({ text }) => messagesIn(text)).flatMap(message => (message.msg === 'result' ? [message] : []))
-  await new Promise<void>(resolve =>
+  const arrived = new Promise<void>(resolve =>
     socket.on('message', (data, isPacked) => {
       frames.push({ isPacked, text: String(isPacked ? inflateRawSync(data as Buffer) : data) })
       if (answers().length === counts.length) resolve()
     }),
   )
+  await turnsDuring(() => arrived)
   socket.close()
   expect(answers().map(({ id, result }) => [id, (result as object[]).length])).toEqual(
     counts.map((count, i) => [`${i}`, count]),

@@ -24,7 +24,7 @@ export async function perform(
 ): Promise<void> {
   const method = methods.get(name)
   const body = answerTo(name)
-  if (!method || (!method.run && !body)) return reply({ error: new Failure(404, 'common.unknownMethod', name) })
+  if (!method || (!method.run && !body)) return reply({ error: new Failure(404, 'common.unknownMethod') })
   if (!body) {
     const carryOut = (): Answer => {
       const before = storedBytes()

@@ -7,6 +7,8 @@ import { threadId } from 'node:worker_threads'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startReader } from '../../server.ts'
 import { type Client, testServer } from '../../testing.ts'
+import { Context } from './context.ts'
+import { performed } from './perform.ts'
 import { begun, fall, goOn, hold, readScales, refuse, Sacks, Scales, store, weigh, write } from './readerTrial.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'orvana-'))
@@ -64,6 +66,11 @@ test('one who asks for very much keeps nobody waiting, and is answered nothing o
     await jana.call(weigh.name)
   }
   expect(going).toBeLessThan(5)
+})
+
+test('nothing is read for who asked over HTTP and has left', async () => {
+  const context = new Context(() => jana.userId, { gone: AbortSignal.abort() })
+  await expect(performed(context, weigh.name)).rejects.toMatchObject({ reason: 'common.connectionLost' })
 })
 
 test('when the thread falls, the next question starts another one', async () => {

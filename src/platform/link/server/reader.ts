@@ -84,7 +84,8 @@ export const readApart = (context: Context, method: string, params: readonly unk
     while (!answer)
       answer = await places.take(async () => {
         // whoever has lost his link asks anew
-        if (context.connection?.isOpen() === false) return { error: new Failure('link.lost', 'common.connectionLost') }
+        if (context.connection?.isOpen() === false || context.gone?.aborted)
+          return { error: new Failure('link.lost', 'common.connectionLost') }
         // what the caller has written just before is a part of it
         await new Promise<void>(settled)
         return ask({ userId: context.userId, method, params }, callersFarm())

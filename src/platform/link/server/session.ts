@@ -57,8 +57,11 @@ const MOST_HELD = { person: 16 * MEGABYTE, stranger: MEGABYTE / 8 }
 const LONGEST_OF_STRANGER = MEGABYTE / 8
 /** Signs of an answer after which others may have their turn, in however few records. */
 const MUCH_WRITTEN = MEGABYTE / 8
-/** Browsers that ask on and on without reading would fill the memory: what all of one person or place may leave unread. */
-const MOST_UNSENT = { person: 64 * MEGABYTE, stranger: 8 * MEGABYTE, place: 256 * MEGABYTE }
+/**
+ * Browsers that ask on and on without reading, or end no message, would fill the memory: what all of one person or place may
+ * leave so.
+ */
+const MOST_UNFINISHED = { person: 64 * MEGABYTE, stranger: 8 * MEGABYTE, place: 256 * MEGABYTE }
 /** Counted each time that so much more is on its way to one of them. */
 const WORTH_COUNTING = MEGABYTE / 16
 
@@ -137,6 +140,7 @@ export class Session implements Connection {
   private held = 0
   private asked = 0
   private uncounted = 0
+  private begun = 0
   private busy = false
   /** Calls that are to be taken back, each once the one before had its turn. */
   private cancelled = 0
@@ -148,6 +152,8 @@ export class Session implements Connection {
   private saidLength = 0
   private takesLists = false
   private takesPacked = false
+  /** Answers that follow one which is still being written. */
+  private behind: (() => void)[] | undefined
 
   constructor(socket: WebSocket, wire: Duplex, address: string) {
     this.socket = socket
@@ -165,6 +171,10 @@ export class Session implements Connection {
     })
     sessions.add(this)
     heart ??= setInterval(() => sessions.forEach(session => session.beat()), BEAT).unref()
+    wire.prependListener('data', ({ length }: Buffer) => {
+      this.begun += length
+      this.count(length)
+    })
     socket.on('message', data => this.receive(data as Buffer))
     socket.on('close', () => this.end())
     socket.on('error', () => socket.terminate())
@@ -195,11 +205,7 @@ export class Session implements Connection {
   private send(...parts: (string | Uint8Array)[]): void {
     if (this.socket.readyState !== this.socket.OPEN) return
     const length = parts.reduce((sum, part) => sum + part.length, 0)
-    this.uncounted += length
-    if (this.uncounted > WORTH_COUNTING) {
-      this.uncounted = 0
-      if (this.socket.bufferedAmount > WORTH_COUNTING) this.makeRoom()
-    }
+    this.count(length)
     // what is said at once leaves in one piece
     if (!this.wire.writableCorked) {
       this.wire.cork()
@@ -212,26 +218,33 @@ export class Session implements Connection {
     }
   }
 
-  /** Bytes that the browser has not taken yet. */
-  get unsent(): number {
-    return this.socket.readyState === this.socket.OPEN ? this.socket.bufferedAmount : 0
+  /** Bytes that the browser has not taken yet, and those of a message that it has begun. */
+  get unfinished(): number {
+    return this.socket.readyState === this.socket.OPEN ? this.socket.bufferedAmount + this.begun : 0
   }
 
-  /** Ends those who read least, so that nobody loses his link for what another at his address does. */
+  private count(length: number): void {
+    this.uncounted += length
+    if (this.uncounted <= WORTH_COUNTING) return
+    this.uncounted = 0
+    if (this.unfinished > WORTH_COUNTING) this.makeRoom()
+  }
+
+  /** Ends those who leave most unfinished, so that nobody loses his link for what another at his address does. */
   private makeRoom(): void {
     const { place, userId } = this
     const here = [...sessions].filter(other => other.place === place)
     const groups: [Session[], most: number][] = [
       userId
-        ? [[...sessions].filter(other => other.userId === userId), MOST_UNSENT.person]
-        : [here.filter(other => !other.userId), MOST_UNSENT.stranger],
-      [here, MOST_UNSENT.place],
+        ? [[...sessions].filter(other => other.userId === userId), MOST_UNFINISHED.person]
+        : [here.filter(other => !other.userId), MOST_UNFINISHED.stranger],
+      [here, MOST_UNFINISHED.place],
     ]
     for (const [alike, most] of groups) {
-      let sum = alike.reduce((sum, { unsent }) => sum + unsent, 0)
+      let sum = alike.reduce((sum, { unfinished }) => sum + unfinished, 0)
       if (sum <= most) continue
-      for (const session of alike.sort((a, b) => b.unsent - a.unsent)) {
-        sum -= session.unsent
+      for (const session of alike.sort((a, b) => b.unfinished - a.unfinished)) {
+        sum -= session.unfinished
         session.socket.terminate()
         if (sum <= most) break
       }
@@ -311,7 +324,7 @@ export class Session implements Connection {
   private receive(data: Buffer): void {
     // what had arrived before the end is nobody's any more
     if (!this.isOpen()) return
-    this.silent = 0
+    this.silent = this.begun = 0
     if (!this.userId && data.length > LONGEST_OF_STRANGER) return this.socket.terminate()
     if (this.unread.length + this.waiting.length > MOST.waiting) return this.socket.terminate()
     this.held += data.length
@@ -427,7 +440,8 @@ export class Session implements Connection {
   }
 
   private reply(id: string, answer: Answer): void {
-    if ('error' in answer) this.tell({ msg: 'result', id, error: toWire(answer.error) })
+    if (this.behind) this.behind.push(() => this.reply(id, answer))
+    else if ('error' in answer) this.tell({ msg: 'result', id, error: toWire(answer.error) })
     else if (answer.result === undefined) this.tell({ msg: 'result', id })
     else if (answer.result instanceof Written) {
       this.sendSaid()
@@ -450,6 +464,7 @@ export class Session implements Connection {
         written.push(Buffer.from(text))
         text = ''
         if (!this.isOpen()) return
+        this.behind ??= []
         countUnwritten(whose, 1)
         return later(() => {
           countUnwritten(whose, -1)
@@ -459,6 +474,9 @@ export class Session implements Connection {
       if (!written.length) return this.say(`${text}}`)
       this.sendSaid()
       this.send(...written, `${text}}`)
+      const { behind = [] } = this
+      this.behind = undefined
+      for (const reply of behind) reply()
     }
     goOn()
   }
@@ -549,7 +567,7 @@ export class Session implements Connection {
   private cursors({ name, params }: Subscription): readonly Cursor<unknown>[] {
     const publication = publications.get(name)
     const source = sourceOf(name)
-    if (!publication || !source) throw new Failure(404, 'common.unknownPublication', name)
+    if (!publication || !source) throw new Failure(404, 'common.unknownPublication')
     const given = source.give(...admit(publication, params))
     const cursors = (Array.isArray(given) ? given : given ? [given] : []) as Cursor<unknown>[]
     if (source.ownership === 'as asked') return cursors
