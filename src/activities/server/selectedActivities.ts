@@ -33,6 +33,7 @@ answer(getSaid, ({ ids }) =>
     machine_id: 1,
     not_included_in_fuel_report: 1,
     note: 1,
+    refueling_id: 1,
     secondary_employment: 1,
     straw_decomposition: 1,
     to_date: 1,

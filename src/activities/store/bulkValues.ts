@@ -95,7 +95,14 @@ export function saidBefore(
   replaceInputs: boolean,
 ): Record<string, unknown> {
   const { activity_data = {}, custom_attributes, inputs, ...plain } = torso
-  const whole = { activity_type: type, fuel, land_areas: land_areas?.length, inputs: replaceInputs && inputs }
+  // nobody has typed what was shared out of a filling, and it changes with the machine's other works
+  const isTyped = !work.refueling_id
+  const whole = {
+    activity_type: type,
+    fuel: isTyped && fuel,
+    land_areas: land_areas?.length,
+    inputs: replaceInputs && inputs,
+  }
   const changed = Object.entries(whole).flatMap(([field, isChanged]) => (isChanged ? [field] : []))
   const parts = Object.keys(activity_data ?? {}).map((part): [string, unknown] => [
     `activity_data.${part}`,
