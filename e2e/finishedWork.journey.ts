@@ -6,6 +6,7 @@ import { openLine } from './help/line.ts'
 import { isReady } from './help/phone.ts'
 
 const farm = await startFarm()
+const offline = { ...farm, opensOffline: true }
 
 interface Work {
   _id: string
@@ -83,7 +84,7 @@ test('who saves once more what a colleague had changed is not told that it is no
 
 test('without a signal the sheet closes by itself, and the work waits with all that was typed', async () => {
   const id = await plan()
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   await isReady(page)
   await tick(page, id)
@@ -205,7 +206,7 @@ test('what a driver has finished without a signal is written down, though the of
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.driver, farm.password)
   const id = await plan({ assignees: [client.userId], note: 'až po dešti' })
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'driver', path: '/aktivity/', width: 390 })
   await isReady(page)
   await tick(page, id)

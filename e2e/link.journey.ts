@@ -146,7 +146,7 @@ test('whoever follows on a device finds nothing of the one before him, and sends
 })
 
 test('a stored program opens on a stalled line, says what it waits for, and goes on by itself', async () => {
-  const line = await openLine(farm)
+  const line = await openLine({ ...farm, opensOffline: true })
   const page = await allFields(await openPage(line.farm, { as: 'farmer', path: '/pole/' }))
   await row(page, 'Čihadlo').waitFor()
   await page.evaluate(async () => {

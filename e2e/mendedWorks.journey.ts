@@ -6,6 +6,7 @@ import { openLine } from './help/line.ts'
 import { isReady } from './help/phone.ts'
 
 const farm = await startFarm()
+const offline = { ...farm, opensOffline: true }
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).last().click()
 const note = (page: Page) => page.getByLabel('Poznámka')
@@ -39,7 +40,7 @@ interface Work {
 test('of two refused works of one kind each is mended for itself, though the phone ends the page halfway', async () => {
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.farmer, farm.password)
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   await isReady(page)
   line.cut()

@@ -8,6 +8,7 @@ import { fieldsOf } from './help/map.ts'
 import { isReady, openPhone } from './help/phone.ts'
 
 const farm = await startFarm()
+const offline = { ...farm, opensOffline: true }
 const begun = new Date(Date.now() - 60_000)
 
 interface Work {
@@ -47,7 +48,7 @@ test('whoever has saved without a signal may leave the form, and the work is sto
 })
 
 test('a new work that waits for a signal is corrected before it is sent', async () => {
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   await press(page, 'Nová aktivita')
   await page.getByText('24 - Zavlažování').click()
@@ -207,7 +208,7 @@ test('whoever thinks better of it while it waits for a signal has deleted and me
 })
 
 test('a second tab puts its work ahead of that which waits in the first', async () => {
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   await isReady(page)
   await page.context().setOffline(true)
@@ -303,7 +304,7 @@ test('what was written on a work that somebody has archived meanwhile is still t
 
 test('what else was harvested is written down next, though the first crop still waits for a signal', async () => {
   await growOn(farm, { 'Mezipole pšenice': [[WHEAT, 200, -4]], 'Mezipole ječmene': [[BARLEY, 200, -4]] })
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/nova/harvesting?view=form', width: 390 })
   await press(page, 'Přidat pole')
   const dialog = page.getByRole('dialog')
@@ -335,7 +336,7 @@ test('what else was harvested is written down next, though the first crop still 
 })
 
 test('three works that were left to themselves are stored once each, though the phone was killed meanwhile', async () => {
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const phone = await openPhone()
   const page = await phone.start(line.farm.url)
   const mine = ['první pole', 'druhé pole', 'třetí pole']
@@ -527,7 +528,7 @@ test('a delivery that is corrected twice without a signal is as it was typed las
 })
 
 test('a work that is written in the moment in which the signal goes lies beside the one before', async () => {
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'driver', path: '/aktivity/', width: 390 })
   await isReady(page)
   for (const isLost of [false, true]) {
@@ -578,7 +579,7 @@ test.each([
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.farmer, farm.password)
   const { _id, fieldId, day } = await planSowing(client, isPageLost ? 'U mlýna' : 'U lípy')
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: `/aktivity/uprava/${_id}`, width: 390 })
   const dialog = page.getByRole('dialog')
   const question = dialog.getByText('Zapsat na pole i plodinu Pšenice ozimá?')
@@ -613,7 +614,7 @@ test('who has said that his crop is not to be recorded now is not asked again by
   await client.signIn(people.farmer, farm.password)
   const { _id } = await planSowing(client, 'Za stodolou')
   client.close()
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: `/aktivity/uprava/${_id}`, width: 390 })
   await page.getByLabel('Teprve se bude dělat').uncheck()
   await isReady(page)

@@ -8,6 +8,7 @@ import { fieldsOf } from './help/map.ts'
 import { isReady, openPhone } from './help/phone.ts'
 
 const farm = await startFarm()
+const offline = { ...farm, opensOffline: true }
 const begun = new Date(Date.now() - 60_000)
 
 async function stored(activityType: string): Promise<{ _id: string; note?: string }[]> {
@@ -46,7 +47,7 @@ async function end(page: Page): Promise<Page> {
 }
 
 test('work is begun without a signal after the phone has ended the program, and stored once', async () => {
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   const context = page.context()
   // he has signed in on another day, and the program opens otherwise since
@@ -101,7 +102,7 @@ test('work is begun without a signal after the phone has ended the program, and 
 })
 
 test('where the signal lets nothing through, work is begun and saved as without one, and stored once', async () => {
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   await isReady(page)
   line.stall()
@@ -125,7 +126,7 @@ test('where the signal lets nothing through, work is begun and saved as without 
 })
 
 test('on a weak signal the program opens with the works that the phone knows, until the server has answered', async () => {
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   await isReady(page)
   line.delayAnswer('login', 5000)
@@ -138,7 +139,7 @@ test('on a weak signal the program opens with the works that the phone knows, un
 })
 
 test('the list that was left with a filter has its works without a signal too', async () => {
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   await isReady(page)
   await filterBy(page, 'Druhy práce', /Setí \/ sázení$/)
@@ -157,7 +158,7 @@ test('the list that was left with a filter has its works without a signal too', 
 })
 
 test('who drives out soon after his first sign-in writes down work with the little that the phone has by then', async () => {
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   // what a lost signal has broken off goes on by itself
   await page.evaluate(() => navigator.serviceWorker.ready)
@@ -235,7 +236,7 @@ async function throwAway(page: Page) {
 
 test('without a signal a form proposes what it does with one', async () => {
   const works = [['fertilizing', 'Hnůj skotu'], ['spraying', 'Tebukonazol 250 EW'], ['harvesting']] as const
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   await isReady(page)
   const before: string[][] = []
@@ -258,7 +259,7 @@ test('without a signal a form proposes what it does with one', async () => {
 })
 
 test('notes, and what lies in the stores, are read without a signal', async () => {
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: '/poznamky', width: 390 })
   const read = async (page: Page, path: string, rows: string) => {
     await page.goto(path)
@@ -315,7 +316,7 @@ test.each([
 })
 
 test('a comment goes with its note, though the phone has ended the page, and no photograph is promised', async () => {
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: '/poznamky', width: 390 })
   await isReady(page)
   await page.getByRole('button', { name: /^Motorový olej/ }).click()
@@ -402,7 +403,7 @@ test('a phone that ends the whole browser loses neither what was chosen nor what
 })
 
 test('what was saved just before the signal went is in the list, and so is what waits since then', async () => {
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   await isReady(page)
   await page.getByRole('button', { name: 'Nová aktivita' }).click()
@@ -451,7 +452,7 @@ const remembers = (page: Page, text: string) =>
   )
 
 test('a phone that is put away remembers what was written just before', async () => {
-  const { farm: offlineFarm } = await openLine(farm)
+  const { farm: offlineFarm } = await openLine(offline)
   const page = await openPage(offlineFarm, { as: 'farmer', path: '/aktivity/', width: 390 })
   await isReady(page)
   await page.goto('/aktivity/nova/tilling?view=form')
@@ -480,7 +481,7 @@ test('a crop that was written down just before the signal went is known to the n
     })
   const [crop] = await grownOn(other!._id)
   for (const { _id } of await grownOn(field!._id)) await client.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id })
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: `/pole/${field!._id}`, width: 390 })
   await isReady(page)
   const valid_from = new Date(Date.now() - 86_400_000)
@@ -499,7 +500,7 @@ test('a crop that was written down just before the signal went is known to the n
 test('what a colleague has just planned is there without a signal, and is finished there', async () => {
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.farmer, farm.password)
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   await isReady(page)
   const [{ land_areas }] = await client.call<[{ land_areas: unknown }]>('Kelmora_Activities_GetTimeline', {
@@ -533,7 +534,7 @@ test('a stored work is opened and corrected without a signal, as often as it tak
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.farmer, farm.password)
   const [work] = await client.call<{ _id: string; note?: string }[]>('Kelmora_Activities_GetTimeline', { limit: 1 })
-  const line = await openLine(farm)
+  const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   await isReady(page)
   await page.context().setOffline(true)

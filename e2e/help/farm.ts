@@ -3,6 +3,7 @@ import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core'
+import { Client } from '../../src/platform/testing/server/client.ts'
 import { browserOptions, findChromium } from './chromium.ts'
 import { fillOnce } from './filling.ts'
 import { complainOfRestlessness } from './rest.ts'
@@ -29,7 +30,7 @@ export interface Farm {
   complaints: string[]
   /**
    * Browsers keep the program for days without a network. Each new one then copies the whole build, which costs more than
-   * all else that a page does, so only journeys that lose the network have it.
+   * all else that a page does, so only journeys that open it without one have it.
    */
   opensOffline?: boolean
   browser(): Promise<Browser>
@@ -101,8 +102,9 @@ export interface View {
 /** A page in a browser of its own: nothing that another page stored is there. */
 export async function openPage(farm: Farm, { as, path = '/', ...size }: View = {}) {
   const page = await emptyPage(farm, size)
-  if (as) await signIn(page, farm, as, path)
-  else await page.goto(path)
+  if (!as) await page.goto(path)
+  else if (signedIn.has(as)) await comeBack(page, farm, as, path)
+  else await signIn(page, farm, as, path)
   return page
 }
 
@@ -151,12 +153,29 @@ export async function watch(context: BrowserContext, complaints: string[]): Prom
   })
 }
 
+/** Who has gone through the form in this file. His next pages open as on a device that knows him, at a sixth less cost. */
+const signedIn = new Set<Person>()
+
 export async function signIn(page: Page, farm: Farm, person: Person, path = '/'): Promise<void> {
   await page.goto(`/prihlaseni?back=${encodeURIComponent(path)}`)
   await page.locator('input[name=email]').fill(people[person])
   await page.locator('input[type=password]').fill(farm.password)
   await page.keyboard.press('Enter')
   await page.waitForURL(url => url.pathname !== '/prihlaseni')
+  signedIn.add(person)
+}
+
+/** On a device where he has signed in some other day. */
+async function comeBack(page: Page, { url, password }: Farm, person: Person, path: string): Promise<void> {
+  const client = await Client.connect(Number(new URL(url).port))
+  await client.signIn(people[person], password)
+  client.close()
+  const token = client.token!
+  await page.context().addCookies([{ name: 'orvana_token', value: token, url, sameSite: 'Strict' }])
+  const remembered = await page.addInitScript(token => localStorage.setItem('orvana.token', token), token)
+  await page.goto(path)
+  await remembered.dispose()
+  await page.waitForFunction(() => localStorage.getItem('orvana.user'))
 }
 
 /** Keeps a picture of the page where nothing is committed from; answers with its place. */

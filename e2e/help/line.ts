@@ -121,7 +121,7 @@ export async function openLine(farm: Farm): Promise<Line> {
     })
   }
   return {
-    farm: { ...farm, url: `http://localhost:${port}`, opensOffline: true },
+    farm: { ...farm, url: `http://localhost:${port}` },
     stall() {
       flows = new Promise(resolve => (release = resolve))
     },
