@@ -223,13 +223,13 @@ const sownAs = ({ crop_id, crop_name, fertilizer, mixture, crops, varieties, nit
 function correctKept(kept: readonly FieldCrop[], before: FieldCrop): void {
   const now = FieldCrops.findOne(before._id)!
   for (const { _id, land_area_id = '', ...then } of kept) {
-    const end = Fields.findOne(owned(land_area_id))!.valid_to!
-    const passed_on = !now.valid_to || now.valid_to > end
     const valid_from = Number(then.valid_from) === Number(before.valid_from) ? now.valid_from : then.valid_from
-    const valid_to = passed_on ? end : now.valid_to!
+    const [next] = laterPlaces({ land_area_id, valid_from: then.valid_from, valid_to: now.valid_to })
+    // to the instant, by which the crop is found again on the land that it went on with
+    const valid_to = next?.valid_from ?? now.valid_to ?? then.valid_to!
     const wasThere = valid_from < valid_to
     FieldCrops.update(_id, {
-      $set: wasThere ? { ...sownAs(now), valid_from, valid_to, passed_on } : { archived: new Date() },
+      $set: wasThere ? { ...sownAs(now), valid_from, valid_to, passed_on: !!next } : { archived: new Date() },
     })
   }
 }

@@ -205,8 +205,16 @@ test.each(changes.flatMap(change => [2025, 2026].map(season => [change[0], seaso
         await submit({ _id, ...valid, crop_id: rye })
       }
       await find()
+      for (const place of places) {
+        const { _id } = FieldCrops.findOne({ ...place, archived: null })!
+        await submit({ _id, ...valid, crop_id: rye, varieties: [{ name: 'Dankowskie' }] })
+      }
       const { _id } = FieldCrops.findOne({ land_area_id: fields[0], archived: null })!
       await submit({ _id, ...valid, crop_id: rape })
+      await find()
+      const [part] = Fields.find({ 'land_area.ZKOD': code, valid_to: null }, { sort: { size: 1 } }).fetch()
+      const onPart = FieldCrops.findOne({ land_area_id: part!._id, archived: null })
+      if (onPart) await putRight(onPart._id, wheat)
       await find()
       for (const undo of [CropPlanApi.remove, CropPlanApi.putBack]) {
         await jana.call(undo.name, [_id])
