@@ -6,6 +6,7 @@ import { choose, filterBy } from './help/filters.ts'
 
 interface SentActivity {
   _id: string
+  from_date: Date
   machine_id?: string
   archived?: Date | null
   merged_from?: string[]
@@ -200,6 +201,28 @@ test.each([390, 1280])(
     await comesTo(rest, 2)
   },
 )
+
+test('sorted by its fields the table follows what goes to the archive and comes back', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/' })
+  await button(page, 'Tabulka').click()
+  await page.getByRole('columnheader', { name: 'Pole', exact: true }).getByRole('button').click()
+  await page.locator('th[aria-sort=ascending]', { hasText: 'Pole' }).waitFor()
+  const rows = page.locator('td [data-id]')
+  const shown = () => rows.evaluateAll(links => links.map(link => link.getAttribute('data-id')!))
+  const newest = (await works({ limit: 100 })).sort((one, other) => +other.from_date - +one.from_date)
+  const isOld = (id: string) => !newest.slice(0, 50).some(({ _id }) => _id === id)
+  await expect.poll(async () => (await shown()).some(isOld)).toBe(true)
+  const old = (await shown()).find(isOld)!
+  await page
+    .getByRole('row')
+    .filter({ has: card(page, old) })
+    .getByRole('button', { name: 'Co s aktivitou' })
+    .click()
+  await page.locator('.v-menu').getByText('Archivovat', { exact: true }).click()
+  await card(page, old).waitFor({ state: 'detached' })
+  await button(page, 'Vrátit zpět').click()
+  await card(page, old).waitFor()
+})
 
 test('the archive is left with the page, and with a reload', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/' })

@@ -52,6 +52,7 @@ export { type BegunForm, keepBegun, useBegun } from './forms/browser/begun.ts'
 export { takeAlong, written } from './forms/browser/takeAlong.ts'
 export { type Answer, type Asked, type Latest, latest, useAnswer } from './forms/browser/latestAnswer.ts'
 export { delay, failureText, heldUp, keptSince, type Saving, useSaving } from './forms/browser/saving.ts'
+export { whenSettled } from './forms/browser/settled.ts'
 export { itemProps } from './kit/browser/defaults.ts'
 export {
   cancel,

@@ -1,6 +1,18 @@
 import { dayOf } from '../../core/data/dates.ts'
 import { PaginationSchema } from '../../core/data/schemas/defs.ts'
-import { as, collection, type DocumentOf, flag, free, list, method, number, record, text } from '../../platform/data.ts'
+import {
+  as,
+  collection,
+  type DocumentOf,
+  flag,
+  free,
+  list,
+  method,
+  number,
+  publication,
+  record,
+  text,
+} from '../../platform/data.ts'
 import { isVariableSymbol, readBankAccount } from './bankAccount.ts'
 import type { Doubt } from './dues.ts'
 import { plainAccount } from './samePerson.ts'
@@ -94,6 +106,10 @@ const editing = { may: 'real_estate.edit', on: 'server' } as const
 const Claimed = { term_id: text().max(50), period: text().max(10) }
 
 export const PaymentsApi = {
+  PUB: {
+    /** The payment and the lease that were changed last, and of them only when: whoever lists payments lists them anew. */
+    LATEST: publication('Orvana_Rentals_LatestPayment', { may: 'real_estates.view' }),
+  },
   pay: method('Orvana_Rentals_Pay', { args: [One.extend(PaidOn)], ...editing }),
   /** Takes back that a payment was made; false when nobody owes it any more, so that it is gone. */
   unpay: method('Orvana_Rentals_Unpay', { args: [One], ...editing, gives: as<boolean>() }),

@@ -3,7 +3,7 @@ import { addDays, type Day, dayOf, utcMidnight } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { pageOf } from '../../core/data/listRequest.ts'
 import { Failure, owned, ownedWhere, randomId, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
-import { answer, inPortions, transact } from '../../platform/server.ts'
+import { answer, inPortions, publish, transact } from '../../platform/server.ts'
 import { aboFile } from '../data/abo.ts'
 import { readBankAccount } from '../data/bankAccount.ts'
 import { type Claim, costOf, isDerived, isMoney, isOwed, isTaken, sameCrowns, samePrice } from '../data/claims.ts'
@@ -206,6 +206,9 @@ const byDay = (payments: readonly ListedPayment[]): ListedPayment[] =>
   [...payments].sort((one, other) => +one.payment_date! - +other.payment_date!)
 
 answer(PaymentsApi.getAllPayments, range => byDay([...withSurplus(listed(within(range))), ...plannedIn(range)]))
+
+const latest = { sort: { updated: -1 }, limit: 1, fields: { updated: 1 } } as const
+publish(PaymentsApi.PUB.LATEST, () => [Payments.find({}, latest), Rentals.find({}, latest)])
 
 const standingLeases = () =>
   Rentals.find(ownedWhere({ ...alive, $or: [{ payments: { $ne: [] } }, { agreements: { $exists: true } }] })).fetch()

@@ -1,7 +1,7 @@
 import type { Module, MutationTree } from 'vuex'
 import { toDate } from '../../core/data/dates.ts'
 import { crowns, formatDate } from '../../core/data/formatting.ts'
-import { act, failureText, latest, type ModuleContext, put } from '../../platform/browser.ts'
+import { failureText, latest, type ModuleContext, put } from '../../platform/browser.ts'
 import { type Failure, t } from '../../platform/data.ts'
 import { $dialog } from '../../shell/offers.ts'
 import { feedback, feedbackWithUndo, type ListOptions, saveFile } from '../../widgets/offers.ts'
@@ -100,14 +100,12 @@ const paymentsStore = {
       if (done) feedback(done.answer ? 'rentals.payment.takenBack' : 'rentals.payment.takenBackGone', 8000)
       return !!done
     },
-    async payOrdered({ state }: Context, { payments, paid_on }: { payments: readonly Payment[]; paid_on: Date }) {
+    async payOrdered(_: Context, { payments, paid_on }: { payments: readonly Payment[]; paid_on: Date }) {
       const done = await told(PaymentsApi.payOrdered.call({ ids: payments.map(({ _id }) => _id), paid_on }))
       if (!done) return false
       const undo = async () => {
         // others may have marked some before him
         for (const _id of done.answer) await PaymentsApi.unpay.call({ _id })
-        const { range } = state
-        if (range) await act('paymentsStore/getAllPayments', range)
       }
       feedbackWithUndo(t('rentals.payment.allPaid', { count: done.answer.length }), undo)
       return true

@@ -1,5 +1,4 @@
-import { onScopeDispose, watch } from 'vue'
-import { useSubscription } from '../../platform/browser.ts'
+import { useSubscription, whenSettled } from '../../platform/browser.ts'
 import { StoreItems } from '../data/storeItems.ts'
 import { Stores } from '../data/stores.ts'
 
@@ -8,15 +7,5 @@ export function useFollowing(load: () => unknown): void {
   const lists = [useSubscription(Stores.PUB.ALL), useSubscription(StoreItems.PUB.ALL)]
   const versions = () =>
     [...Stores.find().frozen(), ...StoreItems.find().frozen()].map(({ _id, updated }) => `${_id} ${+(updated ?? 0)}`)
-  let timer: ReturnType<typeof setTimeout> | undefined
-  watch(
-    () => (lists.every(list => list.ready()) ? versions().join() : undefined),
-    (now, before) => {
-      // what arrives first is what the page has loaded by itself
-      if (now === undefined || before === undefined) return
-      clearTimeout(timer)
-      timer = setTimeout(load, 300)
-    },
-  )
-  onScopeDispose(() => clearTimeout(timer))
+  whenSettled(() => (lists.every(list => list.ready()) ? versions().join() : undefined), load)
 }

@@ -61,7 +61,12 @@ export const ActivityFilterSchema = record({
   activityCropNames: ids(),
   limit: whole().min(0).max(10_000).optional(),
   skip: whole().min(0).max(10_000_000).optional(),
-  sort: record({ from_date: direction(), to_date: direction(), activity_type: direction() }).optional(),
+  sort: record({
+    from_date: direction(),
+    to_date: direction(),
+    activity_type: direction(),
+    last_update: direction(),
+  }).optional(),
 })
 export type ActivityFilter = Doc<typeof ActivityFilterSchema>
 

@@ -5,6 +5,7 @@ import {
   type Subscription,
   useAnswer,
   useSubscription,
+  whenSettled,
 } from '../../../platform/browser.ts'
 import { Activities, ActivitiesApi, type Activity } from '../../data/activities.ts'
 import type { PageOfIds } from '../../data/questions.ts'
@@ -21,8 +22,6 @@ export interface ActivityPage {
   ask(): void
 }
 
-const SETTLED = 300
-
 /** Names that stand in other records, and which way they go. */
 export type ByName = Parameters<typeof ActivitiesApi.getPageByName.call>[1]
 interface Page extends PageOfIds {
@@ -33,6 +32,9 @@ const pageByName = async (filter: ActivityFilter, order: ByName): Promise<Page> 
   ...(await ActivitiesApi.getPageByName.call(filter, order)),
   isByName: true,
 })
+
+/** Whatever comes to a page by names, from wherever in the list, was written just then. */
+const LAST_WRITTEN = { skip: 0, sort: { last_update: -1 } } as const
 
 /** Follows each of the records by itself. */
 function useEach(ids: () => readonly string[]): { ready(): boolean } {
@@ -58,7 +60,7 @@ export function useActivityPage(
 ): ActivityPage {
   const following = useSubscription(ActivitiesApi.PUB.LIST_FILTERED, () => {
     const asked = filter()
-    return asked && [asked]
+    return asked && [byName?.() ? { ...asked, ...LAST_WRITTEN } : asked]
   })
   const page = useAnswer<Page>(() => {
     const [asked, order] = [filter(), byName?.()]
@@ -78,13 +80,7 @@ export function useActivityPage(
           .join()
       : undefined,
   )
-  let timer: ReturnType<typeof setTimeout> | undefined
-  watch(seen, (now, before) => {
-    if (now === undefined || before === undefined) return
-    clearTimeout(timer)
-    timer = setTimeout(page.ask, SETTLED)
-  })
-  onScopeDispose(() => clearTimeout(timer))
+  whenSettled(() => seen.value, page.ask)
   watch(waits, isWaiting => isWaiting || page.ask())
 
   // what has just left the mirror stays until the next page is there, or the list would shrink and grow again
