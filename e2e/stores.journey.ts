@@ -54,6 +54,18 @@ test('what is received, moved and merged shows in a colleague’s open grid, and
   await shows(colleague, 'Sýpka', UREA, 2)
   await shows(colleague, 'Sklad hnojiv', UREA, before + 3)
 
+  // an issue of that kind asks for the other store, too
+  await button(page, `Přidat výdej: ${UREA}`).first().click()
+  await amount(page).fill('1')
+  await choose(page, 'Druh pohybu', 'Převod do jiného skladu')
+  await button(page, 'Pokračovat').click()
+  await choose(page, 'Do skladu', 'Sýpka')
+  await page.getByRole('radio', { name: /Přičíst ke zboží/ }).check()
+  await choose(page, 'K jakému zboží tam patří', UREA)
+  await button(page, 'Převést').click()
+  await shows(colleague, 'Sýpka', UREA, 3)
+  await shows(colleague, 'Sklad hnojiv', UREA, before + 2)
+
   await page.getByRole('link', { name: 'Sklad hnojiv' }).click()
   await button(page, 'Přidat zboží').click()
   // as most of what is kept there
@@ -74,7 +86,7 @@ test('what is received, moved and merged shows in a colleague’s open grid, and
   await page.getByRole('dialog').getByRole('row', { name: UREA }).click()
   await button(page, 'Pokračovat').click()
   await button(page, 'Potvrdit').click()
-  await shows(colleague, 'Sklad hnojiv', UREA, before + 4)
+  await shows(colleague, 'Sklad hnojiv', UREA, before + 3)
   expect(await item(colleague, 'Sklad hnojiv', 'Močovina podruhé').count()).toBe(0)
 
   await page.getByRole('link', { name: UREA, exact: true }).click()
