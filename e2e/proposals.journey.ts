@@ -119,6 +119,11 @@ test('several proposals are confirmed at once, each as what its implement tells'
   await page.getByRole('button', { name: 'Potvrdit', exact: true }).click()
   await page.getByText('Potvrzeno: 2').waitFor()
   expect(await leftOf(ids)).toEqual([])
+  await page.getByRole('button', { name: 'Vybrat', exact: true, pressed: false }).waitFor()
+  await page
+    .getByRole('button', { name: /Setí \/ sázení/ })
+    .first()
+    .waitFor()
 })
 
 test('proposals that are confirmed without a signal are all on the phone, though the page ends', async () => {

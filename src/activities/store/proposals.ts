@@ -1,27 +1,37 @@
-import { nextTick } from 'vue'
-import { act, commit, go, loadStores } from '../../platform/browser.ts'
+import { nextTick, watch } from 'vue'
+import { act, commit, go, loadStores, stateOf } from '../../platform/browser.ts'
+import { same } from '../../platform/data.ts'
 import { noActivityFilters } from '../../widgets/data/activityFilters.ts'
 import type { Filters } from '../../widgets/data/filters.ts'
 import type { Activity } from '../data/activities.ts'
 import { ActivityFilters } from '../data/tables/activityFilters.ts'
 
-/** Opens the list with nothing but these works, to choose among them. */
+/** Opens the list with nothing but these works, to choose among them. What it was filtered by comes back after that. */
 async function select(
   filters: Filters,
   chosen: [id: string, isClosed: boolean, isProposal: boolean][] = [],
 ): Promise<void> {
   await loadStores(['activitiesStore', 'filterSetsStore'])
+  // whoever comes once more has ended his former choice
+  commit('activitiesStore/setSelection', false)
+  const own = stateOf('filterSetsStore').filters
   await act('filterSetsStore/resetFilterSet')
   // a list that opens takes up the filters used last, or the user's own set, unless its filters have changed by then
   await act('filterSetsStore/resetFilters')
   await go('activities')
   await nextTick()
-  commit('filterSetsStore/filters', { ...noActivityFilters(), ...filters })
+  const asked = { ...noActivityFilters(), ...filters }
+  commit('filterSetsStore/filters', asked)
   // the list drops its selection when its filters change
   await nextTick()
   commit('activitiesStore/deleteAllSelected')
   commit('activitiesStore/setSelection', true)
   commit('activitiesStore/setSelected', chosen)
+  watch(
+    () => stateOf('activitiesStore').selectionEnabled,
+    () => same(stateOf('filterSetsStore').filters, asked) && commit('filterSetsStore/filters', own),
+    { once: true, flush: 'sync' },
+  )
 }
 
 /** All that was done on the same fields; the work is selected already. */

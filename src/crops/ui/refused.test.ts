@@ -78,6 +78,25 @@ test('several crops of which one was refused are saved as soon as somebody insis
   expect(page.emitted('updated')).toHaveLength(1)
 })
 
+test('fields that something else grows on by now are left out, and the others saved', async () => {
+  type Sent = { _id: string }[]
+  const other = { ...crop, crop_name: 'Řepka' }
+  answers.set('Orvana_CropPlan_FindOverlays', sent => (sent as Sent).map(({ _id }) => (_id === 'lan' ? other : null)))
+  const saved: string[] = []
+  answers.set('Orvana_CropPlan_Save', sent => (sent as Sent).map(({ _id }) => (saved.push(_id), null)))
+  const items = ['lan', 'luh', 'louka'].map(_id => ({ landArea: { _id }, year: 2027, fieldCrop: { ...crop, _id } }))
+  const { page, press } = open(CropBulkEditModal, { items, action: 'edit' })
+  const isHeldUp = () => document.querySelector<HTMLButtonElement>('.v-dialog [type=submit]')!.disabled
+  await vi.waitUntil(() => document.body.textContent.includes('crops.leaveTaken'))
+  expect(isHeldUp()).toBe(true)
+  await press('crops.leaveTaken')
+  await vi.waitUntil(() => !isHeldUp())
+  document.querySelector<HTMLElement>('input[name=fertilizer]')!.click()
+  await press('common.buttons.save')
+  expect(saved).toEqual(['luh', 'louka'])
+  expect(page.emitted('updated')).toHaveLength(1)
+})
+
 test('what is saved of several crops by then is not told to overlap with them', async () => {
   const asked = vi.fn(() => [])
   answers.set('Orvana_CropPlan_FindOverlays', asked)

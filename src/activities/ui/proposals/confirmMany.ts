@@ -1,4 +1,4 @@
-import { commit, failureText, heldUp } from '../../../platform/browser.ts'
+import { commit, failureText, heldUp, stateOf } from '../../../platform/browser.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { Activities, ActivitiesApi } from '../../data/activities.ts'
 import { isGone } from '../../data/saving.ts'
@@ -20,6 +20,7 @@ export async function confirmMany(selected: readonly string[]): Promise<void> {
   if (refused) return void feedback(failureText(refused.reason), 5000)
   const confirmed = ended.filter(each => each.status === 'fulfilled' && each.value).length
   const isAll = confirmed + skipped.length === ids.length
+  if (!stateOf('activitiesStore').selected.length) commit('activitiesStore/setSelection', false)
   feedback(isAll ? 'activities.proposal.confirmedMany' : 'activities.proposal.kindMissing', 5000, { confirmed })
 }
 
