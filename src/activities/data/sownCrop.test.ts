@@ -191,6 +191,7 @@ test.each<[what: string, sown: string, recorded: string, expected: string, harve
     'clover 2026-09-01  1 2026-04-05',
     '2026-08-10 2026-12-31, clover is gone',
   ],
+  ['over clover of the day before', 'barley 2026-03-21', 'clover 2026-09-01  1 2026-03-20', '2026-03-21 2026-08-31'],
   [
     'after clover that was to stand until autumn',
     'mustard 2026-08-15',

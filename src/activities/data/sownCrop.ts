@@ -92,9 +92,12 @@ export const isIntercrop = ({ day, crop_id, crop_name }: Sowing): boolean =>
 
 const isLater = ({ valid_from }: Recorded, { day }: Sowing): boolean => valid_from > endOfDay(day)
 
-/** Whether it is clover that was sown under another crop and recorded behind that: it is there already. */
+/**
+ * Whether it is clover that was sown under another crop and recorded behind that: it is there already. What is sown in spring
+ * is that other crop.
+ */
 const isUnderOthers = ({ crop_id, sown }: Recorded, { day }: Sowing): boolean =>
-  isCloverOrGrass(crop_id) && !!sown && dayOf(sown) < dayOf(day)
+  isCloverOrGrass(crop_id) && !!sown && dayOf(sown) < dayOf(day) && !isBeforeSummer(day)
 
 /** Whether a crop begins later, on the same land. */
 const isAfter = (crop: Recorded, sowing: Sowing): boolean =>

@@ -22,10 +22,14 @@ const isRecord = (value: unknown): value is Booked =>
 function unbooked(part: unknown, stored: unknown): unknown {
   if (!isRecord(part)) return part
   const { item_move_id: _, ...own } = part
-  const { reason, targetOrganism } = (isRecord(stored) && stored.protection) || {}
-  const isOnlyOne = reason === targetOrganism && !own.protection?.targetOrganism
-  if (reason && (isOnlyOne || !own.protection?.reason))
-    own.protection = { reason, ...(targetOrganism && { targetOrganism }), ...own.protection }
+  const known = (isRecord(stored) && stored.protection) || {}
+  if (own.protection || known.reason) {
+    const { reason, targetOrganism, ...others } = own.protection ?? {}
+    const isOnlyOne = known.reason === known.targetOrganism && !targetOrganism
+    const against = targetOrganism || ((isOnlyOne || !reason) && known.targetOrganism)
+    const purpose = reason || known.reason
+    own.protection = { ...others, ...(purpose && { reason: purpose }), ...(against && { targetOrganism: against }) }
+  }
   const card = isRecord(stored) && stored.store_item_id
   return own.store_item_id === StoreItems.CREATE_NEW_STORE_SELECT_VALUE && card ? { ...own, store_item_id: card } : own
 }

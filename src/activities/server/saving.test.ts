@@ -91,6 +91,10 @@ test.each([
   // put right before the page had an answer
   const corrected = { _id, inputs: [{ ...spray, dose: 2 }], before: { inputs: [spray] } }
   expect(await save(corrected)).toMatchObject({ inputs: [{ dose: 2, protection: purpose }] })
+  // a product that has taken another's place is sent with an empty purpose
+  const emptied = { ...spray, dose: 2, protection: { reason: null, targetOrganism: null, ...protection } }
+  const again = { _id, inputs: [{ ...spray, dose: 3 }], before: { inputs: [emptied] } }
+  expect(await save(again as unknown as ActivityDraft)).toMatchObject({ inputs: [{ dose: 3, protection: purpose }] })
 })
 
 test.each<[string, ActivityDraft, string]>([
