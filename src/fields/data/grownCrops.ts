@@ -1,7 +1,7 @@
 import { addDays, type Day, dayOf, localInstant } from '../../core/data/dates.ts'
 import { type Harvest, harvestsOf, yearIn } from '../../crops/data/harvests.ts'
 import { isOnMeadow } from '../../crops/data/meadows.ts'
-import { addUnder, owned, ownedWhere } from '../../platform/data.ts'
+import { addUnder, owned, ownedAlive, ownedWhere } from '../../platform/data.ts'
 import { type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
 import { overlaps } from './cropOverlaps.ts'
 import { onNewLand } from './cropReports.ts'
@@ -14,7 +14,6 @@ import {
   membersOn,
   withoutOutlines,
 } from './groupRecords.ts'
-import { isOfGroup } from './passedOnCrops.ts'
 import { alive } from './validity.ts'
 
 /** A crop as it stood on one field, also where it was entered for a group. */
@@ -97,25 +96,12 @@ function dayOfGroup({ valid_from, created }: Readonly<FieldCrop>, { to }: Harves
 }
 
 /** The group's crop that a field has kept as its own when its land changed. */
-export function keptFromGroup(crop: FieldCrop): FieldCrop | undefined {
-  const groups = FieldsGroups.find(ownedWhere(), withoutOutlines).frozen()
-  const had = groups.filter(group => membersEver(group).some(member => member.land_area_id === crop.land_area_id))
-  const land_areas_group_id = { $in: had.map(({ _id }) => _id) }
-  return FieldCrops.find({ ...alive, parent_id: null, land_areas_group_id })
-    .fetch()
-    .find(ofGroup => isOfGroup(crop, ofGroup))
-}
+export const keptFromGroup = ({ kept_of }: FieldCrop): FieldCrop | undefined =>
+  kept_of ? FieldCrops.findOne(ownedAlive(kept_of)) : undefined
 
 /** The other way round: what fields have kept of a group's crop; with `archived` what was deleted together with it. */
-export function keptByFields(crop: FieldCrop, archived: Date | null = null): FieldCrop[] {
-  const group = FieldsGroups.findOne(owned(crop.land_areas_group_id ?? []), withoutOutlines)
-  if (!group) return []
-  const members = owned(membersEver(group).map(member => member.land_area_id))
-  const ended = Fields.find({ ...members, valid_to: { $ne: null } }, withoutOutline).map(({ _id }) => _id)
-  return FieldCrops.find(ownedWhere({ archived, parent_id: null, land_area_id: { $in: ended } }))
-    .fetch()
-    .filter(kept => isOfGroup(kept, crop))
-}
+export const keptByFields = ({ _id }: FieldCrop, archived: Date | null = null): FieldCrop[] =>
+  FieldCrops.find(ownedWhere({ archived, parent_id: null, kept_of: _id })).fetch()
 
 /** The crop of a group as if it had been sown on each of its fields by itself, so that one of them can have another. */
 export function sowOnFields(crop: FieldCrop): void {

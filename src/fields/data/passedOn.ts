@@ -13,8 +13,15 @@ import { type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts
 import { countsFrom, harvestYear, onNewLand } from './cropReports.ts'
 import { partsOfCrops } from './cropsBeside.ts'
 import { Fields } from './fieldRecords.ts'
-import { type FieldsGroup, FieldsGroups, membersOn, withOutlines, withoutOutlines } from './groupRecords.ts'
-import { cropsOnFields, grownByGroup, keptFromGroup, sowOnFields } from './grownCrops.ts'
+import {
+  type FieldsGroup,
+  FieldsGroups,
+  membersEver,
+  membersOn,
+  withOutlines,
+  withoutOutlines,
+} from './groupRecords.ts'
+import { cropsOnFields, grownByGroup, sowOnFields } from './grownCrops.ts'
 import { beginningOf, isOfGroup } from './passedOnCrops.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 import { validAt } from './validity.ts'
@@ -128,7 +135,7 @@ hangsOnField({
     const alive = grownOn(since).filter(({ archived }) => !archived)
     // what went on has a record on the land where it went, and what a group grew is the group's again
     const twins = alive.filter(
-      one => parts.some(({ _id }) => _id === one.land_area_id) || !(one.passed_on || keptFromGroup(one)),
+      one => parts.some(({ _id }) => _id === one.land_area_id) || !(one.passed_on || isKeptFromGroup(one)),
     )
     // of one that all parts have, the first speaks for all
     if (twins[0]?._id !== crop._id) return
@@ -183,10 +190,19 @@ function keepSeasons(group: FieldsGroup, fields: readonly Plot[], at: Date): voi
       const grown = grownByGroup(crop, group, field, dayOf(at))
       if (!grown) continue
       const { valid_to, covered_area } = grown
-      const own = { land_areas_group_id: undefined, land_area_id: field._id, covered_area, valid_to }
+      const own = { land_areas_group_id: undefined, kept_of: crop._id, land_area_id: field._id, covered_area, valid_to }
       const since = onNewLand(grown, field.valid_from)
       growToo(crop, { ...own, ...since, ...(!isDone(grown, at) && left({ ...grown, ...since }, at)) })
     }
+}
+
+/** Whether it was a group's before its land changed, also where nobody has noted that. */
+function isKeptFromGroup(crop: FieldCrop): boolean {
+  const groups = FieldsGroups.find(ownedWhere(), withoutOutlines).frozen()
+  const had = groups.filter(group => membersEver(group).some(member => member.land_area_id === crop.land_area_id))
+  const land_areas_group_id = { $in: had.map(({ _id }) => _id) }
+  const grown = FieldCrops.find({ archived: null, parent_id: null, land_areas_group_id }).fetch()
+  return grown.some(ofGroup => isOfGroup(crop, ofGroup))
 }
 
 /** A group that is given up leaves to its fields what stands on them, for that was sown; its plans go with it. */

@@ -1,6 +1,7 @@
 import { afterAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../activities/server/index.ts'
+import { addDays, dayOf } from '../../core/data/dates.ts'
 import { CropPlanApi } from '../../crops/data/cropPlan.ts'
 import '../../crops/server/index.ts'
 import '../../eagri/server/index.ts'
@@ -225,6 +226,27 @@ test.each(changes.flatMap(change => [2025, 2026].map(season => [change[0], seaso
     expect(await sequencesOf(true)).toEqual(await sequencesOf(false))
   },
 )
+
+test('what is put right for a group leaves alone what a field had sown itself, though that came to the group later', async () => {
+  const [[member], [own]] = [fieldsOf('Starý člen', [6]), fieldsOf('Nový člen', [3])]
+  const land = (ids: unknown[]) => ids.map(land_area_id => ({ land_area_id, covered_area: 3 }))
+  await jana.call(FieldsGroupsApi.createOrUpdateFieldsGroup.name, { name: 'Areál', land_areas: land([member]) })
+  const { _id } = FieldsGroups.findOne({ name: 'Areál' })!
+  await submit({ land_areas_group_id: _id, crop_id: wheat })
+  await submit({ land_area_id: own, crop_id: wheat })
+  await jana.call(FieldsGroupsApi.createOrUpdateFieldsGroup.name, {
+    _id,
+    name: 'Areál',
+    land_areas: land([member, own]),
+  })
+  await arrange('Nový člen', [['I', 2], ['II', 1]], dayOf(addDays(new Date(), 60))) // prettier-ignore
+  const before = await told('Nový člen')
+  const ofGroup = FieldCrops.findOne({ land_areas_group_id: _id, archived: null })!
+  await putRight(ofGroup._id, rye)
+  expect(await told('Nový člen')).toEqual(before)
+  await jana.call(CropPlanApi.remove.name, [ofGroup._id])
+  expect(await told('Nový člen')).toEqual(before)
+})
 
 test.each(changes)('another crop that follows one of years once its field %s does so there too', async (...row) => {
   const [what, sizes, change] = row

@@ -50,6 +50,8 @@ export const FieldCropsSchema = record({
   covered_area: number().optional(),
   /** Its field was divided or merged while it grew: it goes on growing on the new land, and its harvest counts there. */
   passed_on: flag().optional(),
+  /** The crop of a group that its field had, and has kept as its own since its land changed. */
+  kept_of: text().optional(),
   /** It was on some of a field that was divided, and each part has a share of it: nobody has said yet where it is not. */
   on_each_part: flag().optional(),
   /** When it was removed another one stood on its land at the same time, so it may come back beside that. */
