@@ -1,4 +1,5 @@
 import type { Socket } from 'node:net'
+import type { Writable } from 'node:stream'
 import { isLate, later } from '../../link/server/turns.ts'
 
 const KILOBYTE = 1024
@@ -9,6 +10,25 @@ const LONG = 0.5
 
 /** Whoever comes through a proxy shares its address with all others. */
 export const lineOf = ({ remoteAddress, remotePort }: Socket): string => `${remoteAddress} ${remotePort}`
+
+/** Requests of one connection that wait for an answer; browsers send the next one only after that. */
+const MOST_OPEN = 20
+interface Line {
+  open: number
+  goOn?: (() => void) | undefined
+}
+const lines = new WeakMap<Socket, Line>()
+
+/** A request has begun: while many of its connection are open, nothing more is read there. */
+export function countOpen(socket: Socket, answer: Writable): void {
+  const line = lines.get(socket)!
+  line.open++
+  answer.once('close', () => {
+    line.open--
+    line.goOn?.()
+    line.goOn = undefined
+  })
+}
 
 /**
  * What a connection brings is read in portions, each in its turn: a few kilobytes may be hundreds of requests, or a body in
@@ -21,8 +41,11 @@ export function readInPortions(socket: Socket): void {
   const arrived: (Buffer | null)[] = []
   let most = PORTION.least
   let takesMore = true
+  const line: Line = { open: 0 }
+  lines.set(socket, line)
   const goOn = () => {
     if (socket.destroyed) return
+    if (line.open >= MOST_OPEN) return void (line.goOn = () => later(goOn, whose))
     const piece = arrived.shift()!
     if (piece && piece.length > most) arrived.unshift(piece.subarray(most))
     const begun = performance.now()

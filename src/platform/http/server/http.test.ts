@@ -20,6 +20,9 @@ route('POST', '/test/body', 'everyone', async ({ raw }) => {
   return 'ended'
 })
 
+const held: (() => void)[] = []
+route('GET', '/test/held', 'everyone', () => new Promise<string>(answer => held.push(() => answer('done'))))
+
 let server: Awaited<ReturnType<typeof testServer>>
 beforeAll(async () => {
   settings.behindProxy = true
@@ -79,6 +82,23 @@ test.each([
   socket.destroy()
   expect(done[kind]).toBe(all)
   expect(most).toBeLessThan(all / 5)
+})
+
+test('while many requests of a connection wait for an answer, no more are read there', async () => {
+  const socket = connect(server.port, '127.0.0.1')
+  socket.write('GET /test/held HTTP/1.1\r\nhost: x\r\n\r\n'.repeat(1000))
+  while (held.length < 20) await new Promise(setImmediate)
+  for (let turn = 0; turn < 100; turn++) await new Promise(setImmediate)
+  expect(held.length).toBeLessThan(100)
+  let answered = 0
+  while (answered < 1000) {
+    for (const answer of held.splice(0)) {
+      answered++
+      answer()
+    }
+    await new Promise(setImmediate)
+  }
+  socket.destroy()
 })
 
 test('what somebody says of his address counts less than what the proxy adds', async () => {

@@ -11,7 +11,7 @@ import { Session, sessions } from '../../link/server/session.ts'
 import { soon } from '../../link/server/turns.ts'
 import { Failure } from '../../methods/failure.ts'
 import { settings } from '../../settings/server/settings.ts'
-import { lineOf, readInPortions } from './arrivals.ts'
+import { countOpen, lineOf, readInPortions } from './arrivals.ts'
 import { policyFor } from './policy.ts'
 import { openRoutes } from './routes.ts'
 
@@ -45,7 +45,10 @@ export async function openServer(page: Page, port: number, host = settings.host)
   })
   server.server.on('connection', readInPortions)
   // a program may send hundreds of requests one behind the other
-  server.addHook('onRequest', ({ socket }, _, next) => soon(next, lineOf(socket)))
+  server.addHook('onRequest', ({ socket }, { raw }, next) => {
+    countOpen(socket, raw)
+    soon(next, lineOf(socket))
+  })
   const https = settings.rootUrl.startsWith('https:')
   await server.register(helmet, {
     global: false,
