@@ -653,6 +653,10 @@ test('who divides a harvest by crops that he has opened from the list writes dow
   await dialog.getByRole('button', { name: 'Uložit aktivitu' }).click()
   await page.getByText('Aktivita je uložená').waitFor()
   await expect.poll(() => dialog.getByLabel('Výnos').inputValue()).toBe('')
+  // the phone may end the page now
+  const ids = land_areas.map(area => area.land_area_id)
+  const harvested = (await stored('harvesting')).flatMap(work => work.land_areas as typeof land_areas)
+  expect(harvested.filter(area => ids.includes(area.land_area_id))).toHaveLength(2)
   await dialog.getByLabel('Výnos').fill('4')
   await dialog.getByLabel('Poznámka').fill('obě plodiny')
   await dialog.getByRole('button', { name: 'Uložit aktivitu' }).click()
