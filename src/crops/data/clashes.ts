@@ -3,6 +3,7 @@ import { addDays, dayOf, startOfDay } from '../../core/data/dates.ts'
 import { addUnder } from '../../platform/data.ts'
 import { isReapedInAutumn, wasHarvestedBefore } from './annualCrops.ts'
 import type { BulkEditItem } from './cells.ts'
+import { standBeside } from './enteredCrops.ts'
 
 interface Stand {
   valid_from: Date
@@ -17,7 +18,11 @@ interface Placed extends Stand {
 const overlap = (one: Placed, other: Placed) =>
   (!one.valid_to || other.valid_from <= one.valid_to) && (!other.valid_to || one.valid_from <= other.valid_to)
 
-/** Which of them would grow beside each other on one field, by their `index`. */
+/** Whether the crops of two cells stand on parts of their field already. */
+const areBeside = ({ landArea, fieldCrop: one }: BulkEditItem, { fieldCrop: other }: BulkEditItem) =>
+  !!one && !!other && standBeside(one, other, landArea)
+
+/** Which of them would grow in each other's place on one field, by their `index`. */
 export function clashesAmong(placed: readonly Placed[]): Set<number> {
   const byField = new Map<string, Placed[]>()
   for (const each of placed) {
@@ -26,7 +31,11 @@ export function clashesAmong(placed: readonly Placed[]): Set<number> {
   }
   return new Set(
     [...byField.values()].flatMap(crops =>
-      crops.filter(crop => crops.some(other => other !== crop && overlap(crop, other))).map(({ index }) => index),
+      crops
+        .filter(crop =>
+          crops.some(other => other !== crop && overlap(crop, other) && !areBeside(crop.item, other.item)),
+        )
+        .map(({ index }) => index),
     ),
   )
 }

@@ -1,10 +1,11 @@
 import { dayOf } from '../../core/data/dates.ts'
 import { Nitro2016 } from '../../core/data/nitrateLimits.ts'
+import { overlaps } from '../../fields/data/cropOverlaps.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { hectaresOn } from '../../fields/data/pastLand.ts'
 import { MEASURED } from '../../fields/data/sizeChange.ts'
-import { type Entered, shareBeside } from './cropEnds.ts'
+import { areBeside, type Entered, shareBeside } from './cropEnds.ts'
 import { isOnMeadow } from './meadows.ts'
 
 /** Clover and grass, by one crop of each, and what is mown like them: they grow on after each cut. */
@@ -49,6 +50,17 @@ export function asEntered(
       !covered_area ||
       [valid_from, valid_to ?? new Date()].some(day => covered_area >= MEASURED * (hectaresOn(field, day) ?? 0)),
   }
+}
+
+/** Whether two crops of a field are recorded for one time, each on a part of it, or one on what the other leaves. */
+export function standBeside(
+  one: Readonly<FieldCrop>,
+  other: Readonly<FieldCrop>,
+  field: Parameters<typeof asEntered>[1],
+): boolean {
+  const [first, second] = [asEntered(one, field), asEntered(other, field)]
+  const haveParts = first.isOnWhole !== second.isOnWhole || areBeside(first, second)
+  return haveParts && overlaps(one, other)
 }
 
 /** How much of its field a crop can have beside those that were entered for a part of that. */

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { instantAt } from '../../core/data/clock.ts'
 import { dayOf, startOfDay } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
+import { clashesAmong } from './clashes.ts'
 import { usualEnd } from './season.ts'
 import { byLatestEnd, cropsOfSeason, freeIn } from './seasonCrops.ts'
 
@@ -42,6 +43,20 @@ test.each([
   expect(
     cropsOfSeason(crops, year, only).map(({ fieldCrop, clashes }) => fieldCrop._id + (clashes ? '!' : '')),
   ).toEqual(shown)
+})
+
+test.each([
+  ['each on a part of the field', 9, 5, ''],
+  ['one on what the other leaves', undefined, 5, ''],
+  ['both on all of it', undefined, 15, '!'],
+  ['on more than there is', 12, 10, '!'],
+])('two crops of a season: %s', (_, one, other, mark) => {
+  const sown = [one, other].map((covered_area, i) => grown(`${i}`, [2026, 3], [2026, 8], { covered_area }))
+  const told = cropsOfSeason(sown, 2026, undefined, { size: 15 }).map(({ clashes }) => (clashes ? '!' : ''))
+  expect(told).toEqual([mark, mark])
+  const landArea = { _id: 'humna', name: 'Za humny', size: 15 }
+  const placed = sown.map((fieldCrop, index) => ({ ...fieldCrop, index, item: { landArea, year: 2026, fieldCrop } }))
+  expect(clashesAmong(placed).size).toBe(mark ? 2 : 0)
 })
 
 const wheat = grown('winter wheat', [2026, 9, 25], [2027, 8, 31])

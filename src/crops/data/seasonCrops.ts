@@ -1,5 +1,6 @@
 import { addDays, dayOf, startOfDay } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
+import { standBeside } from './enteredCrops.ts'
 import { harvestEnd, seasonPeriod } from './season.ts'
 
 const growsIn = ({ valid_from, valid_to }: FieldCrop, from: Date, to: Date | null | undefined) =>
@@ -16,18 +17,27 @@ export const byLatestEnd = (one: FieldCrop, other: FieldCrop): number =>
 
 export interface SeasonCrop {
   fieldCrop: FieldCrop
-  /** Another crop of the field grows at the same time. */
+  /** Another crop of the field grows at the same time, and not on another part of it. */
   clashes: boolean
 }
 
 /** What a field has in a season, out of all its crops. */
-export function cropsOfSeason(crops: readonly FieldCrop[], year: number, onlyCrop?: string): SeasonCrop[] {
+export function cropsOfSeason(
+  crops: readonly FieldCrop[],
+  year: number,
+  onlyCrop?: string,
+  field: Parameters<typeof standBeside>[2] = {},
+): SeasonCrop[] {
   const { from, to } = seasonPeriod(year)
   const grown = crops.filter(crop => growsIn(crop, from, to))
-  const clashes = ({ _id, land_area_id, valid_from, valid_to }: FieldCrop) =>
-    !!land_area_id &&
+  const clashes = (crop: FieldCrop) =>
+    !!crop.land_area_id &&
     grown.some(
-      other => other._id !== _id && other.land_area_id === land_area_id && growsIn(other, valid_from, valid_to),
+      other =>
+        other._id !== crop._id &&
+        other.land_area_id === crop.land_area_id &&
+        growsIn(other, crop.valid_from, crop.valid_to) &&
+        !standBeside(crop, other, field),
     )
   return grown
     .filter(({ crop_id }) => !onlyCrop || crop_id === onlyCrop)

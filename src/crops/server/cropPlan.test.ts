@@ -3,7 +3,7 @@ import { dayOf } from '../../core/data/dates.ts'
 import '../../accounts/server/index.ts'
 import '../../eagri/server/index.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
-import { FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { type FieldCrop, FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import '../../fields/server/index.ts'
 import { asUser } from '../../platform/server.ts'
@@ -96,6 +96,57 @@ test('a crop that was removed stays so once a colleague has lengthened its neigh
   expect(await putBack()).toEqual(['packages.ui-crops.components.CropEditModal.overlaysError.info'])
   await lengthen(next.valid_from)
   expect(await putBack()).toEqual([null])
+})
+
+test("crops that stand beside each other are in nobody's way, and a third one is", async () => {
+  const sow = async (name: string, ...hectares: (number | undefined)[]) => {
+    const field = { name, size: 15, valid_from: since }
+    const land_area_id = await jana.call<string>('Orvana_Fields_CreateField', field)
+    const period = { valid_from: new Date(2024, 2, 1), valid_to: new Date(2024, 7, 31) }
+    for (const covered_area of hectares)
+      await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id, crop_id: 'wheat', covered_area, ...period })
+    const next = { valid_from: new Date(2024, 8, 15), valid_to: new Date(2024, 11, 31) }
+    await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id, crop_id: 'wheat', ...next })
+    return FieldCrops.find({ land_area_id, valid_to: period.valid_to }).fetch()
+  }
+  const taken = 'packages.ui-crops.components.CropEditModal.overlaysError.info'
+  const until = async ({ _id, land_area_id, valid_from }: FieldCrop, valid_to: Date) => {
+    const asked = { _id, land_area_id, valid_from, valid_to }
+    const [other] = await jana.call<(Crop | null)[]>('Orvana_CropPlan_FindOverlays', [asked])
+    const saved = jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { _id, valid_to, alone: true })
+    return [
+      !!other,
+      await saved.then(
+        () => null,
+        ({ reason }: { reason: string }) => reason,
+      ),
+    ]
+  }
+  const beside = [...(await sow('Na dílech', 9, 5)), ...(await sow('Na zbytku', undefined, 5))]
+  for (const crop of beside) {
+    expect(await until(crop, crop.valid_to!)).toEqual([false, null])
+    expect(await until(crop, new Date(2024, 8, 10))).toEqual([false, null])
+    expect(await until(crop, new Date(2024, 8, 20))).toEqual([true, taken])
+  }
+  const since2025 = { valid_from: new Date(2025, 0, 1), valid_to: new Date(2025, 11, 31) }
+  const follow = ({ _id: follows }: FieldCrop) =>
+    jana.call('Orvana_CropPlan_Save', [{ crop_id: 'wheat', follows, ...since2025 }])
+  const land_area_id = await jana.call<string>('Orvana_Fields_CreateField', {
+    name: 'Díly',
+    size: 15,
+    valid_from: since,
+  })
+  for (const covered_area of [9, 5])
+    await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', {
+      land_area_id,
+      crop_id: 'wheat',
+      covered_area,
+      valid_from: since,
+    })
+  for (const crop of FieldCrops.find({ land_area_id }).fetch()) expect(await follow(crop)).toEqual([null])
+  expect(FieldCrops.find({ land_area_id, ...since2025 }).map(crop => crop.covered_area)).toEqual([9, 5])
+  for (const crop of await sow('Dvakrát', undefined, 15))
+    expect(await until(crop, crop.valid_to!)).toEqual([true, null])
 })
 
 test('others have their turn while very many crops are compared', async () => {

@@ -1,15 +1,16 @@
 import { dayOf, endOfDay } from '../../core/data/dates.ts'
-import { clashLater, type FieldCrop, FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { clashLater, clashOf, type FieldCrop, FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import { keptByFields } from '../../fields/data/grownCrops.ts'
 import { goOnWithLand, lastDay, wasJoined, wentOnAs } from '../../fields/data/lateCrops.ts'
 import { FieldCropsSchema } from '../../fields/data/schemas/fieldCrops.ts'
-import { Failure, ownedAlive, ownedWhere } from '../../platform/data.ts'
+import { Failure, ownedAlive, ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer, inTurns, transact } from '../../platform/server.ts'
 import { endBefore } from '../data/clashes.ts'
 import { type ChangedCrop, CropPlanApi, type FollowingCrop, type SentCrop } from '../data/cropPlan.ts'
 import { SOWN, sownBy, wholeCrop } from '../data/edits.ts'
+import { standBeside } from '../data/enteredCrops.ts'
 
 /** What fails has written nothing, so the others stay. */
 function refusalOf(work: () => unknown): string | null {
@@ -36,6 +37,19 @@ function upon({ _id, said, before, ...period }: ChangedCrop): SentCrop {
   return { ...crop, ...filledUp(SOWN, crop), nitro: filledUp(ANSWERS, crop.nitro), valid_to, _id, before }
 }
 
+/** What stands beside a stored crop, on other parts of its field. */
+function besideOf(_id: string): string[] {
+  const crop = FieldCrops.findOne(ownedAlive(_id))
+  const field = Fields.findOne(ownedAlive(crop?.land_area_id ?? []))
+  if (!crop || !field) return []
+  const there = ownedWhere({ archived: null, parent_id: null, land_area_id: field._id, _id: { $ne: _id } })
+  const others = FieldCrops.find(there).fetch()
+  return others.filter(other => standBeside(crop, other, field)).map(other => other._id)
+}
+const otherThan = (ids: readonly string[]): Selector => ({ $nor: [{ _id: { $in: ids } }] })
+
+const TAKEN = 'packages.ui-crops.components.CropEditModal.overlaysError.info'
+
 function follow({ follows, before, ...crop }: FollowingCrop): void {
   const former = FieldCrops.findOne(ownedAlive(follows))
   if (!former) throw new Failure(404, 'common.notFound')
@@ -43,8 +57,14 @@ function follow({ follows, before, ...crop }: FollowingCrop): void {
   const valid_to = dayOf(crop.valid_to) === dayOf(former.valid_to) ? lastDay(former) : crop.valid_to
   const end = endOfDay(endBefore(former, crop.valid_from))
   const isOver = former.valid_to && former.valid_to < end
+  const beside = besideOf(follows)
   FieldCropsApi.createOrUpdateFieldsCrop.here({ _id: follows, valid_to: isOver ? former.valid_to : end, before })
-  FieldCropsApi.createOrUpdateFieldsCrop.here({ ...crop, valid_to, land_area_id, land_areas_group_id, alone: true })
+  const next = { ...crop, valid_to, land_area_id, land_areas_group_id }
+  if (!beside.length) return void FieldCropsApi.createOrUpdateFieldsCrop.here({ ...next, alone: true })
+  // it has the former one's part of the field
+  if (clashOf({ land_area_id, valid_from: crop.valid_from, valid_to: valid_to ?? undefined }, otherThan(beside)))
+    throw new Failure(409, TAKEN)
+  FieldCropsApi.createOrUpdateFieldsCrop.here({ ...next, covered_area: former.covered_area })
 }
 
 function save(crop: SentCrop | ChangedCrop | FollowingCrop): void {
@@ -62,8 +82,7 @@ function mustHavePlace({ _id, land_area_id, land_areas_group_id, ...crop }: Fiel
   const there = { _id, land_area_id, land_areas_group_id, valid_from, valid_to }
   const other = FieldCropsApi.hasCrop.here(there) ?? clashLater(there)
   // as on the parts of a field
-  if (other && !(stood_beside && other.created < archived!))
-    throw new Failure(409, 'packages.ui-crops.components.CropEditModal.overlaysError.info')
+  if (other && !(stood_beside && other.created < archived!)) throw new Failure(409, TAKEN)
 }
 
 /** The crop with what was deleted by that on the land that it had gone on with. */
@@ -95,7 +114,7 @@ answer(CropPlanApi.findOverlays, async crops => {
   const found: (FieldCrop | null)[] = []
   let length = 0
   for await (const crop of inTurns(crops)) {
-    const overlay = FieldCropsApi.hasCrop.here(crop) ?? null
+    const overlay = (clashOf(crop) && clashOf(crop, otherThan(crop._id ? besideOf(crop._id) : []))) ?? null
     length += JSON.stringify(overlay).length
     if (length > MOST_FOUND) throw new Failure(413, 'common.tooManyRecords')
     found.push(overlay)

@@ -143,11 +143,19 @@ const cropsStore = {
     },
 
     /** Fails if the server refuses, so that whoever asked can keep what was typed. */
-    async saveItem({ commit }: Context, crop: SentCrop | FollowingCrop) {
+    async saveItem({ commit, state: { cropOptions } }: Context, crop: SentCrop | FollowingCrop) {
       commit('setSaving', true)
       try {
         if ('follows' in crop) await CropPlanApi.follow.call(crop)
-        else await FieldCropsApi.createOrUpdateFieldsCrop.call({ ...crop, alone: true })
+        else {
+          // the page has to name it as long as it waits for a signal
+          const { label } = cropOptions.find(({ value }) => value === crop.crop_id) ?? {}
+          await FieldCropsApi.createOrUpdateFieldsCrop.call({
+            ...crop,
+            ...(label && { crop_name: label }),
+            alone: true,
+          })
+        }
       } finally {
         commit('setSaving', false)
       }

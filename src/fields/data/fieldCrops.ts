@@ -151,7 +151,7 @@ function mustHaveRoom({ land_area_id, land_areas_group_id }: Partial<FieldCrop>)
 }
 
 /** Another crop that the field has at the same time, or a field of the group; those of a mixture grow with it. */
-function clashOf(
+export function clashOf(
   crop: Partial<Pick<FieldCrop, '_id' | 'land_area_id' | 'land_areas_group_id' | 'valid_to'>> & { valid_from: Date },
   which: Selector = {},
 ) {
@@ -327,8 +327,12 @@ export const FieldCropsApi = {
       mustBeOwn(whole.land_area_id, isSameGroup ? undefined : whole.land_areas_group_id)
       if (given.varieties && tooMuch(given.varieties)) throw new Failure(400, 'fields.crop.tooManyShares')
       const isElsewhen = !whole.parent_id && (!crop || isMoved(crop, whole))
-      // whoever says how much of the field it has knows that others stand beside it
-      const which = said.covered_area ? { crop_id: whole.crop_id } : {}
+      const which = {
+        // whoever says how much of the field it has knows that others stand beside it
+        ...(said.covered_area && { crop_id: whole.crop_id }),
+        // and what has stood beside it already may stay
+        ...(crop && { $nor: [overlapping(crop.valid_from, crop.valid_to)] }),
+      }
       if (alone && isElsewhen && (clashOf({ ...whole, _id }, which) || clashLater(whole, which)))
         throw new Failure(409, 'packages.ui-crops.components.CropEditModal.overlaysError.info')
 
