@@ -122,6 +122,11 @@ export default area({
       label: 'activities.list.delete',
       words: () => import('./ui/list/DeletedWorkInWords.vue'),
     },
+    // also one that comes back from there
+    Kelmora_Activities_ArchiveActivity: {
+      label: 'activities.list.archive',
+      words: () => import('./ui/list/DeletedWorkInWords.vue'),
+    },
   },
   keeps: () => import('./store/kept.ts'),
   start: () => void watch(userId, id => void (id && nameTypes()), { immediate: true }),

@@ -3,7 +3,8 @@ import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { Activities, ActivitiesApi } from '../activities/data/activities.ts'
 import '../activities/ui/list/WorkInWords.vue'
-import { FieldsApi } from '../fields/data/fields.ts'
+import { FieldCrops, FieldCropsApi } from '../fields/data/fieldCrops.ts'
+import { Fields, FieldsApi } from '../fields/data/fields.ts'
 import { MImplementsApi } from '../machines/data/implements.ts'
 import { Machines, MachinesApi } from '../machines/data/machines.ts'
 import { NotesApi } from '../notes/data/notes.ts'
@@ -76,6 +77,31 @@ test('what waits to be deleted is told by its record', async () => {
       expect.stringContaining('04.05.2026'),
       expect.stringMatching(/05\.05\.2026 .*activities\.list\.others/),
       expect.stringContaining('Zetor'),
+    ]),
+  )
+})
+
+test('crops that wait are told apart by what grows where, and works in the archive are named', async () => {
+  startMirror()
+  const { createOrUpdateFieldsCrop: submit, removeFieldsCrop: remove } = FieldCropsApi
+  const [valid_from, valid_to] = [new Date(2026, 2, 1), new Date(2026, 7, 31)]
+  const barley = { _id: 'k', land_area_id: 'f', crop_id: '97', crop_name: 'Ječmen', valid_from, valid_to }
+  setSent(Fields.name, 'f', () => ({ _id: 'f', name: 'Za humny' }))
+  setSent(FieldCrops.name, 'k', () => barley)
+  setSent(Activities.name, 'd', () => ({ _id: 'd', activity_type: 'tilling', from_date: new Date(2026, 4, 6) }))
+  const changes = [
+    [submit.name, { land_area_id: 'f', crop_id: '1', crop_name: 'Pšenice', valid_from, valid_to }],
+    [submit.name, { _id: 'k', varieties: [] }],
+    [remove.name, { _id: 'k' }],
+    [ActivitiesApi.archiveActivity.name, { id: 'd' }],
+  ].map(([method, given], i) => ({ method: method as string, seed: `${i}`.padEnd(24, '0'), params: [given] }))
+  const list = mount(ChangesList, { props: { changes }, global: { stubs: { VBtn: true, VIcon: true } } })
+  await vi.waitFor(() =>
+    expect(list.findAll('.change').map(line => line.text())).toEqual([
+      'fields.list.crop Pšenice Za humny 01.03.2026 - 31.08.2026',
+      'fields.list.crop Ječmen Za humny 01.03.2026 - 31.08.2026',
+      'crops.removeButton Ječmen Za humny 01.03.2026 - 31.08.2026',
+      expect.stringMatching(/^activities\.list\.archive .*06\.05\.2026/),
     ]),
   )
 })

@@ -85,6 +85,10 @@ export default area({
     Eagri_user_select: () => import('./ui/Eagri_user_select.vue'),
     Upload_shapefile_modal: () => import('./ui/Upload_shapefile_modal.vue'),
   },
+  changes: {
+    Orvana_FieldCrops_SubmitFieldsCrop: { label: 'fields.list.crop', words: () => import('./ui/CropInWords.vue') },
+    Orvana_FieldCrops_RemoveFieldsCrop: { label: 'crops.removeButton', words: () => import('./ui/CropInWords.vue') },
+  },
   stores,
   map: {
     fieldActions: [
