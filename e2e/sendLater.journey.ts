@@ -633,34 +633,55 @@ test('who has said that his crop is not to be recorded now is not asked again by
   expect(await page.getByText('Zapsat na pole i plodinu Pšenice ozimá?').count()).toBe(0)
 })
 
-test('who divides a harvest by crops that he has opened from the list writes down the rest next', async () => {
-  await growOn(farm, { 'Rozloh pšenice': [[WHEAT, 200, -4]], 'Rozloh ječmene': [[BARLEY, 200, -4]] })
+/** A harvest on two fields with different crops; tells in how many records these are by now, and with how many fields. */
+async function harvestOfTwo(what: string) {
+  await growOn(farm, { [`${what} pšenice`]: [[WHEAT, 200, -4]], [`${what} ječmene`]: [[BARLEY, 200, -4]] })
+  const land_areas = (await fieldsOf(farm, 'farmer'))
+    .filter(({ name }) => name?.startsWith(`${what} `))
+    .map(({ _id }) => ({ land_area_id: _id, covered_area: 2 }))
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.farmer, farm.password)
-  const land_areas = (await fieldsOf(farm, 'farmer'))
-    .filter(({ name }) => name?.startsWith('Rozloh '))
-    .map(({ _id }) => ({ land_area_id: _id, covered_area: 2 }))
-  expect(land_areas).toHaveLength(2)
   const at = new Date()
-  const work = { activity_type: 'harvesting', from_date: at, to_date: at, land_areas, note: 'obě plodiny' }
+  const work = { activity_type: 'harvesting', from_date: at, to_date: at, land_areas }
   const { _id } = await client.call<{ _id: string }>('Kelmora_Activities_SubmitActivity', work)
   client.close()
+  const ids = land_areas.map(area => area.land_area_id)
+  const fieldsOfEach = async () =>
+    (await stored('harvesting'))
+      .map(work => (work.land_areas as typeof land_areas).filter(area => ids.includes(area.land_area_id)).length)
+      .filter(count => count)
+  return { path: `/aktivity/?activity_id=${_id}`, fieldsOfEach }
+}
 
-  const page = await openPage(farm, { as: 'farmer', path: `/aktivity/?activity_id=${_id}`, width: 390 })
+test('who divides a harvest by crops that he has opened from the list writes down the rest next', async () => {
+  const { path, fieldsOfEach } = await harvestOfTwo('Rozloh')
+  const page = await openPage(farm, { as: 'farmer', path, width: 390 })
   const dialog = page.getByRole('dialog')
   await dialog.getByRole('button', { name: 'Rozdělit', exact: true }).click()
   await dialog.getByLabel('Výnos').fill('5')
   await dialog.getByRole('button', { name: 'Uložit aktivitu' }).click()
   await page.getByText('Aktivita je uložená').waitFor()
   await expect.poll(() => dialog.getByLabel('Výnos').inputValue()).toBe('')
-  // the phone may end the page now
-  const ids = land_areas.map(area => area.land_area_id)
-  const harvested = (await stored('harvesting')).flatMap(work => work.land_areas as typeof land_areas)
-  expect(harvested.filter(area => ids.includes(area.land_area_id))).toHaveLength(2)
   await dialog.getByLabel('Výnos').fill('4')
-  await dialog.getByLabel('Poznámka').fill('obě plodiny')
   await dialog.getByRole('button', { name: 'Uložit aktivitu' }).click()
   await dialog.getByLabel('Výnos').waitFor({ state: 'detached' })
-  const harvests = async () => (await stored('harvesting')).filter(work => work.note === 'obě plodiny')
-  expect((await harvests()).map(work => work.land_areas?.length)).toEqual([1, 1])
+  expect(await fieldsOfEach()).toEqual([1, 1])
+})
+
+test('what a divided harvest leaves is sent with it, though the phone ends the page while both wait', async () => {
+  const { path, fieldsOfEach } = await harvestOfTwo('Mokřina')
+  const line = await openLine(offline)
+  const page = await openPage(line.farm, { as: 'farmer', path, width: 390 })
+  const dialog = page.getByRole('dialog')
+  await dialog.getByRole('button', { name: 'Rozdělit', exact: true }).click()
+  await dialog.getByLabel('Výnos').fill('5')
+  await isReady(page)
+  line.stall()
+  await dialog.getByRole('button', { name: 'Uložit aktivitu' }).click()
+  await page.getByText('Čeká v tomto zařízení na signál').waitFor()
+  const next = await page.context().newPage()
+  await page.close()
+  line.flow()
+  await next.goto('/aktivity/')
+  await expect.poll(fieldsOfEach, { timeout: 30_000 }).toEqual([1, 1])
 })
