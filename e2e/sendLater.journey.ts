@@ -643,14 +643,17 @@ async function harvestOfTwo(what: string) {
   await client.signIn(people.farmer, farm.password)
   const at = new Date()
   const work = { activity_type: 'harvesting', from_date: at, to_date: at, land_areas }
-  const { _id } = await client.call<{ _id: string }>('Kelmora_Activities_SubmitActivity', work)
-  client.close()
+  const submit = (work: object) => client.call<{ _id: string }>('Kelmora_Activities_SubmitActivity', work)
+  const { _id } = await submit(work)
   const ids = land_areas.map(area => area.land_area_id)
   const fieldsOfEach = async () =>
     (await stored('harvesting'))
       .map(work => (work.land_areas as typeof land_areas).filter(area => ids.includes(area.land_area_id)).length)
       .filter(count => count)
-  return { path: `/aktivity/?activity_id=${_id}`, fieldsOfEach }
+  async function colleagueChanges() {
+    await submit({ _id, before: {}, land_areas: land_areas.map(area => ({ ...area, covered_area: 1 })) })
+  }
+  return { path: `/aktivity/?activity_id=${_id}`, fieldsOfEach, colleagueChanges }
 }
 
 test('who divides a harvest by crops that he has opened from the list writes down the rest next', async () => {
@@ -684,4 +687,18 @@ test('what a divided harvest leaves is sent with it, though the phone ends the p
   line.flow()
   await next.goto('/aktivity/')
   await expect.poll(fieldsOfEach, { timeout: 30_000 }).toEqual([1, 1])
+})
+
+test('a divided harvest that a colleague has changed meanwhile leaves each field in one record', async () => {
+  const { path, fieldsOfEach, colleagueChanges } = await harvestOfTwo('Stráň')
+  const page = await openPage(farm, { as: 'farmer', path, width: 390 })
+  const dialog = page.getByRole('dialog')
+  await dialog.getByRole('button', { name: 'Rozdělit', exact: true }).click()
+  await dialog.getByLabel('Výnos').fill('5')
+  await colleagueChanges()
+  await dialog.getByRole('button', { name: 'Uložit aktivitu' }).click()
+  await dialog.getByRole('button', { name: 'Moje úprava' }).waitFor()
+  await expect.poll(fieldsOfEach).toEqual([2])
+  await dialog.getByRole('button', { name: 'Moje úprava' }).click()
+  await expect.poll(fieldsOfEach).toEqual([1, 1])
 })
