@@ -114,10 +114,10 @@ test('a changed dose and a field less are followed by the store', async () => {
   const before = await stockOf(card)
   const page = await openPage(farm, { as: 'farmer', path: `/aktivity/uprava/${work!._id}` })
   await page.getByLabel('Dávka').fill('2')
-  await page
-    .getByRole('button', { name: /^Odebrat: / })
-    .first()
-    .click()
+  // until the fields have their names, the product's comes first
+  const parts = page.getByRole('button', { name: /^Odebrat: / })
+  await expect.poll(() => parts.count()).toBe(work!.land_areas.length + 1)
+  await parts.first().click()
   await page.keyboard.press('Tab')
   await picture(page, 'activity-desk')
   await save(page).click()
