@@ -5,6 +5,7 @@ import '../../../activities/server/index.ts'
 import { addDays } from '../../../core/data/dates.ts'
 import { type CropsCoverages, FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { Fields } from '../../../fields/data/fields.ts'
+import { FieldsGroups } from '../../../fields/data/fieldsGroups.ts'
 import type { FieldsOnBlock } from '../../../fields/data/fieldsOnBlock.ts'
 import '../../../fields/server/index.ts'
 import { asUser } from '../../../platform/server.ts'
@@ -119,8 +120,14 @@ test('a correction is one for all years, and a day before the field began is ref
       fields: [{ ...fields[0], size: 24 }],
       ...more,
     })
+  const member = { land_area_id: fields[0]!._id!, covered_area: size, full_area: size }
+  const group = asUser(jana.userId, () =>
+    FieldsGroups.insert({ name: 'Západ', land_areas: [member], covered_area: size }),
+  )
   await expect(save({ resizedSince: fields[0]!.valid_from })).rejects.toMatchObject({ reason: 'fields.size.notThen' })
   await save({})
+  // whose crop is that of the field
+  expect(FieldsGroups.findOne(group)).toMatchObject({ land_areas: [{ covered_area: 24 }], covered_area: 24 })
   const corrected = await jana.call<FieldsOnBlock>('Orvana_EagriNG_GetFieldsByIddpb', 'Oprava', new Date(year - 1, 5))
   expect(corrected.fields).toMatchObject([{ _id: fields[0]!._id, size: 24 }])
 })

@@ -6,7 +6,7 @@ import { freeLand } from '../../../fields/data/countedTwice.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { sameInstant } from '../../../fields/data/endedFields.ts'
 import { momentOf } from '../../../fields/data/fieldsOnBlock.ts'
-import { fieldDivided, fieldEnded, fieldsMerged } from '../../../fields/data/hangsOnField.ts'
+import { fieldCorrected, fieldDivided, fieldEnded, fieldsMerged } from '../../../fields/data/hangsOnField.ts'
 import { landUseOf, mayChooseLandUse } from '../../../fields/data/landUses.ts'
 import { hectaresWithin, mustHaveLand, storedHectares } from '../../../fields/data/outlineCheck.ts'
 import { formerOf, lineageOf } from '../../../fields/data/lineage.ts'
@@ -102,6 +102,7 @@ function write(row: PlannedRow, { at, joined }: ListPlan, place: Place): { forme
   const isMeasured = !!values.size && values.size !== field?.size
   const change = { ...sized(values, field), ...(isMeasured && measured(field?.polygon)) }
   Fields.change(ownedAlive(given._id!), { $set: change })
+  if (field && isMeasured && change.size) fieldCorrected({ field, size: change.size })
   const { valid_to } = values
   if (!field || !valid_to || same(field.valid_to, valid_to)) return {}
   if (fate === 'makesWay') return { former: { ...field, valid_to } }
