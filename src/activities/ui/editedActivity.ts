@@ -11,6 +11,7 @@ import {
   zonesWith,
 } from '../data/protectedLand.ts'
 import { t } from '../../platform/data.ts'
+import type { CropThere } from '../data/questions.ts'
 import type { WorkingCopy } from '../store/workingCopy.ts'
 
 /** The record that is being written. The sections of the form share it, so it lives in the store. */
@@ -28,9 +29,8 @@ export const cropsOfWork = computed(() => {
 })
 
 /** What a product must be approved for: on stubble that is the next crop, and nothing where none is known yet. */
-export const treatedCrops = computed(() =>
-  cropsOfWork.value.flatMap(crop => (crop.next === undefined ? crop : (crop.next ?? []))),
-)
+export const treatedCrops = computed(() => cropsOfWork.value.flatMap(treatedOf))
+export const treatedOf = (crop: CropThere) => (crop.next === undefined ? crop : (crop.next ?? []))
 
 /** A rule of inputs. */
 export const mustBeFilled = (value: unknown): true | string =>

@@ -1,7 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { effectScope } from 'vue'
+import type { FieldCrop } from '../../../fields/data/fieldCrops.ts'
 import { startMirror } from '../../../platform/documents/browser/mirror.ts'
 import { setRoad } from '../../../platform/methods/method.ts'
+import { stateOf } from '../../../platform/store/browser/modules.ts'
 import { freshStores } from '../../../platform/testing/browser/freshStores.ts'
 import activitiesStore from '../../store/activitiesStore.ts'
 import { editedActivity } from '../editedActivity.ts'
@@ -44,4 +46,19 @@ test.each([
   editedActivity().activity_type = 'spraying'
   await settled()
   expect(offer.value).toBeUndefined()
+})
+
+test.each([
+  ['the same crop', 'wheat', 'Rez pšeničná'],
+  ['another crop', 'rape', null],
+])('what a product was used against is taken over for %s alone', async (_, crop_id, targetOrganism) => {
+  const used = { input_type: 'protection', input_id: 'a', dose: 1, dose_unit: 'l/ha' }
+  const sprayed = { ...work, activity_type: 'spraying', to_date: work.from_date, land_areas: [{ land_area_id: 'luh' }] }
+  const inputs = [{ ...used, protection: { targetOrganism: 'Rez pšeničná' } }]
+  setRoad(async ({ name }) => (name.endsWith('GetTimeline') ? [{ ...sprayed, inputs }] : { luh: { crop_id: 'wheat' } }))
+  Object.assign(editedActivity(), { activity_type: 'spraying', land_areas: [{ land_area_id: 'ves' }] })
+  stateOf('activitiesStore').fieldCrops = { ves: { crop_id } as FieldCrop }
+  const offer = effectScope(true).run(() => useRepeatedInputs(() => true))!
+  await settled()
+  expect(offer.value!.inputs()).toMatchObject([{ protection: { targetOrganism } }])
 })

@@ -8,13 +8,19 @@ import { ActivitiesApi, ActivityFilters } from '../../data/activities.ts'
 import type { ActivityInput } from '../../data/joinedInputs.ts'
 import { typeOfWork } from '../../data/typesOfWork.ts'
 import { type CopiedInput, newInput } from '../../store/workingCopy.ts'
-import { editedActivity } from '../editedActivity.ts'
+import { editedActivity, treatedCrops, treatedOf } from '../editedActivity.ts'
 
 /** An amount for the whole land was meant for that land. */
 const isForAnyLand = (unit: string | undefined) => !!unit && Units.RELATIVE_UNIT_VALUES.includes(unit)
 
-/** What was used in another work, for a new one: its land, its stock move and its marked zones were its own. */
-function ofNewWork({ input_type, input_id, input_name, dose, dose_unit, protection, seed }: ActivityInput) {
+/**
+ * What was used in another work, for a new one: its land, its stock move and its marked zones were its own. So is what a product
+ * was used against, unless the same crop is sprayed.
+ */
+function ofNewWork(
+  { input_type, input_id, input_name, dose, dose_unit, protection, seed }: ActivityInput,
+  isSameCrop: boolean,
+) {
   const blank = newInput(input_type)
   return {
     ...blank,
@@ -26,7 +32,7 @@ function ofNewWork({ input_type, input_id, input_name, dose, dose_unit, protecti
         ...blank.protection,
         ...protection,
         is_efficient: protection.is_efficient ?? true,
-        targetOrganism: protection.targetOrganism ?? null,
+        targetOrganism: (isSameCrop && protection.targetOrganism) || null,
         selected_rules: [],
       },
     }),
@@ -54,10 +60,10 @@ export function useRepeatedInputs(isAsked: () => boolean) {
       limit: 10,
     })
   })
-  return computed(() => {
+  const last = computed(() => {
     if (!isBlank.value) return undefined
     const { activity_type: type } = editedActivity()
-    const work = earlier.value?.find(
+    return earlier.value?.find(
       ({ activity_type, done, inputs }) =>
         // on a slow line the answer is still that of another kind
         activity_type === type &&
@@ -65,13 +71,32 @@ export function useRepeatedInputs(isAsked: () => boolean) {
         !!inputs?.length &&
         inputs.every(input => input.input_id && input.dose),
     )
+  })
+  const sprayedThen = useAnswer(() => {
+    const { activity_type, from_date: fromDate, to_date: toDate, land_areas = [], inputs = [] } = last.value ?? {}
+    if (!fromDate || !toDate || !inputs.some(({ protection }) => protection?.targetOrganism)) return undefined
+    const fieldIds = land_areas.flatMap(({ land_area_id }) => land_area_id ?? [])
+    return ActivitiesApi.getCropsOfFields.call({ activity_type, fieldIds, fromDate, toDate })
+  })
+  function isSameCrop(): boolean {
+    if (!sprayedThen.value) return false
+    const then = new Set(
+      Object.values(sprayedThen.value)
+        .flatMap(treatedOf)
+        .map(({ crop_id }) => crop_id),
+    )
+    const now = treatedCrops.value
+    return now.length ? now.every(({ crop_id }) => then.has(crop_id)) : !then.size
+  }
+  return computed(() => {
+    const work = last.value
     if (!work) return undefined
     return {
       label: t('activities.form.sameInputs', {
         day: formatDateShort(work.from_date),
         products: work.inputs!.map(written).join(', '),
       }),
-      inputs: () => work.inputs!.map(ofNewWork),
+      inputs: () => work.inputs!.map(input => ofNewWork(input, isSameCrop())),
     }
   })
 }
