@@ -145,3 +145,13 @@ test('signing out ends the logins that led to this one, and no other device', as
   for (const token of [admin.token, back]) await expect(resume(token)).rejects.toMatchObject({ error: 403 })
   for (const { token } of [phone, worker]) await expect(resume(token)).resolves.toBeTruthy()
 })
+
+test('a device that is used stays signed in, and one that lies about for a season does not', async () => {
+  const { token } = await server.person('daily@farm.cz')
+  const daysLater = async (days: number) => {
+    vi.setSystemTime(Date.now() + days * 86_400_000)
+    return (await server.connect()).call('login', { resume: token })
+  }
+  for (const days of [60, 60]) await expect(daysLater(days)).resolves.toMatchObject({ token })
+  await expect(daysLater(91)).rejects.toMatchObject({ error: 403 })
+})

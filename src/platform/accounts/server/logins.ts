@@ -118,6 +118,15 @@ function readToken(token: string | undefined, kind: keyof typeof LIFETIME): Docu
   return found?.kind === kind && found.until.getTime() > Date.now() ? found : undefined
 }
 
+/** A device that is used stays signed in: in the field, without a signal, nobody could sign in again. */
+function prolonged({ _id, until, from }: DocumentOf<typeof Tokens>): Date {
+  const later = new Date(Date.now() + LIFETIME.login)
+  // into an account of others one is let for a time
+  if (from?.length || later.getTime() - until.getTime() < DAY) return until
+  Tokens.update(_id, { $set: { until: later } })
+  return later
+}
+
 /** Whose login token this is; for requests that come over HTTP. */
 export function userOfToken(token: string | undefined): string | undefined {
   return readToken(token, 'login')?.user_id
@@ -176,7 +185,7 @@ answer(AccountsApi.login, async ({ user, password, resume, device }) => {
     const id = known?.user_id
     if (!id || Users.findOne(id)?.deleted !== undefined) throw new Failure(403, 'common.signInAgain')
     context()?.connection?.becomes(id, tokenHash(resume))
-    return { id, token: resume, tokenExpires: known.until }
+    return { id, token: resume, tokenExpires: prolonged(known) }
   }
   const email = addressOf(user?.email ?? '')
   const login = Logins.findOne({ email })
