@@ -106,6 +106,14 @@ test('on a phone that stands on a field, that is chosen already', async () => {
   expect(count()).toBe(6)
   const [work] = await written('fertilizing')
   expect(work!.land_areas).toMatchObject([{ land_area_id: first!._id }])
+
+  // whoever taps another field has worked on that alone
+  await page.getByRole('button', { name: 'Nová aktivita' }).click()
+  await page.getByRole('button', { name: '22 - Hnojení', exact: true }).click()
+  const here = page.getByText(`Stojíte na poli ${field.name}`)
+  await here.waitFor()
+  await page.getByRole('listitem').locator('[aria-pressed=false]').first().click()
+  await here.waitFor({ state: 'detached' })
 })
 
 test('a changed dose and a field less are followed by the store', async () => {

@@ -15,7 +15,7 @@ const ask = () =>
  * The field that the phone stands on. Whoever has let the program know his place finds it without a tap; others are
  * offered it.
  */
-export function useOwnPlace(isWanted: () => boolean, take: (field: FieldThere) => void) {
+export function useOwnPlace(isWanted: () => boolean, take: (field: FieldThere, isAskedFor: boolean) => void) {
   const isOffered = ref(false)
   const searching = ref(false)
   const found = shallowRef<FieldThere>()
@@ -25,18 +25,18 @@ export function useOwnPlace(isWanted: () => boolean, take: (field: FieldThere) =
     if (coords.accuracy > EXACT) return undefined
     return ActivitiesApi.getFieldAt.call({ lat: coords.latitude, lng: coords.longitude })
   }
-  function put(field: FieldThere | undefined): boolean {
+  function put(field: FieldThere | undefined, isAskedFor: boolean): boolean {
     if (!field || !isWanted()) return false
     found.value = field
     isOffered.value = false
-    take(field)
+    take(field, isAskedFor)
     return true
   }
 
   async function find(): Promise<void> {
     searching.value = true
     try {
-      if (!put(await look())) feedback('activities.steps.nowhere', 5000)
+      if (!put(await look(), true)) feedback('activities.steps.nowhere', 5000)
     } catch (failure) {
       const isRefused = failure instanceof GeolocationPositionError
       feedback(isRefused ? 'activities.steps.placeUnknown' : failureText(failure), 5000)
@@ -50,7 +50,11 @@ export function useOwnPlace(isWanted: () => boolean, take: (field: FieldThere) =
     if (!isWanted() || !('geolocation' in navigator) || !window.isSecureContext) return
     const { state } = await navigator.permissions.query({ name: 'geolocation' })
     isOffered.value = state !== 'denied'
-    if (state === 'granted') await look().then(put, () => undefined)
+    if (state === 'granted')
+      await look().then(
+        field => put(field, false),
+        () => undefined,
+      )
   })
   // the server knows the outlines, and whoever has no signal would wait for it
   return { isOffered: computed(() => isOffered.value && connected()), searching, found, find }
