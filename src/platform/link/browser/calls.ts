@@ -3,6 +3,7 @@ import { areas } from '../../areas/browser/area.ts'
 import { type Tried, tryOut } from '../../documents/browser/mirror.ts'
 import { idTime, inPlaceOf, randomId, seededIds } from '../../documents/ids.ts'
 import { type AnyMethod, methods, perform, setRoad } from '../../methods/method.ts'
+import type { ChangedMeanwhile } from '../../conflicts/unchanged.ts'
 import { Failure } from '../../methods/failure.ts'
 import type { Caller } from '../../rights/caller.ts'
 import { t } from '../../texts/texts.ts'
@@ -45,7 +46,7 @@ const cancels = new WeakMap<Promise<unknown>, () => void>()
 /** A change as its list names and opens it. */
 export type Change = Pick<
   KeptChange,
-  'seed' | 'method' | 'params' | 'written' | 'refused' | 'mends' | 'corrected' | 'rest'
+  'seed' | 'method' | 'params' | 'written' | 'refused' | 'others' | 'mends' | 'corrected' | 'rest'
 > & {
   isKept?: boolean
   isTakenBack?: boolean
@@ -139,7 +140,11 @@ function wasRefused(change: Change, failure: Failure, wasAnnounced: boolean): vo
   const reason = failure.reason || 'common.serverError'
   // its form may be gone, so what was typed waits in the list of changes until a form has written it down again
   const isStranded = failure.error === 404 && !areas.some(({ changes }) => changes?.[change.method]?.open)
-  if (keepRefused(change.seed, reason, wasAnnounced, isStranded)) return noteRefusal(failure, change.seed)
+  if (keepRefused(change.seed, reason, wasAnnounced, isStranded)) {
+    const { now: others } = (failure.details ?? {}) as Partial<ChangedMeanwhile>
+    if (others) changeKept(change.seed, { others })
+    return noteRefusal(failure, change.seed)
+  }
   forget(change)
   if (wasAnnounced) tellOutcome(t('shell.connection.refused', { reason: t(reason) }))
 }
@@ -293,9 +298,15 @@ export function sendAgain(left: readonly KeptChange[]): void {
   }
 }
 
-/** What the server refused may be right by now. */
+/** What the server refused may be right by now. Who has read what others wrote in the same fields wants his own there. */
 export function tryAgain(change: Change): void {
-  const [work] = revocable(() => made(methodOf(change.method), change.params, undefined, change))
+  const { before } = ofRecord(change)
+  const [typed, ...more] = change.params
+  const params =
+    before && change.others
+      ? [{ ...(typed as object), before: { ...before, ...change.others } }, ...more]
+      : change.params
+  const [work] = revocable(() => made(methodOf(change.method), params, undefined, change))
   announced.add(work)
 }
 

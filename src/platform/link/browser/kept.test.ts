@@ -14,7 +14,7 @@ async function openPage(person: string, before = () => {}) {
   dispatchEvent(new Event('pagehide'))
   before()
   vi.resetModules()
-  const { collection, method, record, text } = await import('../../data.ts')
+  const { collection, free, method, record, text } = await import('../../data.ts')
   const [link, calls, kept, { outcome }, { startMirror }, { useSaving }, { signOut }] = await Promise.all([
     import('./link.ts'),
     import('./calls.ts'),
@@ -29,6 +29,11 @@ async function openPage(person: string, before = () => {}) {
   startMirror()
   calls.openRoad()
   const add = method('Test_KeptBarns_Add', { args: [barn], may: 'everyone', run: given => Barns.insert(given) })
+  const rename = method('Test_KeptBarns_Rename', {
+    args: [barn.extend({ before: free<object>() })],
+    may: 'everyone',
+    run: ({ _id, name }) => Barns.insert({ name, key: _id }),
+  })
   const lock = method('Test_KeptBarns_Lock', {
     args: [record({ key: text().secret() })],
     may: 'everyone',
@@ -68,6 +73,7 @@ async function openPage(person: string, before = () => {}) {
         return work
       })
     },
+    rename: (given: { _id: string; name: string; before: object }) => void rename.call(given).catch(() => undefined),
     lock: () => void lock.call({ key: 'tajný' }).catch(() => undefined),
     names: () => Barns.find().map(({ name }) => name),
     outcome,
@@ -311,6 +317,21 @@ test('whatever else is sent while somebody mends a refused change has nothing to
   expect(Line.last.calls.at(-1)!.randomSeed).toMatch(new RegExp(`/${roof!.seed}$`))
   close()
   await mending
+})
+
+test('what others wrote in the same field meanwhile is asked about once', async () => {
+  const first = await openPage('jana')
+  first.rename({ _id: 'k', name: 'moje', before: { name: 'stará' } })
+  const page = await openPage('jana')
+  const [call] = await page.connect()
+  const reason = 'common.changedMeanwhile'
+  const error = { error: reason, reason, message: '', details: { fields: ['name'], now: { name: 'cizí' } } }
+  Line.last.tell({ msg: 'result', id: call!.id, error })
+  await worked()
+  const [change] = page.refusedChanges()
+  expect(change).toMatchObject({ others: { name: 'cizí' } })
+  page.tryAgain(change!)
+  expect(Line.last.calls.at(-1)!.params).toEqual([{ _id: 'k', name: 'moje', before: { name: 'cizí' } }])
 })
 
 test('a newer program without the method keeps what was written for it, however often somebody tries', async () => {

@@ -33,6 +33,8 @@ export interface KeptChange {
   forms?: string[] | undefined
   /** Key of the reason why the server would not take it. What was typed waits here for somebody to mend it. */
   refused?: string
+  /** What others have written in the same fields meanwhile, if it was refused for that. */
+  others?: Readonly<Record<string, unknown>> | undefined
   /** What it was written for is gone, and the way to its form with that. */
   isStranded?: boolean | undefined
 }
