@@ -15,6 +15,8 @@ export const lineOf = ({ remoteAddress, remotePort }: Socket): string => `${remo
 const MOST_OPEN = 20
 interface Line {
   open: number
+  /** Where its last request came from: through a proxy several may share a connection, one after the other. */
+  place: string
   goOn?: (() => void) | undefined
 }
 const lines = new WeakMap<Socket, Line>()
@@ -30,6 +32,10 @@ export function countOpen(socket: Socket, answer: Writable): void {
   })
 }
 
+export function setPlace(socket: Socket, place: string): void {
+  lines.get(socket)!.place = place
+}
+
 /**
  * What a connection brings is read in portions, each in its turn: a few kilobytes may be hundreds of requests, or a body in
  * thousands of pieces, and others would have to wait until all that has arrived is done.
@@ -41,22 +47,22 @@ export function readInPortions(socket: Socket): void {
   const arrived: (Buffer | null)[] = []
   let most = PORTION.least
   let takesMore = true
-  const line: Line = { open: 0 }
+  const line: Line = { open: 0, place: whose }
   lines.set(socket, line)
   const goOn = () => {
     if (socket.destroyed) return
-    if (line.open >= MOST_OPEN) return void (line.goOn = () => later(goOn, whose))
+    if (line.open >= MOST_OPEN) return void (line.goOn = () => later(goOn, whose, line.place))
     const piece = arrived.shift()!
     if (piece && piece.length > most) arrived.unshift(piece.subarray(most))
     const begun = performance.now()
     takesMore = push(piece && piece.subarray(0, most))
     const isLong = performance.now() - begun > LONG
     most = isLong ? Math.max(most / 2, PORTION.least) : Math.min(most * 2, PORTION.most)
-    if (arrived.length) later(goOn, whose)
+    if (arrived.length) later(goOn, whose, line.place)
   }
   socket.push = (piece: Buffer | null) => {
     if (arrived.push(piece) === 1) {
-      if (isLate()) later(goOn, whose)
+      if (isLate()) later(goOn, whose, line.place)
       else goOn()
     }
     return takesMore && !arrived.length

@@ -84,6 +84,22 @@ test.each([
   expect(most).toBeLessThan(all / 5)
 })
 
+test('however many connections bring long bodies from one address, who comes from another is served meanwhile', async () => {
+  const body = `transfer-encoding: chunked\r\n\r\n${'1\r\nx\r\n'.repeat(10_000)}0\r\n\r\n`
+  done.pieces = 0
+  const sockets = Array.from({ length: 30 }, () => connect(server.port, '127.0.0.1'))
+  for (const socket of sockets)
+    socket.write(`POST /test/body HTTP/1.1\r\nhost: x\r\nx-forwarded-for: 192.0.2.1\r\n${body}`)
+  while (!done.pieces) await new Promise(setImmediate)
+  const headers = { 'x-forwarded-for': '192.0.2.2' }
+  await turnsDuring(async () => {
+    for (let i = 0; i < 5; i++) await (await fetch(`http://127.0.0.1:${server.port}/test/place`, { headers })).text()
+  })
+  expect(done.pieces).toBeLessThan(70_000)
+  while (done.pieces < 300_000) await new Promise(setImmediate)
+  sockets.forEach(socket => socket.destroy())
+})
+
 test('while many requests of a connection wait for an answer, no more are read there', async () => {
   const socket = connect(server.port, '127.0.0.1')
   socket.write('GET /test/held HTTP/1.1\r\nhost: x\r\n\r\n'.repeat(1000))

@@ -6,12 +6,13 @@ import fastify, { type FastifyInstance } from 'fastify'
 import type { IncomingMessage } from 'node:http'
 import { join } from 'node:path'
 import { WebSocketServer } from 'ws'
+import { placeOf } from '../../accounts/server/throttle.ts'
 import { openFiles } from '../../files/server/files.ts'
 import { Session, sessions } from '../../link/server/session.ts'
 import { soon } from '../../link/server/turns.ts'
 import { Failure } from '../../methods/failure.ts'
 import { settings } from '../../settings/server/settings.ts'
-import { countOpen, lineOf, readInPortions } from './arrivals.ts'
+import { countOpen, lineOf, readInPortions, setPlace } from './arrivals.ts'
 import { policyFor } from './policy.ts'
 import { openRoutes } from './routes.ts'
 
@@ -45,9 +46,11 @@ export async function openServer(page: Page, port: number, host = settings.host)
   })
   server.server.on('connection', readInPortions)
   // a program may send hundreds of requests one behind the other
-  server.addHook('onRequest', ({ socket }, { raw }, next) => {
+  server.addHook('onRequest', ({ socket, ip }, { raw }, next) => {
+    const place = placeOf(ip)
+    setPlace(socket, place)
     countOpen(socket, raw)
-    soon(next, lineOf(socket))
+    soon(next, lineOf(socket), place)
   })
   const https = settings.rootUrl.startsWith('https:')
   await server.register(helmet, {
@@ -132,7 +135,9 @@ function openSocket(server: FastifyInstance): void {
       socket.end('HTTP/1.1 403 Forbidden\r\n\r\n', () => socket.destroy())
       return
     }
-    sockets.handleUpgrade(request, socket, head, opened => new Session(opened, socket, addressOf(request)))
+    const address = addressOf(request)
+    setPlace(request.socket, placeOf(address))
+    sockets.handleUpgrade(request, socket, head, opened => new Session(opened, socket, address))
   })
   server.addHook('preClose', async () => {
     for (const session of sessions) session.abandon()

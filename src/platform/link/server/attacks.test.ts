@@ -74,6 +74,7 @@ for (const [kind, of] of Object.entries(kinds)) {
 const leaf = 'x'.repeat(1_000_000)
 method('Test_Gates_Leaf', { args: [], may: 'everyone', run: () => leaf })
 const unwritten = { now: 0, most: 0 }
+let written = 0
 /** Takes long to read and longer to write out. */
 function longAnswer() {
   work(10)
@@ -81,6 +82,7 @@ function longAnswer() {
   const entries = Array.from({ length: 50 }, (_, i) => ({
     get place() {
       work(1)
+      written++
       if (i === 49) unwritten.now--
       return i
     },
@@ -161,6 +163,21 @@ test('what a hundred links bring at once is read in turns, and that of each in i
   parse.mockRestore()
   expect(most).toBeLessThan(50)
   visitors.forEach(visitor => visitor.close())
+})
+
+test('many accounts at one address that ask for long answers keep those elsewhere waiting for one or two of them', async () => {
+  settings.behindProxy = true
+  const jana = await server.connect({ 'x-forwarded-for': '192.0.2.2' })
+  const accounts = await Promise.all(Array.from({ length: 20 }, (_, i) => server.person(`farm${i}@many.cz`)))
+  settings.behindProxy = false
+  written = 0
+  const answers = Promise.all(accounts.map(account => account.call('Test_Gates_Long')))
+  while (!written) await new Promise(setImmediate)
+  for (let i = 0; i < 2; i++) await jana.call('Test_Gates_Quick')
+  expect(written).toBeLessThan(500)
+  await answers
+  expect(written).toBe(1000)
+  accounts.forEach(account => account.close())
 })
 
 test('calls that one person takes back by the thousand let others in between', async () => {

@@ -18,7 +18,7 @@ export const WORTH_PACKING = 1024
  * A part of a message that is compressed on its way out. Sockets read a blob when its turn comes: whatever is sent after it
  * waits for that, and counts as not taken yet.
  */
-export function pack(part: string | Uint8Array, isLast: boolean, whose: string): Blob {
+export function pack(part: string | Uint8Array, isLast: boolean, whose: string, from: string): Blob {
   // parts that end with a flush are one stream together
   const finishFlush = isLast ? constants.Z_FINISH : constants.Z_SYNC_FLUSH
   const size = Buffer.byteLength(part)
@@ -26,6 +26,6 @@ export function pack(part: string | Uint8Array, isLast: boolean, whose: string):
   const make = () => compress(part, { level: 3, finishFlush, chunkSize: size + WORTH_PACKING })
   return Object.defineProperties(new Blob(), {
     size: { value: size },
-    arrayBuffer: { value: () => places[size > SHORT ? 'long' : 'short'].take(make, undefined, whose) },
+    arrayBuffer: { value: () => places[size > SHORT ? 'long' : 'short'].take(make, undefined, whose, from) },
   })
 }

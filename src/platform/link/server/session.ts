@@ -167,7 +167,7 @@ export class Session implements Connection {
         this.say(text)
       },
       isFull: () => pace.isFull(),
-      later: work => (pace.isFull() ? pace.whenFree(work) : later(work, this.whose)),
+      later: work => (pace.isFull() ? pace.whenFree(work) : later(work, this.whose, this.place)),
     })
     sessions.add(this)
     heart ??= setInterval(() => sessions.forEach(session => session.beat()), BEAT).unref()
@@ -214,7 +214,7 @@ export class Session implements Connection {
     const binary = this.takesPacked && length >= WORTH_PACKING
     for (const [i, part] of parts.entries()) {
       const fin = i === parts.length - 1
-      this.socket.send(binary ? pack(part, fin, this.whose) : part, { binary, fin })
+      this.socket.send(binary ? pack(part, fin, this.whose, this.place) : part, { binary, fin })
     }
   }
 
@@ -282,7 +282,7 @@ export class Session implements Connection {
       // a single one may take long
       if (!this.stale.size || !isLate()) continue
       this.renewing = true
-      return later(() => settled(() => this.renewStale()), this.whose)
+      return later(() => settled(() => this.renewStale()), this.whose, this.place)
     }
   }
 
@@ -330,7 +330,7 @@ export class Session implements Connection {
     this.held += data.length
     // what follows stays on its way until this one has had its turn
     if (this.held > this.mostHeld || isLate()) this.socket.pause()
-    if (this.unread.push(data) === 1) soon(() => this.read(), this.whose)
+    if (this.unread.push(data) === 1) soon(() => this.read(), this.whose, this.place)
   }
 
   private read(): void {
@@ -338,7 +338,7 @@ export class Session implements Connection {
     if (!data) return
     this.held -= data.length
     this.take(data)
-    if (this.unread.length) soon(() => this.read(), this.whose)
+    if (this.unread.length) soon(() => this.read(), this.whose, this.place)
     this.goOnReceiving()
   }
 
@@ -385,14 +385,14 @@ export class Session implements Connection {
   private next(): void {
     if (this.busy || !this.waiting.length) return
     this.busy = true
-    soon(() => this.begin(), this.whose)
+    soon(() => this.begin(), this.whose, this.place)
   }
 
   private begin(): void {
     const [first] = this.waiting
     if (!first) return
     const { message, length } = first
-    if (message.msg === 'method' && unwritten.has(this.whose)) return later(() => this.begin(), this.whose)
+    if (message.msg === 'method' && unwritten.has(this.whose)) return later(() => this.begin(), this.whose, this.place)
     this.waiting.shift()
     this.held -= length
     this.goOnReceiving()
@@ -451,7 +451,7 @@ export class Session implements Connection {
 
   /** Thousands of records take a tenth of a second to write out, in which others want their turn. */
   private replyInPieces(id: string, pieces: Iterator<string, unknown>): void {
-    const { whose } = this
+    const { whose, place } = this
     const written: Buffer[] = []
     let text = beginOfResult(id)
     const goOn = () => {
@@ -466,10 +466,14 @@ export class Session implements Connection {
         if (!this.isOpen()) return
         this.behind ??= []
         countUnwritten(whose, 1)
-        return later(() => {
-          countUnwritten(whose, -1)
-          goOn()
-        }, whose)
+        return later(
+          () => {
+            countUnwritten(whose, -1)
+            goOn()
+          },
+          whose,
+          place,
+        )
       }
       if (!written.length) return this.say(`${text}}`)
       this.sendSaid()

@@ -4,7 +4,7 @@ import { answer, transact } from '../../server.ts'
 import { testServer, turnsDuring } from '../../testing.ts'
 import { Context, within } from './context.ts'
 import { sessions } from './session.ts'
-import { inTurns, removeInTurns, turn } from './turns.ts'
+import { inTurns, later, Places, removeInTurns, turn } from './turns.ts'
 
 const [lists, pieces] = [100, 20]
 let done = 0
@@ -30,6 +30,39 @@ test('however many lists one farm sends, another’s is gone through soon', asyn
     await all
   })
   expect(doneBefore).toBeLessThan((lists * pieces) / 2)
+})
+
+const places = new Places(1)
+test.each([
+  ['short steps', (farm: string, from: string, step: () => void) => later(step, farm, from)],
+  [
+    'long work',
+    (farm: string, from: string, step: () => void) => places.take(() => Promise.resolve(step()), undefined, farm, from),
+  ],
+])('however many accounts at one address wait with %s, who comes from another is soon served', async (_, wait) => {
+  const served: string[] = []
+  await new Promise<void>(ended => {
+    const serve = (farm: string) => () => void (served.push(farm) === 21 && ended())
+    for (let i = 0; i < 20; i++) void wait(`farm ${i}`, 'one address', serve(`farm ${i}`))
+    void wait('another', 'another address', serve('another'))
+  })
+  expect(served.indexOf('another')).toBeLessThan(3)
+})
+
+test('after a long step of somebody, others take as many short ones as last as long', async () => {
+  const steps: string[] = []
+  await turnsDuring(
+    () =>
+      new Promise<void>(ended => {
+        const long = () => {
+          for (let i = 0; i < 100; i++) performance.now()
+          if (steps.push('long') === 12) ended()
+        }
+        for (let i = 0; i < 2; i++) later(long, 'petr')
+        for (let i = 0; i < 10; i++) later(() => steps.push('short'), 'jana')
+      }),
+  )
+  expect(steps).toEqual(['long', ...Array<string>(10).fill('short'), 'long'])
 })
 
 const Books = collection('Test.Books', record({ _id: text().optional(), year: text() }))

@@ -2,7 +2,7 @@ import { AsyncResource } from 'node:async_hooks'
 import { performance } from 'node:perf_hooks'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Cursor } from '../../documents/collection.ts'
-import { callersFarm } from '../../accounts/server/throttle.ts'
+import { callersFarm, callersPlace } from '../../accounts/server/throttle.ts'
 import { addUnder } from '../../lists/lists.ts'
 import { context } from './context.ts'
 
@@ -22,13 +22,25 @@ export function isLate(): boolean {
   return performance.now() - began > TURN
 }
 
-/** What waits, by the person or place whose it is; whose turn is next stands first. */
-const lines = new Map<string, (() => void)[]>()
+/** What waits from one address. */
+interface Origin {
+  /** By the person or connection whose it is; whose turn is next stands first. */
+  lines: Map<string, (() => void)[]>
+  /** Milliseconds that its last piece took, for which others go first. */
+  owes: number
+}
+/** The one whose turn is next stands first. */
+const origins = new Map<string, Origin>()
 let going = false
 
-/** Goes on in a later turn. However much one has waiting, between two pieces of it all others have their turn. */
-export function later(work: () => void, whose = 'server'): void {
-  addUnder(lines, whose, AsyncResource.bind(work))
+/**
+ * Goes on in a later turn. However much one has waiting, between two pieces of it all others have their turn: first those from
+ * other addresses, as somebody may open any number of accounts, then those from his own.
+ */
+export function later(work: () => void, whose = 'server', from = whose): void {
+  let origin = origins.get(from)
+  if (!origin) origins.set(from, (origin = { lines: new Map(), owes: 0 }))
+  addUnder(origin.lines, whose, AsyncResource.bind(work))
   if (going) return
   going = true
   setImmediate(goOn)
@@ -36,38 +48,62 @@ export function later(work: () => void, whose = 'server'): void {
 
 function goOn(): void {
   try {
-    do takeNext()()
-    while (lines.size && !isLate())
+    do doNext()
+    while (origins.size && !isLate())
   } finally {
-    going = lines.size > 0
+    going = origins.size > 0
     if (going) setImmediate(goOn)
   }
 }
 
-function takeNext(): () => void {
+function doNext(): void {
+  const [from, origin] = nextOrigin()
+  const { lines } = origin
   const [[whose, line]] = lines as unknown as [[string, (() => void)[]]]
   const next = line.shift()!
   lines.delete(whose)
   if (line.length) lines.set(whose, line)
-  return next
+  const begun = performance.now()
+  try {
+    next()
+  } finally {
+    origin.owes = performance.now() - begun
+    if (!lines.size) origins.delete(from)
+  }
+}
+
+function nextOrigin(): [string, Origin] {
+  for (;;) {
+    const [[from, origin]] = origins as unknown as [[string, Origin]]
+    origins.delete(from)
+    origins.set(from, origin)
+    if (origin.owes < 1) return [from, origin]
+    origin.owes--
+  }
 }
 
 /** Goes on right after what runs now, or in a later turn when this one is full. Never calls back into its caller. */
-export function soon(work: () => void, whose: string): void {
+export function soon(work: () => void, whose: string, from = whose): void {
   // others may have called this, too, before any of them goes on
-  queueMicrotask(() => (isLate() ? later(work, whose) : work()))
+  queueMicrotask(() => (isLate() ? later(work, whose, from) : work()))
+}
+
+/** What waits of a farm, and the address that it comes from. */
+interface Line {
+  waiting: Set<() => void>
+  from: string
 }
 
 /**
- * Places for what takes long. A farm has one at a time, and however much it has to do, the next turn is another's. Those that
- * are slow leave a place to the others.
+ * Places for what takes long. A farm has one at a time, and however much it has to do, the next turn is another's, of another
+ * address if one waits there. Those that are slow leave a place to the others.
  */
 export class Places {
   private readonly most: number
   private readonly isSlow: (farm: string) => boolean
   private readonly taken = new Set<string>()
   /** Who waits, by farm; the one whose turn is next stands first. */
-  private readonly lines = new Map<string, Set<() => void>>()
+  private readonly lines = new Map<string, Line>()
 
   constructor(most: number, isSlow: (farm: string) => boolean = () => false) {
     this.most = most
@@ -83,16 +119,17 @@ export class Places {
   }
 
   waitingOf(farm: string): number {
-    return this.lines.get(farm)?.size ?? 0
+    return this.lines.get(farm)?.waiting.size ?? 0
   }
 
   /** Does the work as soon as there is a place, unless the one who asked is `gone` by then. */
-  async take<R>(work: () => Promise<R>, gone?: AbortSignal, farm = callersFarm()): Promise<R> {
+  async take<R>(work: () => Promise<R>, gone?: AbortSignal, farm = callersFarm(), from = callersPlace()): Promise<R> {
     await new Promise<void>((begin, leave) => {
-      const line = this.lines.get(farm) ?? new Set()
-      this.lines.set(farm, line.add(begin))
+      const line = this.lines.get(farm) ?? { waiting: new Set(), from }
+      line.waiting.add(begin)
+      this.lines.set(farm, line)
       gone?.addEventListener('abort', () => {
-        line.delete(begin)
+        line.waiting.delete(begin)
         leave(gone.reason as Error)
       })
       this.beginNext()
@@ -111,12 +148,21 @@ export class Places {
     for (const [farm, line] of this.lines) {
       if (this.taken.has(farm) || (!letsSlowIn && this.isSlow(farm))) continue
       this.lines.delete(farm)
-      const [begin] = line
+      const [begin] = line.waiting
       if (!begin) continue
-      line.delete(begin)
-      if (line.size) this.lines.set(farm, line)
+      line.waiting.delete(begin)
+      if (line.waiting.size) this.lines.set(farm, line)
+      this.letOthersGoFirst(line.from)
       this.taken.add(farm)
       return begin()
+    }
+  }
+
+  private letOthersGoFirst(from: string): void {
+    for (const [farm, line] of [...this.lines]) {
+      if (line.from !== from) continue
+      this.lines.delete(farm)
+      this.lines.set(farm, line)
     }
   }
 }
