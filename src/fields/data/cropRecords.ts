@@ -9,7 +9,9 @@ import {
 } from '../../platform/data.ts'
 import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { type DateLike, toDate } from '../../core/data/dates.ts'
+import { standBeside } from '../../crops/data/enteredCrops.ts'
 import { type CropOverlay, overlaysOf } from './cropOverlaps.ts'
+import { Fields, withoutOutline } from './fieldRecords.ts'
 import { FieldsGroups } from './groupRecords.ts'
 import { onKeptLand } from './keptLand.ts'
 import { FieldCropsSchema } from './schemas/fieldCrops.ts'
@@ -130,10 +132,13 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
 
     /** Crops of the day that share their field and a part of their time with others. */
     getFieldCropsOverlay(day: Date, userId?: string): CropOverlay[] {
-      const fields = { land_area_id: 1, valid_from: 1, valid_to: 1 } as const
+      const fields = { land_area_id: 1, crop_id: 1, covered_area: 1, valid_from: 1, valid_to: 1 } as const
       const held = this.growing(day, topLevel, userId, fields)
       const places = { land_area_id: { $in: [...new Set(held.flatMap(crop => crop.land_area_id ?? []))] } }
-      return overlaysOf(held, this.find(owners({ ...alive, ...topLevel, ...places }, userId), { fields }).frozen())
+      const all = this.find(owners({ ...alive, ...topLevel, ...places }, userId), { fields }).frozen()
+      return overlaysOf(held, all, (crop, other) =>
+        standBeside(crop, other, Fields.findOne(crop.land_area_id, withoutOutline) ?? {}),
+      )
     },
 
     findByFields(fieldIds: Ids, groupIds?: Ids, day?: Date | null, options: Options = {}, userId?: string) {

@@ -60,6 +60,20 @@ test('crops that share a field and a time are told apart from those that follow 
   expect(await overlapping('2025-02-01')).toMatchObject({ allCount: 0 })
 })
 
+test.each([
+  ['together have all of it', [6, 4], 0],
+  ['together have more than there is', [6, 6], 1],
+  ['have a part and what that leaves', [4, undefined], 0],
+  ['each have all of it', [undefined, undefined], 1],
+])('crops of a field that %s', async (what, hectares, overlapping) => {
+  const id = await newField(`Dělené: ${what}`, 10)
+  for (const [i, covered_area] of hectares.entries())
+    await grow(id, ['beet', 'wheat'][i]!, '2021-01-01', '2021-12-31', covered_area ? { covered_area } : {})
+  const asked = { validIn: date('2021-06-01'), crops_overlay: true, search: what }
+  const { allCount } = await jana.call<{ allCount: number }>('Orvana_Fields_GetFieldsFilteredList', asked)
+  expect(allCount).toBe(overlapping)
+})
+
 test('a crop of a group clashes with what its whole fields have, and not with what grows beside it', async () => {
   const [lan, klin] = [await newField('Lán skupiny', 10), await newField('Klín skupiny', 6)]
   const land_areas = [
