@@ -5,7 +5,7 @@ import { Fields, withoutOutline } from './fieldRecords.ts'
 import { type Division, enteredLate, type Merger } from './hangsOnField.ts'
 import { eachWhole } from './passedOnCrops.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
-import { alive, overlapping } from './validity.ts'
+import { alive, overlapping, validAt } from './validity.ts'
 
 // Crops of fields that have become others: a sowing may be written down, or put right, only after its land has changed.
 
@@ -63,7 +63,8 @@ const nextOf = (crop: FieldCrop, became: Division | Merger, archived: Date | nul
       parent_id: null,
       crop_id: crop.crop_id,
       land_area_id: { $in: landOf(became) },
-      valid_from: sinceThen(crop, became),
+      // whoever has put its sowing right there has said when it began on the former land
+      ...(crop.valid_from > became.at ? { valid_from: crop.valid_from } : validAt(became.at)),
     }),
   ).fetch()
 
@@ -118,11 +119,11 @@ const hectaresOf = (crops: readonly FieldCrop[]): number =>
   }, 0)
 
 /** The crop on the fields that this one was made of. */
-export function cameFrom({ _id, land_area_id = '', crop_id, valid_from: valid_to }: FieldCrop): FieldCrop[] {
+export function cameFrom({ _id, land_area_id = '', crop_id }: FieldCrop): FieldCrop[] {
   const { previous_field_id } = Fields.findOne(owned(land_area_id), withoutOutline) ?? {}
   const joined = Fields.find(ownedWhere({ joined_into: land_area_id }), withoutOutline).map(field => field._id)
   const former = { land_area_id: { $in: [...joined, previous_field_id ?? ''] }, passed_on: true }
-  return FieldCrops.find(ownedWhere({ ...alive, parent_id: null, ...former, crop_id, valid_to }))
+  return FieldCrops.find(ownedWhere({ ...alive, parent_id: null, ...former, crop_id }))
     .fetch()
     .filter(each => wentOnAs(each).some(next => next._id === _id))
 }
