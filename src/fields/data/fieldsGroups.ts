@@ -14,7 +14,7 @@ import {
   text,
   unchangedSince,
 } from '../../platform/data.ts'
-import { FieldCrops } from './cropRecords.ts'
+import { type FieldCrop, FieldCrops } from './cropRecords.ts'
 import { Fields } from './fieldRecords.ts'
 import { type FieldsGroup, FieldsGroups, wholeFields, withOutlines } from './groupRecords.ts'
 import { SEE_FIELDS } from './permissions.ts'
@@ -79,6 +79,12 @@ function mustHaveRoom(group: FieldsGroup, members: readonly Member[]): void {
     const { name = '' } = Fields.findOne(own.land_area_id) ?? {}
     throw new Failure(409, t('fields.group.hasCrop', { name, crop: own.crop_name ?? '' }))
   }
+}
+
+/** What it is only to grow, which goes with a group that is given up; what stands on its fields is theirs then. */
+export const plannedCrops = ({ _id }: Pick<FieldsGroup, '_id'>): FieldCrop[] => {
+  const planned = { land_areas_group_id: _id, parent_id: null, valid_from: { $gt: new Date() } }
+  return FieldCrops.find({ ...alive, ...planned }, { sort: { valid_from: 1 } }).fetch()
 }
 
 /** What a form holds of a group, and what that was when editing began. */

@@ -24,7 +24,7 @@ import { landSince } from '../data/countedTwice.ts'
 import { type CropsCoverages, type FieldCrop, FieldCrops } from '../data/fieldCrops.ts'
 import { type Field, Fields } from '../data/fields.ts'
 import type { FieldsOnBlock } from '../data/fieldsOnBlock.ts'
-import { FieldsGroups } from '../data/fieldsGroups.ts'
+import { FieldsGroups, plannedCrops } from '../data/fieldsGroups.ts'
 import { knowCrops } from './testing.ts'
 import './index.ts'
 
@@ -647,15 +647,16 @@ test.each([
 })
 
 test.each([
-  ['a winter crop', overWinter, [2025, 2026]], // what is only planned goes with the group
-  ['what stays for years', [['rape', '2024-08-25', '2028-07-20']] as const, [2025, 2026, 2027]],
+  ['a winter crop', overWinter, [2025, 2026], ['rye']],
+  ['what stays for years', [['rape', '2024-08-25', '2028-07-20']] as const, [2025, 2026, 2027], []],
 ])(
-  'a group that is deleted in spring leaves %s to its fields, with what was done for it',
-  async (what, crops, years) => {
+  'a group that is deleted in spring leaves %s to its fields, with what was done for it, and takes its plans along',
+  async (what, crops, years, planned) => {
     vi.setSystemTime(new Date('2026-03-02T09:00Z'))
     const farm = await farmOf(`jaro${what.length}`, crops, true)
     const seasons = () => Promise.all(years.map(year => seasonOf(farm, year)))
     const before = await seasons()
+    expect(plannedCrops({ _id: farm.group! }).map(crop => crop.crop_id)).toEqual(planned)
     await farm.jana.call('Orvana_FieldsGroups_RemoveFieldsGroup', { _id: farm.group })
     expect(await seasons()).toEqual(before)
     const { fieldCrop } = await farm.jana.call<{ fieldCrop?: object }>('Orvana_Fields_GetById', farm.field)
