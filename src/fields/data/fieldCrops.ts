@@ -215,7 +215,7 @@ function leaveGroup(crop: FieldCrop): void {
   if (ofGroup) sowOnFields(ofGroup)
 }
 
-const sownAs = ({ crop_id, crop_name, fertilizer, mixture, crops, varieties, nitro }: FieldCrop) => {
+export const sownAs = ({ crop_id, crop_name, fertilizer, mixture, crops, varieties, nitro }: FieldCrop) => {
   return { crop_id, crop_name, fertilizer, mixture, crops, varieties, nitro }
 }
 

@@ -9,6 +9,7 @@ import { FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { FieldsGroups, FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts'
 import '../../fields/server/index.ts'
+import { noteKept } from '../../fields/server/keptEarlier.ts'
 import { knowCrops } from '../../fields/server/testing.ts'
 import type { CropsReportRow } from '../data/cropSequence.ts'
 import './index.ts'
@@ -227,6 +228,40 @@ test.each(changes.flatMap(change => [2025, 2026].map(season => [change[0], seaso
   },
 )
 
+/** Whose the crops of fields are, as noted and as found again where nobody has noted it. */
+function whoseCrops() {
+  const told = () =>
+    FieldCrops.find({ kept_of: { $ne: null }, archived: null })
+      .map(({ _id, kept_of }) => [_id, kept_of])
+      .filter(([, ofGroup]) => !FieldCrops.findOne(ofGroup)!.archived)
+  const noted = told()
+  FieldCrops.update({ kept_of: { $ne: null } }, { $unset: { kept_of: true } }, { multi: true })
+  noteKept()
+  return { noted, found: told() }
+}
+
+test.each(changes)(
+  'a crop that a field kept of its group before that was noted is found once the field %s',
+  async (...row) => {
+    const [what, sizes, change] = row
+    const code = `Dřív ${what}`
+    const land_areas = fieldsOf(code, sizes).map((land_area_id, i) => ({ land_area_id, covered_area: sizes[i] }))
+    await jana.call(FieldsGroupsApi.createOrUpdateFieldsGroup.name, { name: code, land_areas })
+    const { _id: land_areas_group_id } = FieldsGroups.findOne({ name: code })!
+    await submit({ land_areas_group_id, crop_id: wheat })
+    await submit({
+      land_areas_group_id,
+      crop_id: rye,
+      valid_from: new Date('2024-10-05T00:00'),
+      valid_to: new Date('2025-08-05T00:00'),
+    })
+    await change(code)
+    const { noted, found } = whoseCrops()
+    expect(noted.length).toBeGreaterThan(0)
+    expect(found).toEqual(noted)
+  },
+)
+
 test('what is put right for a group leaves alone what a field had sown itself, though that came to the group later', async () => {
   const [[member], [own]] = [fieldsOf('Starý člen', [6]), fieldsOf('Nový člen', [3])]
   const land = (ids: unknown[]) => ids.map(land_area_id => ({ land_area_id, covered_area: 3 }))
@@ -240,6 +275,7 @@ test('what is put right for a group leaves alone what a field had sown itself, t
     land_areas: land([member, own]),
   })
   await arrange('Nový člen', [['I', 2], ['II', 1]], dayOf(addDays(new Date(), 60))) // prettier-ignore
+  noteKept()
   const before = await told('Nový člen')
   const ofGroup = FieldCrops.findOne({ land_areas_group_id: _id, archived: null })!
   await putRight(ofGroup._id, rye)
@@ -345,6 +381,22 @@ test('what is put right on a part of a divided field grew there from the sowing,
   expect(await told('Jeden osev')).toEqual(await told('Dva osevy'))
   await putRight(_id, wheat)
   expect(await told('Jeden osev')).toEqual(before)
+})
+
+test.each([
+  ['one part', 1],
+  ['all parts', 2],
+])('a divided field whose sowing was dated right on %s can have had two crops all the same', async (what, dated) => {
+  const code = `Datum setí: ${what}`
+  const [field] = fieldsOf(code, [42])
+  await submit({ land_area_id: field, crop_id: wheat })
+  const parts = await arrange(code, [['I', 30], ['II', 12]], '2026-04-10') // prettier-ignore
+  const crops = parts.map(land_area_id => FieldCrops.findOne({ land_area_id, archived: null })!)
+  for (const { _id } of crops.slice(-dated)) await submit({ _id, crop_id: wheat })
+  const grown = async () => (await told(code)).sequence.map(([crop, hectares]) => `${crop} ${hectares}`).sort()
+  expect(await grown()).toEqual([`${wheat} 12`, `${wheat} 30`])
+  await putRight(crops[1]!._id, rye)
+  expect(await grown()).toEqual([`${wheat} 30`, `${rye} 12`])
 })
 
 test('two crops of a joined field that turn out to be the same are one', async () => {
