@@ -71,10 +71,18 @@ export const StoreHelpers = {
     toCreate(t('packages.extras-api.stores.StoreHelpers.newMixStore')),
     ...cards({ type: TYPE.PLANTS_PROTECTION, plants_protection_id: id ?? null }, chosen).map(option),
   ],
-  getFertilizerStoresOptions: (id: Id, chosen?: Id): CardOption[] => [
-    toCreate(t('packages.extras-api.stores.StoreHelpers.newFertilizerStore')),
-    ...cards({ type: TYPE.FERTILIZER, fertilizer_id: id ?? null }, chosen).map(option),
-  ],
+  /** Manure is spread from the heap on the field while there is any, and from one on another field least of all. */
+  getFertilizerStoresOptions(id: Id, chosen?: Id, fieldIds: readonly Id[] = []): CardOption[] {
+    const distance = ({ _id, land_area_id, current_amount }: StoreItem) => {
+      if (!land_area_id) return 1
+      return fieldIds.includes(land_area_id) && (current_amount > 0 || _id === chosen) ? 0 : 2
+    }
+    const found = cards({ type: TYPE.FERTILIZER, fertilizer_id: id ?? null }, chosen)
+    return [
+      toCreate(t('packages.extras-api.stores.StoreHelpers.newFertilizerStore')),
+      ...found.sort((one, other) => distance(one) - distance(other)).map(option),
+    ]
+  },
   getCropStoresOptions(cropId: Id, unit?: Id, chosen?: Id): CardOption[] {
     const found = cropId ? cards({ type: TYPE.CROP, crop_id: cropId }, chosen) : []
     return [...found.filter(card => unitFits(unit, card)).map(option), newCrop()]

@@ -11,6 +11,7 @@ import { type CardWanted, StoreItemsApi } from '../data/storeItemsApi.ts'
 import { Stores } from '../data/stores.ts'
 import type { ItemMoveType } from '../data/tables/types.ts'
 import { entered, mustBeOwn, mustBeUnchanged } from './enteredValues.ts'
+import { nameOnField } from './heaps.ts'
 import { asSeen } from './money.ts'
 
 type Id = string | null | undefined
@@ -39,7 +40,10 @@ export function createOrUpdateStoreItem(given: unknown): string {
   const before = _id ? liveCard(_id) : undefined
   const card = { ...before, ...values }
   if (card.store_id !== before?.store_id) liveStore(card.store_id)
-  if (card.land_area_id !== before?.land_area_id) mustBeOwn(Fields, card.land_area_id)
+  if (card.land_area_id !== before?.land_area_id) {
+    mustBeOwn(Fields, card.land_area_id)
+    values.name = card.name = nameOnField(card.name ?? '', card.land_area_id, before?.land_area_id)
+  }
   if (!before) {
     const store_item_id = StoreItems.insert(card as Input<typeof StoreItemForm>)
     if (typeof opening_amount !== 'number') return store_item_id
@@ -85,11 +89,12 @@ const isText = (value: unknown) => typeof value === 'string' && value !== ''
 
 /** The card that usually holds the product; a new one, if there is none. */
 export function cardFor(wanted: CardWanted, booking?: ItemMoveType): StoreItem {
-  const { name = '', unit, type = 'other', ...product } = plainTexts(wanted)
+  const { name: called = '', unit, type = 'other', land_area_id = null, ...product } = plainTexts(wanted)
+  const name = called && nameOnField(called, land_area_id)
   const field = productField[type as keyof typeof productField] ?? 'name'
   const known = field === 'name' || !product[field] ? { name } : { [field]: product[field] }
-  const place = product.land_area_id ? { land_area_id: product.land_area_id } : {}
-  const cards = StoreItems.find(ownedWhere({ archived: null, type, ...known, ...place }), { sort: { created: 1 } })
+  // what lies on a field is taken from there only by who says so
+  const cards = StoreItems.find(ownedWhere({ archived: null, type, land_area_id, ...known }), { sort: { created: 1 } })
   const isHarvest = type === StoreItems.TYPE.CROP && (booking === 'harvest' || booking === 'production')
   const usual = usualCard(
     cards.fetch().filter(card => !isHarvest || takesHarvest(card)),
@@ -97,9 +102,16 @@ export function cardFor(wanted: CardWanted, booking?: ItemMoveType): StoreItem {
     unit,
   )
   if (usual) return usual
-  mustBeOwn(Fields, product.land_area_id)
+  mustBeOwn(Fields, land_area_id)
   const store_id = storeOf(type, isHarvest, wanted.new_in)
-  const card = { ...product, store_id, name: name || StoreItems.getStoreItemTypeLabel(type), unit, type }
+  const card = {
+    ...product,
+    ...(land_area_id && { land_area_id }),
+    store_id,
+    name: name || StoreItems.getStoreItemTypeLabel(type),
+    unit,
+    type,
+  }
   return StoreItems.findOne(StoreItems.insert(entered(StoreItemForm, card) as Input<typeof StoreItemForm>))!
 }
 

@@ -6,6 +6,7 @@ import { StoreItemsApi } from '../data/storeItemsApi.ts'
 import { StoreScheduledMoveRules } from '../data/storeScheduledMoveRules.ts'
 import { liveCard, liveStore } from './cards.ts'
 import { mustBePositive } from './enteredValues.ts'
+import { nameOnField } from './heaps.ts'
 
 interface Transfer {
   complete_transfer: boolean
@@ -20,7 +21,7 @@ interface Transfer {
 /** The same product in another store; what is left there is its own. */
 function sameCardIn(store_id: string, source: StoreItem): string {
   const { _id, created, updated, current_amount, current_price, order, land_area_id, counted, ...product } = source
-  return StoreItems.insert({ ...product, store_id })
+  return StoreItems.insert({ ...product, name: nameOnField(source.name, undefined, land_area_id), store_id })
 }
 
 export function transferStoreItem(asked: Transfer): void {
