@@ -18,6 +18,26 @@ const dialog = (page: Page) => page.getByRole('dialog')
 const save = (page: Page) => page.getByRole('button', { name: 'Uložit aktivitu' }).click()
 const time = (page: Page, label: string) => page.getByLabel(label, { exact: true }).inputValue()
 
+const seeds = {
+  wheat: ['105', 'Pšenice ozimá'],
+  barley: ['96', 'Ječmen jarní'],
+  clover: ['72', 'Jetel luční'],
+} as const
+/** Gives the id of the work. */
+async function sow(client: Client, land_area_id: string, crop: keyof typeof seeds, day: Date): Promise<string> {
+  const [input_id, input_name] = seeds[crop]
+  const seed = { id: 'osivo', input_type: 'crop', input_id, input_name, store_item_id: '-1' }
+  const { _id } = await client.call<{ _id: string }>('Kelmora_Activities_SubmitActivity', {
+    activity_type: 'planting',
+    done: true,
+    from_date: day,
+    to_date: day,
+    land_areas: [{ land_area_id, covered_area: 5 }],
+    inputs: [{ ...seed, dose: 180, dose_unit: 'kg/ha' }],
+  })
+  return _id
+}
+
 test('a sowing that was on another day, or on another field, takes its crop along once it is asked for', async () => {
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.farmer, farm.password)
@@ -96,6 +116,38 @@ test('a sowing that was on another day, or on another field, takes its crop alon
   client.close()
 })
 
+test('of sowings that are archived together the crops go by one question, which the next page repeats', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const day = new Date()
+  const sown: { _id: string; land_area_id: string }[] = []
+  for (const name of ['Na Vršku', 'V Dolíku']) {
+    const field = { name, size: 5, valid_from: addDays(day, -400) }
+    const land_area_id = await client.call<string>('Orvana_Fields_CreateField', field)
+    const grown = { valid_from: startOfDay(day), valid_to: endOfDay(addDays(day, 240)) }
+    await client.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id, crop_id: '105', ...grown })
+    sown.push({ _id: await sow(client, land_area_id, 'wheat', day), land_area_id })
+  }
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  await page.getByRole('button', { name: 'Vybrat', exact: true }).first().click()
+  for (const { _id } of sown) await page.locator(`li[data-id="${_id}"] .entry-open`).click()
+  await page.getByRole('button', { name: 'Archivovat', exact: true }).click()
+  const question = dialog(page).getByText('Na Vršku, V Dolíku: Pšenice ozimá se odebere')
+  await question.waitFor()
+  await page.reload()
+  await question.waitFor()
+  await picture(page, 'sown-archived-together')
+  await dialog(page).getByRole('button', { name: 'Opravit plodinu' }).click()
+  await page.getByText('Plodina na poli je opravená.').waitFor()
+  for (const { land_area_id: fieldId } of sown)
+    expect(await client.call('Orvana_FieldCrops_GetFieldCrops', { fieldId, fromDate: day, toDate: day })).toEqual([])
+  await page.reload()
+  await page.getByRole('button', { name: 'Nová aktivita' }).waitFor()
+  await page.waitForLoadState('networkidle')
+  expect(await question.count()).toBe(0)
+  client.close()
+})
+
 test('a winter crop that froze ends on the day before another one was sown in its place', async () => {
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.farmer, farm.password)
@@ -105,15 +157,7 @@ test('a winter crop that froze ends on the day before another one was sown in it
   const land_area_id = await client.call<string>('Orvana_Fields_CreateField', field)
   const rape = { valid_from: at(year - 1, 9, 5), valid_to: endOfDay(at(year, 8, 31)) }
   await client.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id, crop_id: '260', ...rape })
-  const seed = { id: 'osivo', input_type: 'crop', input_id: '96', input_name: 'Ječmen jarní', store_item_id: '-1' }
-  const { _id } = await client.call<{ _id: string }>('Kelmora_Activities_SubmitActivity', {
-    activity_type: 'planting',
-    done: true,
-    from_date: at(year, 3, 22),
-    to_date: at(year, 3, 22),
-    land_areas: [{ land_area_id, covered_area: 5 }],
-    inputs: [{ ...seed, dose: 180, dose_unit: 'kg/ha' }],
-  })
+  const _id = await sow(client, land_area_id, 'barley', at(year, 3, 22))
 
   const page = await openPage(farm, { as: 'farmer', path: `/aktivity/uprava/${_id}`, width: 390 })
   await page.getByRole('button', { name: 'Zapsat plodinu' }).click()
@@ -126,6 +170,34 @@ test('a winter crop that froze ends on the day before another one was sown in it
   expect(crops.map(({ crop_id, valid_from, valid_to }) => [crop_id, dayOf(valid_from), dayOf(valid_to)])).toEqual([
     ['96', `${year}-03-22`, `${year}-12-31`],
     ['260', `${year - 1}-09-05`, `${year}-03-21`],
+  ])
+  client.close()
+})
+
+test('barley that is written down after the clover under it stands above that until its harvest', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const year = new Date().getFullYear() - 1
+  const at = (month: number, day: number) => startOfDay(new Date(year, month - 1, day, 12))
+  const field = { name: 'Za sadem', size: 5, valid_from: at(1, 1) }
+  const land_area_id = await client.call<string>('Orvana_Fields_CreateField', field)
+  await sow(client, land_area_id, 'clover', at(4, 5))
+  const clover = { land_area_id, crop_id: '72', valid_from: at(4, 5) }
+  await client.call('Orvana_FieldCrops_SubmitFieldsCrop', clover)
+  const _id = await sow(client, land_area_id, 'barley', at(3, 22))
+
+  const page = await openPage(farm, { as: 'farmer', path: `/aktivity/uprava/${_id}`, width: 390 })
+  await page.getByRole('button', { name: 'Zapsat plodinu' }).click()
+  await dialog(page).getByText(`Za sadem: Jetel luční od 01.09.${year}`).waitFor()
+  await picture(page, 'sown-over-clover')
+  await dialog(page).getByRole('button', { name: 'Opravit plodinu' }).click()
+  await page.getByText('Plodina na poli je opravená.').waitFor()
+  const range = { fieldId: land_area_id, fromDate: at(1, 1), toDate: at(12, 31) }
+  const crops = await client.call<(Crop & { valid_to?: Date })[]>('Orvana_FieldCrops_GetFieldCrops', range)
+  const days = crops.map(({ crop_id, valid_from, valid_to }) => [crop_id, dayOf(valid_from), dayOf(valid_to)])
+  expect(days.sort()).toEqual([
+    ['72', `${year}-09-01`, ''],
+    ['96', `${year}-03-22`, `${year}-08-31`],
   ])
   client.close()
 })

@@ -609,6 +609,40 @@ test.each([
   client.close()
 })
 
+test.each([
+  ['who gives up a sowing that waits for a signal is asked about the crop that he has recorded for it', false],
+  ['who gives up in a later page what he has sown without a signal is asked about its crop there', true],
+])('%s', async (_, isPageLost) => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const { _id, fieldId, day } = await planSowing(client, isPageLost ? 'Nad strání' : 'Pod strání')
+  const line = await openLine(offline)
+  const page = await openPage(line.farm, { as: 'farmer', path: `/aktivity/uprava/${_id}`, width: 390 })
+  const dialog = page.getByRole('dialog')
+  await page.getByLabel('Teprve se bude dělat').uncheck()
+  await isReady(page)
+  line.cut()
+  await press(page, 'Uložit aktivitu')
+  await press(page, 'Odeslat později')
+  await dialog.getByRole('button', { name: 'Zapsat plodinu' }).click()
+  await dialog.getByRole('button', { name: 'Odeslat později' }).click()
+  await dialog.waitFor({ state: 'detached' })
+  if (isPageLost) await page.goto('/aktivity/')
+  await page.getByRole('button', { name: 'Zobrazit', exact: true }).click()
+  const sowing = page.locator('.changes li').filter({ hasText: 'Setí' })
+  await sowing.getByRole('button', { name: 'Neodesílat' }).click()
+  await dialog.getByRole('button', { name: 'Neodesílat' }).click()
+  await dialog.getByText('Pšenice ozimá se odebere').waitFor()
+  await picture(page, `sown-given-up${isPageLost ? '-later' : ''}`)
+  await dialog.getByRole('button', { name: 'Opravit plodinu' }).click()
+  await dialog.getByRole('button', { name: 'Odeslat později' }).click()
+  line.mend()
+  await page.getByText('Spojení je zpět a vše je uložené.').waitFor()
+  const range = { fieldId, fromDate: day, toDate: day }
+  expect(await client.call('Orvana_FieldCrops_GetFieldCrops', range)).toEqual([])
+  client.close()
+})
+
 test('who has said that his crop is not to be recorded now is not asked again by the page that sends the sowing', async () => {
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.farmer, farm.password)

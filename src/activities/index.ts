@@ -20,6 +20,12 @@ declare module 'vue' {
   interface StoreModules extends StoresOf<typeof stores> {}
 }
 
+const askAboutLeft = async () => (await import('./store/sownCrops.ts')).askAboutLeft()
+function begin(): void {
+  nameTypes()
+  askAboutLeft().catch(console.error)
+}
+
 /** Every page may name a kind of work: what the farm calls them sets out with its other words. */
 function nameTypes(): void {
   subscribeByName('Orvana_UserActivities_All', [])
@@ -117,6 +123,7 @@ export default area({
       words: () => import('./ui/list/WorkInWords.vue'),
       open: () => import('./ui/openDraft.ts'),
       sent: () => import('./ui/form/sownEarlier.ts'),
+      givenUp: () => import('./ui/form/givenUp.ts'),
     },
     Kelmora_Activities_RemoveActivity: {
       label: 'activities.list.delete',
@@ -129,7 +136,7 @@ export default area({
     },
   },
   keeps: () => import('./store/kept.ts'),
-  start: () => void watch(userId, id => void (id && nameTypes()), { immediate: true }),
+  start: () => void watch(userId, id => void (id && begin()), { immediate: true }),
   stores,
   menu: [
     {

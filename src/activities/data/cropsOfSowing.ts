@@ -15,7 +15,7 @@ import type { Activity } from './activityRecords.ts'
 import { nameOfField } from './fieldName.ts'
 import { broughtBy } from './harvestedCrop.ts'
 import type { ActivityFilter } from './schemas/filters.ts'
-import { areOnWhole, correctedCrop, type CropChange, leavesField } from './sownCrop.ts'
+import { areOnWhole, correctedCrop, type CropChange, isOfDays, leavesField, withSown } from './sownCrop.ts'
 import { ActivityFilters } from './tables/activityFilters.ts'
 
 interface Sowing {
@@ -25,6 +25,8 @@ interface Sowing {
   fieldIds: string[]
   /** Of each of these fields. */
   hectares?: number[] | undefined
+  /** Clover or grass that the same work has sown under it. */
+  under?: { crop_id: string; crop_name?: string | undefined } | undefined
 }
 /** A sowing as it was stored, if it was, and as it is by now, if there still is one. */
 export interface AskedSowing {
@@ -38,7 +40,10 @@ export interface CropOfSowing extends CropChange<FieldCrop> {
   name: string
   /** Of a crop that stands beside others; null for one that has all of the field by now. */
   hectares?: number | null
+  /** The crop that was sown; none where another one only makes way for it. */
+  sown?: string | undefined
 }
+type Grown = FieldCrop & { sown?: Date | undefined; share?: number | undefined }
 type Work = Readonly<
   Pick<Activity, '_id' | 'activity_type' | 'from_date' | 'to_date' | 'land_areas' | 'inputs' | 'activity_data'>
 >
@@ -63,12 +68,14 @@ const wasBrought = ({ land_area_id = '', covered_area, valid_from }: FieldCrop):
 export const fieldsOf = ({ before, after }: AskedSowing): Set<string> =>
   new Set([before, after].flatMap(sowing => sowing?.fieldIds ?? []))
 
-/** Tells what the crops of each field need, if anything. Of the works that are known `find` gives those that it is asked for. */
-export function cropsOfSowing(
+type Find = (filter: ActivityFilter) => readonly Work[]
+
+/** `byThen` tells what the field will have by the time that this is recorded. */
+function cropOfSowing(
   asked: AskedSowing,
-  find: (filter: ActivityFilter) => readonly Work[],
+  find: Find,
   userId?: string,
-): (fieldId: string) => CropOfSowing | undefined {
+): (fieldId: string, byThen?: (recorded: Grown[]) => Grown[]) => CropOfSowing | undefined {
   const { _id, before, after } = asked
   const fields = Fields.find(owned([...fieldsOf(asked)]), withoutOutline).frozen()
   const ids = fields.map(field => field._id)
@@ -111,7 +118,7 @@ export function cropsOfSowing(
       })
   }
 
-  return fieldId => {
+  return (fieldId, byThen = recorded => recorded) => {
     const field = fields.find(each => each._id === fieldId)
     const [was, is] = [before, after].map(sowing => (sowing?.fieldIds.includes(fieldId) ? sowing : undefined))
     // grass is known to grow on a meadow, whatever is sown into it
@@ -143,7 +150,7 @@ export function cropsOfSowing(
     const change = correctedCrop(
       isOthers ? undefined : was,
       is && { ...is, share: shareOf(hectares) },
-      cropsOn(field, former).map(crop => ({ ...crop, sown: sownOn(crop) })),
+      byThen(cropsOn(field, former).map(crop => ({ ...crop, sown: sownOn(crop) }))),
       harvests.map(work => ({ ...work, ...broughtBy(work), share: shareOf(hectaresOn([work], land)) })),
     )
     // a group's crop is no matter of one of its fields
@@ -152,8 +159,38 @@ export function cropsOfSowing(
     // clover counts for all that it was entered for, whatever is sown on the rest
     const isOnPart = !!is && isCloverOrGrass(is.crop_id) && !areOnWhole([{ share: shareOf(hectares) }])
     const sown = days && (days.isBeside || isOnPart) ? round(hectares, 2) : null
+    const isAsNow = !!crop && !!days && crop.crop_id === is?.crop_id && isOfDays(crop, days)
+    if (was && !isResized && isAsNow && !ends.length && !change.under) return undefined
     if (isResized && (!crop || (!ends.length && (crop.share ? crop.covered_area : null) === sown))) return undefined
     const isOnAll = !!crop && (!was || isResized)
-    return { ...change, fieldId, name: nameOfField(field), ...((sown || isOnAll) && { hectares: sown }) }
+    const place = (sown || isOnAll) && { hectares: sown }
+    return { ...change, fieldId, name: nameOfField(field), sown: is?.crop_id, ...place }
+  }
+}
+
+const undersown = (sowing: Sowing | undefined): Sowing | undefined => sowing?.under && { ...sowing, ...sowing.under }
+
+/**
+ * Tells what the crops of each field need, in the order in which it is to be recorded. Of the works that are known `find` gives
+ * those that it is asked for.
+ */
+export function cropsOfSowing(asked: AskedSowing, find: Find, userId?: string): (fieldId: string) => CropOfSowing[] {
+  const { before, after } = asked
+  const changeOn = cropOfSowing(asked, find, userId)
+  const cloverOn = cropOfSowing({ ...asked, before: undersown(before), after: undersown(after) }, find, userId)
+  return fieldId => {
+    const change = changeOn(fieldId)
+    const { name = '', under = [], days } = change ?? {}
+    const clover = cloverOn(fieldId, recorded => {
+      const others = recorded.filter(({ _id }) => _id !== change?.crop?._id)
+      return after && days ? (withSown(others, after, days) as Grown[]) : recorded
+    })
+    // the crop over it has no record yet
+    const end = clover?.ends.find(({ crop }) => !crop._id)
+    return [
+      ...under.map(moved => ({ ...moved, ends: [], fieldId, name })),
+      ...(change ? [end && days ? { ...change, days: { ...days, valid_to: end.valid_to } } : change] : []),
+      ...(clover ? [{ ...clover, ends: clover.ends.filter(each => each !== end) }] : []),
+    ]
   }
 }

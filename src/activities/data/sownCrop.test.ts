@@ -230,7 +230,44 @@ test.each<[what: string, sown: string, recorded: string[], expected: string, har
   ['clover, before the wheat that it was ploughed for', 'clover 2025-08-10', [OF_AUTUMN], '2025-08-10 2026-10-04'],
   ['clover that was ploughed with its barley', 'clover 2026-04-05', ['barley 2026-03-20 2026-10-04', OF_AUTUMN], ''],
   ['barley, a day before maize', 'barley 2026-04-20', ['maize 2026-04-21 2026-12-31 1 2026-04-21'], ''],
-  ['wheat that clover was sown under', 'wheat 2025-10-05', ['clover 2026-03-20'], ''],
+  [
+    'wheat that clover was sown under',
+    'wheat 2025-10-05',
+    ['clover 2026-03-20'],
+    '2025-10-05 2026-08-31, then clover 2026-09-01 –',
+  ],
+  [
+    'barley that clover was sown under',
+    'barley 2026-03-20',
+    ['clover 2026-04-05  1 2026-04-05'],
+    '2026-03-20 2026-08-31, then clover 2026-09-01 –',
+  ],
+  [
+    'barley over clover of the day before',
+    'barley 2026-03-21',
+    ['clover 2026-03-20  1 2026-03-20'],
+    '2026-03-21 2026-08-31, then clover 2026-09-01 –',
+  ],
+  [
+    'maize that clover was sown under',
+    'maize 2026-04-20',
+    ['clover 2026-06-05  1 2026-06-05'],
+    '2026-04-20 2026-12-31, then clover 2027-01-01 –',
+  ],
+  [
+    'barley in place of wheat that froze, and over clover',
+    'barley 2026-03-20',
+    ['wheat 2025-10-05 2026-08-31', 'clover 2026-09-01  1 2026-04-05'],
+    '2026-03-20 2026-08-31, wheat 2026-03-19',
+  ],
+  [
+    'barley that clover was under, which is ploughed by now',
+    'barley 2026-03-20',
+    ['clover 2026-04-05 2026-10-04 1 2026-04-05', OF_AUTUMN],
+    '2026-03-20 2026-10-04, then clover is gone',
+  ],
+  ['mustard, before clover of the next spring', 'mustard 2026-09-05', ['clover 2027-04-01'], ''],
+  ['barley, beside clover', 'barley 2026-03-20', ['clover 2026-03-20  0.1 2026-03-20'], ''],
   ['wheat, beside barley on a part', 'wheat 2026-09-25', ['barley 2026-10-05 2027-08-31 0.3'], ''],
   ['wheat that is planned under another name', 'wheat 2026-09-25', ['barley 2027-01-01 2027-12-31'], ''],
   [
@@ -246,8 +283,18 @@ test.each<[what: string, sown: string, recorded: string[], expected: string, har
     [BARLEY_FOR_A_YEAR, 'clover 2027-01-01  1 2026-04-05'],
     '2027-01-01 2027-08-31, clover is gone',
   ],
-  ['wheat, before clover that is planned', 'wheat 2026-10-01', ['clover 2027-04-01'], ''],
-  ['wheat, before clover that is planned for a year', 'wheat 2026-10-01', ['clover 2027-01-01'], ''],
+  [
+    'wheat, over clover that is planned',
+    'wheat 2026-10-01',
+    ['clover 2027-04-01'],
+    '2026-10-01 2027-08-31, then clover 2027-09-01 –',
+  ],
+  [
+    'wheat, over clover that is planned for a year',
+    'wheat 2026-10-01',
+    ['clover 2027-01-01'],
+    '2026-10-01 2027-08-31, then clover 2027-09-01 –',
+  ],
 ])('written down after what was sown later: %s', (_, sown, recorded, expected, harvest) => {
   expect(changesIn(correctedCrop(undefined, sowingOf(sown), recorded.map(told), reapedOn(harvest)))).toBe(expected)
 })
@@ -301,6 +348,9 @@ const changesIn = (found: ReturnType<typeof correctedCrop>) =>
       const isGone = !!valid_to && valid_to < crop.valid_from
       return `${nameOf(crop.crop_id)} ${isGone ? 'is gone' : dayOf(valid_to) || '–'}`
     }) ?? []),
+    ...(found?.under?.map(({ crop, days }) => {
+      return `then ${nameOf(crop.crop_id)} ${days ? `${dayOf(days.valid_from)} ${dayOf(days.valid_to) || '–'}` : 'is gone'}`
+    }) ?? []),
   ].join(', ')
 
 test.each([
@@ -309,6 +359,11 @@ test.each([
 ])('%s, whose land was divided in March, ends on what that has become', (there, expected) => {
   const crop = { ...told(there), since: new Date('2026-03-01T00:00') }
   expect(changesIn(correctedCrop(undefined, sowingOf('barley 2026-03-18'), [crop]))).toBe(expected)
+})
+
+test('clover that is recorded in a mixture with barley needs no days of its own', () => {
+  const mixture = { ...told(BARLEY_FOR_A_YEAR), crops: [{ crop_id: crops.clover[0] }] }
+  expect(correctedCrop(undefined, sowingOf('clover 2026-03-01'), [mixture])).toBeUndefined()
 })
 
 test('a crop that was recorded behind the other one goes with its sowing', () => {

@@ -26,6 +26,8 @@ type Recorded = Pick<FieldCrop, 'crop_id' | 'crop_name' | 'valid_from' | 'valid_
   share?: number | undefined
   /** The day of its sowing, where somebody has written that down. */
   sown?: Date | undefined
+  /** What else the mixture is of that it stands for. */
+  crops?: readonly { crop_id?: unknown }[] | undefined
 }
 interface Sowing {
   day: Date
@@ -56,12 +58,26 @@ interface Days {
   isBeside?: boolean
 }
 
-/** What a work has sown and not merely planned; of several crops a mixture, which the fields know by the first. */
+const isBeforeSummer = (day: Date): boolean => dayOf(day).slice(5) < '07-01'
+
+type Seed = { crop_id: string; crop_name: string; varieties: { variety?: string; share?: number }[] }
+/** A mixture, which the fields know by the first. */
+const mixtureOf = ([first, ...crops]: readonly Seed[]) => first && { ...first, crops }
+
+/** Clover and grass that were sown in one work with barley in spring: they don't end with it, as a mixture does. */
+function undersownIn(seeds: readonly Seed[], day: Date): readonly Seed[] {
+  const stay = seeds.filter(({ crop_id }) => staysForYears(crop_id))
+  const isCover = ({ crop_id }: Seed) => isAnnual({ cropId: crop_id }) && !isCloverOrGrass(crop_id)
+  const others = seeds.filter(seed => !stay.includes(seed))
+  return isBeforeSummer(day) && others.length && others.every(isCover) ? stay : []
+}
+
+/** What a work has sown and not merely planned: a crop, or a mixture of several, and what was sown under it. */
 export function sowingIn({ done, from_date: day, inputs = [], land_areas = [] }: Work) {
   const seeds = inputs.filter(({ input_type, input_id }) => input_type === 'crop' && input_id)
   const fieldIds = [...new Set(land_areas.flatMap(({ land_area_id }) => land_area_id || []))]
   if (!done || !day || !seeds.length || !fieldIds.length) return undefined
-  const [first, ...crops] = [...new Set(seeds.map(({ input_id }) => input_id!))].map(crop_id => {
+  const sown = [...new Set(seeds.map(({ input_id }) => input_id!))].map((crop_id): Seed => {
     const ofCrop = seeds.filter(({ input_id }) => input_id === crop_id)
     return {
       crop_id,
@@ -74,7 +90,9 @@ export function sowingIn({ done, from_date: day, inputs = [], land_areas = [] }:
       return land_area_id === id ? sum + (readNumber(String(covered_area)) ?? 0) : sum
     }, 0)
   const hectares = fieldIds.map(id => round(hectaresOn(id), 2))
-  return { day, ...first!, crops, fieldIds, hectares }
+  const undersown = undersownIn(sown, day)
+  const main = mixtureOf(sown.filter(seed => !undersown.includes(seed)))!
+  return { day, ...main, under: mixtureOf(undersown), fieldIds, hectares }
 }
 
 /** When the crop that is sown on a day would usually leave the field; clover has its first year behind it. */
@@ -83,8 +101,6 @@ export const leavesField = (day: Date, cropName?: string): Date => endOfDay(usua
 /** Until when what else is recorded on its field matters to a sowing: clover makes way for it at any time. */
 export const mattersUntil = ({ day, crop_id, crop_name }: Sowing): Date =>
   staysForYears(crop_id) ? localInstant(ALWAYS.to) : leavesField(day, crop_name)
-
-const isBeforeSummer = (day: Date): boolean => dayOf(day).slice(5) < '07-01'
 
 /** Whether it is sown after a harvest and gone by winter: then it has none of its own, as mustard and phacelia. */
 export const isIntercrop = ({ day, crop_id, crop_name }: Sowing): boolean =>
@@ -98,6 +114,26 @@ const isLater = ({ valid_from }: Recorded, { day }: Sowing): boolean => valid_fr
  */
 const isUnderOthers = ({ crop_id, sown }: Recorded, { day }: Sowing): boolean =>
   isCloverOrGrass(crop_id) && !!sown && dayOf(sown) < dayOf(day) && !isBeforeSummer(day)
+
+/** From when on a crop was there, though it may be recorded behind the one that it was sown under. */
+const begunOn = ({ sown, valid_from }: Recorded): Date => (sown && sown < valid_from ? sown : valid_from)
+
+/** Days after a sowing in which what is sown there too grows beside it; later that has not come up. */
+const SOWN_TOGETHER = 7
+
+/**
+ * Whether it is clover or grass that came under a sown crop in spring, and has the field once that is harvested. Nobody sows
+ * wheat or barley to plough it unripe for clover.
+ */
+function growsUnder(crop: Recorded, sowing: Sowing): boolean {
+  const { day, crop_id, crop_name } = sowing
+  const begun = begunOn(crop)
+  const isOfHarvest = isBeforeSummer(begun) && yearOf(begun) === yearOf(leavesField(day, crop_name))
+  const isCover = isAnnual({ cropId: crop_id }) && (isBeforeSummer(day) || isWinterCrop(crop_name))
+  const isThere = begun >= startOfDay(addDays(day, -SOWN_TOGETHER))
+  const isBelow = haveLandOf(crop, [sowing]) && !areBeside(crop, sowing)
+  return isCover && isOfHarvest && isThere && isBelow && staysForYears(crop.crop_id) && !isOfGroup(crop)
+}
 
 /** Whether a crop begins later, on the same land. */
 const isAfter = (crop: Recorded, sowing: Sowing): boolean =>
@@ -124,9 +160,6 @@ function wasHarvested(crop: Recorded, sowing: Sowing, harvests: readonly Reaping
   return isAnnual({ cropId: crop.crop_id }) && own.length > 0 && (areOnWhole([sowing]) || areOnWhole(own))
 }
 
-/** Days after a sowing in which what is sown there too grows beside it; later that has not come up. */
-const SOWN_TOGETHER = 7
-
 /** Whether a crop of which no harvest is known is gone where something else is sown, and not grown through or added to. */
 function isReplaced(crop: Recorded, sowing: Sowing, harvests: readonly Reaping[]): boolean {
   const { crop_name, valid_from } = crop
@@ -141,8 +174,7 @@ function isReplaced(crop: Recorded, sowing: Sowing, harvests: readonly Reaping[]
   const stays = isForYears && !isCloverOrGrass(crop.crop_id)
   if (!areOnWhole([sowing]) || isSownUnder || isForYear || isReapedLater || stays) return false
   if (isLater(crop, sowing)) return isUnderOthers(crop, sowing)
-  const begun = crop.sown && crop.sown < valid_from ? crop.sown : valid_from
-  return daysBetween(begun, day) > SOWN_TOGETHER && mayEndBefore(crop, startOfDay(day))
+  return daysBetween(begunOn(crop), day) > SOWN_TOGETHER && mayEndBefore(crop, startOfDay(day))
 }
 
 /**
@@ -214,7 +246,7 @@ export function daysOfSown(
   const held = heldDuring(sowing, recorded)
   // the same crop may have been there before: what is sown now is harvested in another year
   const isSown = (crop: Recorded) =>
-    (crop.crop_id === crop_id || isSameKind(crop_name, crop.crop_name)) &&
+    ([crop, ...(crop.crops ?? [])].some(part => part.crop_id === crop_id) || isSameKind(crop_name, crop.crop_name)) &&
     (!crop.valid_to || yearOf(crop.valid_to) >= yearOf(valid_to))
   if (held.some(crop => isSown(crop) || (isAfter(crop, sowing) && !isNext(crop, sowing)))) return undefined
   const there = held.filter(
@@ -230,15 +262,17 @@ export function daysOfSown(
   return daysBehind(sowing, isSure ? there.filter(mayStay) : there, recorded)
 }
 
+type Span = Pick<Recorded, 'valid_from' | 'valid_to'>
+export const isOfDays = (crop: Span, days: Span): boolean =>
+  dayOf(crop.valid_from) === dayOf(days.valid_from) && dayOf(crop.valid_to) === dayOf(days.valid_to)
+
 /** The crop that was recorded with a sowing: it begins on the same day, or lasts just as it would have been recorded. */
 function foundedBy<C extends Recorded>(sowing: Sowing, recorded: readonly C[]): C | undefined {
-  const span = ({ valid_from, valid_to }: Pick<Recorded, 'valid_from' | 'valid_to'>) =>
-    dayOf(valid_from) + dayOf(valid_to)
   return recorded.find(crop => {
     if (crop.crop_id !== sowing.crop_id) return false
     const others = recorded.filter(other => other !== crop)
     const usual = [daysOfSown(sowing, others), daysBehind(sowing, heldDuring(sowing, others), others)]
-    return dayOf(crop.valid_from) === dayOf(sowing.day) || usual.some(days => !!days && span(days) === span(crop))
+    return dayOf(crop.valid_from) === dayOf(sowing.day) || usual.some(days => !!days && isOfDays(crop, days))
   })
 }
 
@@ -276,6 +310,45 @@ export interface CropChange<C> {
    * never stands there by itself.
    */
   ends: { crop: C; valid_to: Date | undefined }[]
+  /** Clover and grass that stand under it, with the days that each is to have behind it; none for what is ploughed by then. */
+  under?: { crop: C; days: Days | undefined }[]
+}
+
+/** The last day of a crop once another one has these days. */
+const lastDayBeside = (crop: Recorded, days: Days | undefined): Date | undefined =>
+  days && !days.isBeside && overlaps(crop, days) ? lastDayBefore(days.valid_from, crop) : crop.valid_to
+
+/** What a field has once a sown crop is recorded for these days. */
+export const withSown = <C extends Recorded>(recorded: readonly C[], sowing: Sowing, days: Days) => [
+  ...recorded.map(crop => ({ ...crop, valid_to: lastDayBeside(crop, days) })),
+  { ...sowing, ...days, sown: sowing.day },
+]
+
+/**
+ * Clover and grass are recorded behind the crop that they stand under, whichever was written down first: as if they were sown
+ * into that now. Nothing where none stands there, or nobody knows what became of it.
+ */
+function daysAboveClover<C extends Recorded>(
+  sowing: Sowing,
+  recorded: readonly C[],
+  harvests: readonly Reaping[],
+): Required<Pick<CropChange<C>, 'days' | 'under'>> | undefined {
+  const clover = recorded.filter(crop => growsUnder(crop, sowing))
+  const others = recorded.filter(crop => !clover.includes(crop))
+  const days = clover.length ? daysOfSown(sowing, others, harvests) : undefined
+  if (!days) return undefined
+  const there = withSown(others, sowing, days)
+  const under = clover.flatMap(crop => {
+    const { valid_to } = crop
+    const day = new Date(Math.max(+begunOn(crop), +sowing.day))
+    const { valid_from } = daysOfSown({ ...crop, day }, there, harvests) ?? {}
+    if (valid_from) return !valid_to || valid_to > valid_from ? { crop, days: { valid_from, valid_to } } : []
+    return valid_to && yearOf(valid_to) === yearOf(day) ? { crop, days: undefined } : []
+  })
+  if (under.length < clover.length) return undefined
+  const begins = Math.min(...under.map(each => +(each.days?.valid_from ?? Infinity)))
+  const valid_to = begins < Infinity ? lastDayBefore(new Date(begins), { ...sowing, ...days }) : days.valid_to
+  return { days: { ...days, valid_to }, under }
 }
 
 /**
@@ -292,17 +365,22 @@ export function correctedCrop<C extends Recorded>(
   const crop = smaller || (before && foundedBy(before, recorded))
   const others = recorded.filter(other => other !== crop)
   const former = crop ? others.map(other => withoutNext(other, crop, others)) : others
-  const days = after && daysOfSown(smaller ? { ...after, day: smaller.valid_from } : after, former, harvests)
+  const sowing = smaller ? { ...after, day: smaller.valid_from } : after
+  const { days, under = [] } = (sowing && daysAboveClover(sowing, former, harvests)) ?? {
+    days: sowing && daysOfSown(sowing, former, harvests),
+  }
   if (after ? !days : !crop) return undefined
   const ends = former.flatMap((other, i) => {
-    const valid_to =
-      days && !days.isBeside && overlaps(other, days) ? lastDayBefore(days.valid_from, other) : other.valid_to
+    const isUnder = under.some(each => each.crop === other)
+    const valid_to = isUnder ? other.valid_to : lastDayBeside(other, days)
     return dayOf(valid_to) !== dayOf(others[i]!.valid_to) ? { crop: others[i]!, valid_to } : []
   })
-  if (!crop || !days) return { crop, days, ends }
+  const moved = under.filter(each => dayOf(each.crop.valid_from) !== dayOf(each.days?.valid_from))
+  const change = { crop, ends, ...(moved.length && { under: moved }) }
+  if (!crop || !days || !after) return { ...change, days }
   // an end that somebody has put right since stays
   const { valid_to } = crop
   const { day, crop_name } = before ?? after
   const isUsual = !valid_to || dayOf(valid_to) === dayOf(leavesField(day, crop_name))
-  return { crop, days: isUsual || valid_to <= days.valid_from ? days : { ...days, valid_to }, ends }
+  return { ...change, days: isUsual || valid_to <= days.valid_from ? days : { ...days, valid_to } }
 }

@@ -89,10 +89,7 @@ answer(ActivitiesApi.getCropsOfSowing, async asked => {
   const worksOf = (filter: ActivityFilter) => Activities.find(ownedWhere(genFilterQuery(filter, userId))).frozen()
   const changeOn = cropsOfSowing(asked, worksOf, userId)
   const changes: CropOfSowing[] = []
-  for await (const id of inTurns(fieldsOf(asked))) {
-    const change = changeOn(id)
-    if (change) changes.push(change)
-  }
+  for await (const id of inTurns(fieldsOf(asked))) changes.push(...changeOn(id))
   return changes
 })
 

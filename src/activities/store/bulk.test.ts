@@ -16,7 +16,10 @@ vi.mock('../../platform/browser.ts', async () => ({
   failureText: (failure: Error) => failure.message,
   userId: () => 'jana',
   stillRevocable: () => (start: () => unknown) => start(),
+  storageArea: () => ({}),
 }))
+const offerOfCrops = vi.hoisted(() => vi.fn())
+vi.mock('../ui/form/sownCrop.ts', () => ({ offerOfCrops }))
 vi.mock('../../widgets/offers.ts', () => ({ feedback, feedbackWithUndo: vi.fn() }))
 vi.mock('../../shell/offers.ts', () => ({ subsCache: { subscribe: vi.fn() } }))
 
@@ -134,6 +137,19 @@ test('what is left empty stays as it is, and false is an answer', async () => {
       torso: { secondary_employment: false, driver_id: 'petr', not_included_in_fuel_report: null },
     },
   ])
+})
+
+test('the crops of sowings that are moved together are asked about at once, by what these were and are', async () => {
+  const said = (day: number) => (given: { ids: string[] }) =>
+    given.ids.map(_id => ({ _id, from_date: new Date(2026, 8, day) }))
+  answers.Orvana_Activities_GetSaid = said(20)
+  const { save } = await bulk(['a', 'b'], { from_date: new Date(2026, 8, 25) })
+  answers.Orvana_Activities_GetSaid = said(25)
+  offerOfCrops.mockClear()
+  await save()
+  await vi.waitFor(() => expect(offerOfCrops).toHaveBeenCalled())
+  const [before, now] = [said(20), said(25)].map(each => each({ ids: ['a', 'b'] }))
+  expect(offerOfCrops.mock.calls).toEqual([[now!.map((work, i) => [work, before![i]])]])
 })
 
 test('an empty form asks nothing of the server and keeps the selection', async () => {

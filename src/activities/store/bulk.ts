@@ -14,6 +14,7 @@ import { Complaints, done } from './commands.ts'
 import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import type { ActivitiesState } from './state.ts'
+import { askAboutCrops, takeBackSown } from './sownCrops.ts'
 import { meant, takenOver, tellSkipped } from './takenOver.ts'
 
 /** What lasts from one attempt of an open form to the next. */
@@ -61,10 +62,23 @@ function toldOf({ details }: Failure): string {
 }
 
 /** What is on the screen is known at once; whoever has selected a whole list has most of it on the server only. */
-async function rememberSaid(ids: readonly string[], { said }: Attempts): Promise<void> {
+async function rememberSaid(ids: readonly string[], { said }: Pick<Attempts, 'said'>): Promise<void> {
   for (const work of Activities.find({ _id: { $in: [...ids] } }).frozen()) said.set(work._id, work)
   const others = ids.filter(id => !said.has(id))
   if (others.length) for (const work of await getSaid.call({ ids: others })) said.set(work._id, work)
+}
+
+async function saidBy(ids: readonly string[]): Promise<Said[]> {
+  const said = new Map<string, Said>()
+  await rememberSaid(ids, { said }).catch(console.error)
+  return [...said.values()]
+}
+
+/** What was sown on another day, or is another crop by now, has its crop put right if somebody wants that. */
+async function askAboutChanged(ids: readonly string[], said: Attempts['said']): Promise<void> {
+  if (!ids.length) return
+  const works = await getSaid.call({ ids: [...ids] })
+  await askAboutCrops(works.map(work => [work, said.get(work._id)]))
 }
 
 /** One record after the other, until all are changed, one fails, or somebody stops it. */
@@ -138,6 +152,7 @@ async function changeAll(
     return outcome(failureText(failure))
   } finally {
     if (changed.length + skipped.length < ids.length) leave(context, [...changed, ...skipped])
+    askAboutChanged(changed, mine.said).catch(console.error)
   }
   return outcome()
 }
@@ -241,7 +256,7 @@ export const bulkActions = {
 
   async bulkArchive(context: ActivitiesContext): Promise<boolean> {
     const [id, proposals] = [[...context.state.selected], [...context.state.proposals]]
-    const archiving = ActivitiesApi.archiveActivity.call({ id, ...meant(proposals) })
+    const archiving = takeBackSown(saidBy(id), () => ActivitiesApi.archiveActivity.call({ id, ...meant(proposals) }))
     const isDone = await done(archiving, Complaints.notArchived)
     if (isDone) {
       end(context)
@@ -260,7 +275,7 @@ export const bulkActions = {
   /** Fails if the server refuses. What was selected when he was asked for his consent is what he has agreed to. */
   async bulkDelete(context: ActivitiesContext, { selected, proposals }: Selection = context.state): Promise<void> {
     const id = [...selected]
-    await ActivitiesApi.removeActivity.call({ id, ...meant(proposals) })
+    await takeBackSown(saidBy(id), () => ActivitiesApi.removeActivity.call({ id, ...meant(proposals) }))
     if (areStillPicked(context, id)) end(context)
     void takenOver(proposals).then(tellSkipped).catch(console.error)
   },
@@ -269,12 +284,18 @@ export const bulkActions = {
 const without = (ids: readonly string[], left: readonly string[]) => ids.filter(id => !left.includes(id))
 
 /** False as well where somebody leaves them in the archive. */
-const takeBack = (id: string | string[]): Promise<boolean> =>
-  bringBack(id).catch((failure: unknown) => {
+async function takeBack(id: string | string[]): Promise<boolean> {
+  try {
+    if (!(await bringBack(id))) return false
+  } catch (failure) {
     console.error(failure)
     feedback(failureText(failure), 5000)
     return false
-  })
+  }
+  const works = saidBy([id].flat())
+  works.then(back => askAboutCrops(back.map(work => [work]))).catch(console.error)
+  return true
+}
 
 /** Works that don't go together say themselves why. */
 function whyNotMerged(failure: Partial<Failure>): string {

@@ -121,7 +121,7 @@ function cropsSown(works: Activity[], harvests: readonly Harvest[], asked: Asked
     .filter(({ from_date }) => !works.some(work => Number(work.from_date) === Number(from_date)))
     .map(each => ({ ...each, to_date: each.from_date, activity_type: ActivityType.HARVESTING }) as Activity)
   const changeOn = cropsOfSowing(asked, filter => foundWorks([...works, ...older], { ...filter, limit: Infinity }))
-  return [...fieldsOf(asked)].flatMap(id => changeOn(id) ?? [])
+  return [...fieldsOf(asked)].flatMap(changeOn)
 }
 
 type OnField = Parameters<typeof FieldCropsApi.getFieldCropsByDateAndField.call>[0]

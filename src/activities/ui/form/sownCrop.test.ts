@@ -8,8 +8,10 @@ import { setSent, tryOut } from '../../../platform/documents/browser/mirror.ts'
 import { randomId } from '../../../platform/documents/ids.ts'
 import { perform, setRoad } from '../../../platform/methods/method.ts'
 import { setCallerSource } from '../../../platform/rights/caller.ts'
+import type { Activity } from '../../data/activities.ts'
 import kept from '../../store/kept.ts'
-import { offerOfCrop } from './sownCrop.ts'
+import type { WorkingCopy } from '../../store/workingCopy.ts'
+import { offerOfCrop, offerOfCrops } from './sownCrop.ts'
 
 const answer = vi.hoisted(() => ({ yes: () => Promise.resolve() }))
 vi.mock('../../../shell/offers.ts', () => ({
@@ -21,7 +23,7 @@ vi.mock('../../../shell/offers.ts', () => ({
 }))
 vi.mock('../../../widgets/offers.ts', () => ({ feedback: vi.fn() }))
 
-const works: object[] = []
+const works: WorkingCopy[] = []
 const finders = kept.finders as Record<string, { find(known: unknown, asked: unknown): unknown } | undefined>
 startMirror()
 const me = { _id: 'jana', companyId: 'farma', roles: { farma: ['companyAdmin'] } }
@@ -37,8 +39,16 @@ setRoad(async (method, args) => {
   tryOut(() => perform(method, args))
 })
 
-/** Writes down what was sown on the field, and says that its crop is to be recorded. */
-async function sow(fieldId: string, [crop_id, crop_name]: readonly [string, string], day: string, hectares: number) {
+const crops = {
+  wheat: ['105', 'Pšenice ozimá'],
+  barley: ['96', 'Ječmen jarní'],
+  mustard: ['250', 'Hořčice bílá'],
+  clover: ['72', 'Jetel luční'],
+} as const
+type Crop = keyof typeof crops
+
+/** Writes down what was sown on the field, and says that its crops are to be recorded. */
+async function sow(fieldId: string, seeds: string, day: string, hectares: number) {
   const at = new Date(`${day}T09:00:00`)
   const work = {
     _id: randomId(),
@@ -47,49 +57,106 @@ async function sow(fieldId: string, [crop_id, crop_name]: readonly [string, stri
     from_date: at,
     to_date: at,
     land_areas: [{ land_area_id: fieldId, covered_area: hectares }],
-    inputs: [{ input_type: 'crop', input_id: crop_id, input_name: crop_name }],
+    inputs: seeds.split(' and ').map(seed => {
+      const [input_id, input_name] = crops[seed as Crop]
+      return { input_type: 'crop', input_id, input_name }
+    }),
   }
-  works.push(work)
-  const ask = await offerOfCrop(work as never)?.()
-  ask?.()
+  works.push(work as WorkingCopy)
+  await agree(offerOfCrop(work as WorkingCopy))
+}
+async function agree(offer: ReturnType<typeof offerOfCrop>) {
+  const ask = await offer?.()
+  void ask?.()
   await answer.yes()
 }
 
-const crops = {
-  wheat: ['105', 'Pšenice ozimá'],
-  barley: ['96', 'Ječmen jarní'],
-  mustard: ['250', 'Hořčice bílá'],
-} as const
-type Sown = readonly [crop: keyof typeof crops, day: string, hectares: number]
+function tenHectares(): string {
+  const field = { _id: randomId(), company_id: 'farma', size: 10, valid_from: new Date('2020-01-01') }
+  setSent(Fields.name, field._id, () => field)
+  return field._id
+}
 
-test.each<[what: string, first: Sown, second: Sown, recorded: string[]]>([
+type Sown = readonly [crops: string, day: string, hectares: number]
+
+test.each<[what: string, sown: Sown[], recorded: string[]]>([
   [
     'two crops side by side',
-    ['wheat', '2025-10-01', 5],
-    ['barley', '2026-03-20', 5],
+    [
+      ['wheat', '2025-10-01', 5],
+      ['barley', '2026-03-20', 5],
+    ],
     ['Pšenice ozimá 2025-10-01 2026-08-31', 'Ječmen jarní 2026-03-20 2026-12-31 5 ha'],
   ],
   [
     'barley in place of wheat that froze',
-    ['wheat', '2025-10-01', 10],
-    ['barley', '2026-03-20', 10],
+    [
+      ['wheat', '2025-10-01', 10],
+      ['barley', '2026-03-20', 10],
+    ],
     ['Pšenice ozimá 2025-10-01 2026-03-19', 'Ječmen jarní 2026-03-20 2026-12-31'],
   ],
   [
     'mustard after wheat, as an intercrop',
-    ['wheat', '2025-10-01', 10],
-    ['mustard', '2026-08-10', 10],
+    [
+      ['wheat', '2025-10-01', 10],
+      ['mustard', '2026-08-10', 10],
+    ],
     ['Pšenice ozimá 2025-10-01 2026-08-09', 'Hořčice bílá 2026-08-10 2026-12-31 intercrop'],
   ],
-])('without a signal the device knows of the crop that was recorded before: %s', async (_, first, second, recorded) => {
-  const land_area_id = randomId()
-  const field = { _id: land_area_id, company_id: 'farma', size: 10, valid_from: new Date('2020-01-01') }
-  setSent(Fields.name, land_area_id, () => field)
-  for (const [crop, ...sown] of [first, second]) await sow(land_area_id, crops[crop], ...sown)
+  [
+    'clover under barley',
+    [
+      ['barley', '2026-03-20', 10],
+      ['clover', '2026-04-05', 10],
+    ],
+    ['Ječmen jarní 2026-03-20 2026-08-31', 'Jetel luční 2026-09-01 –'],
+  ],
+  [
+    'clover under barley that is written down later',
+    [
+      ['clover', '2026-04-05', 10],
+      ['barley', '2026-03-20', 10],
+    ],
+    ['Jetel luční 2026-09-01 –', 'Ječmen jarní 2026-03-20 2026-08-31'],
+  ],
+  [
+    'clover under barley of the same work',
+    [['barley and clover', '2026-03-20', 10]],
+    ['Ječmen jarní 2026-03-20 2026-08-31', 'Jetel luční 2026-09-01 –'],
+  ],
+  [
+    'clover and barley of one work, on a part of the field',
+    [
+      ['wheat', '2025-10-01', 6],
+      ['clover and barley', '2026-03-20', 4],
+    ],
+    ['Pšenice ozimá 2025-10-01 2026-08-31', 'Ječmen jarní 2026-03-20 2026-08-31 4 ha', 'Jetel luční 2026-09-01 – 4 ha'],
+  ],
+])('without a signal the device knows of the crop that was recorded before: %s', async (_, sown, recorded) => {
+  const land_area_id = tenHectares()
+  for (const each of sown) await sow(land_area_id, ...each)
   const found = FieldCrops.find({ land_area_id }).map(crop => {
     const place = crop.covered_area ? [`${crop.covered_area} ha`] : []
     const use = crop.fertilizer ? ['intercrop'] : []
-    return [crop.crop_name, dayOf(crop.valid_from), dayOf(crop.valid_to), ...place, ...use].join(' ')
+    return [crop.crop_name, dayOf(crop.valid_from), dayOf(crop.valid_to) || '–', ...place, ...use].join(' ')
   })
   expect(found).toEqual(recorded)
+})
+
+test('sowings that are taken back together leave no crops, and what had ended for them goes on', async () => {
+  const [one, other] = [tenHectares(), tenHectares()]
+  await sow(one, 'wheat', '2025-10-01', 10)
+  works.length = 0
+  await sow(one, 'barley and clover', '2026-03-20', 10)
+  await sow(other, 'mustard', '2026-08-10', 10)
+  const gone = works.splice(0)
+  await agree(offerOfCrops(gone.map(work => [undefined, work as Activity])))
+  const left = FieldCrops.find({ land_area_id: { $in: [one, other] }, archived: null })
+  expect(left.map(crop => `${crop.crop_name} ${dayOf(crop.valid_to)}`)).toEqual(['Pšenice ozimá 2026-08-31'])
+})
+
+test('a sowing that stands after all keeps its crop, though somebody wanted to take it back', async () => {
+  await sow(tenHectares(), 'wheat', '2025-10-01', 10)
+  expect(await offerOfCrops([[undefined, works.at(-1) as Activity]])?.()).toBeUndefined()
 })

@@ -13,47 +13,66 @@ import type { WorkingCopy } from '../../store/workingCopy.ts'
 /** Asks whether crops are to be recorded, and tells when that is done; ends with the answer, if only "not now". */
 type Offer = (done?: () => void) => Promise<void>
 
+/** A work as it is by now, if there still is one, and as it was `stored`. */
+export type Written = readonly [work: WorkingCopy | undefined, stored?: Partial<Activity>]
+type Sowing = NonNullable<ReturnType<typeof sowingIn>>
+
+export const isDone = (work: WorkingCopy): boolean => !!work.done && !work.is_not_confirmed
+const namesOf = ({ crop_name, crops }: Pick<Sowing, 'crop_name' | 'crops'>) =>
+  [crop_name, ...crops.map(each => each.crop_name)].join(' + ')
+
+/** What is to be recorded, with the sowing that it is of. */
+async function changesOf(asked: { _id?: string | undefined; before?: Sowing | undefined; after?: Sowing | undefined }) {
+  const { after } = asked
+  const sowings = [after, after?.under && { ...after, ...after.under }]
+  return (await ActivitiesApi.getCropsOfSowing.call(asked)).map(change => ({
+    ...change,
+    sowing: sowings.find(each => each && each.crop_id === change.sown),
+  }))
+}
+type Change = Awaited<ReturnType<typeof changesOf>>[number]
+
 /**
- * To be asked before the work is saved; then finds the offer to record what it has sown on the fields that don't have it yet.
- * Of a work that is `stored` it is to put right the crops that it has founded, where another field, day or crop is told, or
- * where there is no such work any more.
- * Undefined where nothing is to be done.
+ * To be asked before the works are saved; then finds the offer to record what they have sown on the fields that don't have it
+ * yet. Of one that is `stored` it is to put right the crops that it has founded, where another field, day or crop is told, or
+ * where there is no such work any more. Undefined where nothing is to be done.
  */
-export function offerOfCrop(
-  work: WorkingCopy | undefined,
-  stored?: Partial<Activity>,
-): (() => Promise<Offer | undefined>) | undefined {
-  const isDone = !work || (work.done && !work.is_not_confirmed)
-  if (!EDIT_CROPS.some(userIsInRoleOrIsCompanyAdmin) || !isDone) return undefined
-  const [before, after] = [stored && sowingIn(stored), work && sowingIn(work)]
-  if (!before && !after) return undefined
+export function offerOfCrops(works: readonly Written[]): (() => Promise<Offer | undefined>) | undefined {
+  const asked = works.flatMap(([work, stored]) => {
+    const [before, after] = [stored && sowingIn(stored), work && sowingIn(work)]
+    // a sowing that stands all the same keeps its crop like any other
+    return (before || after) && (!work || isDone(work)) ? { _id: work && stored?._id, before, after } : []
+  })
+  if (!EDIT_CROPS.some(userIsInRoleOrIsCompanyAdmin) || !asked.length) return undefined
 
   return async () => {
-    const changes = await ActivitiesApi.getCropsOfSowing.call({ _id: stored?._id, before, after })
+    const found = (await Promise.all(asked.map(changesOf))).flat()
+    const removed = new Set(found.flatMap(({ crop, days }) => (days ? [] : crop?._id)))
+    const changes = found.map(change => ({ ...change, ends: change.ends.filter(({ crop }) => !removed.has(crop._id)) }))
     if (!changes.length) return undefined
 
-    const cropsSown = after && [after, ...after.crops].map(({ crop_name }) => crop_name).join(' + ')
+    const cropsSown = [...new Set(changes.flatMap(({ sowing }) => (sowing ? namesOf(sowing) : [])))]
     const isCorrected = changes.some(({ crop }) => crop)
-    const lineOf = ({ crop, days, hectares }: CropOfSowing) => {
+    const lineOf = ({ crop, days, hectares, sowing }: Change) => {
       if (!days) return t('activities.sown.removed', { crop: crop?.crop_name })
       const { valid_from, valid_to } = days
       const span = valid_to
         ? formatDatesFromToShort(valid_from, valid_to)
         : t('activities.sown.since', { day: formatDate(valid_from) })
       const place = hectares ? `${span}, ${formatHectares(hectares)}\u00a0ha` : span
-      return isCorrected ? `${cropsSown} ${place}` : place
+      return isCorrected || cropsSown.length > 1 ? `${sowing ? namesOf(sowing) : crop?.crop_name} ${place}` : place
     }
     const endOf = ({ crop: { crop_name: crop, valid_from }, valid_to }: CropOfSowing['ends'][number]) => {
       if (!valid_to) return t('activities.sown.goesOn', { crop })
       if (valid_to < valid_from) return t('activities.sown.removed', { crop })
       return t('activities.sown.ended', { crop, day: formatDate(valid_to) })
     }
-    const linesOf = (change: CropOfSowing) => [lineOf(change), ...change.ends.map(endOf)]
+    const linesOf = (change: Change) => [lineOf(change), ...change.ends.map(endOf)]
     const lines = [...new Set(changes.flatMap(linesOf))].map(line => {
-      const named = changes.filter(change => linesOf(change).includes(line)).map(({ name }) => name)
-      return isCorrected ? `${named.join(', ')}: ${line}` : `${line}: ${named.join(', ')}`
+      const named = new Set(changes.filter(change => linesOf(change).includes(line)).map(({ name }) => name))
+      return isCorrected ? `${[...named].join(', ')}: ${line}` : `${line}: ${[...named].join(', ')}`
     })
-    const record = (change: CropOfSowing) => {
+    const record = (change: Change) => {
       const ended = change.ends.map(({ crop: { _id, valid_from, valid_to: before }, valid_to = null }) =>
         valid_to && valid_to < valid_from
           ? FieldCropsApi.removeFieldsCrop.call({ _id })
@@ -61,19 +80,19 @@ export function offerOfCrop(
       )
       return Promise.all([...ended, recordOwn(change)])
     }
-    async function recordOwn({ fieldId, crop, days, hectares }: CropOfSowing) {
-      if (!days || !after) return FieldCropsApi.removeFieldsCrop.call({ _id: crop?._id })
-      const { crop_id, crop_name, varieties, crops } = after
-      const isOther = crop?.crop_id !== crop_id
+    async function recordOwn({ fieldId, crop, days, hectares, sowing }: Change) {
+      if (!days) return FieldCropsApi.removeFieldsCrop.call({ _id: crop?._id })
+      const { crop_id, crop_name, varieties, crops = [] } = sowing ?? {}
       const sown = {
         ...(crop ? { _id: crop._id } : FieldCrops.createNew(fieldId)),
-        ...(isOther && {
-          crop_id,
-          crop_name,
-          varieties,
-          fertilizer: isIntercrop(after),
-          ...((crops.length || crop?.mixture) && { mixture: !!crops.length, crops }),
-        }),
+        ...(sowing &&
+          crop?.crop_id !== crop_id && {
+            crop_id,
+            crop_name,
+            varieties,
+            fertilizer: isIntercrop(sowing),
+            ...((crops.length || crop?.mixture) && { mixture: !!crops.length, crops }),
+          }),
       }
       const { valid_from, valid_to = null } = days
       const place = hectares === undefined ? {} : { covered_area: hectares }
@@ -96,7 +115,7 @@ export function offerOfCrop(
       feedback(isCorrected ? 'activities.sown.corrected' : 'activities.sown.recorded')
     }
     const props = {
-      title: isCorrected ? t('activities.sown.correct') : t('activities.sown.title', { crop: cropsSown }),
+      title: isCorrected ? t('activities.sown.correct') : t('activities.sown.title', { crop: cropsSown.join(', ') }),
       message: lines.join('\n'),
       buttonCancelText: isCorrected ? t('activities.sown.leave') : t('activities.sown.notNow'),
       buttonConfirmationText: isCorrected ? t('activities.sown.doCorrect') : t('activities.sown.record'),
@@ -112,8 +131,4 @@ export function offerOfCrop(
   }
 }
 
-/** To be asked once a record is gone, or has come back: what was never sown doesn't grow there. */
-export async function askAboutCropOf(work: Activity, isGone: boolean): Promise<void> {
-  const ask = await (isGone ? offerOfCrop(undefined, work) : offerOfCrop(work))?.()
-  await ask?.()
-}
+export const offerOfCrop = (...written: Written) => offerOfCrops([written])

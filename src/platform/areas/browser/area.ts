@@ -161,7 +161,8 @@ export interface Area {
   /**
    * How changes that wait for the signal are named and opened, by their method. `open` is given what was typed, and ends
    * when its form has been closed. `words` tells by it in one line what else would look alike. `sent` is given the result of
-   * what an ended page had left to this one: there is no form any more that would go on from there.
+   * what an ended page had left to this one: there is no form any more that would go on from there. `givenUp` is given what
+   * was typed once somebody doesn't want it stored any more.
    */
   changes?: Readonly<
     Record<
@@ -171,6 +172,7 @@ export interface Area {
         words?: Lazy<Component>
         open?: Lazy<(typed: never) => Promise<unknown>>
         sent?: Lazy<(result: never) => unknown>
+        givenUp?: Lazy<(typed: never) => unknown>
       }
     >
   >
