@@ -5,9 +5,10 @@ import { anything, as, flag, free, list, method, number, record, text } from '..
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import { archive, remove } from './archiving.ts'
 import { changeType } from './changingType.ts'
+import { type SavedWork, saveWithNext } from './dividedHarvest.ts'
 import { withoutRepeated } from './joinedInputs.ts'
 import { EDIT_ACTIVITIES } from './rights.ts'
-import { type ActivityEdits, allWritable, mustHaveLand, saveActivity, writable } from './saving.ts'
+import { type ActivityEdits, allWritable, mustHaveLand, writable } from './saving.ts'
 import { ActivityInputsSchema } from './schemas/inputs.ts'
 import { consumed } from './schemas/works.ts'
 
@@ -71,7 +72,7 @@ export const writingMethods = {
   submitActivity: method('Kelmora_Activities_SubmitActivity', {
     args: [free<ActivityEdits>(Infinity)],
     ...writing,
-    run: (activity): Activity => saveActivity(activity),
+    run: (activity): SavedWork => saveWithNext(activity),
   }),
 
   /** Lays a part over a stored record, which may get another type or other fuel too: bulk changes, and single cells of the table. */

@@ -219,6 +219,8 @@ export type ActivityEdits = ActivityDraft & {
   before?: Partial<Record<keyof Activity, unknown>> | undefined
   /** The whole record at that time; the device needs it should the record be deleted. */
   opened?: Partial<Activity> | undefined
+  /** What else was harvested, and gets a record of its own together with this one. */
+  other_crops?: readonly { rows: NonNullable<ActivityDraft['land_areas']> }[] | undefined
 }
 
 /** The whole work as the form means it. With `before` it sends changed fields alone, and the others stay as they are stored. */
@@ -284,7 +286,7 @@ const COUNTED = ['activity_type', 'done', 'inputs', 'land_areas', 'activity_data
  * Saves an activity as a form holds it; what the form does not know keeps its stored value. What somebody else has made
  * of a changed field meanwhile is not overwritten.
  */
-export function saveActivity({ _id, opened: _, ...edits }: ActivityEdits): Activity {
+export function saveActivity({ _id, opened: _, ...edits }: ActivityEdits, idOfNew?: string): Activity {
   const stored = _id ? writable(_id) : undefined
   const turned = stored && edits.activity_type ? turnedByForm(stored, edits.activity_type) : undefined
   const whole = wholeWork(edits, stored, turned)
@@ -300,7 +302,7 @@ export function saveActivity({ _id, opened: _, ...edits }: ActivityEdits): Activ
   const saved = { ...stored, ...values }
   if (COUNTED.some(field => field in values && !same(values[field], stored?.[field]))) mustHaveLand(saved)
   mustHaveBeenThere(saved, stored)
-  if (!stored) return Activities.findOne(Activities.insert(values))!
+  if (!stored) return Activities.findOne(Activities.insert({ ...values, ...(idOfNew && { _id: idOfNew }) }))!
   if (edits.before) unchangedByOthers(stored, edits.before, { ...whole, ...values })
   Activities.change(stored._id, { $set: values })
   return Activities.findOne(stored._id)!

@@ -462,3 +462,30 @@ test('fuel is shared by hectares', async () => {
     error: 501,
   })
 })
+
+test('what a divided harvest leaves out gets its record together with it, or neither is stored', async () => {
+  const [from_date, to_date] = [at('08:00', '2026-07-20'), at('12:00', '2026-07-20')]
+  const [wheat, barley] = [field('pšenice', 2), field('ječmen', 2)]
+  const activity_type = 'harvesting'
+  const { _id } = await saved({
+    activity_type,
+    from_date,
+    to_date,
+    driver_id: jana.userId,
+    land_areas: [wheat, barley],
+    fuel: { consumed: 16, unit: 'l/ha' },
+  })
+  const fieldsOfEach = async () =>
+    (await jana.call<Activity[]>('Kelmora_Activities_Filter', { from: from_date, to: to_date }))
+      .map(work => work.land_areas!.map(area => area.land_area_id).join())
+      .sort()
+  const divided = { _id, land_areas: [wheat], other_crops: [{ rows: [barley] }] }
+
+  const colleagues = { land_areas: [field('pšenice', 1)] }
+  await expect(save({ ...divided, before: colleagues })).rejects.toMatchObject({ error: 'common.changedMeanwhile' })
+  expect(await fieldsOfEach()).toEqual(['pšenice,ječmen'])
+
+  const next = { from_date: to_date, to_date, driver_id: jana.userId, fuel: { consumed: 16, unit: 'l/ha' } }
+  expect(await save({ ...divided, before: {} })).toMatchObject({ next })
+  expect(await fieldsOfEach()).toEqual(['ječmen', 'pšenice'])
+})

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { setSent, startMirror } from '../../platform/documents/browser/mirror.ts'
+import { type Caller, setCallerSource } from '../../platform/rights/caller.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import kept from './kept.ts'
@@ -98,6 +99,21 @@ test('without a signal a harvest is that of what stood there before, or open whe
     )
   expect(known('spraying')).toEqual(['luh wheat', 'klin wheat'])
   expect(known('harvesting')).toEqual(['luh beet'])
+})
+
+test('without a signal a new crop is told what stands in its way, as far as the device knows it', () => {
+  setCallerSource(
+    () => ({ userId: 'jana' }) as Caller,
+    () => undefined,
+  )
+  const rye = { _id: 'rye', user_id: 'jana', land_area_id: 'niva', valid_from: day('03-01'), valid_to: day('07-31') }
+  setSent(FieldCrops.name, rye._id, () => rye)
+  const asked = ['07-20', '08-10'].map(from => ({
+    land_area_id: 'niva',
+    valid_from: day(from),
+    valid_to: day('12-31'),
+  }))
+  expect(answerTo('Orvana_CropPlan_FindOverlays', [], asked)).toMatchObject([{ _id: 'rye' }, null])
 })
 
 test('without a signal a harvest of the summer is known, though much has been done since', () => {

@@ -3,10 +3,11 @@ import { UsersApi } from '../../accounts/data/usersApi.ts'
 import { addDays, endOfDay } from '../../core/data/dates.ts'
 import { called } from '../../core/data/saidNames.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { CropPlanApi } from '../../crops/data/cropPlan.ts'
 import { CustomAttributesApi } from '../../definitions/data/customAttributes.ts'
 import { EagriFeedingCategories } from '../../eagri/data/codeLists/codeLists.ts'
 import { RegisterLookUps } from '../../eagri/data/codeLists/lookUps.ts'
-import { type FieldCrop, FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { clashOf, type FieldCrop, FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
 import { FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts'
 import { MImplementsApi } from '../../machines/data/implements.ts'
@@ -27,6 +28,7 @@ import {
   type FoundProduct,
   InputSearchApi,
 } from '../data/inputSearch.ts'
+import type { SavedWork } from '../data/dividedHarvest.ts'
 import { cropsDuring, isGrown, takesCrop, withHarvest } from '../data/harvestedCrop.ts'
 import type { CropThere, Filling, Harvest, StoredCrop } from '../data/questions.ts'
 import type { ActivityFilter } from '../data/schemas/filters.ts'
@@ -128,6 +130,10 @@ type OnField = Parameters<typeof FieldCropsApi.getFieldCropsByDateAndField.call>
 const recordedCrops = (_: unknown, { fieldId, fromDate, toDate }: OnField): FieldCrop[] =>
   FieldCrops.findByLandAreaIdWithGroups(fieldId, fromDate, toDate).fetch()
 
+/** A new crop is asked about what grows there; which of the stored ones stand side by side only the server knows. */
+const cropsInTheWay = (_: unknown, crops: Parameters<typeof clashOf>[0][]) =>
+  crops.map(crop => (crop._id ? null : (clashOf(crop) ?? null)))
+
 function storedCrop(works: Activity[], asked: Asked<'getStoredCrop'>): StoredCrop | undefined {
   const cards = StoreItems.find({ type: StoreItems.TYPE.CROP, archived: null }).map(({ _id }) => _id)
   // a harvest brings nothing but a crop, also on a card that is made with it
@@ -222,6 +228,7 @@ export default {
         cropsSown(withUnsent(works), harvests, asked),
     },
     [FieldCropsApi.getFieldCropsByDateAndField.name]: { in: ActivitiesApi.getTimeline.name, find: recordedCrops },
+    [CropPlanApi.findOverlays.name]: { in: ActivitiesApi.getTimeline.name, find: cropsInTheWay },
     [ActivitiesApi.getStoredCrop.name]: amongWorks(storedCrop),
     [ActivitiesApi.getFillingNear.name]: { in: ActivitiesApi.getLatestFillings.name, find: nearFilling },
     [ActivitiesApi.getById.name]: amongWorks(foundWork),
@@ -229,7 +236,7 @@ export default {
   stored: {
     [ActivitiesApi.submitActivity.name]: {
       in: ActivitiesApi.getTimeline.name,
-      take: (works: Activity[], work: Activity) => withNewer(works, [work]),
+      take: (works: Activity[], { next, ...work }: SavedWork) => withNewer(works, next ? [next, work] : [work]),
     },
     [ActivitiesApi.PUB.LIST_FILTERED.name]: { in: ActivitiesApi.getTimeline.name, take: withNewer },
   },

@@ -9,7 +9,7 @@ import { began, editsOf, editsToSend, isEdited, withChanges } from './edits.ts'
 import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import type { ActivitiesState } from './state.ts'
-import { holdInForm } from './waitingWorks.ts'
+import { holdInForm, nextInForm } from './waitingWorks.ts'
 import { type LandAreaRow, toSave, type WorkingCopy } from './workingCopy.ts'
 
 const lengthOf = (typed: LandAreaRow['water_length']): number =>
@@ -77,6 +77,7 @@ export const savingActions = {
     // a second click would write the work down twice
     if (state.saving) return new Failure('activity.not_saved', 'activities.form.savingAlready')
     commit(type.SET_SAVING, true)
+    state.next = undefined
     const mine: Save = (save = { sent: copy(state.activity) })
     const now = () => mine.left ?? state.activity
     const me = userId()
@@ -86,7 +87,10 @@ export const savingActions = {
         mine.sent = copy(now())
         const edits = (from ? editsToSend(from, mine.sent) : toSave(mine.sent)) as ActivityEdits
         const call = (mine.call = ActivitiesApi.submitActivity.call(edits))
-        if (!mine.left) holdInForm(call)
+        if (!mine.left) {
+          holdInForm(call)
+          if (edits.other_crops?.length) state.next = nextInForm()
+        }
         // both set out at once: a phone that ends the page between them would keep the first alone
         const lengths = submitWaterLengths(mine.sent.land_areas ?? [])
         let settled = mine.sent
@@ -98,7 +102,8 @@ export const savingActions = {
           const rest = isEdited(sent, typed) ? editsOf(sent, typed) : undefined
           if (correct(call, from ? editsToSend(from, typed) : toSave(typed), rest)) mine.sent = typed
         })
-        const stored = await call.finally(stopTaking)
+        const { next, ...stored } = await call.finally(stopTaking)
+        if (next && !mine.left) state.next = next._id
         await lengths?.catch(complain)
         from = { stored, form: mine.sent }
         if (!isEdited(from, now())) break

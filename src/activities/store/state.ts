@@ -58,6 +58,8 @@ export const state = () => ({
   activityForm: { showDialog: false, id: undefined as string | undefined, loading: false },
   /** Nothing while a new record is written. */
   began: undefined as Began | undefined,
+  /** The record of what the saved harvest has left out. */
+  next: undefined as string | undefined,
   /** Who did a work that is brought back as it was typed; it says itself that there was no machine. */
   broughtBackDriver: undefined as string | null | undefined,
   /** Where somebody sends a harvest himself; otherwise its card follows the crop that the fields are said to have. */

@@ -7,18 +7,20 @@ type Change = ReturnType<typeof waitingChanges>[number]
 
 const givenOf = ({ params }: Change) => (params[0] ?? {}) as ActivityEdits
 const isSave = ({ method }: Change) => method === ActivitiesApi.submitActivity.name
-const isNew = (change: Change) => isSave(change) && !givenOf(change)._id
+/** New works that are to be sent with it: what a divided harvest leaves is one, whether or not that itself is new. */
+const madeBy = (change: Change): readonly string[] =>
+  isSave(change) ? (change.written ?? []).filter(id => id !== givenOf(change)._id) : []
 
 /** A new work that waits for a signal: the server has no record of it yet, but the page has what it will be. */
 export function unsentWork(id: string): Activity | undefined {
   const work = Activities.findOne(id)
-  return work && waitingChanges().some(change => isNew(change) && change.written?.includes(id)) ? work : undefined
+  return work && waitingChanges().some(change => madeBy(change).includes(id)) ? work : undefined
 }
 
 /** What was changed here and still waits for a signal is a part of it for whoever goes on with it. */
 export const withWaiting = <T extends object>(id: string, record: T): T =>
   waitingChanges().reduce<T>((work, change) => {
-    const { _id, before: _, opened: __, ...values } = givenOf(change)
+    const { _id, before: _, opened: __, other_crops: ___, ...values } = givenOf(change)
     return isSave(change) && _id === id ? withChanges(work, values) : work
   }, record)
 
@@ -29,14 +31,25 @@ const ownChange = () => inForm && changeOf(inForm)
 /** The server may have stored it already, though its answer has not come. */
 export const isInForm = (id: string): boolean => !!ownChange()?.written?.includes(id)
 
-/** New works that wait for a signal, but for that of the open form, each with what was corrected in it since. */
+/** The record of what the harvest in the form leaves out, as far as the page could make it. */
+export function nextInForm(): string | undefined {
+  const own = ownChange()
+  return own && madeBy(own).at(-1)
+}
+
+/** The new works among what waits, each with what was corrected in it since. */
+export function newWorksOf(change: Change): Activity[] {
+  const made = madeBy(change).flatMap(id => unsentWork(id) ?? [])
+  const { _id: stored, other_crops: _, ...given } = givenOf(change)
+  if (made.length || stored || !isSave(change)) return made
+  // a page that began without a signal may only know what is to be sent
+  const _id = change.written?.[0] ?? change.seed
+  return [withWaiting(_id, { ...(given as ActivityDraft & Activity), _id })]
+}
+/** But for that of the open form. */
 export function unsentWorks(): Activity[] {
   const own = ownChange()
   return waitingChanges()
-    .filter(change => isNew(change) && change !== own)
-    .map(change => {
-      // a page that began without a signal may only know what is to be sent
-      const _id = change.written?.[0] ?? change.seed
-      return unsentWork(_id) ?? withWaiting(_id, { ...(givenOf(change) as ActivityDraft & Activity), _id })
-    })
+    .filter(change => change !== own)
+    .flatMap(newWorksOf)
 }

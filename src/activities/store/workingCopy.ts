@@ -23,6 +23,13 @@ export interface LandAreaRow {
   visited_at?: Date[] | undefined
 }
 
+/** Fields by what grew there. */
+export interface HarvestedCrop {
+  id: string
+  name: string
+  rows: LandAreaRow[]
+}
+
 export interface CopiedInput extends UsedProduct {
   /** The stock move is found again by it. */
   id: string
@@ -91,6 +98,8 @@ export interface WorkingCopy extends Partial<
   /** What these two follow from, once somebody has told anything of them. */
   told?: ToldTime | undefined
   land_areas?: LandAreaRow[] | undefined
+  /** What else was harvested: it gets a record of its own as soon as this one is saved. */
+  other_crops?: HarvestedCrop[] | undefined
   inputs?: CopiedInput[]
   activity_data?: ActivityData
   left_behind?: Record<string, { land_areas?: LandAreaRow[]; inputs?: CopiedInput[] } | undefined>
@@ -217,10 +226,19 @@ export function usualFuelUnit(type: Text): string {
   return [fuelUnit, Units.L_HA.value].find(unit => unit && (offered as string[]).includes(unit)) ?? Units.L.value
 }
 
+/** Whoever takes a field back has it in this work. */
+export function otherCropsOf({ land_areas = [], other_crops = [] }: WorkingCopy): HarvestedCrop[] {
+  const here = new Set(land_areas.map(row => row.land_area_id))
+  return other_crops
+    .map(crop => ({ ...crop, rows: crop.rows.filter(row => !here.has(row.land_area_id)) }))
+    .filter(crop => crop.rows.length)
+}
+
 /** What is sent: without rows that nobody has filled in, and without what the form has looked up for itself. */
-export function toSave({ land_areas, inputs, left_behind: _, told: __, ...copy }: WorkingCopy) {
+export function toSave({ land_areas, inputs, other_crops, left_behind: _, told: __, ...copy }: WorkingCopy) {
   return {
     ...copy,
+    ...(other_crops && { other_crops: otherCropsOf({ land_areas, other_crops }) }),
     ...(land_areas && {
       land_areas: land_areas.filter(row => !isBlankRow(row)).map(row => ({ ...row, opvz: [row.opvz ?? []].flat() })),
     }),

@@ -7,13 +7,13 @@ import { copy } from '../../../platform/data.ts'
 import { setRoad } from '../../../platform/methods/method.ts'
 import { freshStores } from '../../../platform/testing/browser/freshStores.ts'
 import { kit } from '../../../widgets/testing.ts'
+import { nextHarvest } from '../../data/dividedHarvest.ts'
 import { timesTold, toldSoFar, withFact } from '../../data/toldTime.ts'
 import { toMinute } from '../../data/workTime.ts'
 import activitiesStore from '../../store/activitiesStore.ts'
 import { began } from '../../store/edits.ts'
 import { editedActivity } from '../editedActivity.ts'
 import FormActivityWork from './FormActivityWork.vue'
-import { nextHarvest } from './harvestByCrop.ts'
 import { usePlan } from './plan.ts'
 
 /** Today's, unless another day stands before the time. */
@@ -171,7 +171,8 @@ test.each([
 })
 
 test('another crop was harvested where the first had ended', () => {
-  const next = nextHarvest({ from_date: at('05-03 08:00'), to_date: at('05-03 12:00') }, [])
-  const told = withFact(toldSoFar(next, undefined), ['minutes', 120], next)
+  const { from_date, to_date } = nextHarvest({ from_date: at('05-03 08:00'), to_date: at('05-03 12:00') }, [])
+  const next = { from_date, to_date }
+  const told = withFact(toldSoFar(next, { created: at('15:00') }), ['minutes', 120], next)
   expect(timesTold(told, next)).toEqual({ from_date: at('05-03 12:00'), to_date: at('05-03 14:00') })
 })

@@ -4,7 +4,7 @@ import { randomId } from '../../documents/ids.ts'
 import { decode, encode } from '../wire.ts'
 import { keepText, lastingKeys, lastingText, lastingTexts, removeText } from './lasting.ts'
 import { aliveTabs, tellAlive, thisTab } from './tabs.ts'
-import { byWork } from './works.ts'
+import { buildsOn, byWork } from './works.ts'
 
 /** A change that the server has not confirmed, as the device keeps it for whoever made it. */
 export interface KeptChange {
@@ -48,9 +48,14 @@ const elsewhere = shallowRef<readonly KeptChange[]>([])
 export const changesElsewhere = (): readonly KeptChange[] => elsewhere.value
 /** Keys of forms that still show what was saved from them, and write it down again if it is refused. */
 export const formsInHand = shallowReactive(new Set<string>())
-/** Changes that somebody has to look at, the oldest first. What a form still has is mended there, maybe in another tab. */
+const isInHand = ({ forms, tab }: KeptChange) =>
+  !!forms && (tab !== thisTab || forms.some(form => formsInHand.has(form)))
+/**
+ * Changes that somebody has to look at, the oldest first. What a form still has is mended there, maybe in another tab; what
+ * builds on a refused one comes after that.
+ */
 export const refusedChanges = (): readonly KeptChange[] =>
-  refused.value.filter(({ forms, tab }) => !forms || (tab === thisTab && !forms.some(form => formsInHand.has(form))))
+  refused.value.filter(change => !isInHand(change) && !refused.value.some(other => buildsOn(change, other)))
 /** Also where a form says so itself, or another tab. */
 export const hasRefused = (): boolean => refused.value.length > 0
 /** What was saved from this form before it was refused. */

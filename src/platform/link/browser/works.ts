@@ -7,6 +7,13 @@ type Saved = Pick<KeptChange, 'method' | 'params' | 'written' | 'refused'>
 const hasForm = (method: string) => areas.some(({ changes }) => changes?.[method]?.open)
 const recordOf = ({ params }: Saved) => (params[0] as { _id?: string } | null | undefined)?._id
 
+/** Whether it goes on with a record that the other was to make. */
+export function buildsOn(change: Saved, other: Saved): boolean {
+  const id = recordOf(change)
+  const isOfForm = other.method === change.method && hasForm(change.method)
+  return isOfForm && !!id && recordOf(other) !== id && !!other.written?.includes(id)
+}
+
 /**
  * Changes by the work that they are of, the first one first: whoever corrects what still waits has one work waiting, not two.
  * What was refused is looked at one by one.
@@ -17,7 +24,7 @@ export function byWork<Change extends Saved>(changes: readonly Change[]): Change
     const { method, refused } = change
     const id = recordOf(change)
     const isOfSame = (other: Saved) =>
-      other.method === method && !other.refused && (recordOf(other) === id || !!other.written?.includes(id!))
+      other.method === method && !other.refused && (recordOf(other) ?? other.written?.[0]) === id
     const known = id && !refused && hasForm(method) ? works.find(work => work.some(isOfSame)) : undefined
     if (known) known.push(change)
     else works.push([change])
