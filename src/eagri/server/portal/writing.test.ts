@@ -501,6 +501,11 @@ test('land that joins a block of fields drawn by hand strip by strip is told onc
   expect(told).toEqual([undefined, [{ name: '1, 1 660-1120', hectares: expect.closeTo(0.4, 1) }], undefined, undefined])
 })
 
+/** It had six hectares until the registry measured it anew. */
+function onceSix(code: string, east: number, hectares: number): PortalBlock {
+  const { record } = block(code, east, hectares, { PLATNOSTOD: '2025-03-10' })
+  return { record, versions: [block(code, east, 6).record, record] }
+}
 /** A block keeps its id unless the case is about ids. */
 test.each<[string, before: PortalBlock[], after: PortalBlock[], fields: string[], lost: string[]]>([
   [
@@ -512,6 +517,13 @@ test.each<[string, before: PortalBlock[], after: PortalBlock[], fields: string[]
   ],
   ['called otherwise, and the same land', [block('1', 0, 6)], [block('1/9', 0, 6)], ['1 6'], []],
   ['called and measured otherwise', [block('1', 0, 6)], [block('1/9', 0, 5.9)], ['1 5.9'], []],
+  [
+    'called otherwise, and gets land of one that was as large since the same day',
+    [block('1', 0, 6), block('2', 600, 6)],
+    [onceSix('2/9', 400, 8), onceSix('1/9', 0, 4)],
+    ['1 4', '1 2/9 2', '2 6'],
+    [],
+  ],
   ['told without its hectares', [block('1', 0, 6)], [block('1', 0, 6, { VYMERA: '' })], ['1 6'], []],
 ])('no hectare is doubled or lost when a block is %s', async (name, before, after, expected, lost) => {
   const { as, update, fields } = await farm(`${name.length}@farma.cz`)

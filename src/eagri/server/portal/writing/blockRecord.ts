@@ -3,6 +3,7 @@ import type { Land } from '../../../../core/data/geometry/shapes.ts'
 import { soundOutline } from '../../../../fields/data/outlineCheck.ts'
 import { type Field, Fields } from '../../../../fields/data/fields.ts'
 import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
+import { boxed, sharedHectares } from '../../../../fields/data/sharedLand.ts'
 import { ownedWhere, same, type Selector, t } from '../../../../platform/data.ts'
 import { EagriLandAreas, type LandBlock } from '../../../data/landBlocks.ts'
 import type { FieldLeft } from '../../../data/portal/leftOut.ts'
@@ -51,6 +52,8 @@ export function followNewId(
   }
   follow({ 'land_area.ZKOD': ZKOD, 'land_area.CTVEREC': CTVEREC, 'land_area.IDDPB': { $ne: null } })
   if (!outline || isKnown()) return
+  // its neighbour may have been as large since the same day
+  const hectaresThere = ({ polygon }: Readonly<LandBlock>) => sharedHectares(boxed(polygon!), boxed(outline))
   const gone = { 'land_area.IDDPB': { $nin: [...(registered ?? []), null] } }
   const [former] = EagriLandAreas.find(ownedWhere(gone))
     .frozen()
@@ -58,7 +61,11 @@ export function followNewId(
       ({ land_area, polygon }) =>
         polygon && (isSameLand(polygon, outline) || (isOneOf(versions, land_area!) && reaches(polygon, outline))),
     )
-    .sort((one, other) => Number(other.archived ?? Infinity) - Number(one.archived ?? Infinity) || 0)
+    .sort(
+      (one, other) =>
+        Number(other.archived ?? Infinity) - Number(one.archived ?? Infinity) ||
+        hectaresThere(other) - hectaresThere(one),
+    )
   if (former) follow({ 'land_area.IDDPB': former.land_area!.IDDPB! })
 }
 
