@@ -110,10 +110,6 @@ export class Collection<D, Given = Partial<D>> {
     return [...new Set(values.filter(value => value !== undefined))]
   }
 
-  aggregate<Row = Record<string, unknown>>(pipeline: readonly Record<string, unknown>[]): Row[] {
-    return theEngine().aggregate(this as unknown as AnyCollection, pipeline) as Row[]
-  }
-
   insert(given: Given): string {
     return this.writeNew(given as object, true)
   }

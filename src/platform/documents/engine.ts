@@ -14,7 +14,6 @@ export interface Engine {
   /** Part of what runs already, or by itself. */
   within<R>(body: () => R): R
   observe(of: AnyCollection, selector: Selector, options: Options, watcher: Watcher): () => void
-  aggregate(of: AnyCollection, pipeline: readonly Record<string, unknown>[]): unknown[]
 }
 
 /** Told of documents that enter, change within and leave a query; those already there arrive as added. */

@@ -201,9 +201,6 @@ export const mirrorEngine: Engine = {
       ? observePage(of, selector, options, watcher)
       : observeAll(of, selector, options, watcher)
   },
-  aggregate() {
-    throw new Error('Only the server aggregates')
-  },
 }
 
 export const startMirror = (): void => setEngine(mirrorEngine)

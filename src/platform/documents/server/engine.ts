@@ -1,11 +1,9 @@
 import { getHeapStatistics } from 'node:v8'
-import { Aggregator } from 'mingo'
 import { Failure } from '../../methods/failure.ts'
 import { currentCaller } from '../../rights/caller.ts'
 import { type AnyCollection, collections } from '../collection.ts'
 import { setEngine, type Engine } from '../engine.ts'
 import { same } from '../selector.ts'
-import type { Selector } from '../types.ts'
 import { changedCorners, countCorners, mustHaveRoom } from './corners.ts'
 import { sealSecrets } from './secrets.ts'
 import { openStore, type Store, type Table } from './store.ts'
@@ -211,13 +209,5 @@ const storeEngine: Engine = {
   within: body => (theStore().transacting() ? body() : transact(body)),
   observe() {
     throw new Failure(500, 'common.onlyInBrowser', 'On the server, hooks follow the changes of documents')
-  },
-  aggregate(of, pipeline) {
-    // what the first step leaves out need not be read
-    const [first, ...rest] = pipeline
-    const match = first?.$match as Selector | undefined
-    const documents = open(of).table.find(match ?? {})
-    const collectionResolver = (name: string) => open(collections.get(name)!).table.find({})
-    return new Aggregator((match ? rest : pipeline) as never, { collectionResolver }).run(documents)
   },
 }

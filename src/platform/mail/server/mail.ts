@@ -1,6 +1,5 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { createTransport } from 'nodemailer'
 import { randomId } from '../../documents/ids.ts'
 import { reachesOut } from '../../link/server/repeatedCalls.ts'
 import { service } from '../../services/server/services.ts'
@@ -50,6 +49,8 @@ export async function sendMail({ to, subject, text, html, from, replyTo }: Mail)
     html: html ?? textAsMarkup(text),
     ...(replyTo && { replyTo: oneLine(replyTo) }),
   }
+  // it is a tenth of all that a thread loads, and most of them never send a mail
+  const { createTransport } = await import('nodemailer')
   if (settings.smtpUrl) {
     // whoever sends an invitation waits for it
     const patience = { connectionTimeout: 10_000, greetingTimeout: 10_000, socketTimeout: 20_000 }
