@@ -4,7 +4,10 @@ import { dayOf, localInstant } from '../src/core/data/dates.ts'
 import type { NoteList } from '../src/notes/data/noteLists.ts'
 import type { Note } from '../src/notes/data/notes.ts'
 import { Client } from '../src/platform/testing/server/client.ts'
-import { openPage, people, startFarm } from './help/farm.ts'
+import { openPage, people, picture, startFarm } from './help/farm.ts'
+import { openLine } from './help/line.ts'
+import { fieldsOf, openOnMap, withoutPictures } from './help/map.ts'
+import { isReady } from './help/phone.ts'
 import { findSerious } from './help/widgets.ts'
 
 const farm = await startFarm()
@@ -135,6 +138,105 @@ test('the note of a field opens by its address, and what is typed there outlives
   await page.getByRole('button', { name: 'Zahodit změny' }).click()
   await page.waitForURL(url => url.pathname === field)
   client.close()
+})
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+async function addPhoto(page: Page, name: string) {
+  await button(page, 'Přidat přílohu').click()
+  await page
+    .locator('input[type=file]')
+    .setInputFiles({ name, mimeType: 'image/jpeg', buffer: Buffer.from('photograph') })
+  await button(page, 'Nahrát soubory').click()
+}
+
+test('a note is saved once its photograph is, and nobody leaves the program while one is on its way', async () => {
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/poznamky', width: 390 })
+  const note = page.getByRole('dialog', { name: 'Poznámka' })
+  await page.getByRole('button', { name: /^Motorový olej/ }).click()
+  await note.getByLabel('Popis').fill('Podle fotky')
+  line.stall()
+  await addPhoto(page, 'olej.jpg')
+  await button(page, 'Uložit poznámku').click()
+  await note.getByText('Soubory se ještě nahrávají').waitFor()
+  // by now the device would keep what was typed, and let him go
+  await page.locator('.link-notice').getByText('1 práce čeká na signál').waitFor({ state: 'attached' })
+  await picture(page, 'note-photo-under-way')
+  expect(await page.getByText('Uloženo v pořádku').count()).toBe(0)
+  expect(await button(page, 'Odeslat později').count()).toBe(0)
+  line.flow()
+  await page.getByText('Uloženo v pořádku').waitFor()
+  await note.waitFor({ state: 'detached' })
+
+  await page.getByRole('button', { name: /^Motorový olej/ }).click()
+  await note.getByRole('link', { name: 'olej.jpg' }).waitFor()
+  line.stall()
+  await addPhoto(page, 'druha.jpg')
+  // without a change there is nothing to be thrown away, and the photograph goes on
+  await note.getByRole('button', { name: 'Zrušit' }).click()
+  await page.getByText('Ještě se nahrává druha.jpg.').waitFor()
+  await picture(page, 'photo-under-way')
+  line.flow()
+  await page.getByText('Ještě se nahrává druha.jpg.').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: /^Motorový olej/ }).click()
+  await note.getByRole('link', { name: 'druha.jpg' }).waitFor()
+})
+
+test('the note of a field opens from the map without a signal, and is there only once it is saved', async () => {
+  const line = await openLine({ ...farm, opensOffline: true })
+  const page = await openPage(line.farm, { as: 'farmer', path: '/pole/' })
+  await withoutPictures(page, line.farm)
+  await isReady(page)
+  await page.goto('/mapa')
+  const notes = async () => {
+    const client = await Client.connect(Number(new URL(farm.url).port))
+    await client.signIn(people.farmer, farm.password)
+    const all = await client.call<Note[]>('Orvana_Notes_GetNotes', { sortBy: [], sortDesc: [] })
+    client.close()
+    return all
+  }
+  const known = await notes()
+  const { _id, name } = (await fieldsOf(farm, 'farmer')).find(field => field.name === 'Klínek')!
+  const note = page.getByRole('dialog', { name: 'Poznámka' })
+  async function begin() {
+    const window = await openOnMap(page, name!)
+    await window.getByRole('button', { name: 'Další' }).click()
+    await window.getByRole('button', { name: 'Poznámka' }).click()
+    await expect.poll(() => note.getByLabel('Název').inputValue()).toContain(`Pole: ${name}`)
+  }
+  await begin()
+  await note.getByRole('button', { name: 'Zrušit' }).click()
+  await note.waitFor({ state: 'detached' })
+  expect(await notes()).toHaveLength(known.length)
+
+  await page.goBack()
+  line.cut()
+  await begin()
+  await picture(page, 'field-note-without-signal')
+  await note.getByLabel('Popis').fill('Kameny u cesty')
+  await button(page, 'Uložit poznámku').click()
+  await button(page, 'Odeslat později').click()
+  line.mend()
+  await expect.poll(async () => (await notes()).filter(({ land_area_id }) => land_area_id === _id)).toHaveLength(1)
+
+  await page.goto(`/poznamky/nova?land_area_id=${_id}`)
+  await expect.poll(() => note.getByLabel('Popis').inputValue()).toBe('Kameny u cesty')
+})
+
+test('a photograph goes with a note that is still to be stored', async () => {
+  const [field] = await fieldsOf(farm, 'farmer')
+  const page = await openPage(farm, { as: 'farmer', path: `/pole/${field!._id}`, width: 390 })
+  await button(page, 'Přidat').click()
+  await page.getByText('Přidat poznámku').click()
+  const note = page.getByRole('dialog', { name: 'Poznámka' })
+  await note.getByLabel('Název').fill('Vyvrácený strom')
+  await addPhoto(page, 'strom.jpg')
+  await note.getByText('Nahraje se, až poznámku uložíte.').waitFor()
+  await picture(page, 'photo-of-new-note')
+  await button(page, 'Uložit poznámku').click()
+  await note.waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Vyvrácený strom' }).click()
+  await note.getByRole('link', { name: 'strom.jpg' }).waitFor()
 })
 
 /** The latest month that ended with a Sunday. */

@@ -30,14 +30,16 @@ function counted({ name, code, output, seconds }: Outcome): void {
 const vitest = (name: string, project: string, ...more: string[]) =>
   tool(name, 'vitest/vitest.mjs', ['run', '--project', project, '--reporter', './scripts/reporter.ts', ...more])
 
-/** Debian's browser where there is none and we may install it. */
+/** Debian's browser where there is none and we may install it. The bare one comes by itself: journeys can do without. */
 function bringChromium(): void {
   if (findChromium() || process.getuid?.() !== 0) return
   console.log('Installing Chromium …')
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+  const install = ['install', '-qq', '-y', '--no-install-recommends']
   for (const args of [
     ['update', '-qq'],
-    ['install', '-qq', '-y', '--no-install-recommends', 'chromium'],
+    [...install, 'chromium'],
+    [...install, 'chromium-headless-shell'],
   ]) {
     const { status, error, stderr } = spawnSync('apt-get', args, { env, encoding: 'utf8' })
     if (status !== 0) return console.log(`Chromium could not be installed: ${error?.message ?? stderr.trim()}`)

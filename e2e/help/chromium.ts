@@ -2,11 +2,17 @@ import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
 const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
+/** Draws no windows around its pages, which takes a fifth less of all that a journey costs. */
+const BARE = 'chromium-headless-shell'
 
 /** The browser that CHROMIUM names, else the first one that is installed. */
-export function findChromium(): string | undefined {
+export const findChromium = (): string | undefined => find(names)
+/** The same for pages whose browser nobody ends and opens again: the bare one forgets. */
+export const findBareChromium = (): string | undefined => find([BARE, ...names])
+
+function find(names: readonly string[]): string | undefined {
   const folders = (process.env.PATH ?? '').split(delimiter)
-  const places = [process.env.CHROMIUM, ...folders.flatMap(folder => names.map(name => join(folder, name)))]
+  const places = [process.env.CHROMIUM, ...names.flatMap(name => folders.map(folder => join(folder, name)))]
   return places.find(place => {
     try {
       if (!place) return false

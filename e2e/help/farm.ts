@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core'
 import { Client } from '../../src/platform/testing/server/client.ts'
-import { browserOptions, findChromium } from './chromium.ts'
+import { browserOptions, findBareChromium } from './chromium.ts'
 import { fillOnce } from './filling.ts'
 import { complainOfRestlessness } from './rest.ts'
 import { startServer } from './server.ts'
@@ -85,7 +85,7 @@ export async function startFarm(size: FarmSize = 'village', given: NodeJS.Proces
 }
 
 function startBrowser(): Promise<Browser> {
-  const executablePath = findChromium()
+  const executablePath = findBareChromium()
   if (!executablePath) throw new Error('No Chromium is installed. Install one, or name it in CHROMIUM.')
   return chromium.launch({ executablePath, args: browserOptions() })
 }

@@ -20,7 +20,7 @@ import {
   text,
 } from '../../platform/data.ts'
 import { findColleague } from '../../accounts/data/colleagues.ts'
-import { Fields } from '../../fields/data/fieldRecords.ts'
+import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import { NoteLists } from './noteLists.ts'
 import { Beside, placed, renumber } from './order.ts'
@@ -38,6 +38,10 @@ export const Notes = collection('Orvana.Notes', NotesSchema, {
     /** The cards of a list, from the top. */
     inList(listId: string | undefined) {
       return this.find(cardsOf(listId), { sort: { position: 1, created: 1 } }).fetch()
+    },
+    /** The note of a field, wherever it has been moved to. */
+    ofField(land_area_id: string) {
+      return this.findOne(ownedWhere({ land_area_id }))
     },
     /** The place below the last card of a list, which must have room for these as they are now. */
     endOf(listId: string | null | undefined, these: readonly Values[]): number {
@@ -77,6 +81,13 @@ export const Notes = collection('Orvana.Notes', NotesSchema, {
 export type Note = DocumentOf<typeof Notes>
 const signsIn = (notes: readonly Values[]) => notes.reduce((sum, note) => sum + JSON.stringify(note).length, 0)
 const cardsOf = (listId: string | null | undefined) => ownedWhere({ note_list_id: listId ?? null, archived: null })
+
+/** What the note of a field is called at first. */
+export function titleAbout({ name, land_area }: Pick<Field, 'name' | 'land_area'>): string {
+  const { CTVEREC, ZKOD } = land_area ?? {}
+  const block = CTVEREC || ZKOD ? `${CTVEREC ?? ''} ${ZKOD ?? ''}` : ''
+  return [`${t('packages.notes.parcel')}:`, name, block].filter(Boolean).join(' ')
+}
 
 /** Photographs and papers that hang on a note: `meta.context_id` names it. */
 export const NoteAttachments = new FileCollection('Orvana.FS.NoteAttachments', '/note-attachments', {

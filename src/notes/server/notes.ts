@@ -15,7 +15,7 @@ import { Comments, CommentsApi } from '../data/comments.ts'
 import { Labels, LabelsApi } from '../data/labels.ts'
 import { NoteLists } from '../data/noteLists.ts'
 import { NoteListsApi } from '../data/noteListsApi.ts'
-import { type Note, Notes, NotesApi } from '../data/notes.ts'
+import { type Note, Notes, NotesApi, titleAbout } from '../data/notes.ts'
 
 const LATEST_COMMENTS = 500
 
@@ -51,15 +51,12 @@ answer(NotesApi.whoCannotSee, () => {
 answer(NotesApi.getNoteByLandAreaId, ({ land_area_id }) =>
   // two who ask at once get the same one
   transact(() => {
-    const known = Notes.findOne(ownedWhere({ land_area_id }))
+    const known = Notes.ofField(land_area_id)
     if (known) return known
     if (!userIsInRoleOrIsCompanyAdmin('notes.edit')) throw unauthorized()
     const field = Fields.findOne(owned(land_area_id))
     if (!field) throw new Failure('field.not_exists', 'packages.notes.fieldNotExists')
-    const { CTVEREC, ZKOD } = field.land_area ?? {}
-    const block = CTVEREC || ZKOD ? `${CTVEREC ?? ''} ${ZKOD ?? ''}` : ''
-    const title = [`${t('packages.notes.parcel')}:`, field.name, block].filter(Boolean).join(' ')
     const note_list_id = NoteLists.titled(t('packages.notes.parcels'))
-    return Notes.findOne(Notes.add({ title, note_list_id, land_area_id }))!
+    return Notes.findOne(Notes.add({ title: titleAbout(field), note_list_id, land_area_id }))!
   }),
 )

@@ -1,7 +1,8 @@
 import type { Module, MutationTree } from 'vuex'
 import { type ModuleContext, put } from '../../platform/browser.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
 import type { NoteList } from '../data/noteLists.ts'
-import { type Note, NotesApi } from '../data/notes.ts'
+import { type Note, Notes, NotesApi, titleAbout } from '../data/notes.ts'
 import type { Beside } from '../data/order.ts'
 import type { NotesOrder } from '../data/tables/notesOrders.ts'
 import { answerOrRefusal } from './sendChange.ts'
@@ -9,7 +10,7 @@ import { SET_CURRENT_NOTE } from './mutationTypes.ts'
 
 const state = () => ({
   /** The one that was asked for last by what it is about. */
-  currentNote: undefined as Note | undefined,
+  currentNote: undefined as Partial<Note> | undefined,
 })
 type NotesState = ReturnType<typeof state>
 type Given = Partial<Note> & { before?: Partial<Note> }
@@ -21,10 +22,11 @@ const notesStore = {
   state,
   mutations,
   actions: {
-    /** The field's note; the first who asks makes it. */
-    async loadNoteByLandArea({ commit }: Context, { landAreaId }: { landAreaId: string }) {
-      const found = await answerOrRefusal(NotesApi.getNoteByLandAreaId.call({ land_area_id: landAreaId }))
-      if (found) commit(SET_CURRENT_NOTE, found.answer)
+    /** The field's note, or what a new one begins with: it isn't there before somebody saves it. */
+    loadNoteByLandArea({ commit }: Context, { landAreaId }: { landAreaId: string }) {
+      const field = Fields.findOne(landAreaId)
+      const begun = field && { title: titleAbout(field), land_area_id: landAreaId }
+      commit(SET_CURRENT_NOTE, Notes.ofField(landAreaId) ?? begun)
     },
     createNote: (_, { noteList, noteTitle }: { noteList: NoteList; noteTitle: string }) =>
       answerOrRefusal(NotesApi.createOrUpdateNote.call({ title: noteTitle, note_list_id: noteList._id })),

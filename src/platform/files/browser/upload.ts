@@ -1,14 +1,16 @@
 import { shallowRef } from 'vue'
 import { loginToken } from '../../accounts/browser/session.ts'
+import { connected } from '../../link/browser/link.ts'
 import { Failure } from '../../methods/failure.ts'
 import { FilesApi, LARGEST_FILE, type Sending, setSender, type Upload } from '../files.ts'
+import { setOut } from './underWay.ts'
 
 type Told = { [event: string]: ((...told: never[]) => void)[] }
 
 /** Large enough to be quick, small enough that a weak signal gets one through. */
 const pieceSize = (size: number) => Math.min(4 * 2 ** 20, Math.max(256 * 2 ** 10, Math.ceil(size / 50)))
 
-/** Tries a piece again after a while: in the field the signal comes and goes. */
+/** Tries a piece again after a while, and on without a signal: in the field it comes and goes. */
 const PAUSES = [500, 2000, 5000, 10_000, 20_000]
 
 function upload(collection: string, { file, meta = {}, chunkSize }: Sending): Upload {
@@ -35,8 +37,8 @@ function upload(collection: string, { file, meta = {}, chunkSize }: Sending): Up
         if (answer.ok) return said.received
         throw new Failure(said.error ?? answer.status, said.reason)
       } catch (failure) {
-        const pause = PAUSES[attempt]
-        if (failure instanceof Failure) throw failure
+        const pause = PAUSES[attempt] ?? (connected() ? undefined : PAUSES.at(-1))
+        if (failure instanceof Failure || state === 'ended') throw failure
         // the browser's own words say nothing to a farmer
         if (pause === undefined) throw new Failure(0, 'common.uploadLost')
         await new Promise(resolve => setTimeout(resolve, pause))
@@ -77,7 +79,10 @@ function upload(collection: string, { file, meta = {}, chunkSize }: Sending): Up
     if (state === 'running' || state === 'ended') return
     const first = state === 'waiting'
     state = 'running'
-    if (first) tell('start', { name: data.name, size: data.size })
+    if (first) {
+      self.on('end', setOut(data))
+      tell('start', { name: data.name, size: data.size })
+    }
     void run()
   }
 

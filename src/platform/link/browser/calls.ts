@@ -2,6 +2,7 @@ import { computed, effect, pauseTracking, resetTracking, shallowReactive } from 
 import { areas } from '../../areas/browser/area.ts'
 import { type Tried, tryOut } from '../../documents/browser/mirror.ts'
 import { idTime, inPlaceOf, randomId, seededIds } from '../../documents/ids.ts'
+import { filesUnderWay } from '../../files/browser/underWay.ts'
 import { type AnyMethod, methods, perform, setRoad } from '../../methods/method.ts'
 import type { ChangedMeanwhile } from '../../conflicts/unchanged.ts'
 import { Failure } from '../../methods/failure.ts'
@@ -163,7 +164,8 @@ export function letGo(): void {
 
 /** What waits and could not be kept on the device is lost with the page. */
 function askBeforeLeaving(event: BeforeUnloadEvent): void {
-  if (!leaving && [...changes.values()].some(({ isKept }) => !isKept)) event.preventDefault()
+  const isLost = filesUnderWay().length > 0 || [...changes.values()].some(({ isKept }) => !isKept)
+  if (!leaving && isLost) event.preventDefault()
 }
 
 /**

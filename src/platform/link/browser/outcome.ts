@@ -1,4 +1,5 @@
 import { shallowRef } from '@vue/reactivity'
+import { filesUnderWay } from '../../files/browser/underWay.ts'
 import { t } from '../../texts/texts.ts'
 import { hasRefused } from './kept.ts'
 
@@ -9,7 +10,7 @@ let timer: ReturnType<typeof setTimeout> | undefined
 let stored: string[] = []
 
 /** What became of work whose form may be closed by now; empty if there is nothing to say. Reactive. */
-export const outcome = (): string => told.value || (hasRefused() ? '' : success.value)
+export const outcome = (): string => told.value || (hasRefused() || filesUnderWay().length ? '' : success.value)
 
 export function forgetOutcome(): void {
   clearTimeout(timer)

@@ -1,5 +1,5 @@
 import { inject, type InjectionKey, onBeforeUnmount, shallowRef, watch } from 'vue'
-import { type BegunForm, delay, holdsSecret, mendedSeed, useBegun } from '../../../platform/browser.ts'
+import { type BegunForm, holdsSecret, mendedSeed, useBegun } from '../../../platform/browser.ts'
 import { type AnyField, type Detail, type Doc, same } from '../../../platform/data.ts'
 import type { WhoseHolds } from './conflict.ts'
 import { type Frame, useFaults } from './faults.ts'
@@ -135,7 +135,7 @@ function makeState(given: FormGiven<FormSchema>) {
     },
     /** What no field shows: why saving failed, or that it waits for the connection. */
     get failure(): string {
-      return storing.failure.value || wrong.unplaced.value.join(' ') || delay(storing.busy.value, storing.waits())
+      return storing.failure.value || wrong.unplaced.value.join(' ') || storing.delayed()
     },
     /** What to ask when others have changed the same meanwhile. */
     get conflict(): WhoseHolds | undefined {

@@ -1,5 +1,5 @@
 import { nextTick, ref, shallowRef } from 'vue'
-import { failureText, keptSince, revocable } from '../../../platform/browser.ts'
+import { delay, failureText, keptSince, revocable } from '../../../platform/browser.ts'
 import { type ChangedMeanwhile, copy, type Detail, type Doc, t } from '../../../platform/data.ts'
 import { feedback } from '../../store/feedback.ts'
 import { whoseHolds, type WhoseHolds } from './conflict.ts'
@@ -18,6 +18,8 @@ export interface WayToStore<S extends FormSchema> {
   failed?: (reason: string, isShown: boolean) => void
   /** Saves by itself whenever a field has been changed. */
   saveOnChange?: () => boolean
+  /** Files go along, which the device can't send by itself as it does the rest: whoever saves them stays until they are stored. */
+  hasFiles?: () => boolean
 }
 
 interface Sending {
@@ -42,7 +44,7 @@ export function useStoring(given: WayToStore<FormSchema>, fields: FormFields, ty
   let again = false
   /** What the form is saving now. */
   let sending: Sending | undefined
-  const waits = () => busy.value && !!sending?.isKept()
+  const waits = () => busy.value && !given.hasFiles?.() && !!sending?.isKept()
 
   /** True once it is stored. */
   async function submit(): Promise<boolean> {
@@ -147,7 +149,10 @@ export function useStoring(given: WayToStore<FormSchema>, fields: FormFields, ty
     conflict.value = undefined
   }
 
-  return { busy, waits, failure, question, submit, settle, settled, cancel, abandon, letWait, reset }
+  /** What somebody is told who waits for it to be stored. */
+  const delayed = () => (busy.value && given.hasFiles?.() ? t('widgets.form.files') : delay(busy.value, waits()))
+
+  return { busy, waits, delayed, failure, question, submit, settle, settled, cancel, abandon, letWait, reset }
 }
 
 /** Nobody looks at the form any more: its own words would stand nowhere, and where it leads on he doesn't want to go. */
