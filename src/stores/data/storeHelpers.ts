@@ -12,6 +12,8 @@ export interface CardOption {
   label: string
   value: string
   crop_id?: string | undefined
+  /** It lies on another field: only who says so takes from there. */
+  isElsewhere?: boolean
 }
 type Id = string | null | undefined
 
@@ -80,7 +82,9 @@ export const StoreHelpers = {
     const found = cards({ type: TYPE.FERTILIZER, fertilizer_id: id ?? null }, chosen)
     return [
       toCreate(t('packages.extras-api.stores.StoreHelpers.newFertilizerStore')),
-      ...found.sort((one, other) => distance(one) - distance(other)).map(option),
+      ...found
+        .sort((one, other) => distance(one) - distance(other))
+        .map(card => ({ ...option(card), ...(distance(card) > 1 && { isElsewhere: true }) })),
     ]
   },
   getCropStoresOptions(cropId: Id, unit?: Id, chosen?: Id): CardOption[] {

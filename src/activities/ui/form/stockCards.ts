@@ -14,7 +14,7 @@ export function usualOption(
 ): string {
   const cards = StoreItems.find({ _id: { $in: options.map(({ value }) => value) } }).frozen()
   const inOrder = options
-    .flatMap(({ value }) => cards.find(({ _id }) => _id === value) ?? [])
+    .flatMap(({ value, isElsewhere }) => (isElsewhere ? [] : (cards.find(({ _id }) => _id === value) ?? [])))
     .filter(card => !unit || !card.unit || inKeptUnit(unit, card.unit, 1, 1, density) !== undefined)
   // a card that only gives would owe more with each work
   const none = booking === 'use' ? StoreItems.DO_NOT_USE_STORE : StoreItems.CREATE_NEW_STORE_SELECT_VALUE
