@@ -7,6 +7,10 @@ import { isSownFor } from './season.ts'
 const isOfSeason = (crop: Pick<FieldCrop, 'valid_from' | 'valid_to'>, year: number): boolean =>
   !!crop.valid_to && yearOf(crop.valid_to) === year && isSownFor(crop, year)
 
+/** Whoever clears or dates a season as a whole doesn't mean meadows that have stood for ten years. */
+export const isMeant = ({ withSeason, fieldCrop }: BulkEditItem, seasons: readonly number[]): boolean =>
+  !withSeason || !fieldCrop || seasons.some(season => isOfSeason(fieldCrop, season))
+
 export interface Removal {
   going: readonly BulkEditItem[]
   /** They were ticked with a season as a whole, and grow in others too. */
@@ -21,18 +25,16 @@ export interface Removal {
   grownHectares: number
 }
 
-/** What "delete" means for ticked cells: whoever clears a season doesn't mean meadows that have stood for ten years. */
+/** What "delete" means for ticked cells. */
 export function removalOf(items: readonly BulkEditItem[], seasons: readonly number[], now = new Date()): Removal {
   const planted = items.filter(({ fieldCrop }) => fieldCrop)
   const own = planted.filter(({ fieldCrop }) => fieldCrop!.land_area_id)
-  const isMeant = ({ withSeason, fieldCrop }: BulkEditItem) =>
-    !withSeason || seasons.some(season => isOfSeason(fieldCrop!, season))
-  const going = own.filter(isMeant)
+  const going = own.filter(item => isMeant(item, seasons))
   const grown = going.filter(({ fieldCrop }) => fieldCrop!.valid_from < now)
   const land = new Map(grown.map(({ landArea }) => [landArea._id, landArea.size ?? 0]))
   return {
     going,
-    staying: own.filter(item => !isMeant(item)),
+    staying: own.filter(item => !going.includes(item)),
     ofGroups: planted.length - own.length,
     lasting: going.filter(({ fieldCrop, year }) => !isOfSeason(fieldCrop!, year)).length,
     grown: grown.length,
