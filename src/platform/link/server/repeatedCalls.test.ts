@@ -16,7 +16,7 @@ import {
   text,
   whole,
 } from '../../data.ts'
-import { answer, transact } from '../../server.ts'
+import { answer, settings, transact } from '../../server.ts'
 import { Client, testServer } from '../../testing.ts'
 import { inPlaceOf } from '../../documents/ids.ts'
 import { decode, type ToBrowser } from '../wire.ts'
@@ -134,6 +134,17 @@ test('who asks again while the work is under way waits for its end, and so does 
 })
 
 const takeBack = (link: Client, { seed }: Call) => ask(link, { msg: 'cancel', randomSeed: seed })
+
+test('nobody fills the disk by taking back what he has never sent', async () => {
+  const before = settings.farmRecordsMegabytes
+  settings.farmRecordsMegabytes = 0.02
+  const jana = await server.person('never@farm.cz')
+  const reasons: unknown[] = []
+  for (let i = 0; i < 300; i++) reasons.push((await takeBack(jana, call('Test_Moves_Read'))).error?.reason)
+  settings.farmRecordsMegabytes = before
+  expect(reasons[0]).not.toBe('common.farmRecordsFull')
+  expect(reasons.at(-1)).toBe('common.farmRecordsFull')
+})
 
 test('what is taken back is not carried out when it arrives after all', async () => {
   const jana = await server.person('late@farm.cz')

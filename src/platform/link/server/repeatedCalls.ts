@@ -1,11 +1,12 @@
 import { collection } from '../../documents/collection.ts'
 import { idTime } from '../../documents/ids.ts'
-import { hasWritten, settled, transact, transactCall } from '../../documents/server/engine.ts'
+import { hasWritten, settled, storedBytes, transact, transactCall } from '../../documents/server/engine.ts'
 import { Failure } from '../../methods/failure.ts'
 import { date, record, text } from '../../schema/schema.ts'
 import { decode, encode, KEPT, type WireError } from '../wire.ts'
 import { context, type Context, within } from './context.ts'
 import { toWire } from './errors.ts'
+import { countGrowth } from './growth.ts'
 import { removeInTurns } from './turns.ts'
 
 // A browser that lost its link sends what was not answered again, and can't know whether it had arrived. Calls that did
@@ -107,11 +108,13 @@ async function kept({ call }: Sent, running: Context, given: Answer): Promise<An
 }
 
 /** What has begun is brought to its end, and this tells how it ended. What has not never will, however late it arrives. */
-export async function takeBack(call: string, reply: (answer: Answer) => void): Promise<void> {
+export async function takeBack(call: string, running: Context, reply: (answer: Answer) => void): Promise<void> {
   await underway.get(call)?.answer
   const stop = (): Answer => {
     const error = new Failure('link.cancelled')
+    const before = storedBytes()
     CallsCarriedOut.insert({ _id: call, at: new Date(), answer: encode({ error: toWire(error) }) })
+    countGrowth(running, storedBytes() - before)
     return { error }
   }
   transactCall(

@@ -436,7 +436,7 @@ export class Session implements Connection {
     const context = new Context(() => this.userId, { address: this.address })
     await (this.mayCancel = this.mayCancel.then(() => within(context, whenFree)))
     this.cancelled--
-    await takeBack(call, answer => this.reply(id, answer)).catch(console.error)
+    await takeBack(call, context, answer => this.reply(id, answer)).catch(console.error)
   }
 
   private reply(id: string, answer: Answer): void {
