@@ -30,6 +30,15 @@ function held(holder: unknown, path: string): { value: unknown } | undefined {
   return part ? held(part.value, path.slice(dot + 1)) : undefined
 }
 
+/** What a form knew of a record, with what somebody has read since in one of these fields, or in a part of one. */
+export function withNews(before: object, path: string, value: unknown): object {
+  const dot = path.indexOf('.')
+  const [name, rest] = [path.slice(0, dot), path.slice(dot + 1)]
+  const part = (before as Record<string, unknown>)[name]
+  if (dot < 0 || Object.hasOwn(before, path) || !isHolder(part)) return { ...before, [path]: value }
+  return { ...before, [name]: withNews(part, rest, value) }
+}
+
 /** Fields of a record, and parts of them by dotted paths. */
 type Known<D> = { readonly [F in keyof D]?: unknown } & { readonly [part: `${string}.${string}`]: unknown }
 

@@ -4,7 +4,7 @@ import { type Tried, tryOut } from '../../documents/browser/mirror.ts'
 import { idTime, inPlaceOf, randomId, seededIds } from '../../documents/ids.ts'
 import { filesUnderWay } from '../../files/browser/underWay.ts'
 import { type AnyMethod, methods, perform, setRoad } from '../../methods/method.ts'
-import type { ChangedMeanwhile } from '../../conflicts/unchanged.ts'
+import { type ChangedMeanwhile, withNews } from '../../conflicts/unchanged.ts'
 import { Failure } from '../../methods/failure.ts'
 import type { Caller } from '../../rights/caller.ts'
 import { t } from '../../texts/texts.ts'
@@ -304,10 +304,8 @@ export function sendAgain(left: readonly KeptChange[]): void {
 export function tryAgain(change: Change): void {
   const { before } = ofRecord(change)
   const [typed, ...more] = change.params
-  const params =
-    before && change.others
-      ? [{ ...(typed as object), before: { ...before, ...change.others } }, ...more]
-      : change.params
+  const known = Object.entries(change.others ?? {}).reduce((all, [path, now]) => withNews(all, path, now), before ?? {})
+  const params = before && change.others ? [{ ...(typed as object), before: known }, ...more] : change.params
   const [work] = revocable(() => made(methodOf(change.method), params, undefined, change))
   announced.add(work)
 }

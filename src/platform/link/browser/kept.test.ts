@@ -319,19 +319,27 @@ test('whatever else is sent while somebody mends a refused change has nothing to
   await mending
 })
 
-test('what others wrote in the same field meanwhile is asked about once', async () => {
+test.each([
+  ['a field', { name: 'stará' }, { name: 'cizí' }, { name: 'cizí' }],
+  [
+    'a part of a field',
+    { roof: { of: 'došky', since: 1 } },
+    { 'roof.of': 'plech' },
+    { roof: { of: 'plech', since: 1 } },
+  ],
+])('what others wrote in %s meanwhile is asked about once', async (_, stood, now, stands) => {
   const first = await openPage('jana')
-  first.rename({ _id: 'k', name: 'moje', before: { name: 'stará' } })
+  first.rename({ _id: 'k', name: 'moje', before: stood })
   const page = await openPage('jana')
   const [call] = await page.connect()
   const reason = 'common.changedMeanwhile'
-  const error = { error: reason, reason, message: '', details: { fields: ['name'], now: { name: 'cizí' } } }
+  const error = { error: reason, reason, message: '', details: { fields: Object.keys(now), now } }
   Line.last.tell({ msg: 'result', id: call!.id, error })
   await worked()
   const [change] = page.refusedChanges()
-  expect(change).toMatchObject({ others: { name: 'cizí' } })
+  expect(change!.others).toEqual(now)
   page.tryAgain(change!)
-  expect(Line.last.calls.at(-1)!.params).toEqual([{ _id: 'k', name: 'moje', before: { name: 'cizí' } }])
+  expect(Line.last.calls.at(-1)!.params).toEqual([{ _id: 'k', name: 'moje', before: stands }])
 })
 
 test('a newer program without the method keeps what was written for it, however often somebody tries', async () => {
