@@ -347,10 +347,13 @@ export const FieldCropsApi = {
   }),
 
   removeFieldsCrop: method('Orvana_FieldCrops_RemoveFieldsCrop', {
-    args: [record({ _id: text().optional() })],
+    /** What grew there when somebody was asked: a colleague may have put the crop right meanwhile. */
+    args: [record({ _id: text().optional(), crop_id: text().optional() })],
     may: EDIT_CROPS,
     refused: Refusals.edit,
-    run({ _id }) {
+    run({ _id, crop_id }) {
+      const known = _id && crop_id && FieldCrops.findOne(ownedAlive(_id))?.crop_id
+      if (known && known !== crop_id) throw new Failure('common.changedMeanwhile')
       if (_id) removeCrop(_id, new Date())
     },
   }),

@@ -73,15 +73,15 @@ export function offerOfCrops(works: readonly Written[]): (() => Promise<Offer | 
       return isCorrected ? `${[...named].join(', ')}: ${line}` : `${line}: ${[...named].join(', ')}`
     })
     const record = (change: Change) => {
-      const ended = change.ends.map(({ crop: { _id, valid_from, valid_to: before }, valid_to = null }) =>
+      const ended = change.ends.map(({ crop: { _id, crop_id, valid_from, valid_to: before }, valid_to = null }) =>
         valid_to && valid_to < valid_from
-          ? FieldCropsApi.removeFieldsCrop.call({ _id })
+          ? FieldCropsApi.removeFieldsCrop.call({ _id, crop_id })
           : FieldCropsApi.createOrUpdateFieldsCrop.call({ _id, valid_to, before: { valid_to: before } }),
       )
       return Promise.all([...ended, recordOwn(change)])
     }
     async function recordOwn({ fieldId, crop, days, hectares, sowing }: Change) {
-      if (!days) return FieldCropsApi.removeFieldsCrop.call({ _id: crop?._id })
+      if (!days) return FieldCropsApi.removeFieldsCrop.call({ _id: crop?._id, crop_id: crop?.crop_id })
       const { crop_id, crop_name, varieties, crops = [] } = sowing ?? {}
       const sown = {
         ...(crop ? { _id: crop._id } : FieldCrops.createNew(fieldId)),
