@@ -737,6 +737,23 @@ test('a divided harvest that a colleague has changed meanwhile leaves each field
   await expect.poll(fieldsOfEach).toEqual([1, 1])
 })
 
+test('whoever leaves a divided harvest as a colleague has changed it divides it once more, and each field once', async () => {
+  const { path, fieldsOfEach, colleagueChanges } = await harvestOfTwo('Úvoz')
+  const page = await openPage(farm, { as: 'farmer', path, width: 390 })
+  const dialog = page.getByRole('dialog')
+  const divide = () => dialog.getByRole('button', { name: 'Rozdělit', exact: true }).click()
+  const save = () => dialog.getByRole('button', { name: 'Uložit aktivitu' }).click()
+  await divide()
+  await dialog.getByLabel('Výnos').fill('5')
+  await colleagueChanges()
+  await save()
+  await dialog.getByRole('button', { name: 'Co je uložené' }).click()
+  await divide()
+  await save()
+  await page.getByText('Aktivita je uložená').waitFor()
+  expect(await fieldsOfEach()).toEqual([1, 1])
+})
+
 test('a divided harvest that is refused days later comes back whole, and what was typed of the rest after it', async () => {
   const { path, fieldsOfEach, colleagueChanges } = await harvestOfTwo('Výhon')
   const line = await openLine(offline)

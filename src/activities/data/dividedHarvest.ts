@@ -23,9 +23,17 @@ export function nextHarvest(work: ActivityDraft, land_areas: ActivityDraft['land
 /** `next` has the fields that the form has left out. */
 export type SavedWork = Activity & { next?: Activity }
 
+/** Somebody else has divided the same work meanwhile, so that the field has a record already. */
+function wasDividedOff(field: string, { _id, before }: ActivityEdits): boolean {
+  const has = (areas: unknown) =>
+    ((areas ?? []) as { land_area_id: string }[]).some(area => area.land_area_id === field)
+  const stored = _id && Activities.findOne(_id)
+  return !!stored && has(before?.land_areas) && !has(stored.land_areas)
+}
+
 /** Saves a work and the record of what it leaves out, or neither. */
 export function saveWithNext({ other_crops, ...edits }: ActivityEdits): SavedWork {
-  const land_areas = other_crops?.flatMap(crop => crop.rows)
+  const land_areas = other_crops?.flatMap(crop => crop.rows).filter(row => !wasDividedOff(row.land_area_id, edits))
   if (!land_areas?.length) return saveActivity(edits)
   // ahead of what the server alone makes: the device knows the record by this id too
   const id = newId()

@@ -34,9 +34,15 @@ function unbooked(part: unknown, stored: unknown): unknown {
   return own.store_item_id === StoreItems.CREATE_NEW_STORE_SELECT_VALUE && card ? { ...own, store_item_id: card } : own
 }
 
+/** What all of the field has is noted by the server; a device without a signal may not know it. */
+function withoutWhole(areas: unknown): unknown {
+  if (!Array.isArray(areas)) return areas
+  return areas.map((area: NonNullable<Activity['land_areas']>[number]) => ({ ...area, full_area: undefined }))
+}
+
 const inputsOf = ({ inputs }: Fields) => (Array.isArray(inputs) ? (inputs as unknown[]) : undefined)
 
-/** The fields without what the warehouses have written into them: that is no colleague's change. */
+/** The fields without what the server and the warehouses have written into them: that is no colleague's change. */
 function byPeople<F extends Fields>(fields: F, stored: Activity): F {
   const { inputs: known = [], fuel, activity_data } = stored
   const inputs = inputsOf(fields)?.map(input =>
@@ -48,6 +54,7 @@ function byPeople<F extends Fields>(fields: F, stored: Activity): F {
   return {
     ...fields,
     ...(inputs && { inputs }),
+    ...('land_areas' in fields && { land_areas: withoutWhole(fields.land_areas) }),
     ...('fuel' in fields && { fuel: unbooked(fields.fuel, fuel) }),
     ...('activity_data' in fields && { activity_data: unbooked(fields.activity_data, activity_data) }),
   }

@@ -486,6 +486,13 @@ test('what a divided harvest leaves out gets its record together with it, or nei
   expect(await fieldsOfEach()).toEqual(['pšenice,ječmen'])
 
   const next = { from_date: to_date, to_date, driver_id: jana.userId, fuel: { consumed: 16, unit: 'l/ha' } }
-  expect(await save({ ...divided, before: {} })).toMatchObject({ next })
+  const divisions = await save({ ...divided, before: {} })
+  expect(divisions).toMatchObject({ next })
   expect(await fieldsOfEach()).toEqual(['ječmen', 'pšenice'])
+  // who has divided it at the same time makes no second record
+  expect(await save({ ...divided, before: { land_areas: [wheat, barley] } })).not.toHaveProperty('next')
+  // a device without a signal has noted of the field no more than was worked
+  const { next: rest } = divisions as unknown as { next: Activity }
+  Activities.update(rest._id, { $set: { land_areas: [{ ...barley, full_area: 6 }] } })
+  await save({ _id: rest._id, land_areas: [field('ječmen', 1)], before: { land_areas: [barley] } })
 })

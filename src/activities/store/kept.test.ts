@@ -101,6 +101,11 @@ test('without a signal a harvest is that of what stood there before, or open whe
   expect(known('harvesting')).toEqual(['luh beet'])
 })
 
+test('without a signal a crop is chosen from the register as the forms of works know it', () => {
+  const wheat = { _id: 'wheat', 'lpi:NAZEV': 'Pšenice ozimá' }
+  expect(answerTo('Orvana_Crops_GetAll', { results: [wheat], allCount: 1 }, undefined)).toEqual([wheat])
+})
+
 test('without a signal a new crop is told what stands in its way, as far as the device knows it', () => {
   setCallerSource(
     () => ({ userId: 'jana' }) as Caller,

@@ -6,6 +6,7 @@ import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { CropPlanApi } from '../../crops/data/cropPlan.ts'
 import { CustomAttributesApi } from '../../definitions/data/customAttributes.ts'
 import { EagriFeedingCategories } from '../../eagri/data/codeLists/codeLists.ts'
+import { EagriCropsApi } from '../../eagri/data/codeLists/crops.ts'
 import { RegisterLookUps } from '../../eagri/data/codeLists/lookUps.ts'
 import { clashOf, type FieldCrop, FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
@@ -227,6 +228,7 @@ export default {
       find: ([works, harvests = []]: [Activity[], Harvest[]?], asked: AskedSowing) =>
         cropsSown(withUnsent(works), harvests, asked),
     },
+    [EagriCropsApi.getCrops.name]: { in: InputSearchApi.crops.name, find: ({ results }: Found<FoundCrop>) => results },
     [FieldCropsApi.getFieldCropsByDateAndField.name]: { in: ActivitiesApi.getTimeline.name, find: recordedCrops },
     [CropPlanApi.findOverlays.name]: { in: ActivitiesApi.getTimeline.name, find: cropsInTheWay },
     [ActivitiesApi.getStoredCrop.name]: amongWorks(storedCrop),

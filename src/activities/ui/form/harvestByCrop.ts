@@ -5,7 +5,7 @@ import { Fields } from '../../../fields/data/fieldRecords.ts'
 import { act, getterOf, stateOf } from '../../../platform/browser.ts'
 import { nameOfField } from '../../data/fieldName.ts'
 import { typedLand } from '../../store/getters.ts'
-import type { HarvestedCrop, LandAreaRow } from '../../store/workingCopy.ts'
+import { type HarvestedCrop, type LandAreaRow, otherCropsOf } from '../../store/workingCopy.ts'
 import { cropsOfWork, editedActivity } from '../editedActivity.ts'
 
 /** Fields by what grew there; those of which nobody knows it go with the first. */
@@ -45,7 +45,6 @@ export function cropWithFields({ name, rows }: HarvestedCrop): string {
 /** Leaves the first crop in this work; the fields of the others are written down as soon as it is saved. */
 export function keepFirstCrop(): void {
   const [first, ...others] = harvestedCrops.value
-  const { other_crops = [] } = editedActivity()
-  editedActivity().other_crops = [...other_crops, ...others]
+  editedActivity().other_crops = [...otherCropsOf(editedActivity()), ...others]
   void act('activitiesStore/chooseFields', typedLand(first!.rows))
 }
