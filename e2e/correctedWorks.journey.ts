@@ -132,7 +132,7 @@ test('of sowings that are archived together the crops go by one question, which 
   await page.getByRole('button', { name: 'Vybrat', exact: true }).first().click()
   for (const { _id } of sown) await page.locator(`li[data-id="${_id}"] .entry-open`).click()
   await page.getByRole('button', { name: 'Archivovat', exact: true }).click()
-  const question = dialog(page).getByText('Na Vršku, V Dolíku: Pšenice ozimá se odebere')
+  const question = dialog(page).getByText(/^(Na Vršku, V Dolíku|V Dolíku, Na Vršku): Pšenice ozimá se odebere$/)
   await question.waitFor()
   await page.reload()
   await question.waitFor()

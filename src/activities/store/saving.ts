@@ -103,7 +103,8 @@ export const savingActions = {
           if (correct(call, from ? editsToSend(from, typed) : toSave(typed), rest)) mine.sent = typed
         })
         const { next, ...stored } = await call.finally(stopTaking)
-        if (next && !mine.left) state.next = next._id
+        // a colleague may have divided the same harvest already
+        if (edits.other_crops?.length && !mine.left) state.next = next?._id
         await lengths?.catch(complain)
         from = { stored, form: mine.sent }
         if (!isEdited(from, now())) break
