@@ -23,22 +23,24 @@ export function nextHarvest(work: ActivityDraft, land_areas: ActivityDraft['land
 /** `next` has the fields that the form has left out. */
 export type SavedWork = Activity & { next?: Activity }
 
-/** Somebody else has divided the same work meanwhile, so that the field has a record already. */
-function wasDividedOff(field: string, { _id, before }: ActivityEdits): boolean {
-  const has = (areas: unknown) =>
-    ((areas ?? []) as { land_area_id: string }[]).some(area => area.land_area_id === field)
-  const stored = _id && Activities.findOne(_id)
-  return !!stored && has(before?.land_areas) && !has(stored.land_areas)
+/** Tells which fields somebody else has divided off since a work had this land: they have a record already. */
+export function dividedOff(had: unknown, has: unknown): (row: { land_area_id?: string | null | undefined }) => boolean {
+  const [before, now] = [had, has].map(
+    areas => new Set(((areas ?? []) as { land_area_id?: unknown }[]).map(area => area.land_area_id)),
+  )
+  return ({ land_area_id: id }) => before!.has(id) && !now!.has(id)
 }
 
 /** Saves a work and the record of what it leaves out, or neither. */
 export function saveWithNext({ other_crops, ...edits }: ActivityEdits): SavedWork {
-  const land_areas = other_crops?.flatMap(crop => crop.rows).filter(row => !wasDividedOff(row.land_area_id, edits))
+  const stored = edits._id && Activities.findOne(edits._id)
+  const isGone = dividedOff(stored && edits.before?.land_areas, stored && stored.land_areas)
+  const land_areas = other_crops?.flatMap(crop => crop.rows).filter(row => !isGone(row))
   if (!land_areas?.length) return saveActivity(edits)
   // ahead of what the server alone makes: the device knows the record by this id too
   const id = newId()
   // a page can have it open without having its record
-  const isHere = !edits._id || !currentCaller().isSimulation || !!Activities.findOne(edits._id)
+  const isHere = !edits._id || !currentCaller().isSimulation || !!stored
   const saved = isHere ? saveActivity(edits) : ({ ...edits.opened, ...edits } as Activity)
   return { ...saved, next: saveActivity(nextHarvest(saved, land_areas), id) }
 }

@@ -4,6 +4,7 @@ import { act, cancel, correct, failureText, takeAlong, userId, written } from '.
 import { copy, Failure, same, t } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
+import { dividedOff } from '../data/dividedHarvest.ts'
 import type { ActivityEdits } from '../data/saving.ts'
 import { began, editsOf, editsToSend, isEdited, withChanges } from './edits.ts'
 import type { ActivitiesContext } from './mutations.ts'
@@ -151,14 +152,10 @@ export const savingActions = {
       ...(!!custom_attributes && { custom_attributes }),
     }
     state.began = { stored: news.stored, form: withChanges(form, theirs) }
-    // what a colleague has divided off meanwhile has a record already
-    const ids = (areas: unknown) => new Set(((areas ?? []) as LandAreaRow[]).map(row => row.land_area_id))
-    const [had, has] = [ids(stored.land_areas), ids('land_areas' in now ? now.land_areas : stored.land_areas)]
-    const isGone = ({ land_area_id }: LandAreaRow) => had.has(land_area_id) && !has.has(land_area_id)
-    state.activity.other_crops = state.activity.other_crops?.map(crop => ({
-      ...crop,
-      rows: crop.rows.filter(row => !isGone(row)),
-    }))
+    if ('land_areas' in now) {
+      const isGone = dividedOff(stored.land_areas, now.land_areas)
+      for (const crop of state.activity.other_crops ?? []) crop.rows = crop.rows.filter(row => !isGone(row))
+    }
     const isMoved = 'from_date' in now || 'to_date' in now
     if (whose === 'theirs')
       commit(type.SET_ACTIVITY, { ...withChanges(state.activity, copy(theirs)), ...(isMoved && { told: undefined }) })
