@@ -7,9 +7,13 @@ const { createHash } = require('node:crypto')
 const root = join(__dirname, '..')
 process.chdir(root)
 
+const [command, ...args] = process.argv.slice(2)
 const wanted = createHash('sha256').update(readFileSync('package-lock.json')).digest('hex')
 const mark = join('node_modules', '.installed')
-if (!existsSync(mark) || readFileSync(mark, 'utf8') !== wanted) {
+// a backup needs no packages but Node, and before an update the program still runs on those that are there
+const isInstalled =
+  command === 'backup' ? existsSync('node_modules') : existsSync(mark) && readFileSync(mark, 'utf8') === wanted
+if (!isInstalled) {
   console.log('Installing packages …')
   const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
   const install = spawnSync(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
@@ -23,7 +27,6 @@ if (!existsSync(mark) || readFileSync(mark, 'utf8') !== wanted) {
   writeFileSync(mark, wanted)
 }
 
-const [command, ...args] = process.argv.slice(2)
 const run = spawn(modernNode(), [join('scripts', `${command}.ts`), ...args], {
   stdio: 'inherit',
   env: {
