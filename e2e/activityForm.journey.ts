@@ -14,7 +14,8 @@ const cancel = (page: Page) => page.getByRole('button', { name: 'Zrušit', exact
 
 /** Takes the field from the list of all, where each says what it grows; a new one is among the last. */
 async function pickField(page: Page, about: string, isNew = false) {
-  await page.getByRole('button', { name: 'Přidat pole' }).click()
+  // as long as a finger takes: what the field before it says meanwhile must not push it away
+  await page.getByRole('button', { name: 'Přidat pole' }).click({ delay: 120 })
   if (isNew) await findField(dialog(page), about, 1)
   await dialog(page).getByRole('listitem').filter({ hasText: about }).getByRole('button').first().click()
   await dialog(page)
