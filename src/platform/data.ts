@@ -34,4 +34,12 @@ export { type ServiceState, type Source } from './services/services.ts'
 export { type PublicSettings, publicSettings } from './settings/public.ts'
 export { latinise, withoutMarks } from './texts/latinise.ts'
 export * from './texts/texts.ts'
-export { AccountsApi, hasProvedAddress, letUsersWrite, reminderAddress, updateMe, Users } from './accounts/users.ts'
+export {
+  AccountsApi,
+  hasProvedAddress,
+  letterBoxOf,
+  letUsersWrite,
+  reminderAddress,
+  updateMe,
+  Users,
+} from './accounts/users.ts'

@@ -16,7 +16,7 @@ export {
   userOfToken,
 } from './accounts/server/logins.ts'
 export { hashPassword } from './accounts/server/passwords.ts'
-export { callersFarm, dailyShare, rateLimit, Throttle } from './accounts/server/throttle.ts'
+export { callersFarm, callersPlace, countTry, dailyShare, rateLimit, Throttle } from './accounts/server/throttle.ts'
 export { settled, transact } from './documents/server/engine.ts'
 export { clockAhead, clockIsRight, clocksAhead } from './devices/server/clock.ts'
 export { door, isMissing, momentOf, numberOf, readDelivery, type Told } from './devices/server/door.ts'

@@ -39,10 +39,10 @@ import { Companies } from '../data/companies.ts'
 import { mayEditWages } from '../data/hourlyPrices.ts'
 import { LOOK_AFTER_PEOPLE, OTHER, SEE_PEOPLE } from '../data/roles.ts'
 import { mayGrant, mayGrantRights, mustLeaveAdministrator, RolesApi } from '../data/rolesApi.ts'
-import { getUserName, userEmailByUser } from '../data/userNames.ts'
+import { getUserEmail, getUserName, userEmailByUser } from '../data/userNames.ts'
 import { type User, Users } from '../data/users.ts'
 import { tellFormerAddress } from './addressMails.ts'
-import { mailed, mustBeKnown } from './mailer.ts'
+import { countMail, mailed } from './mailer.ts'
 import { chipFor } from './users.ts'
 
 /** Whoever has a template there gets its rights anew once it has changed. */
@@ -142,7 +142,8 @@ answer(ColleaguesApi.invite, async ({ person, roles, sendsMail }) => {
   return { userId, isMailed: !!isMailed, ...(sendsMail && isMailed === false && { isLaidAside: true }) }
 })
 
-const mailLink = (...link: Parameters<typeof sendPasswordLink>) => mailed(() => sendPasswordLink(...link))
+const mailLink = (...link: Parameters<typeof sendPasswordLink>) =>
+  mailed(getUserEmail(link[0]), () => sendPasswordLink(...link))
 
 type Profile = NonNullable<Doc<typeof PersonSchema>['profile']>
 
@@ -223,7 +224,7 @@ async function mayReaddress(person: User, password: string): Promise<() => boole
 /** The former address may have been a stranger's by a slip: whoever has got in by it is out again. */
 function changeAddress(person: User, email: string): void {
   const isOwn = isCaller(person)
-  if (!person.withoutPassword) mustBeKnown()
+  if (!person.withoutPassword) countMail(userEmailByUser(person))
   if (!isOwn) {
     mustLeaveAdministrator(person)
     endLogin(person._id)

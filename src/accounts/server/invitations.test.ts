@@ -1,11 +1,13 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { Context, within } from '../../platform/link/server/context.ts'
 import { Users } from '../../platform/data.ts'
 import { asUser, closeData, openPlatform, settings } from '../../platform/server.ts'
 import { sendInvite } from '../data/invitations.ts'
 import './invitations.ts'
+import { countMail } from './mailer.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'invitations-'))
 beforeAll(() => {
@@ -36,4 +38,21 @@ test('an invitation names the account that sends it, whatever the call says', as
   settings.smtpUrl = 'smtp://127.0.0.1:1'
   const unsent = asUser(jana, () => sendInvite.call(invitation))
   await expect(unsent).rejects.toMatchObject({ reason: 'accounts.people.notMailed' })
+  settings.smtpUrl = ''
+})
+
+test.each([
+  ['from one account', 100, () => ({ by: 'jana' })],
+  ['from one address, whatever the accounts', 300, () => ({ from: '10.1.1.1' })],
+  ['to one letter box, whoever sends them', 20, (i: number) => ({ to: `Eva+${i}@jinde.cz` })],
+])('strangers are not flooded %s', (_, most, alike: (i: number) => { by?: string; from?: string; to?: string }) => {
+  // waits end with time, and a busy machine would see them end
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const send = (i: number) => {
+    const { by, from, to } = { by: `${most} ${i}`, from: `${most} ${i}`, to: `${most}-${i}@jinde.cz`, ...alike(i) }
+    within(new Context(() => by, { address: from }), () => countMail(to))
+  }
+  for (let i = 0; i < most; i++) send(i)
+  expect(() => send(most)).toThrow('common.tooManyTries')
+  vi.useRealTimers()
 })

@@ -1,5 +1,15 @@
-import { currentCaller, Failure, hasProvedAddress, publicSettings } from '../../platform/data.ts'
-import { callersFarm, dailyShare, type Mail, sendMail, settings, textAsMarkup } from '../../platform/server.ts'
+import { currentCaller, Failure, hasProvedAddress, letterBoxOf, publicSettings } from '../../platform/data.ts'
+import {
+  callersFarm,
+  callersPlace,
+  countTry,
+  dailyShare,
+  type Mail,
+  sendMail,
+  settings,
+  textAsMarkup,
+  Throttle,
+} from '../../platform/server.ts'
 import { Users } from '../data/users.ts'
 
 interface Message {
@@ -22,22 +32,28 @@ interface MailTemplate {
 export const plainName = (name: string | undefined): string | undefined =>
   name && !/:\/\/|www\.|[\p{L}\d]{2}\.([a-z]{2,}|[A-Z]{2,})(?!\p{L})/u.test(name) ? name : undefined
 
+const HOUR = 3_600_000
+const inDay = (free: number) => new Throttle({ free, longest: HOUR, forget: 24 * HOUR })
+/** Mails to others. Somebody may open any number of accounts, and a letter box may have any number of addresses. */
+const mails = { bySender: inDay(100), fromPlace: inDay(300), toLetterBox: inDay(20) }
 /** A new farm needs a few mails a day, whoever floods strangers many. */
 const mayWriteUnproved = dailyShare(10)
+
 /** To be called before a mail that a caller has sent to somebody else. */
-export function mustBeKnown(): void {
-  const { userId } = currentCaller()
-  if (!settings.smtpUrl || hasProvedAddress(Users.findOne(userId))) return
-  if (!mayWriteUnproved(callersFarm())) throw new Failure(403, 'accounts.people.notProved')
+export function countMail(to: string): void {
+  const userId = currentCaller().userId!
+  const isProved = !settings.smtpUrl || hasProvedAddress(Users.findOne(userId))
+  if (!isProved && !mayWriteUnproved(callersFarm())) throw new Failure(403, 'accounts.people.notProved')
+  countTry([mails.bySender, userId], [mails.fromPlace, callersPlace()], [mails.toLetterBox, letterBoxOf(to)])
 }
 
 /**
  * For a mail that somebody sends to another: he waits for it, and is told when nothing has left. False where the server has
  * no way to send any, and the mail lies there.
  */
-export async function mailed(sending: () => Promise<void>): Promise<boolean> {
+export async function mailed(to: string, sending: () => Promise<void>): Promise<boolean> {
   const caller = currentCaller()
-  mustBeKnown()
+  countMail(to)
   caller.unblock()
   try {
     await sending()

@@ -65,6 +65,30 @@ test.each([
   await mailed(`To: ${address}\nSubject: ${subject}\n`)
 })
 
+test('whoever comes into an account that others have made with his address reads whose farm it is, and who sees it', async () => {
+  const karel = await server.connect()
+  const ask = async (email: string, subject: string) => {
+    await karel.call('forgotPassword', { email })
+    await mailed(`To: ${email}\nSubject: ${subject}\n`)
+    return /https:\/\/orvana\.example\/[\w-]+\/(\S+)$/m.exec(lastMail())![1]
+  }
+  const stranger = await server.person('karel@statek.cz')
+  const invite = (address: string) =>
+    stranger.call('Orvana_Users_Invite', { person: { emails: [{ address }] }, roles: [], sendsMail: false })
+  await invite('podpora@jinde.cz')
+  await stranger.call('Orvana_User_SaveUserInfoMail', 'vse@jinde.cz')
+  await karel.call('resetPassword', await ask('karel@statek.cz', 'Nové heslo do Orvany'), 'bramborova-brigada')
+  await mailed('To: karel@statek.cz\nSubject: Kdo má přístup do vaší farmy v Orvaně\n')
+  expect(lastMail()).toMatch(/\npodpora@jinde\.cz\nvse@jinde\.cz \(.*\)\n[^]*https:\/\/orvana\.example\/lide\//)
+
+  await karel.call('Orvana_Users_Invite', {
+    person: { emails: [{ address: 'iva@statek.cz' }] },
+    roles: [],
+    sendsMail: false,
+  })
+  await ask('iva@statek.cz', 'Farma karel vás zve do Orvany')
+})
+
 test('support hears from visitors, and from who has signed in in his own name alone', async () => {
   const visitor = await server.connect()
   const given = { name: 'Karel\r\nBcc: vsichni@svete.cz', email: 'karel@statek.cz', message: 'Nejde to' }

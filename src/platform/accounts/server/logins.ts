@@ -83,9 +83,6 @@ const tries = {
   change: new Throttle({ free: 5 }),
   signUp: new Throttle({ free: 30, longest: HOUR, forget: DAY }),
   mail: new Throttle({ free: 5, longest: HOUR, forget: DAY }),
-  sender: new Throttle({ free: 100, longest: HOUR, forget: DAY }),
-  /** Somebody may open any number of accounts. */
-  senders: new Throttle({ free: 300, longest: HOUR, forget: DAY }),
 }
 const REMEMBERED = 10
 
@@ -281,8 +278,6 @@ answer(AccountsApi.resetPassword, async (token, password) => {
 export async function sendPasswordLink(userId: string, reason: PasswordReason): Promise<void> {
   const login = Logins.findOne(userId)
   if (!login) return
-  const sender = currentCaller().userId
-  if (sender) countTry([tries.sender, sender], [tries.senders, callersPlace()], [tries.mail, login.email])
   await mailLink(login.email, makeToken(userId, 'password').token, reason, userId)
 }
 
