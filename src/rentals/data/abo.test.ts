@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { aboFile } from './abo.ts'
+import { aboFile, ordersIn } from './abo.ts'
 import { bankAccountRule, readBankAccount } from './bankAccount.ts'
 
 test.each([
@@ -35,7 +35,9 @@ test('the file has a group for each day, and pays what is late today', () => {
     order(980.5, '2025-09-30', '2025002'),
     order(1, '2025-01-05', ''),
   ]
-  expect(aboFile(payer, 'Zemědělské družstvo Lhota', orders, new Date('2025-09-15T10:00Z')).split('\r\n')).toEqual([
+  const file = aboFile(payer, 'Zemědělské družstvo Lhota', orders, new Date('2025-09-15T10:00Z'))
+  expect(ordersIn(file)).toBe(3)
+  expect(file.split('\r\n')).toEqual([
     'UHL1150925ZEMEDELSKE DRUZSTVO 0000000000001999000000000000',
     '1 1501 001000 0800',
     '2 000019-2000145399 00000000000100 150925',

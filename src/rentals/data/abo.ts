@@ -48,3 +48,6 @@ function itemLine({ payee, price, variableSymbol, message }: Order): string {
   const said = words && ` AV:${words}`
   return `${account(payee)} ${zeros(heller(price), 15)} ${zeros(variableSymbol, 10)} ${payee.bank}0000 ${zeros(0, 10)}${said}`
 }
+
+/** How many payments the bank is told to make; only a line of these begins with an account. */
+export const ordersIn = (file: string): number => file.match(/^\d+-/gm)?.length ?? 0

@@ -5,6 +5,7 @@ import { failureText, latest, type ModuleContext, put } from '../../platform/bro
 import { type Failure, t } from '../../platform/data.ts'
 import { $dialog } from '../../shell/offers.ts'
 import { feedback, feedbackWithUndo, type ListOptions, saveFile } from '../../widgets/offers.ts'
+import { ordersIn } from '../data/abo.ts'
 import { type ListedPayment, type OfferedPayment, type Payment, PaymentsApi, type Range } from '../data/payments.ts'
 import { paymentsMutationTypes as type } from './mutationTypes.ts'
 
@@ -65,12 +66,13 @@ async function perhapsAgain<T>(
   }
 }
 
-async function saveAbo(work: Promise<string | undefined>): Promise<boolean> {
+/** Gives how many payments the file has: a colleague may have paid or ordered some that are still listed. */
+async function saveAbo(work: Promise<string | undefined>): Promise<number> {
   const file = await told(work)
-  if (file?.answer === undefined) return false
+  if (file?.answer === undefined) return 0
   if (file.answer) saveFile(new Blob([file.answer], { type: 'text/plain' }), 'payments.abo')
   else feedback(`${text}exportWithoutItems`, 5000)
-  return !!file.answer
+  return ordersIn(file.answer)
 }
 
 const mutations = {
