@@ -148,7 +148,7 @@ test('whoever changes the crop of next year keeps what has grown there until the
     const years = (crop: (typeof crops)[number]) => [crop.valid_from, crop.valid_to].map(day => day?.getFullYear())
     return crops.map(crop => `${crop.crop_name} ${years(crop).join('–')}`).sort()
   }
-  const after = [`Ječmen jarní ${year + 1}–`, `Trávy ostatní 2015–${year}`]
+  const after = [`Ječmen jarní ${year + 1}–${year + 1}`, `Trávy ostatní 2015–${year}`]
 
   const page = await openPage(farm, { as: 'farmer', path: '/plodiny/' })
   const choose = async (where: Page, crop: string) => {
@@ -180,7 +180,7 @@ test('whoever changes the crop of next year keeps what has grown there until the
   }
   expect(await correct('Trávy ostatní', 'Ječmen jarní')).toEqual(after)
   await expect.poll(() => button(phone, 'Ječmen jarní').count()).toBe(1)
-  expect(await correct('Ječmen jarní', 'Oves setý')).toEqual([`Oves setý ${year + 1}–`, after[1]])
+  expect(await correct('Ječmen jarní', 'Oves setý')).toEqual([`Oves setý ${year + 1}–${year + 1}`, after[1]])
   expect(await correct('Trávy ostatní', 'Jetel luční', 'Už od 01.01.2015')).toContain(`Jetel luční 2015–${year}`)
 
   await phone.goto(`/pole/${meadows[0]}`)

@@ -1,9 +1,10 @@
 // Which crops are gone with a year's harvest, and what their entries tell of it.
 import { yearOf } from '../../core/data/clock.ts'
-import { type Day, dayOf } from '../../core/data/dates.ts'
+import { type Day, dayOf, endOfDay } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import { countsFrom } from '../../fields/data/cropReports.ts'
 import { yearIn } from './harvests.ts'
+import { usualEnd } from './season.ts'
 
 interface Kind {
   cropId: string
@@ -27,6 +28,15 @@ const reapedInAutumn = new Set(
   ).split(' '),
 )
 export const isAnnual = ({ cropId }: Kind): boolean => reapedInSummer.has(cropId) || reapedInAutumn.has(cropId)
+
+/** The end of an entry. An annual crop that was given none is gone with its harvest, and what stays for years has none. */
+export const endOfEntry = ({
+  crop_id,
+  crop_name,
+  valid_from,
+  valid_to,
+}: Pick<FieldCrop, 'crop_id' | 'crop_name' | 'valid_from' | 'valid_to'>): Date | undefined =>
+  valid_to ?? (isAnnual({ cropId: crop_id }) ? endOfDay(usualEnd(valid_from, crop_name)) : undefined)
 
 /** Some clover is annual too, and is mown again and again. */
 export const isSownAnew = (crop: Kind & { isMown?: boolean }): boolean => isAnnual(crop) && !crop.isMown

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { instantAt } from '../../core/data/clock.ts'
 import { dayOf, endOfDay } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
-import { type BulkEditItem, periodAfterFormer, periodOf } from './cells.ts'
+import { type BulkEditItem, type CropPeriod, periodAfterFormer, periodOf } from './cells.ts'
 import { clashesAmong } from './clashes.ts'
 import { sownBy } from './edits.ts'
 
@@ -40,16 +40,24 @@ test.each([
 
 type Days = [from: string, to?: string]
 test.each<[what: string, grown: Days, year: number, said: Days | [], oneSeason: boolean, after: string]>([
-  ['a meadow becomes a field with the season', ['2015-05-01'], 2027, [], true, '2027-01-01 '],
+  ['a meadow becomes a field with the season', ['2015-05-01'], 2027, [], true, '2027-01-01 2027-12-31'],
   ['on the day that is said', ['2015-05-01'], 2027, ['2027-04-20', '2027-12-31'], true, '2027-04-20 2027-12-31'],
-  ['on that day of each of several seasons', ['2015-05-01'], 2028, ['2027-04-20'], false, '2028-04-20 '],
+  ['on that day of each of several seasons', ['2015-05-01'], 2028, ['2027-04-20'], false, '2028-04-20 2028-12-31'],
+  [
+    'what is sown in autumn stands over the winter',
+    ['2015-05-01'],
+    2026,
+    ['2026-09-20'],
+    true,
+    '2026-09-20 2027-08-31',
+  ],
   ['the other crop ends as clover would have', ['2024-04-10', '2028-08-31'], 2027, [], true, '2027-01-01 2028-08-31'],
   ['it is said to have been there always', ['2015-05-01'], 2027, ['2015-05-01'], true, 'put right'],
   ['spring barley of the season', ['2027-03-01', '2027-08-31'], 2027, [], true, 'put right'],
   ['a meadow in its first season', ['2027-04-01'], 2027, [], true, 'put right'],
   ['wheat that was sown in autumn for the season', ['2026-10-01', '2027-08-31'], 2027, [], true, 'put right'],
   ['the same in the season of its sowing', ['2026-10-01', '2027-08-31'], 2026, [], true, 'put right'],
-  ['wheat without an end after its first harvest', ['2025-10-01'], 2027, [], true, '2027-01-01 '],
+  ['wheat without an end after its first harvest', ['2025-10-01'], 2027, [], true, '2027-01-01 2027-12-31'],
 ])('another crop in place of one that grows there: %s', (_, [from, to], year, said, oneSeason, after) => {
   const item = cell(year, { crop_id: '426', valid_from: day(from), ...(to && { valid_to: endOfDay(to) }) })
   const [valid_from, valid_to] = said.map(text => text && day(text)) as Date[]
@@ -57,6 +65,16 @@ test.each<[what: string, grown: Days, year: number, said: Days | [], oneSeason: 
   const period = asked('96')
   expect(period ? `${dayOf(period.valid_from)} ${dayOf(period.valid_to)}` : 'put right').toBe(after)
   expect([asked('426'), asked()], 'no other crop').toEqual([undefined, undefined])
+})
+
+test('a crop in place of a meadow that was ticked with two seasons is there in both', () => {
+  const meadow = { ...cell(2027, { crop_id: '426', valid_from: day('2015-05-01') }), lastYear: 2028 }
+  const daysOf = (said: CropPeriod) => {
+    const { valid_from, valid_to } = periodAfterFormer(meadow, { crop_id: '433', ...said }, false)!
+    return `${dayOf(valid_from)} ${dayOf(valid_to)}`
+  }
+  expect(daysOf({})).toBe('2027-01-01 2028-12-31')
+  expect(daysOf({ valid_from: day('2027-04-20'), valid_to: day('2027-10-31') })).toBe('2027-04-20 2028-10-31')
 })
 
 test('crops planned for two seasons of one field clash with each other', () => {

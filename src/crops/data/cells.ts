@@ -2,12 +2,15 @@ import { farmTime, instantAt } from '../../core/data/clock.ts'
 import { endOfDay, startOfDay } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
 import type { Field } from '../../fields/data/fields.ts'
+import { endOfEntry } from './annualCrops.ts'
 import { isSownFor, seasonPeriod } from './season.ts'
 
 /** A cell of the crop plan: a field in a season, and one of the crops that it has there. */
 export interface BulkEditItem {
   landArea: Pick<Field, '_id' | 'name' | 'size' | 'land_area'>
   year: number
+  /** Where it was ticked with several seasons, the last of them. */
+  lastYear?: number
   /** Its own crop, or that of a group that the field belongs to. */
   fieldCrop?: FieldCrop | undefined
   checked?: boolean
@@ -61,14 +64,21 @@ export const isAfterFormer = (
  */
 export function periodAfterFormer(
   item: BulkEditItem,
-  { crop_id, ...edited }: CropPeriod & { crop_id?: string | undefined },
+  { crop_id, crop_name = '', ...edited }: CropPeriod & { crop_id?: string | undefined; crop_name?: string | undefined },
   usingYear: boolean,
 ): Pick<FieldCrop, 'valid_from' | 'valid_to'> | undefined {
   const former = item.fieldCrop
-  if (!former || !isAfterFormer(item, crop_id)) return undefined
-  const said = periodOf({ ...item, fieldCrop: undefined }, edited, usingYear)
-  const valid_from = said.valid_from ?? seasonPeriod(item.year).from
-  return valid_from > former.valid_from ? { valid_from, valid_to: said.valid_to ?? former.valid_to } : undefined
+  if (!former || !crop_id || !isAfterFormer(item, crop_id)) return undefined
+  const daysIn = (year: number) => {
+    const said = periodOf({ ...item, year, fieldCrop: undefined }, edited, usingYear)
+    const valid_from = said.valid_from ?? seasonPeriod(year).from
+    const valid_to = said.valid_to ?? former.valid_to
+    return { valid_from, valid_to: endOfEntry({ crop_id, crop_name, valid_from, valid_to }) }
+  }
+  const { valid_from } = daysIn(item.year)
+  return valid_from > former.valid_from
+    ? { valid_from, valid_to: daysIn(item.lastYear ?? item.year).valid_to }
+    : undefined
 }
 
 /** Several seasons at once are edited by day and month. */

@@ -16,8 +16,9 @@ export const CropPlanApi = {
   save: method('Orvana_CropPlan_Save', { args: [portion], may: EDIT_CROPS, on: 'server', gives: as<Refusals>() }),
   /** Another crop after one that has grown there for years. */
   follow: method('Orvana_CropPlan_Follow', { args: [free<FollowingCrop>()], may: EDIT_CROPS, on: 'server' }),
+  /** With what each of them was when it was ticked, one that a colleague has changed since stays. */
   remove: method('Orvana_CropPlan_Remove', {
-    args: [list(text()).max(PORTION)],
+    args: [list(text()).max(PORTION), list(free<Readonly<Record<string, unknown>>>()).max(PORTION).optional()],
     may: EDIT_CROPS,
     on: 'server',
     gives: as<Refusals>(),

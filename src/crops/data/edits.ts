@@ -133,3 +133,7 @@ export function changeOf(crop: FieldCrop, edited: EditedCrop, period: Pick<Field
     before: Object.fromEntries(names.map(name => [name, crop[name as keyof FieldCrop] ?? null])) as Partial<FieldCrop>,
   }
 }
+
+/** What somebody knows of a crop that he wants to delete. */
+export const asSeen = (crop: FieldCrop): Record<string, unknown> =>
+  Object.fromEntries(([...SOWN, 'valid_from', 'valid_to'] as const).map(name => [name, crop[name] ?? null]))

@@ -7,3 +7,9 @@ export function likelyFirst<C extends { value: string }>(crops: readonly C[], so
   const rankOf = ({ value }: C) => ranks.get(value) ?? ranks.size
   return [...crops].sort((one, other) => rankOf(one) - rankOf(other))
 }
+
+/** By its code, as far as the register of crops is there. */
+export const nameAmong = (
+  options: readonly { value: string; label: string }[],
+  cropId: string | null | undefined,
+): string | undefined => options.find(({ value }) => value === cropId)?.label

@@ -4,12 +4,14 @@ import type { BulkEditItem } from './cells.ts'
 import { removalOf } from './removing.ts'
 
 const day = (text: string) => instantAt(...(text.split('-').map(Number) as [number, number, number]))
+const crops: Record<string, string> = { barley: '96', wheat: '105', meadow: '315', clover: '72' }
 const cell = (name: string, year: number, from: string, to?: string, withSeason = true): BulkEditItem => ({
   year,
   withSeason,
   landArea: { _id: name, name, size: 12, land_area: undefined },
   fieldCrop: {
     _id: name,
+    crop_id: crops[name.split(' ')[0]!],
     crop_name: name,
     land_area_id: name === 'of a group' ? undefined : name,
     valid_from: day(from),
@@ -20,18 +22,25 @@ const ticked = (year: number) => [
   cell('barley', year, '2029-01-01', '2029-12-31'),
   cell('wheat to be harvested', year, '2028-10-01', '2029-08-31'),
   cell('wheat just sown', year, '2029-10-01', '2030-08-31'),
+  cell('wheat without an end', year, '2028-10-01'),
+  cell('wheat of former years without one', year, '2025-10-01'),
   cell('meadow', year, '2015-01-01'),
+  cell('meadow of this year', year, '2029-01-01'),
   cell('clover of three years', year, '2027-04-01', '2029-12-31'),
   cell('of a group', year, '2029-01-01', '2029-12-31'),
 ]
 
 test.each([
-  ['a season takes what is harvested in it', [2029], ['barley', 'wheat to be harvested']],
-  ['two seasons take what was sown between them', [2029, 2030], ['barley', 'wheat to be harvested', 'wheat just sown']],
+  ['a season takes what is harvested in it', [2029], ['barley', 'wheat to be harvested', 'wheat without an end']],
+  [
+    'two seasons take what was sown between them',
+    [2029, 2030],
+    ['barley', 'wheat to be harvested', 'wheat just sown', 'wheat without an end'],
+  ],
 ])('%s, and leaves meadows', (_, seasons, gone) => {
   const { going, staying, ofGroups } = removalOf(ticked(seasons[0]!), seasons, day('2026-01-01'))
   expect(going.map(({ landArea }) => landArea.name)).toEqual(gone)
-  expect([going.length + staying.length, ofGroups]).toEqual([5, 1])
+  expect([going.length + staying.length, ofGroups]).toEqual([8, 1])
 })
 
 test('whoever ticks a meadow itself means it, and is told how far that reaches', () => {

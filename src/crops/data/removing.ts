@@ -1,11 +1,14 @@
 import { yearOf } from '../../core/data/clock.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
+import { endOfEntry } from './annualCrops.ts'
 import type { BulkEditItem } from './cells.ts'
 import { isSownFor } from './season.ts'
 
 /** Whether a season's plan is what a crop belongs to: it is harvested then, and was sown for that. Meadows belong to none. */
-const isOfSeason = (crop: Pick<FieldCrop, 'valid_from' | 'valid_to'>, year: number): boolean =>
-  !!crop.valid_to && yearOf(crop.valid_to) === year && isSownFor(crop, year)
+function isOfSeason(crop: FieldCrop, year: number): boolean {
+  const end = endOfEntry(crop)
+  return !!end && yearOf(end) === year && isSownFor(crop, year)
+}
 
 /** Whoever clears or dates a season as a whole doesn't mean meadows that have stood for ten years. */
 export const isMeant = ({ withSeason, fieldCrop }: BulkEditItem, seasons: readonly number[]): boolean =>

@@ -9,7 +9,7 @@ import '../../fields/server/index.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer, turnsDuring } from '../../platform/testing.ts'
 import { CropPlanApi } from '../data/cropPlan.ts'
-import { changeOf, following } from '../data/edits.ts'
+import { asSeen, changeOf, following } from '../data/edits.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -56,6 +56,23 @@ test('of many crops one that is refused keeps none of the others back', async ()
 
   expect(await jana.call('Orvana_CropPlan_Remove', ['gone', fieldCrop!._id])).toEqual(['common.notFound', null])
   expect(await season()).toEqual([])
+})
+
+test('a crop that a colleague has changed since it was ticked stays, and the others go', async () => {
+  const sow = async (name: string) => {
+    const land_area_id = await jana.call<string>('Orvana_Fields_CreateField', { name, size: 10, valid_from: since })
+    await jana.call('Orvana_CropPlan_Save', [{ land_area_id, crop_id: 'wheat', valid_from: new Date(2024, 2, 1) }])
+    return FieldCrops.findOne({ land_area_id })!
+  }
+  const ticked = [await sow('Horka'), await sow('Dolík'), await sow('Roveň')]
+  const [harvested, renamed] = ticked.map(({ _id }) => _id)
+  await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { _id: harvested, valid_to: new Date(2024, 7, 31) })
+  await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { _id: renamed, varieties: [{ variety: 'Adéla', share: 100 }] })
+  const ids = ticked.map(({ _id }) => _id)
+  const changed = 'crops.removing.changedMeanwhile'
+  expect(await jana.call('Orvana_CropPlan_Remove', ids, ticked.map(asSeen))).toEqual([changed, changed, null])
+  const now = ids.slice(0, 2).map(_id => FieldCrops.findOne(_id)!)
+  expect(await jana.call('Orvana_CropPlan_Remove', ids.slice(0, 2), now.map(asSeen))).toEqual([null, null])
 })
 
 test('a crop that was removed comes back, unless another one was entered in its place', async () => {

@@ -5,11 +5,11 @@ import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import { keptByFields } from '../../fields/data/grownCrops.ts'
 import { goOnWithLand, lastDay, wasJoined, wentOnAs } from '../../fields/data/lateCrops.ts'
 import { FieldCropsSchema } from '../../fields/data/schemas/fieldCrops.ts'
-import { Failure, ownedAlive, ownedWhere, type Selector } from '../../platform/data.ts'
+import { Failure, ownedAlive, ownedWhere, same, type Selector } from '../../platform/data.ts'
 import { answer, inTurns, transact } from '../../platform/server.ts'
 import { endBefore } from '../data/clashes.ts'
 import { type ChangedCrop, CropPlanApi, type FollowingCrop, type SentCrop } from '../data/cropPlan.ts'
-import { SOWN, sownBy, wholeCrop } from '../data/edits.ts'
+import { asSeen, SOWN, sownBy, wholeCrop } from '../data/edits.ts'
 import { standBeside } from '../data/enteredCrops.ts'
 
 /** What fails has written nothing, so the others stay. */
@@ -72,6 +72,13 @@ function save(crop: SentCrop | ChangedCrop | FollowingCrop): void {
   else FieldCropsApi.createOrUpdateFieldsCrop.here({ ...('said' in crop ? upon(crop) : crop), alone: true })
 }
 
+function remove(_id: string, before: Readonly<Record<string, unknown>> | undefined): void {
+  const crop = FieldCrops.findOne(ownedAlive(_id))
+  if (crop && before && !same(asSeen(crop), before))
+    throw new Failure('common.changedMeanwhile', 'crops.removing.changedMeanwhile')
+  FieldCropsApi.removeFieldsCrop.here({ _id })
+}
+
 /** On land that has gone meanwhile nothing grows, and what a colleague has sown or lengthened there since stays alone. */
 function mustHavePlace({ _id, land_area_id, land_areas_group_id, ...crop }: FieldCrop): void {
   const place = land_area_id
@@ -103,9 +110,7 @@ function putBack(_id: string): void {
 
 answer(CropPlanApi.save, crops => transact(() => crops.map(crop => refusalOf(() => save(crop)))))
 answer(CropPlanApi.follow, crop => transact(() => follow(crop)))
-answer(CropPlanApi.remove, ids =>
-  transact(() => ids.map(_id => refusalOf(() => FieldCropsApi.removeFieldsCrop.here({ _id })))),
-)
+answer(CropPlanApi.remove, (ids, seen) => transact(() => ids.map((_id, i) => refusalOf(() => remove(_id, seen?.[i])))))
 answer(CropPlanApi.putBack, ids => transact(() => ids.map(_id => refusalOf(() => putBack(_id)))))
 
 /** Signs of the crops that may be in the way: somebody could ask thousands of times for the same long one. */

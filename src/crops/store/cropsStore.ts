@@ -12,8 +12,9 @@ import { type BulkEditItem, keyOf, periodAfterFormer, periodOf } from '../data/c
 import type { SeasonFilters } from '../data/cropFilters.ts'
 import { type ChangedCrop, CropPlanApi, type FollowingCrop, PORTION, type SentCrop } from '../data/cropPlan.ts'
 import { givenGetters } from './given.ts'
-import { changeOf, type EditedCrop, following, sownBy, wholeCrop } from '../data/edits.ts'
+import { asSeen, changeOf, type EditedCrop, following, sownBy, wholeCrop } from '../data/edits.ts'
 import { clashesAmong, endBefore } from '../data/clashes.ts'
+import { nameAmong } from '../data/likelyCrops.ts'
 import { isSownFor } from '../data/season.ts'
 
 export interface OverlayEntry {
@@ -149,7 +150,7 @@ const cropsStore = {
         if ('follows' in crop) await CropPlanApi.follow.call(crop)
         else {
           // the page has to name it as long as it waits for a signal
-          const { label } = cropOptions.find(({ value }) => value === crop.crop_id) ?? {}
+          const label = nameAmong(cropOptions, crop.crop_id)
           await FieldCropsApi.createOrUpdateFieldsCrop.call({
             ...crop,
             ...(label && { crop_name: label }),
@@ -184,9 +185,10 @@ const cropsStore = {
       { items, editedItem, usingYear }: { items: readonly BulkEditItem[]; editedItem: EditedCrop; usingYear: boolean },
     ) {
       type Sent = SentCrop | ChangedCrop | FollowingCrop
+      const named = { ...editedItem, crop_name: nameAmong(context.state.cropOptions, editedItem.crop_id) }
       const cropOf = (item: BulkEditItem): Sent => {
         const { fieldCrop } = item
-        const after = periodAfterFormer(item, editedItem, usingYear)
+        const after = periodAfterFormer(item, named, usingYear)
         if (fieldCrop && after) return following(fieldCrop, editedItem, after, { crop_id: fieldCrop.crop_id })
         const period = periodOf(item, editedItem, usingYear) as Pick<FieldCrop, 'valid_from' | 'valid_to'>
         if (fieldCrop) return changeOf(fieldCrop, editedItem, period)
@@ -214,14 +216,21 @@ const cropsStore = {
       commit('setBulkEditItems', new Map([...now.bulkEditItems].map(([key, item]) => [key, seen(item)])))
       return items.map(seen)
     },
-    /** A group's crop goes on growing on all of its fields; it is removed with the group's own dialog. */
+    /**
+     * A group's crop goes on growing on all of its fields; it is removed with the group's own dialog. Whoever tries once more
+     * hands over what was `removed` by then.
+     */
     async removeItems(
       context: Context,
-      { items, returned }: { items: readonly BulkEditItem[]; returned?: (() => void) | undefined },
+      {
+        items,
+        removed = [],
+        returned,
+      }: { items: readonly BulkEditItem[]; removed?: BulkEditItem[]; returned?: (() => void) | undefined },
     ) {
-      const crops = items.filter(({ fieldCrop }) => fieldCrop?.land_area_id)
+      const gone = new Set(removed.map(keyOf))
+      const crops = items.filter(item => item.fieldCrop?.land_area_id && !gone.has(keyOf(item)))
       const ofGroups = items.filter(({ fieldCrop }) => fieldCrop && !fieldCrop.land_area_id).length
-      const removed: BulkEditItem[] = []
       const idOf = ({ fieldCrop }: BulkEditItem) => fieldCrop!._id
       const undo = async () => {
         try {
@@ -236,10 +245,20 @@ const cropsStore = {
       }
       context.commit('setRemovingBulkEdit', true)
       try {
-        await inPortions(crops, idOf, CropPlanApi.remove.call, finished => {
-          finish(context, finished)
-          removed.push(...finished)
-        })
+        const send = (portion: FieldCrop[]) =>
+          CropPlanApi.remove.call(
+            portion.map(({ _id }) => _id),
+            portion.map(asSeen),
+          )
+        await inPortions(
+          crops,
+          ({ fieldCrop }) => fieldCrop!,
+          send,
+          finished => {
+            finish(context, finished)
+            removed.push(...finished)
+          },
+        )
         if (ofGroups) feedback(t('crops.groupsStay', { count: ofGroups }), 6000)
         else feedbackWithUndo(told('cropsDeleted'), undo)
       } finally {
@@ -266,8 +285,9 @@ const cropsStore = {
       })
     },
     /** Finds cells whose crop would grow beside another one of the same field. */
-    async checkOverlays({ commit }: Context, { items, groupId, usingYear, ...edited }: OverlapQuestion) {
-      const period = { crop_id: edited.cropId, valid_from: edited.validFrom, valid_to: edited.validTo }
+    async checkOverlays({ commit, state: now }: Context, { items, groupId, usingYear, ...edited }: OverlapQuestion) {
+      const { cropId: crop_id, validFrom: valid_from, validTo: valid_to } = edited
+      const period = { crop_id, crop_name: nameAmong(now.cropOptions, crop_id), valid_from, valid_to }
       const isMoved = edited.validFrom || edited.validTo
       const asked = items.flatMap((item, index) => {
         const { valid_from, valid_to } = periodAfterFormer(item, period, usingYear) ?? periodOf(item, period, usingYear)
@@ -337,9 +357,10 @@ const cropsStore = {
         if (crop && fieldCrop?.crop_id !== crop) continue
         const item = { landArea, year, fieldCrop, checked: value, withSeason: !!fieldCrop }
         const before = items.get(keyOf(item))
-        // what has stood for years changes from the first of the ticked seasons on
-        const isLater = before && fieldCrop && before.year < year && !isSownFor(fieldCrop, year)
-        if (value) items.set(keyOf(item), isLater ? { ...item, year: before.year } : item)
+        // what has stood for years changes from the first of the ticked seasons on, until the last
+        const years =
+          before && fieldCrop && !isSownFor(fieldCrop, year) ? [before.year, before.lastYear ?? year, year] : [year]
+        if (value) items.set(keyOf(item), { ...item, year: Math.min(...years), lastYear: Math.max(...years) })
         else items.delete(keyOf(item))
       }
       commit('setBulkEditItems', items)

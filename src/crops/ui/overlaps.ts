@@ -3,6 +3,7 @@ import { act, stateOf } from '../../platform/browser.ts'
 import { same } from '../../platform/data.ts'
 import { freeAfter, mayEndBefore } from '../data/clashes.ts'
 import type { EditedCrop } from '../data/edits.ts'
+import { nameAmong } from '../data/likelyCrops.ts'
 import { usualEnd } from '../data/season.ts'
 import type { OverlapQuestion, OverlayEntry } from '../store/cropsStore.ts'
 
@@ -20,9 +21,8 @@ export function freeDay({ values }: CropInTheMaking, clashes: readonly OverlayEn
   return former.length === clashes.length ? freeAfter(former, wanted) : undefined
 }
 export function beginOn(day: Date, form: CropInTheMaking): void {
-  const sown = stateOf('cropsStore').cropOptions.find(({ value }) => value === form.values.crop_id)
   form.set('valid_from', day)
-  form.set('valid_to', usualEnd(day, sown?.label))
+  form.set('valid_to', usualEnd(day, nameAmong(stateOf('cropsStore').cropOptions, form.values.crop_id)))
 }
 
 /** Asks for overlaps once typing pauses, and only when what they depend on has changed. */

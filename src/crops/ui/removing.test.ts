@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import { flushPromises } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { toValue, type MaybeRef } from 'vue'
 import { instantAt, yearOf } from '../../core/data/clock.ts'
@@ -6,17 +7,19 @@ import { setRoad } from '../../platform/methods/method.ts'
 import { freshStores } from '../../platform/testing/browser/freshStores.ts'
 import type { BulkEditItem } from '../data/cells.ts'
 import businessEconomyStore from '../store/businessEconomyStore.ts'
+import cropsStore from '../store/cropsStore.ts'
 import { askToRemoveCrops } from './removing.ts'
 
-const asked = vi.hoisted(() => vi.fn<(question: { message: MaybeRef<string> }) => void>())
-vi.mock('../../widgets/offers.ts', () => ({ askToDelete: asked, feedback: vi.fn() }))
+type Question = { message: MaybeRef<string>; remove(): Promise<void> }
+const asked = vi.hoisted(() => vi.fn<(question: Question) => void>())
+vi.mock('../../widgets/offers.ts', () => ({ askToDelete: asked, feedback: vi.fn(), feedbackWithUndo: vi.fn() }))
 vi.mock('../../platform/data.ts', async original => ({
   ...(await original<object>()),
   userIsInRoleOrIsCompanyAdmin: () => true,
   t: (key: string, { price = '' } = {}) => key + price,
 }))
 
-freshStores({ businessEconomyStore })
+freshStores({ businessEconomyStore, cropsStore })
 
 test('the question is there at once, and names what the works of all years have cost when that is known', async () => {
   const past = yearOf() - 1
@@ -44,4 +47,24 @@ test('the question is there at once, and names what the works of all years have 
   expect(years).toEqual([past - 1, past])
   expect(told()).toMatch(/crops\.removing\.costs2\s000/)
   expect(told()).not.toContain('crops.removing.counting')
+})
+
+test('whoever deletes crops once more, though a colleague has changed one, is asked about that alone and has it deleted', async () => {
+  const valid_from = instantAt(yearOf() + 1, 3)
+  const crop = (_id: string, crop_id: string) => ({ _id, land_area_id: _id, crop_id, valid_from })
+  const stored = crop('lan', 'maize')
+  const sent: [ids: string[], seen: { crop_id: string }[]][] = []
+  setRoad(async ({ name }, given) => {
+    if (name === 'Orvana_CropPlan_OfSeason') return [{ fieldId: 'lan', fieldCrop: stored }]
+    const [ids, seen] = given as (typeof sent)[number]
+    sent.push([ids, seen])
+    return ids.map((id, i) => (id === 'lan' && seen[i]!.crop_id !== stored.crop_id ? 'changed' : null))
+  })
+  const items = ['lan', 'luh'].map(_id => ({ year: yearOf() + 1, landArea: { _id }, fieldCrop: crop(_id, 'wheat') }))
+  await askToRemoveCrops(items as BulkEditItem[])
+  const { remove } = asked.mock.lastCall![0]
+  await expect(remove()).rejects.toMatchObject({ reason: expect.stringContaining('someFailed') as string })
+  await flushPromises()
+  await remove()
+  expect(sent.map(([ids]) => ids)).toEqual([['lan', 'luh'], ['lan']])
 })

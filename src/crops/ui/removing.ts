@@ -64,13 +64,19 @@ export async function askToRemoveCrops(
       .filter(Boolean)
       .join(' '),
   )
+  const removed: BulkEditItem[] = []
+  let known: readonly BulkEditItem[] = going
   askToDelete({
     title: t('crops.removing.title', { count: going.length }),
     message,
     button: t('crops.removeTickedButton'),
     // those that were refused are still ticked
     async remove() {
-      await act('cropsStore/removeItems', { items: going, returned: changed })
+      await act('cropsStore/removeItems', { items: known, removed, returned: changed }).catch(failed => {
+        // whoever was told that a colleague has changed them, and deletes them once more, means the crops as they are now
+        void act('cropsStore/lookAgain', known).then(now => (known = now))
+        throw failed
+      })
       changed?.()
     },
   })
