@@ -174,7 +174,7 @@ test('a winter crop that froze ends on the day before another one was sown in it
   client.close()
 })
 
-test('barley that is written down after the clover under it stands above that until its harvest', async () => {
+test('barley that is written down after the clover under it stands above that until its harvest, or until it is taken back', async () => {
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.farmer, farm.password)
   const year = new Date().getFullYear() - 1
@@ -193,12 +193,28 @@ test('barley that is written down after the clover under it stands above that un
   await dialog(page).getByRole('button', { name: 'Opravit plodinu' }).click()
   await page.getByText('Plodina na poli je opravená.').waitFor()
   const range = { fieldId: land_area_id, fromDate: at(1, 1), toDate: at(12, 31) }
-  const crops = await client.call<(Crop & { valid_to?: Date })[]>('Orvana_FieldCrops_GetFieldCrops', range)
-  const days = crops.map(({ crop_id, valid_from, valid_to }) => [crop_id, dayOf(valid_from), dayOf(valid_to)])
-  expect(days.sort()).toEqual([
+  const grown = async () => {
+    const crops = await client.call<(Crop & { valid_to?: Date })[]>('Orvana_FieldCrops_GetFieldCrops', range)
+    return crops.map(({ crop_id, valid_from, valid_to }) => [crop_id, dayOf(valid_from), dayOf(valid_to)]).sort()
+  }
+  const both = [
     ['72', `${year}-09-01`, ''],
     ['96', `${year}-03-22`, `${year}-08-31`],
-  ])
+  ]
+  expect(await grown()).toEqual(both)
+
+  await page.goto(`/pole/${land_area_id}`)
+  await page.getByRole('button', { name: `Ječmen jarní ${year}` }).click()
+  await page.locator(`li[data-id="${_id}"]`).getByRole('button', { name: 'Co s aktivitou' }).click()
+  await page.getByText('Archivovat', { exact: true }).last().click()
+  await dialog(page).getByText(`Za sadem: Jetel luční od 05.04.${year}`).waitFor()
+  await picture(page, 'clover-alone')
+  await dialog(page).getByRole('button', { name: 'Opravit plodinu' }).click()
+  await page.getByText('Plodina na poli je opravená.').waitFor()
+  expect(await grown()).toEqual([['72', `${year}-04-05`, '']])
+  await page.getByRole('button', { name: 'Vrátit zpět' }).click()
+  await dialog(page).getByRole('button', { name: 'Opravit plodinu' }).click()
+  await expect.poll(grown).toEqual(both)
   client.close()
 })
 

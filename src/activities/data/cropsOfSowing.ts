@@ -175,9 +175,12 @@ const undersown = (sowing: Sowing | undefined): Sowing | undefined => sowing?.un
  * those that it is asked for.
  */
 export function cropsOfSowing(asked: AskedSowing, find: Find, userId?: string): (fieldId: string) => CropOfSowing[] {
-  const { before, after } = asked
-  const changeOn = cropOfSowing(asked, find, userId)
-  const cloverOn = cropOfSowing({ ...asked, before: undersown(before), after: undersown(after) }, find, userId)
+  const { before } = asked
+  // of barley and clover the clover may turn out to have been sown alone
+  const alone = before?.under?.crop_id === asked.after?.crop_id ? asked.after : undefined
+  const after = alone ? undefined : asked.after
+  const changeOn = cropOfSowing({ ...asked, after }, find, userId)
+  const cloverOn = cropOfSowing({ ...asked, before: undersown(before), after: alone ?? undersown(after) }, find, userId)
   return fieldId => {
     const change = changeOn(fieldId)
     const { name = '', under = [], days } = change ?? {}
@@ -187,9 +190,12 @@ export function cropsOfSowing(asked: AskedSowing, find: Find, userId?: string): 
     })
     // the crop over it has no record yet
     const end = clover?.ends.find(({ crop }) => !crop._id)
+    const moved = under.map(each => ({ ...each, ends: [], fieldId, name }))
     return [
-      ...under.map(moved => ({ ...moved, ends: [], fieldId, name })),
+      // it makes room for the crop above it, or takes that one's place
+      ...(days ? moved : []),
       ...(change ? [end && days ? { ...change, days: { ...days, valid_to: end.valid_to } } : change] : []),
+      ...(days ? [] : moved),
       ...(clover ? [{ ...clover, ends: clover.ends.filter(each => each !== end) }] : []),
     ]
   }

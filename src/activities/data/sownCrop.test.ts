@@ -371,6 +371,33 @@ test('a crop that was recorded behind the other one goes with its sowing', () =>
   expect(nameOf(correctedCrop(sowingOf('barley 2026-03-20'), undefined, recorded)?.crop?.crop_id)).toBe('barley')
 })
 
+const UNDERSOWN = 'clover 2026-09-01  1 2026-04-05'
+test.each<[what: string, recorded: string[], after: string | undefined, expected: string]>([
+  ['barley that was never sown', ['barley 2026-03-20 2026-08-31', UNDERSOWN], undefined, 'then clover 2026-04-05 –'],
+  [
+    'maize that was never sown',
+    ['maize 2026-04-20 2026-12-31', 'clover 2027-01-01  1 2026-06-05'],
+    undefined,
+    'then clover 2026-06-05 –',
+  ],
+  [
+    'barley, without which the wheat goes on that had ended for it',
+    ['barley 2026-03-20 2026-08-31', 'wheat 2025-10-05 2026-03-19', UNDERSOWN],
+    undefined,
+    'wheat 2026-08-31',
+  ],
+  [
+    'barley that was sown four days earlier',
+    ['barley 2026-03-20 2026-08-31', UNDERSOWN],
+    'barley 2026-03-16',
+    '2026-03-16 2026-08-31',
+  ],
+  ['barley of the year before', ['barley 2025-03-20 2025-12-31', UNDERSOWN], undefined, ''],
+])('clover stands from its own sowing on once nothing is above it: %s', (_, recorded, after, expected) => {
+  const found = correctedCrop(sowingOf(recorded[0]!), after ? sowingOf(after) : undefined, recorded.map(told))
+  expect(changesIn(found)).toBe(expected)
+})
+
 test.each([
   ['was two days later', 'maize 2026-05-07', '2026-05-07 2026-12-31, clover 2026-05-06'],
   ['was on another field', undefined, 'clover –'],

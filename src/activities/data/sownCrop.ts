@@ -310,7 +310,10 @@ export interface CropChange<C> {
    * never stands there by itself.
    */
   ends: { crop: C; valid_to: Date | undefined }[]
-  /** Clover and grass that stand under it, with the days that each is to have behind it; none for what is ploughed by then. */
+  /**
+   * Clover and grass that stand under it, with the days that each is to have behind it, or without it; none for what is
+   * ploughed by then.
+   */
   under?: { crop: C; days: Days | undefined }[]
 }
 
@@ -351,6 +354,22 @@ function daysAboveClover<C extends Recorded>(
   return { days: { ...days, valid_to }, under }
 }
 
+/** Clover and grass that were recorded behind a crop have their days from the sowing on where that crop never stood. */
+function daysWithout<C extends Recorded>(
+  cover: Recorded,
+  recorded: readonly C[],
+  harvests: readonly Reaping[],
+): Required<CropChange<C>>['under'] {
+  return recorded.flatMap(crop => {
+    const { crop_id, sown, valid_to } = crop
+    const isUnder = !!sown && overlaps(cover, { valid_from: sown, valid_to: addDays(sown, SOWN_TOGETHER) })
+    if (!isUnder || !isCloverOrGrass(crop_id) || isOfGroup(crop)) return []
+    const others = recorded.filter(other => other !== crop)
+    const { valid_from = crop.valid_from } = daysOfSown({ ...crop, day: sown }, others, harvests) ?? {}
+    return valid_from < crop.valid_from ? { crop, days: { valid_from, valid_to } } : []
+  })
+}
+
 /**
  * What a field's crops need once a sowing is put right: days for a crop that is still to be recorded, other days for the
  * one that the sowing had founded, or none for one that was never sown there.
@@ -375,7 +394,8 @@ export function correctedCrop<C extends Recorded>(
     const valid_to = isUnder ? other.valid_to : lastDayBeside(other, days)
     return dayOf(valid_to) !== dayOf(others[i]!.valid_to) ? { crop: others[i]!, valid_to } : []
   })
-  const moved = under.filter(each => dayOf(each.crop.valid_from) !== dayOf(each.days?.valid_from))
+  const bare = crop && !after ? daysWithout(crop, former, harvests) : []
+  const moved = [...under, ...bare].filter(each => dayOf(each.crop.valid_from) !== dayOf(each.days?.valid_from))
   const change = { crop, ends, ...(moved.length && { under: moved }) }
   if (!crop || !days || !after) return { ...change, days }
   // an end that somebody has put right since stays

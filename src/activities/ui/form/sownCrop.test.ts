@@ -47,6 +47,12 @@ const crops = {
 } as const
 type Crop = keyof typeof crops
 
+const inputsOf = (seeds: string) =>
+  seeds.split(' and ').map(seed => {
+    const [input_id, input_name] = crops[seed as Crop]
+    return { input_type: 'crop', input_id, input_name }
+  })
+
 /** Writes down what was sown on the field, and says that its crops are to be recorded. */
 async function sow(fieldId: string, seeds: string, day: string, hectares: number) {
   const at = new Date(`${day}T09:00:00`)
@@ -57,10 +63,7 @@ async function sow(fieldId: string, seeds: string, day: string, hectares: number
     from_date: at,
     to_date: at,
     land_areas: [{ land_area_id: fieldId, covered_area: hectares }],
-    inputs: seeds.split(' and ').map(seed => {
-      const [input_id, input_name] = crops[seed as Crop]
-      return { input_type: 'crop', input_id, input_name }
-    }),
+    inputs: inputsOf(seeds),
   }
   works.push(work as WorkingCopy)
   await agree(offerOfCrop(work as WorkingCopy))
@@ -76,6 +79,13 @@ function tenHectares(): string {
   setSent(Fields.name, field._id, () => field)
   return field._id
 }
+
+const cropsOn = (land_area_id: string) =>
+  FieldCrops.find({ land_area_id, archived: null }).map(crop => {
+    const place = crop.covered_area ? [`${crop.covered_area} ha`] : []
+    const use = crop.fertilizer ? ['intercrop'] : []
+    return [crop.crop_name, dayOf(crop.valid_from), dayOf(crop.valid_to) || '–', ...place, ...use].join(' ')
+  })
 
 type Sown = readonly [crops: string, day: string, hectares: number]
 
@@ -136,12 +146,7 @@ test.each<[what: string, sown: Sown[], recorded: string[]]>([
 ])('without a signal the device knows of the crop that was recorded before: %s', async (_, sown, recorded) => {
   const land_area_id = tenHectares()
   for (const each of sown) await sow(land_area_id, ...each)
-  const found = FieldCrops.find({ land_area_id }).map(crop => {
-    const place = crop.covered_area ? [`${crop.covered_area} ha`] : []
-    const use = crop.fertilizer ? ['intercrop'] : []
-    return [crop.crop_name, dayOf(crop.valid_from), dayOf(crop.valid_to) || '–', ...place, ...use].join(' ')
-  })
-  expect(found).toEqual(recorded)
+  expect(cropsOn(land_area_id)).toEqual(recorded)
 })
 
 test('sowings that are taken back together leave no crops, and what had ended for them goes on', async () => {
@@ -154,6 +159,83 @@ test('sowings that are taken back together leave no crops, and what had ended fo
   await agree(offerOfCrops(gone.map(work => [undefined, work as Activity])))
   const left = FieldCrops.find({ land_area_id: { $in: [one, other] }, archived: null })
   expect(left.map(crop => `${crop.crop_name} ${dayOf(crop.valid_to)}`)).toEqual(['Pšenice ozimá 2026-08-31'])
+})
+
+test.each<[what: string, sown: Sown[], back: number[], left: string[]]>([
+  [
+    'barley',
+    [
+      ['barley', '2026-03-20', 10],
+      ['clover', '2026-04-05', 10],
+    ],
+    [0],
+    ['Jetel luční 2026-04-05 –'],
+  ],
+  [
+    'barley that was written down later',
+    [
+      ['clover', '2026-04-05', 10],
+      ['barley', '2026-03-20', 10],
+    ],
+    [1],
+    ['Jetel luční 2026-04-05 –'],
+  ],
+  [
+    'barley in place of wheat that froze',
+    [
+      ['wheat', '2025-10-01', 10],
+      ['barley', '2026-03-20', 10],
+      ['clover', '2026-04-05', 10],
+    ],
+    [1],
+    ['Jetel luční 2026-09-01 –', 'Pšenice ozimá 2025-10-01 2026-08-31'],
+  ],
+  [
+    'barley on a part of the field',
+    [
+      ['barley', '2026-03-20', 6],
+      ['clover', '2026-04-05', 6],
+    ],
+    [0],
+    ['Jetel luční 2026-04-05 – 6 ha'],
+  ],
+  [
+    'both of them',
+    [
+      ['barley', '2026-03-20', 10],
+      ['clover', '2026-04-05', 10],
+    ],
+    [0, 1],
+    [],
+  ],
+  ['both of them, sown in one work', [['barley and clover', '2026-03-20', 10]], [0], []],
+])('clover under a crop that is taken back stands as if that had never been there: %s', async (_, sown, back, left) => {
+  const land_area_id = tenHectares()
+  works.length = 0
+  for (const each of sown) await sow(land_area_id, ...each)
+  const grown = () => cropsOn(land_area_id).sort()
+  const before = grown()
+  const gone = back.map(i => works[i]!)
+  const others = works.filter(work => !gone.includes(work))
+  works.splice(0, works.length, ...others)
+  await agree(offerOfCrops(gone.map(work => [undefined, work as Activity])))
+  expect(grown()).toEqual(left)
+  works.push(...gone)
+  for (const work of gone) await agree(offerOfCrop(work))
+  expect(grown()).toEqual(before)
+})
+
+test.each([
+  ['clover', ['Jetel luční 2026-03-20 –']],
+  ['barley', ['Ječmen jarní 2026-03-20 2026-08-31']],
+])('of barley and clover that were written down in one work %s alone was sown', async (seeds, left) => {
+  const land_area_id = tenHectares()
+  works.length = 0
+  await sow(land_area_id, 'barley and clover', '2026-03-20', 10)
+  const [stored] = works
+  works[0] = { ...stored, inputs: inputsOf(seeds) } as WorkingCopy
+  await agree(offerOfCrop(works[0], stored as Activity))
+  expect(cropsOn(land_area_id)).toEqual(left)
 })
 
 test('a sowing that stands after all keeps its crop, though somebody wanted to take it back', async () => {
