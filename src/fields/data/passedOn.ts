@@ -89,6 +89,30 @@ function besideOthers(crop: FieldCrop, crops: readonly FieldCrop[], at: Date): F
   return share < 1 ? { ...crop, covered_area: Math.min(crop.covered_area ?? Infinity, field.size * share) } : crop
 }
 
+const firstHarvest = (crop: FieldCrop) => harvestYear(crop, crop.valid_from)
+const lastHarvest = ({ valid_to, passed_on }: FieldCrop) => (valid_to && !passed_on ? yearOf(valid_to) : Infinity)
+
+/** Whether all of its field has the crop, in each harvest of another entry of the same one. */
+const hasAllOf = (crop: FieldCrop, other: FieldCrop): boolean =>
+  crop.crop_id === other.crop_id &&
+  !crop.covered_area &&
+  !crop.parent_id &&
+  firstHarvest(crop) <= firstHarvest(other) &&
+  lastHarvest(crop) >= lastHarvest(other)
+
+/**
+ * Of a crop that was entered twice for its field the first entry goes on. On new land both would be put right, or deleted,
+ * together.
+ */
+function isSecondEntry(crop: FieldCrop, crops: readonly FieldCrop[], at: Date): boolean {
+  const [first] = crops
+    .filter(each => each.land_area_id === crop.land_area_id && !isDone(each, at) && hasAllOf(each, crop))
+    .sort((one, other) => Number(one.valid_from) - Number(other.valid_from))
+  return !crop.covered_area && first !== crop
+}
+const drop = (crop: FieldCrop, archived: Date) =>
+  FieldCrops.update(withParts(crop), { $set: { archived } }, { multi: true })
+
 hangsOnField({
   collection: FieldCrops,
   by: 'land_area_id',
@@ -96,6 +120,7 @@ hangsOnField({
     const { at, field } = division
     const goesOn = (each: FieldCrop) => !each.parent_id && !isDone(each, at)
     if (!goesOn(entered)) return
+    if (isSecondEntry(entered, crops, at)) return void drop(entered, at)
     const goingOn = crops.filter(goesOn).map(each => besideOthers(each, crops, at))
     const crop = goingOn.find(({ _id }) => _id === entered._id)!
     const since = onNewLand(crop, at)
@@ -110,6 +135,7 @@ hangsOnField({
   },
   merged(entered, { fields, made, at }, crops) {
     if (entered.parent_id || isDone(entered, at)) return
+    if (isSecondEntry(entered, crops, at)) return void drop(entered, at)
     const crop = besideOthers(entered, crops, at)
     const hectares = crop.covered_area ?? fields.find(field => field._id === crop.land_area_id)?.size
     const since = onNewLand(crop, at)
@@ -179,6 +205,12 @@ function growTogether(grown: FieldCrop, crop: FieldCrop, hectares = 0): void {
   FieldCrops.update(grown._id, { $inc: { covered_area: hectares } })
 }
 
+/** Whether the field has the group's crop by an entry of its own, too: that is what it has kept. */
+const isEnteredForField = (ofGroup: FieldCrop, { _id: land_area_id }: Plot): boolean =>
+  FieldCrops.find({ land_area_id, crop_id: ofGroup.crop_id, archived: null })
+    .fetch()
+    .some(own => hasAllOf(own, ofGroup))
+
 /**
  * A group has one list of fields for all times. New land in it would take the seasons of the old with it, so that keeps
  * what grew there by the group as crops of its own.
@@ -188,7 +220,7 @@ function keepSeasons(group: FieldsGroup, fields: readonly Plot[], at: Date): voi
   for (const field of Fields.find(owned(fields.map(({ _id }) => _id))).fetch())
     for (const crop of crops) {
       const grown = grownByGroup(crop, group, field, dayOf(at))
-      if (!grown) continue
+      if (!grown || isEnteredForField(grown, field)) continue
       const { valid_to, covered_area } = grown
       const own = { land_areas_group_id: undefined, kept_of: crop._id, land_area_id: field._id, covered_area, valid_to }
       const since = onNewLand(grown, field.valid_from)

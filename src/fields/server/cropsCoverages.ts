@@ -83,11 +83,28 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
     }
   })
   const all = landOf(grown)
+  const day = filters.validIn ?? new Date()
+  const there = [...fields.values()]
+    .filter(({ valid_from, valid_to }) => valid_from <= day && !(valid_to && valid_to < day))
+    .map(field => grown.get(field._id) ?? { field, size: hectaresOn(field, day) ?? 0 })
   return {
     crops: byCrop.sort((one, other) => other.land_area_ha - one.land_area_ha),
     fields_sum: all.length,
     land_area_ha_sum: hectaresOf(all),
+    farm: landOfFarm(all, there, id => fields.get(id)),
   }
+}
+
+/** All land of a season: that of a day, and of each piece no less than what had a crop, which may have been given up since. */
+function landOfFarm(grown: readonly Grown[], there: readonly Grown[], fieldOf: FieldOf): CropsCoverages['farm'] {
+  const [cropped, onDay] = [byPiece(grown, fieldOf), byPiece(there, fieldOf)]
+  const farm = { fields_sum: 0, land_area_ha: 0 }
+  for (const piece of new Set([...cropped.keys(), ...onDay.keys()])) {
+    const land = [cropped, onDay].map(pieces => pieces.get(piece) ?? [])
+    farm.fields_sum += Math.max(...land.map(({ length }) => length))
+    farm.land_area_ha += Math.max(...land.map(hectaresOf))
+  }
+  return farm
 }
 
 type CoveredField = Pick<
@@ -159,29 +176,32 @@ function onLandOfHarvest(crops: readonly CropOnField[], fields: Known, year: num
   })
 }
 
-/**
- * Land that was divided or merged in the season is there as what it was and as what it became. Of each piece, which is a
- * soil block or a field drawn beside them, the most counts that there was at one time.
- */
-function atOneTime(land: readonly Grown[], fieldOf: (id: string) => CoveredField | undefined): Grown[] {
-  function pieceOf(field: CoveredField): string {
-    let whole = field
+type FieldOf = (id: string) => CoveredField | undefined
+
+/** By the soil block that it is on, or the field that was drawn beside them. */
+function byPiece(land: readonly Grown[], fieldOf: FieldOf): Map<string, Grown[]> {
+  const pieces = new Map<string, Grown[]>()
+  for (const grown of land) {
+    let whole = grown.field
     for (let former; (former = fieldOf(whole.previous_field_id ?? ''));) whole = former
     const { ZKOD, CTVEREC } = whole.land_area ?? {}
-    return ZKOD ? `${ZKOD} ${CTVEREC}` : whole._id
+    addUnder(pieces, ZKOD ? `${ZKOD} ${CTVEREC}` : whole._id, grown)
   }
+  return pieces
+}
+
+/**
+ * Land that was divided or merged in the season is there as what it was and as what it became. Of each piece the most counts
+ * that there was at one time.
+ */
+function atOneTime(land: readonly Grown[], fieldOf: FieldOf): Grown[] {
   const counted = new Set(land.map(({ field }) => field._id))
   /** Parts have been there as long as what they were made of, unless that counts itself. */
   function beginOf({ previous_field_id = '', valid_from }: CoveredField): Date {
     const former = fieldOf(previous_field_id)
     return former && !counted.has(former._id) ? beginOf(former) : valid_from
   }
-  const pieces = new Map<string, Grown[]>()
-  for (const grown of land) {
-    const piece = pieceOf(grown.field)
-    addUnder(pieces, piece, grown)
-  }
-  return [...pieces.values()].flatMap(piece => {
+  return [...byPiece(land, fieldOf).values()].flatMap(piece => {
     const begins = piece.map(({ field }) => beginOf(field))
     const times = begins.map(at =>
       piece.filter(({ field: { valid_to } }, i) => begins[i]! <= at && !(valid_to && valid_to <= at)),

@@ -228,7 +228,7 @@ test('a season shows each crop with its land, also where it grows on a group of 
     ['wheat', 2, 15],
     ['clover', 2, 3.75],
   ])
-  expect(sums).toEqual({ fields_sum: 3, land_area_ha_sum: 21.5 })
+  expect(sums).toEqual({ fields_sum: 3, land_area_ha_sum: 21.5, farm: { fields_sum: 3, land_area_ha: 21.5 } })
 
   // entered once more, and for the field as well as for its group
   await crop({ land_area_id: three }, 'wheat', '2024-02-01', '2024-07-31')
@@ -263,6 +263,24 @@ test('a crop has the land of all parts of its field, though one was given up and
   })
   const { crops } = await petr.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', { season: 2024 })
   expect(crops).toMatchObject([{ crop_id: 'wheat', land_area_ha: 10 }])
+})
+
+test.each([
+  ['there', undefined, '2024-07-01'],
+  ['given up before midsummer', '2024-05-31', '2024-07-01'],
+  ['given up long ago', '2024-09-30', '2026-03-01'],
+])('a season has no less land than crops: a field is %s', async (what, end, validIn) => {
+  const pavel = await server.person(`pavel${what.length}@farma.cz`)
+  const land_area_id = asUser(pavel.userId, () => {
+    Fields.insert({ name: 'Úhor', size: 5, valid_from: since })
+    return Fields.insert({ name: 'Dolík', size: 10, valid_from: since, ...(end && { valid_to: date(end) }) })
+  })
+  const valid = { valid_from: date('2024-03-01'), valid_to: date('2024-05-20') }
+  await pavel.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id, crop_id: 'clover', ...valid })
+  const asked = { season: 2024, validIn: date(validIn) }
+  const overview = await pavel.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', asked)
+  const farm = { fields_sum: 2, land_area_ha: 15 }
+  expect(overview).toMatchObject({ fields_sum: 1, land_area_ha_sum: 10, farm })
 })
 
 describe('a strip lies along its field', () => {

@@ -677,6 +677,68 @@ test('land that was given up in the season counts there until then, and nobody d
 })
 
 test.each([
+  ['on the day from which it is on its part', undefined],
+  ['on an earlier day', '2026-02-10'],
+  ['in the autumn before', '2025-09-20'],
+])('whoever says that a part was sown with another crop %s says so of its harvest', async (when, sown) => {
+  const farm = await farmOf(`oprava${when.length}`, wholeYears)
+  const { code, square, fields } = await onBlock(farm)
+  const parts = [{ ...fields[0], size: 10 }, { name: 'Nové', size: 12 }] // prettier-ignore
+  const since = { validIn: new Date(), resizedSince: new Date('2026-10-01T00:00') }
+  await farm.jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', { code, square, ...since, fields: parts })
+  expect((await seasonOf(farm, 2026)).crops).toEqual(['rape 24.4'])
+  const { _id: land_area_id } = Fields.findOne({ name: 'Nové', user_id: farm.jana.userId })!
+  const { _id } = FieldCrops.findOne({ land_area_id, crop_id: 'rape' })!
+  const valid_from = sown && new Date(`${sown}T00:00`)
+  await farm.jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { _id, crop_id: 'rye', ...(valid_from && { valid_from }) })
+  expect((await seasonOf(farm, 2026)).crops).toEqual(['rape 11.09', 'rye 13.31'])
+})
+
+test.each([false, true])(
+  'a crop that went on with its land is of one season, though it was sown in autumn; by a group: %s',
+  async inGroup => {
+    vi.setSystemTime(new Date('2026-04-10T09:00Z'))
+    const farm = await farmOf(`podzim${inGroup}`, [['wheat', '2026-03-10', '2026-08-10']], inGroup)
+    await halve(farm)
+    const place = inGroup ? { land_areas_group_id: farm.group } : { land_area_id: farm.field }
+    const { _id } = FieldCrops.findOne(place)!
+    await farm.jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { _id, valid_from: new Date('2025-10-05T00:00') })
+    const seasons = await Promise.all([2025, 2026].map(year => seasonOf(farm, year)))
+    expect(seasons.map(({ crops }) => crops)).toEqual([[], [`wheat ${inGroup ? 34.41 : 24.41}`]])
+  },
+)
+
+test('a crop of many years keeps them in a group, though this year it was entered for its field too', async () => {
+  const farm = await farmOf('leta-dvakrat', forYears, true)
+  const [valid_from, valid_to] = [new Date('2026-01-01T00:00'), new Date('2026-12-31T23:59')]
+  farm.as(() =>
+    FieldCrops.insert({ land_area_id: farm.field, crop_id: 'wheat', crop_name: 'wheat', valid_from, valid_to }),
+  )
+  const seasons = () =>
+    Promise.all(YEARS.map(async year => (await seasonOf(farm, year)).crops.map(crop => parseInt(crop.slice(6)))))
+  const before = await seasons()
+  expect(before).toEqual(YEARS.map(() => [34]))
+  await halve(farm)
+  expect(await seasons()).toEqual(before)
+})
+
+test.each([
+  ['by hand twice', false, []],
+  ['by hand and by its group', true, ['rye 34.41']],
+])('a crop that was entered %s is deleted once after its field was divided', async (_, inGroup, left) => {
+  const farm = await farmOf(`dvakrat${inGroup}`, overWinter, inGroup)
+  const [valid_from, valid_to] = [new Date('2026-09-20T00:00'), new Date('2027-08-10T23:59')]
+  farm.as(() => FieldCrops.insert({ land_area_id: farm.field, crop_id: 'rye', crop_name: 'rye', valid_from, valid_to }))
+  await halve(farm)
+  const crops = async () => (await seasonOf(farm, 2027)).crops
+  expect(await crops()).toEqual([inGroup ? 'rye 34.41' : 'rye 24.41'])
+  const entries = FieldCrops.find({ land_area_id: farm.field, crop_id: 'rye', archived: null }).fetch()
+  expect(entries).toHaveLength(1)
+  await farm.jana.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id: entries[0]!._id })
+  expect(await crops()).toEqual(left)
+})
+
+test.each([
   { how: 'on a part', inGroup: false },
   { how: 'on a part that has become others since', inGroup: false, dividedOn: '2026-04-15' },
   { how: 'on a part that became others after the harvest', inGroup: false, dividedOn: '2026-08-15' },

@@ -288,6 +288,25 @@ test('the corners of a field hold still while it is cut by a line', async () => 
   expect(grips()).toBeGreaterThan(others)
 })
 
+test.each([
+  ['a neighbour that reaches over the border', 2, 2],
+  ['a neighbour that ends on the border', 0, 2],
+  ['a neighbour beside it', -2, 2],
+])('a line that ends beside a field divides it, though there is a corner of %s', (_, over, parts) => {
+  /** Metres to the east and the north of the field's corner. */
+  const place = ([x = 0, y = 0]: number[]) => ({ lat: 49 + y / 111_210, lng: 15 + x / 73_170 })
+  const square = (west: number, east: number, south = 0) =>
+    [[west, south], [east, south], [east, 100], [west, 100]].map(place) // prettier-ignore
+  fam.addPolygon({ paths: square(-100, over, 50), snapable: true })
+  fam.updateSnapablePoints()
+  const editor = fam.getFieldEditControl()
+  editor.editField([square(0, 100)])
+  editor.setFieldCutMode()
+  for (const end of [[-1, 51], [110, 60]]) maps.event.trigger(map, 'click', { latLng: new maps.LatLng(place(end)) }) // prettier-ignore
+  expect(editor.getNewPolygons()).toHaveLength(parts)
+  editor.unsetFieldCutMode()
+})
+
 test('a few square metres that a strip cuts off stay with what they touch', () => {
   const editor = fam.getFieldEditControl()
   // metres: behind a neck that is all strip lies a yard of which 5 x 5 m are left

@@ -161,6 +161,8 @@ export class FieldEditControl extends BaseControl {
       map: this.map.map,
       polystyle: cutLook,
       threshold: 5,
+      // a neighbour that reaches over the border would draw the line's end into the field
+      snapsTo: place => this.mayEndCut(place),
       hideLabel: true,
       onChange: cut,
       onVertexDrag: cut,
@@ -218,6 +220,12 @@ export class FieldEditControl extends BaseControl {
     this.background = shapesIn(GoogleGeoJson(geoJson, options)) as google.maps.Polygon[]
     for (const polygon of this.background) this.map.registerMapObject(polygon)
     this.map.updateSnapablePoints()
+  }
+
+  private mayEndCut(place: LatLng): boolean {
+    const land = this.getEditedPolygon()
+    const end = [place.lng(), place.lat()]
+    return !land || !cutLineFault(land, { type: 'LineString', coordinates: [end, end] })
   }
 
   private cutField(polyline: google.maps.Polyline): void {

@@ -17,6 +17,8 @@ export interface EditorOptions<Shape extends EditedShape = EditedShape> {
   marker?: google.maps.Marker
   /** Metres within which a corner snaps. */
   threshold?: number
+  /** Whether a corner may snap to the place; without it, to any. */
+  snapsTo?: (place: LatLng) => boolean
   polystyle?: object
   onEnabled?: () => void
   onDisabled?: () => void
@@ -298,7 +300,8 @@ export class SmartObject<Shape extends EditedShape> {
   }
 
   private snapPoint(position: LatLng, except?: LatLng): LatLng | null {
-    return this.kind.getSnapPoint?.(position, this.threshold, except) ?? null
+    const found = this.kind.getSnapPoint?.(position, this.threshold, except)
+    return found && (this.options.snapsTo?.(found) ?? true) ? found : null
   }
 
   private hold(point: LatLng | null): void {
