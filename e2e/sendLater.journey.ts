@@ -14,6 +14,7 @@ const begun = new Date(Date.now() - 60_000)
 interface Work {
   note?: string
   land_areas?: unknown[]
+  activity_data?: { yield?: number }
 }
 type Times = Record<'from_date' | 'to_date', Date>
 async function stored(activityType: string, from = begun): Promise<Work[]> {
@@ -684,10 +685,15 @@ async function harvestOfTwo(what: string) {
     (await stored('harvesting'))
       .map(work => (work.land_areas as typeof land_areas).filter(area => ids.includes(area.land_area_id)).length)
       .filter(count => count)
+  /** Of the second field alone. */
+  const yieldOfRest = async () =>
+    (await stored('harvesting')).find(
+      work => (work.land_areas as typeof land_areas).map(area => area.land_area_id).join() === ids[1],
+    )?.activity_data?.yield
   async function colleagueChanges() {
     await submit({ _id, before: {}, land_areas: land_areas.map(area => ({ ...area, covered_area: 1 })) })
   }
-  return { path: `/aktivity/?activity_id=${_id}`, fieldsOfEach, colleagueChanges }
+  return { path: `/aktivity/?activity_id=${_id}`, fieldsOfEach, yieldOfRest, colleagueChanges }
 }
 
 test('who divides a harvest by crops that he has opened from the list writes down the rest next', async () => {
@@ -754,8 +760,8 @@ test('whoever leaves a divided harvest as a colleague has changed it divides it 
   expect(await fieldsOfEach()).toEqual([1, 1])
 })
 
-test('a divided harvest that is refused days later comes back whole, and what was typed of the rest after it', async () => {
-  const { path, fieldsOfEach, colleagueChanges } = await harvestOfTwo('Výhon')
+/** Divides it on a phone without a signal, and writes down 5 t/ha of the first crop and 4 of the rest. */
+async function divideOnPhone(path: string, meanwhile: () => Promise<unknown>) {
   const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path, width: 390 })
   await press(page, 'Rozdělit')
@@ -767,11 +773,17 @@ test('a divided harvest that is refused days later comes back whole, and what wa
   }
   await isReady(page)
   line.cut()
-  await colleagueChanges()
+  await meanwhile()
   await writeDown('5')
   await expect.poll(() => dialog.getByLabel('Výnos').inputValue()).toBe('')
   await writeDown('4')
   await page.getByText('2 práce čekají na signál').waitFor()
+  return { page, dialog, line }
+}
+
+test('a divided harvest that is refused days later comes back whole, and what was typed of the rest after it', async () => {
+  const { path, fieldsOfEach, colleagueChanges } = await harvestOfTwo('Výhon')
+  const { page, dialog, line } = await divideOnPhone(path, colleagueChanges)
   line.mend()
   await page.getByText('1 práce se neuložila').waitFor()
   expect(await fieldsOfEach()).toEqual([2])
@@ -782,6 +794,37 @@ test('a divided harvest that is refused days later comes back whole, and what wa
   await press(page, 'Moje úprava')
   await expect.poll(fieldsOfEach).toEqual([1, 1])
   await press(page, 'Zrušit')
+  await press(page, 'Otevřít a opravit')
+  await expect.poll(() => dialog.getByLabel('Výnos').inputValue()).toBe('4')
+  await press(page, 'Uložit aktivitu')
+  await page.getByText('1 práce se neuložila').waitFor({ state: 'detached' })
+  expect(await fieldsOfEach()).toEqual([1, 1])
+})
+
+test('what was typed of the rest without a signal belongs to the record that a colleague has made of it', async () => {
+  const { path, fieldsOfEach, yieldOfRest } = await harvestOfTwo('Souvrať')
+  const { line } = await divideOnPhone(path, async () => {
+    const colleague = await openPage(farm, { as: 'farmer', path, width: 390 })
+    await press(colleague, 'Rozdělit')
+    await colleague.getByLabel('Výnos').fill('5')
+    await press(colleague, 'Uložit aktivitu')
+    await colleague.getByText('Aktivita je uložená').waitFor()
+    await colleague.close()
+  })
+  line.mend()
+  await expect.poll(yieldOfRest, { timeout: 30_000 }).toBe(4)
+  expect(await fieldsOfEach()).toEqual([1, 1])
+})
+
+test('whoever saves the rest of a harvest whose division he has thrown away divides it by that', async () => {
+  const { path, fieldsOfEach, colleagueChanges } = await harvestOfTwo('Rokle')
+  const { page, dialog, line } = await divideOnPhone(path, colleagueChanges)
+  line.mend()
+  await page.getByText('1 práce se neuložila').waitFor()
+  await press(page, 'Zobrazit')
+  await press(page, 'Zahodit')
+  await dialog.getByRole('button', { name: 'Zahodit' }).click()
+  await page.getByText('Navazuje to na práci, která se napoprvé neuložila').waitFor()
   await press(page, 'Otevřít a opravit')
   await expect.poll(() => dialog.getByLabel('Výnos').inputValue()).toBe('4')
   await press(page, 'Uložit aktivitu')

@@ -1,6 +1,7 @@
 import { Units } from '../../core/data/units.ts'
-import { currentCaller, newId } from '../../platform/data.ts'
+import { currentCaller, Failure, idFrom, owned, ownedWhere } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
+import { all, live, onFields } from './filterQuery.ts'
 import { ofEachPiece } from './joiningRules.ts'
 import { type ActivityEdits, saveActivity } from './saving.ts'
 
@@ -31,16 +32,51 @@ export function dividedOff(had: unknown, has: unknown): (row: { land_area_id?: s
   return ({ land_area_id: id }) => before!.has(id) && !now!.has(id)
 }
 
+/**
+ * Whoever divides the harvest makes the same record of the rest. What a colleague without a signal has written about it
+ * belongs there, too.
+ */
+function idOfNext(workId: string, field: string | undefined): string {
+  const id = idFrom(workId, field)
+  return Activities.findOne(id) ? idOfNext(id, field) : id
+}
+
+/** What somebody has written of a rest can't be stored, as the harvest has not been divided after all. */
+export const NOT_DIVIDED = 'activities.form.notDivided'
+
+/** The harvest that still has the fields of a rest that was to be divided off it. */
+function undivided(rest: string, land_areas: ActivityDraft['land_areas']): Activity | undefined {
+  const fields = land_areas?.flatMap(({ land_area_id: id }) => id ?? []) ?? []
+  const isWhole = ({ _id }: Activity) => fields.some(field => idFrom(_id, field) === rest)
+  return Activities.find(ownedWhere(all(live, onFields(fields))))
+    .fetch()
+    .find(isWhole)
+}
+
+/** Saves a work that the device knew by an id of which there is no record. The rest of a harvest divides that now. */
+function saveAnew({ known_as: id = '', ...work }: ActivityEdits): SavedWork {
+  // a colleague may have divided it since
+  if (Activities.findOne(owned(id))) return saveWithNext({ ...work, _id: id })
+  const whole = undivided(id, work.land_areas)
+  if (!whole) return saveWithNext(work)
+  const fields = new Set(work.land_areas?.map(area => area.land_area_id))
+  const land_areas = whole.land_areas?.filter(area => !fields.has(area.land_area_id))
+  saveActivity({ _id: whole._id, before: {}, land_areas })
+  return saveWithNext(work, id)
+}
+
 /** Saves a work and the record of what it leaves out, or neither. */
-export function saveWithNext({ other_crops, ...edits }: ActivityEdits): SavedWork {
+export function saveWithNext({ other_crops, ...edits }: ActivityEdits, idOfNew?: string): SavedWork {
+  if (edits.known_as) return saveAnew({ other_crops, ...edits })
   const stored = edits._id && Activities.findOne(edits._id)
+  if (edits._id && !stored && undivided(edits._id, edits.opened?.land_areas))
+    throw new Failure('activity.not_saved', NOT_DIVIDED)
   const isGone = dividedOff(stored && edits.before?.land_areas, stored && stored.land_areas)
   const land_areas = other_crops?.flatMap(crop => crop.rows).filter(row => !isGone(row))
-  if (!land_areas?.length) return saveActivity(edits)
-  // ahead of what the server alone makes: the device knows the record by this id too
-  const id = newId()
+  if (!land_areas?.length) return saveActivity(edits, idOfNew)
   // a page can have it open without having its record
   const isHere = !edits._id || !currentCaller().isSimulation || !!stored
-  const saved = isHere ? saveActivity(edits) : ({ ...edits.opened, ...edits } as Activity)
-  return { ...saved, next: saveActivity(nextHarvest(saved, land_areas), id) }
+  const saved = isHere ? saveActivity(edits, idOfNew) : ({ ...edits.opened, ...edits } as Activity)
+  const idOfRest = idOfNext(saved._id, other_crops?.[0]?.rows[0]?.land_area_id)
+  return { ...saved, next: saveActivity(nextHarvest(saved, land_areas), idOfRest) }
 }

@@ -123,6 +123,8 @@ function tidy(given: ActivityDraft, stored: Activity | undefined): ActivityDraft
 const peopleOf = ({ driver_id, coworkers, assignees }: ActivityDraft) =>
   [...new Set([driver_id, ...(coworkers ?? []), ...(assignees ?? [])])].filter(id => !!id) as string[]
 
+const isRecord = (id: string) => /^[0-9a-f]{24}$/.test(id)
+
 /** What a work names of a farm's land, machines and stores. Another farm's would get its litres and its moves. */
 const belongings = [
   { of: Fields, namedBy: ({ land_areas }: ActivityDraft) => land_areas?.map(area => area.land_area_id) ?? [] },
@@ -161,7 +163,11 @@ function mustBeOurs(work: ActivityDraft, stored?: Activity): void {
     const added = [...new Set(namedBy(work))].filter(id => id && !before.has(id)) as string[]
     // selects offer "unknown" and "none" too, which are no records
     const there = (asked: Selector) => (added.length ? of.find(asked).count() : 0)
-    if (there({ _id: { $in: added } }) > there(owned(added))) throw new Failure('incorect_form', 'common.notFound')
+    const ours = there(owned(added))
+    if (there({ _id: { $in: added } }) > ours) throw new Failure('incorect_form', 'common.notFound')
+    // somebody may have written it on a new field, and then not have sent that
+    if (of === Fields && added.filter(isRecord).length > ours)
+      throw new Failure('incorect_form', 'activities.form.fieldMissing')
   }
 }
 
@@ -221,6 +227,8 @@ export type ActivityEdits = ActivityDraft & {
   opened?: Partial<Activity> | undefined
   /** What else was harvested, and gets a record of its own together with this one. */
   other_crops?: readonly { rows: NonNullable<ActivityDraft['land_areas']> }[] | undefined
+  /** Of a work that is written down anew, as its record is not there: the id that the device had for it. */
+  known_as?: string | undefined
 }
 
 /** The whole work as the form means it. With `before` it sends changed fields alone, and the others stay as they are stored. */

@@ -115,9 +115,10 @@ async function isDeleted(id: string): Promise<boolean> {
   }
 }
 /** The whole work as its form meant it, to be stored as a new one by whoever did it. */
-function writtenAnew({ _id: _, user_confirmed: __, ...opened }: Partial<Activity>, typed: WorkingCopy): WorkingCopy {
+function writtenAnew({ _id, user_confirmed: _, ...opened }: Partial<Activity>, typed: WorkingCopy): WorkingCopy {
   const doer = finishedBy(userId(), opened as Activity, typed as ActivityDraft)
-  return { ...withChanges(opened as WorkingCopy, typed as Record<string, unknown>), ...doer } as WorkingCopy
+  const work = { ...withChanges(opened as WorkingCopy, typed as Record<string, unknown>), ...doer, known_as: _id }
+  return work as WorkingCopy
 }
 const asOption = (group: object) => group as GroupOption
 

@@ -4,7 +4,7 @@ import { act, cancel, correct, failureText, takeAlong, userId, written } from '.
 import { copy, Failure, same, t } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
-import { dividedOff } from '../data/dividedHarvest.ts'
+import { dividedOff, NOT_DIVIDED } from '../data/dividedHarvest.ts'
 import type { ActivityEdits } from '../data/saving.ts'
 import { began, editsOf, editsToSend, isEdited, withChanges } from './edits.ts'
 import type { ActivitiesContext } from './mutations.ts'
@@ -120,6 +120,12 @@ export const savingActions = {
       } while (isEdited(from, now()) && userId() === me)
     } catch (failure) {
       complain(failure)
+      if ((failure as Partial<Failure>).reason === NOT_DIVIDED && !mine.left) {
+        // the next attempt divides it
+        const { _id, ...activity } = state.activity
+        state.began = undefined
+        commit(type.SET_ACTIVITY, { ...activity, known_as: _id })
+      }
       return failure as Failure
     } finally {
       if (!mine.left) commit(type.SET_SAVING, false)

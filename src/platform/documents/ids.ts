@@ -37,6 +37,9 @@ export function seededIds(call: string): IdSource {
   }
 }
 
+/** Of a record that follows from another one: it is the same, whoever makes it. */
+export const idFrom = (id: string, what = ''): string => seededIds(`${id} ${what}`)()
+
 /**
  * Names a call that takes the place of another. Both make the same records, so nobody ever has what each of them would
  * store, though he sends the first one from a device that was set back to its last backup.

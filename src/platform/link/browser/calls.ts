@@ -13,6 +13,7 @@ import {
   changeKept,
   changesElsewhere,
   dropChange,
+  followsRefused,
   keepChange,
   keepRefused,
   type KeptChange,
@@ -141,8 +142,9 @@ function wasRefused(change: Change, failure: Failure, wasAnnounced: boolean): vo
   const reason = failure.reason || 'common.serverError'
   // its form may be gone, so what was typed waits in the list of changes until a form has written it down again
   const isStranded = failure.error === 404 && !areas.some(({ changes }) => changes?.[change.method]?.open)
-  if (keepRefused(change.seed, reason, wasAnnounced, isStranded)) {
-    const { now: others } = (failure.details ?? {}) as Partial<ChangedMeanwhile>
+  const { now: others } = (failure.details ?? {}) as Partial<ChangedMeanwhile>
+  const why = !others && followsRefused(change) ? 'shell.connection.followed' : reason
+  if (keepRefused(change.seed, why, wasAnnounced, isStranded)) {
     if (others) changeKept(change.seed, { others })
     return noteRefusal(failure, change.seed)
   }

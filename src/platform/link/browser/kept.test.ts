@@ -417,6 +417,24 @@ test('whoever corrects a work that waits has one work waiting', async () => {
   expect([page.waitingChanges().length, page.waitingFor('jana')]).toEqual([5, 3])
 })
 
+test('what goes on with a refused work is offered after that, and nobody is told that its record is gone', async () => {
+  const first = await openPage('jana')
+  first.add('jižní')
+  first.correctStored({ _id: first.waitingChanges()[0]!.written![0]!, name: 'severní' })
+  const page = await openPage('jana')
+  const { addAreas } = await import('../../areas/browser/area.ts')
+  const form = () => Promise.resolve({ default: () => Promise.resolve() })
+  addAreas([{ name: 'barns', changes: { Test_KeptBarns_Add: { label: '', open: form } } }])
+  for (const { id } of [...(await page.connect())]) {
+    Line.last.tell({ msg: 'result', id, error: { error: 400, reason: 'barns.gone', message: '' } })
+    await worked()
+  }
+  const [barn, ...others] = page.refusedChanges()
+  expect([barn!.refused, others]).toEqual(['barns.gone', []])
+  page.settleChange(barn!.seed)
+  expect(page.refusedChanges()).toMatchObject([{ refused: 'shell.connection.followed', params: [{ name: 'severní' }] }])
+})
+
 test('the server looks for an earlier answer only where there may be one: it forgets them, and clocks are wrong', async () => {
   ;(await openPage('jana')).add('nikdy neodeslaná')
   const page = await openPage('jana')

@@ -55,7 +55,10 @@ const isInHand = ({ forms, tab }: KeptChange) =>
  * builds on a refused one comes after that.
  */
 export const refusedChanges = (): readonly KeptChange[] =>
-  refused.value.filter(change => !isInHand(change) && !refused.value.some(other => buildsOn(change, other)))
+  refused.value.filter(change => !isInHand(change) && !followsRefused(change))
+/** It goes on with a record that was refused, too, and may be stored once that is mended. */
+export const followsRefused = (change: Parameters<typeof buildsOn>[0]): boolean =>
+  refused.value.some(other => buildsOn(change, other))
 /** Also where a form says so itself, or another tab. */
 export const hasRefused = (): boolean => refused.value.length > 0
 /** What was saved from this form before it was refused. */
