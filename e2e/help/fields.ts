@@ -14,7 +14,7 @@ export async function allFields(page: Page): Promise<Page> {
 /** Wheat and barley, as the code list numbers them. */
 export const [WHEAT, BARLEY] = ['105', '96']
 
-type Grown = [crop: string, from: number, to: number]
+type Grown = [crop: string, from: number, to: number, covered_area?: number]
 /** New fields of two hectares, whose crops began and ended so many days ago: what the sample's grow depends on the season. */
 export async function growOn(farm: Farm, fields: Record<string, Grown[]>): Promise<void> {
   const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000)
@@ -26,8 +26,8 @@ export async function growOn(farm: Farm, fields: Record<string, Grown[]>): Promi
       size: 2,
       valid_from: daysAgo(400),
     })
-    for (const [crop_id, from, to] of crops) {
-      const grown = { crop_id, valid_from: daysAgo(from), valid_to: daysAgo(to) }
+    for (const [crop_id, from, to, covered_area] of crops) {
+      const grown = { crop_id, covered_area, valid_from: daysAgo(from), valid_to: daysAgo(to) }
       await client.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id, ...grown })
     }
   }

@@ -1,6 +1,8 @@
 import { addDays, dayOf } from '../../core/data/dates.ts'
+import { round } from '../../core/data/numbers.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import {
+  areBeside,
   type Entered,
   isHarvestOf,
   isNamedBy,
@@ -9,6 +11,7 @@ import {
   ripeFrom,
   VERY_LATE,
 } from '../../crops/data/cropEnds.ts'
+import { shareLeft } from '../../crops/data/enteredCrops.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
 import { Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
 import { formerOf, lineageOf } from '../../fields/data/lineage.ts'
@@ -16,7 +19,7 @@ import { begunOn, eachOnce } from '../../fields/data/passedOnCrops.ts'
 import { owned } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
-import type { CropThere } from './questions.ts'
+import type { CropBeside, CropThere } from './questions.ts'
 
 const YEAR = 366 * 86_400_000
 /** Clover stays and is harvested again and again; rape sown in August is entered up to the end of the next year. */
@@ -59,38 +62,61 @@ export function cropsDuring(
   work: Work,
   fieldIds: readonly string[],
   userId?: string,
-): (fieldId: string) => FieldCrop | undefined {
+): (fieldId: string) => CropThere | undefined {
   const since = (day: Date, id: string) => FieldCrops.findByLandAreaIdWithGroups(id, day, work.to_date, userId).fetch()
   const standing = (id: string) => since(work.from_date, id)[0]
   if (!takesCrop(work.activity_type)) return standing
   const [day, brought] = [dayOf(work.from_date), broughtBy(work)]
   const daysFromEnd = ({ valid_to }: FieldCrop) => Math.abs(Number(valid_to ?? Infinity) - Number(work.from_date))
   const lineage = lineageOf(Fields.find(owned(fieldIds), withoutOutline).frozen())
-  const sizes = new Map(lineage.fields.map(({ _id, size = 0 }) => [_id, size]))
+  const fields = new Map(lineage.fields.map(field => [field._id, field]))
   return fieldId => {
     const land = [fieldId, ...formerOf([fieldId], lineage)]
     const lately = land.flatMap(id => since(addDays(work.from_date, -VERY_LATE), id))
-    const hectares = Math.max(...land.map(id => sizes.get(id) ?? 0))
+    const hectares = Math.max(...land.map(id => fields.get(id)?.size ?? 0))
     const shareOf = (covered: number | undefined) => (covered && hectares ? covered / hectares : undefined)
-    const onLand = eachOnce(lately).map(crop => {
-      return { ...entered(crop), sown: dayOf(begunOn(crop, lately)), share: shareOf(crop.covered_area), crop }
+    const there = eachOnce(lately)
+    const onLand = there.map(crop => {
+      // some enter the larger of two for all of the field
+      const left = shareLeft(crop, there, fields.get(fieldId) ?? {}, hectares)
+      const share = left < 1 ? left : shareOf(crop.covered_area)
+      return { ...entered(crop), sown: dayOf(begunOn(crop, lately)), share, crop }
     })
     const late = (crop: Entered) => (isNamedBy(brought, crop) ? VERY_LATE : undefined)
     const ripe = onLand.filter(each => ripeFrom(each) <= day && isStillThere(each, onLand, day, late(each)))
     const share = shareOf(work.land_areas?.find(area => area.land_area_id === fieldId)?.covered_area)
-    const taken = ripe.filter(each => isHarvestOf(each, ripe, { ...work, ...brought, share })).map(({ crop }) => crop)
-    return taken.sort((one, other) => daysFromEnd(one) - daysFromEnd(other))[0] ?? standing(fieldId)
+    const taken = ripe.filter(each => isHarvestOf(each, ripe, { ...work, ...brought, share }))
+    const [crop] = taken.map(each => each.crop).sort((one, other) => daysFromEnd(one) - daysFromEnd(other))
+    if (!crop) return standing(fieldId)
+    const sideBySide = ripe.filter(one => ripe.some(other => other !== one && areBeside(one, other)))
+    const beside = addedUp(sideBySide, hectares)
+    if (beside.length < 2) return crop
+    const meant = new Set(taken.flatMap(each => (sideBySide.includes(each) ? each.cropId : [])))
+    return { ...crop, beside, isUnsure: meant.size > 1 }
   }
 }
 
-/** A crop of this field with its harvest, if it was among these; the latest harvest comes first. */
+/** Two varieties of wheat are one crop. */
+function addedUp(crops: readonly Entered[], hectares: number): CropBeside[] {
+  const parts = new Map<string, CropBeside>()
+  for (const { cropId: crop_id, cropName: crop_name = '', share = 1 } of crops) {
+    const known = parts.get(crop_id)?.hectares ?? 0
+    parts.set(crop_id, { crop_id, crop_name, hectares: round(known + share * hectares, 4) })
+  }
+  return [...parts.values()]
+}
+
+/**
+ * A crop of this field with its harvest, if it was among these; the latest harvest comes first. Where crops stand side by side
+ * it may have been that of another one.
+ */
 export function withHarvest(
-  crop: FieldCrop,
+  crop: CropThere,
   fieldId: string,
   harvests: readonly Readonly<Pick<Activity, 'from_date' | 'land_areas'>>[],
 ): CropThere {
   const harvest = harvests.find(
     ({ land_areas, from_date }) => isGrown(crop, from_date) && land_areas?.some(area => area.land_area_id === fieldId),
   )
-  return harvest && isOfOneYear(crop) ? { ...crop, harvested: harvest.from_date } : crop
+  return harvest && !crop.beside && isOfOneYear(crop) ? { ...crop, harvested: harvest.from_date } : crop
 }

@@ -81,6 +81,15 @@ export interface CropThere extends FieldCrop {
   harvested?: Date | undefined
   /** Where books put what is sprayed then under another crop: that one, or null where nobody has entered any. */
   next?: Pick<FieldCrop, 'crop_id' | 'crop_name'> | null
+  /** Where several stand side by side, all that may be harvested then. */
+  beside?: CropBeside[]
+  /** Nothing tells which of them the work takes. */
+  isUnsure?: boolean
+}
+export interface CropBeside {
+  crop_id: string
+  crop_name: string
+  hectares: number
 }
 export type Harvest = Pick<Activity, 'from_date' | 'land_areas'>
 export interface Filling {
@@ -252,6 +261,8 @@ export const activityQuestions = {
           .optional(),
         /** The card that it goes to, if somebody has chosen one. */
         store_item_id: text().optional(),
+        /** What somebody has said that he harvests. */
+        crop_id: text().optional(),
       }),
     ],
     may: [...SEE_ACTIVITIES, ...EDIT_ACTIVITIES],

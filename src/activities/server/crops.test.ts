@@ -147,6 +147,38 @@ test.each([
 })
 
 test.each([
+  ['nobody has said which', { covered_area: 24 }, {}, undefined],
+  ['it has the hectares of one', { covered_area: 10 }, {}, '120'],
+  ['somebody has said so', { covered_area: 24 }, { crop_id: '120' }, '120'],
+  ['a part of it was harvested', { covered_area: 5 }, { crop_id: '105' }, '105'],
+])('a harvest where two crops stand side by side is of one of them: %s', async (_, worked, said, taken) => {
+  const fields = asUser(jana.userId, () =>
+    // some enter the larger crop for all of the field
+    [14, undefined].map(covered_area => {
+      const land_area_id = Fields.insert({ name: 'Dlouhé', size: 24, valid_from: new Date(2020, 0, 1) })
+      const entry = { land_area_id, valid_from: new Date(2025, 8, 1), valid_to: new Date(2026, 7, 31) }
+      FieldCrops.insert({ ...entry, crop_id: '120', crop_name: 'Řepka', covered_area: 10 })
+      FieldCrops.insert({ ...entry, crop_id: '105', crop_name: 'Pšenice', ...(covered_area && { covered_area }) })
+      return land_area_id
+    }),
+  )
+  const day = new Date(2026, 6, 25, 10)
+  const land_areas = fields.map(land_area_id => ({ land_area_id, ...worked }))
+  const asked = { fieldIds: fields, fromDate: day, toDate: day, activity_type: 'harvesting', land_areas, ...said }
+  const crops = await jana.call<Record<string, CropThere>>('Orvana_Activities_GetCropsOfFields', asked)
+  for (const id of fields) {
+    const { crop_id, beside, isUnsure } = crops[id]!
+    expect(isUnsure ? undefined : crop_id).toBe(taken)
+    expect(new Map(beside?.map(crop => [crop.crop_name, crop.hectares]))).toEqual(
+      new Map([
+        ['Řepka', 10],
+        ['Pšenice', 14],
+      ]),
+    )
+  }
+})
+
+test.each([
   ['before its harvest', new Date(2026, 6, 10), undefined],
   ['on its stubble, though its entry goes on', new Date(2026, 9, 5), '105'],
   ['on stubble that nothing is planned for', new Date(2026, 9, 5), null],

@@ -11,7 +11,7 @@ import { type CropOfSowing, cropsOfSowing, fieldsOf } from '../data/cropsOfSowin
 import { nameOfField } from '../data/fieldName.ts'
 import { all, genFilterQuery, live, onFields } from '../data/filterQuery.ts'
 import { confirmed, notPlanned } from '../data/finderQueries.ts'
-import { broughtBy, cropsDuring, withHarvest } from '../data/harvestedCrop.ts'
+import { broughtBy, cropsDuring, takesCrop, withHarvest } from '../data/harvestedCrop.ts'
 import type { CropThere } from '../data/questions.ts'
 import type { ActivityFilter } from '../data/schemas/filters.ts'
 
@@ -51,12 +51,12 @@ function harvestsBefore(day: Date, fieldIds?: readonly string[]): readonly Reado
   }).frozen()
 }
 
-answer(ActivitiesApi.getCropsOfFields, async ({ fieldIds, fromDate, toDate, store_item_id, ...asked }) => {
+answer(ActivitiesApi.getCropsOfFields, async ({ fieldIds, fromDate, toDate, store_item_id, crop_id, ...asked }) => {
   const caller = currentCaller()
   caller.unblock() // whoever types on must not wait for it
   const { userId } = caller
   const { activity_type, land_areas } = asked
-  const work = { ...asked, activity_data: { store_item_id }, from_date: fromDate, to_date: toDate }
+  const work = { ...asked, activity_data: { store_item_id, crop_id }, from_date: fromDate, to_date: toDate }
   // where the ground is worked for the next crop, the form shows what stands there as well
   const kind = isGroundWork(asked) ? {} : { activity_type }
   const treatedCrops = () =>
@@ -70,8 +70,9 @@ answer(ActivitiesApi.getCropsOfFields, async ({ fieldIds, fromDate, toDate, stor
     const inBook = inBooks.get(id)
     const [first] = inBook ?? []
     const ofBook = first && FieldCrops.findOne(ownedWhere({ _id: first._id }))
-    const standing = ofBook && ofBook.valid_from <= fromDate ? undefined : cropOn(id)
-    const crop = standing ? withHarvest(standing, id, harvests) : ofBook
+    const isInBook = ofBook && ofBook.valid_from <= fromDate
+    const onDay = isInBook && !takesCrop(activity_type) ? undefined : cropOn(id)
+    const crop = onDay && (!isInBook || onDay.beside) ? withHarvest(onDay, id, harvests) : ofBook
     if (!crop) continue
     crops[id] = crop
     // some enter a crop for a field and its group

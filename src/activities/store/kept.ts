@@ -95,7 +95,7 @@ type Asked<Name extends 'getCropsOfFields' | 'getStoredCrop' | 'getFillingNear'>
 function cropsThere(
   works: Activity[],
   former: readonly Harvest[],
-  { fieldIds, fromDate, toDate, activity_type, land_areas, store_item_id }: Asked<'getCropsOfFields'>,
+  { fieldIds, fromDate, toDate, activity_type, land_areas, store_item_id, crop_id }: Asked<'getCropsOfFields'>,
 ): Record<string, CropThere> {
   const latest = foundWorks(works, {
     activityType: ActivityType.HARVESTING,
@@ -105,7 +105,7 @@ function cropsThere(
   })
   // hundreds of works may have been written down since the summer
   const harvests = [...latest, ...former.filter(({ from_date }) => from_date <= fromDate)]
-  const activity_data = { store_item_id: store_item_id ?? undefined }
+  const activity_data = { store_item_id: store_item_id ?? undefined, crop_id: crop_id ?? undefined }
   const work = { activity_type, land_areas, activity_data, from_date: fromDate, to_date: toDate }
   // the device may have forgotten the crop before, which is harvested late
   const isSure = (crop: FieldCrop) => !takesCrop(activity_type) || isGrown(crop, fromDate)

@@ -77,7 +77,8 @@ export const nutrientActions = {
     // what was saved, or somebody has sent to a card himself, is of its crop, whatever hectares are corrected
     const card = activity_data?.store_item_id
     const store_item_id = card && (_id || card === state.chosenCard) ? card : undefined
-    const work = { fromDate, toDate, activity_type, land_areas, store_item_id }
+    const crop_id = activity_data?.crop_id
+    const work = { fromDate, toDate, activity_type, land_areas, store_item_id, crop_id }
     const asking = ActivitiesApi.getCropsOfFields.call({ fieldIds, ...work })
     const isLatest = await askingCrops(asking, crops =>
       fieldIds.forEach(fieldId => commit(type.SET_FIELD_CROPS, { fieldId, fieldCrop: crops[fieldId] })),

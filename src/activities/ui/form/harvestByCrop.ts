@@ -3,20 +3,50 @@ import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { Fields } from '../../../fields/data/fieldRecords.ts'
 import { act, getterOf, stateOf } from '../../../platform/browser.ts'
+import { StoreItems } from '../../../stores/data/storeItems.ts'
 import { nameOfField } from '../../data/fieldName.ts'
-import { typedLand } from '../../store/getters.ts'
+import type { CropBeside } from '../../data/questions.ts'
+import { hectaresIn, typedLand } from '../../store/getters.ts'
 import { type HarvestedCrop, type LandAreaRow, otherCropsOf } from '../../store/workingCopy.ts'
 import { cropsOfWork, editedActivity } from '../editedActivity.ts'
 
+/** Of crops that stand side by side on a field each is harvested by itself. */
+export const cropsBeside = computed((): CropBeside[] => {
+  const crops = new Map<string, CropBeside>()
+  for (const part of cropsOfWork.value.flatMap(({ beside = [] }) => beside)) {
+    const hectares = (crops.get(part.crop_id)?.hectares ?? 0) + part.hectares
+    crops.set(part.crop_id, { ...part, hectares })
+  }
+  return [...crops.values()]
+})
+
+/** Which of these it is, and the hectares that it has, unless somebody has typed others. */
+export function takeCropBeside(crop_id: string): void {
+  const { land_areas = [], activity_data } = editedActivity()
+  const { crop_name } = cropsBeside.value.find(crop => crop.crop_id === crop_id)!
+  // the card of another one would say that it is that
+  const isOfOther = ![undefined, crop_id].includes(StoreItems.findOne(activity_data?.store_item_id ?? '')?.crop_id)
+  editedActivity().activity_data = { ...activity_data, crop_id, crop_name, ...(isOfOther && { store_item_id: null }) }
+  for (const row of land_areas) {
+    const id = row.land_area_id ?? ''
+    const { beside = [] } = stateOf('activitiesStore').fieldCrops[id] ?? {}
+    const part = beside.find(crop => crop.crop_id === crop_id)
+    const filledIn = [0, Fields.findOne(id)?.size, ...beside.map(({ hectares }) => hectares)]
+    if (part && (row.land_areas_group_id || filledIn.includes(hectaresIn(row.covered_area))))
+      row.covered_area = part.hectares
+  }
+  void act('activitiesStore/loadActivityCropInfo')
+}
+
 /** Fields by what grew there; those of which nobody knows it go with the first. */
 export const harvestedCrops = computed((): HarvestedCrop[] => {
-  const { activity_type, land_areas = [] } = editedActivity()
+  const { activity_type, land_areas = [], activity_data } = editedActivity()
   if (activity_type !== ActivityType.HARVESTING || getterOf('activitiesStore/isBulkMode')) return []
   const crops = new Map<string, HarvestedCrop>()
   const unknown: LandAreaRow[] = []
   for (const row of land_areas) {
     const crop = stateOf('activitiesStore').fieldCrops[row.land_area_id ?? '']
-    if (!crop) unknown.push(row)
+    if (!crop || (crop.isUnsure && !activity_data?.crop_id)) unknown.push(row)
     else if (crops.has(crop.crop_id)) crops.get(crop.crop_id)!.rows.push(row)
     else crops.set(crop.crop_id, { id: crop.crop_id, name: crop.crop_name ?? '', rows: [row] })
   }

@@ -60,5 +60,20 @@ test.each([
   stateOf('activitiesStore').fieldCrops = { ves: { crop_id } as FieldCrop }
   const offer = effectScope(true).run(() => useRepeatedInputs(() => true))!
   await settled()
-  expect(offer.value!.inputs()).toMatchObject([{ protection: { targetOrganism } }])
+  const filled = offer.value!.inputs()
+  expect(filled).toMatchObject([{ protection: { targetOrganism } }])
+
+  const isNamed = () => editedActivity().inputs![0]!.protection!.targetOrganism
+  const growing = async (crop_id: string) => {
+    stateOf('activitiesStore').fieldCrops = { ves: { crop_id } as FieldCrop }
+    await settled()
+  }
+  editedActivity().inputs = filled
+  await growing('barley')
+  expect(isNamed()).toBe(null)
+  await growing('wheat')
+  expect(isNamed()).toBe('Rez pšeničná')
+  editedActivity().inputs![0]!.protection!.targetOrganism = 'Padlí travní'
+  await growing('rape')
+  expect(isNamed()).toBe('Padlí travní')
 })

@@ -1,10 +1,10 @@
-import { computed } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import { formatDateShort } from '../../../core/data/formatting.ts'
 import { writeNumber } from '../../../core/data/numbers.ts'
 import { Units } from '../../../core/data/units.ts'
 import { useAnswer } from '../../../platform/browser.ts'
 import { t } from '../../../platform/data.ts'
-import { ActivitiesApi, ActivityFilters } from '../../data/activities.ts'
+import { ActivitiesApi, type Activity, ActivityFilters } from '../../data/activities.ts'
 import type { ActivityInput } from '../../data/joinedInputs.ts'
 import { typeOfWork } from '../../data/typesOfWork.ts'
 import { type CopiedInput, newInput } from '../../store/workingCopy.ts'
@@ -78,16 +78,31 @@ export function useRepeatedInputs(isAsked: () => boolean) {
     const fieldIds = land_areas.flatMap(({ land_area_id }) => land_area_id ?? [])
     return ActivitiesApi.getCropsOfFields.call({ activity_type, fieldIds, fromDate, toDate })
   })
-  function isSameCrop(): boolean {
-    if (!sprayedThen.value) return false
-    const then = new Set(
-      Object.values(sprayedThen.value)
-        .flatMap(treatedOf)
-        .map(({ crop_id }) => crop_id),
-    )
+  function areTreated(crops: ReadonlySet<string>): boolean {
     const now = treatedCrops.value
-    return now.length ? now.every(({ crop_id }) => then.has(crop_id)) : !then.size
+    return now.length ? now.every(({ crop_id }) => crops.has(crop_id)) : !crops.size
   }
+  /** On which crops the products that were taken over had been used, and against what, by the ids of their inputs. */
+  const takenOver = shallowRef<{ crops: ReadonlySet<string>; used: Map<string, ActivityInput> }>()
+  function inputsOf(work: Activity): CopiedInput[] {
+    const then = Object.values(sprayedThen.value ?? {}).flatMap(treatedOf)
+    const crops = sprayedThen.value && new Set(then.map(({ crop_id }) => crop_id))
+    const inputs = work.inputs!.map(input => ofNewWork(input, !!crops && areTreated(crops)))
+    takenOver.value = crops && { crops, used: new Map(inputs.map(({ id }, i) => [id, work.inputs![i]!])) }
+    return inputs
+  }
+  // the field may be chosen later, or anew; what somebody has said himself stays
+  watch(
+    () => takenOver.value && areTreated(takenOver.value.crops),
+    isSameCrop => {
+      for (const { id, input_id, protection } of editedActivity().inputs ?? []) {
+        const used = takenOver.value?.used.get(id)
+        const organism = used?.input_id === input_id && used?.protection?.targetOrganism
+        if (protection && organism && (protection.targetOrganism || null) === (isSameCrop ? null : organism))
+          protection.targetOrganism = isSameCrop ? organism : null
+      }
+    },
+  )
   return computed(() => {
     const work = last.value
     if (!work) return undefined
@@ -96,7 +111,7 @@ export function useRepeatedInputs(isAsked: () => boolean) {
         day: formatDateShort(work.from_date),
         products: work.inputs!.map(written).join(', '),
       }),
-      inputs: () => work.inputs!.map(input => ofNewWork(input, isSameCrop())),
+      inputs: () => inputsOf(work),
     }
   })
 }

@@ -3,6 +3,7 @@ import { inKeptUnit } from '../../../core/data/productUnit.ts'
 import { t } from '../../../platform/data.ts'
 import { type CardOption, usualCard } from '../../../stores/data/storeHelpers.ts'
 import { StoreItems } from '../../../stores/data/storeItems.ts'
+import { editedActivity } from '../editedActivity.ts'
 
 /** Of the offered cards the one that is usually booked in this way; without one a harvest gets a new card, and a use none. */
 export function usualOption(
@@ -44,6 +45,17 @@ export function usePreset(
       former = now
     },
     { immediate: true },
+  )
+}
+
+/** A heap lies on one field: whoever has chosen it for that, and then takes another field, doesn't mean it any more. */
+export function whenHeapIsLeft(chosen: () => Value, leave: () => void): void {
+  watch(
+    () => editedActivity().land_areas?.map(row => row.land_area_id) ?? [],
+    (fields, before) => {
+      const place = StoreItems.findOne(chosen() ?? '')?.land_area_id
+      if (place && before.includes(place) && !fields.includes(place)) leave()
+    },
   )
 }
 
