@@ -87,7 +87,8 @@ export async function startFarm(size: FarmSize = 'village', given: NodeJS.Proces
 function startBrowser(): Promise<Browser> {
   const executablePath = findBareChromium()
   if (!executablePath) throw new Error('No Chromium is installed. Install one, or name it in CHROMIUM.')
-  return chromium.launch({ executablePath, args: browserOptions() })
+  // a journey ends before it pays to make its code quicker, which takes a sixth of all that the journey costs
+  return chromium.launch({ executablePath, args: [...browserOptions(), '--js-flags=--no-opt --no-maglev'] })
 }
 
 export interface View {
