@@ -161,6 +161,8 @@ test('a frost is told once, and again when it turns into a danger; some warm min
     error: 'alerts.edit.duplication',
   })
   Users.update(jana.userId, { $set: { 'profile.phone': '777 123 456', 'emails.0.verified': true } })
+  // that she has proved her address is told, too
+  mails.length = 0
   const messages: string[] = []
   textMessages.use(async ({ text }) => void messages.push(text))
   const told: number[] = []
@@ -347,9 +349,10 @@ test('whose address nobody has proved is written to instead, and a loose contact
   await say(0, -20, { date: ago(50) })
   expect([mails.length, messages.length]).toEqual([1, 0])
   Users.update(jana.userId, { $set: { 'emails.0.verified': true } })
+  mails.length = 0
   for (let i = 0; i < 40; i++) await say(0, i % 2 ? -20 : 50, { date: ago(49 - i) })
   await expect.poll(() => messages.length).toBe(19)
-  expect(mails).toHaveLength(1)
+  expect(mails).toHaveLength(0)
 })
 
 test('a frost is mailed when no more text messages may go out today', async () => {
