@@ -27,10 +27,6 @@ export function countsFrom(crop: Grown): Date {
   return atOnce ? crop.valid_from : validFromNextYear
 }
 
-/** Whether it counts from its sowing on by its days alone: what went on with its land has that noted, and keeps no last day. */
-export const countsAtOnce = (crop: Grown): boolean =>
-  countsFrom({ ...crop, show_first_year_in_report: false }) <= crop.valid_from
-
 export const countsInReport = (crop: Grown, from: Date, to: Date): boolean =>
   countsFrom(crop) <= to && (!crop.valid_to || crop.valid_to >= from)
 

@@ -21,7 +21,6 @@ import {
   unchangedSince,
 } from '../../platform/data.ts'
 import { type FieldCrop, FieldCrops } from './cropRecords.ts'
-import { countsAtOnce, countsFrom } from './cropReports.ts'
 import { withLandOf } from './cropsBeside.ts'
 import { Fields } from './fieldRecords.ts'
 import { keptByFields, keptFromGroup, sowOnFields } from './grownCrops.ts'
@@ -36,7 +35,6 @@ import {
   goOnWithLand,
   isEnteredAnew,
   isReplacedThere,
-  lastDay,
   laterPlaces,
   wasJoined,
   wentOnAs,
@@ -230,9 +228,9 @@ function correctKept(kept: readonly FieldCrop[], before: FieldCrop): void {
     // to the instant, by which the crop is found again on the land that it went on with
     const valid_to = next?.valid_from ?? now.valid_to ?? then.valid_to!
     const wasThere = valid_from < valid_to
-    const show_first_year_in_report = countsFrom(now) <= valid_from
-    const kept = { ...sownAs(now), valid_from, valid_to, show_first_year_in_report, passed_on: !!next }
-    FieldCrops.update(_id, { $set: wasThere ? kept : { archived: new Date() } })
+    FieldCrops.update(_id, {
+      $set: wasThere ? { ...sownAs(now), valid_from, valid_to, passed_on: !!next } : { archived: new Date() },
+    })
   }
 }
 
@@ -250,21 +248,16 @@ function removeCrop(_id: string, archived: Date): void {
   for (const next of later) removeCrop(next._id, archived)
 }
 
-/** What went on counts from its sowing on only as long as nobody says that this was in the autumn before. */
-function shownSince(crop: FieldCrop, { valid_from }: Partial<FieldCrop>): Partial<FieldCrop> {
-  const wholeTime = { ...crop, valid_to: lastDay(crop) }
-  if (!crop.passed_on || !valid_from || !countsAtOnce(wholeTime)) return {}
-  return { show_first_year_in_report: countsAtOnce({ ...wholeTime, valid_from }) }
-}
-
 /** Writes the values; `said` is what somebody has said of the crop, wherever it stood. */
 function changeCrop(crop: FieldCrop, said: Partial<FieldCrop>, values: Record<string, unknown>): void {
   const isOver = hadLeft(crop, said)
   const isOther = !!said.crop_id && said.crop_id !== crop.crop_id
   if (changedIn(crop, said).length) leaveGroup(crop)
-  // what begins later was sown after it; an earlier day is that of the sowing, maybe on what the field was made of
-  const isSameSowing = !said.valid_from || dayOf(said.valid_from) <= dayOf(crop.valid_from)
-  if (isOther && isSameSowing && cameFrom(crop).length) correctSown(crop, sownAs({ ...crop, ...values }))
+  // what begins later was sown after it; on a part of a field an earlier day is that of the sowing on all of it
+  const [day, before] = [dayOf(said.valid_from), dayOf(crop.valid_from)]
+  const former = cameFrom(crop)
+  const isSameSowing = !day || day === before || (day < before && former.length === 1)
+  if (isOther && isSameSowing && former.length) correctSown(crop, sownAs({ ...crop, ...values }))
   const kept = keptByFields(crop)
   if (kept.length) {
     FieldCrops.change(ownedAlive(crop._id), { $set: values })
@@ -348,7 +341,7 @@ export const FieldCropsApi = {
       const named = given.crop_id ? { crop_name: nameOfCrop(given.crop_id, crop, crop_name) } : {}
       const isUnmixed = 'mixture' in given && !given.mixture
       const mixed = isUnmixed ? { crops: [] } : whole.crops?.length ? { crops: asMixed(whole, crop) } : {}
-      const values = { ...(crop && shownSince(crop, said)), ...byAnswers(given), ...named, ...mixed }
+      const values = { ...byAnswers(given), ...named, ...mixed }
       if (crop) return changeCrop(crop, said, values)
       mustHaveRoom(whole)
       goOnWithLand([FieldCrops.findOne(FieldCrops.insert({ ...whole, ...named, ...mixed }))!])

@@ -694,20 +694,6 @@ test.each([
   expect((await seasonOf(farm, 2026)).crops).toEqual(['rape 11.09', 'rye 13.31'])
 })
 
-test.each([false, true])(
-  'a crop that went on with its land is of one season, though it was sown in autumn; by a group: %s',
-  async inGroup => {
-    vi.setSystemTime(new Date('2026-04-10T09:00Z'))
-    const farm = await farmOf(`podzim${inGroup}`, [['wheat', '2026-03-10', '2026-08-10']], inGroup)
-    await halve(farm)
-    const place = inGroup ? { land_areas_group_id: farm.group } : { land_area_id: farm.field }
-    const { _id } = FieldCrops.findOne(place)!
-    await farm.jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { _id, valid_from: new Date('2025-10-05T00:00') })
-    const seasons = await Promise.all([2025, 2026].map(year => seasonOf(farm, year)))
-    expect(seasons.map(({ crops }) => crops)).toEqual([[], [`wheat ${inGroup ? 34.41 : 24.41}`]])
-  },
-)
-
 test('a crop of many years keeps them in a group, though this year it was entered for its field too', async () => {
   const farm = await farmOf('leta-dvakrat', forYears, true)
   const [valid_from, valid_to] = [new Date('2026-01-01T00:00'), new Date('2026-12-31T23:59')]
