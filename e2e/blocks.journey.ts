@@ -66,3 +66,18 @@ test('nobody is told to add a field where one of another block lies, and whoever
   await question.getByRole('button', { name: 'Přesto uložit' }).click()
   await page.getByText('Pole půdního bloku byla uložena').waitFor()
 })
+
+test('whoever takes a field out of its block’s list says whether it ends or is archived', async () => {
+  const [field] = (await fieldsOf(farm, 'farmer')).filter(({ land_area }) => land_area?.IDDPB).slice(-1)
+  const path = `/parcely/${field!.land_area!.IDDPB}`
+  const page = await openPage(farm, { as: 'farmer', path })
+  await page.getByRole('button', { name: `Odebrat ${field!.name}`, exact: true }).click()
+  await page.getByRole('button', { name: 'Uložit' }).click()
+  await page.getByText('Vyberte prosím, proč pole odebíráte').waitFor()
+  await page.getByRole('radio', { name: 'Přestávám tu hospodařit' }).click()
+  await page.getByRole('button', { name: 'Uložit' }).click()
+  await page.getByText('Pole půdního bloku byla uložena').waitFor()
+  await page.goto(farm.url + path)
+  const row = page.getByRole('group', { name: field!.name, exact: true })
+  expect(await row.getByLabel('Platí do').inputValue()).not.toBe('')
+})

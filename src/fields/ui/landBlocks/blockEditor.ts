@@ -10,6 +10,9 @@ import { namesOfLand } from '../../data/countedTwice.ts'
 import { FieldsOnBlockForm, getFieldsByIddpb } from '../../data/fieldsOnBlock.ts'
 import { mayCountTwice } from '../landBelow.ts'
 
+/** Why fields are taken out of the list: nobody works them after a day, or they should never have been there. */
+export type Removal = 'archive' | { until: Date }
+
 /** The fields of one soil block on a day, as a list that is edited and saved as a whole. */
 export function useBlockEditor(iddpb: () => string | undefined, saved: () => unknown) {
   /** Fields that began in the list have the outline of the whole block until somebody divides it. */
@@ -38,11 +41,12 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
       // sent all the same, an untouched list would undo what a colleague has divided meanwhile
       if (!before.fields) return
       if (resized.value.length && !meaning.value) throw new Failure(501, 'fields.size.choose')
+      if (removed.value.length && !removal.value) throw new Failure(501, 'fields.removal.choose')
       const twice = countedTwice()
       if (!(await mayCountTwice(twice)))
         throw new Failure(409, t('fields.blocks.taken', { fields: namesOfLand(twice) }))
       const { code, square, asked } = block.value
-      const wholeDays = fields.map(({ valid_from, valid_to, ...field }) => ({
+      const wholeDays = [...fields, ...ended()].map(({ valid_from, valid_to, ...field }) => ({
         ...field,
         valid_from: startOfDay(valid_from),
         valid_to: valid_to ? endOfDay(valid_to) : null,
@@ -72,23 +76,38 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
   const fields = computed(() => form.values.fields ?? [])
   type Row = (typeof fields.value)[number]
 
+  const known = computed(() => new Map(block.value?.fields.map(field => [field._id, field])))
+  const isNew = computed(() => fields.value.some(({ _id }) => !_id))
+  const gone = computed(() => [...known.value.values()].filter(({ _id }) => !fields.value.some(row => row._id === _id)))
   /** Where land goes to a new field, or comes from one that is gone, that tells what the new hectares mean. */
-  const resized = computed((): SizeChange[] => {
-    const known = new Map(block.value?.fields.map(field => [field._id, field]))
-    const isNew = fields.value.some(({ _id }) => !_id)
-    const isGone = [...known.keys()].some(id => !fields.value.some(({ _id }) => _id === id))
-    return fields.value.flatMap(({ _id = '', name, size }) => {
-      const [stored, after] = [known.get(_id), Number(size)]
+  const resized = computed((): SizeChange[] =>
+    fields.value.flatMap(({ _id = '', name, size }) => {
+      const [stored, after] = [known.value.get(_id), Number(size)]
       if (!stored || !after || !mayBeOtherLand(stored.size, after)) return []
-      if (after < stored.size ? isNew : isGone) return []
+      if (after < stored.size ? isNew.value : gone.value.length) return []
       return [{ _id, name, before: stored.size, after }]
-    })
-  })
+    }),
+  )
   const meaning = shallowRef<SizeMeaning>()
   watch(
     () => resized.value.length > 0,
     () => (meaning.value = undefined),
   )
+
+  /** Those that are gone and have left their land to no other field: they end with a day, or are archived. */
+  const removed = computed(() => {
+    const isLarger = ({ _id, size }: Row) => Number(size) > (known.value.get(_id)?.size ?? Infinity)
+    return isNew.value || fields.value.some(isLarger) ? [] : gone.value
+  })
+  const removal = shallowRef<Removal>()
+  watch(
+    () => removed.value.length > 0,
+    () => (removal.value = undefined),
+  )
+  function ended(): Row[] {
+    const { value } = removal
+    return typeof value === 'object' ? removed.value.map(field => ({ ...field, valid_to: value.until })) : []
+  }
 
   function coveredOn(day: Date): number {
     const isValid = (from?: Date | null, to?: Date | null) =>
@@ -125,6 +144,8 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
     fields,
     resized,
     meaning,
+    removed,
+    removal,
     add: () => void (form.values.fields = [...fields.value, { name: '', valid_from: new Date() } as Row]),
     remove: (place: number) => void (form.values.fields = fields.value.filter((_, i) => i !== place)),
     covered,
