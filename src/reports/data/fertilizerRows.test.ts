@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest'
 import type { Activity } from '../../activities/data/activities.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
-import { countedNitrogen, createReportRow, isInLimit, isOverLimit, type Registers } from './fertilizerRows.ts'
+import {
+  countedNitrogen,
+  countsMoreNitrogen,
+  createReportRow,
+  isInLimit,
+  isOverLimit,
+  type Registers,
+} from './fertilizerRows.ts'
 
 const registers = {
   fertilizer: () => ({ _id: 'nitrate', NAZ: 'LAV 27', CH_N: 27 }),
@@ -78,11 +85,20 @@ test.each([
   expect(isInLimit(rowOf({ ...wheat, crop_id: '260' }, works))).toBe(true)
 })
 
-function rowOf(crop: object, works: Activity[]) {
+test.each([
+  ['nitrogen', {}, true],
+  ['nitrogen for straw that is to rot', { straw_decomposition: true }, false],
+])('whether more counts than the listed works: %s that isn’t listed', (_, more, counts) => {
+  const works = [spread(20, 100), spread(20, 300, more)]
+  expect(countsMoreNitrogen(rowOf(wheat, works))).toBe(false)
+  expect(countsMoreNitrogen(rowOf(wheat, works, ({ _id }) => _id === '100'))).toBe(counts)
+})
+
+function rowOf(crop: object, works: Activity[], shown?: (work: Activity) => boolean) {
   const field = { _id: 'A', size: 20 }
   const areas = { getAreaByActivityDate: () => 20, getFieldAreaByActivityDate: () => 20 }
   const done = works.map(activity => ({ activity, land: field, part: 1 }))
-  return createReportRow({ field, crop: crop as FieldCrop }, done, areas, knowsNitrate)
+  return createReportRow({ field, crop: crop as FieldCrop }, done, areas, knowsNitrate, shown)
 }
 const knowsNitrate = {
   fertilizer: (id: string) =>

@@ -249,6 +249,13 @@ export const countsMore = ({ nutrientsValues, activities }: FertilizerReportRow)
   nutrientsValues.N.length >
   activities.flatMap(({ inputs }) => inputs.filter(input => input.nutrients.N !== undefined)).length
 
+/** Whether the nitrogen held against the limit is more than the listed works have brought. */
+export function countsMoreNitrogen({ limitN, activities }: FertilizerReportRow): boolean {
+  const counted = activities.filter(({ straw_decomposition }) => !straw_decomposition)
+  const listed = counted.flatMap(({ inputs }) => inputs.map(({ nutrients }) => nutrients.N ?? 0))
+  return round(limitN - listed.reduce((sum, N) => sum + N, 0), 3) > 0
+}
+
 export type Judged = Pick<
   FertilizerReportRow,
   'limitN' | 'averageN' | 'nitrogenInputLimit' | 'nitrogenInputLimits' | 'isIncomplete'
