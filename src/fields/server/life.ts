@@ -189,6 +189,29 @@ export const life: LifeOfArea = {
         return `${field.name}, ${daysAgo} days ago`
       },
     }),
+    'archive a field': step({
+      given: chosen,
+      // its land has never been there, but what was done on it has been done
+      keeps: [
+        'reports: fertilisers',
+        'reports: plant protection',
+        'reports: works on land',
+        'reports: what each field was given',
+        'reports: how long each field took',
+        'crops: economics',
+        'crops: costs',
+      ],
+      async take(life, chosen) {
+        // land that the registry knows is to be in fields
+        const field = life.pick(
+          fieldsOf().filter(({ land_area }) => !land_area?.IDDPB),
+          chosen,
+        )
+        if (!field) return undefined
+        await life.call(FieldsApi.archiveField, { _id: field._id })
+        return field.name
+      },
+    }),
     'archive a field and restore it': step({
       given: chosen,
       keeps: 'everything',

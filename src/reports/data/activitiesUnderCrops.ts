@@ -312,9 +312,6 @@ interface Parcel extends Pick<Standing, 'activity' | 'land' | 'part' | 'cover'> 
 /** Puts the works of all fields where they count. */
 export function placeWorks(grounds: readonly Ground[]): void {
   const arriving = new Map(grounds.map(({ field }) => [field._id, [] as Parcel[]]))
-  for (const { field, became } of [...grounds].reverse())
-    // what was thrown away takes nothing from the field that it was a part of
-    if (field.archived && !became.some(({ to }) => arriving.has(to._id))) arriving.delete(field._id)
   for (const ground of grounds) {
     const workedOf = workedOn(ground)
     const goingOn = ground.works.flatMap(activity => placeOwn(ground, activity, workedOf(activity)))

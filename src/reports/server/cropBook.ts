@@ -123,17 +123,20 @@ const scaled = ({ part, whole = 1, ...work }: ActivityShare, share: number): Act
   whole: whole * share,
 })
 
-type Whose = Pick<CropBookFilters, 'fieldIds' | 'eagriUserId' | 'ofCustomers'>
+type Whose = Pick<CropBookFilters, 'fieldIds' | 'eagriUserId' | 'ofCustomers' | 'customer'>
 
 /**
- * What the farm works for customers, they record themselves. Archived land is there too: what was done on it has been done,
- * and stands in the books until somebody archives the work itself.
+ * What the farm works for customers, they record themselves, unless somebody asks for one of them by name. Archived land is
+ * there too: what was done on it has been done, and stands in the books until somebody archives the work itself.
  */
-const ownLand = ({ eagriUserId, ofCustomers }: Whose): Selector =>
-  ownedWhere({
-    'land_area.customer': ofCustomers ? 1 : { $ne: 1 },
+function ownLand({ eagriUserId, ofCustomers, customer }: Whose): Selector {
+  // the number that the registry knows its user by goes before his name
+  const [name] = eagriUserId ? [] : picked(customer)
+  return ownedWhere({
+    ...(name ? { 'land_area.UZIVATEL.OBCHODNIJMENO': name } : { 'land_area.customer': ofCustomers ? 1 : { $ne: 1 } }),
     ...(eagriUserId && { 'land_area.UZIVATEL.IDUZIVATELE': eagriUserId }),
   })
+}
 
 /** The farm's own land of the time. */
 export const landOf = ({ fieldIds, ...whose }: Whose, { from, to }: Harvest, kept: Selector = alive): Selector => ({
@@ -145,7 +148,7 @@ export const landOf = ({ fieldIds, ...whose }: Whose, { from, to }: Harvest, kep
   ],
 })
 
-/** A work passes if one of its fields is the customer's, and one in the districts. */
+/** A work passes if one of its fields is in the districts. */
 function chosenWorks(filters: CropBookFilters): (activity: Activity) => boolean {
   const matches = matcher(
     chosen({
@@ -157,19 +160,14 @@ function chosenWorks(filters: CropBookFilters): (activity: Activity) => boolean 
       inputs: filters.inputItems?.flatMap(({ _id }) => (_id ? { _id } : [])),
     }),
   )
-  const conditions: Selector[] = []
-  const [customer] = picked(filters.customer)
-  if (customer) conditions.push({ 'land_area.UZIVATEL.OBCHODNIJMENO': customer })
-  if (filters.districts?.length) conditions.push({ 'land_area.district.KUKOD': { $in: [...filters.districts] } })
-  const places = conditions.map(condition => {
-    const found = Fields.find(ownedWhere(condition), { fields: { _id: 1 } }).frozen()
-    return new Set(found.map(field => field._id))
-  })
+  const { districts = [] } = filters
+  const there = ownedWhere({ 'land_area.district.KUKOD': { $in: [...districts] } })
+  const ids = new Set(districts.length ? Fields.find(there, { fields: { _id: 1 } }).map(({ _id }) => _id) : [])
   const seen = seenWorks()
   return activity =>
     seen(activity) &&
     matches(activity) &&
-    places.every(ids => activity.land_areas?.some(area => ids.has(area.land_area_id)))
+    (!districts.length || !!activity.land_areas?.some(area => ids.has(area.land_area_id)))
 }
 
 export function byCadastralArea(one: Pick<CropRow, 'landArea'>, other: Pick<CropRow, 'landArea'>): number {

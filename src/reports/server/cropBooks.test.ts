@@ -667,6 +667,21 @@ test.each([
   })
 })
 
+test('of a work on own land and a customer’s, the books of that customer have his', async () => {
+  const UZIVATEL = { OBCHODNIJMENO: 'Karel Beneš' }
+  const theirs = newField('Benešovo', 5, { land_area: { ZKOD: '79', customer: 1, UZIVATEL } })
+  const own = newField('Naše', 3, { land_area: { ZKOD: '80' } })
+  spread('2017-04-01', { [theirs]: 5, [own]: 3 }, 'nitrate', 100, 'kg/ha')
+  const asked = { season: 2017, from: date('2017-01-01'), to: date('2017-12-31') }
+  for (const book of ['FieldsFertilizers', 'FieldsActivities']) {
+    const worked = async (customer: string) => {
+      const rows = await jana.call<FertilizerReportRow[]>(`Orvana_Reports_Get${book}Report`, { ...asked, customer })
+      return rows.flatMap(({ fieldName, activities }) => (activities.length ? fieldName : []))
+    }
+    expect([await worked('Karel Beneš'), await worked('-1')]).toEqual([['Benešovo'], ['Naše']])
+  }
+})
+
 test.each([
   ['a customer’s since', 0, ['2013-10-05']],
   ['the farm’s own since', 1, ['2014-03-25']],

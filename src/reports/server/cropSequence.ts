@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto'
 import type { Activity } from '../../activities/data/activities.ts'
-import { all, onFields, picked } from '../../activities/data/filterQuery.ts'
+import { all, onFields } from '../../activities/data/filterQuery.ts'
 import { seenWorks } from '../../activities/data/rights.ts'
 import { yearOf } from '../../core/data/clock.ts'
 import { dayOf, localInstant } from '../../core/data/dates.ts'
@@ -34,21 +34,6 @@ import { isSome, listedLand } from './listedLand.ts'
 import { entryOf, grownOn, historyOf } from './landHistory.ts'
 
 const sowingOrHarvest: Selector = { activity_type: { $in: [ActivityType.PLANTING, ActivityType.HARVESTING] } }
-
-interface Whose {
-  eagriUserId?: string | undefined
-  customer?: string | undefined
-  districts?: readonly string[] | undefined
-}
-
-/** The number that the registry knows its user by goes before his name. */
-function landOfUser({ eagriUserId, customer, districts }: Whose): Selector[] {
-  const [name] = eagriUserId ? [] : picked(customer)
-  return [
-    name ? { 'land_area.UZIVATEL.OBCHODNIJMENO': name } : {},
-    districts?.length ? { 'land_area.district.KUKOD': { $in: [...districts] } } : {},
-  ]
-}
 
 /** The last day of a crop that the period knows. Many are entered to the end of the year, and leave the field in summer. */
 const lastDay = ({ crop, last }: Growing, until: Date): Date =>
@@ -115,14 +100,15 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
   const shares = asked.fieldIds?.length ? withFormerLand(asked.fieldIds) : undefined
   const whose = { ...asked, fieldIds: shares && [...shares.keys()] }
   const ofPeriod = landOf(whose, periodOf({ from, to }), { $or: [alive, { archived: { $gte: from } }] })
-  const found = Fields.find(all(ofPeriod, ...landOfUser(asked))).frozen()
-  const archived = found.flatMap(field => (field.archived ? field._id : []))
+  const fields = Fields.find(
+    all(ofPeriod, !!asked.districts?.length && { 'land_area.district.KUKOD': { $in: [...asked.districts] } }),
+  ).frozen()
+  const archived = fields.flatMap(field => (field.archived ? field._id : []))
   // clover may have been sown years before the period
   const time = { from: ALWAYS.from, to: dayOf(until) }
-  const history = await historyOf(found, time, { $or: [sowingOrHarvest, onFields(archived)] })
-  // a part that was thrown away belongs to what it was a part of again
-  const { madeOf, became } = history.lineage
-  const fields = found.filter(({ _id, archived }) => !archived || !madeOf(_id).length || became(_id).length)
+  const history = await historyOf(fields, time, {
+    $or: [sowingOrHarvest, onFields([...withFormerLand(archived).keys()])],
+  })
   const areas = areasOnDay(history.lineage.fields)
   const seen = seenWorks()
 

@@ -125,7 +125,7 @@ test.each(['Wheat', 'Barley'])(
   },
 )
 
-test('a part that was thrown away leaves its share with the field that it came from', async () => {
+test('what was done on a part stays under its crop when that part is archived', async () => {
   const whole = newField('Stráň')
   grow(whole, 'barley', '2025-03-15', '2025-12-31')
   feed({ [whole]: 10 }, '2025-04-20', 30)
@@ -137,13 +137,29 @@ test('a part that was thrown away leaves its share with the field that it came f
     ],
     '2025-06-01',
   )
-  asUser(jana.userId, () => Fields.archiveFields([small!]))
+  feed({ [small!]: 3 }, '2025-06-10', 60)
+  reap({ [small!]: 3 }, '2025-07-20', 'barley')
   const asked = { season: 2025, fieldIds: [whole, large] }
-  const rows = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsFertilizersReport', asked)
-  expect(rows.map(row => [row.fieldName, row.nutrients.N, row.activities[0]?.coveredAreaHa])).toEqual([
-    ['Stráň', expect.closeTo(30), expect.closeTo(3)],
-    ['I', expect.closeTo(30), expect.closeTo(7)],
-  ])
+  async function told() {
+    const rows = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsFertilizersReport', asked)
+    const given = rows.map(row => [row.fieldName, row.crop, row.nutrients.N, row.activities[0]?.coveredAreaHa])
+    const grown = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', {
+      from: new Date('2025-01-01T00:00'),
+      to: new Date('2025-12-31T23:59'),
+    })
+    const harvested = grown.filter(row => row.code === 'Stráň' && row.harvesting_activity_id)
+    return [given, harvested.map(row => [row.fieldName, row.crop, row.coveredAreaHa])]
+  }
+  const before = [
+    [
+      ['I', 'barley', expect.closeTo(30), expect.closeTo(7)],
+      ['II', 'barley', expect.closeTo(90), expect.closeTo(3)],
+    ],
+    [['II', 'barley', expect.closeTo(3)]],
+  ]
+  expect(await told()).toEqual(before)
+  asUser(jana.userId, () => Fields.archiveFields([small!]))
+  expect(await told()).toEqual(before)
 })
 
 test.each<[what: string, harvests: [day: string, hectares: number, product?: string][], expected: string[]]>([
