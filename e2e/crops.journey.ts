@@ -78,11 +78,10 @@ test('on a phone a crop is entered in three touches', async () => {
   await page.getByRole('button', { name: place.replace('Přidat plodinu', 'Přidat další plodinu') }).waitFor()
 })
 
-test('what a driver has sown is offered to the farmer as the crop of the field', async () => {
-  const client = await Client.connect(Number(new URL(farm.url).port))
+/** A driver sows wheat on a new field. */
+async function sowAsDriver(client: Client, name: string, sown: Date) {
   await client.signIn(people.farmer, farm.password)
-  const sown = new Date(Date.now() - 20 * 86_400_000)
-  const field = { name: 'U kapličky', size: 2, valid_from: new Date(Date.now() - 400 * 86_400_000) }
+  const field = { name, size: 2, valid_from: new Date(Date.now() - 400 * 86_400_000) }
   const land_area_id = await client.call<string>('Orvana_Fields_CreateField', field)
   await client.signIn(people.driver, farm.password)
   const { _id } = await client.call<{ _id: string }>('Kelmora_Activities_SubmitActivity', {
@@ -104,6 +103,46 @@ test('what a driver has sown is offered to the farmer as the crop of the field',
       },
     ],
   })
+  return { _id, land_area_id }
+}
+
+test('one farmer is asked once about the crops of all that drivers have sown, and the other no more', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  const day = new Date(Date.now() - 2 * 86_400_000)
+  for (const name of ['Pod lesem', 'Na vsi']) await sowAsDriver(client, name, day)
+  const look = { as: 'farmer', path: '/aktivity/', width: 390 } as const
+  const [page, other] = [await openPage(farm, look), await openPage(farm, look)]
+  const notice = (where: Page) => button(where, 'Zapsat zaseté plodiny')
+  await notice(other).waitFor()
+  await notice(page).tap()
+  await dialog(page).getByText('Pod lesem, Na vsi').waitFor()
+  await picture(page, 'sown-by-drivers')
+  await dialog(page).getByRole('button', { name: 'Zapsat plodinu' }).tap()
+  await notice(page).waitFor({ state: 'detached' })
+  await notice(other).tap()
+  await notice(other).waitFor({ state: 'detached' })
+  expect(await dialog(other).count()).toBe(0)
+
+  const { _id } = await sowAsDriver(client, 'Za humny', day)
+  await notice(page).tap()
+  await dialog(page).getByRole('button', { name: 'Nezapisovat' }).tap()
+  await notice(page).waitFor({ state: 'detached' })
+  // who opens and saves what nobody has answered yet is asked as well
+  const open = await sowAsDriver(client, 'Nad cestou', day)
+  for (const id of [_id, open._id]) {
+    await page.goto(`/aktivity/uprava/${id}`)
+    await page.getByLabel('Poznámka').fill('Za sucha')
+    await button(page, 'Uložit aktivitu').tap()
+    await page.getByText('Aktivita je uložená.').waitFor()
+  }
+  await dialog(page).getByText('Nad cestou').waitFor()
+  client.close()
+})
+
+test('what a driver has sown is offered to the farmer as the crop of the field', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  const sown = new Date(Date.now() - 20 * 86_400_000)
+  const { _id, land_area_id } = await sowAsDriver(client, 'U kapličky', sown)
 
   const page = await openPage(farm, { as: 'farmer', path: `/pole/${land_area_id}`, width: 390 })
   await page.getByText('Pole nemá v tomto období žádnou plodinu.').getByRole('button').click()

@@ -656,7 +656,7 @@ test('who has said that his crop is not to be recorded now is not asked again by
   line.cut()
   await press(page, 'Uložit aktivitu')
   await press(page, 'Odeslat později')
-  await press(page, 'Teď ne')
+  await press(page, 'Nezapisovat')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await page.goto('/aktivity/')
   await page.getByText('1 práce čeká na signál').waitFor()

@@ -18,6 +18,7 @@ import type { Activity } from './activityRecords.ts'
 import type { CropOfSowing } from './cropsOfSowing.ts'
 import { EDIT_ACTIVITIES, SEE_ACTIVITIES } from './rights.ts'
 import { ActivityFilterSchema, BaseFilterSchema } from './schemas/filters.ts'
+import type { Said } from './selectedActivities.ts'
 
 const reading = { may: SEE_ACTIVITIES, on: 'server' } as const
 const cleaned = { ...reading, clean: true } as const
@@ -37,7 +38,7 @@ const types = () =>
         'common.badArguments',
     )
     .optional()
-const sowing = () =>
+export const sowing = () =>
   record({
     day: date(),
     crop_id: text(),
@@ -276,6 +277,23 @@ export const activityQuestions = {
     may: EDIT_CROPS,
     on: 'server',
     gives: as<CropOfSowing[]>(),
+  }),
+  /**
+   * What colleagues have sown who record no crops, the earliest first, as long as it has none and nobody has said that it is to
+   * have none. Of several crops on one field the next is told once the first is settled.
+   */
+  getUnaskedSowings: method('Orvana_Activities_GetUnaskedSowings', {
+    args: [],
+    may: EDIT_CROPS,
+    on: 'server',
+    gives: as<Said[]>(),
+  }),
+  /** Somebody has been asked about the crops of these sowings, and wants none: no colleague is asked once more. */
+  leaveCropsOfSowings: method('Orvana_Activities_LeaveCropsOfSowings', {
+    args: [ids().max(2000)],
+    may: EDIT_CROPS,
+    on: 'server',
+    gives: as<void>(),
   }),
   /** All of the last year, the latest first: the device keeps them for times without a signal. */
   getLatestHarvests: method('Orvana_Activities_GetLatestHarvests', {

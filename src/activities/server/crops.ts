@@ -7,13 +7,11 @@ import { answer, inTurns } from '../../platform/server.ts'
 import { isGroundWork } from '../../reports/data/groundWork.ts'
 import { PlantsProtectionsReportApi, type TreatedCrop } from '../../reports/data/protections.ts'
 import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
-import { type CropOfSowing, cropsOfSowing, fieldsOf } from '../data/cropsOfSowing.ts'
 import { nameOfField } from '../data/fieldName.ts'
-import { all, genFilterQuery, live, onFields } from '../data/filterQuery.ts'
+import { all, live, onFields } from '../data/filterQuery.ts'
 import { confirmed, notPlanned } from '../data/finderQueries.ts'
 import { broughtBy, cropsDuring, takesCrop, withHarvest } from '../data/harvestedCrop.ts'
 import type { CropThere } from '../data/questions.ts'
-import type { ActivityFilter } from '../data/schemas/filters.ts'
 
 type Placed = Pick<Activity, 'from_date' | 'land_areas'>
 
@@ -83,15 +81,6 @@ answer(ActivitiesApi.getCropsOfFields, async ({ fieldIds, fromDate, toDate, stor
     crops[id].next = next ? { crop_id: next.crop_id, crop_name: next.crop_name } : null
   }
   return crops
-})
-
-answer(ActivitiesApi.getCropsOfSowing, async asked => {
-  const { userId } = currentCaller()
-  const worksOf = (filter: ActivityFilter) => Activities.find(ownedWhere(genFilterQuery(filter, userId))).frozen()
-  const changeOn = cropsOfSowing(asked, worksOf, userId)
-  const changes: CropOfSowing[] = []
-  for await (const id of inTurns(fieldsOf(asked))) changes.push(...changeOn(id))
-  return changes
 })
 
 answer(ActivitiesApi.getLatestHarvests, () =>

@@ -1,5 +1,6 @@
-import { watch } from 'vue'
+import { shallowRef, watch } from 'vue'
 import { connected, storageArea, user } from '../../platform/browser.ts'
+import { ActivitiesApi } from '../data/activities.ts'
 import type { Said } from '../data/selectedActivities.ts'
 import type { Written } from '../ui/form/sownCrop.ts'
 
@@ -22,6 +23,19 @@ export async function askAboutCrops(works: readonly Written[]): Promise<void> {
   const ask = await offerOfCrops(works)?.()
   await ask?.()
   await forget(works)
+}
+
+/** How often this page has said what becomes of sown crops: what waits for that is to be looked up anew. */
+export const answers = shallowRef(0)
+
+/** Asks about all that colleagues have sown who record no crops. */
+export async function askAboutUnasked(): Promise<void> {
+  const works = await ActivitiesApi.getUnaskedSowings.call()
+  const { offerOfCrops } = await import('../ui/form/sownCrop.ts')
+  const ask = await offerOfCrops(works.map(work => [work, work]))?.()
+  if (ask) return ask()
+  // somebody else has been asked by now
+  answers.value++
 }
 
 /** Archives or deletes works, and asks then about their crops. */

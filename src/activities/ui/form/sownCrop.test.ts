@@ -53,8 +53,8 @@ const inputsOf = (seeds: string) =>
     return { input_type: 'crop', input_id, input_name }
   })
 
-/** Writes down what was sown on the field, and says that its crops are to be recorded. */
-async function sow(fieldId: string, seeds: string, day: string, hectares: number) {
+/** Writes down what was sown on the field. */
+function writeDown(fieldId: string, seeds: string, day: string, hectares: number): WorkingCopy {
   const at = new Date(`${day}T09:00:00`)
   const work = {
     _id: randomId(),
@@ -66,8 +66,10 @@ async function sow(fieldId: string, seeds: string, day: string, hectares: number
     inputs: inputsOf(seeds),
   }
   works.push(work as WorkingCopy)
-  await agree(offerOfCrop(work as WorkingCopy))
+  return work as WorkingCopy
 }
+/** Says as well that its crops are to be recorded. */
+const sow = (...sown: Parameters<typeof writeDown>) => agree(offerOfCrop(writeDown(...sown)))
 async function agree(offer: ReturnType<typeof offerOfCrop>) {
   const ask = await offer?.()
   void ask?.()
@@ -147,6 +149,13 @@ test.each<[what: string, sown: Sown[], recorded: string[]]>([
   const land_area_id = tenHectares()
   for (const each of sown) await sow(land_area_id, ...each)
   expect(cropsOn(land_area_id)).toEqual(recorded)
+})
+
+test('a field that took two days to sow gets its crop once, though somebody is asked about both together', async () => {
+  const land_area_id = tenHectares()
+  const both = ['2026-09-25', '2026-09-26'].map(day => [writeDown(land_area_id, 'wheat', day, 5)] as const)
+  await agree(offerOfCrops(both))
+  expect(cropsOn(land_area_id)).toEqual(['Pšenice ozimá 2026-09-25 2027-08-31'])
 })
 
 test('sowings that are taken back together leave no crops, and what had ended for them goes on', async () => {

@@ -8,6 +8,7 @@ import { feedback } from '../../../widgets/offers.ts'
 import { ActivitiesApi, type Activity } from '../../data/activities.ts'
 import type { CropOfSowing } from '../../data/cropsOfSowing.ts'
 import { isIntercrop, sowingIn } from '../../data/sownCrop.ts'
+import { answers } from '../../store/sownCrops.ts'
 import type { WorkingCopy } from '../../store/workingCopy.ts'
 
 /** Asks whether crops are to be recorded, and tells when that is done; ends with the answer, if only "not now". */
@@ -32,6 +33,12 @@ async function changesOf(asked: { _id?: string | undefined; before?: Sowing | un
 }
 type Change = Awaited<ReturnType<typeof changesOf>>[number]
 
+/** Nobody else is to be asked about these either. */
+function leave(works: readonly Written[]): void {
+  const ids = works.flatMap(([work, stored]) => (stored ?? work)?._id ?? [])
+  if (ids.length) ActivitiesApi.leaveCropsOfSowings.call(ids).catch(console.error)
+}
+
 /**
  * To be asked before the works are saved; then finds the offer to record what they have sown on the fields that don't have it
  * yet. Of one that is `stored` it is to put right the crops that it has founded, where another field, day or crop is told, or
@@ -41,12 +48,16 @@ export function offerOfCrops(works: readonly Written[]): (() => Promise<Offer | 
   const asked = works.flatMap(([work, stored]) => {
     const [before, after] = [stored && sowingIn(stored), work && sowingIn(work)]
     // a sowing that stands all the same keeps its crop like any other
-    return (before || after) && (!work || isDone(work)) ? { _id: work && stored?._id, before, after } : []
+    return (before || after) && (!work || isDone(work)) ? { _id: work && (stored ?? work)._id, before, after } : []
   })
   if (!EDIT_CROPS.some(userIsInRoleOrIsCompanyAdmin) || !asked.length) return undefined
 
   return async () => {
-    const found = (await Promise.all(asked.map(changesOf))).flat()
+    const told = (await Promise.all(asked.map(changesOf))).flat()
+    // a field that takes several days to sow gets its crop once
+    const isSame = (one: Change, other: Change) =>
+      !one.crop && !other.crop && one.fieldId === other.fieldId && one.sown === other.sown
+    const found = told.filter((change, i) => !told.slice(0, i).some(former => isSame(former, change)))
     const removed = new Set(found.flatMap(({ crop, days }) => (days ? [] : crop?._id)))
     const changes = found.map(change => ({ ...change, ends: change.ends.filter(({ crop }) => !removed.has(crop._id)) }))
     if (!changes.length) return undefined
@@ -120,14 +131,24 @@ export function offerOfCrops(works: readonly Written[]): (() => Promise<Offer | 
       buttonCancelText: isCorrected ? t('activities.sown.leave') : t('activities.sown.notNow'),
       buttonConfirmationText: isCorrected ? t('activities.sown.doCorrect') : t('activities.sown.record'),
       buttonConfirmationPropText: false,
+      // whoever wants none answers for all the farm
+      persistent: true,
     }
     return done =>
-      new Promise(closed =>
+      new Promise(closed => {
+        let isWanted = false
         $dialog.ConfirmationDialog({
-          on: { 'close-dialog': closed },
+          on: {
+            'on-confirm': () => (isWanted = true),
+            'close-dialog'() {
+              if (!isWanted) leave(works)
+              answers.value++
+              closed()
+            },
+          },
           props: { ...props, confirmCallback: () => recordAll().then(done) },
-        }),
-      )
+        })
+      })
   }
 }
 

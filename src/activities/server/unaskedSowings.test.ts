@@ -1,0 +1,125 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../fields/server/index.ts'
+import '../../reports/server/index.ts'
+import '../../stores/server/index.ts'
+import { dayOf } from '../../core/data/dates.ts'
+import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
+import { FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { FieldsApi } from '../../fields/data/fields.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import { ActivitiesApi, type Activity } from '../data/activities.ts'
+import type { CropOfSowing } from '../data/cropsOfSowing.ts'
+import { sowingIn } from '../data/sownCrop.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let [jana, petr]: Client[] = []
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  const { companyId } = await jana.call<{ companyId: string }>('Orvana_User_Me')
+  const driver = ['companyUser', 'fields.view', 'activities.view', 'activities.edit']
+  petr = await server.person('petr@farma.cz', { companyId, roles: { [companyId]: driver } })
+  for (const [_id, name] of Object.values(crops)) EagriCrops.insert({ _id, 'lpi:ID': _id, 'lpi:NAZEV': name })
+})
+afterAll(() => server.close())
+
+const field = () =>
+  jana!.call<string>(FieldsApi.createField.name, { name: 'Za humny', size: 10, valid_from: new Date('2020-01-01') })
+const crops = { wheat: ['105', 'Pšenice ozimá'], barley: ['96', 'Ječmen jarní'] } as const
+const sowing = (land_area_id: string, crop: keyof typeof crops, day = '2026-09-25', covered_area = 10) => {
+  const [input_id, input_name] = crops[crop]
+  return {
+    activity_type: 'planting',
+    done: true,
+    from_date: new Date(`${day}T09:00`),
+    to_date: new Date(`${day}T15:00`),
+    land_areas: [{ land_area_id, covered_area }],
+    inputs: [{ id: 'osivo', input_type: 'crop', input_id, input_name, store_item_id: '-1', dose: 1 }],
+  }
+}
+const save = (who: Client | undefined, work: object) => who!.call<Activity>(ActivitiesApi.submitActivity.name, work)
+const unasked = async () =>
+  (await jana!.call<Activity[]>(ActivitiesApi.getUnaskedSowings.name)).map(
+    ({ land_areas, inputs }) => `${inputs![0]!.input_name} ${land_areas![0]!.land_area_id}`,
+  )
+/** What whoever opens and saves a work is asked about. */
+async function askedAtSaving(work: Activity): Promise<string[]> {
+  const asked = { _id: work._id, before: sowingIn(work), after: sowingIn(work) }
+  const changes = await jana!.call<CropOfSowing[]>(ActivitiesApi.getCropsOfSowing.name, asked)
+  return changes.map(({ crop, sown, days }) => `${crop?.crop_name ?? 'new'} ${sown} ${dayOf(days?.valid_from)}`)
+}
+const record = (land_area_id: string, crop: keyof typeof crops) =>
+  jana!.call(FieldCropsApi.createOrUpdateFieldsCrop.name, {
+    land_area_id,
+    crop_id: crops[crop][0],
+    valid_from: new Date('2026-09-25T00:00'),
+    valid_to: new Date('2027-08-31T23:59'),
+  })
+
+test.each<[what: string, write: (field: string) => Promise<Activity>, isAsked: boolean]>([
+  ['a driver has sown', field => save(petr, sowing(field, 'wheat')), true],
+  ['the farmer has sown, who was asked himself', field => save(jana, sowing(field, 'wheat')), false],
+  ['a driver is still to sow', field => save(petr, { ...sowing(field, 'wheat'), done: false }), false],
+  [
+    'the farmer has planned and a driver carried out',
+    async field => {
+      const plan = await save(jana, { ...sowing(field, 'wheat'), done: false })
+      return save(petr, { _id: plan._id, done: true, before: { done: false } })
+    },
+    true,
+  ],
+  [
+    'a driver has sown where the crop was entered before',
+    async field => {
+      await record(field, 'wheat')
+      return save(petr, sowing(field, 'wheat'))
+    },
+    false,
+  ],
+])('whoever records crops is asked about what %s', async (_, write, isAsked) => {
+  const land = await field()
+  const work = await write(land)
+  expect(await askedAtSaving(work)).toEqual(isAsked ? ['new 105 2026-09-25'] : [])
+  expect(await unasked()).toEqual(isAsked ? [`Pšenice ozimá ${land}`] : [])
+  await jana!.call(ActivitiesApi.leaveCropsOfSowings.name, [work._id])
+  expect([await unasked(), await askedAtSaving(work)]).toEqual([[], []])
+})
+
+test('a driver who corrects what he has sown leaves it to the farmer to put its crop right', async () => {
+  const land = await field()
+  const work = await save(petr, sowing(land, 'wheat'))
+  await record(land, 'wheat')
+  expect(await unasked()).toEqual([])
+  const corrected = await save(petr, { ...sowing(land, 'barley', '2026-09-26'), _id: work._id })
+  expect(await unasked()).toEqual([`Ječmen jarní ${land}`])
+  expect(await askedAtSaving(corrected)).toEqual(['Pšenice ozimá 96 2026-09-26'])
+  const [crop] = FieldCrops.find({ land_area_id: land }).fetch()
+  await jana!.call(FieldCropsApi.createOrUpdateFieldsCrop.name, { _id: crop!._id, crop_id: '96' })
+  expect(await unasked()).toEqual([])
+})
+
+test('sowings of a driver that were merged are asked about as one', async () => {
+  const land = await field()
+  const pieces = [
+    await save(petr, sowing(land, 'wheat', '2026-09-25', 5)),
+    await save(petr, sowing(land, 'wheat', '2026-09-26', 5)),
+  ]
+  await jana!.call(ActivitiesApi.mergeActivities.name, { ids: pieces.map(({ _id }) => _id) })
+  expect(new Set(await unasked())).toEqual(new Set([`Pšenice ozimá ${land}`]))
+})
+
+test('of several crops on one field the next is told once the first is settled', async () => {
+  const land = await field()
+  const wheat = await save(petr, sowing(land, 'wheat'))
+  const barley = await save(petr, sowing(land, 'barley', '2027-03-20'))
+  for (const [work, told] of [
+    [wheat, 'Pšenice ozimá'],
+    [barley, 'Ječmen jarní'],
+  ] as const) {
+    expect(await unasked()).toContain(`${told} ${land}`)
+    await jana!.call(ActivitiesApi.leaveCropsOfSowings.name, [work._id])
+    expect(await unasked()).not.toContain(`${told} ${land}`)
+  }
+})
