@@ -166,6 +166,13 @@ export const activityQuestions = {
     gives: as<(Activity & { extras: { isFieldActivity: boolean } }) | undefined>(),
   }),
   getById: method('Orvana_Activities_GetById', { args: [text()], ...reading, gives: as<Activity | undefined>() }),
+  /** Tells a work that was given to a colleague from one that is gone: whoever sees his own alone finds neither. */
+  isWithOthers: method('Orvana_Activities_IsWithOthers', {
+    args: [text()],
+    may: EDIT_ACTIVITIES,
+    on: 'server',
+    gives: as<boolean>(),
+  }),
   count: method('Kelmora_Activities_Count', { args: [ActivityFilterSchema], ...cleaned, gives: as<number>() }),
   /** The page that `LIST_FILTERED` gives for the same filter, in its order, and how many records there are in all. */
   getPage: method('Orvana_Activities_GetPage', {

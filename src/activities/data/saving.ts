@@ -24,7 +24,8 @@ import { Activities, type Activity, type ActivityDraft } from './activityRecords
 import { closedSince } from './closing.ts'
 import { denormalize } from './denormalize.ts'
 import { finishedBy } from './finishing.ts'
-import { all } from './filterQuery.ts'
+import { all, live } from './filterQuery.ts'
+import { meantOfPlan } from './meantOfPlan.ts'
 import { mustBeOffered } from './offeredInputs.ts'
 import { wasColleague } from './peopleOfDay.ts'
 import { mayWrite, visible } from './rights.ts'
@@ -41,10 +42,12 @@ export const ARCHIVED = 'activities.archivedMeanwhile'
 export const MERGED = 'activities.mergedMeanwhile'
 /** The change was meant for what had been proposed, which is a colleague's work by now. */
 export const CONFIRMED = 'activities.confirmedMeanwhile'
+/** It was given to a colleague, and whoever sees his own work alone doesn't find it any more. */
+const WITH_OTHERS = 'activities.withOthers.told'
 export const gone = () => new Failure('activity.not_saved', GONE)
 /** There is nothing left of what was to be changed, whatever the change. */
 export const isGone = (failure: unknown): boolean =>
-  [GONE, ARCHIVED, MERGED, CONFIRMED].includes((failure as Partial<Failure>).reason ?? '')
+  [GONE, WITH_OTHERS, ARCHIVED, MERGED, CONFIRMED].includes((failure as Partial<Failure>).reason ?? '')
 
 /** The live record that this one's work counts in since a merge. */
 export function holderOf({ merged_to }: Activity): Activity | undefined {
@@ -58,10 +61,14 @@ export const isTakenOver = (
   proposals: readonly string[] = [],
 ): boolean => !is_not_confirmed && proposals.includes(_id) && confirmed_by !== currentCaller().userId
 
+/** Whether there is such a work of the farm, though not among those that the caller may see. */
+export const isWithOthers = (id: string): boolean =>
+  !Activities.findOne(all(owned(id), visible())) && !!Activities.findOne(all(owned(id), live))
+
 /** The live activity that the caller may change; he is told if there is none. */
 export function writable(id: string, proposals?: readonly string[]): Activity {
   const activity = Activities.findOne(all(owned(id), visible()))
-  if (!activity) throw gone()
+  if (!activity) throw isWithOthers(id) ? new Failure('activity.not_saved', WITH_OTHERS) : gone()
   const whole = activity.archived && holderOf(activity)
   if (whole) throw new Failure('activity.not_saved', MERGED, { merged_to: whole._id })
   if (activity.archived) throw new Failure('activity.not_saved', ARCHIVED)
@@ -294,7 +301,7 @@ const COUNTED = ['activity_type', 'done', 'inputs', 'land_areas', 'activity_data
  * Saves an activity as a form holds it; what the form does not know keeps its stored value. What somebody else has made
  * of a changed field meanwhile is not overwritten.
  */
-export function saveActivity({ _id, opened: _, ...edits }: ActivityEdits, idOfNew?: string): Activity {
+export function saveActivity({ _id, opened, ...edits }: ActivityEdits, idOfNew?: string): Activity {
   const stored = _id ? writable(_id) : undefined
   const turned = stored && edits.activity_type ? turnedByForm(stored, edits.activity_type) : undefined
   const whole = wholeWork(edits, stored, turned)
@@ -311,7 +318,7 @@ export function saveActivity({ _id, opened: _, ...edits }: ActivityEdits, idOfNe
   if (COUNTED.some(field => field in values && !same(values[field], stored?.[field]))) mustHaveLand(saved)
   mustHaveBeenThere(saved, stored)
   if (!stored) return Activities.findOne(Activities.insert({ ...values, ...(idOfNew && { _id: idOfNew }) }))!
-  if (edits.before) unchangedByOthers(stored, edits.before, { ...whole, ...values })
+  if (edits.before) unchangedByOthers(stored, ...meantOfPlan(stored, opened, edits.before, { ...whole, ...values }))
   Activities.change(stored._id, { $set: values })
   return Activities.findOne(stored._id)!
 }

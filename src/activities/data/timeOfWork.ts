@@ -3,19 +3,19 @@ import { formatDateShort, formatDateTime, formatHour } from '../../core/data/for
 import { only } from '../../definitions/data/attributeChanges.ts'
 import { type ChangedMeanwhile, Failure, t } from '../../platform/data.ts'
 import type { Activity } from './activityRecords.ts'
+import { type Work, withDifference } from './bothChanged.ts'
 import { ActivitySchema } from './schemas/activities.ts'
 import { isDayAlone } from './toldTime.ts'
 
 /** Whether and when a work was done: half of it from one person and half from another is a time that nobody has told. */
-const parts: readonly string[] = ['done', 'from_date', 'to_date']
-const isPart = (field: string) => parts.includes(field)
+export const partsOfTime: readonly string[] = ['done', 'from_date', 'to_date']
+const isPart = (field: string) => partsOfTime.includes(field)
 
 /** The time of a work is changed, contested and settled as one. */
 export const withWholeTime = (fields: readonly string[]): readonly string[] =>
-  fields.some(isPart) ? [...fields.filter(field => !isPart(field)), ...parts] : fields
+  fields.some(isPart) ? [...fields.filter(field => !isPart(field)), ...partsOfTime] : fields
 
-type Time = Partial<Record<'done' | 'from_date' | 'to_date', unknown>>
-function written({ done, ...times }: Time): string {
+function written({ done, ...times }: Work): string {
   const { from_date, to_date } = times as Record<string, Date>
   const end = dayOf(from_date) === dayOf(to_date) ? formatHour(to_date) : formatDateTime(to_date)
   const time = isDayAlone({ from_date, to_date }) ? formatDateShort(from_date) : `${formatDateTime(from_date)}–${end}`
@@ -28,16 +28,19 @@ export const labelOf = (path: string): string => {
   return ActivitySchema.fields[field as keyof Activity]?.rules.label ?? field
 }
 
-/** The same refusal, with one question for the whole time that shows what both have told. */
-export function ofWholeTime(refusal: Failure, stored: Time, wanted: Time): Failure {
+/** The same refusal, which shows what both have told; of the time there is one question. */
+export function toldByBoth(refusal: Failure, stored: Work, wanted: Work): Failure {
   const { fields, now, ...who } = refusal.details as ChangedMeanwhile
-  if (!fields.some(isPart)) return refusal
-  const others = fields.filter(field => !isPart(field)).map(field => t(labelOf(field)))
-  const time = t('activities.form.timeOfBoth', { stored: written(stored), typed: written(wanted) })
+  const time = fields.some(isPart) && [
+    t('activities.form.differs', { label: t('activities.form.when'), stored: written(stored), typed: written(wanted) }),
+  ]
+  const others = fields
+    .filter(field => !isPart(field))
+    .map(field => withDifference(t(labelOf(field)), field, stored, wanted))
   return new Failure(refusal.error, refusal.reason, {
     ...who,
     fields: withWholeTime(fields),
-    now: { ...now, ...only(stored, parts) },
-    what: [time, ...others].join(', '),
+    now: { ...now, ...(time && only(stored, partsOfTime)) },
+    what: [...new Set([...(time || []), ...others])].join(', '),
   })
 }

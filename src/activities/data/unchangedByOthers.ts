@@ -2,7 +2,7 @@ import { type Attributes, contested, only } from '../../definitions/data/attribu
 import { Failure, unchangedSince } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
-import { ofWholeTime } from './timeOfWork.ts'
+import { toldByBoth } from './timeOfWork.ts'
 
 type Fields = Partial<Record<keyof Activity, unknown>>
 interface Booked {
@@ -75,6 +75,6 @@ export function unchangedByOthers(
   try {
     unchangedSince(asked(stored), asked(keys.length ? { ...before, custom_attributes: known } : before), asked(wanted))
   } catch (refusal) {
-    throw refusal instanceof Failure ? ofWholeTime(refusal, stored, wanted) : refusal
+    throw refusal instanceof Failure ? toldByBoth(refusal, stored, wanted) : refusal
   }
 }

@@ -8,10 +8,12 @@ import { Machines } from '../../machines/data/machines.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { Activities, type Activity } from '../data/activities.ts'
+import { gone } from '../data/saving.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 let [jana, tomas, eva]: Client[] = []
+let stranger: Client
 let zetor = ''
 beforeAll(async () => {
   server = await testServer()
@@ -20,6 +22,7 @@ beforeAll(async () => {
   const roles = ['companyUser', 'activities.view', 'activities.owner.view', 'activities.owner.edit']
   tomas = await server.person('tomas@farma.cz', { companyId, roles: { [companyId]: roles } })
   eva = await server.person('eva@farma.cz', { companyId, roles: { [companyId]: roles } })
+  stranger = await server.person('cizi@jinde.cz')
   zetor = asUser(jana.userId, () => Machines.insert({ name: 'Zetor', type: 'tractor', price: 2_150_000 } as never))
 })
 afterAll(() => server.close())
@@ -68,6 +71,23 @@ test.each<[string, () => string[], () => string | undefined]>([
   const to_date = new Date(tomorrow.getTime() + 3_600_000)
   await tomas!.call(submit, { _id, done: true, to_date, before: { done: false, to_date: tomorrow } })
   expect(Activities.findOne(_id)).toMatchObject({ driver_id: tomas!.userId, to_date })
+})
+
+test.each<[string, (id: string) => Promise<unknown>, string, boolean]>([
+  [
+    'was given to a colleague',
+    _id => jana!.call(submit, { _id, driver_id: eva!.userId, assignees: [], before: {} }),
+    'activities.withOthers.told',
+    true,
+  ],
+  ['was deleted', id => jana!.call('Kelmora_Activities_RemoveActivity', { id }), gone().reason!, false],
+])('who writes in his work after it %s is told so', async (_, change, reason, isThere) => {
+  const _id = await plan({ driver_id: tomas!.userId })
+  await change(_id)
+  await expect(tomas!.call(submit, { _id, note: 'hotovo', before: { note: null } })).rejects.toMatchObject({ reason })
+  expect(await tomas!.call('Orvana_Activities_IsWithOthers', _id)).toBe(isThere)
+  await expect(stranger.call(submit, { _id, note: '?', before: {} })).rejects.toMatchObject({ reason: gone().reason })
+  expect(await stranger.call('Orvana_Activities_IsWithOthers', _id)).toBe(false)
 })
 
 test('who has done a part of a merged work still finds it', async () => {

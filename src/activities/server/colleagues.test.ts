@@ -92,3 +92,61 @@ test('what the stores have written into the work is nobody’s change, and a sav
   await edit(jana!, { ...work, ...changes }, { fuel: { ...changes.fuel, consumed: 6 } })
   expect((await stored(work._id)).fuel).toMatchObject({ consumed: 6, item_move_id: now.fuel!.item_move_id })
 })
+
+const PLANNED = new Date(2026, 4, 4, 7)
+async function planned(): Promise<Activity> {
+  const land_areas = [{ land_area_id: 'luh', covered_area: 4 }]
+  const plan = { activity_type: 'fertilizing', done: false, land_areas, inputs: [{ ...urea, store_item_id: '-1' }] }
+  return jana!.call<Activity>(submit, { ...plan, from_date: PLANNED, to_date: new Date(2026, 4, 4, 15) })
+}
+/** As the forms do it, and the button that finishes a plan. */
+const editAsOpened = (who: Client, opened: Activity, changes: Partial<Activity>) => {
+  const before = Object.fromEntries(Object.keys(changes).map(field => [field, opened[field as keyof Activity] ?? null]))
+  return who.call<Activity>(submit, { _id: opened._id, ...changes, before, opened })
+}
+const more = { land_areas: ['luh', 'niva'].map(land_area_id => ({ land_area_id, covered_area: 4 })) }
+const [began, ended] = [new Date(2026, 4, 4, 8), new Date(2026, 4, 4, 11)]
+const done = { done: true, from_date: began, to_date: ended }
+const moved = { done: false, from_date: new Date(2026, 4, 6, 7), to_date: new Date(2026, 4, 6, 15) }
+
+test.each<[string, (plan: Activity) => Partial<Activity>, string[] | undefined]>([
+  ['has got another field', () => more, ['land_areas']],
+  ['has got another dose', plan => dosed(plan, 150), ['inputs']],
+  [
+    'has got another kind and machine',
+    () => ({ activity_type: 'tilling', machine_id: 'z' }),
+    ['activity_type', 'machine_id'],
+  ],
+  ['has only got a note', () => ({ note: 'až po dešti' }), undefined],
+  ['was put off', () => moved, undefined],
+])('of a plan that %s meanwhile what somebody saw when he finished it is done', async (_, change, fields) => {
+  const plan = await planned()
+  await editAsOpened(jana!, plan, change(plan))
+  const finishing = editAsOpened(petr!, plan, done)
+  if (!fields) return expect(await finishing).toMatchObject({ ...done, inputs: [{ dose: 100 }], covered_area: 4 })
+  const refusal = await finishing.catch((failure: unknown) => failure as { details: { now: Partial<Activity> } })
+  expect(refusal).toMatchObject({ error: 'common.changedMeanwhile', details: { who: 'jana', fields } })
+  expect(await stored(plan._id)).toMatchObject({ done: false })
+  // now he knows of it, and takes it over
+  const { now } = (refusal as { details: { now: Partial<Activity> } }).details
+  expect(await editAsOpened(petr!, { ...plan, ...now }, done)).toMatchObject({ ...done, ...now })
+})
+
+test.each<[string, (plan: Activity) => Partial<Activity>, boolean]>([
+  ['another field', () => more, true],
+  ['another dose', plan => dosed(plan, 150), true],
+  ['what it had', plan => dosed(plan, 100), false],
+  ['a note', () => ({ note: 'až po dešti' }), false],
+])('a plan gets %s once somebody has finished it', async (_, change, isAsked) => {
+  const plan = await planned()
+  const work = await editAsOpened(petr!, plan, done)
+  const changes = change(plan)
+  const changing = editAsOpened(jana!, plan, changes)
+  if (!isAsked) return expect(await changing).toMatchObject({ ...done, inputs: [{ dose: 100 }] })
+  const refusal = await changing.catch((failure: unknown) => failure)
+  const [field] = Object.keys(changes) as (keyof Activity)[]
+  const now = { ...done, [field!]: work[field!] }
+  expect(refusal).toMatchObject({ error: 'common.changedMeanwhile', details: { who: 'petr', now } })
+  expect(await stored(plan._id)).toEqual(work)
+  expect(await editAsOpened(jana!, { ...plan, ...now }, changes)).toMatchObject(done)
+})

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { startMirror } from '../../platform/documents/browser/mirror.ts'
 import { type ChangedMeanwhile, Failure } from '../../platform/data.ts'
+import { meantOfPlan } from '../data/meantOfPlan.ts'
 import { unchangedByOthers } from '../data/unchangedByOthers.ts'
 import type { Activity } from '../data/activityRecords.ts'
 import type { ActivityEdits } from '../data/saving.ts'
@@ -348,6 +349,59 @@ test.each([
     expect(stored).toMatchObject({ from_date, to_date, done })
   },
 )
+
+/** The server's part in a conflict over one work. */
+function storedAs(work: object) {
+  const now = { work: work as Activity }
+  answers.Orvana_Activities_GetById = () => now.work
+  answers.Kelmora_Activities_SubmitActivity = ({ before, opened, ...edits }: ActivityEdits) => {
+    unchangedByOthers(now.work, ...meantOfPlan(now.work, opened, before!, { ...now.work, ...edits }))
+    return (now.work = { ...now.work, ...edits } as Activity)
+  }
+  return now
+}
+const dosed = (dose: number) => ({ inputs: [{ ...spraying.inputs[0]!, dose }] })
+const planned = { ...spraying, done: false, from_date: at(27, 7), to_date: at(27, 7) }
+const carriedOut = { done: true, from_date: at(27, 8), to_date: at(27, 12) }
+
+test.each([
+  ['mine', 2],
+  ['theirs', 1],
+] as const)('a dose that was changed in a plan which a colleague has finished since: %s holds', async (whose, dose) => {
+  const now = storedAs({ ...planned, ...carriedOut })
+  await act('activitiesStore/getActivity', { loadActivity: planned })
+  state().activity.inputs![0]!.dose = 2
+  const refusal = await act('activitiesStore/saveActivity')
+  await act('activitiesStore/settleActivity', { now: (refusal!.details as ChangedMeanwhile).now, whose })
+  expect(await act('activitiesStore/saveActivity')).toBeUndefined()
+  expect(now.work).toMatchObject({ ...carriedOut, inputs: [{ dose }] })
+})
+
+test('whoever keeps his own dose leaves the store that a colleague has chosen', async () => {
+  const [input] = spraying.inputs
+  const now = storedAs({ ...spraying, inputs: [{ ...input, store_item_id: 'card' }] })
+  await act('activitiesStore/getActivity', { loadActivity: spraying })
+  state().activity.inputs![0]!.dose = 2
+  const refusal = await act('activitiesStore/saveActivity')
+  await act('activitiesStore/settleActivity', { now: (refusal!.details as ChangedMeanwhile).now, whose: 'mine' })
+  expect(await act('activitiesStore/saveActivity')).toBeUndefined()
+  expect(now.work.inputs).toMatchObject([{ dose: 2, store_item_id: 'card' }])
+})
+
+test.each([
+  ['mine', 1],
+  ['theirs', 2],
+] as const)('who finished a plan without a signal reads what was changed in it, and %s holds', async (whose, dose) => {
+  const now = storedAs({ ...planned, ...dosed(2) })
+  const before = { done: false, from_date: planned.from_date, to_date: planned.to_date }
+  const refused = { _id: 'a', ...carriedOut, before, opened: planned as unknown as Activity }
+  await act('activitiesStore/openDraft', refused as never)
+  expect(state().activity).toMatchObject({ ...carriedOut, inputs: [{ dose: 1 }] })
+  const refusal = await act('activitiesStore/saveActivity')
+  await act('activitiesStore/settleActivity', { now: (refusal!.details as ChangedMeanwhile).now, whose })
+  expect(await act('activitiesStore/saveActivity')).toBeUndefined()
+  expect(now.work).toMatchObject({ ...carriedOut, inputs: [{ dose }] })
+})
 
 test.each([
   ['mine', { dozor: 'Jan', tlak: 3 }, { dozor: 'Jan', tlak: 3 }],

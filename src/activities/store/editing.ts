@@ -3,30 +3,32 @@ import { EagriFeedingCategories } from '../../eagri/data/codeLists/codeLists.ts'
 import { RegisterLookUps } from '../../eagri/data/codeLists/lookUps.ts'
 import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
 import { PlantsProtectionInfoParser } from '../../eagri/data/codeLists/restrictions.ts'
+import { only } from '../../definitions/data/attributeChanges.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
 import { FieldsGroups, FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts'
 import type { ChosenField } from '../../fields/offers.ts'
 import { MImplementsApi } from '../../machines/data/implements.ts'
 import { MachinesApi } from '../../machines/data/machines.ts'
-import { act, failureText, latest, userId } from '../../platform/browser.ts'
+import { act, failureText, latest } from '../../platform/browser.ts'
 import { call, copy, Failure } from '../../platform/data.ts'
 import { subsCache } from '../../shell/offers.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Stores } from '../../stores/data/stores.ts'
 import { feedback } from '../../widgets/offers.ts'
-import { ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
-import { finishedBy } from '../data/finishing.ts'
+import { ActivitiesApi } from '../data/activities.ts'
 import { fuelUnitsFor } from '../data/fuelUnits.ts'
 import { turnedInto } from '../data/landAndInputsOfType.ts'
+import { changedInFinished } from '../data/meantOfPlan.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
 import { ifThere } from './optionalAnswer.ts'
 import { done } from './commands.ts'
-import { type Began, began, withChanges } from './edits.ts'
+import { type Began, began, withChanges, withNews } from './edits.ts'
 import { hectaresIn, ownType } from './getters.ts'
 import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import { letGo } from './saving.ts'
 import type { CustomObjectOption, GroupOption } from './state.ts'
+import { type Draft, isMissing, writtenAnew } from './missingWork.ts'
 import { unsentWork, withWaiting } from './waitingWorks.ts'
 import {
   blankCopy,
@@ -103,23 +105,6 @@ function rowsOf(group: GroupOption, present: readonly LandAreaRow[]): LandAreaRo
     )
 }
 
-/** Of a stored work it has what was changed, what had stood there `before`, and the whole record as it was opened. */
-type Draft = WorkingCopy & { before?: Readonly<Record<string, unknown>>; opened?: Partial<Activity> }
-
-async function isDeleted(id: string): Promise<boolean> {
-  try {
-    return !unsentWork(id) && !(await ActivitiesApi.getById.call(id))
-  } catch {
-    // without a signal nobody knows
-    return false
-  }
-}
-/** The whole work as its form meant it, to be stored as a new one by whoever did it. */
-function writtenAnew({ _id, user_confirmed: _, ...opened }: Partial<Activity>, typed: WorkingCopy): WorkingCopy {
-  const doer = finishedBy(userId(), opened as Activity, typed as ActivityDraft)
-  const work = { ...withChanges(opened as WorkingCopy, typed as Record<string, unknown>), ...doer, known_as: _id }
-  return work as WorkingCopy
-}
 const asOption = (group: object) => group as GroupOption
 
 export const editingActions = {
@@ -135,7 +120,7 @@ export const editingActions = {
   /** A work that was typed earlier and could not be stored. Of a stored one it holds what was changed. */
   async openDraft(context: ActivitiesContext, { _id, before, opened, ...typed }: Draft): Promise<void> {
     const { custom_attributes: attributes, ...values } = typed
-    if (_id && opened && (await isDeleted(_id))) {
+    if (_id && opened && (await isMissing(_id))) {
       feedback('activities.form.deletedMeanwhile', 10_000)
       return act('activitiesStore/openDraft', writtenAnew(opened, typed))
     }
@@ -143,9 +128,15 @@ export const editingActions = {
       if (!(await act('activitiesStore/openActivity', { id: _id }))) return
       // of the farm's own attributes too only those that were changed
       const all = { ...context.state.activity.custom_attributes, ...attributes }
-      change(context, { ...values, ...(attributes && { custom_attributes: all }) })
+      const { began: now } = context.state
+      const seen = before && now ? changedInFinished(now.stored, opened, before, typed) : []
+      const work = { ...(opened && only({ ...formCopy(opened) }, seen)), ...values }
+      change(context, { ...work, ...(attributes && { custom_attributes: all }) })
       // it was written over these: what a colleague has put there since is to be asked about
-      if (before) await act('activitiesStore/settleActivity', { now: before, whose: 'mine' })
+      if (before && now) {
+        const { from } = withNews(now, before)
+        context.state.began = opened ? { ...from, stored: withChanges(opened, before) } : from
+      }
       return
     }
     // the form that opens with the dialog leaves this record alone

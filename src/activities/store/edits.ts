@@ -62,3 +62,14 @@ export const withChanges = <R extends object>(record: R, changes: Values): R => 
     }),
   }
 }
+
+/** What editing began with, as it is once somebody knows what else these fields hold, and that for the form. */
+export function withNews({ stored, form }: Began, now: Values): { from: Began; news: Values } {
+  const { custom_attributes } = now
+  const known = began(withChanges(stored, now))
+  const news = {
+    ...Object.fromEntries(Object.keys(now).map(field => [field, known.form[field as keyof WorkingCopy]])),
+    ...(!!custom_attributes && { custom_attributes }),
+  }
+  return { from: { stored: known.stored, form: withChanges(form, news) }, news }
+}

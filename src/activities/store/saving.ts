@@ -1,12 +1,14 @@
 import { readNumber } from '../../core/data/numbers.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
+import { only } from '../../definitions/data/attributeChanges.ts'
 import { act, cancel, correct, failureText, takeAlong, userId, written } from '../../platform/browser.ts'
 import { copy, Failure, same, t } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
 import { dividedOff, NOT_DIVIDED } from '../data/dividedHarvest.ts'
 import type { ActivityEdits } from '../data/saving.ts'
-import { began, editsOf, editsToSend, isEdited, withChanges } from './edits.ts'
+import { partsOfTime } from '../data/timeOfWork.ts'
+import { editsOf, editsToSend, isEdited, withChanges, withNews } from './edits.ts'
 import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import type { ActivitiesState } from './state.ts'
@@ -68,6 +70,15 @@ interface Settling {
   now: Readonly<Record<string, unknown>>
   whose: 'mine' | 'theirs'
 }
+
+/** Whoever has only corrected the dose of a product leaves it to the colleague from which store that comes. */
+const withTheirStores = ({ inputs }: WorkingCopy, former: WorkingCopy, theirs: WorkingCopy) =>
+  (inputs ?? []).map(input => {
+    const [before, now] = [former, theirs].map(work => work.inputs?.find(({ id }) => id === input.id))
+    const isSame = now?.input_id === input.input_id && now?.input_name === input.input_name
+    const isLeft = now && isSame && before?.store_item_id === input.store_item_id
+    return isLeft ? { ...input, store_item_id: now.store_item_id } : input
+  })
 
 export const savingActions = {
   /**
@@ -151,20 +162,24 @@ export const savingActions = {
   settleActivity({ state, commit }: ActivitiesContext, { now, whose }: Settling): boolean {
     if (!state.began) return true
     const { stored, form } = state.began
-    const news = began(withChanges(stored, now))
-    const { custom_attributes } = now
-    const theirs = {
-      ...Object.fromEntries(Object.keys(now).map(field => [field, news.form[field as keyof typeof form]])),
-      ...(!!custom_attributes && { custom_attributes }),
-    }
-    state.began = { stored: news.stored, form: withChanges(form, theirs) }
+    const isTimed = 'done' in editsOf(state.began, state.activity).before
+    const { from, news } = withNews(state.began, now)
+    state.began = from
     if ('land_areas' in now) {
       const isGone = dividedOff(stored.land_areas, now.land_areas)
       for (const crop of state.activity.other_crops ?? []) crop.rows = crop.rows.filter(row => !isGone(row))
     }
     const isMoved = 'from_date' in now || 'to_date' in now
-    if (whose === 'theirs')
-      commit(type.SET_ACTIVITY, { ...withChanges(state.activity, copy(theirs)), ...(isMoved && { told: undefined }) })
+    // whoever wants his own fields in a plan that is carried out by now has said nothing of when that was
+    const takesTime = isMoved && (whose === 'theirs' || !isTimed)
+    const beside = {
+      ...(takesTime && only(news, partsOfTime)),
+      ...('inputs' in now && { inputs: withTheirStores(state.activity, form, news) }),
+    }
+    commit(type.SET_ACTIVITY, {
+      ...withChanges(state.activity, copy(whose === 'theirs' ? news : beside)),
+      ...(takesTime && { told: undefined }),
+    })
     return isEdited(state.began, state.activity)
   },
 

@@ -11,5 +11,9 @@ export default async function openDraft(typed: WorkingCopy): Promise<void> {
   if (isWriting()) await go('activities')
   if (isWriting()) return
   await loadStores(['activitiesStore'])
-  await new Promise<void>(closed => $dialog.ActivityDraftDialog({ props: { typed }, on: { 'close-dialog': closed } }))
+  const { unlessWithOthers } = await import('../store/missingWork.ts')
+  const draft = await unlessWithOthers(typed)
+  if (!draft) return
+  const props = { typed: draft }
+  await new Promise<void>(closed => $dialog.ActivityDraftDialog({ props, on: { 'close-dialog': closed } }))
 }

@@ -1,0 +1,69 @@
+import { only } from '../../definitions/data/attributeChanges.ts'
+import { same } from '../../platform/data.ts'
+import type { Activity } from './activityRecords.ts'
+import type { Work } from './bothChanged.ts'
+import { partsOfTime } from './timeOfWork.ts'
+
+/** What a plan says of the work itself. What the office, the stores and the registers add to it is nobody's work. */
+const said = {
+  activity_type: ({ activity_type }) => [activity_type],
+  machine_id: ({ machine_id }) => [machine_id],
+  land_areas: ({ land_areas }) => (land_areas ?? []).flatMap(area => [area.land_area_id, area.covered_area]),
+  inputs: ({ inputs }) =>
+    (inputs ?? []).flatMap(({ input_id, input_name, dose, dose_unit, livestock }) => [
+      input_id || input_name,
+      dose,
+      dose_unit,
+      livestock?.number,
+    ]),
+  activity_data({ activity_data }) {
+    const { tilling_type, crop_id, fertilizer_id, amount, unit, ...data } = activity_data ?? {}
+    return [tilling_type, crop_id, fertilizer_id, amount, unit, data.yield, data.yield_unit]
+  },
+} satisfies Record<string, (work: Partial<Activity>) => unknown[]>
+type Said = keyof typeof said
+const SAID = Object.keys(said) as readonly Said[]
+
+const isOther = (one: Work, other: Work) => (field: Said) => {
+  const [first, second] = [one, other].map(work => said[field](work as Partial<Activity>).map(value => value || null))
+  return !same(first, second)
+}
+
+type Opened = Partial<Activity> | undefined
+/** What has been changed in a plan since somebody opened it who says by now that it is done. */
+export const changedInFinished = (stored: Work, opened: Opened, before: Work, { done }: Work): readonly Said[] =>
+  opened?.done === false && 'done' in before && done !== false
+    ? SAID.filter(field => !(field in before)).filter(isOther(stored, opened))
+    : []
+
+/** Stands for what a plan had where a work has taken its place: equal to nothing that is stored. */
+const ONLY_PLANNED = 'planned'
+
+/**
+ * What a change of a plan means beside the fields that it names. Whoever finishes a plan has done what he saw there, and at
+ * his own time, whenever it was planned by then. Whoever changes what is to be done doesn't mean what somebody has done since.
+ */
+export function meantOfPlan(
+  stored: Activity,
+  opened: Opened,
+  before: Work,
+  wanted: Work,
+): [before: Work, wanted: Work] {
+  if (opened?.done !== false) return [before, wanted]
+  const isCarriedOut = stored.done !== false
+  const seen = changedInFinished(stored, opened, before, wanted)
+  const changed = isCarriedOut ? SAID.filter(field => field in before).filter(isOther(stored, wanted)) : []
+  const isTimed = !isCarriedOut && wanted.done !== false && ENDS.some(end => !same(wanted[end], opened[end]))
+  const time = changed.length && !('done' in before) ? only(opened, partsOfTime) : {}
+  return [
+    {
+      ...time,
+      ...before,
+      ...(isTimed && only(stored, ENDS)),
+      ...only(opened, seen),
+      ...Object.fromEntries(changed.map(field => [field, ONLY_PLANNED])),
+    },
+    { ...wanted, ...time, ...only(opened, seen) },
+  ]
+}
+const ENDS = ['from_date', 'to_date'] as const
