@@ -33,3 +33,19 @@ test('whoever takes the removal of several crops back hears on which fields they
   const undo = session.get<() => Promise<unknown>>('snackbarundo')!
   await expect(undo()).rejects.toMatchObject({ reason: expect.stringMatching(/1 z 2 plodin \(.*Lán.*\)/) })
 })
+
+test('what was refused of a season is still ticked with it', async () => {
+  freshStores({ cropsStore })
+  const valid_from = new Date('2027-03-10T00:00')
+  const grown = ['lan', 'luh'].map(_id => ({ fieldId: _id, fieldCrop: { _id, land_area_id: _id, valid_from } }))
+  setRoad(async ({ name }) => {
+    if (name === 'Orvana_CropPlan_OfSeason') return grown
+    return name === 'Orvana_CropPlan_Remove' ? [null, 'changed'] : [{ _id: 'lan' }, { _id: 'luh' }]
+  })
+  const [year, filters] = [2027, { showOnlyFilteredCrops: true }]
+  await act('cropsStore/bulkEditSelectAllByYear', { year, filters, value: true })
+  const items = [...stateOf('cropsStore').bulkEditItems.values()]
+  await expect(act('cropsStore/removeItems', { items })).rejects.toThrow()
+  expect([...stateOf('cropsStore').bulkEditItems.keys()]).toEqual(['luh'])
+  expect(stateOf('cropsStore').bulkEditYears.get(year)).toBe(true)
+})

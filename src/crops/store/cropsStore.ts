@@ -109,8 +109,10 @@ type Context = ModuleContext<CropsState, typeof mutations>
 /** What is done isn't ticked any more; ticks that came meanwhile stay. */
 function finish({ commit, state: now }: Context, items: readonly BulkEditItem[]): void {
   const done = new Set(items.map(keyOf))
-  commit('setBulkEditItems', new Map([...now.bulkEditItems].filter(([key]) => !done.has(key))))
-  commit('setBulkEditYears', new Map())
+  const left = new Map([...now.bulkEditItems].filter(([key]) => !done.has(key)))
+  commit('setBulkEditItems', left)
+  // what was refused is still ticked with its season
+  if (!left.size) commit('setBulkEditYears', new Map())
   forget(items.map(({ fieldCrop, landArea }) => fieldCrop ?? { land_area_id: landArea._id }))
 }
 
