@@ -127,7 +127,7 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
       const { crop } = growing
       const share = land.grownOn(growing)
       if (!isSome(share) || (names.size && !names.has(crop.crop_name?.toLowerCase() ?? ''))) return []
-      if (field.archived && !hasGrown(growing, field.archived)) return []
+      if (field.archived && !hasGrown(growing, field.archived, { from, to })) return []
       const isIt = (seed: string) => isSownWith(crop, seed)
       const ends = sownAndHarvested(worksFor(growing, from, to).filter(seen), { begun: growing.sown, isIt })
       const day = lastDay(growing, until)
@@ -144,9 +144,15 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
 answer(CropsReportApi.report, cropSequence)
 answer(CropsReportApi.getSequence, async asked => byFields(await cropSequence(asked)))
 
-/** What was entered by mistake was never worked, and what a field was archived with has not been harvested there. */
-const hasGrown = ({ stands }: Growing, archived: Date) =>
-  stands.some(({ harvest, works }) => works.length > 0 && harvest.to <= dayOf(archived))
+const isOfPeriod = ({ harvest }: Stand, from: Date, to: Date): boolean =>
+  yearOf(from) <= yearIn(harvest.to) && yearIn(harvest.to) <= yearOf(to)
+
+/**
+ * What was entered by mistake was never worked, and what a field was archived with has not been harvested there: a meadow not in
+ * this year, whatever it gave before.
+ */
+const hasGrown = ({ stands }: Growing, archived: Date, { from, to }: { from: Date; to: Date }) =>
+  stands.some(stand => stand.works.length > 0 && stand.harvest.to <= dayOf(archived) && isOfPeriod(stand, from, to))
 
 /**
  * In order, each once: what was done before a field was divided stands with its parts too. Of wheat after wheat each year has its
@@ -154,8 +160,8 @@ const hasGrown = ({ stands }: Growing, archived: Date) =>
  */
 function worksFor(growing: Growing, from: Date, to: Date): Activity[] {
   const stands = grownOn(growing).flatMap(each => each.stands)
-  const isOfPeriod = ({ harvest }: Stand) => yearOf(from) <= yearIn(harvest.to) && yearIn(harvest.to) <= yearOf(to)
-  const ofPeriod = isSownAnew({ ...growing, cropId: growing.crop.crop_id }) ? stands.filter(isOfPeriod) : []
+  const isAnew = isSownAnew({ ...growing, cropId: growing.crop.crop_id })
+  const ofPeriod = isAnew ? stands.filter(stand => isOfPeriod(stand, from, to)) : []
   const works = new Set((ofPeriod.length ? ofPeriod : stands).flatMap(stand => stand.works.map(each => each.activity)))
   return [...works].sort((one, other) => one.from_date.getTime() - other.from_date.getTime())
 }

@@ -443,3 +443,15 @@ test('what was done and has grown on a field stays in the books when that is arc
   expect(await crops()).toContain(field)
   expect(await crops()).not.toContain(mistaken)
 })
+
+test('a meadow that was archived in spring is in the crops of the years that it was mown, and in none since', async () => {
+  const meadow = newField('Louka u potoka')
+  grow(meadow, 'grass', '2023-03-15')
+  work('harvesting', { [meadow]: 10 }, '2024-06-10')
+  asUser(jana.userId, () => Fields.change({ _id: meadow }, { $set: { archived: new Date('2025-03-01') } }))
+  const isListed = async (year: number) => {
+    const asked = { from: new Date(`${year}-01-01T00:00`), to: new Date(`${year}-12-31T23:59`) }
+    return (await jana.call<CropsReportRow[]>('Kelmora_CropsReport', asked)).some(row => row._id === meadow)
+  }
+  expect([await isListed(2024), await isListed(2025)]).toEqual([true, false])
+})
