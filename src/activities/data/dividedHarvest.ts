@@ -3,6 +3,7 @@ import { currentCaller, Failure, idFrom, owned, ownedWhere } from '../../platfor
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import { all, live, onFields } from './filterQuery.ts'
 import { ofEachPiece } from './joiningRules.ts'
+import { visible } from './rights.ts'
 import { type ActivityEdits, saveActivity } from './saving.ts'
 
 // A record has one product, and each crop its own card: what was harvested of two crops is written down as two works.
@@ -56,7 +57,7 @@ function undivided(rest: string, land_areas: ActivityDraft['land_areas']): Activ
 /** Saves a work that the device knew by an id of which there is no record. The rest of a harvest divides that now. */
 function saveAnew({ known_as: id = '', ...work }: ActivityEdits): SavedWork {
   // a colleague may have divided it since
-  if (Activities.findOne(owned(id))) return saveWithNext({ ...work, _id: id })
+  if (Activities.findOne(all(owned(id), live, visible()))) return saveWithNext({ ...work, _id: id })
   const whole = undivided(id, work.land_areas)
   if (!whole) return saveWithNext(work)
   const fields = new Set(work.land_areas?.map(area => area.land_area_id))

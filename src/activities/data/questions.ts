@@ -166,8 +166,8 @@ export const activityQuestions = {
     gives: as<(Activity & { extras: { isFieldActivity: boolean } }) | undefined>(),
   }),
   getById: method('Orvana_Activities_GetById', { args: [text()], ...reading, gives: as<Activity | undefined>() }),
-  /** Tells a work that was given to a colleague from one that is gone: whoever sees his own alone finds neither. */
-  isWithOthers: method('Orvana_Activities_IsWithOthers', {
+  /** Tells a work that a colleague is said to have done from one that is gone: whoever sees his own alone finds neither. */
+  isDoneByOthers: method('Orvana_Activities_IsDoneByOthers', {
     args: [text()],
     may: EDIT_ACTIVITIES,
     on: 'server',

@@ -62,8 +62,10 @@ export const isTakenOver = (
 ): boolean => !is_not_confirmed && proposals.includes(_id) && confirmed_by !== currentCaller().userId
 
 /** Whether there is such a work of the farm, though not among those that the caller may see. */
-export const isWithOthers = (id: string): boolean =>
-  !Activities.findOne(all(owned(id), visible())) && !!Activities.findOne(all(owned(id), live))
+const isWithOthers = (id: string, which: Selector = live): boolean =>
+  !Activities.findOne(all(owned(id), visible())) && !!Activities.findOne(all(owned(id), which))
+/** A plan is no work yet: whoever has carried it out writes that down. */
+export const isDoneByOthers = (id: string): boolean => isWithOthers(id, { ...live, done: { $ne: false } })
 
 /** The live activity that the caller may change; he is told if there is none. */
 export function writable(id: string, proposals?: readonly string[]): Activity {

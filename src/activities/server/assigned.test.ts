@@ -73,21 +73,27 @@ test.each<[string, () => string[], () => string | undefined]>([
   expect(Activities.findOne(_id)).toMatchObject({ driver_id: tomas!.userId, to_date })
 })
 
-test.each<[string, (id: string) => Promise<unknown>, string, boolean]>([
+test.each<[string, (id: string) => Promise<unknown>, string, isDone: boolean]>([
   [
     'was given to a colleague',
     _id => jana!.call(submit, { _id, driver_id: eva!.userId, assignees: [], before: {} }),
     'activities.withOthers.told',
+    false,
+  ],
+  [
+    'was given to a colleague who has done it',
+    _id => jana!.call(submit, { _id, driver_id: eva!.userId, assignees: [], done: true, before: {} }),
+    'activities.withOthers.told',
     true,
   ],
   ['was deleted', id => jana!.call('Kelmora_Activities_RemoveActivity', { id }), gone().reason!, false],
-])('who writes in his work after it %s is told so', async (_, change, reason, isThere) => {
+])('who writes in his work after it %s is told so', async (_, change, reason, isDone) => {
   const _id = await plan({ driver_id: tomas!.userId })
   await change(_id)
   await expect(tomas!.call(submit, { _id, note: 'hotovo', before: { note: null } })).rejects.toMatchObject({ reason })
-  expect(await tomas!.call('Orvana_Activities_IsWithOthers', _id)).toBe(isThere)
+  expect(await tomas!.call('Orvana_Activities_IsDoneByOthers', _id)).toBe(isDone)
   await expect(stranger.call(submit, { _id, note: '?', before: {} })).rejects.toMatchObject({ reason: gone().reason })
-  expect(await stranger.call('Orvana_Activities_IsWithOthers', _id)).toBe(false)
+  expect(await stranger.call('Orvana_Activities_IsDoneByOthers', _id)).toBe(false)
 })
 
 test('who has done a part of a merged work still finds it', async () => {

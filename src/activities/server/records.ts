@@ -9,7 +9,7 @@ import { all, live, onFields } from '../data/filterQuery.ts'
 import { confirmed, notPlanned } from '../data/finderQueries.ts'
 import { getLastActivityOfField } from '../data/lastOnField.ts'
 import { visible } from '../data/rights.ts'
-import { isWithOthers } from '../data/saving.ts'
+import { isDoneByOthers } from '../data/saving.ts'
 import { chosenWorks, countInPortions } from './activitiesInPortions.ts'
 
 const named = (ids: readonly string[]) => visible({ _id: { $in: [...ids] } })
@@ -37,7 +37,7 @@ answer(ActivitiesApi.getById, id => {
   }
 })
 
-answer(ActivitiesApi.isWithOthers, isWithOthers)
+answer(ActivitiesApi.isDoneByOthers, isDoneByOthers)
 
 answer(ActivitiesApi.getDistinctLandAreas, async ids => {
   const works = await chosenWorks(ids, { 'land_areas.land_area_id': 1 })

@@ -45,7 +45,7 @@ const wantsItTwice = () =>
 /** The draft as it can be opened; nothing where its work is a colleague's by now, and is left to him. */
 export async function unlessWithOthers(draft: Draft): Promise<Draft | undefined> {
   const { _id, before: _, opened, ...typed } = draft
-  if (!_id || !opened || !(await isMissing(_id)) || !(await ActivitiesApi.isWithOthers.call(_id))) return draft
+  if (!_id || !opened || !(await isMissing(_id)) || !(await ActivitiesApi.isDoneByOthers.call(_id))) return draft
   // its record is there, and goes on beside this one
   return (await wantsItTwice()) ? { ...writtenAnew(opened, typed), known_as: undefined } : undefined
 }
