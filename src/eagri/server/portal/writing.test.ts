@@ -1069,15 +1069,20 @@ test('a field that stays as it was while its block is divided has all of its lan
 })
 
 test.each([
-  ['first', 0],
-  ['last', 1],
-])('the half of a block that gets a new number, and is read %s, goes on as the field did', async (order, at) => {
-  const { as, update, fields, grown } = await farm(`${order}.pulka@farma.cz`)
+  ['first', 0, 'field'],
+  ['last', 1, 'field'],
+  ['first', 0, 'group'],
+  ['last', 1, 'group'],
+])('the half of a block that gets a new number, and is read %s, goes on as the field did', async (order, at, sown) => {
+  const { as, update, fields, grown } = await farm(`${order}.pulka.${sown}@farma.cz`)
   await update([block('1', 0, 6)])
   const { _id: land_area_id } = as(() => Fields.findOne(ownedWhere()))!
   as(() => {
     Fields.update(land_area_id, { $set: { name: 'Za humny' } })
-    FieldCrops.insert({ land_area_id, crop_id: '105', crop_name: 'Ječmen', valid_from: new Date('2024-09-20') })
+    const group = () =>
+      FieldsGroups.insert({ name: 'Hon', land_areas: [{ land_area_id, covered_area: 6 }], covered_area: 6 })
+    const place = sown === 'group' ? { land_areas_group_id: group() } : { land_area_id }
+    FieldCrops.insert({ ...place, crop_id: '105', crop_name: 'Ječmen', valid_from: new Date('2024-09-20') })
   })
   const since = { PLATNOSTOD: '2025-03-10' }
   const crops = [{ id: 'x', crop: '101', from: new Date('2025-01-01') }]
@@ -1166,6 +1171,82 @@ test.each<[string, is: (typeof rape)[], expected: string[]]>([
   }
 })
 
+const frozen = { valid_to: endOfDay('2025-02-28') }
+const harvest = { valid_from: startOfDay('2024-09-25'), valid_to: endOfDay('2025-07-15') }
+const isRape = { crop_id: '260', crop_name: 'Řepka' }
+test.each<[string, was: typeof rape, own: Record<string, unknown>, code: string, is: typeof rape, expected: string]>([
+  ['a crop that has got its end', openWheat, isRape, '1', reaped, '260 Řepka 2024-09-20 –2025-08-20'],
+  ['a crop under a new number', reaped, isRape, '2', { ...reaped, id: 'w2' }, '260 Řepka 2024-09-20 –2025-08-20'],
+  ['the last day of what froze', openWheat, frozen, '1', reaped, '105 ... 2024-09-20 –2025-02-28'],
+  ['both days', reaped, harvest, '2', { ...reaped, id: 'w2' }, '105 ... 2024-09-25 –2025-07-15'],
+  [
+    'a crop, though another one is declared now',
+    reaped,
+    isRape,
+    '1',
+    { ...reaped, crop: '96' },
+    '260 Řepka 2024-09-20 –2025-08-20',
+  ],
+  [
+    'the last day, though another crop is',
+    reaped,
+    frozen,
+    '1',
+    { ...reaped, crop: '96' },
+    '96 ... 2024-09-20 –2025-02-28',
+  ],
+  [
+    'a last day before the new first one',
+    reaped,
+    frozen,
+    '1',
+    declared('w', '105', '2025-03-10'),
+    '105 ... 2024-09-20 –2025-02-28',
+  ],
+  ['nothing', reaped, {}, '1', declared('w', '96', '2024-09-22', '2025-08-01'), '96 ... 2024-09-22 –2025-08-01'],
+])('what the farmer has put right of a declared crop stays: %s', async (what, was, own, code, is, expected) => {
+  const { as, update } = await farm(`${what.replace(/\W/g, '')}.opraveno@farma.cz`)
+  await update([{ ...block('1', 0, 6), crops: [was] }])
+  as(() => FieldCrops.update(ownedWhere({}), { $set: own }))
+  for (let again = 0; again < 2; again++) {
+    await update([{ ...block(code, 0, 6), crops: [is] }])
+    const grown = as(() => FieldCrops.find(ownedWhere({ archived: null })).fetch())
+    expect(
+      grown.map(crop => `${crop.crop_id} ${crop.crop_name} ${dayOf(crop.valid_from)} –${dayOf(crop.valid_to)}`),
+    ).toEqual([expected])
+  }
+})
+
+test.each<[string, code: string, own: Record<string, unknown>, grown: string[]]>([
+  ['a crop', '1', isRape, ['260', '260']],
+  ['a crop, with new numbers', '1/1', isRape, ['260', '260']],
+  ['that it froze', '1', frozen, []],
+  ['that it froze, with new numbers', '1/1', frozen, []],
+  ['that it was not sown', '1', { archived: new Date('2025-02-28') }, []],
+  ['that it was not sown, with new numbers', '1/1', { archived: new Date('2025-02-28') }, []],
+  ['nothing', '1', {}, ['105', '105']],
+])(
+  'what the farmer has put right before a block is divided is so on its parts: %s',
+  async (what, code, own, expected) => {
+    const { as, update, change } = await farm(`${what.replace(/\W/g, '')}.dilu@farma.cz`)
+    await update([{ ...block('1', 0, 6), crops: [wheat] }])
+    as(() => FieldCrops.update(ownedWhere({}), { $set: own }))
+    const divided = [
+      { ...block(code, 0, 4, spring), crops: [{ ...wheat, id: 'w1' }] },
+      { ...block('1/2', 400, 2, spring), crops: [{ ...wheat, id: 'w2' }] },
+    ]
+    const { lost = [] } = await update(divided)
+    for (const { name } of lost) change(name, { valid_to: endOfDay('2025-03-09') })
+    for (let again = 0; again < 3; again++) {
+      await update(divided)
+      const parts = as(() => Fields.find(currentLand()).map(({ _id }) => _id))
+      expect(parts).toHaveLength(2)
+      const grown = as(() => FieldCrops.find({ land_area_id: { $in: parts }, archived: null }).fetch())
+      expect(grown.map(({ crop_id }) => crop_id)).toEqual(expected)
+    }
+  },
+)
+
 const [openBarley, laterWheat] = [declared('b', '96', '2024-09-15'), declared('w2', '105', '2024-09-25')]
 test.each<[string, other: typeof rape, own: Record<string, unknown>, is: (typeof rape)[], expected: string[]]>([
   ['the rape that follows both their crops', openBarley, {}, [rape], ['96 –2025-08-20', '260']],
@@ -1253,6 +1334,28 @@ test.each(['2025-06-15', '2025-10-01'])('parts of a block since %s have the next
     day < '2025-09-10' ? ['260', '260'] : [],
     ['260', '260'],
   ])
+})
+
+test.each([
+  ['that crop, as the farmer has put its last day right', { valid_to: endOfDay('2026-07-10') }, ['105', '105']],
+  ['the next one', {}, ['260', '260']],
+])('parts of a field whose crop is said to have ended before them have %s', async (what, own, ids) => {
+  const { as, update } = await farm(`${what.replace(/\W/g, '')}.dily@farma.cz`)
+  const parts = (...crops: (typeof rape)[]) => [
+    { ...block('1', 0, 4, { PLATNOSTOD: '2025-10-01' }), crops },
+    {
+      ...block('1/2', 400, 2, { PLATNOSTOD: '2025-10-01' }),
+      crops: crops.map(crop => ({ ...crop, id: `${crop.id}/2` })),
+    },
+  ]
+  await update([{ ...block('1', 0, 6), crops: [openWheat] }])
+  await update(parts(openWheat))
+  const there = as(() => ({ land_area_id: { $in: Fields.find(currentLand()).map(({ _id }) => _id) }, archived: null }))
+  as(() => FieldCrops.update(there, { $set: own }, { multi: true }))
+  for (let again = 0; again < 2; again++) {
+    await update(parts(reaped, rape))
+    expect(as(() => FieldCrops.find(there).map(({ crop_id }) => crop_id))).toEqual(ids)
+  }
 })
 
 test('an update that is broken off while fields go on from others does the rest when it goes on', async () => {

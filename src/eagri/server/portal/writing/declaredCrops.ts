@@ -1,4 +1,4 @@
-import { endOfDay } from '../../../../core/data/dates.ts'
+import { dayOf, endOfDay } from '../../../../core/data/dates.ts'
 import { endBefore, freeAfter } from '../../../../crops/data/clashes.ts'
 import { type FieldCrop, onField } from '../../../../fields/data/cropRecords.ts'
 import { countsFrom } from '../../../../fields/data/cropReports.ts'
@@ -10,8 +10,8 @@ import { EagriCrops } from '../../../data/codeLists/index.ts'
 import type { DeclaredCrop } from '../portal.ts'
 
 /**
- * A declared crop is remembered as it came, so that what the farmer has changed since is only overwritten when the
- * declaration itself has changed. Where he has entered a crop of his own, his holds.
+ * A declared crop is remembered as it came, so that what the farmer has put right since shows, and stays. Where he has entered a
+ * crop of his own, his holds.
  */
 export function writeCrops(field: Field, named: readonly DeclaredCrop[]): string {
   // parts that were made since, and fields that were joined, have the earlier crops with the land that they were
@@ -24,20 +24,18 @@ export function writeCrops(field: Field, named: readonly DeclaredCrop[]): string
   const isHere = matcher({ ...alive, ...overlapping(field.valid_from) })
   for (const crop of declared.filter(isEarlier)) {
     const passedOn = entryOf(crop, grown, declared)
-    if (!passedOn || !isHere(passedOn) || same(passedOn.eagri_crop_record!.to, crop.to)) continue
+    if (!passedOn || !isHere(passedOn) || same(passedOn.eagri_crop_record!.to, crop.to) || hasOwnEnd(passedOn)) continue
     endOnFormerLand(passedOn, crop.to!)
     written++
   }
   const crops = ofItsTime.map(crop => ({ crop, before: entryOf(crop, grown, declared), values: valuesOf(crop) }))
   // the next crop has room only once the one before it has got its end
-  for (const { crop, before, values } of crops) {
+  for (const { before, values } of crops) {
     if (!before || same(before.eagri_crop_record, values.eagri_crop_record)) continue
-    // one that had to wait for another, or has grown on from a former field, still begins then
-    const isMoved = !same(before.eagri_crop_record?.from, crop.from) || (!!crop.to && crop.to < before.valid_from)
-    const now = { ...values, valid_from: isMoved ? values.valid_from : before.valid_from }
+    const now = asCorrected(values, before)
     FieldCrops.update(before._id, { $set: now })
+    if (SAID.some(name => !same(now[name] ?? null, before[name] ?? null))) written++
     Object.assign(before, now)
-    written++
   }
   const heldUp: string[] = []
   for (const { before, values } of crops) {
@@ -64,7 +62,7 @@ function endedSince(grown: readonly FieldCrop[], named: readonly DeclaredCrop[])
   const isNamed = (crop: FieldCrop) => named.some(each => entryOf(each, grown, named) === crop)
   return grown.flatMap(crop => {
     const { archived, crop_id, valid_to } = crop
-    const record = crop.eagri_crop_record as DeclaredCrop | undefined
+    const record = declarationOf(crop)
     if (archived || valid_to || !record || record.to || record.crop !== crop_id || isNamed(crop)) return []
     const sown = { crop_id, valid_from: record.from }
     // another one of the same harvest is what the registry has of the land beside it
@@ -91,6 +89,31 @@ function endOnFormerLand(passedOn: FieldCrop, valid_to: Date): void {
   FieldCrops.update(ownedWhere({ ...former, ...during }), { $set: { valid_to, passed_on: false } }, { multi: true })
   passedOn.archived = new Date()
   FieldCrops.update(passedOn._id, { $set: { archived: passedOn.archived } })
+}
+
+/** As the registry had it when that was last read. */
+export const declarationOf = ({ eagri_crop_record }: Pick<FieldCrop, 'eagri_crop_record'>) =>
+  eagri_crop_record as DeclaredCrop | undefined
+
+/** Whether the farmer has put right when a declared crop ends. */
+const hasOwnEnd = (crop: FieldCrop): boolean => dayOf(crop.valid_to) !== dayOf(declarationOf(crop)?.to)
+
+/** What a declaration says of a crop. */
+const SAID = ['crop_id', 'valid_from', 'valid_to'] as const
+
+/**
+ * A declaration changes when its crop is over, when the block gets another number, or when something else was declared. Of the
+ * crop and its days what isn't as it was declared before has been put right, and stays.
+ */
+function asCorrected(values: ReturnType<typeof valuesOf>, before: FieldCrop): ReturnType<typeof valuesOf> {
+  const { crop, from } = declarationOf(before)!
+  const { crop_id, crop_name = '...' } = before.crop_id === crop ? values : before
+  const valid_to = hasOwnEnd(before) ? (before.valid_to ?? null) : values.valid_to
+  // one that had to wait for another, or has grown on from a former field, still begins then
+  const begins = [before.valid_from, values.valid_from]
+  if (dayOf(before.valid_from) === dayOf(from)) begins.reverse()
+  const valid_from = begins.find(day => !valid_to || day <= valid_to)!
+  return { ...values, crop_id, crop_name, valid_from, valid_to }
 }
 
 const valuesOf = (crop: DeclaredCrop) => ({

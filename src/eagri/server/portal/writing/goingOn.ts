@@ -1,6 +1,7 @@
 import { addDays, endOfDay, startOfDay } from '../../../../core/data/dates.ts'
 import type { Land } from '../../../../core/data/geometry/shapes.ts'
 import { freeLand } from '../../../../fields/data/countedTwice.ts'
+import { onField } from '../../../../fields/data/cropRecords.ts'
 import { harvestYear } from '../../../../fields/data/cropReports.ts'
 import { type FieldCrop, FieldCrops } from '../../../../fields/data/fieldCrops.ts'
 import { successorsOf } from '../../../../fields/data/endedFields.ts'
@@ -22,6 +23,7 @@ import {
   reaches,
   tomorrow,
 } from '../../landBlocks/landUnder.ts'
+import { declarationOf } from './declaredCrops.ts'
 import { freeOnBlocks, wantsNoFields } from './landInNoField.ts'
 import { lastDayBefore } from './lostBlocks.ts'
 import { calledAfter, fieldOnPart, measuredAs, outlinesOf } from './partOfBlock.ts'
@@ -109,9 +111,28 @@ function goOnFrom(field: Field, blocks: OwnBlocks, since: Date): void {
   // the rest is the same that the parts get from the whole
   const twins = declared.filter(crop => !otherwise.includes(crop)).map(({ _id }) => _id)
   FieldCrops.update({ _id: { $in: twins } }, { $set: { archived: new Date() } }, { multi: true })
+  const unsown = parts.filter(({ _id }) => !sown.has(_id))
+  leaveOver(field, growing, unsown, at)
   const kept = FieldCrops.find({ ...alive, parent_id: null, land_area_id: { $in: [...sown] } }).fetch()
   fieldDivided({ field, parts, at })
   replaceWith([...kept, ...otherwise], at)
+}
+
+/** What the farmer has removed, or ended before its time, is declared for the parts too, and doesn't grow there again. */
+function leaveOver(field: Field, growing: readonly FieldCrop[], parts: readonly Field[], at: Date): void {
+  const archived = new Date()
+  const ofRegistry = { land_area_id: field._id, eagri_crop_record: { $ne: null } }
+  const isOver = { $or: [{ archived: { $ne: null } }, { valid_to: { $lt: at } }] }
+  for (const { _id, ...crop } of FieldCrops.find({ ...ofRegistry, ...isOver }).fetch()) {
+    const { crop: code, from, to } = declarationOf(crop)!
+    const declared = { 'eagri_crop_record.crop': code, 'eagri_crop_record.from': from }
+    if ((to && to < at) || growing.some(matcher(declared))) continue
+    for (const { _id: land_area_id } of parts) {
+      FieldCrops.update({ ...declared, land_area_id }, { $set: { archived } }, { multi: true })
+      // remembered as removed, it isn't added with the next update either
+      FieldCrops.insert({ ...crop, land_area_id, archived })
+    }
+  }
 }
 
 /**
@@ -138,9 +159,9 @@ function replaceWith(sown: readonly FieldCrop[], at: Date): void {
   }
 }
 
-/** What a field would pass on. */
+/** What a field would pass on, be it by its group. */
 const growingOn = ({ _id }: Field, at: Date): FieldCrop[] =>
-  FieldCrops.find({ ...alive, parent_id: null, land_area_id: _id, ...overlapping(at) }).fetch()
+  FieldCrops.find({ ...alive, parent_id: null, $and: [onField(_id, undefined), overlapping(at)] }).fetch()
 
 /** Crops that the parts have by now at the time of those that the whole would pass on. */
 function twinsOn(parts: readonly Field[], field: Field, at: Date): FieldCrop[] {
