@@ -126,9 +126,15 @@ const unsown = () =>
       const sown = FieldCrops.find(there).map(({ covered_area = size }) => covered_area)
       return sum + Math.max(0, size - Math.max(0, ...sown))
     }, 0)
+/** Hectares of fields that the farmer has ended: the registry may have given some of their land to blocks beside them by now. */
+const ended = () =>
+  Fields.find({ ...alive, joined_into: null, valid_to: { $lte: tomorrow() } })
+    .fetch()
+    .filter(({ _id }) => !Fields.find({ previous_field_id: _id }).count())
+    .reduce((sum, { size = 0 }) => sum + size, 0)
 async function keepCrops(life: Life, change: () => Promise<void>): Promise<void> {
   const [grew, had] = [await grown(life), asUser(life.farmer.userId, hectares)]
-  const bare = asUser(life.farmer.userId, unsown)
+  const [bare, left] = asUser(life.farmer.userId, () => [unsown(), ended()] as const)
   // one crop may have all of the strip along a block
   const largest = Math.max(...registry.map(({ measured }) => measured.at(-1)!.hectares))
   await change()
@@ -138,7 +144,7 @@ async function keepCrops(life: Life, change: () => Promise<void>): Promise<void>
   for (const [crop, before] of grew) {
     const after = grows.get(crop) ?? 0
     const measured = byMeasuring(Math.max(before, largest))
-    if (after < before - measured || after > before + more + bare + measured)
+    if (after < before - left - measured || after > before + more + bare + measured)
       throw new Error(`${before} ha of ${crop} became ${after} ha`)
   }
 }
