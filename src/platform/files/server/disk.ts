@@ -36,4 +36,10 @@ export function mustHaveDisk(coming = 0): void {
   if (isDiskFull(coming)) throw diskFull()
 }
 
+/** Before a piece is written: of many uploads at once each would find the same room, until the disk is looked at anew. */
+export function takeDisk(bytes: number): void {
+  mustHaveDisk(bytes)
+  free -= bytes / 1024 / 1024
+}
+
 export const diskFull = (): Failure => new Failure(507, 'common.diskFull')

@@ -6,6 +6,13 @@ import { collection, FileCollection, type FileMeta, method, owned, record, type 
 import { settings } from '../../server.ts'
 import { type Client, testServer } from '../../testing.ts'
 
+const disk = vi.hoisted(() => ({ free: 0 }))
+vi.mock('node:fs', async original => {
+  const fs = await original<typeof import('node:fs')>()
+  const told = () => ({ blocks: 1, bavail: disk.free, bsize: 2 ** 20 })
+  return { ...fs, statfsSync: (path: string) => (disk.free ? told() : fs.statfsSync(path)) }
+})
+
 const folder = mkdtempSync(join(tmpdir(), 'orvana-'))
 settings.dataDir = folder
 const Records = collection('Test.Records', record({ user_id: text().optional(), company_id: text().optional() }), {})
@@ -184,6 +191,25 @@ test('when the disk is nearly full nobody may add much, and what is there can be
     settings.freeDiskMegabytes = before
   }
   await jana.call(write.name, 'x'.repeat(20_000))
+})
+
+test('many uploads at once leave free what is kept free, and those that are refused leave nothing', async () => {
+  const jana = await server.person('jana@atonce.cz', farm('atonce', 'companyAdmin'))
+  const file = { collection: Papers.name, name: 'a', type: '', size: 2 ** 20, meta: about('rental', 'atonce') }
+  const ids = await Promise.all(Array.from({ length: 8 }, () => jana.call<string>('Orvana_FS_Begin', file)))
+  disk.free = settings.freeDiskMegabytes + 3
+  // as it was last looked at, for all of them
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 10_000 })
+  try {
+    const body = Buffer.alloc(file.size)
+    const pieces = await Promise.all(ids.map(id => asked(jana, `/upload/${id}?at=0`, { method: 'PUT', body })))
+    const refused = pieces.filter(({ status }) => status === 507)
+    expect(refused.length).toBeGreaterThanOrEqual(5)
+    expect(readdirSync(join(folder, 'files', 'coming')).filter(id => ids.includes(id))).toHaveLength(8 - refused.length)
+  } finally {
+    disk.free = 0
+    vi.useRealTimers()
+  }
 })
 
 test('a file hangs only on a record that its sender may change, also when it has arrived', async () => {

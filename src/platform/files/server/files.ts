@@ -16,7 +16,7 @@ import { owned } from '../../rights/owned.ts'
 import { record, text, whole } from '../../schema/schema.ts'
 import { settings } from '../../settings/server/settings.ts'
 import { fileCollections, type FileMeta, FilesApi, MEGABYTE, type StoredFile } from '../files.ts'
-import { mustHaveDisk } from './disk.ts'
+import { mustHaveDisk, takeDisk } from './disk.ts'
 
 interface Coming {
   userId: string
@@ -135,16 +135,23 @@ route('PUT', '/upload/:id', 'signedIn', async request => {
   const at = Number((request.query as { at?: string }).at)
   // a piece whose answer was lost comes again
   if (at !== upload.received) return { received: upload.received }
-  mustHaveDisk()
   const file = await open(folder('coming', id), 'r+')
+  const body = request.body as Readable
   let end = at
   try {
-    for await (const piece of request.body as Readable) {
+    for await (const piece of body.iterator({ destroyOnReturn: false })) {
       const bytes = piece as Buffer
       if (end + bytes.length > upload.size) throw new Failure(413, 'common.fileTooLarge')
+      takeDisk(bytes.length)
       await file.write(bytes, 0, bytes.length, end)
       end += bytes.length
     }
+  } catch (failure) {
+    // a line that broke off goes on later, what was refused does not
+    if (failure instanceof Failure) await forget(id)
+    // the sender reads why once all of it has left him
+    body.resume()
+    throw failure
   } finally {
     await file.close()
   }
