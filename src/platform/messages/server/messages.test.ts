@@ -1,6 +1,7 @@
 import { createServer, type IncomingHttpHeaders } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { Users } from '../../accounts/users.ts'
 import { settings } from '../../settings/server/settings.ts'
 import { testServer } from '../../testing.ts'
 import { fullNumber, onTextGivenUp, sendText as send, sendWaiting } from './messages.ts'
@@ -106,6 +107,21 @@ test('many farms of one letter box have one share, and all farms together have n
   expect(sendFrom(5, 'ivan@farma.cz')).toThrow(usedUp)
   settings.sms.mostOfAllInDay = 100
   await expect.poll(() => heard.length).toBe(3)
+})
+
+test('new farms have a part of the day’s messages together, and leave the rest to those that are known', async () => {
+  let farms = 0
+  const sendOfFarm = (createdAt: Date) => {
+    const companyOwnerId = Users.insert({ createdAt })
+    const companyId = `farm of ${companyOwnerId}`
+    const emails = [{ address: `${companyOwnerId}@farma.cz`, verified: true }]
+    const person = { _id: `${companyId} jana`, companyId, companyOwnerId, emails }
+    return send({ ...person, profile: { phone: `${605_000_000 + farms++}` } }, 'x')
+  }
+  for (let i = 0; i < 25; i++) sendOfFarm(new Date())
+  expect(() => sendOfFarm(new Date())).toThrow('common.services.smsUsedUp')
+  sendOfFarm(new Date(Date.now() - 60 * 24 * HOUR))
+  await expect.poll(() => heard.length).toBe(26)
 })
 
 test('what waited for hours is sent no more, and a farm has its share of a day', async () => {

@@ -1,11 +1,11 @@
-import { hasProvedAddress, letterBoxOf } from '../../accounts/users.ts'
+import { hasProvedAddress, letterBoxOf, Users } from '../../accounts/users.ts'
 import { collection } from '../../documents/collection.ts'
 import { randomId } from '../../documents/ids.ts'
 import { settled } from '../../documents/server/engine.ts'
 import { atStart, schedule } from '../../jobs/server/jobs.ts'
 import { removeInTurns } from '../../link/server/turns.ts'
 import { Failure } from '../../methods/failure.ts'
-import { date, record, text, whole } from '../../schema/schema.ts'
+import { date, flag, record, text, whole } from '../../schema/schema.ts'
 import { service } from '../../services/server/services.ts'
 import { settings } from '../../settings/server/settings.ts'
 import { withoutMarks } from '../../texts/latinise.ts'
@@ -67,6 +67,7 @@ const TextMessages = collection(
     /** Whose messages are counted together. */
     farm: text(),
     letterBox: text().optional(),
+    ofNewFarm: flag().optional(),
     phone: text(),
     text: text(),
     created: date(),
@@ -83,6 +84,9 @@ const MINUTE = 60_000
 const PAUSES = [1, 5, 15, 60]
 /** A frost that is told tomorrow helps nobody. */
 const TOO_LATE = 180 * MINUTE
+/** So long a farm is new. Somebody may found any number of them, which have a part of all messages together. */
+const NEW = 30 * 1440 * MINUTE
+const PART_OF_NEW = 1 / 4
 
 /** "603 123 456" is a Czech number, with or without its 420. Nothing for what is none. */
 export function fullNumber(phone: string): string | undefined {
@@ -95,6 +99,7 @@ export function fullNumber(phone: string): string | undefined {
 interface Person {
   _id: string
   companyId?: string | null | undefined
+  companyOwnerId?: string | null | undefined
   emails?: readonly { address?: string | undefined; verified: boolean }[] | undefined
   profile?: { phone?: string | null | undefined } | undefined
 }
@@ -115,15 +120,19 @@ export function sendText(person: Person, message: string): string {
   const farm = person.companyId ?? person._id
   const letterBox = letterBoxOf(person.emails?.[0]?.address ?? '')
   const now = new Date()
+  const founder = Users.findOne(person.companyOwnerId ?? person._id)
+  const ofNewFarm = !!founder?.createdAt && +now - +founder.createdAt < NEW
   const today = new Date(now.getFullYear(), now.getMonth(), now.getDate())
   // what no gateway has taken over costs nothing: a wrong number must not silence the others
   const counted = { created: { $gte: today }, $or: [{ sent: { $ne: null } }, { due: { $ne: null } }] }
   const { mostInDay, mostOfAllInDay } = settings.sms
   const isUsedUp = (most: number, whose = {}) => TextMessages.find({ ...whose, ...counted }).count() >= most
-  if (isUsedUp(mostOfAllInDay) || [{ farm }, { letterBox }, { phone }].some(whose => isUsedUp(mostInDay, whose)))
+  const isAllUsedUp = isUsedUp(mostOfAllInDay) || (ofNewFarm && isUsedUp(mostOfAllInDay * PART_OF_NEW, { ofNewFarm }))
+  if (isAllUsedUp || [{ farm }, { letterBox }, { phone }].some(whose => isUsedUp(mostInDay, whose)))
     throw new Failure(429, 'common.services.smsUsedUp')
   const _id = randomId()
-  TextMessages.insert({ _id, farm, letterBox, phone, text: withoutMarks(message), created: now, tries: 0, due: now })
+  const whose = { farm, letterBox, ofNewFarm }
+  TextMessages.insert({ _id, ...whose, phone, text: withoutMarks(message), created: now, tries: 0, due: now })
   settled(() => void attempt(_id))
   return _id
 }
