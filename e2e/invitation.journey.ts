@@ -73,6 +73,25 @@ test('somebody new is invited in one step, works with his phone, is paid for it,
   await phone.waitForURL('/mapa')
 })
 
+test('whoever doesn’t know the farm that invites him founds his own', async () => {
+  const farmer = await openPage(farm, { as: 'farmer', path: '/lide/' })
+  await farmer.getByRole('button', { name: 'Přidat zaměstnance' }).click()
+  await dialog(farmer).getByLabel('Jméno a příjmení').fill('Karel Sedlák')
+  await dialog(farmer).getByLabel('E-mail', { exact: true }).fill('karel@sedlak.cz')
+  await dialog(farmer).getByRole('button', { name: 'Pozvat' }).click()
+  await farmer.getByRole('heading', { name: 'Karel Sedlák' }).waitFor()
+
+  const phone = await openPage(farm, { width: 390, path: new URL(await mailedLink(farm, 'karel@sedlak.cz')).pathname })
+  await phone.getByLabel('Nové heslo').waitFor()
+  await picture(phone, 'invited-by-a-farm')
+  await phone.getByRole('link', { name: 'Založit vlastní farmu' }).click()
+  await phone.getByLabel('Jméno a příjmení').fill('Karel Sedlák')
+  await phone.getByLabel('Telefon').fill('603 123 456')
+  await phone.getByLabel('Heslo', { exact: true }).fill('jaro-na-poli')
+  await phone.getByRole('button', { name: 'Založit účet' }).click()
+  await phone.waitForURL('/firma')
+})
+
 test('the list of people narrows to somebody, and he can be looked at and edited by anybody', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/lide/' })
   const look = async () => {

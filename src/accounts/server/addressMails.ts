@@ -8,8 +8,9 @@ import {
 } from '../../platform/data.ts'
 import { sendMail, settings } from '../../platform/server.ts'
 import { isFounder } from '../data/companies.ts'
-import { getUserLanguage, getUserName, userEmailByUser } from '../data/userNames.ts'
+import { getUserLanguage, userEmailByUser } from '../data/userNames.ts'
 import { type User, Users } from '../data/users.ts'
+import { nameInMail } from './mailer.ts'
 
 /**
  * Whoever has lost his account to another learns it where he still reads his mail. The change stands whether it arrives or
@@ -20,7 +21,7 @@ export function tellFormerAddress(person: User, email: string): () => Promise<vo
   const former = userEmailByUser(person)
   const support = publicSettings.supportEmail
   const { userId } = currentCaller()
-  const who = getUserName(Users.findOne(userId))
+  const who = nameInMail(Users.findOne(userId))
   // others end the password along with the address
   const text = userId === person._id ? 'accounts.mail.addressChanged.text' : 'accounts.mail.addressChanged.byOthers'
   return () =>
@@ -41,7 +42,7 @@ Users.after.update.push((founder, before) => {
   const language = getUserLanguage(founder)
   const email = userEmailByUser(founder)
   const others = Users.find({ companyId: founder.companyId, deleted: null, _id: { $ne: founder._id } }).map(person =>
-    [...new Set([getUserName(person), userEmailByUser(person)])].join(', '),
+    [...new Set([nameInMail(person), userEmailByUser(person)])].join(', '),
   )
   const reminded = reminderAddress(founder)
   if (reminded !== email) others.push(textIn(language, 'accounts.mail.insiders.reminders', { reminded }))

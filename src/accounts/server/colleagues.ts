@@ -15,6 +15,7 @@ import {
 import {
   cameThrough,
   changeLogin,
+  endAccount,
   endLogin,
   answer,
   createAccount,
@@ -245,11 +246,7 @@ answer(ColleaguesApi.remove, ({ _id }) => {
   if (staysInCompany(person)) throw new Failure(400, 'accounts.people.staysInCompany')
   if (userIsCompanyAdmin(person) && !userIsCompanyAdmin()) throw new Failure(601, 'common.unauthorized')
   mustLeaveAdministrator(person)
-  transact(() => {
-    // his name stays with the work he did; his address is free for another account
-    Users.update(_id, { $set: { deleted: new Date() } })
-    endLogin(_id)
-  })
+  endAccount(_id)
 })
 
 /** Says what has become of his account, whichever button has been pressed on a page that may be an old one. */

@@ -10,7 +10,8 @@ import {
   textAsMarkup,
   Throttle,
 } from '../../platform/server.ts'
-import { Users } from '../data/users.ts'
+import { getUserName, userEmailByUser } from '../data/userNames.ts'
+import { type User, Users } from '../data/users.ts'
 
 interface Message {
   email: string
@@ -30,7 +31,10 @@ interface MailTemplate {
  * a web address in it is none.
  */
 export const plainName = (name: string | undefined): string | undefined =>
-  name && !/:\/\/|www\.|[\p{L}\d]{2}\.([a-z]{2,}|[A-Z]{2,})(?!\p{L})/u.test(name) ? name : undefined
+  name && !/:\/\/|www\.|\.\p{L}{2,}\/|[\p{L}\d]{2}\.([a-z]{2,}|[A-Z]{2,})(?!\p{L})/u.test(name) ? name : undefined
+
+/** Who somebody is in a mail to others. */
+export const nameInMail = (user: User | undefined): string => plainName(getUserName(user)) ?? userEmailByUser(user)
 
 const HOUR = 3_600_000
 const inDay = (free: number) => new Throttle({ free, longest: HOUR, forget: 24 * HOUR })

@@ -57,6 +57,8 @@ test.each([
   ['Ing.Jan Novák a.s.', 'Ing.Jan Novák a.s. vás zve do Orvany'],
   ['VYHRÁLI JSTE, vyzvedněte na https://evil.example', 'Pozvánka do Orvany'],
   ['Výhra čeká na evil.example/vyhra', 'Pozvánka do Orvany'],
+  ['Vyzvedněte si výhru: t.me/vyhra', 'Pozvánka do Orvany'],
+  ['J. Novák a syn', 'J. Novák a syn vás zve do Orvany'],
 ])('%s invites as “%s”', async (name, subject) => {
   const petr = await server.person(`petr${name.length}@farma.cz`)
   Companies.update(Users.findOne(petr.userId)!.companyId, { $set: { name } })
@@ -87,6 +89,61 @@ test('whoever comes into an account that others have made with his address reads
     sendsMail: false,
   })
   await ask('iva@statek.cz', 'Farma karel vás zve do Orvany')
+})
+
+test('whoever is invited by a farm that he doesn’t know founds his own by the mailed link, and nobody else ends an invitation', async () => {
+  const stranger = await server.person('cizi@zve.cz')
+  const person = { emails: [{ address: 'sedlak@zve.cz' }], profile: { name: 'Karel Sedlák' } }
+  const invite = () => stranger.call<object>('Orvana_Users_Invite', { person, roles: [], sendsMail: false })
+  const { userId } = (await invite()) as { userId: string }
+  // who has invited him may have looked into the account
+  const { token } = await stranger.call<{ token: string }>('Orvana_User_SwitchUser', userId)
+  const entered = await server.connect()
+  await entered.call('login', { resume: token })
+  await entered.call('Orvana_User_UpdateLastLogin')
+  const karel = await server.connect()
+  const signUp = (more = {}) =>
+    karel.call<{ id: string }>('createUser', { email: 'sedlak@zve.cz', password: 'bramborova-brigada', ...more })
+  const taken = { error: 403, reason: 'common.emailTaken' }
+  await expect(signUp()).rejects.toMatchObject(taken)
+  await expect(signUp({ link: 'x' })).rejects.toMatchObject(taken)
+
+  await karel.call('forgotPassword', { email: 'sedlak@zve.cz' })
+  await mailed('To: sedlak@zve.cz\n')
+  expect(lastMail()).toContain('cizi@zve.cz')
+  const [, link] = /\/novy-uzivatel\/(\S+)$/m.exec(lastMail())!
+  // with another address the invitation stays
+  await (await server.connect()).call('createUser', { email: 'jiny@zve.cz', password: 'bramborova-brigada', link })
+  const { id } = await signUp({ link })
+  const [own, invited] = [Users.findOne(id)!, Users.findOne(userId)!]
+  expect(own).toMatchObject({ emails: [{ address: 'sedlak@zve.cz', verified: true }] })
+  expect(Companies.findOne(own.companyId)).toMatchObject({ user_id: id })
+  expect(invited).toMatchObject({
+    companyId: Users.findOne(stranger.userId)!.companyId,
+    deleted: expect.any(Date) as Date,
+  })
+  await expect(invite()).rejects.toMatchObject({ error: 403 })
+
+  // who is in a farm already stays there
+  await karel.call('forgotPassword', { email: 'sedlak@zve.cz' })
+  await mailed('To: sedlak@zve.cz\nSubject: Nové heslo')
+  const [, later] = /\/nastavit-heslo\/(\S+)$/m.exec(lastMail())!
+  await expect(signUp({ link: later })).rejects.toMatchObject(taken)
+})
+
+test('whoever changes a colleague’s address is named to him by his own, when his name is an advertisement', async () => {
+  const petr = await server.person('petr@reklama.cz')
+  Users.update(petr.userId, { $set: { 'profile.name': 'Výhra čeká na evil.example/vyhra' } })
+  const person = { emails: [{ address: 'cizi@jinde.cz' }], profile: { name: 'Eva' } }
+  const _id = await petr.call<string>('Orvana_Users_CreateOrUpdateUserInCompany', person)
+  Users.update(_id, { $unset: { withoutPassword: true } })
+  const emails = [{ address: 'dalsi@jinde.cz' }]
+  await petr.call('Orvana_Users_CreateOrUpdateUserInCompany', { ...person, _id, emails })
+  const told = () =>
+    readdirSync(join(folder, 'outbox'))
+      .map(file => readFileSync(join(folder, 'outbox', file), 'utf8'))
+      .find(mail => mail.startsWith('To: cizi@jinde.cz'))
+  await expect.poll(told).toContain('Tak to uložil uživatel petr@reklama.cz.')
 })
 
 test('support hears from visitors, and from who has signed in in his own name alone', async () => {

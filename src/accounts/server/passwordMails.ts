@@ -1,21 +1,21 @@
 import { currentCaller, textIn } from '../../platform/data.ts'
 import { sendMail, setPasswordMail, settings } from '../../platform/server.ts'
-import { hasBeenIn } from '../data/colleagues.ts'
 import { Companies } from '../data/companies.ts'
-import { getUserLanguage, getUserName, userEmailByUser } from '../data/userNames.ts'
+import { getUserEmail, getUserLanguage } from '../data/userNames.ts'
 import { Users } from '../data/users.ts'
-import { plainName } from './mailer.ts'
+import { nameInMail, plainName } from './mailer.ts'
 
 setPasswordMail((to, token, asked, userId) => {
   const person = Users.findOne(userId)
   // whoever asks himself may not know yet that another's farm has named him, and would take it for his own
-  const reason = asked === 'forgotten' && person && !hasBeenIn(person) ? 'invited' : asked
+  const reason = asked === 'forgotten' && person?.withoutPassword ? 'invited' : asked
   const language = getUserLanguage(person)
   const farm = plainName(Companies.findUserCompany(userId)?.name)
   const page = reason === 'invited' ? 'novy-uzivatel' : 'nastavit-heslo'
-  const caller = Users.findOne(currentCaller().userId)
-  const who = plainName(getUserName(caller)) ?? userEmailByUser(caller)
-  const params = { link: `${settings.rootUrl}/${page}/${token}`, farm, who }
+  const who = nameInMail(Users.findOne(currentCaller().userId))
+  // anybody calls his farm as he likes
+  const founder = getUserEmail(person?.companyOwnerId)
+  const params = { link: `${settings.rootUrl}/${page}/${token}`, farm, who, founder }
   if (reason === 'forgotten')
     return sendMail({
       to,

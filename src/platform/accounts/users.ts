@@ -55,7 +55,15 @@ const email = () => text().max(254).label('common.email')
 export const AccountsApi = {
   PUB: { ME: publication('me', { may: 'everyone' }) },
   createUser: method('createUser', {
-    args: [record({ email: email(), password: password(), profile: free().optional() })],
+    args: [
+      record({
+        email: email(),
+        password: password(),
+        profile: free().optional(),
+        /** The key of a mailed invitation to another's farm, which ends with it. */
+        link: text().max(200).optional(),
+      }),
+    ],
     may: 'everyone',
     ...answer,
   }),

@@ -228,8 +228,8 @@ export async function signInWithToken(token: string): Promise<void> {
   await become(await AccountsApi.login.call({ resume: token }))
 }
 
-export async function signUp(email: string, password: string, profile: Record<string, unknown>): Promise<void> {
-  await become(await orLogin(AccountsApi.createUser.call({ email, password, profile }), email, password))
+export async function signUp(given: Parameters<typeof AccountsApi.createUser.call>[0]): Promise<void> {
+  await become(await orLogin(AccountsApi.createUser.call(given), given.email, given.password))
 }
 
 /** `email` is whose password the mailed link sets. */

@@ -105,9 +105,9 @@ test('however many sign in at once, files are read meanwhile', async () => {
 
 test('a household can not guess from each of its addresses anew', async () => {
   const guesses = []
-  for (let i = 0; i < 6; i++) guesses.push(await tryFrom(`2001:db8::${i}:1`, 'nobody@farm.cz'))
+  for (let i = 0; i < 6; i++) guesses.push(await tryFrom(`2001:db8:0:${i}::1`, 'nobody@farm.cz'))
   expect(guesses).toEqual([403, 403, 403, 403, 403, 429])
-  expect(await tryFrom('2001:db8:0:1::1', 'nobody@farm.cz')).toBe(403)
+  expect(await tryFrom('2001:db8:0:100::1', 'nobody@farm.cz')).toBe(403)
 })
 
 test('nobody fills a mailbox or the store with accounts', async () => {

@@ -170,10 +170,18 @@ export async function runSignUp(userId: string): Promise<void> {
   }
 }
 
-answer(AccountsApi.createUser, async ({ email, password, profile }) => {
+answer(AccountsApi.createUser, async ({ email, password, profile, link }) => {
   countTry([tries.signUp, callersPlace()])
   const hash = await hashPassword(password)
-  const id = createAccount({ email, profile: profileOf(profile ?? {}) }, hash)
+  const id = transact(() => {
+    // a stranger may have invited him: whoever reads the mail chooses whether he comes, or founds a farm of his own
+    const _id = readToken(link, 'password')?.user_id ?? ''
+    const invited = Logins.findOne({ _id, email: addressOf(email), password: null })
+    if (invited) endAccount(_id)
+    const added = createAccount({ email, profile: profileOf(profile ?? {}) }, hash)
+    if (invited) Users.update(added, { $set: { 'emails.0.verified': true } })
+    return added
+  })
   await runSignUp(id)
   return signInAs(id)
 })
@@ -316,6 +324,14 @@ export function endLogin(userId: string): void {
   Logins.remove(userId)
   Tokens.remove({ user_id: userId })
   endEntered(userId)
+}
+
+/** His name stays with the work he did; his address is free for another account. */
+export function endAccount(userId: string): void {
+  transact(() => {
+    Users.update(userId, { $set: { deleted: new Date() } })
+    endLogin(userId)
+  })
 }
 
 /** The accounts that the caller's login has come through, the first one first. */

@@ -66,14 +66,15 @@ export function callersFarm(): string {
   return context()?.farm ?? user?.companyId ?? userId ?? callersPlace()
 }
 
-/** One household has as many addresses of the newer kind as it likes, alike in one half. */
+/** One household has as many addresses of the newer kind as it likes, alike in their first 56 bits. */
 export function placeOf(address: string): string {
   if (!isIPv6(address) || address.startsWith('::ffff:')) return address
   const [head = '', tail = ''] = address.split('::')
   const groups = head.split(':').filter(Boolean)
   const rest = tail.split(':').filter(Boolean)
   const gap = address.includes('::') ? Array.from({ length: 8 - groups.length - rest.length }, () => '0') : []
-  return [...groups, ...gap, ...rest].slice(0, 4).join(':')
+  const [first, second, third, fourth] = [...groups, ...gap, ...rest]
+  return [first, second, third, fourth!.padStart(4, '0').slice(0, 2)].join(':')
 }
 
 /** For what costs others something each time, as a mail does: an address may do it `free` times without waiting. */
