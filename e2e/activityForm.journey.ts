@@ -497,3 +497,16 @@ test('on the clock of a phone the hours and minutes are typed in one go', async 
   await dialog(page).getByRole('button', { name: 'OK' }).click()
   await expect.poll(() => begin.inputValue()).toMatch(/ 14:00$/)
 })
+
+test('whoever goes on days later with fields that he had chosen writes down work of that day', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova', width: 390 })
+  await page.getByRole('button', { name: 'Orba', exact: true }).click()
+  await page.getByRole('listitem').filter({ hasText: 'Klínek' }).getByRole('button').first().click()
+  await page.getByRole('button', { name: /^Pokračovat 31/ }).waitFor()
+  const day = new Date(Date.now() + 2 * 86_400_000)
+  await page.clock.setFixedTime(day)
+  await page.goto(`${farm.url}/aktivity/nova`)
+  await page.getByText('Pokračujete v tom, co jste tu rozepsali').waitFor()
+  const [told, month] = [day.getDate(), day.getMonth() + 1].map(part => String(part).padStart(2, '0'))
+  expect(await page.getByLabel('Účinné ke dni').inputValue()).toBe(`${told}.${month}.${day.getFullYear()}`)
+})
