@@ -743,6 +743,28 @@ test('a divided harvest that a colleague has changed meanwhile leaves each field
   await expect.poll(fieldsOfEach).toEqual([1, 1])
 })
 
+test('whoever keeps his own land of a harvest that a colleague has divided meanwhile leaves him what he divided off', async () => {
+  const { path, fieldsOfEach, yieldOfRest } = await harvestOfTwo('Lada')
+  const [page, colleague] = [
+    await openPage(farm, { as: 'farmer', path, width: 390 }),
+    await openPage(farm, { as: 'farmer', path, width: 390 }),
+  ]
+  await page.getByRole('dialog').getByRole('textbox', { name: 'Plocha' }).first().fill('1,5')
+  await press(colleague, 'Rozdělit')
+  const amount = colleague.getByRole('dialog').getByLabel('Výnos')
+  await amount.fill('5')
+  await press(colleague, 'Uložit aktivitu')
+  await expect.poll(() => amount.inputValue()).toBe('')
+  await amount.fill('4')
+  await press(colleague, 'Uložit aktivitu')
+  await expect.poll(yieldOfRest).toBe(4)
+
+  await press(page, 'Uložit aktivitu')
+  await press(page, 'Moje úprava')
+  await page.getByText('Aktivita je uložená').waitFor()
+  expect(await fieldsOfEach()).toEqual([1, 1])
+})
+
 test('whoever leaves a divided harvest as a colleague has changed it divides it once more, and each field once', async () => {
   const { path, fieldsOfEach, colleagueChanges } = await harvestOfTwo('Úvoz')
   const page = await openPage(farm, { as: 'farmer', path, width: 390 })

@@ -1,5 +1,5 @@
 import { Units } from '../../core/data/units.ts'
-import { currentCaller, Failure, idFrom, owned, ownedWhere } from '../../platform/data.ts'
+import { type ChangedMeanwhile, currentCaller, Failure, idFrom, owned, ownedWhere } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import { all, live, onFields } from './filterQuery.ts'
 import { ofEachPiece } from './joiningRules.ts'
@@ -62,8 +62,42 @@ function saveAnew({ known_as: id = '', ...work }: ActivityEdits): SavedWork {
   if (!whole) return saveWithNext(work)
   const fields = new Set(work.land_areas?.map(area => area.land_area_id))
   const land_areas = whole.land_areas?.filter(area => !fields.has(area.land_area_id))
+  // a colleague has kept these fields in it, and divided off the others
+  if (!land_areas?.length) return saveWithNext({ ...work, _id: whole._id })
   saveActivity({ _id: whole._id, before: {}, land_areas })
   return saveWithNext(work, id)
+}
+
+/** What stands in records that were divided off a work since it `had` these fields, and off them. */
+function dividedInto(workId: string, had: readonly string[]): string[] {
+  return had.flatMap(field => {
+    const rest = Activities.findOne(idFrom(workId, field))
+    if (!rest) return []
+    return [...(rest.archived ? [] : fieldsIn(rest.land_areas)), ...dividedInto(rest._id, had)]
+  })
+}
+const fieldsIn = (areas: unknown) => ((areas ?? []) as { land_area_id: string }[]).map(area => area.land_area_id)
+
+/** What a refusal over land that two have changed tells beside that: the fields that have records of their own by now. */
+export interface Divided {
+  divided?: readonly string[]
+}
+
+/** Saves a work. Whoever wants his own land in it is told what of that a colleague has divided off meanwhile. */
+function saveOwnPart(edits: ActivityEdits, idOfNew?: string): Activity {
+  try {
+    return saveActivity(edits, idOfNew)
+  } catch (refusal) {
+    const { error, reason, details } = refusal as Failure
+    const had = fieldsIn(edits.before?.land_areas)
+    if (error !== 'common.changedMeanwhile' || !edits._id || !had.length) throw refusal
+    const has = fieldsIn(Activities.findOne(edits._id)?.land_areas)
+    const divided = dividedInto(edits._id, had).filter(field => !has.includes(field))
+    const wanted = fieldsIn(edits.land_areas)
+    if (wanted.length && wanted.every(field => divided.includes(field)))
+      throw new Failure('activity.not_saved', 'activities.form.dividedMeanwhile')
+    throw new Failure(error, reason, { ...(details as ChangedMeanwhile), divided } satisfies Divided)
+  }
 }
 
 /** Saves a work and the record of what it leaves out, or neither. */
@@ -74,10 +108,10 @@ export function saveWithNext({ other_crops, ...edits }: ActivityEdits, idOfNew?:
     throw new Failure('activity.not_saved', NOT_DIVIDED)
   const isGone = dividedOff(stored && edits.before?.land_areas, stored && stored.land_areas)
   const land_areas = other_crops?.flatMap(crop => crop.rows).filter(row => !isGone(row))
-  if (!land_areas?.length) return saveActivity(edits, idOfNew)
+  if (!land_areas?.length) return saveOwnPart(edits, idOfNew)
   // a page can have it open without having its record
   const isHere = !edits._id || !currentCaller().isSimulation || !!stored
-  const saved = isHere ? saveActivity(edits, idOfNew) : ({ ...edits.opened, ...edits } as Activity)
+  const saved = isHere ? saveOwnPart(edits, idOfNew) : ({ ...edits.opened, ...edits } as Activity)
   const idOfRest = idOfNext(saved._id, other_crops?.[0]?.rows[0]?.land_area_id)
   return { ...saved, next: saveActivity(nextHarvest(saved, land_areas), idOfRest) }
 }

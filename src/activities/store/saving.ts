@@ -5,7 +5,7 @@ import { act, cancel, correct, failureText, takeAlong, userId, written } from '.
 import { copy, Failure, same, t } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
-import { dividedOff, NOT_DIVIDED } from '../data/dividedHarvest.ts'
+import { type Divided, dividedOff, NOT_DIVIDED } from '../data/dividedHarvest.ts'
 import type { ActivityEdits } from '../data/saving.ts'
 import { partsOfTime } from '../data/timeOfWork.ts'
 import { editsOf, editsToSend, isEdited, withChanges, withNews } from './edits.ts'
@@ -65,7 +65,7 @@ function submitWaterLengths(rows: readonly LandAreaRow[]): Promise<unknown> | un
   return typed.length ? FieldsApi.updateWaterLengths.call(typed) : undefined
 }
 
-interface Settling {
+interface Settling extends Divided {
   /** What a colleague has made of fields that were changed here too. */
   now: Readonly<Record<string, unknown>>
   whose: 'mine' | 'theirs'
@@ -159,7 +159,7 @@ export const savingActions = {
   },
 
   /** True while something that was changed here is still to be saved. */
-  settleActivity({ state, commit }: ActivitiesContext, { now, whose }: Settling): boolean {
+  settleActivity({ state, commit }: ActivitiesContext, { now, whose, divided = [] }: Settling): boolean {
     if (!state.began) return true
     const { stored, form } = state.began
     const isTimed = 'done' in editsOf(state.began, state.activity).before
@@ -180,6 +180,10 @@ export const savingActions = {
       ...withChanges(state.activity, copy(whose === 'theirs' ? news : beside)),
       ...(takesTime && { told: undefined }),
     })
+    const { land_areas } = state.activity
+    // his own land holds but for what has a record of its own by now
+    if (land_areas && whose === 'mine' && divided.length)
+      state.activity.land_areas = land_areas.filter(row => !divided.includes(row.land_area_id ?? ''))
     return isEdited(state.began, state.activity)
   },
 

@@ -20,13 +20,19 @@ export const cropsBeside = computed((): CropBeside[] => {
   return [...crops.values()]
 })
 
+/** The card of another crop would say that it is that. */
+function leaveCardOfOther(crop_id: string): void {
+  const { activity_data } = editedActivity()
+  const ofCard = StoreItems.findOne(activity_data?.store_item_id ?? '')?.crop_id
+  if (ofCard && ofCard !== crop_id) editedActivity().activity_data = { ...activity_data, store_item_id: null }
+}
+
 /** Which of these it is, and the hectares that it has, unless somebody has typed others. */
 export function takeCropBeside(crop_id: string): void {
+  leaveCardOfOther(crop_id)
   const { land_areas = [], activity_data } = editedActivity()
   const { crop_name } = cropsBeside.value.find(crop => crop.crop_id === crop_id)!
-  // the card of another one would say that it is that
-  const isOfOther = ![undefined, crop_id].includes(StoreItems.findOne(activity_data?.store_item_id ?? '')?.crop_id)
-  editedActivity().activity_data = { ...activity_data, crop_id, crop_name, ...(isOfOther && { store_item_id: null }) }
+  editedActivity().activity_data = { ...activity_data, crop_id, crop_name }
   for (const row of land_areas) {
     const id = row.land_area_id ?? ''
     const { beside = [] } = stateOf('activitiesStore').fieldCrops[id] ?? {}
@@ -38,7 +44,7 @@ export function takeCropBeside(crop_id: string): void {
   void act('activitiesStore/loadActivityCropInfo')
 }
 
-/** Fields by what grew there; those of which nobody knows it go with the first. */
+/** Fields by what grew there, first the crop that somebody has chosen; those of which nobody knows it go with the first. */
 export const harvestedCrops = computed((): HarvestedCrop[] => {
   const { activity_type, land_areas = [], activity_data } = editedActivity()
   if (activity_type !== ActivityType.HARVESTING || getterOf('activitiesStore/isBulkMode')) return []
@@ -50,7 +56,8 @@ export const harvestedCrops = computed((): HarvestedCrop[] => {
     else if (crops.has(crop.crop_id)) crops.get(crop.crop_id)!.rows.push(row)
     else crops.set(crop.crop_id, { id: crop.crop_id, name: crop.crop_name ?? '', rows: [row] })
   }
-  const [first, ...others] = crops.values()
+  const chosen = crops.get(activity_data?.crop_id ?? '')
+  const [first, ...others] = new Set([...(chosen ? [chosen] : []), ...crops.values()])
   return first ? [{ ...first, rows: [...first.rows, ...unknown] }, ...others] : []
 })
 
@@ -75,6 +82,7 @@ export function cropWithFields({ name, rows }: HarvestedCrop): string {
 /** Leaves the first crop in this work; the fields of the others are written down as soon as it is saved. */
 export function keepFirstCrop(): void {
   const [first, ...others] = harvestedCrops.value
+  leaveCardOfOther(first!.id)
   editedActivity().other_crops = [...otherCropsOf(editedActivity()), ...others]
   void act('activitiesStore/chooseFields', typedLand(first!.rows))
 }
