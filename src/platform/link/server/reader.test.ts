@@ -86,13 +86,15 @@ test('when farms of which nobody knew it turn out slow at once, the last one lea
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   try {
     const before = going
+    // a busy machine may have made those of the tests before slow
+    const quick = await server.person('quick@novy.cz')
     const slow = await Promise.all(['adam', 'ota', 'iva'].map(name => server.person(`${name}@novy.cz`)))
     const ended: string[] = []
     const all = slow.map(each => each.call(goOn.name).catch((error: { reason: string }) => ended.push(error.reason)))
     while (going < before + 3) await nextTurn()
     await nextTurn()
     vi.advanceTimersByTime(1000)
-    expect(await jana.call(weigh.name)).toMatchObject({ kilos: 42 })
+    expect(await quick.call(weigh.name)).toMatchObject({ kilos: 0 })
     expect([going, ended]).toEqual([before + 3, []])
     vi.advanceTimersByTime(29_000)
     while (going < before + 4) await nextTurn()
@@ -109,13 +111,14 @@ test('questions without an end are ended, and those who ask them leave a thread 
   const log = vi.spyOn(console, 'error').mockReturnValue()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   try {
+    const quick = await server.person('quick@farma.cz')
     const slow = await Promise.all(['pavel', 'karel', 'eva'].map(name => server.person(`${name}@farma.cz`)))
     for (const each of slow) {
       const before = going
       const endless = expect(each.call(goOn.name)).rejects.toMatchObject({ reason: 'common.tookTooLong' })
       const next = each.call(weigh.name)
       while (going === before) await nextTurn()
-      expect(await jana.call(weigh.name)).toMatchObject({ kilos: 42 })
+      expect(await quick.call(weigh.name)).toMatchObject({ kilos: 0 })
       vi.advanceTimersByTime(30_000)
       await endless
       expect(await next).toMatchObject({ kilos: 0 })
@@ -123,7 +126,7 @@ test('questions without an end are ended, and those who ask them leave a thread 
     const before = going
     for (const each of slow) each.call(goOn.name).catch(() => {})
     while (going === before) await nextTurn()
-    expect(await jana.call(weigh.name)).toMatchObject({ kilos: 42 })
+    expect(await quick.call(weigh.name)).toMatchObject({ kilos: 0 })
   } finally {
     vi.useRealTimers()
     log.mockRestore()

@@ -17,7 +17,7 @@ export interface Question {
 export interface Reply {
   written?: Uint8Array<ArrayBuffer>
   error?: WireError
-  /** Milliseconds of reading. */
+  /** Milliseconds that the thread worked on it. */
   took: number
 }
 
