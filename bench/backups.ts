@@ -10,7 +10,8 @@ const [BACKUPS, PEOPLE] = [100, 8]
 
 const folder = mkdtempSync(join(tmpdir(), 'bench-'))
 const [data, copy] = [join(folder, 'data'), join(folder, 'copy')]
-const server = await startServer(data)
+// on a busy machine they write more meanwhile than a farm may have
+const server = await startServer(data, undefined, { FARM_KIND_MB: '1000' })
 const people = await Promise.all(Array.from({ length: PEOPLE }, (_, i) => somebodyWrites(server.port, `person${i}`)))
 
 let faulty = 0
