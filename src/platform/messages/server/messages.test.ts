@@ -124,6 +124,23 @@ test('new farms have a part of the day’s messages together, and leave the rest
   await expect.poll(() => heard.length).toBe(26)
 })
 
+test('a few dozen farms do not use up the messages of all others', async () => {
+  const { mostInDay } = settings.sms
+  Object.assign(settings.sms, { mostInDay: 10, mostOfAllInDay: 200 })
+  const isTaken = (farm: number) => {
+    try {
+      return !!sendText(`flood ${farm}`, `${606_000_000 + farm}`, 'x')
+    } catch {
+      return false
+    }
+  }
+  const taken = Array.from({ length: 40 }, (_, farm) => Array.from({ length: 12 }, () => isTaken(farm)).filter(Boolean))
+  // what they have taken counts for the rest of the day
+  Object.assign(settings.sms, { mostInDay, mostOfAllInDay: 10_000 })
+  expect(taken.at(-1)).not.toHaveLength(0)
+  await expect.poll(() => heard.length).toBe(taken.flat().length)
+})
+
 test('what waited for hours is sent no more, and a farm has its share of a day', async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue()
   status = 500

@@ -126,9 +126,13 @@ export function sendText(person: Person, message: string): string {
   // what no gateway has taken over costs nothing: a wrong number must not silence the others
   const counted = { created: { $gte: today }, $or: [{ sent: { $ne: null } }, { due: { $ne: null } }] }
   const { mostInDay, mostOfAllInDay } = settings.sms
-  const isUsedUp = (most: number, whose = {}) => TextMessages.find({ ...whose, ...counted }).count() >= most
-  const isAllUsedUp = isUsedUp(mostOfAllInDay) || (ofNewFarm && isUsedUp(mostOfAllInDay * PART_OF_NEW, { ofNewFarm }))
-  if (isAllUsedUp || [{ farm }, { letterBox }, { phone }].some(whose => isUsedUp(mostInDay, whose)))
+  const sent = (whose: object) => TextMessages.find({ ...whose, ...counted }).count()
+  // the less the others have left, the less one may take of it: dozens of farms would else silence the rest
+  const shareOf = (size: number, whose = {}) =>
+    (size - sent({ ...whose, farm: { $ne: farm } })) * Math.min(1, mostInDay / size)
+  const ofNew = ofNewFarm ? shareOf(mostOfAllInDay * PART_OF_NEW, { ofNewFarm }) : Infinity
+  const share = Math.min(shareOf(mostOfAllInDay), ofNew)
+  if (![{ farm }, { letterBox }, { phone }].every(whose => sent(whose) < share))
     throw new Failure(429, 'common.services.smsUsedUp')
   const _id = randomId()
   const whose = { farm, letterBox, ofNewFarm }

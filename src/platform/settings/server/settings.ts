@@ -69,7 +69,7 @@ export const settings = {
     url: env.SMS_URL || '',
     header: env.SMS_HEADER || '',
     body: env.SMS_BODY || '{"id":"{id}","to":"{phone}","text":"{text}"}',
-    /** Messages that one farm may send in a day. */
+    /** Messages that one farm may send in a day; fewer once the others have sent many. */
     mostInDay: Number(env.SMS_MOST_IN_DAY || 50),
     /** Those that all farms together may send: whatever somebody thinks of, it costs no more than these. */
     mostOfAllInDay: Number(env.SMS_MOST_OF_ALL_IN_DAY || 2000),
