@@ -32,11 +32,13 @@ test('a farm writes to few strangers while nobody knows it, and without a limit 
 })
 
 test('a new farmer hears of every frost where he signs in, whatever others send to that letter box', async () => {
-  const own = (address: string, more = {}) => ({ companyId: 'sad', emails: [{ address, verified: false }], ...more })
+  const own = (address: string, more = {}) => ({ companyId: address, emails: [{ address, verified: false }], ...more })
   // one letter box, however many accounts somebody signs up with it
   expect(await sent(times(300, i => own(`iva+${i % 30}@dvur.cz`)))).toBe(50)
   // those whom a farm has only named have accepted nothing
   expect(await sent(times(300, i => own(`iva+${i}@dvur.cz`, { withoutPassword: true })))).toBe(0)
   expect(await sent(times(300, i => own(`c${i}@dvur.cz`, { withoutPassword: true })))).toBe(0)
   expect(await sent(times(40, () => own('iva@dvur.cz')))).toBe(40)
+  // whoever changes his address after each mail reaches no more people than by naming them
+  expect(await sent(times(300, i => own(`d${i}@dvur.cz`, { companyId: 'sad' })))).toBe(50)
 })

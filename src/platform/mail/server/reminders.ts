@@ -13,7 +13,10 @@ const mayReachOwn = dailyShare(50)
  * farms, so those who have proved no address of their own share a smaller measure, and take nothing from the others.
  */
 const mayReach = { byKnown: dailyShare(30), byUnknown: dailyShare(10) }
-/** Such mails of one farm to all whom it names. One of somebody unknown counts as ten. */
+/**
+ * All such mails of one farm: somebody may sign in with a stranger's address after another. One of somebody unknown counts as
+ * ten.
+ */
 const mayWriteFrom = dailyShare(500)
 
 function mayHear(person: Reminded): boolean {
@@ -22,11 +25,11 @@ function mayHear(person: Reminded): boolean {
   if (!address || person.withoutPassword) return false
   const isKnown = hasProvedAddress(person)
   const isOwn = address === person.emails?.[0]?.address?.toLowerCase()
-  if (isOwn) return isKnown || mayReachOwn(address.replace(/\+[^@]*/, '+'))
-  return (
-    mayReach[isKnown ? 'byKnown' : 'byUnknown'](letterBoxOf(address)) &&
-    mayWriteFrom(person.companyId ?? '', isKnown ? 1 : 10)
-  )
+  if (isOwn && isKnown) return true
+  const mayReachIt = isOwn
+    ? mayReachOwn(address.replace(/\+[^@]*/, '+'))
+    : mayReach[isKnown ? 'byKnown' : 'byUnknown'](letterBoxOf(address))
+  return mayReachIt && mayWriteFrom(person.companyId ?? '', isKnown ? 1 : 10)
 }
 
 /** Tells people what they have asked to hear of. False when it reaches nobody today. */
