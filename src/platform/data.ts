@@ -37,6 +37,7 @@ export * from './texts/texts.ts'
 export {
   AccountsApi,
   hasProvedAddress,
+  isNamedByOthers,
   letterBoxOf,
   letUsersWrite,
   reminderAddress,

@@ -69,13 +69,7 @@ export const UsersApi = {
   /** The caller's own document, as it stands on the server. */
   me: method('Orvana_User_Me', { args: [], ...signedIn, on: 'server', gives: as<User | undefined>() }),
 
-  updateLastLogin: method('Orvana_User_UpdateLastLogin', {
-    args: [],
-    ...signedIn,
-    run() {
-      Users.update(currentCaller().userId, { $set: { lastLoginAt: new Date() } })
-    },
-  }),
+  updateLastLogin: method('Orvana_User_UpdateLastLogin', { args: [], ...signedIn, on: 'server' }),
 
   /** Where the caller begins his day; null leaves it to the program. */
   setHomepage: method('Orvana_Users_SetHomepage', {

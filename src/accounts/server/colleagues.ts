@@ -19,6 +19,7 @@ import {
   endLogin,
   answer,
   createAccount,
+  hasLogin,
   provePassword,
   sendPasswordLink,
   transact,
@@ -252,6 +253,7 @@ answer(ColleaguesApi.remove, ({ _id }) => {
 /** Says what has become of his account, whichever button has been pressed on a page that may be an old one. */
 function mailWayIn(id: string): Promise<boolean> {
   const person = colleague(id)
+  if (!hasLogin(id)) throw new Failure(403, 'accounts.people.emailTaken')
   return mailLink(id, !person.withoutPassword ? 'forgotten' : hasBeenIn(person) ? 'moved' : 'invited')
 }
 answer(ColleaguesApi.sendInvitation, mailWayIn)

@@ -31,7 +31,9 @@ interface MailTemplate {
  * a web address in it is none.
  */
 export const plainName = (name: string | undefined): string | undefined =>
-  name && !/:\/\/|www\.|\.\p{L}{2,}\/|[\p{L}\d]{2}\.([a-z]{2,}|[A-Z]{2,})(?!\p{L})/u.test(name) ? name : undefined
+  name && !/:\/\/|www\.|\.\p{L}{2,}\/|\d\.\d|[\p{L}\d-]\.([a-z]{2,}|[A-Z]{2,}|[A-Z][a-z])(?!\p{L})/u.test(name)
+    ? name
+    : undefined
 
 /** Who somebody is in a mail to others. */
 export const nameInMail = (user: User | undefined): string => plainName(getUserName(user)) ?? userEmailByUser(user)

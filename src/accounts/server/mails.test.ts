@@ -58,6 +58,11 @@ test.each([
   ['VYHRÁLI JSTE, vyzvedněte na https://evil.example', 'Pozvánka do Orvany'],
   ['Výhra čeká na evil.example/vyhra', 'Pozvánka do Orvany'],
   ['Vyzvedněte si výhru: t.me/vyhra', 'Pozvánka do Orvany'],
+  ['Výhra čeká na Vyhra50.Cz', 'Pozvánka do Orvany'],
+  ['Výhra čeká: vyhra-1.cz', 'Pozvánka do Orvany'],
+  ['Vyzvedněte si výhru na t.me', 'Pozvánka do Orvany'],
+  ['Výhra čeká na 185.12.3.40', 'Pozvánka do Orvany'],
+  ['ZD 1.máje, v.o.s.', 'ZD 1.máje, v.o.s. vás zve do Orvany'],
   ['J. Novák a syn', 'J. Novák a syn vás zve do Orvany'],
 ])('%s invites as “%s”', async (name, subject) => {
   const petr = await server.person(`petr${name.length}@farma.cz`)
@@ -118,10 +123,9 @@ test('whoever is invited by a farm that he doesn’t know founds his own by the 
   const [own, invited] = [Users.findOne(id)!, Users.findOne(userId)!]
   expect(own).toMatchObject({ emails: [{ address: 'sedlak@zve.cz', verified: true }] })
   expect(Companies.findOne(own.companyId)).toMatchObject({ user_id: id })
-  expect(invited).toMatchObject({
-    companyId: Users.findOne(stranger.userId)!.companyId,
-    deleted: expect.any(Date) as Date,
-  })
+  expect(invited).toMatchObject({ companyId: Users.findOne(stranger.userId)!.companyId, withoutPassword: true })
+  const gone = { error: 403, reason: 'accounts.people.emailTaken' }
+  await expect(stranger.call('Orvana_User_SendEnrollmentEmail', userId)).rejects.toMatchObject(gone)
   await expect(invite()).rejects.toMatchObject({ error: 403 })
 
   // who is in a farm already stays there

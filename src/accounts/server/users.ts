@@ -1,10 +1,15 @@
 import { SEE_MACHINES } from '../../machines/data/permissions.ts'
 import { currentCaller, findUser, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
-import { answer, publish } from '../../platform/server.ts'
+import { answer, cameThrough, publish } from '../../platform/server.ts'
 import { Users } from '../data/users.ts'
 import { UsersApi } from '../data/usersApi.ts'
 
 answer(UsersApi.me, () => Users.findOne(currentCaller().userId, { fields: { note: 0 } }))
+
+answer(UsersApi.updateLastLogin, () => {
+  // whoever looks into the account of another isn't him
+  if (!cameThrough().length) Users.update(currentCaller().userId, { $set: { lastLoginAt: new Date() } })
+})
 
 answer(UsersApi.getCuzkCredentials, () => {
   const { username, subjectId } = Users.findOne(currentCaller().userId)?.profile?.cuzk ?? {}

@@ -29,6 +29,11 @@ export const hasProvedAddress = (
   user: { emails?: readonly { verified: boolean }[] | undefined } | undefined,
 ): boolean => !!user?.emails?.[0]?.verified
 
+/** Another's farm has him under an address that nobody has proved: whoever reads his mail may never have heard of it. */
+export const isNamedByOthers = (
+  user: { companyOwnerId?: string | undefined; emails?: readonly { verified: boolean }[] | undefined } | undefined,
+): boolean => !!user?.companyOwnerId && !hasProvedAddress(user)
+
 /** One letter box has as many addresses with a plus as somebody likes. */
 export const letterBoxOf = (address: string): string => address.toLowerCase().replace(/\+[^@]*/, '')
 

@@ -7,7 +7,7 @@ import { Failure } from '../../methods/failure.ts'
 import { afterCommit, currentCaller, newId } from '../../rights/caller.ts'
 import { date, flag, list, record, text } from '../../schema/schema.ts'
 import { settings } from '../../settings/server/settings.ts'
-import { AccountsApi, Users, type SignedIn } from '../users.ts'
+import { AccountsApi, isNamedByOthers, Users, type SignedIn } from '../users.ts'
 import { hashPassword, newToken, passwordFits, tokenHash } from './passwords.ts'
 import { callersPlace, countTry, Throttle } from './throttle.ts'
 
@@ -138,11 +138,38 @@ export function signInAs(userId: string): SignedIn {
   return { id: userId, token, tokenExpires: until }
 }
 
+const othersWith = (email: string, userId?: string) =>
+  Logins.find({ email })
+    .fetch()
+    .filter(({ _id }) => _id !== userId)
+
+/**
+ * Anybody may type an address, so it belongs to whoever proves it. Until somebody signs in with it, each farm may invite him,
+ * and none keeps him from the others.
+ */
+function mustBeFree(email: string, invitingFarm: string | undefined, userId?: string): void {
+  const isTaken = ({ _id, password }: DocumentOf<typeof Logins>) =>
+    !invitingFarm || !!password || Users.findOne(_id)?.companyId === invitingFarm
+  if (othersWith(email, userId).some(isTaken)) throw new Failure(403, 'common.emailTaken')
+}
+
+/** Whoever else was named with the address stays in his farm, which can give him another. */
+function takeAddress(email: string, userId?: string): void {
+  for (const { _id } of othersWith(email, userId)) {
+    Users.update(_id, { $set: { withoutPassword: true } })
+    endLogin(_id)
+  }
+}
+
 /** A new account without its first steps; who has no password yet is sent a link to set one. */
-export function createAccount(signUp: SignUp, hash?: string, given: Record<string, unknown> = {}): string {
+export function createAccount(
+  signUp: SignUp,
+  hash?: string,
+  given: Record<string, unknown> & { companyId?: string } = {},
+): string {
   const email = addressOf(signUp.email)
   return transact(() => {
-    if (Logins.findOne({ email })) throw new Failure(403, 'common.emailTaken')
+    mustBeFree(email, hash ? undefined : given.companyId)
     const id = newId()
     Users.insert({
       ...given,
@@ -174,12 +201,12 @@ answer(AccountsApi.createUser, async ({ email, password, profile, link }) => {
   countTry([tries.signUp, callersPlace()])
   const hash = await hashPassword(password)
   const id = transact(() => {
-    // a stranger may have invited him: whoever reads the mail chooses whether he comes, or founds a farm of his own
-    const _id = readToken(link, 'password')?.user_id ?? ''
-    const invited = Logins.findOne({ _id, email: addressOf(email), password: null })
-    if (invited) endAccount(_id)
+    // a stranger may have named him: whoever reads the mail chooses whether he comes, or founds a farm of his own
+    const named = Logins.findOne(readToken(link, 'password')?.user_id)
+    const isProved = named?.email === addressOf(email) && isNamedByOthers(Users.findOne(named._id))
+    if (isProved) takeAddress(named.email)
     const added = createAccount({ email, profile: profileOf(profile ?? {}) }, hash)
-    if (invited) Users.update(added, { $set: { 'emails.0.verified': true } })
+    if (isProved) Users.update(added, { $set: { 'emails.0.verified': true } })
     return added
   })
   await runSignUp(id)
@@ -259,7 +286,8 @@ answer(AccountsApi.changePassword, async (old, next) => {
 
 answer(AccountsApi.forgotPassword, ({ email }) => {
   countTry([tries.place, callersPlace()], [tries.mail, addressOf(email)])
-  const login = Logins.findOne({ email: addressOf(email) })
+  // of several farms that have invited him the last one is asked; the mails of the others let him in as well
+  const login = Logins.findOne({ email: addressOf(email) }, { sort: { _id: -1 } })
   if (login) {
     const { token } = makeToken(login._id, 'password')
     // whether the account exists is told to its owner alone, so nobody waits for the mail
@@ -282,6 +310,9 @@ answer(AccountsApi.resetPassword, async (token, password) => {
   return signInAs(id)
 })
 
+/** Whoever has proved the address of another's account has taken it from that. */
+export const hasLogin = (userId: string): boolean => !!Logins.findOne(userId)
+
 /** Waits for the mail, and fails with it: whoever sends it for somebody else has to know that nothing left. */
 export async function sendPasswordLink(userId: string, reason: PasswordReason): Promise<void> {
   const login = Logins.findOne(userId)
@@ -294,6 +325,7 @@ async function setPassword(userId: string, password: string, mayStill: () => boo
   const hash = await hashPassword(password)
   transact(() => {
     if (!mayStill()) throw new Failure(403, 'common.signInAgain')
+    takeAddress(Logins.findOne(userId)!.email, userId)
     Logins.update(userId, { $set: { password: hash } })
     Users.update(userId, { $unset: { withoutPassword: true } })
     Tokens.remove({ user_id: userId, kind: 'login', ...(keep && { _id: { $ne: keep } }) })
@@ -310,8 +342,9 @@ export const endEntered = (userId: string): void => void Tokens.remove({ from: u
  */
 export function changeLogin(userId: string, email: string): void {
   const address = addressOf(email)
-  if (Logins.findOne({ email: address, _id: { $ne: userId } })) throw new Failure(403, 'common.emailTaken')
-  if (Logins.findOne(userId)) Logins.update(userId, { $set: { email: address } })
+  const login = Logins.findOne(userId)
+  mustBeFree(address, login?.password ? undefined : Users.findOne(userId)?.companyId, userId)
+  if (login) Logins.update(userId, { $set: { email: address } })
   else {
     Logins.insert({ _id: userId, email: address })
     Users.update(userId, { $set: { withoutPassword: true } })
