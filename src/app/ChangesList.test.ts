@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
+import { Users } from '../accounts/data/users.ts'
 import { Activities, ActivitiesApi } from '../activities/data/activities.ts'
 import '../activities/ui/list/WorkInWords.vue'
 import { FieldCrops, FieldCropsApi } from '../fields/data/fieldCrops.ts'
@@ -9,6 +10,7 @@ import { MImplementsApi } from '../machines/data/implements.ts'
 import { Machines, MachinesApi } from '../machines/data/machines.ts'
 import { NotesApi } from '../notes/data/notes.ts'
 import { addAreas, type Area, startMirror } from '../platform/browser.ts'
+import { addTexts } from '../platform/data.ts'
 import { setSent } from '../platform/documents/browser/mirror.ts'
 import type { Change } from '../platform/link/browser/calls.ts'
 import { outcome } from '../platform/link/browser/outcome.ts'
@@ -79,6 +81,17 @@ test('what waits to be deleted is told by its record', async () => {
       expect.stringContaining('Zetor'),
     ]),
   )
+})
+
+test('a machine or a driver that two have changed is told by its name', () => {
+  addTexts('cs', { 'shell.connection.now': 'shell.connection.now {{text}}' })
+  startMirror()
+  setSent(Machines.name, '6b36cefb0cd5af34ee313a25', () => ({ _id: '6b36cefb0cd5af34ee313a25', name: 'Fendt' }))
+  setSent(Users.name, 'petr', () => ({ _id: 'petr', profile: { name: 'Petr Novák' } }))
+  const others = { machine_id: '6b36cefb0cd5af34ee313a25', driver_id: 'petr', coworkers: '6b36cefb83a5291fe28114a0' }
+  const changes = [{ method: 'x', seed: '0'.repeat(24), params: [{}], refused: 'common.changedMeanwhile', others }]
+  const list = mount(ChangesList, { props: { changes }, global: { stubs: { VBtn: true, VIcon: true } } })
+  expect(list.text()).toMatch(/shell\.connection\.now Fendt, Petr Novák$/)
 })
 
 test('crops that wait are told apart by what grows where, and works in the archive are named', async () => {
