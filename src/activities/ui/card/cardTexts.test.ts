@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import type { Activity } from '../../data/activities.ts'
 import { startMirror } from '../../../platform/documents/browser/mirror.ts'
 import { t } from '../../../platform/data.ts'
-import { whereOf } from './cardTexts.ts'
+import { detailOf, whereOf } from './cardTexts.ts'
 
 startMirror()
 
@@ -15,4 +15,12 @@ test.each([
 ])('a work %s', (_, activity_type, fields, areNamed, where) => {
   const land_areas = fields.map(land_area_id => ({ land_area_id, covered_area: 1 }))
   expect(whereOf({ activity_type, land_areas } as unknown as Activity, areNamed)).toBe(where)
+})
+
+test('of a harvest where several crops stood the one that was taken is told', () => {
+  const harvest = (activity_data: object) => detailOf({ activity_type: 'harvesting', activity_data } as Activity)
+  const sum = harvest({ yield: 12, yield_unit: 't' })
+  expect(harvest({ yield: 12, yield_unit: 't', crop_id: '105', crop_name: 'Pšenice ozimá' })).toBe(
+    `${sum} Pšenice ozimá`,
+  )
 })

@@ -85,7 +85,8 @@ function ownDetail({ activity_type, activity_data: data = {}, water }: Activity)
   const gained = t('packages.ui-activities.components.Activity_detail.labels.yield')
   switch (activity_type) {
     case ActivityType.HARVESTING:
-      return data.yield ? gained + amount(data.yield, data.yield_unit) : ''
+      // named where others stood there too
+      return data.yield ? gained + joined([amount(data.yield, data.yield_unit), data.crop_name]) : ''
     case ActivityType.MOVING:
       return data.amount ? gained + amount(data.amount, data.unit) : ''
     case ActivityType.MOVINGTOFIELD:
