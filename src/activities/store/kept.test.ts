@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { setSent, startMirror } from '../../platform/documents/browser/mirror.ts'
 import { type Caller, setCallerSource } from '../../platform/rights/caller.ts'
+import { Fuel } from '../../core/data/fuel.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import kept from './kept.ts'
@@ -43,6 +44,24 @@ test.each([
   ],
 ])('without a signal the device knows %s', (_, method, known, asked, answer) => {
   expect(answerTo(method, known, asked)).toEqual(answer)
+})
+
+test('diesel that was taken from the tank without a signal is not taken by the next work once more', () => {
+  setCallerSource(
+    () => ({ userId: 'jana' }) as Caller,
+    () => undefined,
+  )
+  const card = { type: StoreItems.TYPE.FUEL, fuel: Fuel.TYPE.DIESEL, user_id: 'jana' }
+  setSent(StoreItems.name, 'diesel', () => ({ _id: 'diesel', ...card }))
+  const filled = (values: object = {}) => {
+    const move = { store_item_id: 'diesel', direction: -1, machine_id: 'kombajn', date: day('08-10'), ...values }
+    waitingChanges.mockReturnValue([{ seed: 'a', method: 'Orvana_ItemMoves_SubmitItemMove', params: [move] }])
+    return answerTo('Orvana_Activities_GetFillingNear', fillings, { machine_id: 'kombajn', day: day('08-10') })
+  }
+  expect(filled()).toEqual(day('08-10'))
+  for (const other of [{ machine_id: 'fendt' }, { direction: 1 }, { store_item_id: 'oil' }])
+    expect(filled(other)).toBeUndefined()
+  waitingChanges.mockReturnValue([])
 })
 
 test.each([

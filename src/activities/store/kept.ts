@@ -14,8 +14,10 @@ import { FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts'
 import { MImplementsApi } from '../../machines/data/implements.ts'
 import { MachinesApi } from '../../machines/data/machines.ts'
 import { DepartmentsApi } from '../../people/data/departments.ts'
-import type { Kept, Question } from '../../platform/browser.ts'
+import { type Kept, type Question, waitingChanges } from '../../platform/browser.ts'
 import { Failure, latinise, matcher } from '../../platform/data.ts'
+import { type ItemMove, ItemMoves } from '../../stores/data/itemMoves.ts'
+import { ItemMovesApi } from '../../stores/data/itemMovesApi.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Stores } from '../../stores/data/stores.ts'
 import { Activities, ActivitiesApi, type Activity, ActivityFilters } from '../data/activities.ts'
@@ -149,9 +151,17 @@ function storedCrop(works: Activity[], asked: Asked<'getStoredCrop'>): StoredCro
       : work
   return storedBy(works.map(withMove).find(matcher(others)))
 }
+/** Machines are filled up from the tank where there is no signal, too. */
+const unsentFillings = (): Filling[] =>
+  waitingChanges().flatMap(({ method, params }) => {
+    if (method !== ItemMovesApi.submitItemMove.name) return []
+    const { store_item_id, direction, machine_id, date } = params[0] as Partial<ItemMove>
+    const isFromTank = StoreItems.getDieselItems().some(({ _id }) => _id === store_item_id)
+    return isFromTank && direction === ItemMoves.DIRECTION_OUT && machine_id && date ? [{ machine_id, date }] : []
+  })
 const nearFilling = (fillings: Filling[], { machine_id, day }: Asked<'getFillingNear'>) =>
   fillingNear(
-    fillings.filter(filling => filling.machine_id === machine_id).map(({ date }) => date),
+    [...fillings, ...unsentFillings()].filter(filling => filling.machine_id === machine_id).map(({ date }) => date),
     day,
   )
 
