@@ -507,6 +507,13 @@ test('whoever goes on days later with fields that he had chosen writes down work
   await page.clock.setFixedTime(day)
   await page.goto(`${farm.url}/aktivity/nova`)
   await page.getByText('Pokračujete v tom, co jste tu rozepsali').waitFor()
-  const [told, month] = [day.getDate(), day.getMonth() + 1].map(part => String(part).padStart(2, '0'))
-  expect(await page.getByLabel('Účinné ke dni').inputValue()).toBe(`${told}.${month}.${day.getFullYear()}`)
+  const written = (date: Date) =>
+    date.toLocaleDateString('cs-CZ', { day: '2-digit', month: '2-digit', year: 'numeric' }).replaceAll(/\s/g, '')
+  expect(await page.getByLabel('Účinné ke dni').inputValue()).toBe(written(day))
+  // the page stands open overnight
+  const next = new Date(+day + 86_400_000)
+  await page.clock.setFixedTime(next)
+  await goOn(page).click()
+  const begin = () => page.getByLabel('Začátek', { exact: true }).inputValue()
+  await expect.poll(async () => (await begin()).replaceAll(' ', '')).toContain(written(next))
 })
