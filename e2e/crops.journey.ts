@@ -139,6 +139,36 @@ test('one farmer is asked once about the crops of all that drivers have sown, an
   client.close()
 })
 
+test('two farmers who answer the same question about a sown crop at once have both recorded it', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  const { _id, land_area_id } = await sowAsDriver(client, 'Na hrázi', new Date(Date.now() - 2 * 86_400_000))
+  const look = { as: 'farmer', path: '/aktivity/', width: 390 } as const
+  const pages = [await openPage(farm, look), await openPage(farm, look)]
+  for (const page of pages) {
+    await button(page, 'Zapsat zaseté plodiny').tap()
+    await dialog(page).getByText('Na hrázi').waitFor()
+  }
+  for (const page of pages) {
+    await dialog(page).getByRole('button', { name: 'Zapsat plodinu' }).tap()
+    await page.getByText('Plodina je na poli zapsaná.').waitFor()
+    await dialog(page).waitFor({ state: 'detached' })
+  }
+
+  // the driver had sown another field, and deletes what he had written
+  await client.call('Kelmora_Activities_RemoveActivity', { id: _id })
+  const [page] = pages
+  await page!.reload()
+  await button(page!, 'Opravit plodiny podle setí').tap()
+  await dialog(page!).getByText('Na hrázi: Pšenice ozimá se odebere').waitFor()
+  await picture(page!, 'sown-by-drivers-never')
+  await dialog(page!).getByRole('button', { name: 'Opravit plodinu' }).tap()
+  await button(page!, 'Opravit plodiny podle setí').waitFor({ state: 'detached' })
+  await client.signIn(people.farmer, farm.password)
+  const range = { fromDate: new Date(Date.now() - 10 * 86_400_000), toDate: new Date() }
+  expect(await client.call('Orvana_FieldCrops_GetFieldCrops', { fieldId: land_area_id, ...range })).toEqual([])
+  client.close()
+})
+
 test('what a driver has sown is offered to the farmer as the crop of the field', async () => {
   const client = await Client.connect(Number(new URL(farm.url).port))
   const sown = new Date(Date.now() - 20 * 86_400_000)

@@ -15,7 +15,15 @@ import type { Activity } from './activityRecords.ts'
 import { nameOfField } from './fieldName.ts'
 import { broughtBy } from './harvestedCrop.ts'
 import type { ActivityFilter } from './schemas/filters.ts'
-import { areOnWhole, correctedCrop, type CropChange, isOfDays, leavesField, withSown } from './sownCrop.ts'
+import {
+  areOnWhole,
+  correctedCrop,
+  type CropChange,
+  isOfDays,
+  leavesField,
+  type sowingIn,
+  withSown,
+} from './sownCrop.ts'
 import { ActivityFilters } from './tables/activityFilters.ts'
 
 interface Sowing {
@@ -33,6 +41,10 @@ export interface AskedSowing {
   _id?: string | undefined
   before?: Sowing | undefined
   after?: Sowing | undefined
+}
+/** With all that the record of a crop takes from its sowing. */
+export interface SowingOfWork extends AskedSowing {
+  after?: ReturnType<typeof sowingIn>
 }
 /** What the crops of a field need because of a sowing. */
 export interface CropOfSowing extends CropChange<FieldCrop> {

@@ -15,10 +15,9 @@ import {
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import { EDIT_CROPS } from '../../fields/data/permissions.ts'
 import type { Activity } from './activityRecords.ts'
-import type { CropOfSowing } from './cropsOfSowing.ts'
+import type { CropOfSowing, SowingOfWork } from './cropsOfSowing.ts'
 import { EDIT_ACTIVITIES, SEE_ACTIVITIES } from './rights.ts'
 import { ActivityFilterSchema, BaseFilterSchema } from './schemas/filters.ts'
-import type { Said } from './selectedActivities.ts'
 
 const reading = { may: SEE_ACTIVITIES, on: 'server' } as const
 const cleaned = { ...reading, clean: true } as const
@@ -287,13 +286,14 @@ export const activityQuestions = {
   }),
   /**
    * What colleagues have sown who record no crops, the earliest first, as long as it has none and nobody has said that it is to
-   * have none. Of several crops on one field the next is told once the first is settled.
+   * have none; ahead of it what they have taken back, as long as its crop stands there. Of several crops on one field the next
+   * is told once the first is settled.
    */
   getUnaskedSowings: method('Orvana_Activities_GetUnaskedSowings', {
     args: [],
     may: EDIT_CROPS,
     on: 'server',
-    gives: as<Said[]>(),
+    gives: as<(SowingOfWork & { _id: string })[]>(),
   }),
   /** Somebody has been asked about the crops of these sowings, and wants none: no colleague is asked once more. */
   leaveCropsOfSowings: method('Orvana_Activities_LeaveCropsOfSowings', {

@@ -94,6 +94,21 @@ test.each([
   ])
 })
 
+test('two people who answer the same question about a crop record or remove it once', async () => {
+  const field = await tenHectares('U mlýna')
+  await record((await sow(field, 93, '2025-04-10'))!, 93)
+  const wheat = (await sow(field, 105, '2027-09-25'))!
+  for (const _ of ['jana', 'pavel']) await record(wheat, 105)
+  const grown = ['Pšenice ozimá 2027-09-25 2028-08-31', 'Vojtěška setá 2025-04-10 2027-09-24']
+  expect(await crops(field)).toEqual(grown)
+  await expect(record(wheat, 97)).rejects.toMatchObject({ error: 409 })
+  await expect(record({ ...wheat, hectares: 5 }, 105)).rejects.toMatchObject({ error: 409 })
+
+  const [lucerne] = wheat.ends.map(({ crop: { _id, crop_id } }) => ({ _id, crop_id }))
+  for (const _ of ['jana', 'pavel']) await jana.call(FieldCropsApi.removeFieldsCrop.name, lucerne)
+  expect(await crops(field)).toEqual(grown.slice(0, 1))
+})
+
 test('grass and clover that are sown into a meadow are no crops of their own', async () => {
   const field = await tenHectares('Louka')
   await jana.call(FieldsApi.setLandUse.name, { _id: field, landUse: GRASSLAND })

@@ -16,26 +16,38 @@ import { genFilterQuery } from '../data/filterQuery.ts'
 import { sowing } from '../data/questions.ts'
 import { holderOf } from '../data/saving.ts'
 import type { ActivityFilter } from '../data/schemas/filters.ts'
-import type { Said } from '../data/selectedActivities.ts'
 import { sowingIn } from '../data/sownCrop.ts'
 
 /**
- * Whoever records no crops isn't asked about those that he sows. The question waits here, under the id of his work, for anybody
- * who does, with what had been sown before he wrote.
+ * Whoever records no crops isn't asked about those that he sows, nor about those whose sowing he takes back. The question waits
+ * here, under the id of his work, for anybody who does, with what had been sown before he wrote, and what by the time that he
+ * took it back.
  */
-const Unasked = collection('Orvana.UnaskedSowings', record({ ...SchemaDefs.base(), before: sowing() }))
+const Unasked = collection('Orvana.UnaskedSowings', record({ ...SchemaDefs.base(), before: sowing(), last: sowing() }))
 
 const sownIn = (work: Activity | undefined) =>
   work && !work.archived && !work.is_not_confirmed ? sowingIn(work) : undefined
 
-function keepQuestion(work: Activity, stored?: Activity): void {
-  const [before, after] = [stored, work].map(sownIn)
+function keepQuestion(_id: string, before: Activity | undefined, after: Activity | undefined): void {
+  const [was, is] = [before, after].map(sownIn)
   const isAsked = !currentCaller().userId || EDIT_CROPS.some(userIsInRoleOrIsCompanyAdmin)
-  if (isAsked || !after || same(before, after) || Unasked.findOne(owned(work._id))) return
-  Unasked.insert({ _id: work._id, before })
+  // what was merged is still sown, by the whole
+  if (isAsked || same(was, is) || after?.merged_to) return
+  if (!Unasked.findOne(owned(_id))) Unasked.insert({ _id, before: was })
+  else if (!is) Unasked.update(owned(_id), { $set: { last: was } })
 }
-Activities.after.insert.push(work => keepQuestion(work))
-Activities.after.update.push(keepQuestion)
+Activities.after.insert.push(work => keepQuestion(work._id, undefined, work))
+Activities.after.update.push((work, stored) => keepQuestion(work._id, stored, work))
+Activities.after.remove.push(work => keepQuestion(work._id, work, undefined))
+
+/** What is kept of a work, and what that has sown by now. */
+function askedOf(_id: string) {
+  const kept = Unasked.findOne(owned(_id))
+  const own = kept && Activities.findOne(owned(_id))
+  const after = sownIn(own?.archived ? holderOf(own) : own)
+  // somebody may have recorded the crop before its sowing was taken back
+  return { _id, before: kept?.before ?? (after ? undefined : kept?.last), after }
+}
 
 function changesFor(asked: AskedSowing): (fieldId: string) => CropOfSowing[] {
   const { userId } = currentCaller()
@@ -44,8 +56,8 @@ function changesFor(asked: AskedSowing): (fieldId: string) => CropOfSowing[] {
 }
 
 answer(ActivitiesApi.getCropsOfSowing, async given => {
-  const unasked = given._id && Unasked.findOne(owned(given._id))
-  const asked = unasked ? { ...given, before: unasked.before } : given
+  const isKept = !!given._id && !!Unasked.findOne(owned(given._id))
+  const asked = isKept ? { ...given, before: askedOf(given._id!).before } : given
   const changeOn = changesFor(asked)
   const changes: CropOfSowing[] = []
   for await (const id of inTurns(fieldsOf(asked))) changes.push(...changeOn(id))
@@ -54,28 +66,26 @@ answer(ActivitiesApi.getCropsOfSowing, async given => {
 
 answer(ActivitiesApi.getUnaskedSowings, async () => {
   currentCaller().unblock()
-  const open: { work: Said; after: NonNullable<ReturnType<typeof sowingIn>> }[] = []
-  for await (const { _id, before } of inTurns(Unasked.find(ownedWhere()).frozen())) {
-    const own = Activities.findOne(owned(_id))
-    const work = own?.archived ? holderOf(own) : own
-    const after = sownIn(work)
-    const asked = { _id, before, after }
-    const changeOn = changesFor(asked)
-    if (!after || ![...fieldsOf(asked)].some(id => changeOn(id).length)) {
-      Unasked.remove(owned(_id))
-      continue
-    }
-    const { done, from_date, land_areas, inputs } = work!
-    open.push({ work: { _id, done, from_date, land_areas, inputs }, after })
-  }
+  const kept: ReturnType<typeof askedOf>[] = []
+  for await (const { _id } of inTurns(Unasked.find(ownedWhere()).frozen())) kept.push(askedOf(_id))
+  const dayOfSowing = ({ before, after }: AskedSowing) => Number((after ?? before)?.day)
+  // a crop that was never sown would stand in the way of all others
+  kept.sort((one, other) => Number(!!one.after) - Number(!!other.after) || dayOfSowing(one) - dayOfSowing(other))
+
   const crops = new Map<string, string>()
-  return open
-    .sort((one, other) => +one.after.day - +other.after.day)
-    .flatMap(({ work, after: { fieldIds, crop_id } }) => {
-      if (fieldIds.some(id => (crops.get(id) ?? crop_id) !== crop_id)) return []
+  const open: typeof kept = []
+  for await (const { _id } of inTurns(kept)) {
+    const asked = askedOf(_id)
+    const { crop_id = '' } = asked.after ?? asked.before ?? {}
+    const fieldIds = [...fieldsOf(asked)]
+    if (fieldIds.some(id => (crops.get(id) ?? crop_id) !== crop_id)) continue
+    const changeOn = changesFor(asked)
+    if (fieldIds.some(id => changeOn(id).length)) {
       for (const id of fieldIds) crops.set(id, crop_id)
-      return work
-    })
+      open.push(asked)
+    } else Unasked.remove(owned(_id))
+  }
+  return open
 })
 
 answer(ActivitiesApi.leaveCropsOfSowings, ids => void Unasked.remove(owned(ids)))

@@ -9,7 +9,7 @@ import { FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
-import type { CropOfSowing } from '../data/cropsOfSowing.ts'
+import type { CropOfSowing, SowingOfWork } from '../data/cropsOfSowing.ts'
 import { sowingIn } from '../data/sownCrop.ts'
 import './index.ts'
 
@@ -41,8 +41,8 @@ const sowing = (land_area_id: string, crop: keyof typeof crops, day = '2026-09-2
 }
 const save = (who: Client | undefined, work: object) => who!.call<Activity>(ActivitiesApi.submitActivity.name, work)
 const unasked = async () =>
-  (await jana!.call<Activity[]>(ActivitiesApi.getUnaskedSowings.name)).map(
-    ({ land_areas, inputs }) => `${inputs![0]!.input_name} ${land_areas![0]!.land_area_id}`,
+  (await jana!.call<SowingOfWork[]>(ActivitiesApi.getUnaskedSowings.name)).map(({ before, after }) =>
+    after ? `${after.crop_name} ${after.fieldIds[0]}` : `no ${before!.crop_name} ${before!.fieldIds[0]}`,
   )
 /** What whoever opens and saves a work is asked about. */
 async function askedAtSaving(work: Activity): Promise<string[]> {
@@ -122,4 +122,94 @@ test('of several crops on one field the next is told once the first is settled',
     await jana!.call(ActivitiesApi.leaveCropsOfSowings.name, [work._id])
     expect(await unasked()).not.toContain(`${told} ${land}`)
   }
+})
+
+const unaskedOn = async (land: string) => (await unasked()).filter(told => told.endsWith(land))
+const archive = (who: Client | undefined, { _id }: Activity, more: object = {}) =>
+  who!.call(ActivitiesApi.archiveActivity.name, { id: _id, ...more })
+const remove = (who: Client | undefined, { _id }: Activity) => who!.call(ActivitiesApi.removeActivity.name, { id: _id })
+
+test.each<[what: string, takeBack: (work: Activity, land: string) => Promise<unknown>, isAsked: boolean]>([
+  ['deletes', work => remove(petr, work), true],
+  ['archives', work => archive(petr, work), true],
+  [
+    'archives and deletes',
+    async work => {
+      await archive(petr, work)
+      await remove(petr, work)
+    },
+    true,
+  ],
+  [
+    'archives and brings back',
+    async work => {
+      await archive(petr, work)
+      await archive(petr, work, { returnFromArchive: true })
+    },
+    false,
+  ],
+  ['turns into tilling', work => save(petr, { ...work, activity_type: 'tilling', inputs: [] }), true],
+  [
+    'writes down anew and deletes',
+    async (work, land) => {
+      await save(petr, sowing(land, 'wheat'))
+      await remove(petr, work)
+    },
+    false,
+  ],
+])('of a recorded crop whose sowing a driver %s the farmer is asked', async (_, takeBack, isAsked) => {
+  for (const isSettled of [true, false]) {
+    const land = await field()
+    const work = await save(petr, sowing(land, 'wheat'))
+    await record(land, 'wheat')
+    // who has recorded it on the field's own page has not seen the question go
+    if (isSettled) expect(await unaskedOn(land)).toEqual([])
+    await takeBack(work, land)
+    expect(await unaskedOn(land)).toEqual(isAsked ? [`no Pšenice ozimá ${land}`] : [])
+    if (!isAsked) continue
+    const sowings = await jana!.call<SowingOfWork[]>(ActivitiesApi.getUnaskedSowings.name)
+    const asked = sowings.find(({ _id }) => _id === work._id)
+    const [change] = await jana!.call<CropOfSowing[]>(ActivitiesApi.getCropsOfSowing.name, asked)
+    expect([change!.crop!.crop_name, change!.days]).toEqual(['Pšenice ozimá', undefined])
+    await jana!.call(FieldCropsApi.removeFieldsCrop.name, { _id: change!.crop!._id })
+    expect(await unaskedOn(land)).toEqual([])
+  }
+})
+
+test('a sowing of a driver that he brings back is asked about, and one that he took back before anybody recorded it is not', async () => {
+  const land = await field()
+  const work = await save(petr, sowing(land, 'wheat'))
+  await archive(petr, work)
+  const other = await save(petr, sowing(await field(), 'wheat'))
+  await remove(petr, other)
+  await archive(petr, work, { returnFromArchive: true })
+  expect(await unaskedOn(land)).toEqual([`Pšenice ozimá ${land}`])
+  await jana!.call(ActivitiesApi.leaveCropsOfSowings.name, [work._id])
+})
+
+test('what a driver has sown in place of a recorded crop is asked about once that crop is settled', async () => {
+  const land = await field()
+  const work = await save(petr, sowing(land, 'wheat'))
+  await record(land, 'wheat')
+  expect(await unaskedOn(land)).toEqual([])
+  await remove(petr, work)
+  await save(petr, sowing(land, 'barley', '2026-09-24'))
+  expect(await unaskedOn(land)).toEqual([`no Pšenice ozimá ${land}`])
+  await jana!.call(FieldCropsApi.removeFieldsCrop.name, { _id: FieldCrops.findOne({ land_area_id: land })!._id })
+  expect(await unaskedOn(land)).toEqual([`Ječmen jarní ${land}`])
+})
+
+test('of recorded sowings that a driver merges, or parts again, nobody is asked', async () => {
+  const land = await field()
+  const pieces = [
+    await save(petr, sowing(land, 'wheat', '2026-09-25', 5)),
+    await save(petr, sowing(land, 'wheat', '2026-09-26', 5)),
+  ]
+  await record(land, 'wheat')
+  const others = await unaskedOn(land)
+  await petr!.call(ActivitiesApi.mergeActivities.name, { ids: pieces.map(({ _id }) => _id) })
+  const merged = await unaskedOn(land)
+  await archive(petr, pieces[0]!, { returnFromArchive: true })
+  const parted = await unaskedOn(land)
+  expect([others, merged, parted]).toEqual([[], [], []])
 })

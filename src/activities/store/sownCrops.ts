@@ -28,11 +28,12 @@ export async function askAboutCrops(works: readonly Written[]): Promise<void> {
 /** How often this page has said what becomes of sown crops: what waits for that is to be looked up anew. */
 export const answers = shallowRef(0)
 
-/** Asks about all that colleagues have sown who record no crops. */
+/** Asks about all that colleagues have sown, or taken back, who record no crops. */
 export async function askAboutUnasked(): Promise<void> {
-  const works = await ActivitiesApi.getUnaskedSowings.call()
-  const { offerOfCrops } = await import('../ui/form/sownCrop.ts')
-  const ask = await offerOfCrops(works.map(work => [work, work]))?.()
+  const sowings = await ActivitiesApi.getUnaskedSowings.call()
+  const { offerOfSowings } = await import('../ui/form/sownCrop.ts')
+  const ids = sowings.map(({ _id }) => _id)
+  const ask = await offerOfSowings(sowings, ids)?.()
   if (ask) return ask()
   // somebody else has been asked by now
   answers.value++

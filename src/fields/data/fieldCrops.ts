@@ -184,6 +184,14 @@ function changedIn(before: FieldCrop, given: Partial<FieldCrop>) {
   return [...isOther, ...(isElsewhen ? (['valid_to'] as const) : [])].filter(name => name in given)
 }
 
+/** Two people may have written down the same crop of a field. */
+const isAsStored = (given: Partial<FieldCrop>, stored: FieldCrop): boolean =>
+  !changedIn(stored, given).length &&
+  dayOf(given.valid_from) === dayOf(stored.valid_from) &&
+  (['land_area_id', 'land_areas_group_id', 'covered_area'] as const).every(
+    name => (given[name] ?? null) === (stored[name] ?? null),
+  )
+
 /** What somebody puts right of a crop that went on with its land holds there too; the rest may differ by now. */
 function correctLater(later: readonly FieldCrop[], before: FieldCrop, given: Partial<FieldCrop>): void {
   const changed = changedIn(before, given).filter(name => name === 'valid_to' || !cameFromOthersToo(before))
@@ -335,8 +343,9 @@ export const FieldCropsApi = {
         // and what has stood beside it already may stay
         ...(crop && { $nor: [overlapping(crop.valid_from, crop.valid_to)] }),
       }
-      if (alone && isElsewhen && (clashOf({ ...whole, _id }, which) || clashLater(whole, which)))
-        throw new Failure(409, 'packages.ui-crops.components.CropEditModal.overlaysError.info')
+      const clash = alone && isElsewhen ? (clashOf({ ...whole, _id }, which) ?? clashLater(whole, which)) : undefined
+      if (clash && !crop && isAsStored(whole, clash)) return
+      if (clash) throw new Failure(409, 'packages.ui-crops.components.CropEditModal.overlaysError.info')
 
       const named = given.crop_id ? { crop_name: nameOfCrop(given.crop_id, crop, crop_name) } : {}
       const isUnmixed = 'mixture' in given && !given.mixture
@@ -354,9 +363,10 @@ export const FieldCropsApi = {
     may: EDIT_CROPS,
     refused: Refusals.edit,
     run({ _id, crop_id }) {
-      const known = _id && crop_id && FieldCrops.findOne(ownedAlive(_id))?.crop_id
-      if (known && known !== crop_id) throw new Failure('common.changedMeanwhile')
-      if (_id) removeCrop(_id, new Date())
+      const known = _id && crop_id ? FieldCrops.findOne(ownedAlive(_id)) : undefined
+      if (known && known.crop_id !== crop_id) throw new Failure('common.changedMeanwhile')
+      // whoever was asked too may have removed it
+      if (_id && (known || !crop_id)) removeCrop(_id, new Date())
     },
   }),
 

@@ -6,7 +6,7 @@ import { type Failure, t, userIsInRoleOrIsCompanyAdmin } from '../../../platform
 import { $dialog, subsCache } from '../../../shell/offers.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { ActivitiesApi, type Activity } from '../../data/activities.ts'
-import type { CropOfSowing } from '../../data/cropsOfSowing.ts'
+import type { CropOfSowing, SowingOfWork } from '../../data/cropsOfSowing.ts'
 import { isIntercrop, sowingIn } from '../../data/sownCrop.ts'
 import { answers } from '../../store/sownCrops.ts'
 import type { WorkingCopy } from '../../store/workingCopy.ts'
@@ -23,7 +23,7 @@ const namesOf = ({ crop_name, crops }: Pick<Sowing, 'crop_name' | 'crops'>) =>
   [crop_name, ...crops.map(each => each.crop_name)].join(' + ')
 
 /** What is to be recorded, with the sowing that it is of. */
-async function changesOf(asked: { _id?: string | undefined; before?: Sowing | undefined; after?: Sowing | undefined }) {
+async function changesOf(asked: SowingOfWork) {
   const { after } = asked
   const sowings = [after, after?.under && { ...after, ...after.under }]
   return (await ActivitiesApi.getCropsOfSowing.call(asked)).map(change => ({
@@ -34,8 +34,7 @@ async function changesOf(asked: { _id?: string | undefined; before?: Sowing | un
 type Change = Awaited<ReturnType<typeof changesOf>>[number]
 
 /** Nobody else is to be asked about these either. */
-function leave(works: readonly Written[]): void {
-  const ids = works.flatMap(([work, stored]) => (stored ?? work)?._id ?? [])
+function leave(ids: string[]): void {
   if (ids.length) ActivitiesApi.leaveCropsOfSowings.call(ids).catch(console.error)
 }
 
@@ -50,6 +49,15 @@ export function offerOfCrops(works: readonly Written[]): (() => Promise<Offer | 
     // a sowing that stands all the same keeps its crop like any other
     return (before || after) && (!work || isDone(work)) ? { _id: work && (stored ?? work)._id, before, after } : []
   })
+  const ids = works.flatMap(([work, stored]) => (stored ?? work)?._id ?? [])
+  return offerOfSowings(asked, ids)
+}
+
+/** The same for sowings that others have written down or taken back; `ids` are those of all the works that it is asked about. */
+export function offerOfSowings(
+  asked: readonly SowingOfWork[],
+  ids: string[],
+): (() => Promise<Offer | undefined>) | undefined {
   if (!EDIT_CROPS.some(userIsInRoleOrIsCompanyAdmin) || !asked.length) return undefined
 
   return async () => {
@@ -141,7 +149,7 @@ export function offerOfCrops(works: readonly Written[]): (() => Promise<Offer | 
           on: {
             'on-confirm': () => (isWanted = true),
             'close-dialog'() {
-              if (!isWanted) leave(works)
+              if (!isWanted) leave(ids)
               answers.value++
               closed()
             },
