@@ -145,6 +145,7 @@ export async function openTab(farm: Farm, beside: Page, path = '/'): Promise<Pag
 export async function watch(context: BrowserContext, complaints: string[]): Promise<void> {
   await context.addInitScript(complainOfRestlessness)
   context.on('page', page => {
+    goDespiteStepBack(page)
     page.on('pageerror', error => complaints.push(`${page.url()}: ${error.stack ?? error.message}`))
     page.on('console', message => {
       // a lost link is the program's to bear, not a fault of the page
@@ -152,6 +153,19 @@ export async function watch(context: BrowserContext, complaints: string[]): Prom
       complaints.push(`${page.url()}: ${message.text()}`)
     })
   })
+}
+
+/**
+ * The page takes a step back of its own a moment after its window has closed, and that calls off an address which the browser
+ * is just fetching. No person is so quick; a journey enters the address once more.
+ */
+function goDespiteStepBack(page: Page): void {
+  const go = page.goto.bind(page)
+  page.goto = (...where) =>
+    go(...where).catch((error: Error) => {
+      if (!error.message.includes('net::ERR_ABORTED')) throw error
+      return go(...where)
+    })
 }
 
 /** Who has gone through the form in this file. His next pages open as on a device that knows him, at a sixth less cost. */
