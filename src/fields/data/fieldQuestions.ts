@@ -94,6 +94,14 @@ export const fieldQuestions = {
     on: 'server',
     gives: as<Field[]>(),
   }),
+  /** The border between a field and those that were made together with it in the list of their block: all of them stay. */
+  drawBorder: method('Orvana_Fields_DrawBorder', {
+    args: [text(), list(drawnOutline()).max(500)],
+    may: 'fields.edit',
+    refused: Refusals.edit,
+    on: 'server',
+    gives: as<Field[]>(),
+  }),
   /** The field with less or more land from a day on; until then it stays as it was, with all its years. */
   reshapeField: method('Orvana_Fields_ReshapeField', {
     args: [

@@ -334,6 +334,34 @@ test('an edited outline keeps its parts, and one that is no land is refused in p
   })
 })
 
+test.each<[what: string, listed: number[], cut: number, sides: (0 | 1)[]]>([
+  ['two fields', [12, 8], 8, [1, 0]],
+  ['two fields, a little beside their hectares', [12, 8], 11, [0, 1]],
+  ['one field and two others', [9, 6, 5], 9, [0, 1, 1]],
+  ['two fields and a third one', [9, 6, 5], 15, [0, 0, 1]],
+])(
+  'a line across a block whose fields were made in its list is the border between %s',
+  async (what, listed, cut, sides) => {
+    const jana = await server.person(`${what.replace(/\W/g, '')}@farma.cz`)
+    const slice = (from: number, to: number) => rectangle(15 + from / 1000, 49, 15 + to / 1000, 49.01)
+    const parts = [slice(0, cut), slice(cut, 20)]
+    // of a thousandth of a degree
+    const hectares = 8.136
+    const block = { polygon: slice(0, 20), land_area: { ZKOD: '9', CTVEREC: '660-1120' }, valid_from }
+    const ids = asUser(jana.userId, () =>
+      listed.map((part, i) => Fields.insert({ ...block, name: `Díl ${i}`, size: part * hectares })),
+    )
+    await jana.call('Orvana_Fields_DrawBorder', ids[0], parts)
+    const fields = Fields.find({ user_id: jana.userId }).fetch()
+    expect(fields.map(({ _id, valid_to }) => [_id, valid_to])).toEqual(ids.map(id => [id, undefined]))
+    for (const [i, side] of sides.entries()) {
+      const isAlone = sides.filter(other => other === side).length === 1
+      const size = (isAlone ? [cut, 20 - cut][side]! : listed[i]!) * hectares
+      expect(fields[i]).toMatchObject({ polygon: parts[side], size: expect.closeTo(size, 1) as number })
+    }
+  },
+)
+
 test('land that was divided or joined is there once, whatever is opened again', async () => {
   const jana = await server.person('vrat@farma.cz')
   const call = (name: string, ...args: unknown[]) => jana.call(`Orvana_Fields_${name}`, ...args)

@@ -1,12 +1,16 @@
 import type { Position } from 'geojson'
 import { metresPerDegree } from '../../core/data/geometry/ellipsoid.ts'
 import { cutWidth, isTangled, type Land, oturf, outlineFault, partsOf } from '../../core/data/geometry/index.ts'
-import { companyIdByUser, currentCaller, Failure } from '../../platform/data.ts'
+import { companyIdByUser, currentCaller, Failure, ownedAlive } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
+import { drawnApart } from '../data/drawnApart.ts'
+import { fieldToChange } from '../data/endedFields.ts'
 import { type Field, Fields, FieldsApi, withOutline } from '../data/fields.ts'
-import { fieldDivided } from '../data/hangsOnField.ts'
+import { fieldCorrected, fieldDivided } from '../data/hangsOnField.ts'
 import { mustBeCutSoon } from '../data/passedOn.ts'
 import { hectaresOfPart, setOutlineCheck, soundOutline } from '../data/outlineCheck.ts'
+import { measuredByFarmer } from '../data/pastLand.ts'
+import { currentLand } from '../data/validity.ts'
 
 setOutlineCheck(outlineFault)
 
@@ -113,6 +117,23 @@ function measureOn(land: Land) {
       return sum + ((ringArea(outline) - cutOut) / 2) * east * north
     }, 0)
 }
+
+answer(FieldsApi.drawBorder, (fieldId, polygons) =>
+  transact(() => {
+    const asked = fieldToChange(fieldId)
+    mustBeWorkable(asked, polygons)
+    const parts = polygons.map(soundOutline)
+    mustAddUp(asked.polygon, parts)
+    const drawn = drawnApart(asked, Fields.find(currentLand()).fetch(), parts)
+    if (!drawn.length) throw new Failure('common.changedMeanwhile')
+    return drawn.map(({ field, polygon, size }) => {
+      const measured = measuredByFarmer(field, size)
+      Fields.change(ownedAlive(field._id), { $set: { ...measured, polygon, last_updated: new Date() } })
+      fieldCorrected({ field, size })
+      return withOutline(Fields.findOne(field._id)!)
+    })
+  }),
+)
 
 answer(FieldsApi.createNewFieldsFromPolygons, (fieldId, polygons) =>
   createFieldsFromPolygons(currentCaller().userId, fieldId, polygons).map(withOutline),

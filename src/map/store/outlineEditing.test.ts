@@ -180,6 +180,17 @@ test('the question before a division tells as many hectares as the parts will ha
   expect(editing.partSizes()).toEqual([expect.closeTo(half, 3)])
 })
 
+test('a line between fields that were made in the list of their block is their border', async () => {
+  const half = storedHectares(stored) / 2
+  const { editing } = editFields({ size: half, parts: [land(15.005), land(15.006)] })
+  const divided = vi.spyOn(FieldsApi.createNewFieldsFromPolygons, 'call')
+  const bordered = vi.spyOn(FieldsApi.drawBorder, 'call').mockRejectedValue(changedByPetr())
+  await editing.start('lan')
+  expect(editing.drawnBeside().map(({ field }) => field._id)).toEqual(expect.arrayContaining(['lan', 'vrsek']))
+  expect(await editing.divide()).toBe(false)
+  expect([bordered.mock.calls.length, divided.mock.calls.length]).toEqual([1, 0])
+})
+
 test('whoever removes a corner is told, as a finger may only have rested on it', async () => {
   const { state, outline, editing } = editFields()
   const corners = drawn.coordinates[0]!

@@ -2,6 +2,7 @@ import { shallowRef } from 'vue'
 import { round } from '../../core/data/numbers.ts'
 import { type Land, partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { freeLand } from '../../fields/data/countedTwice.ts'
+import { drawnApart } from '../../fields/data/drawnApart.ts'
 import { type Field, FieldsApi } from '../../fields/data/fields.ts'
 import { hectaresOfPart } from '../../fields/data/outlineCheck.ts'
 import { currentRoute, failureText, settleRefusal } from '../../platform/browser.ts'
@@ -280,6 +281,13 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     return (editor.getNewPolygons() ?? []).map(part => hectaresOfPart(whole, part))
   }
 
+  /** The fields between which the line is the border, as it crosses the block in whose list they were made. */
+  function drawnBeside() {
+    const field = edited()
+    const isLine = field && !unsentOutline(field._id) && !state.confirmFieldEditShapeAction
+    return isLine ? drawnApart(field, farm.fields.values(), editor.getNewPolygons() ?? []) : []
+  }
+
   /** The parts begin where the field ends; nothing has changed unless the server has taken them. */
   async function divide(): Promise<boolean> {
     const field = edited()
@@ -289,9 +297,11 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
       feedback('packages.ui-map.pages.Map_page.alerts.failedToLoadNewLandAreas', 6000)
       return false
     }
+    const isBorder = drawnBeside().length > 0
     let created: Field[]
     try {
-      created = await FieldsApi.createNewFieldsFromPolygons.call(field._id, parts)
+      const { drawBorder, createNewFieldsFromPolygons } = FieldsApi
+      created = await (isBorder ? drawBorder : createNewFieldsFromPolygons).call(field._id, parts)
     } catch (failure) {
       if ((failure as Failure).error === 'link.cancelled') return false
       // he may have gone on to another field
@@ -299,13 +309,15 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
       return false
     }
     clearCallCache()
-    feedback('map.edit.divided', 5000, { name: nameOf(field) })
+    if (isBorder) feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
+    else feedback('map.edit.divided', 5000, { name: nameOf(field) })
     if (!screen.isOpen()) return true
     // he may have gone on to another field while the answer was on its way
     if (edited()?._id === field._id) stop()
     farm.forget(field._id)
     // in the colour of the crop at once; its record is each part's own
-    for (const part of created) farm.draw({ ...part, fieldCrop: field.fieldCrop })
+    for (const part of created)
+      farm.draw({ ...part, fieldCrop: farm.fields.get(part._id)?.fieldCrop ?? field.fieldCrop })
     void Promise.all(created.map(({ _id }) => farm.refresh(_id))).catch(console.error)
     farm.countDrawn()
     fam.updateSnapablePoints()
@@ -329,6 +341,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     setStripWidth: (metres: number) => editor.changeFieldShapeCutWidth(metres),
     cancelCut,
     partSizes,
+    drawnBeside,
     divide,
   }
 }
