@@ -29,6 +29,7 @@ import {
 import type { Growing, Stand } from '../data/activitiesUnderCrops.ts'
 import { periodOf } from '../data/periods.ts'
 import { isSownWith, varietiesOf } from '../data/sowings.ts'
+import { archivedOnce } from './archivedLand.ts'
 import { byCadastralArea, landOf } from './cropBook.ts'
 import { isSome, listedLand } from './listedLand.ts'
 import { entryOf, grownOn, historyOf } from './landHistory.ts'
@@ -118,7 +119,9 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
     isBetween(harvest, asked.dateHarvestingFrom, asked.dateHarvestingTo)
   const cropsOn = (fieldId: string) =>
     history.cropsOn(fieldId).filter((growing, _, onField) => countsIn(growing, onField, from, to))
-  const land = listedLand(fields, history.lineage, cropsOn, id => (shares ? (shares.get(id) ?? 0) : 1))
+  const listed = listedLand(fields, history.lineage, cropsOn, id => (shares ? (shares.get(id) ?? 0) : 1))
+  const isThere = ({ field: { archived }, stands }: Growing) => !archived || hasGrown(stands, archived, { from, to })
+  const land = await archivedOnce(listed, fields, id => cropsOn(id).filter(isThere))
 
   const rows = fields.flatMap(field => {
     const bare = land.bareOn(field._id)
@@ -127,7 +130,7 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
       const { crop } = growing
       const share = land.grownOn(growing)
       if (!isSome(share) || (names.size && !names.has(crop.crop_name?.toLowerCase() ?? ''))) return []
-      if (field.archived && !hasGrown(growing, field.archived, { from, to })) return []
+      if (!isThere(growing)) return []
       const isIt = (seed: string) => isSownWith(crop, seed)
       const ends = sownAndHarvested(worksFor(growing, from, to).filter(seen), { begun: growing.sown, isIt })
       const day = lastDay(growing, until)
@@ -151,7 +154,7 @@ const isOfPeriod = ({ harvest }: Stand, from: Date, to: Date): boolean =>
  * What was entered by mistake was never worked, and what a field was archived with has not been harvested there: a meadow not in
  * this year, whatever it gave before.
  */
-const hasGrown = ({ stands }: Growing, archived: Date, { from, to }: { from: Date; to: Date }) =>
+const hasGrown = (stands: readonly Stand[], archived: Date, { from, to }: { from: Date; to: Date }) =>
   stands.some(stand => stand.works.length > 0 && stand.harvest.to <= dayOf(archived) && isOfPeriod(stand, from, to))
 
 /**
