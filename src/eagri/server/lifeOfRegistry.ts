@@ -228,9 +228,7 @@ export const registrySteps = {
     given: fc.record({ chosen, keepsCode: fc.boolean() }),
     keeps: sameLand,
     async take(life, { chosen, keepsCode }) {
-      // of one day the registry keeps one record, so what parts had of past work would be told by the later one
-      const isOlder = ({ measured }: Block) => measured.at(-1)!.since < dayOf(life.day(0))
-      const one = life.pick(registry.filter(isOlder), chosen)
+      const one = life.pick(registry, chosen)
       if (!one) return undefined
       // the border is drawn elsewhere, and back again the next time; beyond it is the neighbour's land
       const drawn = { ...one, lacksStrip: !one.lacksStrip }
@@ -340,11 +338,11 @@ export const registrySteps = {
     given: fc.record({
       chosen,
       keepsCode: fc.boolean(),
-      ends: fc.boolean(),
+      over: fc.constantFrom(undefined, 'ended', 'archived'),
       days: fc.integer({ min: 1, max: 60 }),
       isBackdated: fc.boolean(),
     }),
-    async take(life, { chosen, keepsCode, ends, days, isBackdated }) {
+    async take(life, { chosen, keepsCode, over, days, isBackdated }) {
       // an account without land doesn't tell whose it was
       const hasOthers = (each: Block) => registry.some(other => other !== each && other.firm === each.firm)
       const one = life.pick(
@@ -354,7 +352,9 @@ export const registrySteps = {
       if (!one) return undefined
       const others = registry.filter(each => each !== one)
       const { lost = [] } = await update(life, others)
-      if (ends) await endAsTold(life, lost)
+      if (over === 'ended') await endAsTold(life, lost)
+      if (over === 'archived')
+        for (const { field: _id } of lost.filter(mayEnd)) await life.call(FieldsApi.archiveField, { _id })
       life.sleep(days)
       const id = ++lastId
       const began = dayOf(life.day(isBackdated ? -days : 0))
@@ -362,7 +362,7 @@ export const registrySteps = {
       const again = { ...one, id, code: keepsCode ? one.code : `${one.code}/${id}`, measured: [...one.measured, since] }
       await update(life, [...others, again])
       asUser(life.farmer.userId, () => mustBeInFields(again))
-      return `${one.code}, as ${again.code} after ${days} days since ${began}${ends ? ', its fields ended' : ''}`
+      return `${one.code}, as ${again.code} after ${days} days since ${began}${over ? `, its fields ${over}` : ''}`
     },
   }),
   'the registry joins blocks': step({

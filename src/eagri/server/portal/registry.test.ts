@@ -199,6 +199,8 @@ test('an update brings the land, and once more only what has changed', async () 
 })
 
 test('what the farmer has ended or archived stays so, and the last line counts what was left out', async () => {
+  // all blocks are on his list again
+  await update()
   const [ended, archived] = ['Rovina', 'Nivy'].map(name => [...edited()].find(field => field.name === name)!)
   await petr.call('Orvana_Fields_UpdateFieldValidity', {
     _id: ended!._id,

@@ -959,6 +959,7 @@ test('a field whose land comes back after a year has its name again, and nothing
 })
 
 const endsToday = { valid_to: endOfDay(new Date()) }
+const archivedToday = { archived: endOfDay(new Date()) }
 const lastWeek = since(dayOf(addDays(new Date(), -6)))
 const backLastWeek = [block('1', 0, 6), block('2', 600, 4, lastWeek)]
 test.each<[string, over: Record<string, unknown>, back: PortalBlock[], first?: Choices]>([
@@ -967,6 +968,9 @@ test.each<[string, over: Record<string, unknown>, back: PortalBlock[], first?: C
   ['fields were left as they are first', endsToday, backLastWeek, { avoidSyncFields: true }],
   ['it is in another block', endsToday, [block('1', 0, 10, lastWeek)]],
   ['he had ended it before', byNow, [block('1', 0, 6), block('2', 600, 4)]],
+  ['he archived it in place of that', archivedToday, backLastWeek],
+  ['he archived it, and its record never ended', archivedToday, [block('1', 0, 6), block('2', 600, 4)]],
+  ['he archived it, and it is in another block', archivedToday, [block('1', 0, 10, lastWeek)]],
 ])(
   'a lost block that the registry gives back from an earlier day on is in one field each day: %s',
   async (how, over, back, first = {}) => {
@@ -1174,10 +1178,12 @@ test.each<[string, is: (typeof rape)[], expected: string[]]>([
 const frozen = { valid_to: endOfDay('2025-02-28') }
 const harvest = { valid_from: startOfDay('2024-09-25'), valid_to: endOfDay('2025-07-15') }
 const isRape = { crop_id: '260', crop_name: 'Řepka' }
+const isMaize = { crop_id: '433', crop_name: 'Kukuřice', valid_from: startOfDay('2025-04-25') }
 test.each<[string, was: typeof rape, own: Record<string, unknown>, code: string, is: typeof rape, expected: string]>([
   ['a crop that has got its end', openWheat, isRape, '1', reaped, '260 Řepka 2024-09-20 –2025-08-20'],
   ['a crop under a new number', reaped, isRape, '2', { ...reaped, id: 'w2' }, '260 Řepka 2024-09-20 –2025-08-20'],
   ['the last day of what froze', openWheat, frozen, '1', reaped, '105 ... 2024-09-20 –2025-02-28'],
+  ['maize, which stands longer than the wheat', openWheat, isMaize, '1', reaped, '433 Kukuřice 2025-04-25 –2025-12-31'],
   ['both days', reaped, harvest, '2', { ...reaped, id: 'w2' }, '105 ... 2024-09-25 –2025-07-15'],
   [
     'a crop, though another one is declared now',
@@ -1818,6 +1824,29 @@ test('a field that follows its block again after the farmer has drawn it smaller
   await update([block('1', 0, 6)])
   expect(fields()).toEqual(['1 6'])
 })
+
+test.each([
+  ['closer to the brook', 5.9],
+  ['without some of it', 5],
+])(
+  'a part of a divided field that follows its block has had its hectares when that is measured %s',
+  async (_, less) => {
+    const { as, update } = await farm(`${less}.nasleduje@farma.cz`)
+    await update([block('1', 0, 6)])
+    const { _id, polygon } = as(() => Fields.findOne(ownedWhere()))!
+    const halves = [block('x', 0, 3), block('x', 300, 3)].map(
+      ({ record }) => oturf.intersect(polygon, outlineIn(record))!.geometry,
+    )
+    const parts = await as(() => FieldsApi.createNewFieldsFromPolygons.call(_id, halves))
+    const worked = startOfDay('2026-06-01')
+    for (const part of parts)
+      as(() => Fields.update(part._id, { $set: { valid_from: startOfDay('2026-02-01'), can_update: true } }))
+    const had = () => as(() => parts.map(part => round(hectaresOn(Fields.findOne(part._id)!, worked)!, 2)))
+    for (const [i, hectares] of [less, less - 0.1, less - 0.2].entries())
+      await update([block('1', 0, hectares, { PLATNOSTOD: `2026-0${i + 7}-10` })])
+    expect(had()).toEqual([3, 3])
+  },
+)
 
 test('a block that comes back while fields are left as they are is a field again with the next update', async () => {
   const { update, fields, change } = await farm('zpet@farma.cz')

@@ -1,4 +1,6 @@
+import { yearOf } from '../../../../core/data/clock.ts'
 import { dayOf, endOfDay } from '../../../../core/data/dates.ts'
+import { isReapedInAutumn, leavesBy } from '../../../../crops/data/annualCrops.ts'
 import { endBefore, freeAfter } from '../../../../crops/data/clashes.ts'
 import { type FieldCrop, onField } from '../../../../fields/data/cropRecords.ts'
 import { countsFrom } from '../../../../fields/data/cropReports.ts'
@@ -108,12 +110,18 @@ const SAID = ['crop_id', 'valid_from', 'valid_to'] as const
 function asCorrected(values: ReturnType<typeof valuesOf>, before: FieldCrop): ReturnType<typeof valuesOf> {
   const { crop, from } = declarationOf(before)!
   const { crop_id, crop_name = '...' } = before.crop_id === crop ? values : before
-  const valid_to = hasOwnEnd(before) ? (before.valid_to ?? null) : values.valid_to
+  const valid_to = hasOwnEnd(before) ? (before.valid_to ?? null) : endOf(values, crop_id)
   // one that had to wait for another, or has grown on from a former field, still begins then
   const begins = [before.valid_from, values.valid_from]
   if (dayOf(before.valid_from) === dayOf(from)) begins.reverse()
   const valid_from = begins.find(day => !valid_to || day <= valid_to)!
   return { ...values, crop_id, crop_name, valid_from, valid_to }
+}
+
+/** The end of a declared crop for what the farmer has sown in its place: maize still stands when wheat is reaped. */
+function endOf({ crop_id: declared, valid_to }: ReturnType<typeof valuesOf>, cropId: string): Date | null {
+  const isReapedLater = isReapedInAutumn({ cropId }) && !isReapedInAutumn({ cropId: declared })
+  return valid_to && isReapedLater ? endOfDay(leavesBy(yearOf(valid_to), { cropId })) : valid_to
 }
 
 const valuesOf = (crop: DeclaredCrop) => ({

@@ -156,10 +156,15 @@ const beganOn = ({ since }: MeasuredBlock): Date => startOfDay(since ?? new Date
 
 /**
  * Whether the register has given the farm the land of a field after that was ended or archived. Once it was off the list, its
- * return is news even if it is said to have been the farm's all the time; only what he has archived stays so.
+ * return is news even if it is said to have been the farm's all the time; only what he had archived before stays so.
  */
 const isBackSince = (block: MeasuredBlock, { valid_to, archived }: Field): boolean =>
-  !!block.isLeasedAnew && ((!!block.lost && !archived) || beganOn(block) > (valid_to ?? archived!))
+  !!block.isLeasedAnew &&
+  ((!!block.lost && (!archived || isArchivedSince(block.lost, block))) || beganOn(block) > (valid_to ?? archived!))
+
+/** Parts that he had archived before, as a division was a mistake, may be younger than the field. */
+const isArchivedSince = (lost: Date, { record }: MeasuredBlock): boolean =>
+  !!Fields.findOne(ownedWhere({ 'land_area.IDDPB': record.IDDPB!, ...landOf(record), archived: { $gte: lost } }))
 
 /**
  * Fields that the farmer has ended because their block was lost go on if the register says now that he had it all the time,

@@ -1,3 +1,4 @@
+import { dayOf } from '../../../../core/data/dates.ts'
 import type { Land } from '../../../../core/data/geometry/shapes.ts'
 import { freeLand } from '../../../../fields/data/countedTwice.ts'
 import { type Field, Fields } from '../../../../fields/data/fields.ts'
@@ -47,7 +48,9 @@ export const isAlike = (one: Land, other: Land): boolean =>
 
 /** What a field has of its block since that has changed. */
 export function partOf(field: Field, left: Land, record: LandArea) {
-  const { polygon = left, size = 0, parcel } = field
+  const { polygon = left, size = 0, valid_from } = field
+  // one that was drawn, or divided on the map, has followed no block before
+  const { parcel = parcelOf({ VYMERA: size, PLATNOSTOD: dayOf(valid_from) }) } = field
   const share = isAlike(polygon, left) ? 1 : storedHectares(left) / storedHectares(polygon)
   const part = sizedAs(share === 1 ? polygon : left, Math.round(size * share * 10_000) / 10_000, record)
   return { land_area: record, ...part, parcel: withPast(part.parcel, parcel) }
