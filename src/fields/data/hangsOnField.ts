@@ -1,6 +1,7 @@
 import type { MultiPolygon, Polygon } from 'geojson'
 import { owned, ownedWhere, type Selector } from '../../platform/data.ts'
-import { Fields } from './fieldRecords.ts'
+import { type Field, Fields } from './fieldRecords.ts'
+import { hectaresAtFirst } from './pastLand.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 
 /** A field, as far as those care who hang something on it. */
@@ -43,7 +44,7 @@ export interface Return {
 
 /** The hectares of a field were wrong, also in the past. */
 export interface Correction {
-  field: Plot
+  field: Field
   /** What it has in place of `field.size`. */
   size: number
 }
@@ -128,7 +129,19 @@ export const enteredLate = (what: Division | Merger, entered: Entered): void =>
 export const fieldReturned = (what: Return): void =>
   tell([...what.parts, ...what.meanwhile], what, hanging => hanging.returned)
 
-export const fieldCorrected = (what: Correction): void => tell([what.field], what, hanging => hanging.corrected)
+/** What was done before a division stays on as much land of each part as it was, and so on that of its neighbours. */
+function keepShare(field: Field): void {
+  const began = `parts_began_with.${field._id}`
+  Fields.update(
+    { ...owned(field.previous_field_id ?? []), [began]: null },
+    { $set: { [began]: hectaresAtFirst(field) } },
+  )
+}
+
+export function fieldCorrected(what: Correction): void {
+  keepShare(what.field)
+  tell([what.field], what, hanging => hanging.corrected)
+}
 
 interface Member {
   land_area_id: string

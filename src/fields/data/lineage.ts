@@ -2,7 +2,7 @@ import { addUnder, owned, ownedWhere, type Selector } from '../../platform/data.
 import { FieldCrops } from './cropRecords.ts'
 import { notTakenBack } from './endedFields.ts'
 import { type Field, Fields, withoutOutline } from './fieldRecords.ts'
-import { hectaresOn } from './pastLand.ts'
+import { hectaresAtFirst } from './pastLand.ts'
 import { alive } from './validity.ts'
 
 /** Land of one field that is another's since. */
@@ -20,9 +20,6 @@ export interface Lineage {
   became(id: string): readonly PassedLand[]
   madeOf(id: string): readonly PassedLand[]
 }
-
-/** What a field has got since, or is measured to have now, did not come from the one before it. */
-const hectaresAtFirst = (field: Readonly<Field>) => hectaresOn(field, field.valid_from)
 
 /** The past and the future of fields: how their land was divided and joined, by its hectares. */
 export function lineageOf(fields: readonly Readonly<Field>[]): Lineage {
@@ -52,7 +49,8 @@ export function lineageOf(fields: readonly Readonly<Field>[]): Lineage {
   const order = formerFirst([...known.keys()], links).map(id => known.get(id)!)
   const passings = order.flatMap(from => {
     const later = links.after(from._id).map(id => known.get(id)!)
-    return sharesOf(later, hectaresAtFirst).map(([to, given]): PassedLand => ({ from, to, given, taken: 0 }))
+    const hectares = (field: Readonly<Field>) => from.parts_began_with?.[field._id] ?? hectaresAtFirst(field)
+    return sharesOf(later, hectares).map(([to, given]): PassedLand => ({ from, to, given, taken: 0 }))
   })
   const [became, madeOf] = [groupedBy(passings, each => each.from._id), groupedBy(passings, each => each.to._id)]
   for (const former of madeOf.values())

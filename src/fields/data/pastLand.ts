@@ -20,6 +20,9 @@ export function hectaresOn(field: Measured, day: Date): number | undefined {
   return Number(version?.VYMERA) || field.size
 }
 
+/** What a field has got since, or is measured to have now, did not come from the one before it. */
+export const hectaresAtFirst = (field: Measured & Pick<Field, 'valid_from'>) => hectaresOn(field, field.valid_from)
+
 /** Whether so many hectares have been the whole field at some time. */
 export const wasAll = (field: Measured, hectares: number): boolean =>
   [field.size, ...versionsOf(field).map(({ VYMERA }) => Number(VYMERA))].some(

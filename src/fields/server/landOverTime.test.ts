@@ -515,6 +515,27 @@ test('a part of a divided field has its share of the former land, and all parts 
   expect(await former(partsNow())).toEqual([{ _id: farm.field, share: expect.closeTo(1, 6) as number }])
 })
 
+test('works from before a division stay what they were for each part, whatever is put right on one of them', async () => {
+  const farm = await farmOf('soused', overWinter)
+  await divide(farm, farm.field, [15, 15.0035], [15.0035, 15.01])
+  const parts = Fields.find({ previous_field_id: farm.field }, { sort: { size: 1 } }).map(({ _id }) => _id)
+  const spread = async (fieldIds: string[]) => {
+    const year = { from: new Date('2026-01-01T00:00'), to: new Date('2026-12-31T23:59') }
+    const asked = { season: 2026, fieldIds, ...year }
+    const rows = await farm.jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsFertilizersReport', asked)
+    return rows.flatMap(({ activities }) => activities.map(work => are(work.coveredAreaHa)))
+  }
+  const books = () => Promise.all([[parts[0]!], [parts[1]!], parts].map(spread))
+  const before = await books()
+  expect(before).toEqual([[8.54], [15.86], [24.4]])
+  for (const east of [15.0025, 15.003]) {
+    await farm.jana.call('Orvana_Fields_UpdateFieldGeometryPath', { _id: parts[0], polygon: strip(15, east) })
+    expect(await books()).toEqual(before)
+  }
+  await divide(farm, parts[0]!, [15, 15.001], [15.001, 15.003])
+  expect(await spread([parts[1]!])).toEqual(before[1])
+})
+
 test('a crop on a part of its field has as much of it again when a division is taken back', async () => {
   const farm = await farmOf('cast', overWinter)
   const rye = farm.as(() => FieldCrops.findOne({ land_area_id: farm.field, crop_id: 'rye' })!)

@@ -494,6 +494,47 @@ test('a crop that is deleted from all parts of its field stays there if it was h
   expect(await sequence('Sklizené', 2025)).toEqual(['wheat 10'])
 })
 
+type Since = [since: string, east: number, size: number, crops: Sown[]]
+test.each<[what: string, since: Since[], told: string[]]>([
+  ['nobody', [], ['barley 10']],
+  ['a field of the next year', [['2026-01-01', 10, 10, [['rape', '2026-01-01']]]], ['barley 10']],
+  ['a field that tells no crop', [['2015-01-01', 10, 10, []]], ['barley 10']],
+  ['a field with its crop', [['2015-01-01', 10, 10, [['barley', '2025-01-01', '2025-12-31']]]], ['barley 10']],
+  ['a field with another crop', [['2015-01-01', 10, 10, [['wheat', '2025-01-01', '2025-12-31']]]], ['wheat 10']],
+  ['a field that was sown since', [['2025-08-20', 10, 10, [['rape', '2025-08-20', '2026-07-20']]]], ['barley 10']],
+  [
+    'a half in a field with a crop, and a half in one without',
+    [
+      ['2015-01-01', 5, 5, [['wheat', '2025-01-01', '2025-12-31']]],
+      ['2015-01-01', -5, 5, []],
+    ],
+    ['barley 5', 'wheat 5'],
+  ],
+  ['a field that was beside it on their block', [['2015-01-01', 20, 10, []]], ['bare 10', 'barley 10']],
+])('archived land stands in the crops of past years once, though %s has it since', async (what, since, told) => {
+  const strip = (east: number) => {
+    const [from, to] = east < 0 ? [-east, 10] : [0, east]
+    // a kilometre to the north, and ten metres to the east for each hectare
+    const [west, north] = [15 + what.length / 10, 49 + 1 / 111.21]
+    const corners = [from, to, to, from, from].map((x, i) => [west + x / 7316, i === 2 || i === 3 ? north : 49])
+    return { type: 'Polygon' as const, coordinates: [corners] }
+  }
+  const drawn = (field: string, land: Record<string, unknown>) =>
+    asUser(jana.userId, () => Fields.update(field, { $set: land }))
+  const code = `Archiv ${what}`
+  const field = newField(code)
+  drawn(field, { polygon: strip(what.includes('beside') ? 20 : 10) })
+  grow(field, 'barley', '2025-03-15', '2025-08-10')
+  reap({ [field]: 10 }, '2025-07-20')
+  asUser(jana.userId, () => Fields.archiveFields([field]))
+  for (const [from, east, size, crops] of since) {
+    const later = newField(`${code} ${east}`, size, code)
+    drawn(later, { valid_from: new Date(`${from}T00:00`), polygon: strip(east) })
+    for (const crop of crops) grow(later, ...crop)
+  }
+  expect(await sequence(code, 2025)).toEqual(told)
+})
+
 test('two fields redrawn as two others pass on what grows and was done there', async () => {
   const [one, other] = [newField('Přes mez A', 10, 'Mez'), newField('Přes mez B', 8, 'Mez')]
   for (const field of [one, other]) grow(field, 'wheat', '2025-10-01', '2026-08-10')

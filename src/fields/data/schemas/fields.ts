@@ -111,6 +111,8 @@ export const FieldsSchema = record({
   yield_level: yieldLevel().optional(),
   source: record({ name: text().optional(), id: text().optional() }).optional(),
   previous_field_id: text().optional(),
+  /** Hectares that its parts began with, by their ids, where these have been put right since. */
+  parts_began_with: anything<Record<string, number>>().optional(),
   /** What it was before its block gave land away, as somebody else's block may have that. */
   whole: anything<{ size?: number; polygon?: Polygon | MultiPolygon; parcel?: Parcel }>(1_000_000).optional(),
   /** The field that took its place together with that of others. */
