@@ -200,6 +200,23 @@ test("two people's values of the farm's own attributes both stay, and null takes
   })
 })
 
+test('a plan that gets another driver and day is his by then, unless somebody else was to see to it', async () => {
+  const { companyId = '' } = Users.findOne(jana.userId)!
+  const names = ['petr', 'karel', 'eva']
+  const people = await Promise.all(names.map(name => server.person(`${name}@plan.cz`, { companyId })))
+  const [petr, karel, eva] = people.map(({ userId }) => userId!) as [string, string, string]
+  const [first, other] = [new Date(2027, 3, 15, 8), new Date(2027, 3, 28, 8)]
+  const moved = async (assignees: string[], deadline: Date) => {
+    const plan = { activity_type: 'tilling', done: false, driver_id: petr, from_date: first, to_date: first }
+    const { _id } = await jana.call<Activity>('Kelmora_Activities_SubmitActivity', { ...plan, assignees, deadline })
+    await update(_id, { driver_id: karel, from_date: other, to_date: other })
+    const after = await stored(_id)
+    return [after.assignees, after.deadline]
+  }
+  expect(await moved([petr], first)).toEqual([[karel], other])
+  expect(await moved([eva], new Date(2027, 3, 20))).toEqual([[eva], new Date(2027, 3, 20)])
+})
+
 test('a type that is changed and changed back keeps spray, field and harvest', async () => {
   const { _id } = await saved({ land_areas: luh, inputs: [product('a', 'Močovina', 100)] })
   await update(_id, { activity_type: 'stalling' })

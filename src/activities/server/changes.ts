@@ -5,6 +5,7 @@ import { answer, transact } from '../../platform/server.ts'
 import { Activities, ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
 import { denormalize } from '../data/denormalize.ts'
 import { addInputs, type ActivityInput, shared } from '../data/joinedInputs.ts'
+import { planFollows } from '../data/planFollows.ts'
 import { isTakenOver, keptFor, saveActivity, turnedByForm, writable } from '../data/saving.ts'
 import { ActivityInputsSchema } from '../data/schemas/inputs.ts'
 import { unchangedByOthers } from '../data/unchangedByOthers.ts'
@@ -38,6 +39,7 @@ function layOver({ id, torso, land_areas: hectares, replaceInputs, ratio }: Chan
   const { activity_data, inputs } = torso
   saveActivity({
     ...back,
+    ...planFollows(stored, torso),
     ...torso,
     ...(worked.length && land_areas && { land_areas }),
     // a yield entered for many records takes neither the store nor the quality from them

@@ -2,6 +2,7 @@ import { computed, reactive, type Ref, watch } from 'vue'
 import { dayOf } from '../../../core/data/dates.ts'
 import { commit, stateOf, userId } from '../../../platform/browser.ts'
 import { same } from '../../../platform/data.ts'
+import { doersOf } from '../../data/planFollows.ts'
 import { timesTold, toldSoFar } from '../../data/toldTime.ts'
 import { editedActivity } from '../editedActivity.ts'
 import { movedTo } from '../page/newActivitySteps.ts'
@@ -24,8 +25,8 @@ export function usePlan(isLoading: () => boolean): {
   const due = () => editedActivity().deadline
   const begin = () => editedActivity().from_date
   const doers = computed(() => {
-    const { driver_id, coworkers } = editedActivity()
-    return driver_id ? [...new Set([driver_id, ...(coworkers ?? [])])] : [userId() ?? ''].filter(Boolean)
+    const named = doersOf(editedActivity())
+    return named.length ? named : [userId() ?? ''].filter(Boolean)
   })
 
   const chosen = reactive({ assignees: false, deadline: false, begin: false })
