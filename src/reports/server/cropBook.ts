@@ -123,18 +123,19 @@ const scaled = ({ part, whole = 1, ...work }: ActivityShare, share: number): Act
   whole: whole * share,
 })
 
-type Whose = Pick<CropBookFilters, 'fieldIds' | 'eagriUserId' | 'ofCustomers' | 'customer'>
+type Whose = Pick<CropBookFilters, 'fieldIds' | 'eagriUserId' | 'ofCustomers' | 'customer' | 'districts'>
 
 /**
  * What the farm works for customers, they record themselves, unless somebody asks for one of them by name. Archived land is
  * there too: what was done on it has been done, and stands in the books until somebody archives the work itself.
  */
-function ownLand({ eagriUserId, ofCustomers, customer }: Whose): Selector {
+function ownLand({ eagriUserId, ofCustomers, customer, districts }: Whose): Selector {
   // the number that the registry knows its user by goes before his name
   const [name] = eagriUserId ? [] : picked(customer)
   return ownedWhere({
     ...(name ? { 'land_area.UZIVATEL.OBCHODNIJMENO': name } : { 'land_area.customer': ofCustomers ? 1 : { $ne: 1 } }),
     ...(eagriUserId && { 'land_area.UZIVATEL.IDUZIVATELE': eagriUserId }),
+    ...(districts?.length && { 'land_area.district.KUKOD': { $in: [...districts] } }),
   })
 }
 
@@ -148,7 +149,6 @@ export const landOf = ({ fieldIds, ...whose }: Whose, { from, to }: Harvest, kep
   ],
 })
 
-/** A work passes if one of its fields is in the districts. */
 function chosenWorks(filters: CropBookFilters): (activity: Activity) => boolean {
   const matches = matcher(
     chosen({
@@ -160,14 +160,8 @@ function chosenWorks(filters: CropBookFilters): (activity: Activity) => boolean 
       inputs: filters.inputItems?.flatMap(({ _id }) => (_id ? { _id } : [])),
     }),
   )
-  const { districts = [] } = filters
-  const there = ownedWhere({ 'land_area.district.KUKOD': { $in: [...districts] } })
-  const ids = new Set(districts.length ? Fields.find(there, { fields: { _id: 1 } }).map(({ _id }) => _id) : [])
   const seen = seenWorks()
-  return activity =>
-    seen(activity) &&
-    matches(activity) &&
-    (!districts.length || !!activity.land_areas?.some(area => ids.has(area.land_area_id)))
+  return activity => seen(activity) && matches(activity)
 }
 
 export function byCadastralArea(one: Pick<CropRow, 'landArea'>, other: Pick<CropRow, 'landArea'>): number {

@@ -682,6 +682,20 @@ test('of a work on own land and a customer’s, the books of that customer have 
   }
 })
 
+test('of a work in two cadastral areas the book of one has the land there alone', async () => {
+  const inArea = (KUKOD: string) =>
+    newField(KUKOD, 5, { land_area: { ZKOD: KUKOD, district: { KUKOD, KUNAZEV: KUKOD } } })
+  const [lhota, ujezd] = [inArea('Lhota'), inArea('Újezd')]
+  spread('2014-04-02', { [lhota]: 5, [ujezd]: 5 }, 'nitrate', 100, 'kg/ha')
+  const asked = (districts: string[]) => book('2014-01-01', '2014-12-31', { districts })
+  const told = (rows: FertilizerReportRow[]) => rows.map(row => [row.field_id, row.activities.length])
+  expect(told(await asked(['Lhota']))).toEqual([[lhota, 1]])
+  expect(told(await asked(['Lhota', 'Újezd']))).toEqual([
+    [lhota, 1],
+    [ujezd, 1],
+  ])
+})
+
 test.each([
   ['a customer’s since', 0, ['2013-10-05']],
   ['the farm’s own since', 1, ['2014-03-25']],

@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto'
 import type { Activity } from '../../activities/data/activities.ts'
-import { all, onFields } from '../../activities/data/filterQuery.ts'
+import { onFields } from '../../activities/data/filterQuery.ts'
 import { seenWorks } from '../../activities/data/rights.ts'
 import { yearOf } from '../../core/data/clock.ts'
 import { dayOf, localInstant } from '../../core/data/dates.ts'
@@ -101,9 +101,7 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
   const shares = asked.fieldIds?.length ? withFormerLand(asked.fieldIds) : undefined
   const whose = { ...asked, fieldIds: shares && [...shares.keys()] }
   const ofPeriod = landOf(whose, periodOf({ from, to }), { $or: [alive, { archived: { $gte: from } }] })
-  const fields = Fields.find(
-    all(ofPeriod, !!asked.districts?.length && { 'land_area.district.KUKOD': { $in: [...asked.districts] } }),
-  ).frozen()
+  const fields = Fields.find(ofPeriod).frozen()
   const archived = fields.flatMap(field => (field.archived ? field._id : []))
   // clover may have been sown years before the period
   const time = { from: ALWAYS.from, to: dayOf(until) }
