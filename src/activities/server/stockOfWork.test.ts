@@ -32,12 +32,13 @@ const work = (activity: object) =>
     ...activity,
   })
 
-test('seed is what was bought or has been sown before, and a harvest goes to any other card', async () => {
-  const [grain, bought, sown, units] = [
+test('seed is what was bought, has been sown before or is called so, and a harvest goes to any other card', async () => {
+  const [grain, bought, sown, units, named] = [
     await addCard({ crop_id: '105', opening_amount: 40 }),
     await addCard({ crop_id: '105' }),
     await addCard({ crop_id: '96', opening_amount: 3, opening_date: new Date() }),
     await addCard({ crop_id: '260', unit: 'VJ' }),
+    await addCard({ crop_id: '5', name: 'Osivo ječmene', opening_amount: 3 }),
   ]
   await book(grain, 1, { type: 'harvest' })
   await book(grain, -1, { type: 'use' })
@@ -47,9 +48,9 @@ test('seed is what was bought or has been sown before, and a harvest goes to any
   const seed = { id: 'a', input_type: 'crop', input_id: '96', dose: 200, dose_unit: 'kg/ha', store_item_id: sown }
   await work({ activity_type: 'planting', from_date: before, to_date: before, inputs: [seed] })
   const cards = () => jana.call<CropCards>('Orvana_Activities_GetCropCards')
-  expect(await cards()).toMatchObject({ seed: [bought, sown, units], seedAlone: [bought, sown, units] })
+  expect(await cards()).toMatchObject({ seed: [bought, sown, units, named], seedAlone: [bought, sown, units, named] })
   await book(sown, 1, { type: 'harvest' })
-  expect((await cards()).seedAlone).toEqual([bought, units])
+  expect((await cards()).seedAlone).toEqual([bought, units, named])
 
   // a harvest for which no card was chosen isn't poured on the seed either
   await jana.call('Orvana_StoreItems_DeleteStoreItem', { _id: grain })

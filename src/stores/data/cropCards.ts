@@ -6,16 +6,21 @@ import { type Store, Stores } from './stores.ts'
 
 // A crop may have a card for its seed and one for the harvest, or both on one. What has happened to a card tells which.
 
-type Card = Pick<StoreItem, '_id' | 'unit'>
+type Card = Pick<StoreItem, '_id' | 'unit' | 'name'>
 
 /** Work from before a card was counted took nothing from its stock, but tells as much of what it is used for. */
 const booked: Selector = { $or: [{ archived: null }, { with_card: true }] }
 const has = (card: Card, kind: Selector) =>
   !!ItemMoves.findOne(ownedWhere({ store_item_id: card._id, $and: [booked, kind] }))
 
+/** An opening stock may be grain as well as seed, unless its card says so: "Osivo pšenice". */
+const isCalledSeed = ({ name }: Card) => /\b(osiv|sadb)/i.test(name)
+
 /** Some was bought, or has been sown from it. Nobody harvests sowing units. */
 export const holdsSeed = (card: Card): boolean =>
-  card.unit === Units.VJ.value || has(card, { $or: [{ type: 'buy' }, { type: 'use', activity_id: { $exists: true } }] })
+  card.unit === Units.VJ.value ||
+  isCalledSeed(card) ||
+  has(card, { $or: [{ type: 'buy' }, { type: 'use', activity_id: { $exists: true } }] })
 
 /** Any card but one that holds seed alone. */
 export const takesHarvest = (card: Card): boolean =>
