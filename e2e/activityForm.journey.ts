@@ -81,6 +81,18 @@ test('of two crops on one field each is harvested by itself', async () => {
   expect(await page.getByRole('textbox', { name: 'Plocha' }).inputValue()).toBe('0,8')
 })
 
+test('a harvest is on what the crop that is left has of its field', async () => {
+  await growOn(farm, { 'Zbytek': [[WHEAT, 300, 60, 1.2], [BARLEY, 200, 4, 0.8]] }) // prettier-ignore
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/harvesting?view=form', width: 390 })
+  await pickField(page, 'Zbytek', true)
+  const hectares = () => page.getByRole('textbox', { name: 'Plocha' }).inputValue()
+  await expect.poll(hectares).toBe('0,8')
+  await page.getByRole('textbox', { name: 'Plocha' }).fill('2')
+  await page.getByLabel('Výnos').fill('5')
+  await page.getByText('Sýpka / Ječmen jarní').waitFor()
+  expect(await hectares()).toBe('2')
+})
+
 test('what was harvested and is in the store isn’t taken there once more by whoever carries it', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/harvesting?view=form' })
   await pickField(page, 'Pšenice ozimá')

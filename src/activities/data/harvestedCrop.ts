@@ -9,6 +9,7 @@ import {
   isStillThere,
   type Reaping,
   ripeFrom,
+  TRACE,
   VERY_LATE,
 } from '../../crops/data/cropEnds.ts'
 import { shareLeft } from '../../crops/data/enteredCrops.ts'
@@ -90,7 +91,14 @@ export function cropsDuring(
     if (!crop) return standing(fieldId)
     const sideBySide = ripe.filter(one => ripe.some(other => other !== one && areBeside(one, other)))
     const beside = addedUp(sideBySide, hectares)
-    if (beside.length < 2) return crop
+    if (beside.length < 2) {
+      const [own] = addedUp(
+        taken.filter(each => each.cropId === crop.crop_id),
+        hectares,
+      )
+      const isPart = own && fields.get(fieldId)?.size === hectares && own.hectares < (1 - TRACE) * hectares
+      return { ...crop, ...(isPart && { part: { hectares: own.hectares, of: hectares } }) }
+    }
     const meant = new Set(taken.flatMap(each => (sideBySide.includes(each) ? each.cropId : [])))
     return { ...crop, beside, isUnsure: meant.size > 1 }
   }

@@ -85,6 +85,8 @@ export interface CropThere extends FieldCrop {
   beside?: CropBeside[]
   /** Nothing tells which of them the work takes. */
   isUnsure?: boolean
+  /** Hectares on which a harvest finds it, where it has a part of the field alone. */
+  part?: { hectares: number; of: number } | undefined
 }
 export interface CropBeside {
   crop_id: string

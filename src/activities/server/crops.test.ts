@@ -221,3 +221,41 @@ test('what was sown on fields is told to whoever sees works, and not to the stor
   expect(await agronomist.call(...asking)).toMatchObject({ results: [{ value }] })
   await expect(storekeeper.call(...asking)).rejects.toMatchObject({ error: 601 })
 })
+
+test.each<[string, [...Entry, hectares?: number][], Date, string, number | undefined]>([
+  [
+    'that is left, late in its season',
+    [
+      [...barley, 7],
+      [...beet, 5],
+    ],
+    new Date(2026, 9, 10, 10),
+    '249',
+    5,
+  ],
+  ['that was entered for all of it', [[...barley, 7], beet], new Date(2026, 9, 10, 10), '249', 5],
+  [
+    'beside wheat that has just been sown',
+    [
+      [...wheat, 7],
+      [...beet, 5],
+    ],
+    new Date(2026, 9, 10, 10),
+    '249',
+    5,
+  ],
+  ['that stands alone', [barley], new Date(2026, 6, 25, 10), '96', undefined],
+  ['with clover under it', [barley, clover], new Date(2026, 6, 25, 10), '96', undefined],
+])('a harvest finds the part of the field that the crop has %s', async (_, entries, fromDate, crop, hectares) => {
+  const field = asUser(jana.userId, () => {
+    const land_area_id = Fields.insert({ name: 'Dlouhé', size: 12, valid_from: new Date(2020, 0, 1) })
+    for (const [crop_id, valid_from, valid_to, covered_area] of entries)
+      FieldCrops.insert({ land_area_id, crop_id, crop_name: crop_id, valid_from, valid_to, covered_area })
+    return land_area_id
+  })
+  const land_areas = [{ land_area_id: field, covered_area: 12 }]
+  const asked = { fieldIds: [field], fromDate, toDate: fromDate, activity_type: 'harvesting', land_areas }
+  const crops = await jana.call<Record<string, CropThere>>('Orvana_Activities_GetCropsOfFields', asked)
+  expect(crops[field]).toMatchObject({ crop_id: crop })
+  expect(crops[field]!.part?.hectares).toBe(hectares)
+})

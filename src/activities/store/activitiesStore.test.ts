@@ -9,6 +9,7 @@ import { setRoad } from '../../platform/methods/method.ts'
 import { act, commit, getterOf, stateOf } from '../../platform/store/browser/modules.ts'
 import { freshStores } from '../../platform/testing/browser/freshStores.ts'
 import activitiesStore from './activitiesStore.ts'
+import { began } from './edits.ts'
 import { ActivityHelpers } from './feeding.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import { withField, type WorkingCopy } from './workingCopy.ts'
@@ -514,4 +515,20 @@ test('another product takes over nothing that was said of the former one, howeve
   await arrive({ _id: 'p', OJP: 'Glyfosát', ROZHODNUTI: [{ POUZITI: ['pýr', 'pcháč'].map(SO => ({ SO })) }] })
   await choosing
   expect(purpose()).toMatchObject({ reason: 'pýr, pcháč', targetOrganism: 'pýr', selected_rules: [] })
+})
+
+test.each<[string, WorkingCopy, typed: number | undefined, hectares: number]>([
+  ['finds its crop on a part of the field', {}, undefined, 5],
+  ['keeps the hectares that somebody has typed', {}, 12, 12],
+  ['was saved with all of the field', { _id: 'a' }, undefined, 12],
+])('a harvest that %s', async (_, work, typed, hectares) => {
+  answers.Orvana_Activities_GetCropsOfFields = { f: { _id: 'beet', crop_id: '249', part: { hectares: 5, of: 12 } } }
+  write({ ...work, activity_type: 'harvesting', from_date: at(1, 8) })
+  write({ land_areas: [{ land_area_id: 'f', covered_area: 12 }] })
+  if (work._id) state().began = began(state().activity)
+  await act('activitiesStore/loadActivityCropInfo')
+  const [row] = state().activity.land_areas!
+  if (typed) row!.covered_area = typed
+  await act('activitiesStore/loadActivityCropInfo')
+  expect(row!.covered_area).toBe(hectares)
 })

@@ -213,6 +213,7 @@ export const editingActions = {
     state.began = undefined
     state.broughtBackDriver = undefined
     state.chosenCard = undefined
+    state.fieldCrops = {}
     commit(type.SET_ACTIVITY, blankCopy())
   },
 

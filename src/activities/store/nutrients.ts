@@ -7,7 +7,7 @@ import { FieldsFertilizersReportApi } from '../../reports/data/fertilizers.ts'
 import type { FertilizerActivityRow, FertilizerReportRow } from '../../reports/data/fertilizerRows.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
 import type { CropThere } from '../data/questions.ts'
-import { typedLand } from './getters.ts'
+import { hectaresIn, typedLand } from './getters.ts'
 import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import type { ActivitiesState } from './state.ts'
@@ -43,6 +43,18 @@ interface OfField {
 /** Whether the work is for what stands on the field, though the ground may be worked for the next crop already. */
 export const isForStanding = (activity: WorkingCopy, crop: Pick<CropThere, 'next'> | undefined): boolean =>
   activity.activity_type === ActivityType.HARVESTING || (!isGroundWork(activity) && crop?.next === undefined)
+
+/** A new work is on all of a field, a harvest on what its crop has of that, until somebody types other hectares. */
+function fillInHectares({ activity, fieldCrops }: ActivitiesState, crops: Record<string, CropThere>): void {
+  for (const row of activity.land_areas ?? []) {
+    const id = row.land_area_id ?? ''
+    const parts = [fieldCrops[id]?.part, crops[id]?.part]
+    const all = parts.find(part => part)?.of
+    const [before, now] = parts.map(part => part?.hectares ?? all)
+    if (before !== now && hectaresIn(row.covered_area) === before) row.covered_area = now
+  }
+  askedLand = JSON.stringify(typedLand(activity.land_areas))
+}
 
 /**
  * The balances of these fields without the work being written. What is spread on stubble feeds the next crop, so the day
@@ -80,9 +92,10 @@ export const nutrientActions = {
     const crop_id = activity_data?.crop_id
     const work = { fromDate, toDate, activity_type, land_areas, store_item_id, crop_id }
     const asking = ActivitiesApi.getCropsOfFields.call({ fieldIds, ...work })
-    const isLatest = await askingCrops(asking, crops =>
-      fieldIds.forEach(fieldId => commit(type.SET_FIELD_CROPS, { fieldId, fieldCrop: crops[fieldId] })),
-    )
+    const isLatest = await askingCrops(asking, crops => {
+      if (!state.began) fillInHectares(state, crops)
+      fieldIds.forEach(fieldId => commit(type.SET_FIELD_CROPS, { fieldId, fieldCrop: crops[fieldId] }))
+    })
     if (isLatest) {
       const asked = fieldIds.map(fieldId => ({ fieldId }))
       await askingBalances(balancesOf(state, asked), found => {
