@@ -84,6 +84,8 @@ export const life: LifeOfArea = {
       { land_area_id: klinek!._id, covered_area: klinek!.size! / 2 },
     ]
     await life.call(FieldsGroupsApi.createOrUpdateFieldsGroup, { name: 'Hon', land_areas })
+    // half of the land has a harvest behind it, which stays as it was whatever is changed today
+    for (const { _id } of fieldsOf().filter((_, i) => i % 2 === 0)) await sow(life, { land_area_id: _id }, '97', 2025)
     await sow(life, { land_area_id: lan!._id }, '105', 2026)
     await sow(life, { land_areas_group_id: groups()[0]!._id }, '260', 2026)
   },

@@ -3,37 +3,52 @@ import { Companies } from '../../accounts/data/companies.ts'
 import { Users } from '../../accounts/data/users.ts'
 import { Activities } from '../../activities/data/activities.ts'
 import { Fuel } from '../../core/data/fuel.ts'
-import { Machines } from '../../machines/data/machines.ts'
+import { type Machine, Machines } from '../../machines/data/machines.ts'
 import { type Life, type LifeOfArea, step } from '../../platform/testing.ts'
 import { Refueling } from '../data/refueling.ts'
 import { type Delivered, takeFillings } from './importing.ts'
 
 const chosen = fc.nat(50)
 const fillings = () => Refueling.find({}, { sort: { trans_date: 1, id_trans: 1 } }).fetch()
+/** Those that a station knows. */
+const machines = () =>
+  Machines.find(
+    { deleted: { $ne: true }, refueling_machine_pairing_key: { $ne: null } },
+    { sort: { created: 1, _id: 1 } },
+  ).fetch()
 
 /** As the station's system tells of it. */
 const deliver = (life: Life, filling: Delivered['filling'], cancelled = false) =>
   takeFillings(Companies.findOne(Users.findOne(life.farmer.userId)!.companyId)!, 'fuelomat', [{ filling, cancelled }])
 
+const fillUp = (life: Life, machine: Machine, litres: number, daysAgo: number) =>
+  deliver(life, {
+    id_trans: String(fillings().length),
+    uk_device: machine.refueling_machine_pairing_key!,
+    trans_date: new Date(life.day(-daysAgo).getTime() + 72_000_000),
+    trans_quantity: litres,
+    product_name: 'Nafta',
+    trans_price_unit_tax: 36,
+    trans_price_total_tax: 36 * litres,
+  })
+
 export const life: LifeOfArea = {
   after: ['machines'],
+  /** What a machine did before its first filling gets no share of any. */
+  begin(life) {
+    for (const machine of machines()) fillUp(life, machine, 100, 430)
+    return Promise.resolve()
+  },
+
   steps: {
     'fill up at a station': step({
       given: fc.record({ chosen, litres: fc.integer({ min: 5, max: 30 }), daysAgo: fc.integer({ min: 0, max: 420 }) }),
       weight: 3,
       keeps: ['stores: stocks', 'people: hours and pay', 'reports: what each field was given'],
       async take(life, { chosen, litres, daysAgo }) {
-        const machine = life.pick(Machines.find({ deleted: { $ne: true } }, { sort: { created: 1 } }).fetch(), chosen)
+        const machine = life.pick(machines(), chosen)
         if (!machine) return undefined
-        deliver(life, {
-          id_trans: String(fillings().length),
-          uk_device: machine.refueling_machine_pairing_key!,
-          trans_date: new Date(life.day(-daysAgo).getTime() + 72_000_000),
-          trans_quantity: litres * 10,
-          product_name: 'Nafta',
-          trans_price_unit_tax: 36,
-          trans_price_total_tax: 360 * litres,
-        })
+        fillUp(life, machine, litres * 10, daysAgo)
         return Promise.resolve(`${litres * 10} l into ${machine.name}, ${daysAgo} days ago`)
       },
     }),

@@ -64,6 +64,11 @@ export const life: LifeOfArea = {
       const store_item_id = await life.call(StoreItemsApi.submitStoreItem, { store_id, ...card } as StoreItem)
       await buy(life, store_item_id, 1000, 30, life.day(-500))
     }
+    // what came before its stock was counted is on no card, but in the years that it belongs to
+    const diesel = { store_id, name: 'Nafta 2', type: 'fuel', fuel: 'diesel', unit: 'l' } as const
+    const counted = { opening_amount: 200, opening_price: 25, opening_date: life.day(-200) }
+    const tank = await life.call(StoreItemsApi.submitStoreItem, { ...diesel, ...counted })
+    await buy(life, tank, 100, 30, life.day(-300))
   },
 
   steps: {
