@@ -100,7 +100,7 @@ test('fields that are worked as one become a group, with as much of each as is w
 
   await page.getByRole('tab', { name: 'Areály' }).click()
   await card(page, 'Za silnicí').waitFor()
-  expect(await card(page, 'Za silnicí').count()).toBe(1)
+  await expect.poll(() => card(page, 'Za silnicí').count()).toBe(1)
   expect(hectares(await card(page, 'Za silnicí').textContent())).toBe('30,50')
   await page.getByRole('link', { name: 'Za silnicí' }).click()
   await page.getByText('Upravit areál').waitFor()
