@@ -3,7 +3,7 @@ export { type ChangedMeanwhile, edited, unchangedSince } from './conflicts/uncha
 export { deviceKey } from './devices/keys.ts'
 export { collection, Collection, collections, type Cursor, type DocumentOf } from './documents/collection.ts'
 export { idFrom, idTime, randomId } from './documents/ids.ts'
-export { copy, matcher, same } from './documents/selector.ts'
+export { copy, matcher, only, same } from './documents/selector.ts'
 export type { Document, Modifier, Options, Selector, Sort } from './documents/types.ts'
 export {
   FileCollection,

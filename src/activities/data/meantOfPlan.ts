@@ -1,5 +1,4 @@
-import { only } from '../../definitions/data/attributeChanges.ts'
-import { same } from '../../platform/data.ts'
+import { only, same } from '../../platform/data.ts'
 import type { Activity } from './activityRecords.ts'
 import type { Work } from './bothChanged.ts'
 import { partsOfTime } from './timeOfWork.ts'

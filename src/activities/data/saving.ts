@@ -1,7 +1,7 @@
 import { dayOf, toDate } from '../../core/data/dates.ts'
 import { formatDate } from '../../core/data/formatting.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
-import { type Attributes, only, withAttributes } from '../../definitions/data/attributeChanges.ts'
+import { type Attributes, withAttributes } from '../../definitions/data/attributeChanges.ts'
 import { CustomObjects } from '../../definitions/data/customObjects.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { hectaresOn } from '../../fields/data/pastLand.ts'
@@ -12,6 +12,7 @@ import {
   type AnyRecord,
   currentCaller,
   Failure,
+  only,
   owned,
   record,
   same,

@@ -1,7 +1,6 @@
 import { dayOf } from '../../core/data/dates.ts'
 import { formatDateShort, formatDateTime, formatHour } from '../../core/data/formatting.ts'
-import { only } from '../../definitions/data/attributeChanges.ts'
-import { type ChangedMeanwhile, Failure, t } from '../../platform/data.ts'
+import { type ChangedMeanwhile, Failure, only, t } from '../../platform/data.ts'
 import type { Activity } from './activityRecords.ts'
 import { type Work, withDifference } from './bothChanged.ts'
 import { ActivitySchema } from './schemas/activities.ts'

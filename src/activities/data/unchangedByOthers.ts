@@ -1,5 +1,5 @@
-import { type Attributes, contested, only } from '../../definitions/data/attributeChanges.ts'
-import { Failure, unchangedSince } from '../../platform/data.ts'
+import { type Attributes, contested } from '../../definitions/data/attributeChanges.ts'
+import { Failure, only, unchangedSince } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
 import { toldByBoth } from './timeOfWork.ts'

@@ -1,10 +1,10 @@
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { Units } from '../../core/data/units.ts'
-import { only } from '../../definitions/data/attributeChanges.ts'
 import type { ActivitiesApi, Activity, ActivityDraft } from '../data/activities.ts'
 import { typeOfWork } from '../data/typesOfWork.ts'
 import { hectaresIn } from './getters.ts'
 import type { CopiedInput, LandAreaRow, WorkingCopy } from './workingCopy.ts'
+import { only } from '../../platform/data.ts'
 
 // What the form over many records says of each of them. Whatever was left empty there stays as each record has it.
 

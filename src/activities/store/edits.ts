@@ -1,5 +1,4 @@
-import { only } from '../../definitions/data/attributeChanges.ts'
-import { copy, same } from '../../platform/data.ts'
+import { copy, only, same } from '../../platform/data.ts'
 import type { Activity } from '../data/activities.ts'
 import { withWholeTime } from '../data/timeOfWork.ts'
 import { formCopy, toSave, type WorkingCopy } from './workingCopy.ts'

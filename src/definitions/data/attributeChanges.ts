@@ -1,5 +1,5 @@
 import { element } from '../../core/data/objects.ts'
-import { type ChangedMeanwhile, Failure, ownedWhere, same, unchangedSince } from '../../platform/data.ts'
+import { type ChangedMeanwhile, Failure, only, ownedWhere, same, unchangedSince } from '../../platform/data.ts'
 import { CustomAttributes } from './customAttributes.ts'
 
 // The farm's own attributes stand in one field of a record, yet two people may fill in different ones at a time.
@@ -20,9 +20,6 @@ export const contested = (stored: Attributes, before: Attributes, wanted: Attrib
   Object.keys({ ...before, ...wanted })
     .filter(isOther(stored, before))
     .filter(isOther(stored, wanted))
-
-export const only = (attributes: Attributes, keys: readonly string[]): Record<string, unknown> =>
-  Object.fromEntries(keys.map(key => [key, attributes?.[key] ?? null]))
 
 type Fields = Readonly<Record<string, unknown>>
 

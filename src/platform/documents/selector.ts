@@ -294,6 +294,10 @@ export function copy<T>(value: T): T {
   return copied as T
 }
 
+/** Some values of a record, by their names; null stands for what it doesn't have. */
+export const only = (record: object | null | undefined, names: readonly string[]): Record<string, unknown> =>
+  Object.fromEntries(names.map(name => [name, (record as Record<string, unknown> | null | undefined)?.[name] ?? null]))
+
 /** Equality by value; a field that is undefined counts as missing, as it will be once stored. */
 export function same(a: unknown, b: unknown): boolean {
   if (a === b) return true
