@@ -1,12 +1,12 @@
 import { sortedInCzech } from '../../core/data/czech.ts'
-import { currentCaller, owned, ownedWhere, t, Users } from '../../platform/data.ts'
+import { currentCaller, owned, ownedWhere, type Selector, t, Users } from '../../platform/data.ts'
 import { answer, inTurns } from '../../platform/server.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
 import { type Field, Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { FieldsSettingsApi } from '../data/fieldsSettings.ts'
 import { asList } from '../data/ids.ts'
 import { withFormerLand } from '../data/lineage.ts'
-import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
+import { byCode, EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
 import { alive, currentLand, validAt } from '../data/validity.ts'
 
 const NAMED = { name: 1, size: 1, 'land_area.ZKOD': 1, 'land_area.CTVEREC': 1 } as const
@@ -47,9 +47,11 @@ answer(FieldsApi.getEagriLandAreaByFieldId, id => {
   const block = Fields.findOne(owned(id), { fields: { land_area: 1 } })?.land_area
   if (!block) return undefined
   const { IDDPB, ZKOD, CTVEREC } = block
-  const byId = IDDPB ? EagriLandAreas.findEagriLandAreaByIDDPB(IDDPB) : undefined
-  const user = { _id: currentCaller().userId! }
-  return byId ?? (ZKOD && CTVEREC ? EagriLandAreas.findEagriLandAreaByCodeSquareUser(ZKOD, CTVEREC, user) : undefined)
+  // nobody draws a field along what has left the registry
+  const there = (named: Selector) =>
+    EagriLandAreas.findOne(ownedWhere({ ...alive, ...named }), { sort: { last_updated: -1 } })
+  const byId = IDDPB ? there({ 'land_area.IDDPB': IDDPB }) : undefined
+  return byId ?? (ZKOD && CTVEREC ? there(byCode(ZKOD, CTVEREC)) : undefined)
 })
 
 answer(FieldsApi.getCustomers, () => {
