@@ -75,11 +75,9 @@ export function grownByGroup(
   })
   const [first, last] = [had[0], had.at(-1)]
   if (!first || !last) return undefined
-  const begun = [crop.valid_from, localInstant(last.harvest.from), field.valid_from]
   return {
     ...crop,
-    // land that it has got since the sowing isn't in its crop
-    covered_area: hectaresLeft(field, last.member.covered_area, new Date(Math.max(...begun.map(Number)))),
+    covered_area: hectaresLeft(field, last.member.covered_area, localInstant(last.harvest.to)),
     ...(first.harvest !== all[0] && { valid_from: localInstant(first.harvest.from) }),
     ...(last.harvest !== all.at(-1) && { valid_to: localInstant(last.harvest.to, '23:59:59.999') }),
   }

@@ -1,7 +1,7 @@
 import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { wasHarvestedBefore } from '../../crops/data/annualCrops.ts'
-import { shareLeft } from '../../crops/data/enteredCrops.ts'
+import { asEntered, shareLeft } from '../../crops/data/enteredCrops.ts'
 import { addUnder, currentCaller, ownedWhere } from '../../platform/data.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
 import { countsInReport } from '../data/cropReports.ts'
@@ -62,8 +62,9 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
     const whole = hectaresOn(field, dayOfHarvest(crop, field, year)) ?? 0
     const onField = counted.filter(other => other.land_area_id === field._id)
     const room = whole * shareLeft(crop, onField, field, whole)
-    // the field may have been corrected since somebody said how much of it the crop has
-    const size = whole ? Math.min(covered_area ?? room, room) : (covered_area ?? 0)
+    // of what was entered for a part, the field may have less by now
+    const part = asEntered(crop, field).isOnWhole ? room : Math.min(covered_area ?? room, room)
+    const size = whole ? part : (covered_area ?? 0)
     const coverage = coverages.get(crop_id) ?? { crop_id, crop_name, land: new Map<string, Grown>() }
     coverages.set(crop_id, coverage)
     // entered twice, also once for the field and once for its group, a crop has no more than there is room for
