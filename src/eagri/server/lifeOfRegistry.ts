@@ -208,11 +208,11 @@ const neighbourOf = ({ east }: Block): Block | undefined =>
 const chosen = fc.nat(50)
 const failing = fc.option(chosen, { nil: undefined })
 const sameSums = ['fields: past harvests', 'crops: costs', 'stores: stocks']
-/** A field follows its block, also in how the books call that; one that is divided has a part with a name of its own. */
+/** A field follows its block, also in how books call that from now on; one that is divided has a part with a name of its own. */
 const sameLand = ['reports: what each field was given', ...sameSums]
 
 /** What becomes of blocks without the farmer's doing. */
-export const registrySteps = {
+const changes = {
   'the registry numbers its blocks anew': step({
     given: fc.constant(0),
     keeps: 'everything',
@@ -382,3 +382,9 @@ export const registrySteps = {
     },
   }),
 }
+
+/** The same changes leave past seasons as they were, in books too: these tell the blocks of their time. */
+const pastOf = Object.entries(changes).flatMap(([name, taken]) =>
+  Array.isArray(taken.keeps) ? [[`${name} of past seasons`, { ...taken, keeps: 'past' as const }] as const] : [],
+)
+export const registrySteps = { ...changes, ...Object.fromEntries(pastOf) }

@@ -30,7 +30,7 @@ import type { Land } from '../../core/data/geometry/shapes.ts'
 import { hectaresOf, measuredHectares, mustHaveLand, soundOutline } from './outlineCheck.ts'
 import { EDIT_ACTIVITIES, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import { landUse, landUseOf, mayChooseLandUse } from './landUses.ts'
-import { measuredByFarmer } from './pastLand.ts'
+import { leavingBlock, measuredByFarmer } from './pastLand.ts'
 import { Refusals } from './refusals.ts'
 import { DrawnField, drawnOutline, fieldName } from './schemas/drawnOutline.ts'
 import { FieldsSchema, type Outline, yieldLevel } from './schemas/fields.ts'
@@ -185,8 +185,11 @@ export const FieldsApi = {
     run({ land_area_id, _id }) {
       const block = EagriLandAreas.findOne(owned(land_area_id))
       if (!block?.land_area) throw new Failure(404, 'common.notFound')
-      fieldToChange(_id)
-      Fields.change(ownedAlive(_id), { $set: { land_area: block.land_area } })
+      const field = fieldToChange(_id)
+      // where it only was said to be on a wrong one, it has been on this one all the time
+      const isGone = !!EagriLandAreas.findEagriLandAreaByIDDPB(field.land_area?.IDDPB ?? '')?.archived
+      const former = isGone && leavingBlock(field, block.land_area)
+      Fields.change(ownedAlive(_id), { $set: { land_area: block.land_area, ...former } })
     },
   }),
 

@@ -1,6 +1,7 @@
-import { addDays, dayOf, startOfDay } from '../../core/data/dates.ts'
+import { addDays, type Day, dayOf, startOfDay } from '../../core/data/dates.ts'
 import type { Field } from './fieldRecords.ts'
-import type { Parcel, ParcelVersion } from './schemas/fields.ts'
+import { withUseOn } from './landUses.ts'
+import type { FormerBlock, LandArea, Parcel, ParcelVersion } from './schemas/fields.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 
 type Measured = Pick<Field, 'parcel' | 'size' | 'can_update'>
@@ -99,4 +100,29 @@ export function hectaresForWork(
   const worked = places.reduce((sum, { covered_area }) => sum + (Number(covered_area) || 0), 0)
   const hectares = noted || known
   return hectares && Math.max(hectares, worked)
+}
+
+type OnBlock = Pick<Field, 'land_area' | 'former_blocks'>
+
+/** The block that the registry had a field on: inspectors hold record books against the register of their year. */
+export function blockOn({ land_area, former_blocks = [] }: OnBlock, day: Day): LandArea | undefined {
+  const former = former_blocks.find(({ PLATNOSTDO }) => day <= PLATNOSTDO)
+  return former ? { ...land_area, ...former } : land_area
+}
+
+/** The field as the registry had its land on a day: on which block, and used for what. */
+export const registeredOn = <F extends OnBlock>(field: F, day: Day): F =>
+  withUseOn({ ...field, land_area: blockOn(field, day) }, day)
+
+/** What a field keeps of its block when the registry has another one there, or the same by another code. */
+export function leavingBlock(
+  { land_area: former = {}, former_blocks = [] }: OnBlock,
+  { ZKOD: code, CTVEREC: square, PLATNOSTOD: since }: LandArea,
+): { former_blocks?: FormerBlock[] } {
+  const { IDDPB, ZKOD, CTVEREC, VYMERA, PLATNOSTOD } = former
+  if (!ZKOD || (ZKOD === code && CTVEREC === square)) return {}
+  // one that is said to have been there all the time is news today
+  const began = since && dayOf(since) > dayOf(PLATNOSTOD) ? startOfDay(since) : new Date()
+  const PLATNOSTDO = dayOf(addDays(began, -1))
+  return { former_blocks: [...former_blocks, { IDDPB, ZKOD, CTVEREC, VYMERA, PLATNOSTOD, PLATNOSTDO }] }
 }

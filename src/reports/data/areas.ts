@@ -1,12 +1,12 @@
-import { dayOf } from '../../core/data/dates.ts'
+import { type Day, dayOf } from '../../core/data/dates.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
-import { hectaresOn } from '../../fields/data/pastLand.ts'
+import { blockOn, hectaresOn } from '../../fields/data/pastLand.ts'
 import type { LandArea } from '../../fields/data/schemas/fields.ts'
 import { ownedWhere } from '../../platform/data.ts'
 
 /** What record books need to know of a field. */
-export type FieldInBook = Pick<Field, '_id' | 'name' | 'size' | 'can_update' | 'parcel' | 'land_area'>
+export type FieldInBook = Pick<Field, '_id' | 'name' | 'size' | 'can_update' | 'parcel' | 'land_area' | 'former_blocks'>
 
 const hectares = (area: unknown): number | undefined => Number(area) || undefined
 const nameOf = ({ ZKOD, CTVEREC }: NonNullable<FieldInBook['land_area']>) => `${CTVEREC} ${ZKOD}`
@@ -26,7 +26,8 @@ export interface AreasOnDay {
 
 /** Work is counted on the hectares that land had on its day. Reads the blocks of all the fields at once. */
 export function areasOnDay(fields: readonly FieldInBook[]): AreasOnDay {
-  const codes = [...new Set(fields.flatMap(field => field.land_area?.ZKOD ?? []))]
+  const on = fields.flatMap(({ land_area, former_blocks = [] }) => [land_area, ...former_blocks])
+  const codes = [...new Set(on.flatMap(block => block?.ZKOD ?? []))]
   const blocks = new Map(
     EagriLandAreas.find(ownedWhere({ 'land_area.ZKOD': { $in: codes } }), {
       sort: { last_updated: 1 },
@@ -35,9 +36,11 @@ export function areasOnDay(fields: readonly FieldInBook[]): AreasOnDay {
       .frozen()
       .map(block => [block.land_area && nameOf(block.land_area), block.land_area_hist?.map(versionOf)]),
   )
-  function pastBlock({ land_area }: FieldInBook, day: Date): number | undefined {
-    const asked = dayOf(day)
-    const versions = land_area && blocks.get(nameOf(land_area))
+  const today = new Map(fields.map(({ _id, land_area }) => [_id, land_area]))
+  function pastBlock({ _id }: FieldInBook, block: LandArea | undefined, asked: Day): number | undefined {
+    // one that only has another code since has its past there
+    const known = [block, today.get(_id)].find(each => each && blocks.has(nameOf(each)))
+    const versions = known && blocks.get(nameOf(known))
     return versions?.filter(({ from, to }) => from <= asked && asked <= to).at(-1)?.size
   }
 
@@ -46,10 +49,12 @@ export function areasOnDay(fields: readonly FieldInBook[]): AreasOnDay {
   return {
     getFieldAreaByActivityDate,
     getAreaByActivityDate(field, day) {
-      const { VYMERA, PLATNOSTOD: since } = field.land_area ?? {}
-      // before that of today the land has been on other blocks
-      const isLater = !!since && dayOf(since) > dayOf(day)
-      return pastBlock(field, day) ?? hectares(!isLater && VYMERA) ?? getFieldAreaByActivityDate(field, day)
+      const asked = dayOf(day)
+      const block = blockOn(field, asked)
+      const { VYMERA, PLATNOSTOD: since } = block ?? {}
+      // before that the land has been on other blocks
+      const isLater = !!since && dayOf(since) > asked
+      return pastBlock(field, block, asked) ?? hectares(!isLater && VYMERA) ?? getFieldAreaByActivityDate(field, day)
     },
   }
 }

@@ -1,13 +1,13 @@
 import type { Activity } from '../../activities/data/activities.ts'
 import { typeLooks } from '../../activities/data/typeLooks.ts'
 import { shiftsOf } from '../../activities/data/workTime.ts'
-import { differenceInSecondsNormalized } from '../../core/data/dates.ts'
+import { dayOf, differenceInSecondsNormalized } from '../../core/data/dates.ts'
 import { formatDurationDayDiff } from '../../core/data/formatting.ts'
 import { round } from '../../core/data/numbers.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { TillingTypes } from '../../core/data/tables/tillingTypes.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
-import { hectaresForWork } from '../../fields/data/pastLand.ts'
+import { blockOn, hectaresForWork } from '../../fields/data/pastLand.ts'
 import type { Machine } from '../../machines/data/machines.ts'
 import { hasText } from '../../platform/data.ts'
 import { type AreasOnDay, getCoveredArea, type FieldInBook } from './areas.ts'
@@ -119,7 +119,7 @@ export function machineRow(
 }
 
 function placeOf(activity: Activity, field: FieldInBook, areas: AreasOnDay) {
-  const { CTVEREC: square, ZKOD: code, district, UZIVATEL } = field.land_area ?? {}
+  const { CTVEREC: square, ZKOD: code, district, UZIVATEL } = blockOn(field, dayOf(activity.from_date)) ?? {}
   const landAreaHa = areas.getAreaByActivityDate(field, activity.from_date)
   // a field that was measured anew since had what the work has noted
   const noted = activity.land_areas?.find(area => area.land_area_id === field._id)?.full_area ?? 0

@@ -5,7 +5,7 @@ import { seenWorks } from '../../activities/data/rights.ts'
 import { dayOf, localInstant } from '../../core/data/dates.ts'
 import { falls, type Harvest } from '../../crops/data/harvests.ts'
 import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
-import { withUseOn } from '../../fields/data/landUses.ts'
+import { registeredOn } from '../../fields/data/pastLand.ts'
 import { alive, overlapping } from '../../fields/data/validity.ts'
 import { currentCaller, matcher, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { turn } from '../../platform/server.ts'
@@ -78,13 +78,13 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
       return { crop, isEmpty: !listed.size, make: () => rowOf({ ...place, crop }, works(), work => listed.has(work)) }
     }
     const crops = standsOn(field._id).flatMap(stand => {
-      const place = { field: withUseOn(field, stand.harvest.to), crop: entryOf(stand.growing) }
+      const place = { field: registeredOn(field, stand.harvest.to), crop: entryOf(stand.growing) }
       const ofCrop = row(place, stand.works, stand.growing.share)
       return !ofCrop.isEmpty || (isThere && touches(stand.harvest, period) && !goesOn(stand)) ? [ofCrop] : []
     })
     const named = names.size ? crops.filter(({ crop }) => names.has(crop?.crop_name?.toLowerCase() ?? '')) : crops
     const bare = row(
-      { field: withUseOn(field, period.to), crop: undefined },
+      { field: registeredOn(field, period.to), crop: undefined },
       names.size ? [] : bareOn(field._id).filter(each => isListed(each) && shown(each.activity)),
     )
     const isBare = isThere && !names.size && !crops.length && !lineage.became(field._id).length

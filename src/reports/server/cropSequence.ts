@@ -9,9 +9,8 @@ import { isSownAnew, yearReaped } from '../../crops/data/annualCrops.ts'
 import { ALWAYS, yearIn } from '../../crops/data/harvests.ts'
 import { countsFrom, countsInReport } from '../../fields/data/cropReports.ts'
 import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
-import { withUseOn } from '../../fields/data/landUses.ts'
 import { type Lineage, withFormerLand } from '../../fields/data/lineage.ts'
-import { hectaresOn } from '../../fields/data/pastLand.ts'
+import { hectaresOn, registeredOn } from '../../fields/data/pastLand.ts'
 import { alive } from '../../fields/data/validity.ts'
 import type { Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
@@ -40,12 +39,15 @@ const sowingOrHarvest: Selector = { activity_type: { $in: [ActivityType.PLANTING
 const lastDay = ({ crop, last }: Growing, until: Date): Date =>
   new Date(Math.min(...[until, crop.valid_to, last && localInstant(last)].flatMap(day => (day ? Number(day) : []))))
 
-/** The field with the hectares that its land had on a day, though it may have been other fields then. */
+/** The field with the hectares and the block that its land had on a day, though it may have been other fields then. */
 function landOn(field: Readonly<Field>, day: Date, lineage: Lineage): Readonly<Field> {
   const before = day < field.valid_from ? lineage.madeOf(field._id) : []
-  if (!before.length) return field
-  const hectares = before.map(({ from, given }) => given * (hectaresOn(landOn(from, day, lineage), day) ?? 0))
-  return { ...field, size: hectares.reduce((sum, each) => sum + each, 0), parcel: undefined }
+  const former = before.map(({ from, ...share }) => ({ ...share, land: landOn(from, day, lineage) }))
+  const [most] = former.toSorted((one, other) => other.taken - one.taken)
+  if (!most) return field
+  const { land_area, former_blocks } = most.land
+  const size = former.reduce((sum, { given, land }) => sum + given * (hectaresOn(land, day) ?? 0), 0)
+  return { ...field, land_area, former_blocks, size, parcel: undefined }
 }
 
 /** A share of the land as it was on a day. */
@@ -133,11 +135,11 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
       const ends = sownAndHarvested(worksFor(growing, from, to).filter(seen), { begun: growing.sown, isIt })
       const day = lastDay(growing, until)
       const then = landOn(field, day, history.lineage)
-      const place = { field: withUseOn(then, dayOf(crop.valid_to ?? until)), crop: entryOf(growing) }
+      const place = { field: registeredOn(then, dayOf(day)), crop: entryOf(growing) }
       return isAsked(ends) ? [sequenceRow(place, share, ends, areas, day)] : []
     })
     return isBare
-      ? [...crops, sequenceRow({ field: withUseOn(field, time.to), crop: undefined }, bare, {}, areas, until)]
+      ? [...crops, sequenceRow({ field: registeredOn(field, time.to), crop: undefined }, bare, {}, areas, until)]
       : crops
   })
   return rows.sort(byCadastralArea)

@@ -535,6 +535,21 @@ test.each<[what: string, since: Since[], told: string[]]>([
   expect(await sequence(code, 2025)).toEqual(told)
 })
 
+test('a field that gets land while its crop stands there has one figure of it in the book and in the plan', async () => {
+  const field = newField('Přibylo', 14)
+  const parcel = {
+    PARCELAVERZE: [
+      { PARCELAVERZEOD: '2015-01-01', PARCELAVERZEDO: '2025-03-09', VYMERA: '10' },
+      { PARCELAVERZEOD: '2025-03-10', VYMERA: '14' },
+    ],
+  }
+  asUser(jana.userId, () => Fields.update(field, { $set: { can_update: true, parcel } }))
+  grow(field, 'rape', '2023-08-20', '2024-07-20', { covered_area: 10 })
+  grow(field, 'wheat', '2024-10-01', '2025-08-10', { covered_area: 10 })
+  for (const told of [sequence, overview])
+    expect([await told('Přibylo', 2024), await told('Přibylo', 2025)]).toEqual([['rape 10'], ['wheat 14']])
+})
+
 test('two fields redrawn as two others pass on what grows and was done there', async () => {
   const [one, other] = [newField('Přes mez A', 10, 'Mez'), newField('Přes mez B', 8, 'Mez')]
   for (const field of [one, other]) grow(field, 'wheat', '2025-10-01', '2026-08-10')

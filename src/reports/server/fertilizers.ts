@@ -9,7 +9,7 @@ import { isEntered } from '../../crops/data/meadows.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
 import { FieldCrops } from '../../fields/data/cropRecords.ts'
 import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
-import { withUseOn } from '../../fields/data/landUses.ts'
+import { registeredOn } from '../../fields/data/pastLand.ts'
 import { currentCaller, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { areasOnDay } from '../data/areas.ts'
@@ -53,7 +53,7 @@ async function balancesOn(fields: readonly Readonly<Field>[], time: Harvest, omi
     const ofCrop = works.map(standing => workOf(standing, growing.share, true)).sort(inOrder)
     const crop = isEntered(growing.crop) ? growing.crop : undefined
     return withoutEmpty(
-      createReportRow({ field: withUseOn(growing.field, harvest.to), crop }, ofCrop, areas, entries, shown),
+      createReportRow({ field: registeredOn(growing.field, harvest.to), crop }, ofCrop, areas, entries, shown),
     )
   }
   return { ...history, balance }

@@ -9,12 +9,15 @@ import { Fields, FieldsApi } from '../../../fields/data/fields.ts'
 import { FieldsGroups, groupOn } from '../../../fields/data/fieldsGroups.ts'
 import { withFormerLand } from '../../../fields/data/lineage.ts'
 import { soundOutline, storedHectares } from '../../../fields/data/outlineCheck.ts'
-import { hectaresOn } from '../../../fields/data/pastLand.ts'
+import { blockOn, hectaresOn } from '../../../fields/data/pastLand.ts'
 import { alive, currentLand } from '../../../fields/data/validity.ts'
 import '../../../fields/server/index.ts'
 import { ownedWhere } from '../../../platform/data.ts'
 import { asUser } from '../../../platform/server.ts'
 import { testServer } from '../../../platform/testing.ts'
+import { areasOnDay } from '../../../reports/data/areas.ts'
+import { CropsReportApi } from '../../../reports/data/cropSequence.ts'
+import '../../../reports/server/index.ts'
 import '../index.ts'
 import { EagriLandAreas, EagriLandAreasApi } from '../../data/landBlocks.ts'
 import { AppLogs } from '../../data/portal/appLogs.ts'
@@ -258,10 +261,10 @@ test('a group has less land since a field has become smaller, and its harvest ke
   expect(['2025-06-01', '2026-03-20', '2026-06-01'].map(on)).toEqual([10, 7, 7.1])
 })
 
-test.each(['fields', 'group'])('leased land is not in a crop of a %s that was sown before it', async whose => {
+test.each(['fields', 'group'])('leased land is in the crop of its %s from the next harvest on', async whose => {
   const { as, update, grown } = await farm(`${whose}.pronajem@farma.cz`)
   await update([block('1', 0, 6), block('2', 2000, 4)])
-  for (const year of [2025, 2026])
+  for (const year of [2024, 2025, 2026])
     if (whose === 'fields') sow(as, { 1: '105', 2: '105' }, year)
     else
       as(() => {
@@ -274,7 +277,7 @@ test.each(['fields', 'group'])('leased land is not in a crop of a %s that was so
         FieldCrops.insert({ ...times, land_areas_group_id, crop_id: '105', crop_name: 'Ječmen' })
       })
   await update([block('1', 0, 9, { PLATNOSTOD: '2025-03-10' }), block('2', 2000, 4)])
-  expect([await grown(2025), await grown(2026)]).toEqual([[10], [13]])
+  expect([await grown(2024), await grown(2025), await grown(2026)]).toEqual([[10], [13], [13]])
 })
 
 test('leased land has the crop that is declared for it, whenever it becomes a field', async () => {
@@ -287,6 +290,82 @@ test('leased land has the crop that is declared for it, whenever it becomes a fi
   expect(await grown(2025)).toEqual([])
   await update(joined)
   expect(await grown(2025)).toEqual([expect.closeTo(3, 1)])
+})
+
+const inMarch = { PLATNOSTOD: '2026-03-10' }
+test.each<[what: string, then: PortalBlock[], now: PortalBlock[], told: string[]]>([
+  ['is called otherwise', [block('1', 0, 6)], [block('2', 0, 5.9, inMarch)], ['1 6', '2 5.9']],
+  ['has only another id', [block('1', 0, 6)], [block('1', 0, 6, { IDDPB: '77' })], ['1 6', '1 6']],
+  ['is said to have been called so', [block('1', 0, 6)], [block('2', 0, 6)], ['1 6', '1 6']],
+  ['is joined', [block('1', 0, 6), block('2', 600, 4)], [block('3', 0, 10, inMarch)], ['1 6', '2 4', '3 10', '3 10']],
+])(
+  'books tell the block that a field was on then, whatever the registry has made of it: %s',
+  async (what, ...given) => {
+    const [then, now, told] = given
+    const { as, update } = await farm(`${what.replaceAll(' ', '.')}@farma.cz`)
+    await update(then)
+    await update(now)
+    const fields = as(() => Fields.find(currentLand()).fetch())
+    const on = (day: string) =>
+      fields.map(field => {
+        const hectares = as(() => areasOnDay(fields)).getAreaByActivityDate(field, startOfDay(day))
+        return `${blockOn(field, day)?.ZKOD} ${hectares}`
+      })
+    expect([...on('2025-06-01').sort(), ...on('2026-06-01')]).toEqual(told)
+  },
+)
+
+const inAutumn = { PLATNOSTOD: '2026-09-15' }
+test.each<[what: string, then: PortalBlock[], now: PortalBlock[], told: string[]]>([
+  ['joined', [block('1', 0, 6), block('2', 600, 4)], [block('3', 0, 10, inAutumn)], ['1 6', '2 4']],
+  ['divided', [block('1', 0, 10)], [block('1', 0, 6, inAutumn), block('2', 600, 4, inAutumn)], ['1 10', '1 10']],
+])(
+  'the crop sequence names the blocks that were harvested, though they are %s since',
+  async (what, then, now, told) => {
+    const { as, update } = await farm(`${what}.sled@farma.cz`)
+    await update(then)
+    const wheat = { crop_id: '105', crop_name: 'Pšenice', valid_from: startOfDay('2025-09-20') }
+    as(() => {
+      for (const { _id: land_area_id } of Fields.find(ownedWhere()).fetch())
+        FieldCrops.insert({ ...wheat, land_area_id, valid_to: endOfDay('2026-12-31') })
+    })
+    await update(now)
+    const year = { from: startOfDay('2026-01-01'), to: endOfDay('2026-12-31') }
+    const rows = await as(() => CropsReportApi.report.call(year))
+    expect(rows.map(({ code, landAreaHa }) => `${code} ${landAreaHa}`).sort()).toEqual(told)
+  },
+)
+
+test.each([
+  ['its own has left the registry', [block('2', 600, 4, inMarch)], '1'],
+  ['it was said to be on a wrong one', [block('1', 0, 6), block('2', 600, 4)], '2'],
+])('where a field was before the farmer put it on another block: %s', async (why, now, told) => {
+  const { as, update } = await farm(`${why.length}.blok@farma.cz`)
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  const { _id } = as(() => Fields.findOne(ownedWhere({ name: '1' })))!
+  await update(now)
+  await as(() => {
+    const { _id: land_area_id } = EagriLandAreas.findOne(ownedWhere({ name: '2' }))!
+    return FieldsApi.changeLandArea.call({ _id, land_area_id })
+  })
+  expect(
+    blockOn(
+      as(() => Fields.findOne(_id))!,
+      '2025-06-01',
+    )?.ZKOD,
+  ).toBe(told)
+})
+
+test('a field is drawn along its block as long as that is in the registry', async () => {
+  const { as, update } = await farm('obrys@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  const drawnAlong = () => {
+    const { _id } = Fields.findOne(ownedWhere({ name: '2' }))!
+    return FieldsApi.getEagriLandAreaByFieldId.call(_id)
+  }
+  expect(await as(drawnAlong)).toMatchObject({ name: '2' })
+  await update([block('1', 0, 6)])
+  expect(await as(drawnAlong)).toBeUndefined()
 })
 
 test('a part that has got more land since had no more of the whole', async () => {

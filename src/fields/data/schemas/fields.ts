@@ -25,6 +25,12 @@ export interface LandArea {
   [other: string]: unknown
 }
 
+/** A soil block that a field was on, as far as it has one by another code since. */
+export type FormerBlock = Pick<LandArea, 'IDDPB' | 'ZKOD' | 'CTVEREC' | 'VYMERA' | 'PLATNOSTOD'> & {
+  /** The last day on which the registry had the field there. */
+  PLATNOSTDO: string
+}
+
 /** A part of a soil block that is sown in one, as the registry keeps it. */
 export interface Parcel {
   IDPARCELA?: string
@@ -93,6 +99,8 @@ export const FieldsSchema = record({
   last_update: date().optional(),
   last_updated: date().optional(),
   land_area: (landArea as unknown as Field<LandArea>).optional(),
+  /** Oldest first. */
+  former_blocks: anything<FormerBlock[]>().optional(),
   /** Hectares. */
   size: number().min(0).optional(),
   /** An update from the registry may replace outline and size. */

@@ -2,6 +2,7 @@ import { type Day, dayOf } from '../../../../core/data/dates.ts'
 import type { Land } from '../../../../core/data/geometry/shapes.ts'
 import { soundOutline } from '../../../../fields/data/outlineCheck.ts'
 import { type Field, Fields } from '../../../../fields/data/fields.ts'
+import { leavingBlock } from '../../../../fields/data/pastLand.ts'
 import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
 import { boxed, sharedHectares } from '../../../../fields/data/sharedLand.ts'
 import { ownedWhere, same, type Selector, t } from '../../../../platform/data.ts'
@@ -38,17 +39,15 @@ export function mustBeMeasured(record: LandArea): Land {
  * The registry may give a block another id with each change, and another code too. The place stays known by its square and
  * code, or by its land: all that the farm has there, fields of the past too, follows the new id.
  */
-export function followNewId(
-  { record: { IDDPB, ZKOD, CTVEREC }, versions }: PortalBlock,
-  outline?: Land,
-  registered?: ReadonlySet<string>,
-): void {
+export function followNewId({ record, versions }: PortalBlock, outline?: Land, registered?: ReadonlySet<string>): void {
+  const { IDDPB, ZKOD, CTVEREC } = record
   const isKnown = () => !!EagriLandAreas.findEagriLandAreaByIDDPB(IDDPB!)
   if (!IDDPB || !ZKOD || !CTVEREC || isKnown()) return
   const codes = { 'land_area.IDDPB': IDDPB, 'land_area.ZKOD': ZKOD, 'land_area.CTVEREC': CTVEREC }
   function follow(there: Selector): void {
     EagriLandAreas.update(ownedWhere(there), { $set: codes }, { multi: true })
-    Fields.update(ownedWhere(there), { $set: codes }, { multi: true })
+    for (const field of Fields.find(ownedWhere(there)).fetch())
+      Fields.update(field._id, { $set: { ...codes, ...leavingBlock(field, record) } })
   }
   follow({ 'land_area.ZKOD': ZKOD, 'land_area.CTVEREC': CTVEREC, 'land_area.IDDPB': { $ne: null } })
   if (!outline || isKnown()) return

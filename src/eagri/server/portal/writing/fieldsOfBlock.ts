@@ -2,6 +2,7 @@ import { startOfDay } from '../../../../core/data/dates.ts'
 import type { Land } from '../../../../core/data/geometry/shapes.ts'
 import { freeLand } from '../../../../fields/data/countedTwice.ts'
 import { type Field, Fields } from '../../../../fields/data/fields.ts'
+import { leavingBlock } from '../../../../fields/data/pastLand.ts'
 import { alive, overlapping } from '../../../../fields/data/validity.ts'
 import { ownedWhere, same, t } from '../../../../platform/data.ts'
 import { EagriLandAreas } from '../../../data/landBlocks.ts'
@@ -120,7 +121,7 @@ function takeOver({ record, polygon }: MeasuredBlock, registered: Choices['regis
   const moving = { ...ownLand, 'land_area.IDDPB': { $nin: [...staying, null] }, ...overlapping(tomorrow()) }
   const others = Fields.find(ownedWhere(moving)).frozen()
   const here = others.filter(field => field.polygon && isWithin(field.polygon, polygon))
-  return here.filter(field => Fields.update(field._id, { $set: { land_area: record } }))
+  return here.filter(field => Fields.update(field._id, { $set: { land_area: record, ...leavingBlock(field, record) } }))
 }
 
 /** A block without fields is linked to the one that has its land already, or gets a new one, if the farmer wants it. */
@@ -225,7 +226,7 @@ function putOnBlock(field: Readonly<Field>, blocks: OwnBlocks): boolean {
   if (!block || others.length || block.record === named.record) return false
   const { record } = block
   const part = followsBlock(field) ? partOf(field, block.polygon, record) : { land_area: record }
-  return Fields.update(_id, { $set: part }) > 0
+  return Fields.update(_id, { $set: { ...part, ...leavingBlock(field, record) } }) > 0
 }
 
 /** Each field is on the block that has its land, now that all blocks are as the registry has them. */

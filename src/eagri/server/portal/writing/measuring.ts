@@ -1,16 +1,14 @@
-import { startOfDay } from '../../../../core/data/dates.ts'
 import { union } from '../../../../core/data/geometry/clip.ts'
 import { oturf, partsOf, Tangled } from '../../../../core/data/geometry/index.ts'
 import type { Land } from '../../../../core/data/geometry/shapes.ts'
 import { freeLand, widthOfStrip } from '../../../../fields/data/countedTwice.ts'
-import { FieldCrops } from '../../../../fields/data/fieldCrops.ts'
 import { type Field, Fields } from '../../../../fields/data/fields.ts'
 import { fieldCorrected } from '../../../../fields/data/hangsOnField.ts'
-import { withPast } from '../../../../fields/data/pastLand.ts'
+import { leavingBlock, withPast } from '../../../../fields/data/pastLand.ts'
 import type { LandArea, Parcel } from '../../../../fields/data/schemas/fields.ts'
 import { boxed, sharedLand } from '../../../../fields/data/sharedLand.ts'
 import { MEASURED } from '../../../../fields/data/sizeChange.ts'
-import { alive, overlapping } from '../../../../fields/data/validity.ts'
+import { overlapping } from '../../../../fields/data/validity.ts'
 import { ownedWhere, same, t } from '../../../../platform/data.ts'
 import {
   besides,
@@ -41,27 +39,11 @@ function follow(field: Field, values: ReturnType<typeof partOf>): string | undef
   const whole = isLess ? { polygon, size: had, parcel } : null
   // what it has given away waits for the other block, while the registry says the same of its own
   const isWaiting = !isLess && !!field.whole && same(field.land_area, values.land_area)
-  Fields.update(field._id, { $set: { ...values, ...(!isWaiting && { whole, last_update: new Date() }) } })
-  if (values.size > had) growOnMore(field, values)
+  const changed = !isWaiting && { whole, last_update: new Date() }
+  Fields.update(field._id, { $set: { ...values, ...leavingBlock(field, values.land_area), ...changed } })
   // land that went to somebody else was there in past seasons, and is no matter of measuring
-  else if (values.size < had && !isLess) fieldCorrected({ field, size: values.size })
+  if (values.size !== had && !isLess) fieldCorrected({ field, size: values.size })
   return t('eagri.update.log.changedField')
-}
-
-/** What is on the whole field is on a strip too that it has by measuring; what was sown before it got more land isn't there. */
-function growOnMore(field: Field, { size, parcel }: { size: number; parcel: Parcel }): void {
-  const since = startOfDay(parcel.PARCELAVERZE?.at(-1)?.PARCELAVERZEOD ?? new Date())
-  const sown = {
-    ...alive,
-    parent_id: null,
-    land_area_id: field._id,
-    valid_from: { $lte: since },
-    ...overlapping(since),
-  }
-  const isMore = (field.size ?? 0) < MEASURED * size
-  const standing = isMore ? FieldCrops.find(ownedWhere(sown)).fetch() : []
-  fieldCorrected({ field, size })
-  for (const { _id, covered_area = field.size } of standing) FieldCrops.update(_id, { $set: { covered_area } })
 }
 
 interface Measured {
