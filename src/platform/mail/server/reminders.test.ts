@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest'
+import { reminderAddress } from '../../accounts/users.ts'
 import { remind } from './reminders.ts'
 
-vi.mock('./mail.ts', () => ({ sendMail: () => Promise.resolve() }))
+const { mails } = vi.hoisted(() => ({ mails: [] as string[] }))
+vi.mock('./mail.ts', () => ({ sendMail: ({ to }: { to: string[] }) => Promise.resolve(void mails.push(...to)) }))
 
 const mail = { subject: 'Mráz', text: 'Na sadu mrzne.' }
 const eva = { companyId: 'dvur', emails: [{ address: 'eva@dvur.cz', verified: false }] }
@@ -11,9 +13,12 @@ const jan = (companyId: string, info_email: string, verified = true) => ({
   profile: { info_email },
 })
 
+/** How many of them hear of it where they wish to. */
 async function sent(people: readonly Parameters<typeof remind>[0][number][]): Promise<number> {
-  const answers = await Promise.all(people.map(person => remind([person], mail)))
-  return answers.filter(Boolean).length
+  mails.length = 0
+  await Promise.all(people.map(person => remind([person], mail)))
+  const wished = new Set(people.map(reminderAddress))
+  return mails.filter(address => wished.has(address)).length
 }
 const times = <T>(count: number, of: (i: number) => T) => Array.from({ length: count }, (_, i) => of(i))
 
@@ -23,6 +28,10 @@ test('whoever names the address of somebody else neither floods nor silences him
   expect(await sent(times(300, i => jan(`new${i % 4}`, spellings[i % 3]!, false)))).toBe(10)
   expect(await sent(times(300, i => jan(`known${i % 4}`, spellings[i % 3]!)))).toBe(30)
   expect(await remind([eva], mail)).toBe(true)
+  // who has chosen that address for his own farm hears of a frost where he signs in
+  mails.length = 0
+  expect(await remind([jan('sad', 'eva@dvur.cz')], mail)).toBe(true)
+  expect(mails).toEqual(['jan@jinde.cz'])
 })
 
 test('a farm writes to few strangers while nobody knows it, and without a limit to its own people', async () => {

@@ -32,9 +32,16 @@ function mayHear(person: Reminded): boolean {
   return mayReachIt && mayWriteFrom(person.companyId ?? '', isKnown ? 1 : 10)
 }
 
+/** Others may have used up what reaches the address that he has named; he then hears of it where he signs in. */
+function addressToday(person: Reminded): string | undefined {
+  if (mayHear(person)) return reminderAddress(person)
+  const atHome = { ...person, profile: undefined }
+  return person.profile?.info_email && mayHear(atHome) ? reminderAddress(atHome) : undefined
+}
+
 /** Tells people what they have asked to hear of. False when it reaches nobody today. */
 export async function remind(people: readonly Reminded[], mail: Omit<Mail, 'to'>): Promise<boolean> {
-  const to = people.filter(mayHear).map(reminderAddress)
+  const to = people.flatMap(person => addressToday(person) ?? [])
   if (to.length) await sendMail({ to, ...mail })
   return to.length > 0
 }
