@@ -153,6 +153,39 @@ test('a farm invites its worker whoever else has named him, and he comes to wher
   await expect(invite(third, 'petr@seznam.cz')).rejects.toMatchObject({ reason: 'accounts.people.emailTaken' })
 })
 
+test('whoever has forgotten his password comes back to where he was, whoever names him meanwhile', async () => {
+  const boss = await server.person('predseda@farma.cz')
+  const { _id } = await colleague(boss, 'olga@seznam.cz')
+  // the boss puts her address right, so that nobody has proved the new one yet
+  await readdress(boss, _id, 'olga@dvur.cz')
+  const stranger = await server.person('jiny@jinde.cz')
+  await invite(stranger, 'olga@dvur.cz')
+  expect(await setPassword((await forgotten('olga@dvur.cz')).link)).toMatchObject({ id: _id })
+  // of two farms that have only named somebody the first one is asked
+  const named = await invite(boss, 'ivo@seznam.cz')
+  await invite(stranger, 'ivo@seznam.cz')
+  expect(await setPassword((await forgotten('ivo@seznam.cz')).link)).toMatchObject({ id: named })
+})
+
+test('nobody uses up the mails to somebody by naming or asking for him', async () => {
+  const stranger = await server.person('zahltit@jinde.cz')
+  const ask = async (email: string) => (await visitor()).call('forgotPassword', { email })
+  for (let i = 0; i < 5; i++) await ask('dana@seznam.cz')
+  await expect(ask('dana@seznam.cz')).rejects.toMatchObject({ error: 429 })
+  await invite(stranger, 'dana@seznam.cz')
+  expect((await forgotten('dana@seznam.cz')).offersFarm).toBe(true)
+  await server.person('hana@seznam.cz')
+  await setPassword((await forgotten('hana@seznam.cz')).link)
+  mails.length = 0
+  for (let i = 0; i < 8; i++) {
+    await invite(stranger, `hana+${i}@seznam.cz`)
+    await ask(`hana+${i}@seznam.cz`).catch(() => {})
+  }
+  // the fifth was hers, before she had proved the address
+  await expect.poll(() => mails.length).toBe(4)
+  await forgotten('hana@seznam.cz', /^Nové heslo/)
+})
+
 test('nobody is told of an account of his that others have only looked into', async () => {
   const stranger = await server.person('zvedavy@jinde.cz')
   const userId = await invite(stranger, 'eva@seznam.cz')

@@ -11,6 +11,7 @@ const PlatformUserSchema = record({
   _id: text().optional(),
   emails: list(record({ address: text(), verified: flag() })).optional(),
   createdAt: date().optional(),
+  lastLoginAt: date().optional(),
   companyId: text().optional(),
   companyOwnerId: text().optional(),
   profile: free().optional(),

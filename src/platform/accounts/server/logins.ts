@@ -7,7 +7,7 @@ import { Failure } from '../../methods/failure.ts'
 import { afterCommit, currentCaller, newId } from '../../rights/caller.ts'
 import { date, flag, list, record, text } from '../../schema/schema.ts'
 import { settings } from '../../settings/server/settings.ts'
-import { AccountsApi, isNamedByOthers, Users, type SignedIn } from '../users.ts'
+import { AccountsApi, hasProvedAddress, isNamedByOthers, letterBoxOf, Users, type SignedIn } from '../users.ts'
 import { hashPassword, newToken, passwordFits, tokenHash } from './passwords.ts'
 import { callersPlace, countTry, Throttle } from './throttle.ts'
 
@@ -284,14 +284,38 @@ answer(AccountsApi.changePassword, async (old, next) => {
   await setPassword(currentCaller().userId!, next, mayStill, context()?.connection?.token)
 })
 
-answer(AccountsApi.forgotPassword, ({ email }) => {
-  countTry([tries.place, callersPlace()], [tries.mail, addressOf(email)])
-  // of several farms that have invited him the last one is asked; the mails of the others let him in as well
-  const login = Logins.findOne({ email: addressOf(email) }, { sort: { _id: -1 } })
-  if (login) {
-    const { token } = makeToken(login._id, 'password')
+/**
+ * Of several farms that have named somebody it is the one where he has been, or else the first: a stranger may name him at any
+ * time. The mails of the others let him in as well.
+ */
+function accountWith(email: string) {
+  const named = Logins.find({ email }).map(login => ({ login, user: Users.findOne(login._id) }))
+  const rank = ({ user }: (typeof named)[number]) => [user?.lastLoginAt ? 0 : 1, Number(user?.createdAt)] as const
+  const [first] = named.sort((one, other) => {
+    const [[been, since], [otherBeen, otherSince]] = [rank(one), rank(other)]
+    return been - otherBeen || since - otherSince
+  })
+  return first
+}
+
+/**
+ * What somebody has proved to be his counts alone. Others may name him in ever new spellings of one letter box, or ask for an
+ * address before they name it.
+ */
+function mailsCountFor(email: string, account: ReturnType<typeof accountWith>): string {
+  if (!account) return `unknown ${email}`
+  return hasProvedAddress(account.user) ? email : `named ${letterBoxOf(email)}`
+}
+
+answer(AccountsApi.forgotPassword, given => {
+  const email = addressOf(given.email)
+  const account = accountWith(email)
+  countTry([tries.place, callersPlace()], [tries.mail, mailsCountFor(email, account)])
+  if (account) {
+    const { _id } = account.login
+    const { token } = makeToken(_id, 'password')
     // whether the account exists is told to its owner alone, so nobody waits for the mail
-    afterCommit(() => mailLink(login.email, token, 'forgotten', login._id))
+    afterCommit(() => mailLink(email, token, 'forgotten', _id))
   }
   return !!settings.smtpUrl
 })
