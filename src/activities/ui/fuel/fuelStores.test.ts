@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { lastFuelStore, usualFuelStore } from './fuelStores.ts'
+import { lastFuelStore, nextFuelStore, usualFuelStore } from './fuelStores.ts'
 
 const [day, station] = [new Date(), '-1']
 
@@ -24,4 +24,19 @@ test.each([
   ['nobody said where from', [{ fuel: { consumed: 5 } }], null],
 ])('the last diesel, where %s', (_, works, store) => {
   expect(lastFuelStore(works)).toBe(store)
+})
+
+const work = (store_item_id: string, day: string, more = {}) => ({
+  fuel: { consumed: 5, store_item_id },
+  from_date: new Date(day),
+  ...more,
+})
+test.each([
+  ['had been filled up by hand', [work(station, '2026-04-02'), work('tank', '2026-03-01')], 'tank'],
+  ['has known nothing else', [work(station, '2026-04-02')], null],
+  ['goes to a station', [work(station, '2026-06-02'), work('tank', '2026-03-01')], station],
+  ['was measured at a station', [work(station, '2026-04-02', { refueling_id: 'a' })], station],
+])('the next diesel of a machine that %s', async (_, works, store) => {
+  const filledNear = (day: Date) => Promise.resolve(day < new Date('2026-05-01') || undefined)
+  expect(await nextFuelStore(works, filledNear)).toBe(store)
 })

@@ -30,6 +30,20 @@ export function lastFuelStore(works: readonly Fuelled[]): string | null {
   return fuel?.store_item_id || (refueling_id ? StoreItems.DO_NOT_USE_STORE : null)
 }
 
+/**
+ * The same, for the next work of their machine. What it had been filled up with by hand had left the tank before, so works near
+ * a filling name none, and say nothing of where it will have its diesel from.
+ */
+export async function nextFuelStore(
+  works: readonly (Fuelled & Pick<Activity, 'from_date'>)[],
+  filledNear: (day: Date) => Promise<unknown>,
+): Promise<string | null> {
+  const last = works.find(({ fuel }) => fuel?.consumed)
+  const namesNone = ({ fuel }: Fuelled) => fuel?.store_item_id === StoreItems.DO_NOT_USE_STORE
+  const isByHand = last && namesNone(last) && !last.refueling_id && (await filledNear(last.from_date))
+  return lastFuelStore(isByHand ? works.filter(work => !namesNone(work)) : works)
+}
+
 /** What is told of a machine's diesel; null is nothing, undefined is not known yet. */
 interface Told {
   /** When it was filled up by hand: what it burns has left the stock then. */
