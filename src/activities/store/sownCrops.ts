@@ -1,5 +1,6 @@
 import { shallowRef, watch } from 'vue'
 import { connected, storageArea, user } from '../../platform/browser.ts'
+import { same } from '../../platform/data.ts'
 import { ActivitiesApi } from '../data/activities.ts'
 import type { Said } from '../data/selectedActivities.ts'
 import type { Written } from '../ui/form/sownCrop.ts'
@@ -33,7 +34,8 @@ export async function askAboutUnasked(): Promise<void> {
   const sowings = await ActivitiesApi.getUnaskedSowings.call()
   const { offerOfSowings } = await import('../ui/form/sownCrop.ts')
   const ids = sowings.map(({ _id }) => _id)
-  const ask = await offerOfSowings(sowings, ids)?.()
+  const isStillAsked = async () => same(await ActivitiesApi.getUnaskedSowings.call(), sowings)
+  const ask = await offerOfSowings(sowings, ids, isStillAsked)?.()
   if (ask) return ask()
   // somebody else has been asked by now
   answers.value++

@@ -53,10 +53,14 @@ export function offerOfCrops(works: readonly Written[]): (() => Promise<Offer | 
   return offerOfSowings(asked, ids)
 }
 
-/** The same for sowings that others have written down or taken back; `ids` are those of all the works that it is asked about. */
+/**
+ * The same for sowings that others have written down or taken back; `ids` are those of all the works that it is asked about.
+ * While the question is open they may be changed once more: it then has to be asked anew, whatever was answered.
+ */
 export function offerOfSowings(
   asked: readonly SowingOfWork[],
   ids: string[],
+  isStillAsked: () => Promise<boolean> = () => Promise.resolve(true),
 ): (() => Promise<Offer | undefined>) | undefined {
   if (!EDIT_CROPS.some(userIsInRoleOrIsCompanyAdmin) || !asked.length) return undefined
 
@@ -142,6 +146,10 @@ export function offerOfSowings(
       // whoever wants none answers for all the farm
       persistent: true,
     }
+    const answered = async (say: () => unknown) => {
+      if (await isStillAsked()) await say()
+      else feedback('activities.sown.changed', 6000)
+    }
     return done =>
       new Promise(closed => {
         let isWanted = false
@@ -149,12 +157,12 @@ export function offerOfSowings(
           on: {
             'on-confirm': () => (isWanted = true),
             'close-dialog'() {
-              if (!isWanted) leave(ids)
+              if (!isWanted) answered(() => leave(ids)).catch(console.error)
               answers.value++
               closed()
             },
           },
-          props: { ...props, confirmCallback: () => recordAll().then(done) },
+          props: { ...props, confirmCallback: () => answered(() => recordAll().then(done)) },
         })
       })
   }
