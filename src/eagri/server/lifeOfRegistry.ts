@@ -117,9 +117,12 @@ async function grown(life: Life): Promise<Map<string, number>> {
 }
 /** Hectares that land may gain or lose as it is measured anew. */
 const byMeasuring = (hectares: number) => 0.05 + hectares * STRIP_SHARE
-/** Hectares on which nothing is known to grow until the registry tells by itself what is declared there. */
+/**
+ * Hectares on which nothing is known to grow until the registry tells by itself what is declared there, also on a field that the
+ * farmer has drawn. On the block whose fields are edited as a list nothing is.
+ */
 const unsown = () =>
-  Fields.find({ $and: [currentLand(tomorrow()), { can_update: true }] })
+  Fields.find({ $and: [currentLand(tomorrow()), { 'land_area.ZKOD': { $nin: [null, code] } }] })
     .fetch()
     .reduce((sum, { _id, size = 0 }) => {
       const there = { ...alive, land_area_id: _id, ...overlapping(DECLARED.from, DECLARED.to) }

@@ -488,6 +488,35 @@ test('what a farmer has given up of a field after its block was divided stays in
   }
 })
 
+test.each(['today', 'ever'])(
+  'a strip that the farmer has left out of his field since %s is not its neighbour’s on the same block',
+  async since => {
+    const { as, update, fields } = await farm(`${since}.pruh@farma.cz`)
+    await update([block('1', 0, 6), block('2', 600, 4)])
+    await update([block('3', 0, 10, spring)])
+    const { _id } = as(() => Fields.findOne(ownedWhere({ name: '1' })))!
+    const polygon = soundOutline(outlineIn(block('x', 0, 5.8).record)!)
+    if (since === 'today') await as(() => FieldsApi.reshapeField.call({ _id, polygon, since: new Date() }))
+    else await as(() => FieldsApi.updateFieldGeometryPath.call({ _id, polygon }))
+    for (const after of [block('3', 0, 10, spring), block('4', 0, 10, next)]) {
+      await update([after])
+      expect(fields()).toEqual([expect.stringMatching(/^1 5.8/), '2 4'])
+    }
+  },
+)
+
+test('a block that goes on from an ended field has at once the hectares that the registry measured', async () => {
+  const { as, update, change } = await farm('vymera@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  change('1', { valid_to: new Date(Date.now() - 1000) })
+  // outlines and what was measured are never quite the same
+  const moved = [block('1', 0, 4, { ...next, VYMERA: '3.97' }), block('2', 400, 6, next)]
+  for (let again = 0; again < 2; again++) {
+    await update(moved)
+    expect(as(() => Fields.findOne(ownedWhere({ name: '1', valid_to: null })))).toMatchObject({ size: 3.97 })
+  }
+})
+
 test('a strip that comes from a field whose own block is gone stays in that', async () => {
   const { update, fields } = await farm('zaniklo@farma.cz')
   await update([block('1', 0, 6), block('2', 600, 6)])
@@ -811,6 +840,12 @@ test.each<[string, drawn: string[], springs: PortalBlock[][], fields: string[]]>
       [block('1', 0, 10, tall(10.6, 0, 106, since('2026-04-10')))],
     ],
     ['1 6.36', '2 4.24'],
+  ],
+  [
+    'blocks are joined, and measured larger, also along a field that was drawn by hand',
+    ['1'],
+    [[block('1', 0, 10, spring)], [block('1', 0, 10, tall(10.3, 0, 103))]],
+    ['1 6', '2 4.12'],
   ],
   [
     'blocks are joined, and their border with another one creeps there and back',

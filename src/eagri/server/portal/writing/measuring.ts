@@ -109,16 +109,19 @@ export function* shareStrips(blocks: OwnBlocks): Generator<() => void> {
 
 /** What a new measuring has given to a block with several fields, and is in none yet, is in those beside it. */
 function shareStripsOf({ record, polygon }: LandOfBlock): void {
-  const following = { ...ownLand, can_update: true, 'land_area.IDDPB': record.IDDPB!, ...overlapping(tomorrow()) }
-  const fields = Fields.find(ownedWhere(following), { fields: { polygon: 1 }, sort: { size: -1 } }).frozen()
-  if (!fields.length || fields.some(field => same(field.polygon, polygon))) return
+  const there = { ...ownLand, 'land_area.IDDPB': record.IDDPB!, ...overlapping(tomorrow()) }
+  const fields = Fields.find(ownedWhere(there), { fields: { polygon: 1, can_update: 1 }, sort: { size: -1 } }).frozen()
+  const following = fields.filter(({ can_update }) => can_update)
+  if (!following.length || following.some(field => same(field.polygon, polygon))) return
   const inNone = landInNoField(polygon)
   const free = inNone && freeLand(inNone, outlinesOf(endedOn(record)))
   if (!free || reaches(polygon, free)) return
+  // what lies along a field that the farmer has drawn he may have left out of it, so that is nobody's
+  const drawn = fields.filter(({ can_update }) => !can_update)
   for (const strip of partsOf(free))
-    for (const { _id, more } of sharesOf(strip, fields)) {
+    for (const { _id, more } of sharesOf(strip, [...drawn, ...following])) {
       const field = Fields.findOne(_id)!
-      follow(field, partOf(field, union(field.polygon, more), record))
+      if (field.can_update) follow(field, partOf(field, union(field.polygon, more), record))
     }
 }
 

@@ -9,6 +9,8 @@ import { alive, overlapping } from '../../../../fields/data/validity.ts'
 import { latinise, ownedWhere, same } from '../../../../platform/data.ts'
 import { EagriLandAreas } from '../../../data/landBlocks.ts'
 import { tomorrow } from '../../landBlocks/landUnder.ts'
+import { outlineIn } from '../../landBlocks/outlines.ts'
+import { hectaresOf } from './blockRecord.ts'
 
 // What a field has of its block, and how it is called there.
 
@@ -22,8 +24,12 @@ export const parcelOf = (record: LandArea, versions: readonly LandArea[] = [reco
   })),
 })
 
-/** A field that has only a part of its block. */
-export const measuredAs = (polygon: Land, record: LandArea) => sizedAs(polygon, storedHectares(polygon), record)
+/** A field on a part of its block has the hectares of its outline; of the whole one the registry has measured them. */
+export function measuredAs(polygon: Land, record: LandArea) {
+  const block = outlineIn(record)
+  const isWhole = !!block && isAlike(block, polygon)
+  return sizedAs(polygon, isWhole ? hectaresOf(record) : storedHectares(polygon), record)
+}
 const sizedAs = (polygon: Land, size: number, record: LandArea) => ({
   polygon,
   size,
