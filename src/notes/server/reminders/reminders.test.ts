@@ -120,24 +120,27 @@ test('one that is stored with a slip of the pen holds up no other', async () => 
   expect(Reminders.find({ _id: { $in: ids }, sent: now, next_send_date: { $gt: now } }).count()).toBe(2)
 })
 
-test('an address that may be a stranger’s hears of ten things in a day, and of the others on the next', async () => {
+test('an address that may be a stranger’s hears of ten things in a day, the rest comes where she signs in, and after fifty on the next', async () => {
   const jana = await server.person('jana@zahlceni.cz')
   await jana.call('Orvana_User_SaveUserInfoMail', 'cizi@jinde.cz')
   vi.useFakeTimers({ toFake: ['Date'], now: at('2026-03-10T09:00') })
   const plan = { repetition: 'once', first_send_date: new Date(), next_send_date: new Date() } as const
   asUser(jana.userId, () => {
-    for (let i = 0; i < 13; i++)
+    for (let i = 0; i < 53; i++)
       Reminders.insert({ ...plan, template: 'default', context: 'lease', context_id: 'potok', name: 'Flood' })
   })
   for (const [day, count] of [
-    ['2026-03-10T09:05', 10],
-    ['2026-03-10T10:00', 10],
-    ['2026-03-11T10:00', 13],
+    ['2026-03-10T09:05', 50],
+    ['2026-03-10T10:00', 50],
+    ['2026-03-11T10:00', 53],
   ] as const) {
     vi.setSystemTime(at(day))
     await sendReminders(new Date())
     expect(sent().filter(subject => subject === 'Flood')).toHaveLength(count)
   }
+  const isToStranger = (name: string) => /^To: cizi@/m.test(readFileSync(join(outbox, name), 'utf8'))
+  const toStranger = mails().filter(name => !older.has(name) && isToStranger(name))
+  expect(toStranger).toHaveLength(13)
   vi.useRealTimers()
 })
 

@@ -9,14 +9,18 @@ import { mailOf } from './reminders.ts'
 
 const HOUR = 3_600_000
 
-/** Whoever has asked for it; once he has left or may no longer see its record, those who run the farm. */
+/**
+ * Whoever has asked for it. Once he has left, may no longer see its record or has got another address and no password yet, so
+ * that no mail reaches him, those who run the farm.
+ */
 function readers({ user_id, company_id, context }: ReminderEvent): User[] {
   const people = Users.find({ companyId: company_id ?? null, deleted: null }).fetch()
   const holds = ({ _id }: User, role: string) => userIsInRoleByUser(_id, company_id!, role)
   const admins = people.filter(person => holds(person, OTHER.COMPANY_ADMIN))
   const see = contextOf(context)?.see
   const author = people.find(({ _id }) => _id === user_id)
-  return author && (admins.includes(author) || (see && holds(author, see))) ? [author] : admins
+  const maySee = author && (admins.includes(author) || (see && holds(author, see)))
+  return maySee && !author.withoutPassword ? [author] : admins
 }
 
 /**
