@@ -41,10 +41,21 @@ test('an invitation names the account that sends it, whatever the call says', as
   settings.smtpUrl = ''
 })
 
+test('new farms together write little to one letter box, and keep no other from writing there', () => {
+  settings.smtpUrl = 'smtp://127.0.0.1:1'
+  const boss = Users.insert({ createdAt: new Date(), emails: [{ address: 'sef@farma.cz', verified: true }] })
+  const write = (by: string, from: string) =>
+    within(new Context(() => by, { address: from }), () => countMail('olga@jinde.cz'))
+  for (let i = 0; i < 20; i++) write(`new ${i}`, `10.2.1.${i}`)
+  expect(() => write('new', '10.2.2.1')).toThrow('common.tooManyTries')
+  write(boss, '10.2.3.1')
+  settings.smtpUrl = ''
+})
+
 test.each([
   ['from one account', 100, () => ({ by: 'jana' })],
   ['from one address, whatever the accounts', 300, () => ({ from: '10.1.1.1' })],
-  ['to one letter box, whoever sends them', 20, (i: number) => ({ to: `Eva+${i}@jinde.cz` })],
+  ['to one letter box', 20, (i: number) => ({ by: 'eva', to: `Eva+${i}@jinde.cz` })],
 ])('strangers are not flooded %s', (_, most, alike: (i: number) => { by?: string; from?: string; to?: string }) => {
   // waits end with time, and a busy machine would see them end
   vi.useFakeTimers({ toFake: ['Date'] })

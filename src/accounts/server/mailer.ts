@@ -40,7 +40,10 @@ export const nameInMail = (user: User | undefined): string => plainName(getUserN
 
 const HOUR = 3_600_000
 const inDay = (free: number) => new Throttle({ free, longest: HOUR, forget: 24 * HOUR })
-/** Mails to others. Somebody may open any number of accounts, and a letter box may have any number of addresses. */
+/**
+ * Mails to others. Somebody may open any number of accounts, and a letter box may have any number of addresses: what those write
+ * there who have proved no address of their own is counted together, and keeps no other farm from writing to its people.
+ */
 const mails = { bySender: inDay(100), fromPlace: inDay(300), toLetterBox: inDay(20) }
 /** A new farm needs a few mails a day, whoever floods strangers many. */
 const mayWriteUnproved = dailyShare(10)
@@ -50,7 +53,12 @@ export function countMail(to: string): void {
   const userId = currentCaller().userId!
   const isProved = !settings.smtpUrl || hasProvedAddress(Users.findOne(userId))
   if (!isProved && !mayWriteUnproved(callersFarm())) throw new Failure(403, 'accounts.people.notProved')
-  countTry([mails.bySender, userId], [mails.fromPlace, callersPlace()], [mails.toLetterBox, letterBoxOf(to)])
+  const writer = isProved ? callersFarm() : 'new farms'
+  countTry(
+    [mails.bySender, userId],
+    [mails.fromPlace, callersPlace()],
+    [mails.toLetterBox, `${writer} ${letterBoxOf(to)}`],
+  )
 }
 
 /**

@@ -22,8 +22,10 @@ setPasswordMail((to, token, asked, userId) => {
   const person = Users.findOne(userId)
   const reason = asked === 'forgotten' && person && !hasBeenIn(person) ? 'invited' : asked
   const language = getUserLanguage(person)
-  const farm = plainName(Companies.findUserCompany(userId)?.name)
   const isNamed = isNamedByOthers(person)
+  // whoever names strangers and asks for their passwords has them read what his farm is called
+  const isKnown = asked !== 'forgotten' || !isNamed || hasProvedAddress(Users.findOne(person?.companyOwnerId))
+  const farm = isKnown ? plainName(Companies.findUserCompany(userId)?.name) : undefined
   const page = isNamed ? 'novy-uzivatel' : 'nastavit-heslo'
   const who = nameInMail(Users.findOne(currentCaller().userId))
   // whoever asks himself may not know yet that another's farm has named him, and would take it for his own

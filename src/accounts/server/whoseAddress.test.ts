@@ -66,7 +66,7 @@ const colleague = async (by: Client, address: string) => {
 
 /** How an address comes to an account of the stranger's farm, and what whoever reads its mail is told and may do then. */
 test.each<[string, (stranger: Client, address: string) => Promise<string>, RegExp, 'founds his own farm' | 'gets in']>([
-  ['a stranger has invited it', invite, /zve do Orvany/, 'founds his own farm'],
+  ['a stranger has invited it', invite, /^Pozvánka do Orvany/, 'founds his own farm'],
   [
     'a colleague of the stranger’s has taken it, who has a password',
     async (stranger, address) => {
