@@ -34,8 +34,8 @@ async function changesOf(asked: SowingOfWork) {
 type Change = Awaited<ReturnType<typeof changesOf>>[number]
 
 /** Nobody else is to be asked about these either. */
-function leave(ids: string[]): void {
-  if (ids.length) ActivitiesApi.leaveCropsOfSowings.call(ids).catch(console.error)
+async function leave(ids: string[]): Promise<void> {
+  if (ids.length) await ActivitiesApi.leaveCropsOfSowings.call(ids)
 }
 
 /**
@@ -157,8 +157,8 @@ export function offerOfSowings(
           on: {
             'on-confirm': () => (isWanted = true),
             'close-dialog'() {
-              if (!isWanted) answered(() => leave(ids)).catch(console.error)
-              answers.value++
+              const left = isWanted ? undefined : answered(() => leave(ids)).catch(console.error)
+              void Promise.resolve(left).then(() => answers.value++)
               closed()
             },
           },
