@@ -54,6 +54,8 @@ export interface MergePreview {
 
 /** Which of the works were chosen as proposals: what a colleague has made of these since is left as it is. */
 const proposals = () => list(text()).max(1000).optional()
+/** Which of them were plans then: one that somebody has carried out since is work, and not meant either. */
+const plans = proposals
 /** As pairs. */
 const hectaresByFields = () => list(anything<readonly [string, number]>().check(isPair)).max(2000).optional()
 
@@ -134,6 +136,7 @@ export const writingMethods = {
         /** What the caller was told would be lost, as a refusal has named it. */
         known: text().optional(),
         proposals: proposals(),
+        plans: plans(),
       }),
     ],
     ...writing,
@@ -142,7 +145,7 @@ export const writingMethods = {
   }),
 
   removeActivity: method('Kelmora_Activities_RemoveActivity', {
-    args: [record({ id: idOrIds(), proposals: proposals() })],
+    args: [record({ id: idOrIds(), proposals: proposals(), plans: plans() })],
     ...writing,
     run: ({ id, proposals }): void => remove(listed(id), proposals),
   }),

@@ -1,6 +1,6 @@
 import { chosen } from '../../core/data/schemas/defs.ts'
 import { as, list, method, record, text } from '../../platform/data.ts'
-import type { Activity } from './activityRecords.ts'
+import { Activities, type Activity } from './activityRecords.ts'
 import { SEE_ACTIVITIES } from './rights.ts'
 
 // Whoever selects a whole list has seen few of its records: what has become of the others only the server knows.
@@ -29,3 +29,9 @@ export const getSaid = method('Orvana_Activities_GetSaid', {
   gives: as<Said[]>(),
 })
 export type Said = Partial<Activity> & { _id: string }
+
+/** Which of these works are plans, as the page knows them before it asks whether they may go. */
+export function plansAmong(ids: readonly string[]): { plans?: string[] } {
+  const plans = ids.filter(id => Activities.findOne(id)?.done === false)
+  return plans.length ? { plans } : {}
+}

@@ -1,4 +1,4 @@
-import { currentCaller, owned, unauthorized, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
+import { currentCaller, Failure, owned, unauthorized, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { answer, asUser, inPortions, inTurns, transact } from '../../platform/server.ts'
 import { Activities, ActivitiesApi } from '../data/activities.ts'
 import { archive, Losses, mustGoWithWhole, remove, restore, writableOrArchived } from '../data/archiving.ts'
@@ -81,16 +81,21 @@ answer(updateInputs, async given => {
   await changeEach(given.ids, ids => updateInputs.run!({ ...given, ids: [...ids] }))
 })
 
-/** Without what was deleted since it was chosen, maybe by the same change, which was broken off. */
-function stillThere(id: string | Ids): string[] {
+/**
+ * Without what was deleted since it was chosen, maybe by the same change, which was broken off, and without plans that somebody
+ * has carried out.
+ */
+function stillMeant(id: string | Ids, plans: Ids = []): string[] {
   const chosen = [...new Set(listed(id))]
-  const there = new Set(Activities.find(all(owned(chosen), visible()), { fields: { _id: 1 } }).map(({ _id }) => _id))
-  if (!there.size) throw gone()
-  return chosen.filter(each => there.has(each))
+  const there = Activities.find(all(owned(chosen), visible()), { fields: { done: 1 } }).frozen()
+  if (!there.length) throw gone()
+  const meant = new Set(there.flatMap(({ _id, done }) => (done !== false && plans.includes(_id) ? [] : [_id])))
+  if (!meant.size) throw new Failure('activity.not_saved', 'activities.list.doneMeanwhile')
+  return chosen.filter(each => meant.has(each))
 }
 
-answer(ActivitiesApi.removeActivity, async ({ id, proposals }) => {
-  const ids = stillThere(id)
+answer(ActivitiesApi.removeActivity, async ({ id, proposals, plans }) => {
+  const ids = stillMeant(id, plans)
   if (areFew(ids)) return transact(() => remove(ids, proposals))
   const together = new Set(ids)
   const judge = (each: string) => writableOrArchived([each], proposals).forEach(work => mustGoWithWhole(work, together))
@@ -100,8 +105,8 @@ answer(ActivitiesApi.removeActivity, async ({ id, proposals }) => {
   )
 })
 
-answer(ActivitiesApi.archiveActivity, async ({ id, returnFromArchive: isBack, known, proposals }) => {
-  const ids = stillThere(id)
+answer(ActivitiesApi.archiveActivity, async ({ id, returnFromArchive: isBack, known, proposals, plans }) => {
+  const ids = stillMeant(id, plans)
   if (areFew(ids) && !(isBack && bringMany(ids))) return transact(() => archive(ids, !!isBack, known, proposals))
   const losses = new Losses()
   // whoever brings back one part of a merged work brings back them all

@@ -33,6 +33,7 @@ async function saved(given: ActivityDraft): Promise<Activity> {
   const times = { to_date: from_date, from_date }
   return jana.call<Activity>('Kelmora_Activities_SubmitActivity', { activity_type: 'fertilizing', ...given, ...times })
 }
+const submit = (given: object) => jana.call<Activity>('Kelmora_Activities_SubmitActivity', given)
 const stored = (_id: string) => jana.call<Activity>('Orvana_Activities_GetById', _id)
 const update = (id: string, torso: object, others = {}) =>
   jana.call('Kelmora_Activities_UpdateActivity', { id, torso, ...others })
@@ -332,6 +333,19 @@ test.each<[what: string, name: string, given: (ids: string[]) => object, Selecto
     expect(seen.size).toBeGreaterThan(3)
   },
 )
+
+test.each(['ArchiveActivity', 'RemoveActivity'])('%s leaves a plan that somebody has carried out since', async name => {
+  const from_date = new Date(2027, 3, 15, 8)
+  const plan = { activity_type: 'tilling', done: false, from_date, to_date: from_date }
+  const [one, other] = [await submit(plan), await submit(plan)]
+  const plans = [one._id, other._id]
+  asUser(jana.userId, () => Activities.update(one._id, { $set: { done: true } }))
+  // a phone without a signal had taken it for a plan
+  const asked = jana.call(`Kelmora_Activities_${name}`, { id: one._id, plans })
+  await expect(asked).rejects.toMatchObject({ reason: 'activities.list.doneMeanwhile' })
+  await jana.call(`Kelmora_Activities_${name}`, { id: plans, plans })
+  expect(Activities.find({ _id: { $in: plans }, archived: null }).map(({ _id }) => _id)).toEqual([one._id])
+})
 
 test.each(['ArchiveActivity', 'RemoveActivity'])('%s stops where a colleague loses his right', async name => {
   const { companyId = '' } = Users.findOne(jana.userId)!

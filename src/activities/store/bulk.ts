@@ -6,7 +6,7 @@ import { subsCache } from '../../shell/offers.ts'
 import { feedback, feedbackWithUndo } from '../../widgets/offers.ts'
 import { Activities, ActivitiesApi } from '../data/activities.ts'
 import { isGone } from '../data/saving.ts'
-import { getSaid, type Said } from '../data/selectedActivities.ts'
+import { getSaid, plansAmong, type Said } from '../data/selectedActivities.ts'
 import { labelOf } from '../data/timeOfWork.ts'
 import { bringBack } from './bringingBack.ts'
 import { changeOf, type Shares } from './bulkChange.ts'
@@ -46,7 +46,7 @@ export interface BulkOutcome {
   theirs?: Readonly<Record<string, string>>
 }
 
-export type Selection = Pick<ActivitiesState, 'selected' | 'proposals'>
+export type Selection = Pick<ActivitiesState, 'selected' | 'proposals'> & ReturnType<typeof plansAmong>
 
 const leave = ({ commit }: ActivitiesContext, ids: readonly string[]) =>
   commit(
@@ -256,7 +256,8 @@ export const bulkActions = {
 
   async bulkArchive(context: ActivitiesContext): Promise<boolean> {
     const [id, proposals] = [[...context.state.selected], [...context.state.proposals]]
-    const archiving = takeBackSown(saidBy(id), () => ActivitiesApi.archiveActivity.call({ id, ...meant(proposals) }))
+    const asked = { id, ...meant(proposals), ...plansAmong(id) }
+    const archiving = takeBackSown(saidBy(id), () => ActivitiesApi.archiveActivity.call(asked))
     const isDone = await done(archiving, Complaints.notArchived)
     if (isDone) {
       end(context)
@@ -273,9 +274,14 @@ export const bulkActions = {
     if (await takeBack([...context.state.selected])) end(context)
   },
   /** Fails if the server refuses. What was selected when he was asked for his consent is what he has agreed to. */
-  async bulkDelete(context: ActivitiesContext, { selected, proposals }: Selection = context.state): Promise<void> {
+  async bulkDelete(
+    context: ActivitiesContext,
+    { selected, proposals, plans }: Selection = context.state,
+  ): Promise<void> {
     const id = [...selected]
-    await takeBackSown(saidBy(id), () => ActivitiesApi.removeActivity.call({ id, ...meant(proposals) }))
+    await takeBackSown(saidBy(id), () =>
+      ActivitiesApi.removeActivity.call({ id, ...meant(proposals), ...(plans && { plans }) }),
+    )
     if (areStillPicked(context, id)) end(context)
     void takenOver(proposals).then(tellSkipped).catch(console.error)
   },

@@ -5,6 +5,7 @@ import { type Failure, textTable } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi } from '../data/activities.ts'
 import type { ActivityFilter } from '../data/schemas/filters.ts'
+import { plansAmong } from '../data/selectedActivities.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
 import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
@@ -90,9 +91,9 @@ export const commandActions = {
   },
 
   archiveActivity: (_: ActivitiesContext, { id }: OneRecord) =>
-    done(ActivitiesApi.archiveActivity.call({ id }), notArchived),
+    done(ActivitiesApi.archiveActivity.call({ id, ...plansAmong([id]) }), notArchived),
   deleteActivity: (_: ActivitiesContext, { id }: OneRecord) =>
-    done(ActivitiesApi.removeActivity.call({ id }), notDeleted),
+    done(ActivitiesApi.removeActivity.call({ id, ...plansAmong([id]) }), notDeleted),
   changeActivityUserConfirmation: (_: ActivitiesContext, { id }: OneRecord) =>
     done(ActivitiesApi.changeUserConfirmation.call({ ids: id }), notChanged),
   changeActivityPrivateTrack: (_: ActivitiesContext, { id }: OneRecord) =>
