@@ -74,6 +74,7 @@ export const fieldQuestions = {
     gives: as<string[]>(),
   }),
   getEagriLandAreaByFieldId: method('Orvana_Fields_GetEagriLandAreaByFieldId', { args: [text()], ...reading }),
+  /** Whose land can be looked at by itself: customers', and that of each firm where the farm has several. */
   getCustomers: method('Orvana_Fields_GetCustomers', { args: [], ...reading, gives: as<string[]>() }),
   getCustomersCid: method('Orvana_Fields_GetCustomersCid', {
     args: [],

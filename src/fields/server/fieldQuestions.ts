@@ -6,6 +6,7 @@ import { type Field, Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { FieldsSettingsApi } from '../data/fieldsSettings.ts'
 import { asList } from '../data/ids.ts'
 import { withFormerLand } from '../data/lineage.ts'
+import { ownFirms } from '../data/ownFirms.ts'
 import { byCode, EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
 import { alive, currentLand, validAt } from '../data/validity.ts'
 
@@ -56,7 +57,7 @@ answer(FieldsApi.getEagriLandAreaByFieldId, id => {
 
 answer(FieldsApi.getCustomers, () => {
   const names = Fields.distinct('land_area.UZIVATEL.OBCHODNIJMENO', ownedWhere(customers)) as string[]
-  return sortedInCzech(names, name => name)
+  return sortedInCzech([...new Set([...ownFirms().map(firm => firm.name), ...names])], name => name)
 })
 answer(FieldsApi.getCustomersCid, () => {
   const fields = Fields.find(ownedWhere(customers), { fields: { 'land_area.UZIVATEL': 1 } }).frozen()

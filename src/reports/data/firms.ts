@@ -1,4 +1,4 @@
-import { as, method } from '../../platform/data.ts'
+import { as, method, text } from '../../platform/data.ts'
 
 /** A firm as inspectors look for it on each sheet. */
 export interface Firm {
@@ -11,6 +11,11 @@ export interface Firm {
 }
 
 export const FirmsApi = {
-  /** Those of the farm, whichever colleague asks. */
-  getFirms: method('Orvana_Reports_GetFirms', { args: [], may: 'evidences.view', on: 'server', gives: as<Firm[]>() }),
+  /** Those of the farm, whichever colleague asks, or the one that the registry knows by a name as a user of land. */
+  getFirms: method('Orvana_Reports_GetFirms', {
+    args: [text().optional()],
+    may: 'evidences.view',
+    on: 'server',
+    gives: as<Firm[]>(),
+  }),
 }

@@ -55,6 +55,8 @@ export interface FuelBook {
   report: FuelReportResult
   taxReport: TaxRefundSummary
   briefReport: BriefFuelSummary
+  /** Of a farm with several firms those that claim the tax for what is shown, each for its own land. */
+  claimants: string[]
 }
 const question = { args: [FuelBookFilters], may: 'evidences.view', on: 'reader' } as const
 

@@ -3,6 +3,7 @@ import { toLocaleFixed } from '../../core/data/numbers.ts'
 import { SchemaDefs } from '../../core/data/schemas/defs.ts'
 import { as, collection, date, type Doc, method, record, text, whole } from '../../platform/data.ts'
 import type { FuelReportResult } from './fuel.ts'
+import { isDrive } from './fuelWork.ts'
 import { sumOf } from './machinesSums.ts'
 
 /**
@@ -39,7 +40,8 @@ export function calculateTaxReport({ report, overall }: FuelReportResult, day: D
   const rate = refundRateIn(dayOf(day).slice(0, 7))
   return {
     area: toLocaleFixed(
-      sumOf(report, row => row.coveredAreaHa),
+      // a firm's share of a drive goes by hectares, yet nothing was worked on them
+      sumOf(report, row => (isDrive(row) ? 0 : row.coveredAreaHa)),
       3,
     ),
     consumption: toLocaleFixed(overall.consumption),
@@ -73,6 +75,8 @@ export const FuelReportPdf = collection(
     /** 0 is January. */
     month: whole().min(0).max(11),
     year: whole(),
+    /** Whose land alone is counted, of a farm with several firms. */
+    firm: text().optional(),
   }),
   { indexes: ['hash', 'user_id'] },
 )
@@ -82,7 +86,12 @@ export const REFUND_PDF = '/evidence/denik-nafty/priznani/pdf/'
 
 const aMonth = { may: 'evidences.view', on: 'server', gives: as<string>() } as const
 /** 0 is January. */
-const MonthSchema = record({ month: whole().min(0).max(11), year: whole().min(1970).max(2999) })
+const MonthSchema = record({
+  month: whole().min(0).max(11),
+  year: whole().min(1970).max(2999),
+  /** Which of the farm's firms claims, by its name in the land registry; the main one where none is named. */
+  firm: text().optional(),
+})
 
 /** Both give the key of a statement. It is always of the whole month that it names, whatever period is looked at. */
 export const FuelReportPdfApi = {

@@ -1,11 +1,32 @@
 import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
+import type { CompanyItem } from '../../eagri/data/portal/companiesApi.ts'
 import { companiesOf } from '../../eagri/data/portal/portalAccounts.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
+import { ownFirms } from '../../fields/data/ownFirms.ts'
+import { ownedWhere } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { FirmsApi } from '../data/firms.ts'
 
-// their accounts at the ministry stay here
-answer(FirmsApi.getFirms, () => {
-  const firms = companiesOf(ownerOfFarm()).map(({ name, id, street, city, zip }) => ({ name, id, street, city, zip }))
+/** The farm's firm that is meant by the name of a user of land. The farmer may call it otherwise than the registry. */
+export function firmNamed(name: string): Partial<CompanyItem> | undefined {
+  const companies = companiesOf(ownerOfFarm())
+  const named = ownedWhere({ 'land_area.UZIVATEL.OBCHODNIJMENO': name })
+  const numbers = Fields.distinct('land_area.UZIVATEL.IC', named)
+  return (
+    companies.find(({ id }) => !!id && numbers.includes(id)) ??
+    companies.find(company => company.name === name) ??
+    ownFirms().find(firm => firm.name === name)
+  )
+}
+
+answer(FirmsApi.getFirms, chosen => {
+  const named = chosen ? [firmNamed(chosen)] : companiesOf(ownerOfFarm())
+  // their accounts at the ministry stay here
+  const firms = named.flatMap(firm => {
+    if (!firm) return []
+    const { name, id, street, city, zip } = firm
+    return { name, id, street, city, zip }
+  })
   // whoever has only just begun has one all the same, which books are to ask the name of
-  return firms.length ? firms : [{}]
+  return firms.length || chosen ? firms : [{}]
 })

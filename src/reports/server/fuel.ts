@@ -3,6 +3,7 @@ import { all, genFilterQuery, picked } from '../../activities/data/filterQuery.t
 import { typeQuestions } from '../../activities/data/typesOfWork.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
+import { ownFirms } from '../../fields/data/ownFirms.ts'
 import { Machines } from '../../machines/data/machines.ts'
 import { ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
@@ -55,6 +56,8 @@ export async function fuelBook(
     if (!fertilizers.has(id)) fertilizers.set(id, EagriFertilizersNitro.findOne(ownedWhere({ _id: id }, true))?.MD)
     return fertilizers.get(id)
   }
+  // nobody knows which of several firms a work without land was for
+  const isOfFirm = ownFirms().some(({ name }) => name === asked.customer)
   const isLivestock = new Set(typeQuestions.getAllAnimalActivityTypes())
   const rows = await machineBook<FuelReportRow>(asked, {
     which: all(worksAsked(asked), ...withAttributes(asked.customAttributes)),
@@ -62,7 +65,7 @@ export async function fuelBook(
     withCustomersLand,
     ofWholeFarm,
     staysLandless: ({ activity_type: type = '', not_included_in_fuel_report: leftOut }) =>
-      leftOut === false || forced.has(type) || (type === DRIVE && !!asked.showTransports),
+      !isOfFirm && (leftOut === false || forced.has(type) || (type === DRIVE && !!asked.showTransports)),
     rowOf: ({ row, activity }) => ({
       ...row,
       isLivestockActivity: isLivestock.has(activity.activity_type ?? ''),
@@ -74,10 +77,13 @@ export async function fuelBook(
 
 async function wholeBook(asked: FuelBookAsked): Promise<FuelBook> {
   const report = await fuelBook(asked)
+  const firms = ownFirms().map(({ name }) => name)
+  const chosen = firms.filter(name => name === asked.customer)
   return {
     report,
     taxReport: calculateTaxReport(report, asked.to ?? new Date()),
     briefReport: calculateBriefReport(report),
+    claimants: chosen.length ? chosen : firms,
   }
 }
 answer(FuelReportApi.getReport, wholeBook)

@@ -25,6 +25,7 @@ const text = textTable('reports.refund.', [
   'rateNote',
   'unknownRate',
   'worksNote',
+  'firmNote',
 ])
 
 /** Hard spaces keep a number with its unit. */
@@ -43,7 +44,7 @@ const toFillIn = (name: string): Content => ({
 })
 
 /** The figures that a farm copies into its claim, on one sheet that it can sign. */
-export function drawStatement({ report, user }: DocumentOf<typeof FuelReportPdf>): Promise<Buffer> {
+export function drawStatement({ report, user, firm }: DocumentOf<typeof FuelReportPdf>): Promise<Buffer> {
   const { name, address, id, vat } = user
   const numbers = [id && `${text('id')}: ${id}`, vat && `${text('vat')}: ${vat}`].filter(Boolean).join(', ')
   return pdfmake
@@ -70,7 +71,7 @@ export function drawStatement({ report, user }: DocumentOf<typeof FuelReportPdf>
             ],
           },
         },
-        { text: text('worksNote'), fontSize: 9 },
+        { text: firm ? text('firmNote', { firm }) : text('worksNote'), fontSize: 9 },
         { text: text(report.tax_back_rate ? 'rateNote' : 'unknownRate'), fontSize: 9, margin: [0, 0, 0, 32] },
         ...[text('office'), text('day'), text('signature')].map(toFillIn),
       ],

@@ -91,10 +91,12 @@ export async function machineBook<Row>(filters: MachineBookAsked, book: Book<Row
     const land = ids.flatMap(id => fields.get(id) ?? [])
     const isAsked = (field: Readonly<Field>) => isLandAsked(field) && shareOn(work, field._id) > 0
     if (!ids.length) return !asked.customer || book.staysLandless(activity) ? [row()] : []
-    // a drive is told as one, but whoever chose crops or fields gets their share of it
-    const isShared = (!!onCrops || !!shares) && computeActivityCompleteArea(activity) > 0
+    // a drive is told as one, but whoever chose crops, fields or a firm gets their share of it
+    const ofFirm = picked(asked.customer).length > 0
+    const isShared = (!!onCrops || !!shares || ofFirm) && computeActivityCompleteArea(activity) > 0
     if (!isWhole(activity) || isShared) return land.filter(isAsked).map(row)
-    return !picked(asked.customer).length || land.some(isAsked) ? [row()] : []
+    // without hectares it can't be shared out, and two firms must not both claim its fuel
+    return !ofFirm || land.slice(0, 1).some(isAsked) ? [row()] : []
   }
   const rows: Row[] = []
   for await (const portion of inPortions(which, time)) for (const work of portion) rows.push(...rowsOf(work))

@@ -9,6 +9,7 @@ import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts
 import type { CompanyItem } from '../../eagri/data/portal/companiesApi.ts'
 import { companiesOf } from '../../eagri/data/portal/portalAccounts.ts'
 import { EagriIZR } from '../../fields/data/feedingDays.ts'
+import { ownFirms } from '../../fields/data/ownFirms.ts'
 import { ownedWhere } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { type ActivityInput, wholeDays } from '../data/fertilizerInputs.ts'
@@ -22,6 +23,7 @@ import {
   type UncountedHerd,
 } from '../data/manures.ts'
 import { decimal } from '../data/nutrients.ts'
+import { firmNamed } from './firms.ts'
 import { landWithoutBlock } from './landWithoutBlock.ts'
 import { ownFieldsOn, ownLandOn } from './ownLandOn.ts'
 
@@ -39,7 +41,7 @@ function tables(): ManureTables {
 }
 
 /** Stalls of a company by the state's register; none where it gives no answer. */
-async function barnsOf({ eagri }: CompanyItem, from: Date, to: Date): Promise<ReadonlySet<string>> {
+async function barnsOf({ eagri }: Partial<CompanyItem>, from: Date, to: Date): Promise<ReadonlySet<string>> {
   if (!eagri?.username) return new Set()
   try {
     const found = await EagriIZR.getFeedingDays(eagri, from, to)
@@ -63,7 +65,8 @@ answer(ManuresReportApi.getReport, async ({ from = new Date(ALWAYS.from), to = n
   const companies = companiesOf(ownerOfFarm())
   const [name] = picked(customer)
   // firms without a name are none that a filter could mean
-  const company = name ? companies.find(each => each.name === name) : undefined
+  const company = name ? firmNamed(name) : undefined
+  const isOnly = companies.length < 2 && !ownFirms().length
   const judged = judgedYear({ from, to })
   const nothing = { report: [], overall: manureSums([], undefined, judged), uncounted: [], withoutBlock: [] }
   if (name && !company) return nothing
@@ -74,7 +77,7 @@ answer(ManuresReportApi.getReport, async ({ from = new Date(ALWAYS.from), to = n
     if (!chosen || !barns || barns.has(barn)) return true
     if (barn && barns.size) return false
     // chosen by hand a herd names no barn, and the register may be silent: a farm's only firm has them all
-    return companies.length === 1 || undefined
+    return isOnly || undefined
   }
   const entries = tables()
   const report: ManureRow[] = []
@@ -100,7 +103,7 @@ answer(ManuresReportApi.getReport, async ({ from = new Date(ALWAYS.from), to = n
   // a past year is judged by what the farm had at its end
   const day = new Date(Math.min(+to, Date.now()))
   // blocks that came from a file name no firm
-  const oneOfSeveral = companies.length > 1 ? company : undefined
+  const oneOfSeveral = isOnly ? undefined : company
   const land = ownLandOn(day, oneOfSeveral)
   // of several firms nobody knows whose the others are
   const withoutBlock = oneOfSeveral ? [] : landWithoutBlock(day)

@@ -82,7 +82,7 @@ function withoutPast(younger: readonly Block[]): Block[] {
 }
 
 /** How much land of its own the farm had on a day, or one of its companies. */
-export function ownLandOn(day: Date, company: CompanyItem | undefined): LandStats {
+export function ownLandOn(day: Date, company: Partial<CompanyItem> | undefined): LandStats {
   const { younger, lost, ...had } = ownBlocksOn(day, company && { 'land_area.UZIVATEL.IC': company.id ?? '' })
   const blocks = [...had.blocks, ...withoutPast(younger)]
   // what a lost block was divided into may be lost by now too

@@ -1,5 +1,4 @@
 import { computed, type ComputedRef, type InjectionKey } from 'vue'
-import { fieldQuestions } from '../../../fields/data/fieldQuestions.ts'
 import { useAnswer } from '../../../platform/browser.ts'
 import { t } from '../../../platform/data.ts'
 import { ALL } from '../../../widgets/data/filterList.ts'
@@ -16,17 +15,9 @@ export function firmTexts({ name, id, street, city, zip }: Firm): string[] {
 
 /** Whose a record book is. `chosen` names a user of land; without one it is about all firms of the farm. */
 export function useFirms(chosen: () => string | undefined): ComputedRef<readonly Firm[]> {
-  const own = useAnswer(() => FirmsApi.getFirms.call())
-  const isChosen = computed(() => !!chosen() && chosen() !== ALL)
-  const customers = useAnswer(() => (isChosen.value ? fieldQuestions.getCustomersCid.call() : undefined))
-  return computed(() => {
-    const firms = own.value ?? []
-    // without an answer nobody knows which of them is meant
-    if (!isChosen.value || !customers.value?.length) return firms
-    const number = customers.value.find(({ name }) => name === chosen())?.cid
-    const byNumber = firms.filter(({ id }) => !!id && id === number)
-    return byNumber.length ? byNumber : firms.filter(({ name }) => name === chosen())
-  })
+  const name = computed(() => (chosen() === ALL ? undefined : chosen() || undefined))
+  const firms = useAnswer(() => FirmsApi.getFirms.call(name.value))
+  return computed(() => firms.value ?? [])
 }
 
 type Exported = string | ExportRows

@@ -1,0 +1,115 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { Users } from '../../accounts/data/users.ts'
+import '../../accounts/server/index.ts'
+import '../../activities/server/index.ts'
+import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
+import '../../eagri/server/index.ts'
+import { Fields } from '../../fields/data/fields.ts'
+import '../../fields/server/index.ts'
+import { Machines } from '../../machines/data/machines.ts'
+import '../../machines/server/index.ts'
+import { asUser } from '../../platform/server.ts'
+import type { FuelBook } from '../data/fuel.ts'
+import { FuelReportPdf } from '../data/fuelRefund.ts'
+import type { ManureAnswer } from '../data/manures.ts'
+import './index.ts'
+import { testFarm } from './testFarm.ts'
+
+let farm: Awaited<ReturnType<typeof testFarm>>
+const AGRO = { OBCHODNIJMENO: 'Agro Dvůr s.r.o.', IC: '27481531' }
+/** The farmer calls him otherwise than the registry. */
+const SON = { OBCHODNIJMENO: 'Petr Dvůr ml.', IC: '12345679' }
+const firms = [
+  { _id: 'agro', name: AGRO.OBCHODNIJMENO, id: AGRO.IC },
+  { _id: 'son', name: 'Petr', id: SON.IC, city: 'Lhota' },
+]
+
+beforeAll(async () => {
+  farm = await testFarm()
+  const { jana, newField, work, feed } = farm
+  Users.update(jana.userId, { $set: { 'profile.companies': firms, 'profile.company': firms[0] } })
+  const land = (name: string, size: number, more: object) => {
+    const id = newField(name, size)
+    const block = { IDDPB: name, ZKOD: name, CTVEREC: '660-1120', KULTURA: 'R', PLATNOSTOD: '2015-01-01' }
+    asUser(jana.userId, () => {
+      Fields.update(id, { $set: { land_area: { ...block, ...more } } })
+      EagriLandAreas.insert({ size, land_area: { ...block, VYMERA: String(size), ...more } })
+    })
+    return id
+  }
+  const large = land('Velká', 10, { UZIVATEL: AGRO })
+  const small = land('Malá', 4, { UZIVATEL: SON })
+  const hired = land('Cizí', 5, { customer: 1, UZIVATEL: { OBCHODNIJMENO: 'Soused', IC: '00012343' } })
+  const machine_id = asUser(jana.userId, () => Machines.insert({ name: 'Zetor' }))
+  const burned = (consumed: number) => ({ machine_id, fuel: { consumed, unit: 'l' } })
+  feed({ [large]: 10, [small]: 4, [hired]: 5 }, '2026-03-02', 50)
+  work('tilling', { [large]: 10, [small]: 4 }, '2026-03-03', burned(140))
+  work('transport', { [large]: 10, [small]: 4 }, '2026-03-04', burned(14))
+  work('transport', {}, '2026-03-05', burned(3))
+  work('transport', { [small]: 0, [large]: 0 }, '2026-03-06', burned(5)) // can't be shared out
+})
+afterAll(() => farm.server.close())
+
+const year = { from: new Date(2026, 0, 1), to: new Date(2026, 11, 31, 23, 59, 59, 999) }
+interface Row {
+  fieldName?: string
+}
+
+test('filters offer the farm’s own firms beside its customers, and nobody removes their land as a customer’s', async () => {
+  const { jana, server } = farm
+  const names = [AGRO.OBCHODNIJMENO, SON.OBCHODNIJMENO, 'Soused']
+  expect(await jana.call('Orvana_Fields_GetCustomers')).toEqual(names)
+  expect(await jana.call('Orvana_Fields_GetCustomersCid')).toMatchObject([{ name: 'Soused' }])
+
+  const other = await server.person('ota@farma.cz')
+  const add = (UZIVATEL: object) =>
+    asUser(other.userId, () => Fields.insert({ name: 'Lán', size: 1, valid_from: year.from, land_area: { UZIVATEL } }))
+  for (const user of [AGRO, { ...AGRO, OBCHODNIJMENO: 'Agro Dvůr a.s.' }, { OBCHODNIJMENO: '' }, {}]) add(user)
+  expect(await other.call('Orvana_Fields_GetCustomers')).toEqual([])
+})
+
+test.each([
+  ['-1', ['Malá', 'Velká'], 14, firms],
+  [AGRO.OBCHODNIJMENO, ['Velká'], 10, [firms[0]]],
+  [SON.OBCHODNIJMENO, ['Malá'], 4, [firms[1]]],
+])('the books of %s have its land alone, and name it', async (customer, fields, hectares, named) => {
+  const { jana } = farm
+  const of = async (book: string, season?: number) => {
+    const answer = await jana.call<Row[] | { report: Row[] }>(book, { ...year, customer, ...(season && { season }) })
+    const rows = Array.isArray(answer) ? answer : answer.report
+    return [...new Set(rows.flatMap(({ fieldName }) => fieldName || []))].sort()
+  }
+  expect(await of('Orvana_Reports_GetFieldsFertilizersReport', 2026)).toEqual(fields)
+  expect(await of('Orvana_Reports_GetFieldsActivitiesReport', 2026)).toEqual(fields)
+  expect(await of('Kelmora_CropsReport')).toEqual(fields)
+  const manures = await jana.call<ManureAnswer>('Orvana_Reports_GetManuresReport', { ...year, customer })
+  expect(manures.overall.land_area_ha).toBe(hectares)
+  const whose = await jana.call<object[]>('Orvana_Reports_GetFirms', ...(customer === '-1' ? [] : [customer]))
+  expect(whose).toMatchObject(named.map(firm => ({ name: firm?.name, id: firm?.id })))
+})
+
+test.each([
+  ['-1', 162, [AGRO.OBCHODNIJMENO, SON.OBCHODNIJMENO]],
+  [AGRO.OBCHODNIJMENO, 110, [AGRO.OBCHODNIJMENO]],
+  [SON.OBCHODNIJMENO, 49, [SON.OBCHODNIJMENO]],
+])('the fuel book of %s has its share of drives, and none that name no land', async (customer, litres, claimants) => {
+  const asked = { ...year, customer, showTransports: true }
+  const book = await farm.jana.call<FuelBook>('Orvana_Reports_GetFuelReport', asked)
+  expect(book.report.overall.consumption).toBeCloseTo(litres, 6)
+  expect(book.claimants).toEqual(claimants)
+})
+
+test.each([
+  ['the main firm, where none is named', {}, firms[0]!, '10', '110'],
+  ['another that is named', { firm: SON.OBCHODNIJMENO }, firms[1]!, '4', '49'],
+])('of several firms the statement is for %s, with the diesel of its land', async (_, asked, firm, area, litres) => {
+  const hash = await farm.jana.call<string>('Orvana_FuelReport_Pdf', { month: 2, year: 2026, ...asked })
+  const { report, user } = asUser(farm.jana.userId, () => FuelReportPdf.findOne({ hash }))!
+  expect(user).toMatchObject({ name: firm.name, id: firm.id })
+  expect(report).toMatchObject({ area, consumption: litres })
+})
+
+test('nobody gets a statement for the land of another firm than he has named', async () => {
+  const asked = { month: 2, year: 2026, firm: 'Soused' }
+  await expect(farm.jana.call('Orvana_FuelReport_Pdf', asked)).rejects.toMatchObject({ error: 404 })
+})
