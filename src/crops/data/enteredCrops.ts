@@ -1,3 +1,4 @@
+import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { Nitro2016 } from '../../core/data/nitrateLimits.ts'
 import { overlaps } from '../../fields/data/cropOverlaps.ts'
@@ -31,33 +32,37 @@ export interface EnteredOnField extends Entered {
   isOnWhole: boolean
 }
 
-/** A crop by its entry, on a field of so many hectares. */
-export function asEntered(
-  { crop_id, crop_name, covered_area, valid_from, valid_to }: Readonly<FieldCrop>,
-  field: Readonly<Pick<Field, 'land_area' | 'parcel' | 'size' | 'can_update'>>,
-  size = field.size,
-): EnteredOnField {
+type OnLand = Readonly<Pick<Field, 'land_area' | 'parcel' | 'size' | 'can_update'> & Partial<Pick<Field, 'valid_from'>>>
+
+/** Many crops are entered for the whole year, and leave the field in summer. */
+function lastDayOf({ valid_from, valid_to }: Readonly<FieldCrop>): Date {
+  if (!valid_to) return new Date()
+  const autumn = instantAt(yearOf(valid_to), 10, 1)
+  return valid_from < autumn && autumn < valid_to ? new Date(Number(autumn) - 1) : valid_to
+}
+
+/** A crop by its entry, on a field of so many hectares, or of those that this had then. */
+export function asEntered(crop: Readonly<FieldCrop>, field: OnLand, size?: number): EnteredOnField {
+  const { crop_id, crop_name, covered_area, valid_from, valid_to } = crop
   const end = valid_to ? dayOf(valid_to) : undefined
+  // a crop may be older than its field, whose record tells of the time before only what one of the joined ones had
+  const had = (day: Date) => hectaresOn(field, field.valid_from && field.valid_from > day ? field.valid_from : day)
+  const whole = covered_area && (size ?? had(lastDayOf(crop)))
   return {
     cropId: crop_id,
     cropName: crop_name,
     isMown: isCloverOrGrass(crop_id) || isOnMeadow({ cropId: crop_id, end }, field),
     sown: dayOf(valid_from),
     end,
-    share: covered_area && size ? Math.min(1, covered_area / size) : 1,
+    share: whole ? Math.min(1, covered_area / whole) : 1,
     // the registry may have made the field larger while it stood there
     isOnWhole:
-      !covered_area ||
-      [valid_from, valid_to ?? new Date()].some(day => covered_area >= MEASURED * (hectaresOn(field, day) ?? 0)),
+      !covered_area || [valid_from, valid_to ?? new Date()].some(day => covered_area >= MEASURED * (had(day) ?? 0)),
   }
 }
 
 /** Whether two crops of a field are recorded for one time, each on a part of it, or one on what the other leaves. */
-export function standBeside(
-  one: Readonly<FieldCrop>,
-  other: Readonly<FieldCrop>,
-  field: Parameters<typeof asEntered>[1],
-): boolean {
+export function standBeside(one: Readonly<FieldCrop>, other: Readonly<FieldCrop>, field: OnLand): boolean {
   const [first, second] = [asEntered(one, field), asEntered(other, field)]
   const haveParts = first.isOnWhole !== second.isOnWhole || areBeside(first, second)
   return haveParts && overlaps(one, other)
@@ -67,7 +72,7 @@ export function standBeside(
 export function shareLeft(
   crop: Readonly<FieldCrop>,
   onField: readonly Readonly<FieldCrop>[],
-  field: Parameters<typeof asEntered>[1],
+  field: OnLand,
   size = field.size,
 ): number {
   const { isOnWhole, ...main } = asEntered(crop, field)

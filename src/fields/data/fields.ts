@@ -1,4 +1,5 @@
 import { chosen } from '../../core/data/schemas/defs.ts'
+import { dayOf, startOfDay } from '../../core/data/dates.ts'
 import { FieldHelpers } from '../../core/data/fieldHelpers.ts'
 import {
   anything,
@@ -186,9 +187,11 @@ export const FieldsApi = {
       const block = EagriLandAreas.findOne(owned(land_area_id))
       if (!block?.land_area) throw new Failure(404, 'common.notFound')
       const field = fieldToChange(_id)
+      const [{ PLATNOSTOD: since } = block.land_area] = block.land_area_hist ?? []
+      const made = since && dayOf(since) > dayOf(field.valid_from) ? startOfDay(since) : undefined
       // where it only was said to be on a wrong one, it has been on this one all the time
       const isGone = !!EagriLandAreas.findEagriLandAreaByIDDPB(field.land_area?.IDDPB ?? '')?.archived
-      const former = isGone && leavingBlock(field, block.land_area)
+      const former = (made || isGone) && leavingBlock(field, block.land_area, made)
       Fields.change(ownedAlive(_id), { $set: { land_area: block.land_area, ...former } })
     },
   }),

@@ -1,4 +1,5 @@
 import { addDays, type Day, dayOf, startOfDay } from '../../core/data/dates.ts'
+import { ALWAYS } from '../../crops/data/harvests.ts'
 import type { Field } from './fieldRecords.ts'
 import { withUseOn } from './landUses.ts'
 import type { FormerBlock, LandArea, Parcel, ParcelVersion } from './schemas/fields.ts'
@@ -55,14 +56,20 @@ export function withPast(parcel: Parcel, before: Parcel | undefined): Parcel {
 export function measuredByFarmer(field: Measured, size: number, since?: Date) {
   // what its block has given away is no more his than he says
   const own = { size, can_update: false, whole: null }
-  const versions = versionsOf(field)
+  const registered = ({ registered, VYMERA }: ParcelVersion) => registered ?? VYMERA
+  const known = versionsOf(field)
+  // until that day he had what he says himself, whatever the registry has measured
+  function ownBefore(): ParcelVersion {
+    const stored = field.parcel?.PARCELAVERZE?.at(-1)
+    return { ...stored, PARCELAVERZEOD: ALWAYS.from, VYMERA: field.size, registered: stored && registered(stored) }
+  }
+  const versions = known.length || !since ? known : [ownBefore()]
   const last = versions.at(-1)
   if (!last) return own
-  const registered = ({ registered, VYMERA }: ParcelVersion) => registered ?? VYMERA
   const measured = (version: ParcelVersion) => ({ ...version, VYMERA: size, registered: registered(version) })
   if (since || !mayBeOtherLand(field.size ?? 0, size)) {
     const version = { ...measured(last), PARCELAVERZEOD: dayOf(since ?? new Date()), PARCELAVERZEDO: null }
-    return { ...own, parcel: withPast({ ...field.parcel, PARCELAVERZE: [version] }, field.parcel) }
+    return { ...own, parcel: withPast({ ...field.parcel, PARCELAVERZE: [version] }, { PARCELAVERZE: [...versions] }) }
   }
   const isSameLand = (version: ParcelVersion) =>
     version === last || !mayBeOtherLand(Number(registered(last)), Number(registered(version)))
@@ -110,19 +117,23 @@ export function blockOn({ land_area, former_blocks = [] }: OnBlock, day: Day): L
   return former ? { ...land_area, ...former } : land_area
 }
 
-/** The field as the registry had its land on a day: on which block, and used for what. */
-export const registeredOn = <F extends OnBlock>(field: F, day: Day): F =>
-  withUseOn({ ...field, land_area: blockOn(field, day) }, day)
+/** The field as the registry had its land on a day: on which block, and `used` for what, maybe by a later harvest. */
+export const registeredOn = <F extends OnBlock>(field: F, day: Day, used = day): F =>
+  withUseOn({ ...field, land_area: blockOn(field, day) }, used)
 
-/** What a field keeps of its block when the registry has another one there, or the same by another code. */
+/**
+ * What a field keeps of its block when the registry has another one there, or the same by another code: until that was `made`,
+ * if this is known.
+ */
 export function leavingBlock(
   { land_area: former = {}, former_blocks = [] }: OnBlock,
   { ZKOD: code, CTVEREC: square, PLATNOSTOD: since }: LandArea,
+  made?: Date,
 ): { former_blocks?: FormerBlock[] } {
   const { IDDPB, ZKOD, CTVEREC, VYMERA, PLATNOSTOD } = former
   if (!ZKOD || (ZKOD === code && CTVEREC === square)) return {}
   // one that is said to have been there all the time is news today
-  const began = since && dayOf(since) > dayOf(PLATNOSTOD) ? startOfDay(since) : new Date()
+  const began = made ?? (since && dayOf(since) > dayOf(PLATNOSTOD) ? startOfDay(since) : new Date())
   const PLATNOSTDO = dayOf(addDays(began, -1))
   return { former_blocks: [...former_blocks, { IDDPB, ZKOD, CTVEREC, VYMERA, PLATNOSTOD, PLATNOSTDO }] }
 }

@@ -349,9 +349,18 @@ test.each<[what: string, listed: number[], cut: number, sides: (0 | 1)[]]>([
     const hectares = 8.136
     const block = { polygon: slice(0, 20), land_area: { ZKOD: '9', CTVEREC: '660-1120' }, valid_from }
     const ids = asUser(jana.userId, () =>
-      listed.map((part, i) => Fields.insert({ ...block, name: `Díl ${i}`, size: part * hectares })),
+      listed.map((part, i) => {
+        const size = part * hectares
+        const land_area_id = Fields.insert({ ...block, name: `Díl ${i}`, size })
+        const harvested = { valid_from: new Date(year - 2, 8, 20), valid_to: new Date(year - 1, 6, 20) }
+        FieldCrops.insert({ ...harvested, land_area_id, crop_id: `${i}`, crop_name: `${i}`, covered_area: size })
+        return land_area_id
+      }),
     )
+    const lastSeason = () => jana.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', { season: year - 1 })
+    const grown = await lastSeason()
     await jana.call('Orvana_Fields_DrawBorder', ids[0], parts)
+    expect(await lastSeason()).toMatchObject({ crops: grown.crops.map(({ land_area_ha }) => ({ land_area_ha })) })
     const fields = Fields.find({ user_id: jana.userId }).fetch()
     expect(fields.map(({ _id, valid_to }) => [_id, valid_to])).toEqual(ids.map(id => [id, undefined]))
     for (const [i, side] of sides.entries()) {

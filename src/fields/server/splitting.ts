@@ -1,4 +1,5 @@
 import type { Position } from 'geojson'
+import { dayOf } from '../../core/data/dates.ts'
 import { metresPerDegree } from '../../core/data/geometry/ellipsoid.ts'
 import { cutWidth, isTangled, type Land, oturf, outlineFault, partsOf } from '../../core/data/geometry/index.ts'
 import { companyIdByUser, currentCaller, Failure, ownedAlive } from '../../platform/data.ts'
@@ -10,6 +11,7 @@ import { fieldCorrected, fieldDivided } from '../data/hangsOnField.ts'
 import { mustBeCutSoon } from '../data/passedOn.ts'
 import { hectaresOfPart, setOutlineCheck, soundOutline } from '../data/outlineCheck.ts'
 import { measuredByFarmer } from '../data/pastLand.ts'
+import { MEASURED } from '../data/sizeChange.ts'
 import { currentLand } from '../data/validity.ts'
 
 setOutlineCheck(outlineFault)
@@ -126,10 +128,14 @@ answer(FieldsApi.drawBorder, (fieldId, polygons) =>
     mustAddUp(asked.polygon, parts)
     const drawn = drawnApart(asked, Fields.find(currentLand()).fetch(), parts)
     if (!drawn.length) throw new Failure('common.changedMeanwhile')
+    const now = new Date()
     return drawn.map(({ field, polygon, size }) => {
-      const measured = measuredByFarmer(field, size)
-      Fields.change(ownedAlive(field._id), { $set: { ...measured, polygon, last_updated: new Date() } })
-      fieldCorrected({ field, size })
+      // what was harvested on either side of the border stays as it was
+      const since = dayOf(field.valid_from) < dayOf(now) ? now : undefined
+      const measured = measuredByFarmer(field, size, since)
+      Fields.change(ownedAlive(field._id), { $set: { ...measured, polygon, last_updated: now } })
+      // what is on the other side from now on was in its crops before
+      if (!since || size >= MEASURED * (field.size ?? 0)) fieldCorrected({ field, size })
       return withOutline(Fields.findOne(field._id)!)
     })
   }),

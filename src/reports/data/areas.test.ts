@@ -18,14 +18,24 @@ const block = (ZKOD: string, VYMERA: string, PLATNOSTOD?: string) => ({
 })
 const measured = { PARCELAVERZE: [{ PARCELAVERZEOD: '2015-05-01', PARCELAVERZEDO: '2025-02-28', VYMERA: '7.32' }] }
 
-test.each<[what: string, land_area: FieldInBook['land_area'], hectares: number]>([
+const left = { ...block('9', '10.40', '2015-05-01'), PLATNOSTDO: '2025-02-28' }
+
+test.each<[what: string, land_area: FieldInBook['land_area'], hectares: number, former?: (typeof left)[]]>([
   ['its block had then', block('1', '13.43', '2025-03-01'), 8.1],
   ['it had itself, if its block is younger', block('2', '13.43', '2025-03-01'), 7.32],
   ['its block has, if nobody knows since when', block('2', '13.43'), 13.43],
   ['it had itself, if it is on no block', undefined, 7.32],
-])('of a field books tell as the hectares of its block what %s', async (what, land_area, hectares) => {
+  ['the block had that it has left since', block('1', '13.43', '2025-03-01'), 10.4, [left]],
+  [
+    'its block had before it was called otherwise',
+    block('1', '13.43', '2025-03-01'),
+    8.1,
+    [{ ...left, PLATNOSTOD: '2025-01-01' }],
+  ],
+])('of a field books tell as the hectares of its block what %s', async (what, land_area, hectares, former_blocks) => {
   const { userId } = await server.person(`${what.length}.kniha@farma.cz`)
-  const field = { _id: 'A', name: 'Lán', size: 10, can_update: true, parcel: measured, ...(land_area && { land_area }) }
+  const land = { ...(land_area && { land_area }), ...(former_blocks && { former_blocks }) }
+  const field = { _id: 'A', name: 'Lán', size: 10, can_update: true, parcel: measured, ...land }
   const told = asUser(userId, () => {
     const now = block('1', '13.43', '2025-03-01')
     const former = { ...block('1', '8.10', '2015-05-01'), PLATNOSTDO: '2025-02-28' }

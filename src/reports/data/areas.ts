@@ -54,7 +54,11 @@ export function areasOnDay(fields: readonly FieldInBook[]): AreasOnDay {
       const { VYMERA, PLATNOSTOD: since } = block ?? {}
       // before that the land has been on other blocks
       const isLater = !!since && dayOf(since) > asked
-      return pastBlock(field, block, asked) ?? hectares(!isLater && VYMERA) ?? getFieldAreaByActivityDate(field, day)
+      const own = hectares(!isLater && VYMERA)
+      const past = () => pastBlock(field, block, asked)
+      // what has become of a block since the field left it says nothing of then
+      const ofBlock = block === field.land_area ? (past() ?? own) : (own ?? past())
+      return ofBlock ?? getFieldAreaByActivityDate(field, day)
     },
   }
 }

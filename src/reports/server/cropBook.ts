@@ -78,7 +78,10 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
       return { crop, isEmpty: !listed.size, make: () => rowOf({ ...place, crop }, works(), work => listed.has(work)) }
     }
     const crops = standsOn(field._id).flatMap(stand => {
-      const place = { field: registeredOn(field, stand.harvest.to), crop: entryOf(stand.growing) }
+      const { to: harvested } = stand.harvest
+      // the register of a year doesn't know what the block has become before the harvest of the next
+      const last = harvested < period.to ? harvested : period.to
+      const place = { field: registeredOn(field, last, harvested), crop: entryOf(stand.growing) }
       const ofCrop = row(place, stand.works, stand.growing.share)
       return !ofCrop.isEmpty || (isThere && touches(stand.harvest, period) && !goesOn(stand)) ? [ofCrop] : []
     })

@@ -339,6 +339,23 @@ test('a meadow has its own year also where wheat was sown that autumn and went o
   ])
 })
 
+test.each([
+  ['2025-01-01', '2025-12-31', '2010'],
+  ['2026-01-01', '2026-12-31', '2030'],
+  ['2025-01-01', '2026-12-31', '2030'],
+])('what grows over the winter stands on the last soil block of its land in the book from %s to %s', async (...row) => {
+  const [from, to, code] = row
+  const former = { ZKOD: '2010', CTVEREC: '640-1130', VYMERA: '10', PLATNOSTDO: '2026-03-09' }
+  // for the law it is what it has become by its harvest
+  const land = block('2030', { former_use: 'T', KULTURAOD: '2026-01-01' })
+  const field = newField(from + to, 10, { ...land, former_blocks: [former] })
+  grow(field, 'Jetel', '72', '2025-09-25', '2026-10-31')
+  for (const day of ['2025-10-05', '2026-04-05']) spread(day, { [field]: 10 }, 'nitrate', 100, 'kg/ha')
+  const rows = await book(from, to, { fieldIds: [field] })
+  const clover = rows.filter(({ crop }) => crop === 'Jetel')
+  expect(clover).toMatchObject([{ code, averageN: near(54), nitrogenInputLimit: 40 }])
+})
+
 test('a field that was made after its land had become arable was never a meadow', async () => {
   const land = block('Nové', { former_use: 'T', KULTURAOD: '2025-09-01' })
   const field = newField('Nové', 10, { ...land, valid_from: date('2025-10-01') })

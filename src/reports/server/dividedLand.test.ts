@@ -239,6 +239,7 @@ const measuredAnew = [
 test.each<[what: string, hectares: number, field: object, told: string[], until?: string]>([
   ['a part', 6, {}, ['bare 4', 'wheat 6']],
   ['all, but for what measuring makes of it', 9.7, {}, ['wheat 10']],
+  ['a part of what there was then', 6, { size: 14, parcel: { PARCELAVERZE: measuredAnew } }, ['bare 5.6', 'wheat 6']],
   ['all that there was then', 10, { size: 14, parcel: { PARCELAVERZE: measuredAnew } }, ['wheat 10']],
   [
     'all, before land was joined to it',
@@ -548,6 +549,25 @@ test('a field that gets land while its crop stands there has one figure of it in
   grow(field, 'wheat', '2024-10-01', '2025-08-10', { covered_area: 10 })
   for (const told of [sequence, overview])
     expect([await told('Přibylo', 2024), await told('Přibylo', 2025)]).toEqual([['rape 10'], ['wheat 14']])
+})
+
+test.each<[what: string, crops: [Crop, Crop], size: number, told: string[]]>([
+  ['two crops', ['wheat', 'barley'], 4.7, ['barley 2.5', 'wheat 2.5']],
+  ['one crop', ['wheat', 'wheat'], 4.9, ['wheat 4.9']],
+])('fields joined in the list of their block have in the plan what the books tell: %s', async (what, ...given) => {
+  const [crops, size, told] = given
+  const code = `Slité ${what}`
+  const fields = crops.map((crop, i) => {
+    const field = newField(`${code} ${i}`, 2.5, code)
+    const parcel = { PARCELAVERZE: [{ PARCELAVERZEOD: '2015-01-01', VYMERA: '2.5' }] }
+    asUser(jana.userId, () => Fields.update(field, { $set: { can_update: true, parcel } }))
+    grow(field, crop, '2026-03-01', '2026-12-31')
+    return field
+  })
+  const block = { code, square: '660-1120', validIn: new Date('2026-03-12T00:00') }
+  const joined = [{ _id: fields[0], name: code, size }]
+  await jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', { ...block, fields: joined })
+  expect([await sequence(code, 2026), await overview(code, 2026)]).toEqual([told, told])
 })
 
 test('two fields redrawn as two others pass on what grows and was done there', async () => {

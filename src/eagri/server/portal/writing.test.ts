@@ -336,24 +336,28 @@ test.each<[what: string, then: PortalBlock[], now: PortalBlock[], told: string[]
   },
 )
 
-test.each([
-  ['its own has left the registry', [block('2', 600, 4, inMarch)], '1'],
-  ['it was said to be on a wrong one', [block('1', 0, 6), block('2', 600, 4)], '2'],
-])('where a field was before the farmer put it on another block: %s', async (why, now, told) => {
-  const { as, update } = await farm(`${why.length}.blok@farma.cz`)
+const remeasured = { PLATNOSTOD: '2026-08-10' }
+test.each<[why: string, now: PortalBlock[][], to: string, told: string[]]>([
+  ['its own has left the registry', [[block('2', 600, 4, inMarch)]], '2', ['1', '2']],
+  ['it was said to be on a wrong one', [[block('1', 0, 6), block('2', 600, 4)]], '2', ['2', '2']],
+  [
+    'the registry has made that of a part of its own',
+    [inMarch, remeasured].map(since => [block('1', 0, 3, since), block('3', 300, 3, since)]),
+    '3',
+    ['1', '3'],
+  ],
+])('where a field was before the farmer put it on another block: %s', async (why, now, to, told) => {
+  const { as, update, change } = await farm(`${why.length}.blok@farma.cz`)
   await update([block('1', 0, 6), block('2', 600, 4)])
+  change('1', { can_update: false })
   const { _id } = as(() => Fields.findOne(ownedWhere({ name: '1' })))!
-  await update(now)
+  for (const blocks of now) await update(blocks)
   await as(() => {
-    const { _id: land_area_id } = EagriLandAreas.findOne(ownedWhere({ name: '2' }))!
+    const { _id: land_area_id } = EagriLandAreas.findOne(ownedWhere({ name: to }))!
     return FieldsApi.changeLandArea.call({ _id, land_area_id })
   })
-  expect(
-    blockOn(
-      as(() => Fields.findOne(_id))!,
-      '2025-06-01',
-    )?.ZKOD,
-  ).toBe(told)
+  const field = as(() => Fields.findOne(_id))!
+  expect(['2025-06-01', '2026-06-01'].map(day => blockOn(field, day)?.ZKOD)).toEqual(told)
 })
 
 test('a field is drawn along its block as long as that is in the registry', async () => {
