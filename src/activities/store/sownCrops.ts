@@ -34,9 +34,9 @@ export async function askAboutUnasked(): Promise<void> {
   const sowings = await ActivitiesApi.getUnaskedSowings.call()
   const { offerOfSowings } = await import('../ui/form/sownCrop.ts')
   const asked = new Map(sowings.map(sowing => [sowing._id, sowing]))
-  // what somebody else has settled is asked no more, and what was sown since has a question of its own
+  // without a signal nobody knows; what somebody else has settled is asked no more, and what was sown since has a question of its own
   const isStillAsked = async () =>
-    (await ActivitiesApi.getUnaskedSowings.call()).every(now => same(asked.get(now._id) ?? now, now))
+    connected() && (await ActivitiesApi.getUnaskedSowings.call()).every(now => same(asked.get(now._id) ?? now, now))
   const ask = await offerOfSowings(sowings, [...asked.keys()], isStillAsked)?.()
   if (ask) return ask()
   // somebody else has been asked by now
