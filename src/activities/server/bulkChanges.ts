@@ -82,16 +82,17 @@ answer(updateInputs, async given => {
 })
 
 /**
- * Without what was deleted since it was chosen, maybe by the same change, which was broken off, and without plans that somebody
- * has carried out.
+ * Without what was deleted since it was chosen, maybe by the same change, which was broken off. Where somebody has carried out
+ * one of the `plans`, others are to be chosen: whoever waited for a signal would else take it for deleted.
  */
 function stillMeant(id: string | Ids, plans: Ids = []): string[] {
   const chosen = [...new Set(listed(id))]
   const there = Activities.find(all(owned(chosen), visible()), { fields: { done: 1 } }).frozen()
   if (!there.length) throw gone()
-  const meant = new Set(there.flatMap(({ _id, done }) => (done !== false && plans.includes(_id) ? [] : [_id])))
-  if (!meant.size) throw new Failure('activity.not_saved', 'activities.list.doneMeanwhile')
-  return chosen.filter(each => meant.has(each))
+  if (there.some(({ _id, done }) => done !== false && plans.includes(_id)))
+    throw new Failure('activity.not_saved', `activities.list.${chosen.length > 1 ? 'someDone' : 'done'}Meanwhile`)
+  const ids = new Set(there.map(({ _id }) => _id))
+  return chosen.filter(each => ids.has(each))
 }
 
 answer(ActivitiesApi.removeActivity, async ({ id, proposals, plans }) => {

@@ -343,8 +343,11 @@ test.each(['ArchiveActivity', 'RemoveActivity'])('%s leaves a plan that somebody
   // a phone without a signal had taken it for a plan
   const asked = jana.call(`Kelmora_Activities_${name}`, { id: one._id, plans })
   await expect(asked).rejects.toMatchObject({ reason: 'activities.list.doneMeanwhile' })
-  await jana.call(`Kelmora_Activities_${name}`, { id: plans, plans })
-  expect(Activities.find({ _id: { $in: plans }, archived: null }).map(({ _id }) => _id)).toEqual([one._id])
+  const both = jana.call(`Kelmora_Activities_${name}`, { id: plans, plans })
+  await expect(both).rejects.toMatchObject({ reason: 'activities.list.someDoneMeanwhile' })
+  expect(Activities.find({ _id: { $in: plans }, archived: null }).count()).toBe(2)
+  await jana.call(`Kelmora_Activities_${name}`, { id: plans, plans: [other._id] })
+  expect(Activities.find({ _id: { $in: plans }, archived: null }).count()).toBe(0)
 })
 
 test.each(['ArchiveActivity', 'RemoveActivity'])('%s stops where a colleague loses his right', async name => {
