@@ -3,35 +3,23 @@ import { sendMail, setPasswordMail, settings } from '../../platform/server.ts'
 import { hasBeenIn } from '../data/colleagues.ts'
 import { Companies } from '../data/companies.ts'
 import { getUserLanguage, userEmailByUser } from '../data/userNames.ts'
-import { type User, Users } from '../data/users.ts'
+import { Users } from '../data/users.ts'
 import { nameInMail, plainName } from './mailer.ts'
-
-/**
- * Anybody calls his farm as he likes, so its founder's address says whose it is. He may have typed another address of the very
- * person who reads it.
- */
-function founderOf(person: User | undefined, language: string): string {
-  const founder = Users.findOne(person?.companyOwnerId)
-  const email = userEmailByUser(founder)
-  // where no mails are sent, nobody can prove any
-  const isProved = !settings.smtpUrl || hasProvedAddress(founder)
-  return isProved ? email : textIn(language, 'accounts.mail.unproved', { email })
-}
 
 setPasswordMail((to, token, asked, userId) => {
   const person = Users.findOne(userId)
   const reason = asked === 'forgotten' && person && !hasBeenIn(person) ? 'invited' : asked
   const language = getUserLanguage(person)
   const isNamed = isNamedByOthers(person)
+  const founder = Users.findOne(person?.companyOwnerId)
   // whoever names strangers and asks for their passwords has them read what his farm is called
-  const isKnown = asked !== 'forgotten' || !isNamed || hasProvedAddress(Users.findOne(person?.companyOwnerId))
+  const isKnown = asked !== 'forgotten' || !isNamed || hasProvedAddress(founder)
   const farm = isKnown ? plainName(Companies.findUserCompany(userId)?.name) : undefined
   const page = isNamed ? 'novy-uzivatel' : 'nastavit-heslo'
   const who = nameInMail(Users.findOne(currentCaller().userId))
-  // whoever asks himself may not know yet that another's farm has named him, and would take it for his own
-  const whose = isNamed
-    ? `${textIn(language, 'accounts.mail.ofFarm', { founder: founderOf(person, language) })}\n\n`
-    : ''
+  // whoever asks himself may not know yet that another's farm has named him, and would take it for his own. Anybody calls that as
+  // he likes, so the address of its founder says whose it is.
+  const whose = isNamed ? `${textIn(language, 'accounts.mail.ofFarm', { founder: userEmailByUser(founder) })}\n\n` : ''
   const params = { link: `${settings.rootUrl}/${page}/${token}`, farm, who, whose }
   if (reason === 'forgotten')
     return sendMail({

@@ -124,7 +124,7 @@ test.each<[string, (stranger: Client, address: string) => Promise<string>, RegEx
     expect(await setPassword(link)).toMatchObject({ id: named })
     return
   }
-  expect(text).toContain(`founder${place}@farma.cz (tuto adresu zatím nikdo neověřil`)
+  expect(text).toContain(`founder${place}@farma.cz`)
   const { id } = own as { id: string }
   expect(isFounder(Users.findOne(id)!)).toBe(true)
   expect(Users.findOne(id)!.emails).toEqual([{ address, verified: true }])
