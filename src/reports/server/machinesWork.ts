@@ -7,6 +7,7 @@ import { ActivitySystemTypes, UserActivities } from '../../activities/data/userA
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import type { Harvest } from '../../crops/data/harvests.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
+import { ownFirms } from '../../fields/data/ownFirms.ts'
 import { withFormerLand } from '../../fields/data/lineage.ts'
 import { type Machine, Machines } from '../../machines/data/machines.ts'
 import { currentCaller, ownedWhere, type Selector } from '../../platform/data.ts'
@@ -74,6 +75,7 @@ export async function machineBook<Row>(filters: MachineBookAsked, book: Book<Row
   const shareOn = (work: Activity, fieldId: string) => (onCrops ? onCrops(work, fieldId) : (shares?.get(fieldId) ?? 1))
   const isLandAsked = landAsked(asked, book.withCustomersLand)
   const units = typeQuestions.getUnits()
+  const ofOwnFirm = ownFirms().some(({ name }) => name === asked.customer)
 
   function rowsOf(work: Activity): Row[] {
     // where nobody wrote down any fuel, the kind of work says how it would be told
@@ -91,12 +93,12 @@ export async function machineBook<Row>(filters: MachineBookAsked, book: Book<Row
     const land = ids.flatMap(id => fields.get(id) ?? [])
     const isAsked = (field: Readonly<Field>) => isLandAsked(field) && shareOn(work, field._id) > 0
     if (!ids.length) return !asked.customer || book.staysLandless(activity) ? [row()] : []
-    // a drive is told as one, but whoever chose crops, fields or a firm gets their share of it
-    const ofFirm = picked(asked.customer).length > 0
-    const isShared = (!!onCrops || !!shares || ofFirm) && computeActivityCompleteArea(activity) > 0
+    // a drive is told as one, but whoever chose crops, fields or one of several own firms gets their share of it
+    const isShared = (!!onCrops || !!shares || ofOwnFirm) && computeActivityCompleteArea(activity) > 0
     if (!isWhole(activity) || isShared) return land.filter(isAsked).map(row)
     // without hectares it can't be shared out, and two firms must not both claim its fuel
-    return !ofFirm || land.slice(0, 1).some(isAsked) ? [row()] : []
+    const claimed = ofOwnFirm ? land.slice(0, 1) : land
+    return !picked(asked.customer).length || claimed.some(isAsked) ? [row()] : []
   }
   const rows: Row[] = []
   for await (const portion of inPortions(which, time)) for (const work of portion) rows.push(...rowsOf(work))
