@@ -114,8 +114,6 @@ function addedUp(crops: readonly Entered[], hectares: number): CropBeside[] {
   return [...parts.values()]
 }
 
-type Harvested = Readonly<Pick<Activity, 'from_date' | 'land_areas'>>
-
 /**
  * A crop of this field with its harvest, if it was among these; the latest harvest comes first. Where crops stand side by side
  * it may have been that of another one.
@@ -123,24 +121,10 @@ type Harvested = Readonly<Pick<Activity, 'from_date' | 'land_areas'>>
 export function withHarvest(
   crop: CropThere,
   fieldId: string,
-  harvests: readonly Harvested[],
-  activity_type?: string,
+  harvests: readonly Readonly<Pick<Activity, 'from_date' | 'land_areas'>>[],
 ): CropThere {
   const harvest = harvests.find(
     ({ land_areas, from_date }) => isGrown(crop, from_date) && land_areas?.some(area => area.land_area_id === fieldId),
   )
-  if (!harvest || crop.beside || !isOfOneYear(crop)) return crop
-  const goesOn = activity_type === ActivityType.HARVESTING
-  return { ...crop, harvested: harvest.from_date, part: goesOn ? unharvested(crop, fieldId, harvests) : crop.part }
-}
-
-/** What the days before have left of the crop; all of it where they have left nothing, as somebody may write one down twice. */
-function unharvested(crop: CropThere, fieldId: string, harvests: readonly Harvested[]): CropThere['part'] {
-  const of = Fields.findOne(fieldId)?.size ?? 0
-  const whole = crop.part?.hectares ?? of
-  const hectares = harvests
-    .filter(({ from_date }) => isGrown(crop, from_date))
-    .flatMap(({ land_areas = [] }) => land_areas.filter(area => area.land_area_id === fieldId))
-    .reduce((left, { covered_area }) => left - (Number(covered_area) || 0), whole)
-  return hectares < whole && hectares > TRACE * whole ? { hectares: round(hectares, 4), of } : crop.part
+  return harvest && !crop.beside && isOfOneYear(crop) ? { ...crop, harvested: harvest.from_date } : crop
 }

@@ -179,34 +179,6 @@ test.each([
 })
 
 test.each([
-  ['what the day before has left of it', 7, { hectares: 5, of: 12 }],
-  ['all of it again, if nothing is left', 12, undefined],
-])('a harvest that goes on presets %s', async (_, covered_area, part) => {
-  const field = asUser(jana.userId, () => {
-    const land_area_id = Fields.insert({ name: 'Dlouhé', size: 12, valid_from: new Date(2020, 0, 1) })
-    const entry = { land_area_id, valid_from: new Date(2026, 2, 1), valid_to: new Date(2026, 7, 31) }
-    FieldCrops.insert({ ...entry, crop_id: '96', crop_name: 'Ječmen' })
-    const day = new Date(2026, 7, 1, 9)
-    const harvest = {
-      activity_type: 'harvesting',
-      from_date: day,
-      to_date: day,
-      land_areas: [{ land_area_id, covered_area }],
-    }
-    Activities.insert(harvest as never)
-    return land_area_id
-  })
-  const next = new Date(2026, 7, 2, 9)
-  const asked = { fieldIds: [field], fromDate: next, toDate: next }
-  const on = async (activity_type: string) => {
-    const work = { ...asked, activity_type, land_areas: [{ land_area_id: field, covered_area: 12 }] }
-    return (await jana.call<Record<string, CropThere>>('Orvana_Activities_GetCropsOfFields', work))[field]?.part
-  }
-  expect(await on('harvesting')).toEqual(part)
-  expect(await on('tilling')).toBeUndefined()
-})
-
-test.each([
   ['before its harvest', new Date(2026, 6, 10), undefined],
   ['on its stubble, though its entry goes on', new Date(2026, 9, 5), '105'],
   ['on stubble that nothing is planned for', new Date(2026, 9, 5), null],

@@ -70,7 +70,7 @@ answer(ActivitiesApi.getCropsOfFields, async ({ fieldIds, fromDate, toDate, stor
     const ofBook = first && FieldCrops.findOne(ownedWhere({ _id: first._id }))
     const isInBook = ofBook && ofBook.valid_from <= fromDate
     const onDay = isInBook && !takesCrop(activity_type) ? undefined : cropOn(id)
-    const crop = onDay && (!isInBook || onDay.beside) ? withHarvest(onDay, id, harvests, activity_type) : ofBook
+    const crop = onDay && (!isInBook || onDay.beside) ? withHarvest(onDay, id, harvests) : ofBook
     if (!crop) continue
     crops[id] = crop
     // some enter a crop for a field and its group
