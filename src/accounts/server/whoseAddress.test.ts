@@ -174,15 +174,14 @@ test('nobody uses up the mails to somebody by naming or asking for him', async (
   await expect(ask('dana@seznam.cz')).rejects.toMatchObject({ error: 429 })
   await invite(stranger, 'dana@seznam.cz')
   expect((await forgotten('dana@seznam.cz')).offersFarm).toBe(true)
+  // she has founded a farm and proved no address yet
   await server.person('hana@seznam.cz')
-  await setPassword((await forgotten('hana@seznam.cz')).link)
   mails.length = 0
   for (let i = 0; i < 8; i++) {
     await invite(stranger, `hana+${i}@seznam.cz`)
     await ask(`hana+${i}@seznam.cz`).catch(() => {})
   }
-  // the fifth was hers, before she had proved the address
-  await expect.poll(() => mails.length).toBe(4)
+  await expect.poll(() => mails.length).toBe(5)
   await forgotten('hana@seznam.cz', /^Nové heslo/)
 })
 

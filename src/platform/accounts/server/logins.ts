@@ -7,7 +7,7 @@ import { Failure } from '../../methods/failure.ts'
 import { afterCommit, currentCaller, newId } from '../../rights/caller.ts'
 import { date, flag, list, record, text } from '../../schema/schema.ts'
 import { settings } from '../../settings/server/settings.ts'
-import { AccountsApi, hasProvedAddress, isNamedByOthers, letterBoxOf, Users, type SignedIn } from '../users.ts'
+import { AccountsApi, isNamedByOthers, letterBoxOf, Users, type SignedIn } from '../users.ts'
 import { hashPassword, newToken, passwordFits, tokenHash } from './passwords.ts'
 import { callersPlace, countTry, Throttle } from './throttle.ts'
 
@@ -299,12 +299,12 @@ function accountWith(email: string) {
 }
 
 /**
- * What somebody has proved to be his counts alone. Others may name him in ever new spellings of one letter box, or ask for an
- * address before they name it.
+ * Where somebody signs in himself counts alone, or strangers would use it up. Others may name him in ever new spellings of one
+ * letter box, or ask for an address before they name it.
  */
 function mailsCountFor(email: string, account: ReturnType<typeof accountWith>): string {
   if (!account) return `unknown ${email}`
-  return hasProvedAddress(account.user) ? email : `named ${letterBoxOf(email)}`
+  return isNamedByOthers(account.user) ? `named ${letterBoxOf(email)}` : email
 }
 
 answer(AccountsApi.forgotPassword, given => {
