@@ -5,8 +5,7 @@ import { loads } from './circles.js'
 const source = resolve(import.meta.dirname, '..', 'src')
 
 /** Packages that know neither browser nor server. */
-const pure =
-  /^(@vue\/reactivity|zod|mingo|date-fns|clipper2-ts|jsts|concaveman|proj4|i18next|@turf\/|supercluster|fflate)/
+const pure = /^(@vue\/reactivity|zod|mingo|date-fns|clipper2-ts|jsts|concaveman|proj4|@turf\/|supercluster|fflate)/
 
 const browserRooms = ['browser', 'index', 'offers', 'ui', 'store', 'engine', 'library']
 const doors = ['data.ts', 'browser.ts', 'server.ts', 'testing.ts'].map(file => resolve(source, 'platform', file))

@@ -12,9 +12,11 @@ test('what people have named shows as they typed it, also inside a text and in p
 
 test('a count is written with its thousands apart, and a year is none', () => {
   addTexts('cs', { leases_few: '{{count}} smlouvy', leases_other: '{{count}} smluv od roku {{year}}' })
-  expect([t('leases', { count: 2 }), t('leases', { count: 10001, year: 2026 })]).toEqual([
+  expect([2, 10001, 1.5].map(count => t('leases', { count, year: 2026 }))).toEqual([
     '2 smlouvy',
     '10\u00a0001 smluv od roku 2026',
+    // nobody has written the form for fractions
+    '1,5 smluv od roku 2026',
   ])
 })
 
