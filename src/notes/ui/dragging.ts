@@ -2,16 +2,6 @@ import { nextTick, onScopeDispose, type ShallowRef, shallowRef, watch } from 'vu
 import { scrollAtEdges } from '../../widgets/offers.ts'
 import type { Beside } from '../data/order.ts'
 
-/** A finger that only scrolls drags nothing, and a press stays one. */
-export const dragSettings = {
-  animation: 150,
-  forceFallback: true,
-  fallbackTolerance: 10,
-  delay: 150,
-  delayOnTouchOnly: true,
-  scroll: false,
-}
-
 /** The board stays as it is while something is held: what colleagues take away would be torn from under the pointer. */
 export const isHeld = shallowRef(false)
 let stopScrolling = () => {}

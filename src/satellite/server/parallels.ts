@@ -1,5 +1,5 @@
-import type { Position } from 'geojson'
 import { type Land, oturf, partsOf } from '../../core/data/geometry/index.ts'
+import { crossings } from '../../core/data/geometry/rings.ts'
 import { same } from '../../platform/data.ts'
 import { boxOf } from '../data/box.ts'
 
@@ -28,12 +28,4 @@ export function bordersOn(land: Land, parallels: number): number[][] {
   )
   last = { land, borders }
   return borders
-}
-
-/** Where a parallel crosses the ring; a hole's border counts like any other. */
-function crossings(ring: readonly Position[], latitude: number): number[] {
-  return ring.flatMap(([x = 0, y = 0], i) => {
-    const [beforeX = 0, beforeY = 0] = ring.at(i - 1) ?? []
-    return y > latitude === beforeY > latitude ? [] : [x + ((beforeX - x) * (latitude - y)) / (beforeY - y)]
-  })
 }

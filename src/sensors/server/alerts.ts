@@ -97,6 +97,17 @@ export async function watchValues(sensor: Sensor, measured: Measured, date: Date
 /** Time of the newest value that each alert was compared with: modules of a station report their channels apart. */
 const comparedAt = new Map<string, number>()
 
+/** A value that an alert watches. */
+interface Watched {
+  alert: Alert
+  sensor: Sensor
+  value: number
+  date: Date
+  /** A newer value was compared before: this one may still send an alert, but doesn't show how the channel stands now. */
+  isPast: boolean
+}
+const timeBefore = ({ sensor, date }: Watched) => newest(sensor.address ?? '', 'all', +date - 1)?.date.getTime()
+
 async function watchValue(
   alert: Alert,
   sensor: Sensor,
@@ -106,27 +117,34 @@ async function watchValue(
 ): Promise<void> {
   const value = watchedValue(sensor, measured, alert.data_type)
   if (value === undefined) return
-  // a value older than one compared before may still send an alert, but doesn't show how the channel stands now. After a
-  // start only the time of the station's newest message is known, which may have been about another channel
+  // after a start only the time of the station's newest message is known, which may have been about another channel
   const isPast = +date <= (comparedAt.get(alert._id) ?? Number(sensor.last_data?.date ?? 0) - HOUR)
   if (!isPast) comparedAt.set(alert._id, +date)
+  const watched = { alert, sensor, value, date, isPast }
   const beyond = beyondOf(alert, value)
-  const { within } = alert.told ?? {}
-  const previous = () => newest(sensor.address ?? '', 'all', +date - 1)?.date.getTime()
-  if (!beyond) {
-    if (!alert.told || isPast) return
-    const isSeldom = () => +date - (previous() ?? +date) >= BACK_FOR
-    const isClear = () => ![value - CLEAR_MARGIN, value + CLEAR_MARGIN].some(near => beyondOf(alert, near))
-    // the rain of a day only grows, and begins anew with the next
-    const isBack = alert.data_type === 'rainVolume' || (within ? +date - +within >= BACK_FOR : isClear() && isSeldom())
-    if (isBack) Alerts.direct.update(alert._id, { $unset: { told: true } })
-    else if (!within) Alerts.direct.update(alert._id, { $set: { 'told.within': date } })
-    return
-  }
-  if (within && !isPast) Alerts.direct.update(alert._id, { $unset: { 'told.within': true } })
-  if (!isNews) return
+  if (!beyond) return noteWithin(watched)
+  if (alert.told?.within && !isPast) Alerts.direct.update(alert._id, { $unset: { 'told.within': true } })
+  if (isNews) await tellBeyond(watched, beyond)
+}
+
+/** Once a value is back within its limits for good, the next crossing is told anew. */
+function noteWithin(watched: Watched): void {
+  const { alert, value, date, isPast } = watched
+  if (!alert.told || isPast) return
+  const { within } = alert.told
+  const isSeldom = () => +date - (timeBefore(watched) ?? +date) >= BACK_FOR
+  const isClear = () => ![value - CLEAR_MARGIN, value + CLEAR_MARGIN].some(near => beyondOf(alert, near))
+  // the rain of a day only grows, and begins anew with the next
+  const isBack = alert.data_type === 'rainVolume' || (within ? +date - +within >= BACK_FOR : isClear() && isSeldom())
+  if (isBack) Alerts.direct.update(alert._id, { $unset: { told: true } })
+  else if (!within) Alerts.direct.update(alert._id, { $set: { 'told.within': date } })
+}
+
+/** Sends an alert in each way that has not told of this crossing yet. */
+async function tellBeyond(watched: Watched, beyond: Beyond): Promise<void> {
+  const { alert, sensor, value, date, isPast } = watched
   // nobody knows how it was while the station measured nothing
-  const before = alert.told && !isPast ? previous() : undefined
+  const before = alert.told && !isPast ? timeBefore(watched) : undefined
   const silence = before ? +date - before : 0
   const isUnknown = silence > LONG_SILENCE && silence > usualSilence(sensor, before!) * MINUTE
   const told = isUnknown ? undefined : alert.told

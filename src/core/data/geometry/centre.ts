@@ -3,6 +3,7 @@ import { centerOfMass } from '@turf/center-of-mass'
 import type { Point, Position } from 'geojson'
 import { union } from './clip.ts'
 import { squareMetres } from './ellipsoid.ts'
+import { crossings } from './rings.ts'
 import { type AnyGeometry, partsOf } from './shapes.ts'
 
 /** Where a field's label goes: its centre of mass, or the widest place of a field that bends around its centre. */
@@ -31,11 +32,4 @@ function widestPlace(land: AnyGeometry): Position | null {
   })
   const widest = runs.reduce((best, run) => (run.width > best.width ? run : best), { width: 0, place: [] as Position })
   return widest.width ? widest.place : null
-}
-
-function crossings(ring: Position[], latitude: number): number[] {
-  return ring.flatMap(([x = 0, y = 0], i) => {
-    const [beforeX = 0, beforeY = 0] = ring.at(i - 1) ?? []
-    return y > latitude === beforeY > latitude ? [] : [x + ((beforeX - x) * (latitude - y)) / (beforeY - y)]
-  })
 }

@@ -36,3 +36,23 @@ export function isClockwise(ring: readonly Position[]): boolean {
 export function isClockwiseLatLngLit(ring: readonly Place[]): boolean {
   return isClockwise(ring.map(({ lat, lng }) => [lng, lat]))
 }
+
+/** Where a parallel crosses the ring; a hole's border counts like any other. */
+export function crossings(ring: readonly Position[], latitude: number): number[] {
+  return ring.flatMap(([x = 0, y = 0], i) => {
+    const [beforeX = 0, beforeY = 0] = ring.at(i - 1) ?? []
+    return y > latitude === beforeY > latitude ? [] : [x + ((beforeX - x) * (latitude - y)) / (beforeY - y)]
+  })
+}
+
+/**
+ * Twice the area, which is negative where the corners run clockwise. Counted from the ring's own corner: products of whole
+ * degrees would drown a garden.
+ */
+export function doubledArea(ring: readonly (readonly number[])[]): number {
+  const [startX = 0, startY = 0] = ring[0] ?? []
+  return ring.reduce((sum, [x = 0, y = 0], i) => {
+    const [beforeX = 0, beforeY = 0] = ring.at(i - 1) ?? []
+    return sum + (beforeX - startX) * (y - startY) - (x - startX) * (beforeY - startY)
+  }, 0)
+}
