@@ -1,31 +1,27 @@
-import type { MultiPolygon } from 'geojson'
 import { effectScope, nextTick, shallowReactive, watch, watchEffect } from 'vue'
 import type { OpenMap } from '../../map/offers.ts'
 import { act, failureText, getterOf, isSample, stateOf } from '../../platform/browser.ts'
 import { t, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
-import { RealEstatesApi } from '../../rentals/data/realEstates.ts'
-import { type Rental, RentalsApi } from '../../rentals/data/rentals.ts'
+import type { Rental } from '../../rentals/data/rentals.ts'
 import { feedback } from '../../widgets/offers.ts'
-import { type Bounds, boundsOf } from '../data/mapSquares.ts'
+import { boundsOf } from '../data/mapSquares.ts'
 import { ParcelListsApi } from '../data/parcelLists.ts'
 import type { Plat } from '../data/plats.ts'
-import { stateHelper } from '../data/stateHelper.ts'
+import { type Known, knownLeases, leasesOn } from './knownLeases.ts'
 import { addToLease, createLease } from './leases.ts'
 import { keepMap, type SelectedBefore } from './returnToMap.ts'
 import { getItemPropertyName, type PanelParcel } from './panelParcels.ts'
-import { uncovered } from './newlyVisibleBounds.ts'
+import { parcelLayer, tell } from './parcelLayer.ts'
 
 /** Parts of the map, by their names. */
 export const SELECTION = 'selectedPlats'
 export const LEASE_FINDER = 'platRentalsFinder'
 
-/** The farthest view that shows parcels: a lower bound, whatever its name says. */
-const MAX_ZOOM_TO_SHOW_PLATS = 17
-const MOST_AT_ONCE = 2000
-/** Pixels of the map's width with which a farm can be made out beside the card. */
-const ROOM = 700
-/** People tick several in a row. */
-const PAUSE = 300
+const MOST_PARCELS_AT_ONCE = 2000
+/** The map's width with which a farm can be made out beside the card. */
+const LEAST_WIDTH_PX = 700
+/** People tick several parcels in a row; so long after the last one they are drawn. */
+const PAUSE_MS = 300
 
 interface Shown {
   plat: Plat
@@ -34,16 +30,9 @@ interface Shown {
   isOnSheet?: boolean
 }
 
-const landOf = (areas: readonly Bounds[]): MultiPolygon => ({
-  type: 'MultiPolygon',
-  coordinates: areas.map(({ west, south, east, north }) => [
-    [west, east, east, west, west].map((lng, i) => [lng, i === 0 || i === 1 || i === 4 ? south : north]),
-  ]),
-})
-
 const keyOf = (plat: Plat) => getItemPropertyName(plat.plat_code, plat.cadastral_area_code)
 
-/** Those that came with their outlines needn't be asked for. What the cadastre doesn't know is left out. */
+/** Parcels that came with their outlines needn't be asked for. What the cadastre doesn't know is left out. */
 async function findShown(parcels: readonly PanelParcel[], listed: readonly Plat[]): Promise<Shown[]> {
   const found = new Map(listed.map(plat => [keyOf(plat), plat]))
   const keyed = parcels.map(parcel => {
@@ -52,8 +41,8 @@ async function findShown(parcels: readonly PanelParcel[], listed: readonly Plat[
     return { key, code: { plat_code, cadastral_area_code }, isOnSheet: !!property_sheet_context }
   })
   const missing = keyed.filter(({ key }) => !found.has(key)).map(({ code }) => code)
-  for (let i = 0; i < missing.length; i += MOST_AT_ONCE) {
-    const plats = missing.slice(i, i + MOST_AT_ONCE)
+  for (let i = 0; i < missing.length; i += MOST_PARCELS_AT_ONCE) {
+    const plats = missing.slice(i, i + MOST_PARCELS_AT_ONCE)
     for (const plat of await ParcelListsApi.getPlatsByCodes.call({ plats })) found.set(keyOf(plat), plat)
   }
   return keyed.flatMap(({ key, isOnSheet }) => {
@@ -66,7 +55,7 @@ const atStart = () => ({
   /** The layer is on. */
   showCadastralAreas: false,
   selectedPlats: [] as readonly Plat[],
-  /** The one whose lease is being looked for. */
+  /** The parcel whose lease is being looked for. */
   showRentalsFinderModal: null as Plat | null,
   /** The panel's parcels are on their way, or why they don't come. */
   isLoading: false,
@@ -98,8 +87,6 @@ function sourceNote(): HTMLElement {
   return note
 }
 
-const tell = (failure: unknown) => void feedback(failureText(failure), 5000)
-
 /** The cadastre's parcels on an open map: those in view, those chosen in the panel, and a selection for a lease. */
 function parcelsOn(map: OpenMap) {
   const { screen, farm, field } = map
@@ -123,45 +110,17 @@ function parcelsOn(map: OpenMap) {
   }
   /** Everything that is drawn, so that it can be drawn anew. */
   let shown = new Map<string, Shown>()
-  let previousBbox: Bounds | undefined
-  /** How often the layer was switched; what was asked for before says nothing of what is drawn now. */
-  let switches = 0
-  /** How many views were asked for: whoever has moved on waits for no earlier one. */
-  let views = 0
-  let isToldToWait = false
-  let isToldToZoom = false
   let hasSource = false
   const scope = effectScope(true)
-  let runs = 0
+  /** Counts what was chosen in the panel: only the latest choice is drawn. */
+  let choices = 0
 
   const panel = () => stateOf('cuzkSidePanelStore')
   const isSelected = ({ _id }: Plat) => state.selectedPlats.some(plat => plat._id === _id)
   const mayEdit = () => userIsInRoleOrIsCompanyAdmin('real_estate.edit')
 
-  async function ask() {
-    const lists = [RentalsApi.getPlatCodesInRentals.call(), RealEstatesApi.getPlatCodesInRealEstates.call()] as const
-    const answers = await Promise.all(lists)
-    stateHelper.removeAllFromCache()
-    answered = answers
-    return answers
-  }
-  type Known = readonly [
-    Awaited<ReturnType<typeof RentalsApi.getPlatCodesInRentals.call>>,
-    Awaited<ReturnType<typeof RealEstatesApi.getPlatCodesInRealEstates.call>>,
-  ]
-  let answered: Known | undefined
-  const leasesOn = (plat: Plat, [rentals, realEstates]: Known) =>
-    stateHelper.getState(plat, realEstates, rentals).items?.length ?? 0
-  /** What the farm has leased and owns; asked for once, until a lease changes. */
-  let asked: Promise<Known> | undefined
-  async function loadAdditionalInfoToCuzk(): Promise<Known> {
-    try {
-      return await (asked ??= ask())
-    } catch (failure) {
-      asked = undefined
-      throw failure
-    }
-  }
+  const farmLeases = knownLeases()
+  const { loadAdditionalInfoToCuzk } = farmLeases
 
   function draw(one: Shown, [rentals, realEstates]: Known): void {
     const { plat, isPicked = false, isOnSheet } = one
@@ -180,64 +139,19 @@ function parcelsOn(map: OpenMap) {
     for (const one of all) draw(one, known)
   }
 
-  async function renderCuzkPlats(): Promise<void> {
-    if (!state.showCadastralAreas) return
-    const isFar = fam.getZoom() < MAX_ZOOM_TO_SHOW_PLATS
-    if (isFar && !isToldToZoom) feedback('packages.ui-map.pages.Map_page.feedbacks.callToZoom', 5000)
-    isToldToZoom = isFar
-    const view = fam.map.getBounds()?.toJSON()
-    const areas = view && !isFar ? uncovered(view, previousBbox) : []
-    if (!areas.length) return
-    const [since, mine] = [switches, ++views]
-    const isLatest = () => screen.isOpen() && since === switches && mine === views
-    /** Draws what has come, and tells whether more is on its way. */
-    async function take(atOnce: boolean): Promise<boolean> {
-      const [known, { items, missing }] = await Promise.all([
-        loadAdditionalInfoToCuzk(),
-        ParcelListsApi.getPlatsByBbox.call({ bbox: landOf(areas), atOnce }),
-      ])
-      if (!screen.isOpen() || since !== switches) return false
-      for (const plat of items) draw({ plat }, known)
-      if (!isLatest()) return false
-      if (!missing) {
-        previousBbox = view
-        isToldToWait = false
-      }
-      // the next move asks for the rest
-      if (missing === 'silent') feedback('cadastre.land.partial', 5000)
-      return missing === 'coming'
-    }
-    async function takeRest(): Promise<void> {
-      if (!isToldToWait) feedback('cadastre.land.coming', 5000)
-      isToldToWait = true
-      while (await take(false));
-    }
-    if (await take(true)) takeRest().catch((failure: unknown) => isLatest() && tell(failure))
-  }
-
-  /** Follows the layer's switch. */
-  async function showLayer(isOn: boolean): Promise<void> {
-    switches++
-    if (isOn) {
-      if (fam.getZoom() < MAX_ZOOM_TO_SHOW_PLATS) fam.setZoom(MAX_ZOOM_TO_SHOW_PLATS)
-      state.showCadastralAreas = true
-      try {
-        return await renderCuzkPlats()
-      } catch (failure) {
-        state.showCadastralAreas = false // as its switch
-        throw failure
-      }
-    }
-    state.showCadastralAreas = false
-    previousBbox = undefined
-    shown = new Map([...shown].filter(([, { isPicked }]) => isPicked))
-    control.removeAllWithoutPermanent()
-  }
+  const { showLayer } = parcelLayer(screen, state, {
+    known: loadAdditionalInfoToCuzk,
+    draw: (plat, known) => draw({ plat }, known),
+    clear() {
+      shown = new Map([...shown].filter(([, { isPicked }]) => isPicked))
+      control.removeAllWithoutPermanent()
+    },
+  })
 
   /** Draws what is chosen in the panel in place of what was drawn for it before. */
   async function renderSelectedPlats(parcels: readonly PanelParcel[]): Promise<void> {
-    const mine = ++runs
-    const isLatest = () => mine === runs && screen.isOpen()
+    const mine = ++choices
+    const isLatest = () => mine === choices && screen.isOpen()
     Object.assign(state, { isLoading: true, failure: '' })
     try {
       const listed = getterOf('cuzkSidePanelStore/plats')
@@ -264,7 +178,7 @@ function parcelsOn(map: OpenMap) {
       bounds.extend({ lat: north, lng: east })
     }
     // between the card and an open panel hundreds of parcels would be a single spot
-    if (fam.mapContainer.clientWidth < ROOM && !screen.isDrawing()) screen.openPanel('closed')
+    if (fam.mapContainer.clientWidth < LEAST_WIDTH_PX && !screen.isDrawing()) screen.openPanel('closed')
     void nextTick(() => screen.isOpen() && fam.fitBesideCards(bounds))
   }
 
@@ -287,7 +201,7 @@ function parcelsOn(map: OpenMap) {
     if (down > 0.5) fam.map.panBy(0, (down - 0.3) * fam.mapContainer.clientHeight)
   }
 
-  /** Chosen in a list, and not on the map yet. Those that come at once are brought into view together. */
+  /** Parcels that were chosen in a list, and not on the map yet: those of one moment are brought into view together. */
   let sought: Plat[] = []
   function selectAndShow(plat: Plat): void {
     selectPlat(plat)
@@ -305,7 +219,7 @@ function parcelsOn(map: OpenMap) {
   }
 
   function makeLease(plats: readonly Plat[]): Promise<boolean> {
-    const selected = state.selectedPlats.map(plat => ({ plat, leases: answered ? leasesOn(plat, answered) : 0 }))
+    const selected = state.selectedPlats.map(plat => ({ plat, leases: farmLeases.countOn(plat) }))
     keepMap(map, state.showCadastralAreas, selected)
     return createLease(plats)
   }
@@ -319,7 +233,7 @@ function parcelsOn(map: OpenMap) {
       draw({ plat, isPicked: true }, now)
     }
   }
-  /** Its page may open late, and nobody means two. */
+  /** The page of a new lease may open late, and nobody means two leases. */
   let isCreating = false
   function create(plat: Plat): void {
     if (isCreating) return
@@ -343,7 +257,7 @@ function parcelsOn(map: OpenMap) {
   }
   /** Parcels get their new colours, and their windows tell of the lease. */
   async function follow(rental: Rental): Promise<void> {
-    asked = undefined
+    farmLeases.askAnew()
     if (getterOf('cuzkSidePanelStore/parcels').length) await act('cuzkSidePanelStore/updateRental', rental)
     if (panel().platsWithoutRentals.length) await act('cuzkSidePanelStore/loadParcelsWithoutRentals')
     const known = await loadAdditionalInfoToCuzk()
@@ -352,7 +266,7 @@ function parcelsOn(map: OpenMap) {
 
   scope.run(() => {
     watch(selectedParcels, (parcels, _, onCleanup) => {
-      const timer = setTimeout(() => void renderSelectedPlats(parcels), PAUSE)
+      const timer = setTimeout(() => void renderSelectedPlats(parcels), PAUSE_MS)
       onCleanup(() => clearTimeout(timer))
     })
     watch(
@@ -372,7 +286,6 @@ function parcelsOn(map: OpenMap) {
       isOn => (isOn ? control.showInForeground() : control.showInBackground()),
     )
   })
-  fam.onMap('idle', () => renderCuzkPlats().catch(tell))
   screen.onLeave(() => {
     scope.stop()
     control.fillContent()

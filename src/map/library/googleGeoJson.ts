@@ -1,5 +1,6 @@
 import type { Feature, GeoJSON, Position } from 'geojson'
 import type { Place } from '../../core/data/geometry/index.ts'
+import { doubledArea } from '../../core/data/geometry/rings.ts'
 import { maps } from './maps.ts'
 
 export type MapShape = google.maps.Marker | google.maps.Polyline | google.maps.Polygon
@@ -95,15 +96,6 @@ export function woundPaths(parts: Position[][][]): Place[][] {
       return direction === wanted ? path : path.reverse()
     }),
   )
-}
-
-/** Counted from the ring's own corner: products of whole degrees would drown a garden. */
-function doubledArea(ring: Position[]): number {
-  const [startX = 0, startY = 0] = ring[0] ?? []
-  return ring.reduce((sum, [x = 0, y = 0], i) => {
-    const [beforeX = 0, beforeY = 0] = ring.at(i - 1) ?? []
-    return sum + (beforeX - startX) * (y - startY) - (x - startX) * (beforeY - startY)
-  }, 0)
 }
 
 /** All shapes of a result; errors are left out. */

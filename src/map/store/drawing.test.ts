@@ -1,6 +1,5 @@
 // @vitest-environment jsdom
 import { flushPromises } from '@vue/test-utils'
-import type { Polygon } from 'geojson'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope, reactive } from 'vue'
 import { FieldsApi } from '../../fields/data/fields.ts'
@@ -11,6 +10,7 @@ import type { FarmFields } from './farmFields.ts'
 import { resumeDrawings } from './leftDrawings.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
 import { storeOutline } from './storeOutline.ts'
+import { triangle } from './testing.ts'
 
 interface Question {
   props: { title: string }
@@ -38,17 +38,7 @@ vi.mock('../../platform/areas/browser/router.ts', async original => ({
   currentRoute: () => ({ path: '/mapa' }),
 }))
 
-const polygon: Polygon = {
-  type: 'Polygon',
-  coordinates: [
-    [
-      [15, 49],
-      [15.01, 49],
-      [15, 49.01],
-      [15, 49],
-    ],
-  ],
-}
+const polygon = triangle()
 const refused = new Failure(501, 'Hranice se kříží.')
 
 function draw() {

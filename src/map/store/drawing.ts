@@ -4,29 +4,25 @@ import { type Land, partsOf, type Place, TurfHelpers } from '../../core/data/geo
 import { yearOf } from '../../core/data/clock.ts'
 import { startOfDay } from '../../core/data/dates.ts'
 import { seasonPeriod } from '../../crops/data/season.ts'
-import { createField, FieldsApi } from '../../fields/data/fields.ts'
-import { type LandUse, landUseOf } from '../../fields/data/landUses.ts'
-import { borneOut } from '../../fields/data/outlineCheck.ts'
-import { failureText, settleRefusal, standsAfterAll, stillRevocable } from '../../platform/browser.ts'
-import { type ChangedMeanwhile, copy, type Failure, same, t } from '../../platform/data.ts'
+import { FieldsApi } from '../../fields/data/fields.ts'
+import type { LandUse } from '../../fields/data/landUses.ts'
+import { failureText, stillRevocable } from '../../platform/browser.ts'
+import { copy, type Failure, t } from '../../platform/data.ts'
 import { clearCallCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import type { DrawnObject } from '../library/drawingControl.ts'
 import { type FarmFields, nameOf } from './farmFields.ts'
-import { mayLieThere } from './landBelow.ts'
 import { offerAgain, useLeftDrawings } from './leftDrawings.ts'
+import { calledOffFields, type LandArea, type NewField, newFieldsFrom } from './newFields.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
-import { isMineToHold, type Outline, storeOutline } from './storeOutline.ts'
-import { unsentFields } from './unsentLand.ts'
-
-type LandArea = ReturnType<typeof createField>['land_area']
+import { storeFirstOutline } from './storeOutline.ts'
 
 /** What is known of a field before it is stored. */
 export interface Draft {
   name: string
   /** Shapes that are closed. */
   land?: Land
-  /** Of one that isn't. */
+  /** Corners of the shape that isn't closed yet. */
   corners?: readonly Place[]
   land_area?: LandArea | undefined
   since?: Date | null
@@ -35,14 +31,10 @@ export interface Draft {
   field?: FieldOnMap | null
 }
 
-type DrawnField = ReturnType<typeof createField> & { polygon: Polygon; valid_from: Date }
-type NewField = DrawnField & { one: DrawnObject }
-
-/** New fields drawn on the map, and measuring. */
+/** Draws new fields on the map, and the outline that a field has lacked. */
 export function drawing(screen: MapScreen, farm: FarmFields) {
   const { fam, state, library } = screen
   const pencil = fam.getDrawingControl()
-  const measures = fam.getMeasurementsControl()
   /** An answer that comes late leaves alone what is drawn by then. */
   let run = 0
   /** The run whose drawing is on its way: should the server refuse it, it is offered again then. */
@@ -50,12 +42,9 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
   const isSending = ref(false)
   /** Counts the corners that were set and moved, of which nothing else tells. */
   const strokes = ref(0)
-  /** Of a field that is taken up again. */
+  /** The soil block of a new field that is taken up again. */
   let block: LandArea | undefined
-  /** New fields that were called off when the server may have had them: until there is a signal nobody knows. */
-  const inDoubt: DrawnField[] = []
-  /** Those that stand after all. */
-  const standing: Polygon[] = []
+  const calledOff = calledOffFields(dropStored)
 
   const draw = () =>
     pencil.enableDrawing(['polygon'], 'polygon', follow, { polygonOptions: { editable: true }, onCorner: measureDrawn })
@@ -103,7 +92,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     leave()
     run++
     state.editDrawing = false
-    measures.disableDrawing()
+    fam.getMeasurementsControl().disableDrawing()
     block = undefined
     Object.assign(state, {
       creationFieldName: name,
@@ -128,7 +117,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
   const isTyped = () => !state.outlinedField && !!state.creationFieldName.trim()
   const isUnsaved = () => state.creationField && sent !== run && (pencil.holdsWork || isTyped())
 
-  /** Given up, or left for something else: which of them it is, its owner says himself. */
+  /** The drawing is given up, or left for something else: which of them it is, its owner says himself. */
   function leave(): void {
     if (!state.creationField) return
     pencil.complete()
@@ -166,14 +155,14 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
 
   const landOf = ({ overlay }: DrawnObject) => library.orv_getGeoJson(overlay as google.maps.Polygon) as Polygon
 
-  /** It is a field by now. */
+  /** Removes from the map a shape that has become a field. */
   function takeOff(one: DrawnObject): void {
     pencil.drawnObjects = pencil.drawnObjects.filter(other => other !== one)
     fam.removeObjects([one.overlay])
     strokes.value++
   }
-  /** What was called off too late and still lies there as it was sent would be a second field on the same land. */
-  const isStored = (one: DrawnObject) => standing.some(polygon => same(landOf(one), polygon))
+  /** Whether a shape is a field already: it was called off too late, and stored again its land would count twice. */
+  const isStored = (one: DrawnObject) => calledOff.isStanding(landOf(one))
   function dropStored(): void {
     if (!state.creationField || isSending.value) return
     const stored = pencil.getDrawnObjects().filter(isStored)
@@ -224,20 +213,21 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
       return false
     }
     const common = {
+      name,
       land_area: block,
       since: startOfDay(state.creationFieldSince ?? new Date()),
       landUse: state.creationFieldUse,
     }
     let made: NewField[] | undefined
     try {
-      made = await fieldsFrom(drawn, name, common)
+      made = await newFieldsFrom(farm, drawn.map(landOf), common, calledOff.inDoubt)
     } catch (failure) {
       console.warn(failure)
       if (mine === run) tellRefusal(failure)
       return goOnDrawing(failure)
     }
     if (!made) return goOnDrawing()
-    const store = async ({ one, ...field }: NewField): Promise<boolean> => {
+    const store = async (field: NewField, one: DrawnObject): Promise<boolean> => {
       try {
         const stored = isStored(one) ? undefined : await begin(() => FieldsApi.createDrawnField.call(field))
         takeOff(one)
@@ -245,14 +235,14 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
         return true
       } catch (failure) {
         console.warn(failure)
-        doubt(field, failure)
+        calledOff.note(field, failure)
         if (mine === run) tellRefusal(failure)
-        else offerAgain(screen, { ...againOf({ name: field.name, land: field.polygon, ...common }), failure })
+        else offerAgain(screen, { ...againOf({ ...common, name: field.name, land: field.polygon }), failure })
         return false
       }
     }
     // all of them set out at once: the device has each, or none
-    const isSaved = (await Promise.all(made.map(store))).every(Boolean)
+    const isSaved = (await Promise.all(made.map((field, i) => store(field, drawn[i]!)))).every(Boolean)
     if (mine === run) {
       if (isSaved) end()
       else drawOn()
@@ -261,37 +251,6 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     return isSaved
   }
 
-  /** Nothing if its owner would rather not have one of them where it lies. */
-  async function fieldsFrom(
-    drawn: readonly DrawnObject[],
-    name: string | undefined,
-    { land_area, since, landUse }: { land_area: LandArea | undefined; since: Date; landUse: LandUse },
-  ): Promise<NewField[] | undefined> {
-    const made: NewField[] = []
-    for (const [i, one] of drawn.entries()) {
-      const polygon = landOf(one)
-      // two of one name could not be told apart in any list
-      const ownName = name && drawn.length > 1 ? `${name} ${i + 1}` : name
-      const field = createField(ownName || undefined, TurfHelpers.area(polygon), polygon)
-      const onLand = { ...(land_area ?? field.land_area), ...landUseOf(landUse) }
-      if (!(await mayLieThere(farm, polygon, { since }, [...inDoubt, ...unsentFields(), ...made]))) return undefined
-      made.push({ ...field, polygon, land_area: onLand, valid_from: since, one })
-    }
-    return made
-  }
-
-  /** One that was called off may stand all the same: it is not drawn a second time then. */
-  function doubt(field: DrawnField, failure: unknown): void {
-    const { error, reason } = failure as Failure
-    if (error !== 'link.cancelled' || reason !== 'shell.connection.cancelling') return
-    inDoubt.push(field)
-    void standsAfterAll(failure).then(stands => {
-      inDoubt.splice(inDoubt.indexOf(field), 1)
-      if (!stands) return
-      standing.push(field.polygon)
-      dropStored()
-    })
-  }
   const tellRefusal = (failure: unknown) =>
     feedback((failure as Failure).reason || 'packages.ui-map.pages.Map_page.feedbacks.failedSavingField', 6000)
 
@@ -303,20 +262,10 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
       ? { type: 'MultiPolygon', coordinates: parts.map(({ coordinates }) => coordinates) }
       : first!
     const draft: Draft = { name: nameOf(field), land: polygon, field }
-    // what somebody has typed stays, as long as the outline bears it out
-    const drawn = TurfHelpers.area(polygon)
-    const size = field.size && Math.abs(field.size - drawn) <= drawn * borneOut ? field.size : drawn
-    let isMine = true
-    const send = (outline: Outline): Promise<FieldOnMap | undefined> =>
-      storeOutline(farm, outline).catch(async (failure: Failure) => {
-        if (failure.error !== 'common.changedMeanwhile') throw failure
-        const meanwhile = failure.details as ChangedMeanwhile
-        isMine = await isMineToHold(field, meanwhile)
-        settleRefusal(failure)
-        return isMine ? send({ ...outline, before: meanwhile.now.polygon as Land }) : field
-      })
+    let stored: Awaited<ReturnType<typeof storeFirstOutline>>
     try {
-      const kept = await send({ field, polygon, size, before: undefined })
+      stored = await storeFirstOutline(farm, field, polygon)
+      const { kept } = stored
       if (!kept) {
         if (mine === run) drawOn()
         else offerAgain(screen, againOf(draft))
@@ -337,11 +286,11 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     }
     clearCallCache()
     if (mine === run) end()
-    if (isMine) feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
+    if (stored.isMine) feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
     return true
   }
 
-  /** Nothing is drawn yet, and it is no other field whose outline was asked for. */
+  /** Whether a drawing can be taken up here: nothing else is drawn yet, and no other field's outline was asked for. */
   const isReadyFor = ({ field }: Draft) =>
     state.creationField &&
     sent !== run &&
@@ -368,32 +317,8 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
     keepNow()
   }
 
-  const fieldsPassClicks = (pass: boolean) => {
-    const controls = [fam.getFieldsControl(), fam.getPlatsControl()] as const
-    if (pass) controls[0].enableFieldsEventsPropagation()
-    else controls[0].disableFieldsEventsPropagation()
-  }
-
-  function measure(kind: 'area' | 'length'): void {
-    leave()
-    state.editDrawing = false
-    fieldsPassClicks(true)
-    if (kind === 'area') measures.setModePolygon()
-    else measures.setModePolyline()
-  }
-
-  function stopMeasuring(): void {
-    fieldsPassClicks(false)
-    measures.disableDrawing()
-  }
-
-  function removeMeasurements(): void {
-    stopMeasuring()
-    measures.removeAllMeasurements()
-  }
-
   screen.onLeave(leave)
-  return { start, startFor, leave, isUnsaved, save, resume, measure, stopMeasuring, removeMeasurements, measures }
+  return { start, startFor, leave, isUnsaved, save, resume }
 }
 
 export type Drawing = ReturnType<typeof drawing>

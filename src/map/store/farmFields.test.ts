@@ -1,6 +1,5 @@
 // @vitest-environment jsdom
 import { flushPromises } from '@vue/test-utils'
-import type { Polygon } from 'geojson'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope, reactive, ref } from 'vue'
 import { startMirror } from '../../platform/documents/browser/mirror.ts'
@@ -9,6 +8,7 @@ import { getLandVersion } from '../data/landVersion.ts'
 import { farmFields } from './farmFields.ts'
 import { mayLieThere } from './landBelow.ts'
 import type { MapScreen } from './screen.ts'
+import { triangle } from './testing.ts'
 
 const line = vi.hoisted(() => ({ signal: undefined as unknown as { value: boolean } }))
 vi.mock('../../platform/browser.ts', async original => ({
@@ -17,18 +17,7 @@ vi.mock('../../platform/browser.ts', async original => ({
   useSubscription: () => {},
 }))
 
-const land = (east: number): Polygon => ({
-  type: 'Polygon',
-  coordinates: [
-    [
-      [east, 49],
-      [east + 0.01, 49],
-      [east, 49.01],
-      [east, 49],
-    ],
-  ],
-})
-const farm = ['Lán', 'Vršek'].map((name, i) => ({ _id: name, name, size: 40, polygon: land(15 + i) }))
+const farm = ['Lán', 'Vršek'].map((name, i) => ({ _id: name, name, size: 40, polygon: triangle(15 + i) }))
 
 type Told = (failure: unknown, found?: unknown) => void
 const device = vi.hoisted(() => new Map<string, unknown>())
@@ -77,9 +66,9 @@ function openMap(shown?: object) {
 }
 
 test.each([
-  ['goes on, and has other hectares', { _id: 'Lán', size: 20, polygon: land(15) }, { _id: 'Lán', size: 40 }],
-  ['was joined to its neighbour', { _id: 'Díl', polygon: land(16) }, { _id: 'Vršek' }],
-  ['has ended', { _id: 'Prodané', polygon: land(18) }, null],
+  ['goes on, and has other hectares', { _id: 'Lán', size: 20, polygon: triangle(15) }, { _id: 'Lán', size: 40 }],
+  ['was joined to its neighbour', { _id: 'Díl', polygon: triangle(16) }, { _id: 'Vršek' }],
+  ['has ended', { _id: 'Prodané', polygon: triangle(18) }, null],
   ['has ended, and had no outline', { _id: 'Prodané' }, null],
 ])('the window of a field that %s shows what is there once the map has loaded', async (_, shown, expected) => {
   const { load, state } = openMap(shown)
@@ -93,7 +82,7 @@ test('the signal that goes while the map opens leaves the farm on it, and no lan
   vi.spyOn(getLandVersion, 'call').mockReturnValue(new Promise(() => {}) as never)
   const map = openMap()
   const loading = map.load(new Date())
-  void mayLieThere(map, land(15))
+  void mayLieThere(map, triangle(15))
   await flushPromises()
   line.signal.value = false
   await loading
@@ -105,5 +94,5 @@ test('nothing is stored on land of which the device knows nothing yet', async ()
   line.signal.value = false
   const map = openMap()
   void map.load(new Date())
-  await expect(mayLieThere(map, land(15))).rejects.toMatchObject({ reason: 'map.below.unknown' })
+  await expect(mayLieThere(map, triangle(15))).rejects.toMatchObject({ reason: 'map.below.unknown' })
 })

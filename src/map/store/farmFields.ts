@@ -1,48 +1,32 @@
 import { watch } from 'vue'
 import { oturf, type Place } from '../../core/data/geometry/index.ts'
 import { isLayerOn } from './layerSwitches.ts'
-import { dayOf, endOfDay, writeDate } from '../../core/data/dates.ts'
+import { endOfDay, writeDate } from '../../core/data/dates.ts'
 import { FieldCropsApi } from '../../fields/data/fieldCrops.ts'
-import { FieldsApi } from '../../fields/data/fields.ts'
-import { heldUp, useSubscription } from '../../platform/browser.ts'
 import { call, t } from '../../platform/data.ts'
-import { cachedCall, ClientStorage, clearCallCache, subsCache } from '../../shell/offers.ts'
+import { ClientStorage, clearCallCache, subsCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
-import { getLandVersion, LandChanges } from '../data/landVersion.ts'
-import { newlyChanged } from './newlyChanged.ts'
-import type { FieldOnMap, MapScreen } from './screen.ts'
-import { withSignal } from './withSignal.ts'
+import { type FieldSource, fieldSources, isToday } from './fieldSource.ts'
+import { type FieldOnMap, type MapScreen, runSafely } from './screen.ts'
+import { hasSignal, withSignal } from './withSignal.ts'
 
-const CHUNK = 10
+const FIELDS_IN_QUESTION = 10
 /** Questions on their way at once: enough to keep the server busy, few enough to let others through. */
-const AT_ONCE = 8
-/** Milliseconds that drawing may take of a frame, and from one painting of the growing farm to the next. */
-const [BUSY, PAINTED] = [16, 200]
-/** Changed fields that are asked for and drawn together. */
-const AT_ONE_TIME = 50
-const VERSION = 'orvMapLandVersion'
-/** Stands apart from the server's answers, which go as soon as any land has changed. */
-const LAST_SEEN = 'orvMapLand'
+const MOST_QUESTIONS = 8
+/** That drawing may take of a frame, so that the map can still be moved. */
+const DRAWING_MS = 16
+/** From one painting of the growing farm to the next. */
+const BETWEEN_PAINTINGS_MS = 200
 
 const nextFrame = () =>
   new Promise(resolve => (document.hidden ? setTimeout(resolve, 16) : requestAnimationFrame(resolve)))
 const pause = (time: number) => new Promise(resolve => setTimeout(resolve, time))
 
-const hasSignal = () => !heldUp(true)
-const isToday = (day: Date) => dayOf(day) === dayOf(new Date())
-
-/** Where the fields of a day come from. */
-interface FieldSource {
-  ids: readonly string[]
-  /** Nothing when they can't be had now. */
-  get(ids: string[]): FieldOnMap[] | Promise<FieldOnMap[] | undefined>
-}
-
 /** Fields that are asked for together; one that is named first comes alone, ahead of all others. */
 function chunksOf(ids: readonly string[], first: string | undefined): string[][] {
   const rest = ids.filter(id => id !== first)
   const chunks = first && ids.includes(first) ? [[first]] : []
-  for (let i = 0; i < rest.length; i += CHUNK) chunks.push(rest.slice(i, i + CHUNK))
+  for (let i = 0; i < rest.length; i += FIELDS_IN_QUESTION) chunks.push(rest.slice(i, i + FIELDS_IN_QUESTION))
   return chunks
 }
 
@@ -51,13 +35,14 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
   const { fam, state } = screen
   const control = fam.getFieldsControl()
   const fields = new Map<string, FieldOnMap>()
+  const sources = fieldSources()
   /** A later load makes the answers of all earlier ones void. */
   let run = 0
   screen.onLeave(() => run++)
 
-  /** Asked for before it was there. */
+  /** The field that was to be shown before it was there. */
   let awaited: string | undefined
-  /** Found, and marked until another one is. */
+  /** The field that was found, which is marked until another one is. */
   let pointed: string | undefined
 
   function draw(field: FieldOnMap): void {
@@ -84,17 +69,14 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     if (field._id === pointed) control.useStrokeColor(pointed)
   }
 
-  const lastSeen = () => ClientStorage.TIME_CACHE.getItem<FieldOnMap[]>(LAST_SEEN)
   /** All of the farm, as the device knows it without the server; nothing where it has never seen it whole. */
   const knownFields = async (): Promise<readonly FieldOnMap[] | null> =>
-    state.fieldsFetchFinished ? [...fields.values()] : lastSeen()
+    state.fieldsFetchFinished ? [...fields.values()] : sources.lastSeen()
 
   function countDrawn(): void {
     state.drawnFields = fields.size
     state.drawnHectares = [...fields.values()].reduce((sum, { size }) => sum + (size ?? 0), 0)
-    // for a map that is opened where there is no signal
-    if (state.fieldsFetchFinished && isToday(state.fieldsValidIn))
-      ClientStorage.setItem('TIME_CACHE', LAST_SEEN, [...fields.values()])
+    if (state.fieldsFetchFinished && isToday(state.fieldsValidIn)) sources.keepSeen([...fields.values()])
   }
 
   function forget(fieldId: string): void {
@@ -109,40 +91,13 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     fields.clear()
   }
 
-  let unchecked = false
   /** How often the link has come back. */
   let links = 0
   watch(hasSignal, has => {
     if (!has) return
     links++
-    if (unchecked || state.fieldsMissing) void load(state.fieldsValidIn)
+    if (sources.isUnchecked() || state.fieldsMissing) void load(state.fieldsValidIn)
   })
-
-  /** What the device has kept is dropped as soon as anybody in the farm has changed its land. */
-  async function dropOldAnswers(): Promise<void> {
-    // without the server, old land is better than none
-    unchecked = !hasSignal()
-    if (unchecked) return
-    const version = await getLandVersion.call().catch(() => null)
-    if (!version || localStorage.getItem(VERSION) === version) return
-    await ClientStorage.clearByPattern('CACHE', 'Orvana_Fields_Get')
-    localStorage.setItem(VERSION, version)
-  }
-
-  const ask = <T>(method: string, ...args: unknown[]) =>
-    new Promise<T>((resolve, reject) => {
-      const told = (failure: unknown, found?: T) =>
-        failure
-          ? reject(failure instanceof Error ? failure : new Error('No answer', { cause: failure }))
-          : resolve(found!)
-      void cachedCall(method, ...args, told)
-    })
-  /** Nothing when they can't be had now. */
-  const chunk = (ids: string[], day: Date) =>
-    ask<FieldOnMap[]>('Orvana_Fields_GetByIds', ids, day).catch((failure: unknown) => {
-      console.warn(failure)
-      return undefined
-    })
 
   /** Draws all fields of a day; one that is named first is shown as soon as it is there. */
   async function load(day: Date, first?: string): Promise<void> {
@@ -163,7 +118,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     Object.assign(state, { fieldsValidIn: day, fieldCounter: 1 })
     let source: FieldSource
     try {
-      source = await sourceFor(day)
+      source = await sources.sourceFor(day)
     } catch (failure) {
       console.warn(failure)
       if (!isOld()) Object.assign(state, { fieldCounter: 0, fieldsMissing: true })
@@ -180,19 +135,6 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     fam.updateSnapablePoints()
     // the link was lost under some of the questions and is back already
     if (missing && links !== begun && hasSignal()) await load(day)
-  }
-
-  /** The server tells which fields a day has; without a signal the device does, as it has seen the farm last. */
-  async function sourceFor(day: Date): Promise<FieldSource> {
-    await dropOldAnswers()
-    const seen = unchecked && isToday(day) ? await lastSeen() : null
-    if (seen) {
-      const byId = new Map(seen.map(field => [field._id, field]))
-      return { ids: [...byId.keys()], get: ids => ids.map(id => byId.get(id)!) }
-    }
-    // one answer for the whole day, with what began today
-    const wholeDay = endOfDay(day)
-    return { ids: await ask('Orvana_Fields_GetListWithBoundaries', wholeDay), get: ids => chunk(ids, wholeDay) }
   }
 
   function showNone(day: Date): void {
@@ -215,11 +157,11 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     let drawing: Promise<void> | undefined
     const drawArrived = async () => {
       while (arrived.length && !isOld()) {
-        const until = performance.now() + BUSY
-        while (arrived.length && performance.now() < until) attempt(() => draw(arrived.shift()!))
+        const until = performance.now() + DRAWING_MS
+        while (arrived.length && performance.now() < until) runSafely(() => draw(arrived.shift()!))
         state.fieldCounter = Math.min(99, Math.ceil((handled / ids.length) * 100))
         // all that is drawn is painted anew with each that comes: better many at once
-        await (arrived.length ? nextFrame() : pause(PAINTED))
+        await (arrived.length ? nextFrame() : pause(BETWEEN_PAINTINGS_MS))
       }
       drawing = undefined
     }
@@ -245,7 +187,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
         focus(first)
       }
     }
-    await Promise.all(Array.from({ length: AT_ONCE }, work))
+    await Promise.all(Array.from({ length: MOST_QUESTIONS }, work))
     await drawing
     return missing
   }
@@ -286,56 +228,6 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
 
   const isPointed = () => !!pointed
 
-  /** Fields that somebody has changed since they were drawn. */
-  const changed = new Set<string>()
-  let drawingChanged = false
-  const seen = newlyChanged()
-  useSubscription(LandChanges.PUB.MINE)
-  watch(() => seen(LandChanges.find().fetch()), note, { immediate: true })
-  // who draws an outline is told of a colleague's when he saves his own
-  watch(
-    () => [state.editedFieldId, state.fieldsFetchFinished],
-    () => void drawChanged(),
-  )
-
-  async function note(news: readonly string[] | 'all'): Promise<void> {
-    if (news === 'all') {
-      const now = await FieldsApi.getListWithBoundaries.call(endOfDay(state.fieldsValidIn)).catch(() => [])
-      for (const id of [...fields.keys(), ...now]) changed.add(id)
-    } else for (const id of news) changed.add(id)
-    await drawChanged()
-  }
-
-  /** The rest of the farm stays on the map as it is. */
-  async function drawChanged(): Promise<void> {
-    if (drawingChanged || !state.fieldsFetchFinished) return
-    drawingChanged = true
-    try {
-      for (;;) {
-        const ids = [...changed].filter(id => id !== state.editedFieldId).slice(0, AT_ONE_TIME)
-        if (!ids.length) break
-        ids.forEach(id => changed.delete(id))
-        const [mine, day] = [run, endOfDay(state.fieldsValidIn)]
-        const found = (await FieldsApi.getByIds.call(ids, day)) as FieldOnMap[]
-        // a load that has begun since brings them all
-        if (mine !== run) break
-        for (const id of ids) {
-          const field = found.find(({ _id, archived }) => _id === id && !archived)
-          if (id === state.editedFieldId) changed.add(id)
-          else if (field) drawAnew(field)
-          else if (fields.has(id)) leaveOut(id)
-        }
-        countDrawn()
-        fam.updateSnapablePoints()
-      }
-    } catch (failure) {
-      // they come with the next change, or when the map is opened again
-      console.warn(failure)
-    } finally {
-      drawingChanged = false
-    }
-  }
-
   function drawAnew(field: FieldOnMap): void {
     draw(field)
     if (state.selectedFields.some(({ _id }) => _id === field._id)) {
@@ -360,7 +252,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     else state.showFieldDetailModal = null
   }
 
-  /** Divided, joined, ended or deleted by somebody. */
+  /** Takes off the map a field that somebody has divided, joined, ended or deleted. */
   function leaveOut(fieldId: string): void {
     const shown = state.showFieldDetailModal
     forget(fieldId)
@@ -383,7 +275,10 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     knownFields,
     control,
     draw,
+    drawAnew,
     load,
+    /** How often the whole farm was loaded. */
+    loads: () => run,
     refresh,
     reload,
     focus,
@@ -391,15 +286,8 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
     isPointed,
     fieldAt,
     forget,
+    leaveOut,
     countDrawn,
-  }
-}
-
-function attempt(work: () => void): void {
-  try {
-    work()
-  } catch (failure) {
-    console.error(failure)
   }
 }
 

@@ -1,27 +1,17 @@
 // @vitest-environment jsdom
 import { flushPromises } from '@vue/test-utils'
-import type { Polygon } from 'geojson'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { reactive } from 'vue'
 import { fieldPlot } from './fieldPlot.ts'
 import type { LeftDrawing } from './leftDrawings.ts'
+import { triangle } from './testing.ts'
 
 const left = vi.hoisted(() => [] as LeftDrawing[])
 vi.mock('./leftDrawings.ts', () => ({ offerAgain: (_: unknown, drawing: LeftDrawing) => void left.push(drawing) }))
 vi.mock('../../shell/offers.ts', () => ({ shpDownload: async () => undefined }))
 vi.mock('./mapsHelpers.ts', () => ({ GoogleMapsHelpers: { createPolygon: () => ({ geometry: polygon }) } }))
 
-const polygon: Polygon = {
-  type: 'Polygon',
-  coordinates: [
-    [
-      [15, 49],
-      [15.01, 49],
-      [15, 49.01],
-      [15, 49],
-    ],
-  ],
-}
+const polygon = triangle()
 
 /** The outline is drawn already. */
 async function draw() {
@@ -41,8 +31,7 @@ async function draw() {
   const fam = { getDrawingControl: () => pencil, removeObjects: nothing }
   const library = { orv_getGeoJson: () => polygon }
   const screen = { fam, state, library, openPanel: nothing, closeBottomPanel: nothing, onLeave: nothing }
-  const others = { leave: nothing, stopMeasuring: nothing }
-  const plot = fieldPlot(screen as never, {} as never, others as never, others as never)
+  const plot = fieldPlot(screen as never, {} as never, nothing)
   plot.onEditDrawingClick()
   await flushPromises()
   take({ overlay: { getPath: () => ({ addListener: nothing }) } })

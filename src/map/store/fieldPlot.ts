@@ -5,11 +5,9 @@ import { type Failure, t } from '../../platform/data.ts'
 import { shpDownload } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import type { DrawnObject } from '../library/drawingControl.ts'
-import type { Drawing } from './drawing.ts'
 import type { FarmFields } from './farmFields.ts'
 import { mayLieThere } from './landBelow.ts'
 import { type LeftDrawing, offerAgain } from './leftDrawings.ts'
-import type { OutlineEditing } from './outlineEditing.ts'
 import type { MapScreen } from './screen.ts'
 
 const CONCAVITY = 5
@@ -17,8 +15,11 @@ const CONCAVITY = 5
 const EDGE = 1
 const NO_POLYGON = 'packages.ui-map.pages.Map_page.feedbacks.noPolygon'
 
-/** Works out a field from where machines have driven inside a rough shape that the user draws. */
-export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing, editing: OutlineEditing) {
+/**
+ * Works out a field from where machines have driven inside a rough shape that the user draws. What is being drawn there is
+ * left for it.
+ */
+export function fieldPlot(screen: MapScreen, farm: FarmFields, leaveOthers: () => void) {
   const { fam, state, library } = screen
   const pencil = fam.getDrawingControl()
   const plot = shallowReactive({ concavity: CONCAVITY, rendered: null as Land | null })
@@ -90,9 +91,7 @@ export function fieldPlot(screen: MapScreen, farm: FarmFields, drawing: Drawing,
   }
 
   function begin(): void {
-    drawing.leave()
-    editing.leave()
-    drawing.stopMeasuring()
+    leaveOthers()
     barBefore = state.activeBottomPanel
     screen.openPanel('closed')
     screen.closeBottomPanel()

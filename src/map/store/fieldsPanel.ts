@@ -65,9 +65,9 @@ export interface FieldsPanelData {
   isSnapEnabled: boolean
 }
 
-export default function fieldsPanelData({ screen, farm, editing, drawing, askToDivide }: OpenMap): FieldsPanelData {
+export default function fieldsPanelData(map: OpenMap): FieldsPanelData {
+  const { screen, farm, editing, drawing, measuring, askToDivide } = map
   const { state } = screen
-  const { measures } = drawing
   return {
     summary: state.fieldCounter
       ? ''
@@ -117,12 +117,12 @@ export default function fieldsPanelData({ screen, farm, editing, drawing, askToD
     onEditFieldCutSave: askToDivide,
     onEditFieldCutCancel: editing.cancelCut,
 
-    onMeasurementArea: () => drawing.measure('area'),
-    onMeasurementLength: () => drawing.measure('length'),
-    onMeasurementRemoveAll: drawing.removeMeasurements,
-    onMeasurementDisable: drawing.stopMeasuring,
-    isPanelButtonActive: action => measures.getCurrentMapAction() === action,
-    onSnapToggle: () => measures.toggleSnap(),
-    isSnapEnabled: measures.isSnapEnabled(),
+    onMeasurementArea: () => measuring.start('area'),
+    onMeasurementLength: () => measuring.start('length'),
+    onMeasurementRemoveAll: measuring.removeAll,
+    onMeasurementDisable: measuring.stop,
+    isPanelButtonActive: action => measuring.control.getCurrentMapAction() === action,
+    onSnapToggle: () => measuring.control.toggleSnap(),
+    isSnapEnabled: measuring.control.isSnapEnabled(),
   }
 }

@@ -1,6 +1,7 @@
 import { ref, watch } from 'vue'
 import { userId } from '../../platform/browser.ts'
 import { feedback } from '../../widgets/offers.ts'
+import { followChangedFields } from './changedFields.ts'
 import { cropDialog } from './cropDialog.ts'
 import { drawing as startDrawing } from './drawing.ts'
 import { farmFields } from './farmFields.ts'
@@ -9,6 +10,7 @@ import { fieldWindow } from './fieldWindow.ts'
 import { followLayers } from './layerSwitches.ts'
 import { type LeftDrawing, offerAgain } from './leftDrawings.ts'
 import { liveMachines } from './liveMachines.ts'
+import { measuring as startMeasuring } from './measuring.ts'
 import { outlineEditing } from './outlineEditing.ts'
 import { type MapLibrary, openScreen } from './screen.ts'
 import { machineTracks } from './tracks/index.ts'
@@ -17,13 +19,19 @@ import { machineTracks } from './tracks/index.ts'
 export function openMap(library: MapLibrary) {
   const screen = openScreen(library)
   const farm = farmFields(screen, fieldId => void field.open(fieldId))
+  followChangedFields(screen, farm)
   const editing = outlineEditing(screen, farm)
   const drawing = startDrawing(screen, farm)
+  const measuring = startMeasuring(screen, drawing)
   const crops = cropDialog(screen, farm)
   const field = fieldWindow(screen, farm, editing, crops)
 
   const machines = liveMachines(screen)
-  const plot = fieldPlot(screen, farm, drawing, editing)
+  const plot = fieldPlot(screen, farm, () => {
+    drawing.leave()
+    editing.leave()
+    measuring.stop()
+  })
   const tracks = machineTracks(screen, machines, plot.onEditDrawingClick)
   plot.follow(tracks.points)
 
@@ -51,6 +59,7 @@ export function openMap(library: MapLibrary) {
     farm,
     editing,
     drawing,
+    measuring,
     crops,
     field,
     machines,

@@ -12,6 +12,7 @@ import type { FarmFields } from './farmFields.ts'
 import { resumeDrawings } from './leftDrawings.ts'
 import { outlineEditing } from './outlineEditing.ts'
 import type { MapScreen } from './screen.ts'
+import { triangle } from './testing.ts'
 
 interface Question {
   on: { 'on-confirm': () => void; 'close-dialog': () => void }
@@ -28,18 +29,7 @@ vi.mock('../../platform/areas/browser/router.ts', async original => ({
   currentRoute: () => ({ path: '/mapa', query }),
 }))
 
-const land = (east: number): Polygon => ({
-  type: 'Polygon',
-  coordinates: [
-    [
-      [15, 49],
-      [east, 49],
-      [15, 49.01],
-      [15, 49],
-    ],
-  ],
-})
-const [stored, drawn, theirs] = [land(15.01), land(15.02), land(15.03)]
+const [stored, drawn, theirs] = [triangle(15, 15.01), triangle(15, 15.02), triangle(15, 15.03)]
 
 /** A control of the map: whatever is asked of it does nothing, but for what a test gives it. */
 const idle = (given: Record<string, unknown> = {}): unknown =>
@@ -182,7 +172,7 @@ test('the question before a division tells as many hectares as the parts will ha
 
 test('a line between fields that were made in the list of their block is their border', async () => {
   const half = storedHectares(stored) / 2
-  const { editing } = editFields({ size: half, parts: [land(15.005), land(15.006)] })
+  const { editing } = editFields({ size: half, parts: [triangle(15, 15.005), triangle(15, 15.006)] })
   const divided = vi.spyOn(FieldsApi.createNewFieldsFromPolygons, 'call')
   const bordered = vi.spyOn(FieldsApi.drawBorder, 'call').mockRejectedValue(changedByPetr())
   await editing.start('lan')
@@ -234,7 +224,7 @@ describe('an answer that comes late', () => {
 
   test('of a colleague’s change asks about the field that was saved', async () => {
     const { state, outline, answer, saving, sent } = await saveAndGoOn('vrsek')
-    outline.now = land(15.04)
+    outline.now = triangle(15, 15.04)
     answer.reject(changedByPetr())
     await saving
     asked[0]!.on['on-confirm']()
@@ -256,7 +246,7 @@ describe('an answer that comes late', () => {
     editing.leave()
     await flushPromises()
     expect(asked).toHaveLength(1)
-    outline.now = land(15.04)
+    outline.now = triangle(15, 15.04)
     openPage({ screen: { state }, editing })
     asked[0]!.on['on-confirm']()
     await flushPromises()
@@ -273,7 +263,7 @@ describe('an answer that comes late', () => {
     sent.mockReturnValueOnce(promise)
     await editing.start('lan')
     const saving = editing.save()
-    outline.now = land(15.04)
+    outline.now = triangle(15, 15.04)
     answer.resolve()
     await saving
     expect(state.editedFieldId).toBe('lan')

@@ -2,15 +2,15 @@ import { shallowRef } from 'vue'
 import { round } from '../../core/data/numbers.ts'
 import { type Land, partsOf, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { freeLand } from '../../fields/data/countedTwice.ts'
-import { drawnApart } from '../../fields/data/drawnApart.ts'
-import { type Field, FieldsApi } from '../../fields/data/fields.ts'
-import { hectaresOfPart } from '../../fields/data/outlineCheck.ts'
-import { currentRoute, failureText, settleRefusal } from '../../platform/browser.ts'
+import { FieldsApi } from '../../fields/data/fields.ts'
+import { currentRoute, settleRefusal } from '../../platform/browser.ts'
 import { type ChangedMeanwhile, copy, type Failure, publicSettings, same } from '../../platform/data.ts'
 import { clearCallCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { type FarmFields, nameOf } from './farmFields.ts'
+import { fieldDivision } from './fieldDivision.ts'
 import { offerAgain, useLeftDrawings } from './leftDrawings.ts'
+import { outlineHistory } from './outlineHistory.ts'
 import type { FieldOnMap, MapScreen } from './screen.ts'
 import { isMineToHold, type Outline, storeOutline } from './storeOutline.ts'
 import { unsentOutline } from './unsentLand.ts'
@@ -24,9 +24,7 @@ interface Drawn extends Outline {
 /** What is kept of an outline that was left. */
 type Changed = Pick<Drawn, 'field' | 'polygon' | 'before'>
 
-const STRIP_WIDTH = 5
-
-/** Changes a field's outline on the map screen, and divides fields. */
+/** Changes a field's outline on the map screen. The field that is edited can be divided too. */
 export function outlineEditing(screen: MapScreen, farm: FarmFields) {
   const { fam, state, library } = screen
   const editor = fam.getFieldEditControl()
@@ -35,33 +33,24 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
   let stored: Land | undefined
   /** The soil block around the edited field. */
   let block: Land | null = null
-  /** What a cancelled strip goes back to. */
-  let beforeStrip: Land | null = null
-  /** Answers for a field that is edited no longer come too late. */
+  /** Counts the editings: an answer that comes late belongs to an earlier one. */
   let run = 0
   /** The outline that is on its way: should the server refuse it, it is offered again then. */
   const sent = shallowRef<Land>()
 
   const edited = (): FieldOnMap | undefined => (state.editedFieldId ? farm.fields.get(state.editedFieldId) : undefined)
 
-  /** The outline as it is, and as it was before each change. */
-  let current: Land | null = null
-  let former: Land[] = []
-  function remember(changed: Land | null): void {
-    if (!current || !changed || JSON.stringify(current) === JSON.stringify(changed)) return
-    former.push(current)
-    current = changed
-    state.editedFieldSteps = former.length
-  }
-  /** How many can be held: a hole that is moved over the border leaves the land with fewer. */
+  const history = outlineHistory(state)
+  const { endCuts, ...division } = fieldDivision(screen, farm, { edited, openEditor, stop })
+  /** Corners of the outline that can be held: a hole that is moved over the border leaves the land with fewer. */
   let corners = 0
   const countCorners = () => (corners = editor.getPaths().flat().length)
   function tellArea(polygon: google.maps.Polygon): void {
     state.editedFieldArea = library.orv_getArea(polygon)
     const before = corners
     // while a corner is still held, the outline itself has not changed
-    remember(editor.getEditedPolygon())
-    // a finger may have rested on it without meaning that
+    history.remember(editor.getEditedPolygon())
+    // a finger may have rested on a corner without meaning to remove it
     state.isCornerRemoved = countCorners() < before
   }
 
@@ -69,7 +58,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     const rings = partsOf(land).flatMap(({ coordinates }) => coordinates)
     const outline = rings.map(ring => ring.map(([lng = 0, lat = 0]) => ({ lat, lng })))
     editor.editField(outline, control.fieldPolygons, tellArea, land)
-    current = editor.getEditedPolygon()
+    history.goOnFrom(editor.getEditedPolygon())
     countCorners()
     state.isCornerRemoved = false
   }
@@ -115,7 +104,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
 
   const isUnsaved = () => state.editedFieldSteps > 0 && !same(editor.getEditedPolygon(), sent.value)
 
-  /** Given up, or left for something else: which of them it is, its owner says himself. */
+  /** The editing is given up, or left for something else: which of them it is, its owner says himself. */
   function leave(): void {
     const drawn = isUnsaved() && drawnSoFar()
     stop()
@@ -144,17 +133,10 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
       control.resetFillOpacityForPolygon(fieldId)
       control.resetColorForFieldPolygon(fieldId)
     }
-    Object.assign(state, { editedFieldId: null, editedFieldName: null, editedFieldSteps: 0 })
+    Object.assign(state, { editedFieldId: null, editedFieldName: null })
+    history.clear()
     stored = sent.value = undefined
-    block = beforeStrip = current = null
-    former = []
-  }
-
-  function endCuts(): void {
-    editor.unsetFieldCutMode()
-    editor.unsetFieldCutShapeMode()
-    control.disableFieldsEventsPropagation()
-    Object.assign(state, { confirmFieldEditAction: false, confirmFieldEditShapeAction: false })
+    block = null
   }
 
   /** What was drawn stays on the map until the server has it. */
@@ -228,11 +210,10 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
   }
 
   function undo(): void {
-    const before = former.pop()
+    const before = history.takeBack()
     if (!before) return
     openEditor(before)
     state.editedFieldArea = TurfHelpers.area(before)
-    state.editedFieldSteps = former.length
   }
 
   function takeBlockShape(): void {
@@ -245,83 +226,11 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     else feedback('map.edit.blockTaken', 5000)
   }
 
-  /** In place of the outline that is on the map, which can be had back. */
+  /** Puts an outline in place of the one on the map, which can be had back. */
   function take(outline: Land): void {
-    remember(outline)
+    history.remember(outline)
     openEditor(outline)
     state.editedFieldArea = TurfHelpers.area(outline)
-  }
-
-  function cutByLine(): void {
-    editor.setFieldCutMode()
-    control.enableFieldsEventsPropagation()
-    state.confirmFieldEditAction = true
-  }
-
-  function cutStrip(): void {
-    beforeStrip = editor.getEditedPolygon()
-    editor.setFieldCutShapeMode()
-    editor.polysnapper?.disable()
-    control.enableFieldsEventsPropagation()
-    state.confirmFieldEditShapeAction = true
-    editor.changeFieldShapeCutWidth(STRIP_WIDTH)
-  }
-
-  function cancelCut(): void {
-    const back = state.confirmFieldEditShapeAction ? beforeStrip : null
-    endCuts()
-    if (back) openEditor(back)
-  }
-
-  /** Hectares of what the field is to be divided into. */
-  function partSizes(): number[] {
-    const field = edited()
-    // an outline that is still to be sent brings its own hectares
-    const whole = field && !unsentOutline(field._id) ? field : {}
-    return (editor.getNewPolygons() ?? []).map(part => hectaresOfPart(whole, part))
-  }
-
-  /** The fields between which the line is the border, as it crosses the block in whose list they were made. */
-  function drawnBeside() {
-    const field = edited()
-    const isLine = field && !unsentOutline(field._id) && !state.confirmFieldEditShapeAction
-    return isLine ? drawnApart(field, farm.fields.values(), editor.getNewPolygons() ?? []) : []
-  }
-
-  /** The parts begin where the field ends; nothing has changed unless the server has taken them. */
-  async function divide(): Promise<boolean> {
-    const field = edited()
-    const parts = editor.getNewPolygons()
-    if (!field) return false
-    if (!parts || parts.length < 2) {
-      feedback('packages.ui-map.pages.Map_page.alerts.failedToLoadNewLandAreas', 6000)
-      return false
-    }
-    const isBorder = drawnBeside().length > 0
-    let created: Field[]
-    try {
-      const { drawBorder, createNewFieldsFromPolygons } = FieldsApi
-      created = await (isBorder ? drawBorder : createNewFieldsFromPolygons).call(field._id, parts)
-    } catch (failure) {
-      if ((failure as Failure).error === 'link.cancelled') return false
-      // he may have gone on to another field
-      feedback('map.edit.notDivided', 8000, { name: nameOf(field), reason: failureText(failure) })
-      return false
-    }
-    clearCallCache()
-    if (isBorder) feedback('packages.ui-map.pages.Map_page.feedbacks.fieldSaved', 4000)
-    else feedback('map.edit.divided', 5000, { name: nameOf(field) })
-    if (!screen.isOpen()) return true
-    // he may have gone on to another field while the answer was on its way
-    if (edited()?._id === field._id) stop()
-    farm.forget(field._id)
-    // in the colour of the crop at once; its record is each part's own
-    for (const part of created)
-      farm.draw({ ...part, fieldCrop: farm.fields.get(part._id)?.fieldCrop ?? field.fieldCrop })
-    void Promise.all(created.map(({ _id }) => farm.refresh(_id))).catch(console.error)
-    farm.countDrawn()
-    fam.updateSnapablePoints()
-    return true
   }
 
   screen.onLeave(leave)
@@ -336,13 +245,7 @@ export function outlineEditing(screen: MapScreen, farm: FarmFields) {
     /** The next tap into the field cuts it, unless the button is pressed again. */
     insertHole: () => (editor.isInsertingHole() ? editor.unsetInsertHoleMode() : editor.setInsertHoleMode()),
     isInsertingHole: () => editor.isInsertingHole(),
-    cutByLine,
-    cutStrip,
-    setStripWidth: (metres: number) => editor.changeFieldShapeCutWidth(metres),
-    cancelCut,
-    partSizes,
-    drawnBeside,
-    divide,
+    ...division,
   }
 }
 

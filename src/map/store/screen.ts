@@ -171,8 +171,8 @@ export function openScreen(library: MapLibrary) {
   return screen
 }
 
-/** One part that fails must not leave the others' things on the map of the next page. */
-function runSafely(work: () => void): void {
+/** One field that can't be drawn, or one part that fails, must not hold up the others. */
+export function runSafely(work: () => void): void {
   try {
     work()
   } catch (failure) {

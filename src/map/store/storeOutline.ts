@@ -1,9 +1,10 @@
 import { dayOf } from '../../core/data/dates.ts'
-import type { Land } from '../../core/data/geometry/index.ts'
+import { type Land, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
+import { borneOut } from '../../fields/data/outlineCheck.ts'
 import { mayBeOtherLand, type SizeMeaning } from '../../fields/data/sizeChange.ts'
-import { stillRevocable } from '../../platform/browser.ts'
-import { type ChangedMeanwhile, t } from '../../platform/data.ts'
+import { settleRefusal, stillRevocable } from '../../platform/browser.ts'
+import { type ChangedMeanwhile, type Failure, t } from '../../platform/data.ts'
 import { $dialog } from '../../shell/offers.ts'
 import { whoseHolds } from '../../widgets/offers.ts'
 import { type FarmFields, nameOf } from './farmFields.ts'
@@ -40,6 +41,28 @@ export async function storeOutline(farm: FarmFields, outline: Outline): Promise<
   }
   const made = await begin(() => FieldsApi.reshapeField.call({ _id: field._id, polygon, ...meaning, before: began }))
   return { ...made, fieldCrop: field.fieldCrop }
+}
+
+/** Gives a field the outline that it has lacked. `isMine` is false if that of a colleague was chosen, who was faster. */
+export async function storeFirstOutline(
+  farm: FarmFields,
+  field: FieldOnMap,
+  polygon: Land,
+): Promise<{ kept: FieldOnMap | undefined; isMine: boolean }> {
+  // what somebody has typed stays, as long as the outline bears it out
+  const drawn = TurfHelpers.area(polygon)
+  const size = field.size && Math.abs(field.size - drawn) <= drawn * borneOut ? field.size : drawn
+  let isMine = true
+  const send = (outline: Outline): Promise<FieldOnMap | undefined> =>
+    storeOutline(farm, outline).catch(async (failure: Failure) => {
+      if (failure.error !== 'common.changedMeanwhile') throw failure
+      const meanwhile = failure.details as ChangedMeanwhile
+      isMine = await isMineToHold(field, meanwhile)
+      settleRefusal(failure)
+      return isMine ? send({ ...outline, before: meanwhile.now.polygon as Land }) : field
+    })
+  const kept = await send({ field, polygon, size, before: undefined })
+  return { kept, isMine }
 }
 
 /** Two have drawn the same outline: whether the one that was drawn here is to hold. It stays on the map until then. */

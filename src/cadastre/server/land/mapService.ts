@@ -1,4 +1,5 @@
 import { orProj4 } from '../../../core/data/geometry/index.ts'
+import { doubledArea } from '../../../core/data/geometry/rings.ts'
 import { LandTypes } from '../../../eagri/data/codeLists/index.ts'
 import { Failure } from '../../../platform/data.ts'
 import { download, settings } from '../../../platform/server.ts'
@@ -104,19 +105,13 @@ function platOf({ attributes: told, geometry }: Feature): Plat {
   }
 }
 
-/** Twice the area, which is negative where the corners run clockwise. */
-const turned = (ring: Ring) =>
-  ring.reduce((sum, [x, y], i) => {
-    const [beforeX, beforeY] = ring.at(i - 1)!
-    return sum + (beforeX - ring[0]![0]) * (y - ring[0]![1]) - (x - ring[0]![0]) * (beforeY - ring[0]![1])
-  }, 0)
 /** A centimetre. */
 const degrees = (value: number) => Math.round(value * 1e7) / 1e7
 
 /** The outer ring first, then the holes, which run the other way round. A parcel is one piece of land. */
 function outlineOf(rings: readonly Ring[]): number[][][] {
-  const outer = rings.reduce((one, other) => (Math.abs(turned(other)) > Math.abs(turned(one)) ? other : one))
-  const holes = rings.filter(ring => turned(ring) * turned(outer) < 0)
+  const outer = rings.reduce((one, other) => (Math.abs(doubledArea(other)) > Math.abs(doubledArea(one)) ? other : one))
+  const holes = rings.filter(ring => doubledArea(ring) * doubledArea(outer) < 0)
   return [outer, ...holes].map(ring =>
     ring.map(([x, y]) => {
       const { lat, lng } = orProj4.jstskToWgs84(y, x)
