@@ -4,6 +4,8 @@ import { testServer } from '../../platform/testing.ts'
 import { asUser } from '../../platform/server.ts'
 import '../server/index.ts'
 import { storesFor } from './cropCards.ts'
+import { ItemMoves } from './itemMoves.ts'
+import { marksOf } from './standing.ts'
 import { StoreItems } from './storeItems.ts'
 import { Stores } from './stores.ts'
 
@@ -16,7 +18,9 @@ const [grain, seed] = [
   { type: 'crop', unit: 'VJ' },
 ]
 const [urea, diesel] = [{ type: 'fertilizer' }, { type: 'fuel', fuel: 'diesel' }]
-type Farm = Record<string, object[]>
+/** A sowing of a day before its stock was counted was to take from it, and has been called off. */
+const notSown = { ...grain, isSowingCalledOff: true }
+type Farm = Record<string, (object & { isSowingCalledOff?: boolean })[]>
 
 test.each<[string, Farm, string[], boolean, string?]>([
   ['no store at all', {}, [], true],
@@ -27,6 +31,7 @@ test.each<[string, Farm, string[], boolean, string?]>([
   ['a granary among others', { a: [urea], tank: [diesel], silo: [grain], empty: [] }, ['silo', 'a', 'empty'], true],
   ['one harvest in another store', { a: [grain], silo: [grain, grain] }, ['silo', 'a'], true],
   ['seed, which is no harvest', { a: [urea], b: [seed] }, ['a', 'b'], false],
+  ['grain of which no seed was taken after all', { a: [urea], b: [notSown] }, ['b', 'a'], true],
   ['diesel among other goods', { a: [diesel, urea], b: [urea] }, ['b', 'a'], false],
   ['diesel and other goods in its only store', { a: [diesel, urea] }, ['a'], false],
   ['a tank that is older than its shed', { tank: [diesel], shed: [] }, ['shed'], true, 'fertilizer'],
@@ -38,7 +43,11 @@ test.each<[string, Farm, string[], boolean, string?]>([
   const found = asUser(userId, () => {
     Object.entries(farm).forEach(([store, cards], order) => {
       const store_id = Stores.insert({ name: store, order, theme: { color: '#FFFFFF', dark: false } })
-      for (const card of cards) StoreItems.insert({ store_id, name: 'Karta', unit: 't', ...card })
+      for (const { isSowingCalledOff, ...card } of cards) {
+        const store_item_id = StoreItems.insert({ store_id, name: 'Karta', unit: 't', ...card })
+        const sowing = { store_item_id, type: 'use', direction: -1, amount: 1, activity_id: 'setí' } as const
+        if (isSowingCalledOff) ItemMoves.insert({ ...sowing, ...marksOf('waits', {}, true) })
+      }
     })
     return ['harvest', 'seed'].includes(goods) ? storesFor('crop', goods === 'harvest') : storesFor(goods)
   })

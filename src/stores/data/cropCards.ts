@@ -1,6 +1,7 @@
 import { Units } from '../../core/data/units.ts'
 import { ownedWhere, type Selector } from '../../platform/data.ts'
 import { ItemMoves } from './itemMoves.ts'
+import { inEconomics } from './standing.ts'
 import { type StoreItem, StoreItems } from './storeItems.ts'
 import { type Store, Stores } from './stores.ts'
 
@@ -9,9 +10,8 @@ import { type Store, Stores } from './stores.ts'
 type Card = Pick<StoreItem, '_id' | 'unit' | 'name'>
 
 /** Work from before a card was counted took nothing from its stock, but tells as much of what it is used for. */
-const booked: Selector = { $or: [{ archived: null }, { with_card: true }] }
 const has = (card: Card, kind: Selector) =>
-  !!ItemMoves.findOne(ownedWhere({ store_item_id: card._id, $and: [booked, kind] }))
+  !!ItemMoves.findOne(ownedWhere({ store_item_id: card._id, $and: [inEconomics, kind] }))
 
 /** An opening stock may be grain as well as seed, unless its card says so: "Osivo pšenice". */
 const isCalledSeed = ({ name }: Card) => /\b(osiv|sadb)/i.test(name)

@@ -16,6 +16,7 @@ import {
 } from '../../platform/data.ts'
 import { SEE_MOVES } from './permissions.ts'
 import { ItemMovesSchema } from './schemas/itemMoves.ts'
+import { inEconomics } from './standing.ts'
 import { DIRECTIONS, type ItemMoveType, MOVE_TYPES, MOVE_TYPES_IN, MOVE_TYPES_OUT } from './tables/types.ts'
 
 const typeName = textTable('packages.stores.itemMoveType.', [
@@ -68,11 +69,6 @@ const ItemMovesPageSchema = record({
 export type ItemMovesPage = Partial<Omit<NonNullable<ReturnType<typeof ItemMovesPageSchema.clean>>, never>>
 
 const alive = { archived: null } as const
-/**
- * What the farm's money is worked out from. Giving up an old store takes its moves out of sight, not out of the years that
- * they belong to.
- */
-export const inEconomics: Selector = { $or: [alive, { with_card: true, withdrawn: { $ne: true } }] }
 const oneOf = (field: string, values: readonly string[] | null | undefined): Selector =>
   values?.length ? { [field]: { $in: [...values] } } : {}
 

@@ -13,6 +13,7 @@ import { answer, transact } from '../../platform/server.ts'
 import { type ItemMove, ItemMoves } from '../data/itemMoves.ts'
 import { ItemMovesApi } from '../data/itemMovesApi.ts'
 import { ItemMoveForm } from '../data/schemas/itemMoves.ts'
+import { marksOf } from '../data/standing.ts'
 import { isMoveBeforeCount, StoreItems } from '../data/storeItems.ts'
 import { Stores } from '../data/stores.ts'
 import { Suppliers } from '../data/suppliers.ts'
@@ -78,7 +79,7 @@ answer(ItemMovesApi.deleteItemMove, ({ _id }) =>
   transact(() => {
     // half of a transfer alone would make goods out of nothing, or lose them
     const half = otherHalf(_id)
-    const gone = { $set: { archived: new Date(), with_card: false } }
+    const gone = { $set: marksOf('deleted') }
     const move = ItemMoves.findOne(ownedAlive(_id))
     ItemMoves.change(ownedAlive(_id), gone)
     if (move) {

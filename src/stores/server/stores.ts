@@ -4,6 +4,7 @@ import { type Input, owned, ownedAlive, ownedWhere } from '../../platform/data.t
 import { answer, job, publish, transact, turn } from '../../platform/server.ts'
 import { ItemMoves } from '../data/itemMoves.ts'
 import { StoreForm } from '../data/schemas/stores.ts'
+import { marksOf } from '../data/standing.ts'
 import { StoreItems } from '../data/storeItems.ts'
 import { StoreItemsApi } from '../data/storeItemsApi.ts'
 import { Stores, StoresApi } from '../data/stores.ts'
@@ -26,8 +27,7 @@ const PORTION = 1000
 
 /** Takes the next moves of a card out of sight. Gives how many of so many there were. */
 function archiveMoves(card: string, most: number): number {
-  const gone = { archived: new Date(), with_card: true }
-  return changeMoves(ownedWhere({ store_item_id: card, archived: null }), gone, most)
+  return changeMoves(ownedWhere({ store_item_id: card, archived: null }), marksOf('costs'), most)
 }
 
 /** What is left on deleted cards: it counts for the years that it belongs to, as it will once it is archived. */

@@ -1,6 +1,8 @@
 import { Failure, ownedAlive, ownedWhere } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
-import { inEconomics, type ItemMove, ItemMoves } from '../data/itemMoves.ts'
+import { type ItemMove, ItemMoves } from '../data/itemMoves.ts'
+import { ProductOfCard } from '../data/schemas/storeItems.ts'
+import { inEconomics } from '../data/standing.ts'
 import { type StoreItem, StoreItems } from '../data/storeItems.ts'
 import { StoreItemsApi } from '../data/storeItemsApi.ts'
 import { StoreScheduledMoveRules } from '../data/storeScheduledMoveRules.ts'
@@ -20,8 +22,9 @@ interface Transfer {
 
 /** The same product in another store; what is left there is its own. */
 function sameCardIn(store_id: string, source: StoreItem): string {
-  const { _id, created, updated, current_amount, current_price, order, land_area_id, counted, ...product } = source
-  return StoreItems.insert({ ...product, name: nameOnField(source.name, undefined, land_area_id), store_id })
+  const { user_id, company_id, name, land_area_id } = source
+  const own = { user_id, company_id, store_id, name: nameOnField(name, undefined, land_area_id) }
+  return StoreItems.insert({ ...ProductOfCard.clean(source), ...own })
 }
 
 export function transferStoreItem(asked: Transfer): void {

@@ -50,85 +50,64 @@ function showChange({ commit }: Context, renamed: readonly ServerKey[]): Promise
   for (const key of renamed) commit('setOptions', { key, allItems: false })
   return answered(reloadData())
 }
+interface Method<P> {
+  call(payload: P): Promise<unknown>
+}
 /**
  * A change of what the server holds; then the page on screen shows it. A refusal fails: whoever asked tells it.
  * It is stored before the page shows it: should the signal go in between, a form that waited would be filled in twice.
  */
 const changing =
-  <P>(send: (payload: P) => Promise<unknown>, ...renamed: ServerKey[]) =>
+  <P>(method: Method<P>, ...renamed: ServerKey[]) =>
   async (context: Context, payload: P): Promise<void> => {
-    await send(payload)
+    await method.call(payload)
     void showChange(context, renamed)
   }
 /** A page whose record is gone says so and leaves; whoever has deleted that himself is told it afterwards. */
 const deleting =
-  <P>(send: (payload: P) => Promise<unknown>, ...renamed: ServerKey[]) =>
+  <P>(method: Method<P>, ...renamed: ServerKey[]) =>
   async (context: Context, payload: P): Promise<void> => {
-    await send(payload)
+    await method.call(payload)
     await showChange(context, renamed)
   }
 
-type Sent<M extends { call(...args: never[]): unknown }> = Parameters<M['call']>[0]
-interface WithId {
-  _id: string
-}
-const idOf = ({ _id }: WithId) => ({ _id })
+/** The dialog of rules loads its list by itself. */
+const sending =
+  <P>(method: Method<P>) =>
+  async (_: Context, payload: P): Promise<void> =>
+    void (await method.call(payload))
+
+/** Of what a screen hands over, the server gets the record of this name. */
+const only = <K extends string, P>(name: K, method: Method<P>): Method<Record<K, P>> => ({
+  call: payload => method.call(payload[name]),
+})
+const onlyIdOf = <K extends string>(name: K, method: Method<{ _id: string }>): Method<Record<K, { _id: string }>> => ({
+  call: payload => method.call({ _id: payload[name]._id }),
+})
 
 const changes = {
-  submitStore: changing(
-    ({ store }: { store: Sent<typeof StoresApi.submitStore> }) => StoresApi.submitStore.call(store),
-    'stores',
+  submitStore: changing(only('store', StoresApi.submitStore), 'stores'),
+  deleteStore: deleting(onlyIdOf('store', StoresApi.deleteStore), 'stores', 'storeItems'),
+  updateStoreOrder: changing(StoresApi.updateStoreOrder),
+  submitStoreItem: changing(only('storeItem', StoreItemsApi.submitStoreItem), 'storeItems'),
+  deleteStoreItem: deleting(onlyIdOf('storeItem', StoreItemsApi.deleteStoreItem), 'storeItems'),
+  relabelStoreItem: changing(StoreItemsApi.relabel, 'storeItems'),
+  updateStoreItemOrder: changing(StoreItemsApi.updateStoreItemOrder),
+  mergeStoreItems: deleting(StoreItemsApi.mergeStoreItems, 'storeItems'),
+  submitItemMove: changing(only('itemMove', ItemMovesApi.submitItemMove)),
+  transferStoreItem: changing(StoreItemsApi.transferStoreItem, 'storeItems'),
+  deleteItemMove: changing(onlyIdOf('itemMove', ItemMovesApi.deleteItemMove)),
+  submitStoreScheduledMoveRule: sending(
+    only('storeScheduledMoveRule', StoreScheduledMoveRulesApi.submitStoreScheduledMoveRule),
   ),
-  deleteStore: deleting(
-    ({ store }: { store: WithId }) => StoresApi.deleteStore.call(idOf(store)),
-    'stores',
-    'storeItems',
+  deleteStoreScheduledMoveRule: sending(
+    onlyIdOf('storeScheduledMoveRule', StoreScheduledMoveRulesApi.deleteStoreScheduledMoveRule),
   ),
-  updateStoreOrder: changing(({ order }: Sent<typeof StoresApi.updateStoreOrder>) =>
-    StoresApi.updateStoreOrder.call({ order }),
-  ),
-  submitStoreItem: changing(
-    ({ storeItem }: { storeItem: Sent<typeof StoreItemsApi.submitStoreItem> }) =>
-      StoreItemsApi.submitStoreItem.call(storeItem),
-    'storeItems',
-  ),
-  deleteStoreItem: deleting(
-    ({ storeItem }: { storeItem: WithId }) => StoreItemsApi.deleteStoreItem.call(idOf(storeItem)),
-    'storeItems',
-  ),
-  relabelStoreItem: changing(
-    (asked: Sent<typeof StoreItemsApi.relabel>) => StoreItemsApi.relabel.call(asked),
-    'storeItems',
-  ),
-  updateStoreItemOrder: changing(({ order }: Sent<typeof StoreItemsApi.updateStoreItemOrder>) =>
-    StoreItemsApi.updateStoreItemOrder.call({ order }),
-  ),
-  mergeStoreItems: deleting(
-    ({ sourceItem, destinationItem }: Sent<typeof StoreItemsApi.mergeStoreItems>) =>
-      StoreItemsApi.mergeStoreItems.call({ sourceItem, destinationItem }),
-    'storeItems',
-  ),
-  submitItemMove: changing(({ itemMove }: { itemMove: Sent<typeof ItemMovesApi.submitItemMove> }) =>
-    ItemMovesApi.submitItemMove.call(itemMove),
-  ),
-  transferStoreItem: changing(
-    (asked: Sent<typeof StoreItemsApi.transferStoreItem>) => StoreItemsApi.transferStoreItem.call(asked),
-    'storeItems',
-  ),
-  deleteItemMove: changing(({ itemMove }: { itemMove: WithId }) => ItemMovesApi.deleteItemMove.call(idOf(itemMove))),
-
-  // the dialog of rules loads its list by itself
-  async submitStoreScheduledMoveRule(_: Context, { storeScheduledMoveRule: rule }: Rule): Promise<void> {
-    await StoreScheduledMoveRulesApi.submitStoreScheduledMoveRule.call(rule)
-  },
-  deleteStoreScheduledMoveRule: (_: Context, { storeScheduledMoveRule: rule }: { storeScheduledMoveRule: WithId }) =>
-    StoreScheduledMoveRulesApi.deleteStoreScheduledMoveRule.call(idOf(rule)),
 }
 
-interface Rule {
-  storeScheduledMoveRule: Sent<typeof StoreScheduledMoveRulesApi.submitStoreScheduledMoveRule>
-}
+type Sent<M extends { call(...args: never[]): unknown }> = Parameters<M['call']>[0]
 
+/** This program asks here for the branches alone; callers outside it ask for all else by these names. */
 const reading = {
   fetchStore: async (_: Context, { id }: { id: string }) =>
     (await read(StoresApi.getStores.call({ list: [id] }), []))[0] ?? null,
@@ -184,7 +163,7 @@ const filling = Object.fromEntries([
   ]),
 ]) as Filling
 
-/** The one place through which the screens of warehouses speak with the server, and the lists that they share. */
+/** The changes of warehouses, after which the page on screen shows them, and the lists that its screens share. */
 const storesStore = {
   state,
   getters: fieldPaths.getters,

@@ -1,17 +1,8 @@
 import { onScopeDispose, readonly, ref } from 'vue'
-import { scrollAtEdges } from '../../widgets/offers.ts'
+import { dragSettings, scrollAtEdges } from '../../widgets/offers.ts'
 
-/** A finger that only scrolls drags nothing, and a click on a link or button stays one. */
-export const dragSettings = (group: string) => ({
-  animation: 150,
-  forceFallback: true,
-  fallbackTolerance: 10,
-  delay: 150,
-  delayOnTouchOnly: true,
-  scroll: false,
-  // entries keep to their own list: into another store they go through the transfer, which knows the amount
-  group: { name: group, pull: false, put: false },
-})
+/** Entries keep to their own list: into another store they go through the transfer, which knows the amount. */
+export const dragWithin = (list: string) => ({ ...dragSettings, group: { name: list, pull: false, put: false } })
 
 let stopScrolling = () => {}
 export function scrollWhileDragging(isDragging: boolean): void {

@@ -1,8 +1,8 @@
 import { Activities } from '../../../activities/data/activityRecords.ts'
 import { owned, ownedWhere } from '../../../platform/data.ts'
 import { answer, turn } from '../../../platform/server.ts'
-import { inEconomics, type ItemMove, ItemMoves } from '../../../stores/data/itemMoves.ts'
-import { standingOf } from '../../../stores/data/standing.ts'
+import { type ItemMove, ItemMoves } from '../../../stores/data/itemMoves.ts'
+import { inEconomics, standingOf } from '../../../stores/data/standing.ts'
 import {
   countedOn,
   dayOfMove,

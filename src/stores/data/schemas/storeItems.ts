@@ -58,6 +58,9 @@ export const StoreItemForm = StoreItemsSchema.omit(
   'counted',
 )
 
+/** What a card has in common with the one of the same product in another store. */
+export const ProductOfCard = StoreItemForm.omit('_id', 'store_id', 'land_area_id')
+
 /** A new card is told at once how much is there. */
 export const NewStoreItemForm = StoreItemForm.extend({
   opening_amount: number().min(0).max(100_000_000).optional(),

@@ -3,7 +3,7 @@ import { cropsDuring } from '../../../activities/data/harvestedCrop.ts'
 import { treatedArea } from '../../../activities/data/treatedArea.ts'
 import { same } from '../../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
-import { type Standing, standingOf } from '../../data/standing.ts'
+import { inEconomics, marksOf, type Standing, standingOf } from '../../data/standing.ts'
 import { isBeforeCount, type StoreItem, StoreItems } from '../../data/storeItems.ts'
 import { mergedCard } from '../cards.ts'
 import { amountOn, amountOnDeleted, cardOf } from './cardOfPart.ts'
@@ -94,8 +94,8 @@ function bookOnDeleted(saved: SavedPart, given?: Inherited): ItemMove | undefine
 
 function insert(saved: SavedPart, card: StoreItem, given: Inherited): ItemMove | undefined {
   if (!(given.amount > 0)) return undefined
-  const archived = given.with_card ? new Date() : null
-  return ItemMoves.findOne(ItemMoves.insert({ ...newMove(saved, card, given), archived }))
+  const marks = marksOf(given.with_card ? 'costs' : 'stock')
+  return ItemMoves.findOne(ItemMoves.insert({ ...newMove(saved, card, given), ...marks }))
 }
 
 function rewrite(move: ItemMove, saved: SavedPart, card: StoreItem): void {
@@ -138,18 +138,9 @@ function rewriteCosts(move: ItemMove, { part, work, counts, area, crops, isMeasu
   })
 }
 
-/** How a move is marked for what it counts for; one that waits remembers whether its work is from before a count. */
-const marksOf = (standing: Standing, { archived }: ItemMove, isBefore = false) => ({
-  archived: standing === 'stock' ? null : (archived ?? new Date()),
-  withdrawn: standing === 'waits',
-  with_card: standing === 'costs' || (standing === 'waits' && isBefore),
-})
-
 /** A deleted activity's moves have nothing to come back with. */
 export function withdrawWork(work: Activity): void {
-  const gone = { $set: { archived: new Date(), with_card: false } }
-  const live = { $or: [{ archived: null }, { with_card: true }] }
-  ItemMoves.update({ activity_id: work._id, ...live }, gone, { multi: true })
+  ItemMoves.update({ activity_id: work._id, ...inEconomics }, { $set: marksOf('deleted') }, { multi: true })
 }
 
 const datesOf = ({ from_date }: Activity) => ({ date: from_date, activity_from_date: from_date })

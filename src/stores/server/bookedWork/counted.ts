@@ -1,7 +1,7 @@
 import { startOfDay } from '../../../core/data/dates.ts'
 import { ownedWhere, same } from '../../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
-import { standingOf } from '../../data/standing.ts'
+import { marksOf, standingOf } from '../../data/standing.ts'
 import { countedOn, dayOfMove, isBeforeCount, type StoreItem, StoreItems } from '../../data/storeItems.ts'
 import { mergedCard } from '../cards.ts'
 import { exactAmount } from '../ledger.ts'
@@ -34,8 +34,8 @@ export function followCount(id: string): void {
     const isBefore = each._id !== id && isBeforeCount({ counted }, dayOfMove(each))
     if (!each.activity_id) ItemMoves.update(each._id, { $set: { before_count: isBefore } })
     else if (standingOf(each) !== 'deleted') {
-      const archived = isBefore || each.withdrawn ? (each.archived ?? new Date()) : null
-      ItemMoves.update(each._id, { $set: { with_card: isBefore, archived } })
+      const standing = each.withdrawn ? 'waits' : isBefore ? 'costs' : 'stock'
+      ItemMoves.update(each._id, { $set: marksOf(standing, each, isBefore) })
     }
   }
 }
