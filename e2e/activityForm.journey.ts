@@ -528,4 +528,55 @@ test('whoever goes on days later with fields that he had chosen writes down work
   await goOn(page).click()
   const begin = () => page.getByLabel('Začátek', { exact: true }).inputValue()
   await expect.poll(async () => (await begin()).replaceAll(' ', '')).toContain(written(next))
+  // and once more, with the form that nobody has begun to fill in
+  const last = new Date(+next + 86_400_000)
+  await page.clock.setFixedTime(last)
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await expect.poll(async () => (await begin()).replaceAll(' ', '')).toContain(written(last))
+  // what was written down in the evening was done by then
+  await page.getByLabel('Poznámka', { exact: true }).fill('mokro')
+  await page.clock.setFixedTime(new Date(+last + 86_400_000))
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await page.reload()
+  await page.getByText('Pokračujete v tom, co jste tu rozepsali').waitFor()
+  await expect.poll(async () => (await begin()).replaceAll(' ', '')).toContain(written(last))
+})
+
+test('the second day of a harvest is on what the first has left', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const [yesterday, sown, end] = [-1, -200, 4].map(days => new Date(Date.now() + days * 86_400_000))
+  const land = { name: 'Na dva dny', size: 2, valid_from: sown }
+  const land_area_id = await client.call<string>('Orvana_Fields_CreateField', land)
+  const crop = { crop_id: WHEAT, valid_from: sown, valid_to: end }
+  await client.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id, ...crop })
+  await client.call('Kelmora_Activities_SubmitActivity', {
+    activity_type: 'harvesting',
+    from_date: yesterday,
+    to_date: yesterday,
+    land_areas: [{ land_area_id, covered_area: 0.8 }],
+  })
+  client.close()
+  const page = await openPage(farm, {
+    as: 'farmer',
+    path: `/aktivity/nova/harvesting/${land_area_id}?view=form`,
+    width: 390,
+  })
+  const hectares = page.getByLabel('Plocha', { exact: true })
+  await expect.poll(() => hectares.inputValue()).toBe('1,2')
+  await picture(page, 'harvest-goes-on')
+})
+
+test('only who records crops is offered to add one where a field has none', async () => {
+  await growOn(farm, { 'Holé pole': [] })
+  for (const [as, count] of [
+    ['farmer', 1],
+    ['driver', 0],
+  ] as const) {
+    const page = await openPage(farm, { as, path: '/aktivity/nova/tilling', width: 390 })
+    await findField(page.locator('main'), 'Holé pole', 1)
+    const bare = page.getByRole('listitem').filter({ hasText: 'Holé pole' })
+    await bare.waitFor()
+    await expect.poll(() => bare.getByText('Přidat plodinu').count()).toBe(count)
+  }
 })

@@ -244,6 +244,19 @@ test('the archive is left with the page, and with a reload', async () => {
   }
 })
 
+test('a page that stays open over New Year filters no works by itself', async () => {
+  const page = await openPage(farm, { as: 'farmer', width: 390 })
+  await page.clock.setFixedTime(new Date(new Date().getFullYear(), 0, 0, 12))
+  await page.goto('/aktivity/')
+  await page.getByText(/^\d+ aktivi/).waitFor()
+  await page.clock.setFixedTime(new Date())
+  await button(page, 'Nová aktivita').click()
+  await page.getByRole('heading', { name: 'Vyberte typ aktivity' }).waitFor()
+  await page.goBack()
+  await page.getByText(/^\d+ aktivi/).waitFor()
+  expect(await page.getByRole('button', { name: /^Filtry/ }).innerText()).not.toContain('(')
+})
+
 test('what a colleague saves moves nothing that is being read, and waits while a finger is down', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   const cards = page.locator('[data-id]')

@@ -75,6 +75,7 @@ test('whoever takes a field out of its block’s list says whether it ends or is
   await page.getByRole('button', { name: 'Uložit' }).click()
   await page.getByText('Vyberte prosím, proč pole odebíráte').waitFor()
   await page.getByRole('radio', { name: 'Přestávám tu hospodařit' }).click()
+  await page.getByText('Vyberte prosím, proč pole odebíráte').waitFor({ state: 'detached' })
   await page.getByRole('button', { name: 'Uložit' }).click()
   await page.getByText('Pole půdního bloku byla uložena').waitFor()
   await page.goto(farm.url + path)

@@ -1,6 +1,7 @@
-import { addDays, dayOf } from '../../core/data/dates.ts'
+import { addDays, dayOf, daysBetween } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { isSownAnew } from '../../crops/data/annualCrops.ts'
 import {
   areBeside,
   type Entered,
@@ -12,7 +13,7 @@ import {
   TRACE,
   VERY_LATE,
 } from '../../crops/data/cropEnds.ts'
-import { shareLeft } from '../../crops/data/enteredCrops.ts'
+import { isCloverOrGrass, shareLeft } from '../../crops/data/enteredCrops.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
 import { Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
 import { formerOf, lineageOf } from '../../fields/data/lineage.ts'
@@ -32,6 +33,8 @@ type Work = Pick<Activity, 'from_date' | 'to_date'> & {
   land_areas?: readonly { land_area_id: string; covered_area?: number | undefined }[] | null | undefined
   activity_data?: Pick<NonNullable<Activity['activity_data']>, 'store_item_id' | 'crop_id' | 'product_name'> | undefined
 }
+
+type Harvested = Pick<Work, 'from_date' | 'land_areas' | 'activity_data'>
 
 /** Work that takes from a field what has grown there, which may be after its entry has ended. */
 export const takesCrop = (type: string | null | undefined): boolean =>
@@ -115,16 +118,40 @@ function addedUp(crops: readonly Entered[], hectares: number): CropBeside[] {
 }
 
 /**
- * A crop of this field with its harvest, if it was among these; the latest harvest comes first. Where crops stand side by side
- * it may have been that of another one.
+ * A crop of this field with its harvest before a work, if that was among these; the latest harvest comes first. Where crops stand
+ * side by side it may have been that of another one.
  */
 export function withHarvest(
   crop: CropThere,
   fieldId: string,
-  harvests: readonly Readonly<Pick<Activity, 'from_date' | 'land_areas'>>[],
+  harvests: readonly Readonly<Harvested>[],
+  { activity_type, from_date: day }: Readonly<Work>,
 ): CropThere {
-  const harvest = harvests.find(
-    ({ land_areas, from_date }) => isGrown(crop, from_date) && land_areas?.some(area => area.land_area_id === fieldId),
+  if (crop.beside) return crop
+  const ofCrop = harvests.filter(
+    ({ land_areas, from_date }) => land_areas?.some(area => area.land_area_id === fieldId) && isGrown(crop, from_date),
   )
-  return harvest && !crop.beside && isOfOneYear(crop) ? { ...crop, harvested: harvest.from_date } : crop
+  const harvest = isOfOneYear(crop) && ofCrop.find(({ from_date }) => from_date <= day)
+  const left = activity_type === ActivityType.HARVESTING && leftOf(crop, fieldId, day, ofCrop)
+  return { ...crop, ...(harvest && { harvested: harvest.from_date }), ...(left && { left }) }
+}
+
+/**
+ * What other harvests of a crop have left for one that goes on, whichever was written down first; nothing where that is all or
+ * none of it. What is mown grows on, and is cut as a whole again.
+ */
+function leftOf(
+  { crop_id: cropId, part }: CropThere,
+  fieldId: string,
+  day: Date,
+  harvests: readonly Readonly<Harvested>[],
+): CropThere['left'] {
+  const of = part?.hectares ?? Fields.findOne(owned(fieldId))?.size
+  if (!of || !isSownAnew({ cropId, isMown: isCloverOrGrass(cropId) })) return undefined
+  const taken = harvests
+    .filter(({ from_date }) => Math.abs(daysBetween(from_date, day)) <= VERY_LATE)
+    .filter(harvest => (broughtBy(harvest).cropId ?? cropId) === cropId)
+    .flatMap(({ land_areas }) => land_areas?.filter(area => area.land_area_id === fieldId) ?? [])
+    .reduce((sum, { covered_area = 0 }) => sum + covered_area, 0)
+  return taken && of - taken > TRACE * of ? { hectares: round(of - taken, 4), of } : undefined
 }

@@ -87,6 +87,8 @@ export interface CropThere extends FieldCrop {
   isUnsure?: boolean
   /** Hectares on which a harvest finds it, where it has a part of the field alone. */
   part?: { hectares: number; of: number } | undefined
+  /** Hectares that other harvests have left of it, where they have taken a part alone. */
+  left?: { hectares: number; of: number } | undefined
 }
 export interface CropBeside {
   crop_id: string

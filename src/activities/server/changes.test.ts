@@ -77,6 +77,13 @@ test.each<[what: string, theirs: object, mine: object, before: object, kept: obj
     undefined,
   ],
   [
+    'that a plan was carried out',
+    { torso: { done: true } },
+    { torso: { note: 'až uschne' } },
+    { done: false, ...blank },
+    { done: true, note: '' },
+  ],
+  [
     'one attribute',
     { torso: { custom_attributes: { a1: 'jejich' } } },
     { torso: { custom_attributes: { a1: 'moje' } } },
@@ -85,7 +92,8 @@ test.each<[what: string, theirs: object, mine: object, before: object, kept: obj
   ],
 ])('a change of many works undoes nothing that was written since: %s', async (_, theirs, mine, before, kept) => {
   const data = { yield: 5, yield_unit: 't', store_item_id: '-1' }
-  const { _id } = await saved({ activity_type: 'harvesting', land_areas: luh, activity_data: data })
+  const done = !('done' in before)
+  const { _id } = await saved({ activity_type: 'harvesting', land_areas: luh, activity_data: data, done })
   await update(_id, {}, theirs)
   const change = update(_id, {}, { ...mine, before })
   if (!kept) return void (await change)

@@ -23,7 +23,11 @@ answer(ActivitiesApi.updateActivity, change =>
     if (type) ActivitiesApi.changeActivitiesType.run!({ ids: [id], ...type, proposals })
     if (fuel) ActivitiesApi.submitActivityFuel.run!({ _id: id, ...fuel, proposals })
     layOver(change)
-    if (before) unchangedByOthers(stood, before, Activities.findOne(id)!)
+    if (!before) return
+    const wanted = Activities.findOne(id)!
+    // whoever was changing a plan meant what is still to be done
+    const isForPlan = before.done === false && change.torso.done === undefined
+    unchangedByOthers(stood, before, isForPlan ? { ...wanted, done: false } : wanted)
   }),
 )
 

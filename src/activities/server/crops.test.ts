@@ -178,6 +178,38 @@ test.each([
   }
 })
 
+const taken = (day: Date, covered_area: number, more = {}) => ({ from_date: day, to_date: day, covered_area, ...more })
+const monday = new Date(2026, 6, 20, 9)
+test.each<
+  [what: string, harvests: ReturnType<typeof taken>[], of: { crop_id?: string; activity_type?: string }, left?: number]
+>([
+  ['what the day before has left', [taken(monday, 7)], {}, 5],
+  ['what the morning and the day after have left', [taken(addDays(monday, 1), 4), taken(addDays(monday, 2), 3)], {}, 5],
+  ['all of it where nothing is left', [taken(monday, 11.8)], {}, undefined],
+  ['all of it after the harvest of another year', [taken(addDays(monday, -365), 7)], {}, undefined],
+  ['all of it where that is only planned', [taken(monday, 7, { planned: true, done: false })], {}, undefined],
+  ['all of what is mown again', [taken(monday, 7)], { crop_id: '72' }, undefined],
+  ['all of the field for other work', [taken(monday, 7)], { activity_type: 'spraying' }, undefined],
+])('a harvest that goes on is on %s', async (_, harvests, { crop_id = '96', activity_type = 'harvesting' }, left) => {
+  const field = asUser(jana.userId, () => {
+    const land_area_id = Fields.insert({ name: 'Dlouhé', size: 12, valid_from: new Date(2020, 0, 1) })
+    const entry = { land_area_id, valid_from: new Date(2026, 2, 1), valid_to: new Date(2026, 7, 31) }
+    FieldCrops.insert({ ...entry, crop_id, crop_name: crop_id })
+    for (const { covered_area, ...harvest } of harvests)
+      Activities.insert({
+        ...harvest,
+        activity_type: 'harvesting',
+        land_areas: [{ land_area_id, covered_area }],
+      } as never)
+    return land_area_id
+  })
+  const day = addDays(monday, 1)
+  const land_areas = [{ land_area_id: field, covered_area: 12 }]
+  const asked = { fieldIds: [field], fromDate: day, toDate: day, activity_type, land_areas }
+  const crops = await jana.call<Record<string, CropThere>>('Orvana_Activities_GetCropsOfFields', asked)
+  expect(crops[field]!.left?.hectares).toBe(left)
+})
+
 test.each([
   ['before its harvest', new Date(2026, 6, 10), undefined],
   ['on its stubble, though its entry goes on', new Date(2026, 9, 5), '105'],

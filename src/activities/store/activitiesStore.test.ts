@@ -532,3 +532,39 @@ test.each<[string, WorkingCopy, typed: number | undefined, hectares: number]>([
   await act('activitiesStore/loadActivityCropInfo')
   expect(row!.covered_area).toBe(hectares)
 })
+
+test('what other harvests have left of a crop is proposed once, and stays as it was seen or put right', async () => {
+  const left = { hectares: 12, of: 20 }
+  const answer = (...fields: string[]) =>
+    (answers.Orvana_Activities_GetCropsOfFields = Object.fromEntries(
+      fields.map(id => [id, { _id: id, crop_id: '105', left }]),
+    ))
+  const hectares = () => state().activity.land_areas!.map(row => row.covered_area)
+  const load = () => act('activitiesStore/loadActivityCropInfo')
+  const land_areas = [{ land_area_id: 'a', covered_area: 20 }]
+  answer('a')
+  write({ activity_type: 'harvesting', from_date: at(2, 8), land_areas })
+  await load()
+  expect(hectares()).toEqual([12])
+
+  state().activity.land_areas![0]!.covered_area = 20
+  await load()
+  expect(hectares()).toEqual([20])
+
+  // another day, on which nothing was harvested yet, and back
+  answer()
+  await load()
+  answer('a', 'b')
+  await act('activitiesStore/chooseFields', [...land_areas, { land_area_id: 'b', covered_area: 20 }])
+  await load()
+  expect(hectares()).toEqual([20, 12])
+
+  // the same form on a page that was opened anew
+  await act('activitiesStore/clearActivity')
+  await act('activitiesStore/goOn', {
+    activity: { activity_type: 'harvesting', from_date: at(2, 8), land_areas },
+    began: undefined,
+  })
+  await load()
+  expect(hectares()).toEqual([20])
+})

@@ -313,6 +313,18 @@ test('what a colleague has written meanwhile stays and is told; who changes it o
   ])
 })
 
+test('a plan that a colleague has carried out meanwhile stays as he has left it, and is told so', async () => {
+  const day = new Date(2026, 7, 4)
+  const plan = { _id: 'plan', from_date: day, to_date: day, done: false }
+  setSent(Activities.name, 'plan', () => plan)
+  answers[updates] = () => {
+    throw new Failure('common.changedMeanwhile', undefined, { who: 'Eva', fields: ['done'], now: { done: true } })
+  }
+  const { save } = await bulk(['plan'], { note: 'až uschne' })
+  expect(await save()).toMatchObject({ theirs: { plan: expect.stringContaining('doneBy') as string } })
+  expect(callsOf(updates)).toMatchObject([{ before: { done: false } }])
+})
+
 test('a start or an end that is given to many works moves each of them, and stretches none', async () => {
   const june = (day: number, hour: number) => new Date(2026, 5, day, hour)
   const works: Record<string, object> = {

@@ -54,9 +54,10 @@ const leave = ({ commit }: ActivitiesContext, ids: readonly string[]) =>
     ids.map(id => [id, true]),
   )
 
-/** Who has changed what of a record. */
-function toldOf({ details }: Failure): string {
-  const { who, fields, what } = details as ChangedMeanwhile & { what?: string }
+/** Who has changed what of a record, or has carried out what was a plan. */
+function toldOf({ details }: Failure, said: Said | undefined): string {
+  const { who, fields, now, what } = details as ChangedMeanwhile & { what?: string }
+  if (said?.done === false && now.done) return t(who ? 'activities.bulk.doneBy' : 'activities.bulk.doneSince', { who })
   const changed = what ?? [...new Set(fields.map(field => t(labelOf(field))))].join(', ')
   return t(who ? 'activities.bulk.changedBy' : 'activities.bulk.changedSince', { who, what: changed })
 }
@@ -129,7 +130,7 @@ async function changeAll(
         () => changed.push(one),
         (failure: unknown) => {
           if ((failure as Partial<Failure>).error === 'common.changedMeanwhile')
-            theirs[one] = toldOf(failure as Failure)
+            theirs[one] = toldOf(failure as Failure, said.get(one))
           else if (isGone(failure)) skipped.push(one)
           else throw failure
         },

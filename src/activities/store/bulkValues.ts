@@ -109,6 +109,8 @@ export function saidBefore(
     work.activity_data?.[part as keyof typeof activity_data] ?? null,
   ])
   return {
+    // a plan that somebody has carried out since isn't meant any more
+    ...(work.done === false && { done: false }),
     ...only(work, [...Object.keys(plain), ...changed]),
     ...Object.fromEntries(parts),
     ...(custom_attributes && { custom_attributes: only(work.custom_attributes, Object.keys(custom_attributes)) }),

@@ -25,6 +25,7 @@ import { type Began, began, withChanges, withNews } from './edits.ts'
 import { hectaresIn, ownType } from './getters.ts'
 import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
+import { fieldsOf } from './nutrients.ts'
 import { letGo } from './saving.ts'
 import type { CustomObjectOption, GroupOption } from './state.ts'
 import { type Draft, isMissing, writtenAnew } from './missingWork.ts'
@@ -142,6 +143,7 @@ export const editingActions = {
     Object.assign(context.state.activityForm, { id: 'draft', loading: true })
     void act('activitiesStore/clearActivity')
     context.state.broughtBackDriver = values.driver_id ?? null
+    context.state.shownLand = fieldsOf({ activity: values })
     await act('activitiesStore/loadActivityTypes')
     context.commit(type.SHOW_ACTIVITY_DIALOG, true)
     await act('activitiesStore/getActivity', {
@@ -153,6 +155,7 @@ export const editingActions = {
   goOn(context: ActivitiesContext, { activity, began }: { activity: WorkingCopy; began: Began | undefined }): void {
     context.state.began = began
     context.state.broughtBackDriver = activity.driver_id ?? null
+    context.state.shownLand = fieldsOf({ activity })
     context.commit(type.SET_ACTIVITY, activity)
     void act('activitiesStore/loadActivityCropInfo')
   },
@@ -213,6 +216,7 @@ export const editingActions = {
     state.broughtBackDriver = undefined
     state.chosenCard = undefined
     state.fieldCrops = {}
+    state.shownLand = []
     commit(type.SET_ACTIVITY, blankCopy())
   },
 

@@ -103,10 +103,9 @@ function cropsThere(
     activityType: ActivityType.HARVESTING,
     activityConfirmed: ActivityFilters.CONFIRMED,
     activityPlanned: ActivityFilters.PLAN.CARRIED_OUT,
-    to: fromDate,
   })
   // hundreds of works may have been written down since the summer
-  const harvests = [...latest, ...former.filter(({ from_date }) => from_date <= fromDate)]
+  const harvests = [...latest, ...former]
   const activity_data = { store_item_id: store_item_id ?? undefined, crop_id: crop_id ?? undefined }
   const work = { activity_type, land_areas, activity_data, from_date: fromDate, to_date: toDate }
   // the device may have forgotten the crop before, which is harvested late
@@ -115,7 +114,7 @@ function cropsThere(
   return Object.fromEntries(
     fieldIds.flatMap((id): [string, CropThere][] => {
       const crop = cropOn(id)
-      return crop && isSure(crop) ? [[id, withHarvest(crop, id, harvests)]] : []
+      return crop && isSure(crop) ? [[id, withHarvest(crop, id, harvests, work)]] : []
     }),
   )
 }

@@ -20,7 +20,7 @@ export type FertilizingActivity = FertilizerActivityRow
 /** The form does without it. */
 const noted = (failure: unknown): undefined => void console.error(failure)
 const [askingCrops, askingBalances] = [latest(), latest()]
-const fieldsOf = ({ activity }: ActivitiesState) => [
+export const fieldsOf = ({ activity }: { activity: WorkingCopy }) => [
   ...new Set((activity.land_areas ?? []).flatMap(row => row.land_area_id || [])),
 ]
 const hectaresOf = ({ land_areas }: WorkingCopy) =>
@@ -44,14 +44,21 @@ interface OfField {
 export const isForStanding = (activity: WorkingCopy, crop: Pick<CropThere, 'next'> | undefined): boolean =>
   activity.activity_type === ActivityType.HARVESTING || (!isGroundWork(activity) && crop?.next === undefined)
 
-/** A new work is on all of a field, a harvest on what its crop has of that, until somebody types other hectares. */
-function fillInHectares({ activity, fieldCrops }: ActivitiesState, crops: Record<string, CropThere>): void {
+/**
+ * A new work is on all of a field, a harvest on what its crop has of that, until somebody types other hectares. What other
+ * harvests have left of the crop is proposed once, as the field comes into the form: it mustn't change under whoever types the
+ * hours, or has put the hectares right.
+ */
+function fillInHectares({ activity, fieldCrops, shownLand }: ActivitiesState, crops: Record<string, CropThere>): void {
   for (const row of activity.land_areas ?? []) {
     const id = row.land_area_id ?? ''
     const parts = [fieldCrops[id]?.part, crops[id]?.part]
     const all = parts.find(part => part)?.of
     const [before, now] = parts.map(part => part?.hectares ?? all)
     if (before !== now && hectaresIn(row.covered_area) === before) row.covered_area = now
+    const left = shownLand.includes(id) ? undefined : crops[id]?.left
+    if (left && (row.covered_area === undefined || hectaresIn(row.covered_area) === left.of))
+      row.covered_area = left.hectares
   }
   askedLand = JSON.stringify(typedLand(activity.land_areas))
 }
@@ -96,6 +103,7 @@ export const nutrientActions = {
       if (!state.began) fillInHectares(state, crops)
       fieldIds.forEach(fieldId => commit(type.SET_FIELD_CROPS, { fieldId, fieldCrop: crops[fieldId] }))
     })
+    if (isLatest || askingCrops.state.failure) state.shownLand = fieldsOf(state)
     if (isLatest) {
       const asked = fieldIds.map(fieldId => ({ fieldId }))
       await askingBalances(balancesOf(state, asked), found => {

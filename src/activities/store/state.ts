@@ -84,6 +84,8 @@ export const state = () => ({
   statisticsFilters: null as object | null,
   statisticsLoading: false,
   fieldCrops: {} as Record<string, CropThere>,
+  /** Fields whose hectares somebody has seen in the form: nothing is proposed for them any more. */
+  shownLand: [] as string[],
   nutrients: {} as Record<string, Balance>,
   /** No crop is recorded there that the work would feed. */
   fieldsWithoutBalance: [] as string[],

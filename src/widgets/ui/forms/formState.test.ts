@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from 'vitest'
 import { nextTick, shallowRef } from 'vue'
-import { list, record, text } from '../../../platform/data.ts'
+import { Failure, list, record, text } from '../../../platform/data.ts'
 import { useFormState } from './formState.ts'
 
 const Farm = record({
@@ -71,4 +71,18 @@ test('a row that is added begins with its choice, and was not there before', asy
 test('what a new document lacks is told at the fields, not at the records around them', () => {
   const { form } = open()
   expect(form.faults.map(({ name }) => name)).toEqual(['owner.name'])
+})
+
+test('what an attempt to save lacked is told until something is chosen, be it beside the fields of the schema', async () => {
+  const form = useFormState({
+    schema: Farm.pick('_id', 'owner'),
+    document: () => stored,
+    save: async () => {
+      throw new Failure(501, 'Vyberte prosím, proč.')
+    },
+  })
+  await form.submit()
+  expect(form.failure).toBe('Vyberte prosím, proč.')
+  form.settled()
+  expect(form.failure).toBe('')
 })

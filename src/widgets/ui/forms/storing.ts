@@ -128,8 +128,9 @@ export function useStoring(given: WayToStore<FormSchema>, fields: FormFields, ty
     return isStored
   }
 
-  /** A choice has been made, or a text left. */
+  /** A choice has been made, or a text left: what the last attempt lacked may be there by now. */
   function settled(): void {
+    failure.value = ''
     if (given.saveOnChange?.()) void nextTick(() => void (typed.changed.value && submit()))
   }
 
