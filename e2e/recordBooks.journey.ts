@@ -46,6 +46,16 @@ test('the book of plant protection names products, reasons and doses', async () 
   await page.getByText('3,0000 l/ha').first().waitFor()
 })
 
+test('a book of some crops alone says so above its rows, which are printed, and below them in its file', async () => {
+  const path = `/evidence/pripravky-na-ochranu-rostlin/?${HARVEST_YEAR}&crops=Ječmen jarní`
+  const page = await openPage(farm, { as: 'farmer', path })
+  await page.getByText('Výběr z evidence. Plodiny: Ječmen jarní').waitFor()
+  const saving = page.waitForEvent('download')
+  await page.getByRole('button', { name: 'Export', exact: true }).click()
+  await page.getByText('CSV', { exact: true }).click()
+  expect(await readFile(await (await saving).path(), 'utf8')).toContain('\n"Plodiny";"Ječmen jarní";\n')
+})
+
 /** This year may have only begun; the last one has all its works. */
 const lastYear = new Date().getFullYear() - 1
 async function showLastYear(page: Page) {

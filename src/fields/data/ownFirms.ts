@@ -13,15 +13,18 @@ export interface LandUser {
 }
 
 /**
- * The firms that the farm's own land is registered to, where the farmer keeps several; one that was renamed is still one, and
- * land that is only registered to a neighbour or to his wife makes no further one.
+ * The firms that the farm's own land is or was registered to, where the farmer keeps several; one that was renamed is still
+ * one, and land that is only registered to a neighbour or to his wife makes no further one.
  */
 export function ownFirms(): LandUser[] {
   if (companiesOf(ownerOfFarm()).length < 2) return []
   const own = ownedWhere({ ...alive, 'land_area.customer': { $ne: 1 } })
   const byNumber = new Map<string, LandUser>()
-  for (const { land_area } of Fields.find(own, { fields: { 'land_area.UZIVATEL': 1 } }).frozen()) {
-    const { OBCHODNIJMENO: name, IC: id } = land_area?.UZIVATEL ?? {}
+  const fields = Fields.find(own, { fields: { 'land_area.UZIVATEL': 1, former_users: 1 } }).frozen()
+  // one that has passed on all its land still claims for the months before; what is said of one today holds
+  const former = fields.flatMap(({ former_users = [] }) => former_users)
+  for (const { UZIVATEL } of [...former, ...fields.map(({ land_area }) => land_area ?? {})]) {
+    const { OBCHODNIJMENO: name, IC: id } = UZIVATEL ?? {}
     if (name) byNumber.set(id || name, { name, id })
   }
   // files that land is read from may name a firm without its number

@@ -109,31 +109,48 @@ export function hectaresForWork(
   return hectares && Math.max(hectares, worked)
 }
 
-type OnBlock = Pick<Field, 'land_area' | 'former_blocks'>
+type OnBlock = Pick<Field, 'land_area' | 'former_blocks' | 'former_users'>
 
-/** The block that the registry had a field on: inspectors hold record books against the register of their year. */
-export function blockOn({ land_area, former_blocks = [] }: OnBlock, day: Day): LandArea | undefined {
+/** Whose a field was on a day, if its land has passed to another firm since. */
+export const formerUserOn = ({ former_users = [] }: Pick<Field, 'former_users'>, day: Day): LandArea['UZIVATEL'] =>
+  former_users.find(({ until }) => day <= until)?.UZIVATEL
+
+/**
+ * The block that the registry had a field on, and for whom: inspectors hold record books against the register of their year.
+ */
+export function blockOn({ land_area, former_blocks = [], former_users }: OnBlock, day: Day): LandArea | undefined {
   const former = former_blocks.find(({ PLATNOSTDO }) => day <= PLATNOSTDO)
-  return former ? { ...land_area, ...former } : land_area
+  const UZIVATEL = formerUserOn({ former_users }, day)
+  return former || UZIVATEL ? { ...land_area, ...former, ...(UZIVATEL && { UZIVATEL }) } : land_area
 }
 
 /** The field as the registry had its land on a day: on which block, and `used` for what, maybe by a later harvest. */
 export const registeredOn = <F extends OnBlock>(field: F, day: Day, used = day): F =>
   withUseOn({ ...field, land_area: blockOn(field, day) }, used)
 
+/** Whether the registry names two firms. One may have been renamed, and files may know it by its name alone. */
+function areTwo(one: LandArea['UZIVATEL'] = {}, other: LandArea['UZIVATEL'] = {}): boolean {
+  const known = (['IDUZIVATELE', 'IC'] as const).filter(key => one[key] && other[key])
+  return !!known.length && known.every(key => one[key] !== other[key])
+}
+
 /**
- * What a field keeps of its block when the registry has another one there, or the same by another code: until that was `made`,
- * if this is known.
+ * What a field keeps of its block when the registry has another one there, the same by another code, or for another firm: until
+ * that was `made`, if this is known.
  */
 export function leavingBlock(
-  { land_area: former = {}, former_blocks = [] }: OnBlock,
-  { ZKOD: code, CTVEREC: square, PLATNOSTOD: since }: LandArea,
+  { land_area: former = {}, former_blocks = [], former_users = [] }: OnBlock,
+  { ZKOD: code, CTVEREC: square, PLATNOSTOD: since, UZIVATEL: user }: LandArea,
   made?: Date,
-): { former_blocks?: FormerBlock[] } {
-  const { IDDPB, ZKOD, CTVEREC, VYMERA, PLATNOSTOD } = former
-  if (!ZKOD || (ZKOD === code && CTVEREC === square)) return {}
+): Pick<Field, 'former_blocks' | 'former_users'> {
+  const { IDDPB, ZKOD, CTVEREC, VYMERA, PLATNOSTOD, UZIVATEL } = former
   // one that is said to have been there all the time is news today
   const began = made ?? (since && dayOf(since) > dayOf(PLATNOSTOD) ? startOfDay(since) : new Date())
-  const PLATNOSTDO = dayOf(addDays(began, -1))
-  return { former_blocks: [...former_blocks, { IDDPB, ZKOD, CTVEREC, VYMERA, PLATNOSTOD, PLATNOSTDO }] }
+  const until = dayOf(addDays(began, -1))
+  const isLeft = !!ZKOD && (ZKOD !== code || CTVEREC !== square)
+  const block: FormerBlock = { IDDPB, ZKOD, CTVEREC, VYMERA, PLATNOSTOD, PLATNOSTDO: until }
+  return {
+    ...(isLeft && { former_blocks: [...former_blocks, block] }),
+    ...(UZIVATEL && areTwo(UZIVATEL, user) && { former_users: [...former_users, { UZIVATEL, until }] }),
+  }
 }

@@ -6,7 +6,10 @@ import type { LandArea } from '../../fields/data/schemas/fields.ts'
 import { ownedWhere } from '../../platform/data.ts'
 
 /** What record books need to know of a field. */
-export type FieldInBook = Pick<Field, '_id' | 'name' | 'size' | 'can_update' | 'parcel' | 'land_area' | 'former_blocks'>
+export type FieldInBook = Pick<
+  Field,
+  '_id' | 'name' | 'size' | 'can_update' | 'parcel' | 'land_area' | 'former_blocks' | 'former_users'
+>
 
 const hectares = (area: unknown): number | undefined => Number(area) || undefined
 const nameOf = ({ ZKOD, CTVEREC }: NonNullable<FieldInBook['land_area']>) => `${CTVEREC} ${ZKOD}`
@@ -50,14 +53,16 @@ export function areasOnDay(fields: readonly FieldInBook[]): AreasOnDay {
     getFieldAreaByActivityDate,
     getAreaByActivityDate(field, day) {
       const asked = dayOf(day)
-      const block = blockOn(field, asked)
+      // whose it was makes no difference to its size
+      const { land_area, former_blocks } = field
+      const block = blockOn({ land_area, former_blocks }, asked)
       const { VYMERA, PLATNOSTOD: since } = block ?? {}
       // before that the land has been on other blocks
       const isLater = !!since && dayOf(since) > asked
       const own = hectares(!isLater && VYMERA)
       const past = () => pastBlock(field, block, asked)
       // what has become of a block since the field left it says nothing of then
-      const ofBlock = block === field.land_area ? (past() ?? own) : (own ?? past())
+      const ofBlock = block === land_area ? (past() ?? own) : (own ?? past())
       return ofBlock ?? getFieldAreaByActivityDate(field, day)
     },
   }

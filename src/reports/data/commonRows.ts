@@ -22,6 +22,8 @@ export interface CropRow {
   crop_to: Date | undefined
   /** Permanent grassland without an entry: grass grows there all the same. */
   isMeadow?: boolean
+  /** What the farm has drawn beside its fields, a yard or a silage pit. It goes by its name, and nothing grows there. */
+  isObject?: boolean
 }
 
 export function cropRow(field: FieldInBook, crop: FieldCrop | undefined): CropRow {
@@ -41,6 +43,22 @@ export function cropRow(field: FieldInBook, crop: FieldCrop | undefined): CropRo
     ...(!crop && isGrassland(field) && { isMeadow: true }),
   }
 }
+
+/** An object of the farm's own in the place of a field. */
+export const objectRow = (fieldName: string): CropRow => ({
+  field_id: '',
+  fieldName,
+  landArea: undefined,
+  square: undefined,
+  code: undefined,
+  field_crop_id: undefined,
+  crop: undefined,
+  crop_mixture: undefined,
+  crops: [],
+  crop_from: undefined,
+  crop_to: undefined,
+  isObject: true,
+})
 
 /** A crop that got nothing of what a book is about has no place in it. */
 export const withWork = <Row extends { activities: readonly unknown[] }>(rows: readonly Row[]): Row[] =>

@@ -65,7 +65,13 @@ const columns: Record<(typeof names)[number], Column> = {
   mixture: { of: 'field', file: mixtureIn },
 
   area: { of: 'work', on: 'line of the field', file: work => number(work.landAreaHa) },
-  coveredArea: { of: 'work', on: 'area', leads: true, file: work => semiPreciseNumber(work.coveredAreaHa) },
+  // an object that is a point on the map has no hectares
+  coveredArea: {
+    of: 'work',
+    on: 'area',
+    leads: true,
+    file: work => semiPreciseNumber(work.coveredAreaHa || undefined),
+  },
   applicationDate: {
     of: 'work',
     on: 'period',

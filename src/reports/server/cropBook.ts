@@ -2,10 +2,10 @@ import type { Activity } from '../../activities/data/activities.ts'
 import { picked } from '../../activities/data/filterQuery.ts'
 import { chosen } from '../../activities/data/finderQueries.ts'
 import { seenWorks } from '../../activities/data/rights.ts'
-import { dayOf, localInstant } from '../../core/data/dates.ts'
+import { type DateLike, dayOf, localInstant } from '../../core/data/dates.ts'
 import { falls, type Harvest } from '../../crops/data/harvests.ts'
 import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
-import { registeredOn } from '../../fields/data/pastLand.ts'
+import { blockOn, registeredOn } from '../../fields/data/pastLand.ts'
 import { alive, overlapping } from '../../fields/data/validity.ts'
 import { currentCaller, matcher, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { turn } from '../../platform/server.ts'
@@ -63,14 +63,16 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
   const isListed = (standing: Standing) => shareOf(standing) > 0
   const names = new Set(cropNames?.map(name => name.toLowerCase()))
   const [isOwn, isOfPeriod] = [matcher(ownLand(filters)), matcher(landOf(filters, period))]
+  const hadLand = landHadBy(filters)
 
   function rowsOn(field: Readonly<Field>): Row[] {
-    const isThere = isOfPeriod(field)
+    const isThere = isOfPeriod(field) && (hadLand(field, period.from) || hadLand(field, period.to))
     /** Sums are those of the whole harvest, whatever is listed of it. */
     function row({ crop, ...place }: FieldAndCrop, standings: readonly Standing[], share?: number) {
       const here = standings.filter(standsHere)
       // while the land was another's, it was worked for him; the crop has had it all the same
-      const isOurs = (each: Standing) => isOwn(each.land) && isListed(each)
+      const isOurs = (each: Standing) =>
+        isOwn(each.land) && hadLand(each.land, each.activity.from_date) && isListed(each)
       const listed = new Set(here.flatMap(each => (isOurs(each) && shown(each.activity) ? each.activity : [])))
       // of a field that was divided, what belongs to the chosen part
       const asked = shareOf({ land: field, on: field }) || 1
@@ -128,16 +130,31 @@ const scaled = ({ part, whole = 1, ...work }: ActivityShare, share: number): Act
 
 type Whose = Pick<CropBookFilters, 'fieldIds' | 'eagriUserId' | 'ofCustomers' | 'customer' | 'districts'>
 
+/** What the registry says of the one user of land that was asked for. Its number of him goes before his name. */
+function userAsked({ eagriUserId, customer }: Whose) {
+  if (eagriUserId) return { key: 'IDUZIVATELE', value: eagriUserId } as const
+  const [name] = picked(customer)
+  return name ? ({ key: 'OBCHODNIJMENO', value: name } as const) : undefined
+}
+
+/** Whether land was of the user asked for on a day: it may have passed from one firm of the farm to another. */
+export function landHadBy(whose: Whose): (field: Readonly<Field>, day: DateLike) => boolean {
+  const user = userAsked(whose)
+  return (field, day) => !user || blockOn(field, dayOf(day))?.UZIVATEL?.[user.key] === user.value
+}
+
 /**
  * What the farm works for customers, they record themselves, unless somebody asks for one of them by name. Archived land is
- * there too: what was done on it has been done, and stands in the books until somebody archives the work itself.
+ * there too: what was done on it has been done, and stands in the books until somebody archives the work itself. So is what a
+ * user has had at any time.
  */
-function ownLand({ eagriUserId, ofCustomers, customer, districts }: Whose): Selector {
-  // the number that the registry knows its user by goes before his name
-  const [name] = eagriUserId ? [] : picked(customer)
+function ownLand(whose: Whose): Selector {
+  const { eagriUserId, ofCustomers, districts } = whose
+  const user = userAsked(whose)
+  const had = ['land_area', 'former_users'].map(of => ({ [`${of}.UZIVATEL.${user?.key}`]: user?.value }))
   return ownedWhere({
-    ...(name ? { 'land_area.UZIVATEL.OBCHODNIJMENO': name } : { 'land_area.customer': ofCustomers ? 1 : { $ne: 1 } }),
-    ...(eagriUserId && { 'land_area.UZIVATEL.IDUZIVATELE': eagriUserId }),
+    ...(user && { $or: had }),
+    ...((!user || eagriUserId) && { 'land_area.customer': ofCustomers ? 1 : { $ne: 1 } }),
     ...(districts?.length && { 'land_area.district.KUKOD': { $in: [...districts] } }),
   })
 }
@@ -152,7 +169,7 @@ export const landOf = ({ fieldIds, ...whose }: Whose, { from, to }: Harvest, kep
   ],
 })
 
-function chosenWorks(filters: CropBookFilters): (activity: Activity) => boolean {
+export function chosenWorks(filters: CropBookFilters): (activity: Activity) => boolean {
   const matches = matcher(
     chosen({
       activityType: filters.activityTypes,

@@ -17,8 +17,10 @@ import { Machines } from '../../machines/data/machineRecords.ts'
 import { t } from '../../platform/data.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
+import { readCsv } from '../../widgets/data/sheets.ts'
 import type { CropsReportRow } from '../data/cropSequence.ts'
 import { fertilizersCsv } from '../data/exports/fertilizers.ts'
+import { protectionsCsv } from '../data/exports/protections.ts'
 import type { FertilizerReportRow } from '../data/fertilizerRows.ts'
 import type { LandActivitiesRow } from '../data/activitiesOnLand.ts'
 import type { PlantProtectionRow } from '../data/protections.ts'
@@ -742,6 +744,41 @@ test('an object is called what it is called now, and by its last name once it is
   const asked = { from: date('2024-02-01'), to: date('2024-02-02') }
   const [work] = await jana.call<Activity[]>('Orvana_Reports_GetCustomObjectsActivitiesReport', asked)
   expect(work!.custom_objects).toMatchObject([{ name: 'Hnojiště' }, { name: 'U lesa' }])
+})
+
+test('what was sprayed on a yard or a pit stands in the book and its file, unless that is about some land alone', async () => {
+  // a hectare is some 100 by 100 metres
+  const [east, north] = [0.0014, 0.0009]
+  const corners = [
+    [0, 0],
+    [east, 0],
+    [east, north],
+    [0, north],
+    [0, 0],
+  ].map(([x, y]) => [15 + x!, 50 + y!])
+  const objects = asJana(() => [
+    CustomObjects.insert({ name: 'Dvůr', polygon: { type: 'Polygon', coordinates: [corners] } }),
+    CustomObjects.insert({ name: 'Jáma', polygon: { type: 'Point', coordinates: [15, 50] } }),
+  ])
+  const product = { input_type: 'protection', dose_unit: 'l', store_item_id: '-1' }
+  for (const [i, custom_object_id] of objects.entries())
+    spread(`2019-05-0${i + 1}`, {}, '', 0, 'l', {
+      activity_type: 'spraying',
+      inputs: [{ ...product, input_id: 'x', input_name: 'Totál', dose: 3 }],
+      custom_objects: [{ custom_object_id }],
+    })
+  const asked = { season: 2019, from: date('2019-01-01'), to: date('2019-12-31') }
+  const book = (more: object = {}) =>
+    jana.call<PlantProtectionRow[]>('Orvana_Reports_GetPlantsProtectionReport', { ...asked, ...more })
+  const rows = (await book()).filter(row => row.activities.length)
+  const lines = readCsv(protectionsCsv(rows, true)).slice(1, 3)
+  expect(lines.map(cells => [cells[1], cells[4], cells[11], cells[13]])).toEqual([
+    ['Dvůr', t('reports.book.ownObject'), 'Totál', '3 l'],
+    ['Jáma', t('reports.book.ownObject'), 'Totál', '3 l'],
+  ])
+  expect(rows[0]!.activities[0]!.coveredAreaHa).toBeCloseTo(1, 1)
+  for (const land of [{ fieldIds: [newField('Jinde', 1)] }, { cropNames: ['Ječmen jarní'] }, { customer: 'Soused' }])
+    expect((await book(land)).flatMap(row => row.activities)).toEqual([])
 })
 
 test('the report of tracks names the farm’s own machines alone', async () => {

@@ -29,7 +29,7 @@ import type { Growing, Stand } from '../data/activitiesUnderCrops.ts'
 import { periodOf } from '../data/periods.ts'
 import { isSownWith, varietiesOf } from '../data/sowings.ts'
 import { archivedOnce } from './archivedLand.ts'
-import { byCadastralArea, landOf } from './cropBook.ts'
+import { byCadastralArea, landHadBy, landOf } from './cropBook.ts'
 import { isSome, listedLand } from './listedLand.ts'
 import { entryOf, grownOn, historyOf } from './landHistory.ts'
 
@@ -45,9 +45,9 @@ function landOn(field: Readonly<Field>, day: Date, lineage: Lineage): Readonly<F
   const former = before.map(({ from, ...share }) => ({ ...share, land: landOn(from, day, lineage) }))
   const [most] = former.toSorted((one, other) => other.taken - one.taken)
   if (!most) return field
-  const { land_area, former_blocks } = most.land
+  const { land_area, former_blocks, former_users } = most.land
   const size = former.reduce((sum, { given, land }) => sum + given * (hectaresOn(land, day) ?? 0), 0)
-  return { ...field, land_area, former_blocks, size, parcel: undefined }
+  return { ...field, land_area, former_blocks, former_users, size, parcel: undefined }
 }
 
 /** A share of the land as it was on a day. */
@@ -111,6 +111,7 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
     $or: [sowingOrHarvest, onFields([...withFormerLand(archived).keys()])],
   })
   const areas = areasOnDay(history.lineage.fields)
+  const hadLand = landHadBy(whose)
   const seen = seenWorks()
 
   const names = new Set(asked.cropNames?.map(name => name.toLowerCase()))
@@ -125,7 +126,7 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
 
   const rows = fields.flatMap(field => {
     const bare = land.bareOn(field._id)
-    const isBare = isSome(bare) && !names.size && isAsked({}) && !field.archived
+    const isBare = isSome(bare) && !names.size && isAsked({}) && !field.archived && hadLand(field, time.to)
     const crops = cropsOn(field._id).flatMap(growing => {
       const { crop } = growing
       const share = land.grownOn(growing)
@@ -136,7 +137,7 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
       const day = lastDay(growing, until)
       const then = landOn(field, day, history.lineage)
       const place = { field: registeredOn(then, dayOf(day)), crop: entryOf(growing) }
-      return isAsked(ends) ? [sequenceRow(place, share, ends, areas, day)] : []
+      return isAsked(ends) && hadLand(then, day) ? [sequenceRow(place, share, ends, areas, day)] : []
     })
     return isBare
       ? [...crops, sequenceRow({ field: registeredOn(field, time.to), crop: undefined }, bare, {}, areas, until)]

@@ -11,11 +11,10 @@ import { FirmsApi } from '../data/firms.ts'
 export function firmNamed(name: string): Partial<CompanyItem> | undefined {
   const companies = companiesOf(ownerOfFarm())
   const named = ownedWhere({ 'land_area.UZIVATEL.OBCHODNIJMENO': name })
-  const numbers = Fields.distinct('land_area.UZIVATEL.IC', named)
+  const own = ownFirms().find(firm => firm.name === name)
+  const numbers = [...Fields.distinct('land_area.UZIVATEL.IC', named), own?.id]
   return (
-    companies.find(({ id }) => !!id && numbers.includes(id)) ??
-    companies.find(company => company.name === name) ??
-    ownFirms().find(firm => firm.name === name)
+    companies.find(({ id }) => !!id && numbers.includes(id)) ?? companies.find(company => company.name === name) ?? own
   )
 }
 

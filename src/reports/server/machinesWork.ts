@@ -4,11 +4,13 @@ import { chosen, confirmed, notPlanned } from '../../activities/data/finderQueri
 import { visible } from '../../activities/data/rights.ts'
 import { typeQuestions } from '../../activities/data/typesOfWork.ts'
 import { ActivitySystemTypes, UserActivities } from '../../activities/data/userActivities.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import type { Harvest } from '../../crops/data/harvests.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
 import { ownFirms } from '../../fields/data/ownFirms.ts'
 import { withFormerLand } from '../../fields/data/lineage.ts'
+import { blockOn } from '../../fields/data/pastLand.ts'
 import { type Machine, Machines } from '../../machines/data/machines.ts'
 import { currentCaller, ownedWhere, type Selector } from '../../platform/data.ts'
 import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
@@ -91,7 +93,7 @@ export async function machineBook<Row>(filters: MachineBookAsked, book: Book<Row
       return book.rowOf({ row: machineRow(own, machine!, field, areas), activity: own, machine: machine!, field })
     }
     const land = ids.flatMap(id => fields.get(id) ?? [])
-    const isAsked = (field: Readonly<Field>) => isLandAsked(field) && shareOn(work, field._id) > 0
+    const isAsked = (field: Readonly<Field>) => isLandAsked(field, work.from_date) && shareOn(work, field._id) > 0
     if (!ids.length) return !asked.customer || book.staysLandless(activity) ? [row()] : []
     // a drive is told as one, but whoever chose crops, fields or one of several own firms gets their share of it
     const isShared = (!!onCrops || !!shares || ofOwnFirm) && computeActivityCompleteArea(activity) > 0
@@ -107,13 +109,17 @@ export async function machineBook<Row>(filters: MachineBookAsked, book: Book<Row
 
 const byId = <D extends { _id: string }>(documents: readonly D[]) => new Map(documents.map(each => [each._id, each]))
 
-/** A work may name the land of several; each book has only the rows that are its own. */
+/** A work may name the land of several; each book has only the rows that were its own on that day. */
 function landAsked({ fieldIds, customer, eagriUserId }: MachineBookAsked, withCustomersLand: boolean) {
   const [name] = picked(customer)
-  return ({ _id, land_area }: Readonly<Field>): boolean =>
-    (!fieldIds?.length || fieldIds.includes(_id)) &&
-    (!name || land_area?.UZIVATEL?.OBCHODNIJMENO === name) &&
-    (eagriUserId ? land_area?.UZIVATEL?.IDUZIVATELE === eagriUserId : withCustomersLand || land_area?.customer !== 1)
+  return (field: Readonly<Field>, at: Date): boolean => {
+    const user = name || eagriUserId ? blockOn(field, dayOf(at))?.UZIVATEL : undefined
+    return (
+      (!fieldIds?.length || fieldIds.includes(field._id)) &&
+      (!name || user?.OBCHODNIJMENO === name) &&
+      (eagriUserId ? user?.IDUZIVATELE === eagriUserId : withCustomersLand || field.land_area?.customer !== 1)
+    )
+  }
 }
 
 /** Drives, and the farm's own kinds of work that belong neither to fields nor to animals. */

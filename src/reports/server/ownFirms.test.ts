@@ -109,6 +109,41 @@ test.each([
   expect(report).toMatchObject({ area, consumption: litres })
 })
 
+test('work on land that passes to the other firm stays in the books and the claim of the one that had it', async () => {
+  const { jana, newField, work, feed } = farm
+  const id = newField('Předaná', 6)
+  asUser(jana.userId, () => {
+    const land_area = { ZKOD: 'Předaná', CTVEREC: '660-1120', KULTURA: 'R', UZIVATEL: SON }
+    Fields.update(id, { $set: { land_area, former_users: [{ UZIVATEL: AGRO, until: '2025-04-14' }] } })
+    const machine_id = Machines.insert({ name: 'Fendt' })
+    for (const [day, consumed] of [
+      ['2025-04-14', 30],
+      ['2025-04-15', 7],
+    ] as const)
+      work('tilling', { [id]: 6 }, day, { machine_id, fuel: { consumed, unit: 'l' } })
+  })
+  feed({ [id]: 6 }, '2025-04-10', 50)
+  const april = { from: new Date(2025, 3, 1), to: new Date(2025, 3, 30) }
+  for (const [customer, litres, works] of [
+    [AGRO.OBCHODNIJMENO, '30', 2],
+    [SON.OBCHODNIJMENO, '7', 1],
+  ] as const) {
+    const { consumption } = await jana.call<{ consumption: string }>('Orvana_FuelReport_GetFigures', {
+      month: 3,
+      year: 2025,
+      firm: customer,
+    })
+    expect(consumption).toBe(litres)
+    const rows = await jana.call<{ activities: object[] }[]>('Orvana_Reports_GetFieldsActivitiesReport', {
+      ...april,
+      season: 2025,
+      customer,
+    })
+    expect(rows.flatMap(({ activities }) => activities)).toHaveLength(works)
+  }
+  asUser(jana.userId, () => Fields.update(id, { $set: { archived: new Date() } }))
+})
+
 test('nobody gets a statement for the land of another firm than he has named', async () => {
   const asked = { month: 2, year: 2026, firm: 'Soused' }
   await expect(farm.jana.call('Orvana_FuelReport_Pdf', asked)).rejects.toMatchObject({ error: 404 })

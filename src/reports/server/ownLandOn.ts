@@ -8,6 +8,7 @@ import { createQueryFromUserFilters } from '../../eagri/data/landBlockFilters.ts
 import { EagriLandAreas, type LandBlock } from '../../eagri/data/landBlockRecords.ts'
 import type { CompanyItem } from '../../eagri/data/portal/companiesApi.ts'
 import { Fields } from '../../fields/data/fields.ts'
+import { formerUserOn } from '../../fields/data/pastLand.ts'
 import { type BoxedLand, boxed, sharedLand } from '../../fields/data/sharedLand.ts'
 import { MEASURED } from '../../fields/data/sizeChange.ts'
 import { currentLand } from '../../fields/data/validity.ts'
@@ -21,13 +22,21 @@ const READ = { fields: { kn: 0 } } as const
 const isSince = ({ land_area, land_area_hist: versions }: Block, day: Date): boolean =>
   !!versions?.length || dayOf(land_area?.PLATNOSTOD) <= dayOf(day)
 
-/** Whether a block's land was the farm's own on the day. It names whose it is now; whose it was, its fields know. */
-function ownOn(day: Date): (block: Block) => boolean {
-  const fields = Fields.find(currentLand(day), { fields: { 'land_area.IDDPB': 1, 'land_area.customer': 1 } }).frozen()
-  const customers = new Map(fields.map(({ land_area }) => [land_area?.IDDPB, land_area?.customer]))
+const USER = { 'land_area.IDDPB': 1, 'land_area.customer': 1, former_users: 1 } as const
+
+/**
+ * Whether a block's land was the farm's own on the day, or that of one of its companies. It names whose it is now; whose it was,
+ * its fields know.
+ */
+function ownOn(day: Date, company?: Partial<CompanyItem>): (block: Block) => boolean {
+  const fields = Fields.find(currentLand(day), { fields: USER }).frozen()
+  const known = new Map(fields.map(field => [field.land_area?.IDDPB, field]))
   return block => {
-    const { IDDPB, customer } = block.land_area ?? {}
-    return customers.has(IDDPB) ? customers.get(IDDPB) !== 1 : customer !== 1 && isSince(block, day)
+    const { IDDPB, customer, UZIVATEL } = block.land_area ?? {}
+    const field = known.get(IDDPB)
+    const user = (field && formerUserOn(field, dayOf(day))) ?? UZIVATEL
+    if (company && user?.IC !== (company.id ?? '')) return false
+    return field ? field.land_area?.customer !== 1 : customer !== 1 && isSince(block, day)
   }
 }
 
@@ -35,16 +44,17 @@ function ownOn(day: Date): (block: Block) => boolean {
  * Blocks that the farm had on the day, those that the registry has taken off its list since, and younger ones that have the
  * land of fields of that day.
  */
-export function ownBlocksOn(day: Date, whose: object = {}): { blocks: Block[]; lost: Block[]; younger: Block[] } {
-  const isOwn = ownOn(day)
+export function ownBlocksOn(
+  day: Date,
+  company?: Partial<CompanyItem>,
+): { blocks: Block[]; lost: Block[]; younger: Block[] } {
+  const isOwn = ownOn(day, company)
   const listed = createQueryFromUserFilters({ validIn: day }, currentCaller().userId)
-  const gone = EagriLandAreas.find(ownedWhere({ archived: { $gt: day }, $and: [whose] }), READ).frozen()
+  const gone = EagriLandAreas.find(ownedWhere({ archived: { $gt: day } }), READ).frozen()
   const lost = gone.filter(({ land_area, land_area_hist: versions }) =>
     (versions?.length ? versions : [land_area ?? {}]).some(version => validOn(version, day)),
   )
-  const own = EagriLandAreas.find({ $and: [listed, whose] }, READ)
-    .frozen()
-    .filter(isOwn)
+  const own = EagriLandAreas.find(listed, READ).frozen().filter(isOwn)
   const wasThere = (block: Block) => isSince(block, day)
   return { blocks: own.filter(wasThere), lost: lost.filter(isOwn), younger: own.filter(block => !wasThere(block)) }
 }
@@ -83,7 +93,7 @@ function withoutPast(younger: readonly Block[]): Block[] {
 
 /** How much land of its own the farm had on a day, or one of its companies. */
 export function ownLandOn(day: Date, company: Partial<CompanyItem> | undefined): LandStats {
-  const { younger, lost, ...had } = ownBlocksOn(day, company && { 'land_area.UZIVATEL.IC': company.id ?? '' })
+  const { younger, lost, ...had } = ownBlocksOn(day, company)
   const blocks = [...had.blocks, ...withoutPast(younger)]
   // what a lost block was divided into may be lost by now too
   const latest = lost.toSorted((one, other) => Number(other.archived) - Number(one.archived))

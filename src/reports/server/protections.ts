@@ -1,4 +1,6 @@
+import type { Activity } from '../../activities/data/activities.ts'
 import { withInput } from '../../activities/data/finderQueries.ts'
+import { treatedArea } from '../../activities/data/treatedArea.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { asList } from '../../core/data/registry.ts'
@@ -8,10 +10,10 @@ import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { isEntered } from '../../crops/data/meadows.ts'
 import { EagriPlantsProtections, type Product } from '../../eagri/data/codeLists/protections.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
-import { owned, ownedWhere, same } from '../../platform/data.ts'
+import { owned, ownedWhere, same, t } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { standsFor } from '../data/activitiesUnderCrops.ts'
-import { activityRow, cropRow } from '../data/commonRows.ts'
+import { activityRow, cropRow, objectRow } from '../data/commonRows.ts'
 import type { ActivityInput } from '../data/fertilizerInputs.ts'
 import {
   type ActiveSubstance,
@@ -23,7 +25,8 @@ import {
   type ProtectionsAsked,
   purposesOf,
 } from '../data/protections.ts'
-import { cropBook, type OnLand, openedBook } from './cropBook.ts'
+import { cropBook, type CropBookFilters, type OnLand, openedBook } from './cropBook.ts'
+import { worksOnObjects } from './customObjects.ts'
 import { historyOf } from './landHistory.ts'
 
 /** What the last decision about the product says that it works by. */
@@ -81,28 +84,59 @@ function addedUp(inputs: readonly PlantProtectionInput[]): PlantProtectionInput[
   return lines
 }
 
-const wholeBook = ({ driverId, ...asked }: OnLand<ProtectionsAsked>): Promise<PlantProtectionRow[]> =>
-  cropBook({ ...asked, driverIds: driverId }, withInput('protection'), (works, areas) => {
+/** What a work has sprayed over so many hectares. */
+function sprayed({ activity_type, inputs: all = [] }: Activity, hectares: number, products: Map<string, Known>) {
+  const used = all.filter(isProduct)
+  const inputs = addedUp(used.map(input => inputRow(input, hectares, products.get(input.input_id ?? ''))))
+  const isMixed = new Set(used.map(({ input_id, input_name }) => input_id || input_name)).size > 1
+  return {
+    activity_type,
+    inputs,
+    ...(inputs.length && { applicationType: isMixed ? ('tank-mix' as const) : ('tank' as const) }),
+  }
+}
+
+async function wholeBook({ driverId, ...filters }: OnLand<ProtectionsAsked>): Promise<PlantProtectionRow[]> {
+  const asked = { ...filters, driverIds: driverId }
+  const onFields = await cropBook<PlantProtectionRow>(asked, withInput('protection'), (works, areas) => {
     const products = productsOf(works)
     return ({ field, crop }, worksOfCrop, shown) => ({
       ...cropRow(field, crop),
       activities: worksOfCrop
         .filter(work => shown(work.activity))
-        .map(work => {
-          const { activity } = work
-          const hectares = computeActivityCompleteArea(activity)
-          const used = (activity.inputs ?? []).filter(isProduct)
-          const inputs = addedUp(used.map(input => inputRow(input, hectares, products.get(input.input_id ?? ''))))
-          const isMixed = new Set(used.map(({ input_id, input_name }) => input_id || input_name)).size > 1
-          return {
-            ...activityRow(field, work, areas),
-            activity_type: activity.activity_type,
-            inputs,
-            ...(inputs.length && { applicationType: isMixed ? ('tank-mix' as const) : ('tank' as const) }),
-          }
-        }),
+        .map(work => ({
+          ...activityRow(field, work, areas),
+          ...sprayed(work.activity, computeActivityCompleteArea(work.activity), products),
+        })),
     })
   })
+  return [...onFields, ...sprayedObjects(asked)]
+}
+
+/** Yards, pits and stores are sprayed too. What was done on several at once stands under all their names. */
+function sprayedObjects(asked: OnLand<CropBookFilters>): PlantProtectionRow[] {
+  const works = worksOnObjects(asked, withInput('protection'))
+  const products = productsOf(works)
+  const rows = new Map<string, PlantProtectionRow>()
+  for (const work of works) {
+    const names = work.custom_objects?.map(({ name }) => name || t('reports.book.ownObject')) ?? []
+    const ids = String(work.custom_objects?.map(({ custom_object_id }) => custom_object_id).sort())
+    const row = rows.get(ids) ?? { ...objectRow(names.join(', ')), activities: [] }
+    const hectares = treatedArea(work)
+    row.activities.push({
+      activity_id: work._id,
+      fromDate: work.from_date,
+      toDate: work.to_date,
+      landAreaHa: hectares || undefined,
+      fieldAreaHa: hectares || undefined,
+      coveredAreaHa: hectares,
+      ...sprayed(work, hectares, products),
+    })
+    rows.set(ids, row)
+  }
+  return [...rows.values()]
+}
+
 answer(PlantsProtectionsReportApi.getReport, wholeBook)
 answer(PlantsProtectionsReportApi.getOverview, asked =>
   openedBook(wholeBook, asked, ({ coveredAreaHa }) => ({ hectares: coveredAreaHa })),

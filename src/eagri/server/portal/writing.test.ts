@@ -2025,6 +2025,31 @@ test.each<[string, left: PortalBlock[], got: PortalBlock, ends: boolean, fields:
   },
 )
 
+test.each<[what: string, drawn: Record<string, unknown>, got: PortalBlock, until: string]>([
+  ['that follows its block', {}, block('1', 0, 6, otherFirm), '2025-03-09'],
+  ['that the farmer has drawn', { can_update: false, size: 5.5 }, block('1', 0, 6, otherFirm), '2025-03-09'],
+  ['whose block has another number since', {}, block('9', 0, 6, otherFirm), '2025-03-09'],
+  [
+    'whose block is said to be as old as before',
+    { can_update: false },
+    block('1', 0, 6, { ...otherFirm, PLATNOSTOD: '2020-01-01' }),
+    dayOf(addDays(new Date(), -1)),
+  ],
+])('a field %s was the former firm’s until its land passed to the other one', async (what, drawn, got, until) => {
+  for (const order of ['old', 'new']) {
+    const { as, update, change } = await farm(`${what.length}.${order}.firma@farma.cz`)
+    await update([block('1', 0, 6), block('2', 600, 4)])
+    change('1', drawn)
+    const loads = [[block('2', 600, 4)], [got]]
+    for (const blocks of order === 'old' ? loads : loads.toReversed()) await update(blocks)
+    await update([got])
+    const field = as(() => Fields.findOne(ownedWhere({ name: '1' })))!
+    const next = dayOf(addDays(startOfDay(until), 1))
+    const firms = ['2021-05-01', until, next, '2999-01-01'].map(day => blockOn(field, day)?.UZIVATEL?.IDUZIVATELE)
+    expect(firms).toEqual(['55', '55', '66', '66'])
+  }
+})
+
 test('land that one of three firms has lost is told at once, and that another one may have it', async () => {
   const { update } = await farm('trifirmy@farma.cz')
   await update([block('1', 0, 6), block('2', 600, 4)])

@@ -72,7 +72,8 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
   const known = asked ? withKnown(given, before) : withVersions(given, before)
   const lost = before?.archived ?? before?.leased?.lost
   const leased = { isLeasedAnew: isLeasedAnew(polygon, before), lost }
-  const block = { ...known, polygon, since: given.record.PLATNOSTOD, ...leased }
+  const times = { since: given.record.PLATNOSTOD, sinceBefore: before?.land_area?.PLATNOSTOD }
+  const block = { ...known, polygon, ...times, ...leased }
 
   const recorded = writeRecord(block, before)
   keepLost(block, before)

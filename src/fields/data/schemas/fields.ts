@@ -31,6 +31,13 @@ export type FormerBlock = Pick<LandArea, 'IDDPB' | 'ZKOD' | 'CTVEREC' | 'VYMERA'
   PLATNOSTDO: string
 }
 
+/** Whose a field was before its land passed to another firm. */
+export interface FormerUser {
+  UZIVATEL: NonNullable<LandArea['UZIVATEL']>
+  /** The last day on which he had it. */
+  until: string
+}
+
 /** A part of a soil block that is sown in one, as the registry keeps it. */
 export interface Parcel {
   IDPARCELA?: string
@@ -101,6 +108,8 @@ export const FieldsSchema = record({
   land_area: (landArea as unknown as Field<LandArea>).optional(),
   /** Oldest first. */
   former_blocks: anything<FormerBlock[]>().optional(),
+  /** Oldest first. */
+  former_users: anything<FormerUser[]>().optional(),
   /** Hectares. */
   size: number().min(0).optional(),
   /** An update from the registry may replace outline and size. */

@@ -16,8 +16,10 @@ export const mixtureIn = ({ crop, crop_mixture, crops }: CropRow): string | unde
   crop_mixture ? `${crop ?? ''}, ${crops.join(', ')}` : undefined
 
 /** What grows there, in words. */
-export const cropIn = ({ crop, isMeadow }: CropRow, none?: string): string | undefined =>
-  crop || (isMeadow ? t('reports.sequence.meadow') : none)
+export function cropIn({ crop, isMeadow, isObject }: CropRow, none?: string): string | undefined {
+  if (isObject) return t('reports.book.ownObject')
+  return crop || (isMeadow ? t('reports.sequence.meadow') : none)
+}
 
 export const validityOf = ({ crop, crop_from, crop_to }: CropRow): string =>
   crop ? formatDatesFromToShort(crop_from, crop_to) : ''

@@ -248,7 +248,7 @@ test('manures are written with the computation behind them, and their sums with 
     'Produkce statkových hnojiv (t); "100,00";',
     'Produkce dusíku (kg); "162,50";',
     'Dusík na hektar zemědělské půdy (kg/ha); "6,50";',
-    'Limit 170 kg N/ha; "splněno";',
+    'Limit 170 kg N/ha (dusík ze stájí); "splněno";',
     'Podmínka DZES 6; "nesplněno (min. 100,00 t)";',
     '',
   ])

@@ -21,9 +21,11 @@ export function useFirms(chosen: () => string | undefined): ComputedRef<readonly
 }
 
 type Exported = string | ExportRows
-/** An exported book says below its rows whose it is: programs that read it know the rows by their places. */
-export function signed(data: Exported, firms: readonly Firm[]): Exported {
-  const lines = firms.map(firmTexts).filter(texts => texts.length)
+/**
+ * An exported book says below its rows which part of it that is, and whose: programs that read it know the rows by their places.
+ */
+export function signed(data: Exported, firms: readonly Firm[], part: readonly string[][] = []): Exported {
+  const lines = [...part, ...firms.map(firmTexts)].filter(texts => texts.length)
   if (!lines.length) return data
   return typeof data === 'string'
     ? `${data}\n${lines.map(texts => line(texts.map(quoted))).join('')}`

@@ -18,6 +18,8 @@ export interface MeasuredBlock extends PortalBlock {
   polygon: Land
   /** When the register's record of it began, if that says. */
   since?: Day | undefined
+  /** The same of the record that the farm had before. */
+  sinceBefore?: Day | undefined
   /** The register had taken it off the farm's list, and no update has brought it into fields since. */
   isLeasedAnew?: boolean
   /** When an update found that it was off the list, if the fields have not followed its return yet. */
@@ -44,10 +46,12 @@ export function followNewId({ record, versions }: PortalBlock, outline?: Land, r
   const isKnown = () => !!EagriLandAreas.findEagriLandAreaByIDDPB(IDDPB!)
   if (!IDDPB || !ZKOD || !CTVEREC || isKnown()) return
   const codes = { 'land_area.IDDPB': IDDPB, 'land_area.ZKOD': ZKOD, 'land_area.CTVEREC': CTVEREC }
+  // whose it is comes with the rest of the record
+  const { UZIVATEL: _, ...numbered } = record
   function follow(there: Selector): void {
     EagriLandAreas.update(ownedWhere(there), { $set: codes }, { multi: true })
     for (const field of Fields.find(ownedWhere(there)).fetch())
-      Fields.update(field._id, { $set: { ...codes, ...leavingBlock(field, record) } })
+      Fields.update(field._id, { $set: { ...codes, ...leavingBlock(field, numbered) } })
   }
   follow({ 'land_area.ZKOD': ZKOD, 'land_area.CTVEREC': CTVEREC, 'land_area.IDDPB': { $ne: null } })
   if (!outline || isKnown()) return

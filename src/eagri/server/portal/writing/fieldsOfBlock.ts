@@ -51,6 +51,7 @@ export function writeFields(block: MeasuredBlock, choices: Choices): FieldsOnBlo
   const again = goOnAgain(block)
   const moved = takeOver(block, choices.registered)
   const linked = [...again, ...moved]
+  tellUser(block)
   const change = linked.length ? linkedTo(linked) : isTold ? t('eagri.update.log.changedField') : ''
 
   const listed = Fields.findFieldsByIddpb(record.IDDPB!, tomorrow()).fetch()
@@ -109,6 +110,20 @@ function tellFields({ record }: MeasuredBlock): boolean {
   if (record.customer) return false
   const bare = { ...alive, 'land_area.IDDPB': record.IDDPB, 'land_area.VYMERA': null, 'land_area.customer': null }
   return Fields.update(ownedWhere(bare), { $set: { land_area: record } }, { multi: true }) > 0
+}
+
+/** What was drawn by hand keeps its outline and hectares, but whose it is the registry says, as of any other land. */
+function tellUser({ record, sinceBefore: PLATNOSTOD }: MeasuredBlock): void {
+  const { IDDPB = '', UZIVATEL, customer } = record
+  if (!UZIVATEL || customer) return
+  const drawn = { ...ownLand, 'land_area.IDDPB': IDDPB, can_update: { $ne: true }, ...overlapping(tomorrow()) }
+  for (const { _id, land_area, former_users } of Fields.find(ownedWhere(drawn)).frozen())
+    if (land_area?.UZIVATEL && !same(land_area.UZIVATEL, UZIVATEL)) {
+      // its own record is as old as the field
+      const known = { ...land_area, ...(PLATNOSTOD && { PLATNOSTOD }) }
+      const { former_users: users } = leavingBlock({ land_area: known, former_users }, record)
+      Fields.update(_id, { $set: { 'land_area.UZIVATEL': UZIVATEL, ...(users && { former_users: users }) } })
+    }
 }
 
 /**
