@@ -1,11 +1,18 @@
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
+import { text } from 'node:stream/consumers'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { settings } from '../../server.ts'
 import { testServer } from '../../testing.ts'
 import { deviceKey } from '../keys.ts'
 import { door, mayTell } from './door.ts'
 
-door('POST', '/api/echo', (farm, { messages }) => ({ farm, taken: [...messages].filter(Boolean).length }))
+door('POST', '/api/echo', async (farm, { messages }) => {
+  // what came with the message has been read by then
+  for (let i = 0; i < 5; i++) await nextTurn()
+  return { farm, taken: [...messages].filter(Boolean).length }
+})
 
 settings.dataDir = tmpdir()
 let server: Awaited<ReturnType<typeof testServer>>
@@ -40,6 +47,16 @@ test.each([
   ],
 ])('the key of a message is found: %s', async (_, body, answer) => {
   expect(await send(body())).toMatchObject({ status: 200, ...answer })
+})
+
+test.each([
+  ['reads the answer', 0, /^HTTP\/1\.1 200/],
+  ['and has broken off is let go at once', 1, /^HTTP\/1\.1 400/],
+])('a device that closes its side of the connection behind its message %s', async (_, missing, answer) => {
+  const body = `{"key":"${keys.oak}"}`
+  const socket = connect(server.port, '127.0.0.1')
+  socket.end(`POST /api/echo HTTP/1.1\r\nhost: x\r\ncontent-length: ${body.length + missing}\r\n\r\n${body}`)
+  expect(await text(socket)).toMatch(answer)
 })
 
 test('a farm’s devices keep what is too much for one day, and no other farm’s do', async () => {

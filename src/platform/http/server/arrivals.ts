@@ -1,3 +1,4 @@
+import type { IncomingMessage } from 'node:http'
 import type { Socket } from 'node:net'
 import type { Writable } from 'node:stream'
 import { isLate, later } from '../../link/server/turns.ts'
@@ -17,6 +18,8 @@ interface Line {
   open: number
   /** Where its last request came from: through a proxy several may share a connection, one after the other. */
   place: string
+  /** The last message of a device, which may close its side of the connection behind it. */
+  message?: IncomingMessage
   goOn?: (() => void) | undefined
 }
 const lines = new WeakMap<Socket, Line>()
@@ -36,6 +39,11 @@ export function setPlace(socket: Socket, place: string): void {
   lines.get(socket)!.place = place
 }
 
+/** Whoever ends a connection has mostly left, and his requests end with it; a device still reads the answer. */
+export function answerBeforeEnd(message: IncomingMessage): void {
+  lines.get(message.socket)!.message = message
+}
+
 /**
  * What a connection brings is read in portions, each in its turn: a few kilobytes may be hundreds of requests, or a body in
  * thousands of pieces, and others would have to wait until all that has arrived is done.
@@ -51,7 +59,8 @@ export function readInPortions(socket: Socket): void {
   lines.set(socket, line)
   const goOn = () => {
     if (socket.destroyed) return
-    if (line.open >= MOST_OPEN) return void (line.goOn = () => later(goOn, whose, line.place))
+    const isAwaited = arrived[0] === null && line.open > 0 && line.message?.complete
+    if (line.open >= MOST_OPEN || isAwaited) return void (line.goOn = () => later(goOn, whose, line.place))
     const piece = arrived.shift()!
     if (piece && piece.length > most) arrived.unshift(piece.subarray(most))
     const begun = performance.now()

@@ -12,7 +12,7 @@ import { Session, sessions } from '../../link/server/session.ts'
 import { soon } from '../../link/server/turns.ts'
 import { Failure } from '../../methods/failure.ts'
 import { settings } from '../../settings/server/settings.ts'
-import { countOpen, lineOf, readInPortions, setPlace } from './arrivals.ts'
+import { answerBeforeEnd, countOpen, lineOf, readInPortions, setPlace } from './arrivals.ts'
 import { policyFor } from './policy.ts'
 import { openRoutes } from './routes.ts'
 
@@ -46,10 +46,11 @@ export async function openServer(page: Page, port: number, host = settings.host)
   })
   server.server.on('connection', readInPortions)
   // a program may send hundreds of requests one behind the other
-  server.addHook('onRequest', ({ socket, ip }, { raw }, next) => {
+  server.addHook('onRequest', ({ socket, ip, url, raw: message }, { raw }, next) => {
     const place = placeOf(ip)
     setPlace(socket, place)
     countOpen(socket, raw)
+    if (FOR_DEVICES.test(url)) answerBeforeEnd(message)
     soon(next, lineOf(socket), place)
   })
   const https = settings.rootUrl.startsWith('https:')

@@ -3,8 +3,8 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { Users } from '../../accounts/users.ts'
 import { settings } from '../../settings/server/settings.ts'
-import { testServer } from '../../testing.ts'
-import { fullNumber, onTextGivenUp, sendText as send, sendWaiting } from './messages.ts'
+import { testServer, turnsDuring } from '../../testing.ts'
+import { fullNumber, onTextGivenUp, sendText as send, sendWaiting, textMessages } from './messages.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 const heard: { body: string; headers: IncomingHttpHeaders }[] = []
@@ -139,6 +139,25 @@ test('a few dozen farms do not use up the messages of all others', async () => {
   Object.assign(settings.sms, { mostInDay, mostOfAllInDay: 10_000 })
   expect(taken.at(-1)).not.toHaveLength(0)
   await expect.poll(() => heard.length).toBe(taken.flat().length)
+})
+
+test('others have their turn while very many messages are tried again', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  const { mostInDay } = settings.sms
+  settings.sms.mostInDay = 1000
+  let tried = 0
+  textMessages.use(() => Promise.reject(new Error(`Busy ${++tried}`)))
+  for (let i = 0; i < 100; i++) sendText('frost', '607 123 456', 'x')
+  await expect.poll(() => tried).toBe(100)
+  const seen = new Set<number>()
+  await turnsDuring(
+    () => later(0.1),
+    () => seen.add(tried),
+  )
+  expect([tried, seen.size > 5]).toEqual([200, true])
+  textMessages.use(undefined!)
+  settings.sms.mostInDay = mostInDay
+  log.mockRestore()
 })
 
 test('what waited for hours is sent no more, and a farm has its share of a day', async () => {

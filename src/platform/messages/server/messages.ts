@@ -3,7 +3,7 @@ import { collection } from '../../documents/collection.ts'
 import { randomId } from '../../documents/ids.ts'
 import { settled } from '../../documents/server/engine.ts'
 import { atStart, schedule } from '../../jobs/server/jobs.ts'
-import { removeInTurns } from '../../link/server/turns.ts'
+import { inTurns, removeInTurns } from '../../link/server/turns.ts'
 import { Failure } from '../../methods/failure.ts'
 import { date, flag, record, text, whole } from '../../schema/schema.ts'
 import { service } from '../../services/server/services.ts'
@@ -176,7 +176,10 @@ async function attempt(_id: string, now = new Date()): Promise<void> {
 /** Sends what has waited for its next try. */
 export async function sendWaiting(now = new Date()): Promise<void> {
   const waiting = TextMessages.find({ due: { $lte: now } }, { fields: { _id: 1 } }).frozen()
-  await Promise.all(waiting.map(({ _id }) => attempt(_id, now)))
+  const tried: Promise<void>[] = []
+  // a frost may have been told of hundreds of sensors at once
+  for await (const { _id } of inTurns(waiting)) tried.push(attempt(_id, now).catch(console.error))
+  await Promise.all(tried)
 }
 
 schedule('* * * * *', () => sendWaiting())
