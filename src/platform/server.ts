@@ -1,5 +1,6 @@
 // What the server side of an area uses of the platform, beside `data.ts`.
 export {
+  accountOfLink,
   cameThrough,
   changeLogin,
   createAccount,

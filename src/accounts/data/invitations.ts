@@ -17,3 +17,28 @@ export const sendInvite = method('Orv_UserMailer_sendInvite', {
   /** False where the server has no way to send mails. */
   gives: as<boolean>(),
 })
+
+/** A farm that has an account for somebody. Anybody calls his farm as he likes, so the founder's address says whose it is. */
+export interface NamingFarm {
+  /** Missing where the name is an advertisement. */
+  name?: string | undefined
+  founder: string
+}
+
+/** What a mailed link sets a password for; nothing once it has been used, or is too old. */
+export const readPasswordLink = method('Orvana_User_ReadPasswordLink', {
+  args: [text().max(200)],
+  may: 'everyone',
+  on: 'server',
+  gives: as<
+    | {
+        email: string
+        /** Missing where he has proved his address there, or leads the farm himself. */
+        farm?: NamingFarm | undefined
+        isNamedElsewhere: boolean
+        /** He signs in elsewhere with this address by now. */
+        signsInTo?: 'ownFarm' | 'otherFarm' | undefined
+      }
+    | undefined
+  >(),
+})

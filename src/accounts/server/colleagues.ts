@@ -44,7 +44,7 @@ import { mayGrant, mayGrantRights, mustLeaveAdministrator, RolesApi } from '../d
 import { getUserEmail, getUserName, userEmailByUser } from '../data/userNames.ts'
 import { type User, Users } from '../data/users.ts'
 import { tellFormerAddress } from './addressMails.ts'
-import { countMail, mailed } from './mailer.ts'
+import { countCorrection, countMail, mailed } from './mailer.ts'
 import { chipFor } from './users.ts'
 
 /** Whoever has a template there gets its rights anew once it has changed. */
@@ -202,7 +202,8 @@ function ofColleague<T>(address: string, work: () => T): T {
   } catch (failure) {
     if (!(failure instanceof Failure) || failure.reason !== 'common.emailTaken') throw failure
     const { companyId } = currentCaller().user ?? {}
-    const here = Users.findOne({ companyId, deleted: null, 'emails.address': address.toLowerCase() })
+    const named = Users.find({ companyId, deleted: null, 'emails.address': address.toLowerCase() }).fetch()
+    const here = named.find(({ _id }) => hasLogin(_id))
     const reason = here ? t('accounts.people.alreadyHere', { name: getUserName(here) }) : 'accounts.people.emailTaken'
     throw atField(ADDRESS, new Failure(failure.error, reason))
   }
@@ -226,7 +227,7 @@ async function mayReaddress(person: User, password: string): Promise<() => boole
 /** The former address may have been a stranger's by a slip: whoever has got in by it is out again. */
 function changeAddress(person: User, email: string): void {
   const isOwn = isCaller(person)
-  if (!person.withoutPassword) countMail(userEmailByUser(person))
+  if (!person.withoutPassword) (isOwn ? countCorrection : countMail)(userEmailByUser(person))
   if (!isOwn) {
     mustLeaveAdministrator(person)
     endLogin(person._id)
@@ -253,7 +254,8 @@ answer(ColleaguesApi.remove, ({ _id }) => {
 /** Says what has become of his account, whichever button has been pressed on a page that may be an old one. */
 function mailWayIn(id: string): Promise<boolean> {
   const person = colleague(id)
-  if (!hasLogin(id)) throw new Failure(403, 'accounts.people.emailTaken')
+  // whoever has proved his address elsewhere may have given it up by now
+  if (!hasLogin(id)) ofColleague(getUserEmail(id), () => changeLogin(id, getUserEmail(id)))
   return mailLink(id, !person.withoutPassword ? 'forgotten' : hasBeenIn(person) ? 'moved' : 'invited')
 }
 answer(ColleaguesApi.sendInvitation, mailWayIn)

@@ -7,7 +7,7 @@ import { Users } from '../../platform/data.ts'
 import { asUser, closeData, openPlatform, settings } from '../../platform/server.ts'
 import { sendInvite } from '../data/invitations.ts'
 import './invitations.ts'
-import { countMail } from './mailer.ts'
+import { countCorrection, countMail } from './mailer.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'invitations-'))
 beforeAll(() => {
@@ -47,7 +47,8 @@ test('new farms together write little to one letter box, and keep no other from 
   const write = (by: string, from: string) =>
     within(new Context(() => by, { address: from }), () => countMail('olga@jinde.cz'))
   for (let i = 0; i < 20; i++) write(`new ${i}`, `10.2.1.${i}`)
-  expect(() => write('new', '10.2.2.1')).toThrow('common.tooManyTries')
+  // who isn't heard among them learns how to be
+  expect(() => write('new', '10.2.2.1')).toThrow('accounts.people.notProved')
   write(boss, '10.2.3.1')
   settings.smtpUrl = ''
 })
@@ -56,14 +57,19 @@ test.each([
   ['from one account', 100, () => ({ by: 'jana' })],
   ['from one address, whatever the accounts', 300, () => ({ from: '10.1.1.1' })],
   ['to one letter box', 20, (i: number) => ({ by: 'eva', to: `Eva+${i}@jinde.cz` })],
-])('strangers are not flooded %s', (_, most, alike: (i: number) => { by?: string; from?: string; to?: string }) => {
-  // waits end with time, and a busy machine would see them end
-  vi.useFakeTimers({ toFake: ['Date'] })
-  const send = (i: number) => {
-    const { by, from, to } = { by: `${most} ${i}`, from: `${most} ${i}`, to: `${most}-${i}@jinde.cz`, ...alike(i) }
-    within(new Context(() => by, { address: from }), () => countMail(to))
-  }
-  for (let i = 0; i < most; i++) send(i)
-  expect(() => send(most)).toThrow('common.tooManyTries')
-  vi.useRealTimers()
-})
+  ['by correcting one’s own address', 5, () => ({ by: 'ota' }), countCorrection],
+  ['by correcting those of many accounts', 20, () => ({ to: 'ivo@jinde.cz' }), countCorrection],
+])(
+  'strangers are not flooded %s',
+  (_, most, alike: (i: number) => Partial<Record<'by' | 'from' | 'to', string>>, count = countMail) => {
+    // waits end with time, and a busy machine would see them end
+    vi.useFakeTimers({ toFake: ['Date'] })
+    const send = (i: number) => {
+      const { by, from, to } = { by: `${most} ${i}`, from: `${most} ${i}`, to: `${most}-${i}@jinde.cz`, ...alike(i) }
+      within(new Context(() => by, { address: from }), () => count(to))
+    }
+    for (let i = 0; i < most; i++) send(i)
+    expect(() => send(most)).toThrow('common.tooManyTries')
+    vi.useRealTimers()
+  },
+)

@@ -44,7 +44,7 @@ const inDay = (free: number) => new Throttle({ free, longest: HOUR, forget: 24 *
  * Mails to others. Somebody may open any number of accounts, and a letter box may have any number of addresses: what those write
  * there who have proved no address of their own is counted together, and keeps no other farm from writing to its people.
  */
-const mails = { bySender: inDay(100), fromPlace: inDay(300), toLetterBox: inDay(20) }
+const mails = { bySender: inDay(100), fromPlace: inDay(300), toLetterBox: inDay(20), corrections: inDay(5) }
 /** A new farm needs a few mails a day, whoever floods strangers many. */
 const mayWriteUnproved = dailyShare(10)
 
@@ -52,12 +52,22 @@ const mayWriteUnproved = dailyShare(10)
 export function countMail(to: string): void {
   const userId = currentCaller().userId!
   const isProved = !settings.smtpUrl || hasProvedAddress(Users.findOne(userId))
-  if (!isProved && !mayWriteUnproved(callersFarm())) throw new Failure(403, 'accounts.people.notProved')
-  const writer = isProved ? callersFarm() : 'new farms'
+  const letterBox = `${isProved ? callersFarm() : 'new farms'} ${letterBoxOf(to)}`
+  // whoever proves his address is counted apart from the others, so he is told how
+  if (!isProved && (mails.toLetterBox.wait(letterBox) || !mayWriteUnproved(callersFarm())))
+    throw new Failure(403, 'accounts.people.notProved')
+  countTry([mails.bySender, userId], [mails.fromPlace, callersPlace()], [mails.toLetterBox, letterBox])
+}
+
+/**
+ * To be called before the mail that tells a former address of the caller's new one. He puts a mistyped one right whatever else he
+ * has sent that day, and whoever has written there.
+ */
+export function countCorrection(former: string): void {
   countTry(
-    [mails.bySender, userId],
+    [mails.corrections, currentCaller().userId!],
     [mails.fromPlace, callersPlace()],
-    [mails.toLetterBox, `${writer} ${letterBoxOf(to)}`],
+    [mails.toLetterBox, `corrected ${letterBoxOf(former)}`],
   )
 }
 

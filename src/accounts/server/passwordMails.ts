@@ -1,26 +1,37 @@
 import { currentCaller, hasProvedAddress, isNamedByOthers, textIn } from '../../platform/data.ts'
 import { sendMail, setPasswordMail, settings } from '../../platform/server.ts'
 import { hasBeenIn } from '../data/colleagues.ts'
-import { Companies } from '../data/companies.ts'
-import { getUserLanguage, userEmailByUser } from '../data/userNames.ts'
-import { Users } from '../data/users.ts'
-import { nameInMail, plainName } from './mailer.ts'
+import { getUserLanguage } from '../data/userNames.ts'
+import { type User, Users } from '../data/users.ts'
+import { nameInMail } from './mailer.ts'
+import { namingFarm } from './passwordLinks.ts'
 
-setPasswordMail((to, token, asked, userId) => {
+setPasswordMail((to, token, asked, userId, others = []) => {
   const person = Users.findOne(userId)
   const reason = asked === 'forgotten' && person && !hasBeenIn(person) ? 'invited' : asked
   const language = getUserLanguage(person)
-  const isNamed = isNamedByOthers(person)
-  const founder = Users.findOne(person?.companyOwnerId)
+  const page = isNamedByOthers(person) ? 'novy-uzivatel' : 'nastavit-heslo'
+  const link = (key: string) => `${settings.rootUrl}/${page}/${key}`
   // whoever names strangers and asks for their passwords has them read what his farm is called
-  const isKnown = asked !== 'forgotten' || !isNamed || hasProvedAddress(founder)
-  const farm = isKnown ? plainName(Companies.findUserCompany(userId)?.name) : undefined
-  const page = isNamed ? 'novy-uzivatel' : 'nastavit-heslo'
+  const isKnown = (founder: User | undefined) => asked !== 'forgotten' || hasProvedAddress(founder)
+  const nameOf = (account: string) => {
+    const { name, founder = '' } = namingFarm(account, isKnown) ?? {}
+    return name ? `${name} (${founder})` : founder
+  }
+  // only he knows which is his: a stranger may have named him first
+  if (others.length) {
+    const farms = [{ userId, token }, ...others].map(each => `${nameOf(each.userId)}\n${link(each.token)}`)
+    return sendMail({
+      to,
+      subject: textIn(language, 'accounts.mail.severalFarms.subject'),
+      text: textIn(language, 'accounts.mail.severalFarms.text', { farms: farms.join('\n\n') }),
+    })
+  }
+  const named = nameOf(userId)
+  const whose = named && `${textIn(language, 'accounts.mail.ofFarm', { named })}\n\n`
+  const farm = namingFarm(userId, isKnown)?.name
   const who = nameInMail(Users.findOne(currentCaller().userId))
-  // whoever asks himself may not know yet that another's farm has named him, and would take it for his own. Anybody calls that as
-  // he likes, so the address of its founder says whose it is.
-  const whose = isNamed ? `${textIn(language, 'accounts.mail.ofFarm', { founder: userEmailByUser(founder) })}\n\n` : ''
-  const params = { link: `${settings.rootUrl}/${page}/${token}`, farm, who, whose }
+  const params = { link: link(token), farm, who, whose }
   if (reason === 'forgotten')
     return sendMail({
       to,

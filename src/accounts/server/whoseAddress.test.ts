@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { addTexts, Users } from '../../platform/data.ts'
-import { settings } from '../../platform/server.ts'
+import { hasLogin, settings } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import texts from '../texts/cs.json' with { type: 'json' }
 import { isFounder } from '../data/companies.ts'
@@ -47,6 +47,7 @@ const signUp = async (email: string, link?: string) =>
   (await visitor())
     .call<{ id: string }>('createUser', { email, password: PASSWORD, ...(link && { link }) })
     .catch((failure: { reason: string }) => failure.reason)
+const read = async (link: string) => (await visitor()).call('Orvana_User_ReadPasswordLink', link)
 const setPassword = async (link: string) => (await visitor()).call<{ id: string }>('resetPassword', link, PASSWORD)
 
 const invite = async (by: Client, address: string, sendsMail = false, roles: string[] = []) => {
@@ -153,18 +154,157 @@ test('a farm invites its worker whoever else has named him, and he comes to wher
   await expect(invite(third, 'petr@seznam.cz')).rejects.toMatchObject({ reason: 'accounts.people.emailTaken' })
 })
 
-test('whoever has forgotten his password comes back to where he was, whoever names him meanwhile', async () => {
-  const boss = await server.person('predseda@farma.cz')
-  const { _id } = await colleague(boss, 'olga@seznam.cz')
-  // the boss puts her address right, so that nobody has proved the new one yet
-  await readdress(boss, _id, 'olga@dvur.cz')
-  const stranger = await server.person('jiny@jinde.cz')
-  await invite(stranger, 'olga@dvur.cz')
-  expect(await setPassword((await forgotten('olga@dvur.cz')).link)).toMatchObject({ id: _id })
-  // of two farms that have only named somebody the first one is asked
-  const named = await invite(boss, 'ivo@seznam.cz')
-  await invite(stranger, 'ivo@seznam.cz')
-  expect(await setPassword((await forgotten('ivo@seznam.cz')).link)).toMatchObject({ id: named })
+/** Who has his address before a stranger’s farm does, and how that comes to it all the same. */
+test.each<[string, (boss: Client, stranger: Client, address: string) => Promise<string>]>([
+  [
+    'the stranger invites him later',
+    async (boss, stranger, address) => {
+      const named = await invite(boss, address)
+      await invite(stranger, address)
+      return named
+    },
+  ],
+  [
+    'his boss has put his address right, and the stranger invites him then',
+    async (boss, stranger, address) => {
+      const { _id } = await colleague(boss, `a-${address}`)
+      await readdress(boss, _id, address)
+      await invite(stranger, address)
+      return _id
+    },
+  ],
+  [
+    'the stranger gives it to an older colleague, who has been in',
+    async (boss, stranger, address) => {
+      const { _id } = await colleague(stranger, `b-${address}`)
+      const named = await invite(boss, address)
+      await readdress(stranger, _id, address)
+      return named
+    },
+  ],
+  [
+    'the stranger has had it before, and takes it back',
+    async (boss, stranger, address) => {
+      const _id = await invite(stranger, address)
+      await readdress(stranger, _id, `c-${address}`)
+      const named = await invite(boss, address)
+      await readdress(stranger, _id, address.toUpperCase())
+      return named
+    },
+  ],
+  [
+    'the stranger takes back a former colleague with it',
+    async (boss, stranger, address) => {
+      const _id = await invite(stranger, address)
+      await stranger.call('Orvana_Users_DeleteUserInCompany', { _id })
+      const named = await invite(boss, address)
+      expect(await invite(stranger, address)).toBe(_id)
+      return named
+    },
+  ],
+])('the first way in for a forgotten password is that of who has named somebody first: %s', async (_, name) => {
+  const address = `olga${places}@seznam.cz`
+  const named = await name(await server.person(`b${address}`), await server.person(`s${address}`), address)
+  expect(await setPassword((await forgotten(address)).link)).toMatchObject({ id: named })
+})
+
+test('whoever was named by several farms reads which, and gets a way into each', async () => {
+  const [stranger, boss] = [await server.person('prvni@jinde.cz'), await server.person('druhy@farma.cz')]
+  const there = await invite(stranger, 'jan@seznam.cz')
+  const here = await invite(boss, 'jan@seznam.cz', true)
+  const { link: invitation } = await mailTo('jan@seznam.cz', /zve do Orvany/)
+  const { text } = await forgotten('jan@seznam.cz', /^Pozvánky do Orvany/)
+  const [, first, second] = /prvni@jinde\.cz\n\S+\/(\S+)\n\ndruhy@farma\.cz\n\S+\/(\S+)\n/.exec(text)!
+  const farm = { name: 'Farma druhy', founder: 'druhy@farma.cz' }
+  expect(await read(invitation)).toEqual({ email: 'jan@seznam.cz', farm, isNamedElsewhere: true })
+  expect(await read(first!)).toMatchObject({ farm: { founder: 'prvni@jinde.cz' } })
+  // a link may be passed on, and opens no other farm than that which has sent it
+  expect(await setPassword(second!)).toMatchObject({ id: here })
+  expect(await read(invitation)).toBeUndefined()
+  await expect(setPassword(first!)).rejects.toMatchObject({ error: 403 })
+  expect(hasLogin(there)).toBe(false)
+})
+
+test('a boss’s invitation still holds once a stranger’s was followed, and nobody else takes him away by one', async () => {
+  const [stranger, boss] = [await server.person('lakadlo@jinde.cz'), await server.person('sefova@farma.cz')]
+  const invited = async (by: Client) => {
+    const id = await invite(by, 'vit@seznam.cz', true)
+    return { id, link: (await mailTo('vit@seznam.cz', /zve do Orvany/)).link }
+  }
+  const [there, here] = [await invited(stranger), await invited(boss)]
+  expect(await setPassword(there.link)).toMatchObject({ id: there.id })
+  expect(await read(here.link)).toMatchObject({ farm: { founder: 'sefova@farma.cz' }, signsInTo: 'otherFarm' })
+  const move = async (password: string, leaves?: boolean) =>
+    (await visitor()).call('resetPassword', here.link, password, leaves)
+  await expect(move(PASSWORD)).rejects.toMatchObject({ reason: 'common.emailTaken' })
+  await expect(move('jaro-na-louce', true)).rejects.toMatchObject({ reason: 'common.wrongPassword' })
+  expect(await move(PASSWORD, true)).toMatchObject({ id: here.id })
+  const client = await visitor()
+  await client.signIn('vit@seznam.cz', PASSWORD)
+  expect(client.userId).toBe(here.id)
+  expect(Users.findOne(there.id)).toMatchObject({ emails: [{ verified: false }], withoutPassword: true })
+  await expect(stranger.call('Orvana_User_SendEnrollmentEmail', there.id)).rejects.toMatchObject({ error: 403 })
+})
+
+test('whoever has founded a farm by mistake comes to his boss’s once he has changed his address there', async () => {
+  const boss = await server.person('spravny@farma.cz')
+  const named = await invite(boss, 'ota@seznam.cz', true)
+  const { link } = await mailTo('ota@seznam.cz', /zve do Orvany/)
+  await signUp('ota@seznam.cz', link)
+  expect(await read(link)).toMatchObject({ signsInTo: 'ownFarm' })
+  // he would lose it
+  await expect((await visitor()).call('resetPassword', link, PASSWORD, true)).rejects.toMatchObject({ error: 403 })
+  const founder = await visitor()
+  await founder.signIn('ota@seznam.cz', PASSWORD)
+  await readdress(founder, founder.userId!, 'ota.maly@seznam.cz')
+  expect(await setPassword(link)).toMatchObject({ id: named })
+})
+
+/** Where somebody signs in with his only address when his boss invites him, and how he frees it. */
+test.each<[string, (address: string) => Promise<() => Promise<unknown>>]>([
+  [
+    'has followed the invitation of another farm, which lets him go',
+    async address => {
+      const other = await server.person(`o${address}`)
+      const { _id } = await colleague(other, address)
+      return () => other.call('Orvana_Users_DeleteUserInCompany', { _id })
+    },
+  ],
+  [
+    'has founded a farm by mistake, and changes his address there',
+    async address => {
+      const own = await server.person(address)
+      return () => readdress(own, own.userId!, `p${address}`)
+    },
+  ],
+])('a boss invites whoever %s', async (_, settle) => {
+  const address = `jiri${places}@seznam.cz`
+  const boss = await server.person(`b${address}`)
+  const free = await settle(address)
+  await expect(invite(boss, address)).rejects.toMatchObject({ reason: 'accounts.people.emailTaken' })
+  await free()
+  const named = await invite(boss, address)
+  expect(await setPassword((await forgotten(address)).link)).toMatchObject({ id: named })
+})
+
+test('a colleague whose address was taken is invited anew once it is free', async () => {
+  const [first, second] = [await server.person('prvni@farma.cz'), await server.person('druha@farma.cz')]
+  const there = await invite(first, 'ivan@seznam.cz')
+  const here = await invite(second, 'ivan@seznam.cz')
+  await first.call('Orvana_User_SendEnrollmentEmail', there)
+  await setPassword((await mailTo('ivan@seznam.cz', /prvni/)).link)
+  const again = () => second.call('Orvana_User_SendEnrollmentEmail', here)
+  await expect(again()).rejects.toMatchObject({ reason: 'accounts.people.emailTaken' })
+  await first.call('Orvana_Users_DeleteUserInCompany', { _id: there })
+  await again()
+  expect(await setPassword((await mailTo('ivan@seznam.cz', /druha/)).link)).toMatchObject({ id: here })
+})
+
+test('a founder puts his mistyped address right, however many people he has invited that day', async () => {
+  const founder = await server.person('josef@sezam.cz')
+  for (let i = 0; i < 11; i++) await invite(founder, `parta${i}@seznam.cz`, true)
+  await readdress(founder, founder.userId!, 'josef@seznam.cz')
+  await (await visitor()).signIn('josef@seznam.cz', PASSWORD)
 })
 
 test('nobody uses up the mails to somebody by naming or asking for him', async () => {

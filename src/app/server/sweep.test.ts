@@ -19,6 +19,7 @@ const OPEN: Record<string, string> = {
   forgotPassword: 'a token that is mailed to the account itself',
   Orv_SupportApi_SubmitRequest: 'a message to the support',
   addressOfLink: 'nothing',
+  Orvana_User_ReadPasswordLink: 'nothing',
   resetPassword: 'the password of whoever holds the mailed token',
   // whatever the widget of a sensor shows, once its owner has published it
   Orvana_Mqtt_GetLastSensorData: 'nothing',

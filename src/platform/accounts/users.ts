@@ -103,7 +103,12 @@ export const AccountsApi = {
     gives: as<string | undefined>(),
   }),
   /** Sets the password that a mailed link asks for, also an invited colleague's first one, and signs in. */
-  resetPassword: method('resetPassword', { args: [text().max(200), password()], may: 'everyone', ...answer }),
+  resetPassword: method('resetPassword', {
+    /** With the third one he leaves the farm that he signs in to with this address and password. */
+    args: [text().max(200), password(), flag().optional()],
+    may: 'everyone',
+    ...answer,
+  }),
 }
 
 /** Fields that a user may set on his own document; areas add theirs. */

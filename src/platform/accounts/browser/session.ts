@@ -232,10 +232,10 @@ export async function signUp(given: Parameters<typeof AccountsApi.createUser.cal
   await become(await orLogin(AccountsApi.createUser.call(given), given.email, given.password))
 }
 
-/** `email` is whose password the mailed link sets. */
-export async function resetPassword(token: string, password: string, email = ''): Promise<void> {
+/** `email` is whose password the mailed link sets; `leaves` says that he comes from another farm with the one he has. */
+export async function resetPassword(token: string, password: string, email = '', leaves = false): Promise<void> {
   // where somebody else is signed in, the page begins anew, and the link in its address is used up
-  await become(await orLogin(AccountsApi.resetPassword.call(token, password), email, password), '/')
+  await become(await orLogin(AccountsApi.resetPassword.call(token, password, leaves), email, password), '/')
 }
 
 let leaving = false

@@ -18,6 +18,8 @@ const Logins = collection(
   record({
     _id: text().optional(),
     email: text(),
+    /** When the account got this address. */
+    since: date().optional(),
     password: text().optional(),
     /** The steps after sign-up have not all been taken yet. */
     unfinished: flag().optional(),
@@ -65,7 +67,18 @@ export const setSignUpProfile = (chosen: typeof profileOf): void => void (profil
 
 /** Why somebody is mailed a link to set a password. Whose address others have changed has lost the former one. */
 type PasswordReason = 'forgotten' | 'invited' | 'moved'
-type Mailing = (to: string, token: string, reason: PasswordReason, userId: string) => void | Promise<void>
+interface MailedLink {
+  token: string
+  userId: string
+}
+/** `others` are the links of further farms that have named him. */
+type Mailing = (
+  to: string,
+  token: string,
+  reason: PasswordReason,
+  userId: string,
+  others?: readonly MailedLink[],
+) => void | Promise<void>
 let mailLink: Mailing = () => {}
 export const setPasswordMail = (mailing: Mailing): void => void (mailLink = mailing)
 
@@ -153,11 +166,14 @@ function mustBeFree(email: string, invitingFarm: string | undefined, userId?: st
   if (othersWith(email, userId).some(isTaken)) throw new Failure(403, 'common.emailTaken')
 }
 
-/** Whoever else was named with the address stays in his farm, which can give him another. */
+/**
+ * Whoever else was named with the address stays in his farm, which can give him another. The links that were mailed to him stay,
+ * too: he may have followed a stranger's first.
+ */
 function takeAddress(email: string, userId?: string): void {
   for (const { _id } of othersWith(email, userId)) {
-    Users.update(_id, { $set: { withoutPassword: true } })
-    endLogin(_id)
+    Users.update(_id, { $set: { withoutPassword: true, 'emails.0.verified': false } })
+    endLogin(_id, { keepsLinks: true })
   }
 }
 
@@ -180,7 +196,7 @@ export function createAccount(
       ...(!hash && { withoutPassword: true }),
     })
     // who signs up himself still has his first steps before him, also when the server stops now
-    Logins.insert({ _id: id, email, ...(hash && { password: hash, unfinished: true }) })
+    Logins.insert({ _id: id, email, since: new Date(), ...(hash && { password: hash, unfinished: true }) })
     return id
   })
 }
@@ -285,54 +301,86 @@ answer(AccountsApi.changePassword, async (old, next) => {
 })
 
 /**
- * Of several farms that have named somebody it is the one where he has been, or else the first: a stranger may name him at any
- * time. The mails of the others let him in as well.
+ * The accounts that have an address, in the order in which they got it: a stranger may give it to one of his farm at any time,
+ * also to one that is older, or in which somebody has been. There are several only until somebody has set a password.
  */
-function accountWith(email: string) {
-  const named = Logins.find({ email }).map(login => ({ login, user: Users.findOne(login._id) }))
-  const rank = ({ user }: (typeof named)[number]) => [user?.lastLoginAt ? 0 : 1, Number(user?.createdAt)] as const
-  const [first] = named.sort((one, other) => {
-    const [[been, since], [otherBeen, otherSince]] = [rank(one), rank(other)]
-    return been - otherBeen || since - otherSince
-  })
-  return first
+function accountsWith(
+  email: string,
+): { login: DocumentOf<typeof Logins>; user: DocumentOf<typeof Users> | undefined }[] {
+  const since = ({ login, user }: ReturnType<typeof accountsWith>[number]) => Number(login.since ?? user?.createdAt)
+  return Logins.find({ email })
+    .map(login => ({ login, user: Users.findOne(login._id) }))
+    .sort((one, other) => since(one) - since(other))
 }
 
 /**
  * Where somebody signs in himself counts alone, or strangers would use it up. Others may name him in ever new spellings of one
  * letter box, or ask for an address before they name it.
  */
-function mailsCountFor(email: string, account: ReturnType<typeof accountWith>): string {
+function mailsCountFor(email: string, account: ReturnType<typeof accountsWith>[number] | undefined): string {
   if (!account) return `unknown ${email}`
   return isNamedByOthers(account.user) ? `named ${letterBoxOf(email)}` : email
 }
 
+/** Anybody may name others from any number of farms. */
+const MOST_LINKS = 10
+
 answer(AccountsApi.forgotPassword, given => {
   const email = addressOf(given.email)
-  const account = accountWith(email)
-  countTry([tries.place, callersPlace()], [tries.mail, mailsCountFor(email, account)])
-  if (account) {
-    const { _id } = account.login
-    const { token } = makeToken(_id, 'password')
-    // whether the account exists is told to its owner alone, so nobody waits for the mail
-    afterCommit(() => mailLink(email, token, 'forgotten', _id))
-  }
+  const accounts = accountsWith(email)
+  countTry([tries.place, callersPlace()], [tries.mail, mailsCountFor(email, accounts[0])])
+  const [first, ...others] = accounts.slice(0, MOST_LINKS).map(({ login: { _id } }) => ({
+    userId: _id,
+    token: makeToken(_id, 'password').token,
+  }))
+  // whether the account exists is told to its owner alone, so nobody waits for the mail
+  if (first) afterCommit(() => mailLink(email, first.token, 'forgotten', first.userId, others))
   return !!settings.smtpUrl
 })
 
 answer(AccountsApi.addressOfLink, token => Logins.findOne(readToken(token, 'password')?.user_id)?.email)
 
-answer(AccountsApi.resetPassword, async (token, password) => {
-  const known = readToken(token, 'password')
-  if (!known) throw new Failure(403, 'common.linkExpired')
-  const id = known.user_id
+/** Also of one whose login has ended. */
+const addressOfAccount = (userId: string) =>
+  Logins.findOne(userId)?.email ?? addressOf(Users.findOne(userId)?.emails?.[0]?.address ?? '')
+
+/** The login that has taken an account's address from it. */
+const loginInstead = (userId: string) => othersWith(addressOfAccount(userId), userId).find(({ password }) => !!password)
+
+/** Whose password a mailed link sets, and what he has to know before. */
+export function accountOfLink(
+  token: string,
+): { userId: string; isNamedElsewhere: boolean; signsInTo?: string | undefined } | undefined {
+  const userId = readToken(token, 'password')?.user_id
+  if (!userId) return undefined
+  const isNamedElsewhere = othersWith(addressOfAccount(userId), userId).length > 0
+  return { userId, isNamedElsewhere, signsInTo: loginInstead(userId)?._id }
+}
+
+answer(AccountsApi.resetPassword, async (token, password, leaves) => {
+  const id = readToken(token, 'password')?.user_id
+  if (!id) throw new Failure(403, 'common.linkExpired')
+  const other = loginInstead(id)
+  if (other) await mayLeave(other, password, leaves)
+  const mayStill = () => !!readToken(token, 'password') && (other ? isStill(other) : !loginInstead(id))
   // this connection gets a login of its own, so it must not end with the former ones
   context()?.connection?.becomes(undefined)
-  await setPassword(id, password, () => !!readToken(token, 'password'))
+  await setPassword(id, password, mayStill)
   Tokens.remove({ user_id: id, kind: 'password' })
   Users.update(id, { $set: { 'emails.0.verified': true, lastLoginAt: new Date() } })
   return signInAs(id)
 })
+
+/**
+ * Another farm's link takes nobody out of the one where he works, unless he says so himself: it may have been a stranger's, and
+ * been passed on. Who has founded a farm would lose it.
+ */
+async function mayLeave(login: DocumentOf<typeof Logins>, password: string, leaves = false): Promise<void> {
+  if (!leaves || !Users.findOne(login._id)?.companyOwnerId) throw new Failure(403, 'common.emailTaken')
+  countTry([tries.change, login._id])
+  if (!(await passwordFits(password, login.password))) throw new Failure(403, 'common.wrongPassword')
+  tries.change.forget(login._id)
+}
 
 /** Whoever has proved the address of another's account has taken it from that. */
 export const hasLogin = (userId: string): boolean => !!Logins.findOne(userId)
@@ -349,8 +397,10 @@ async function setPassword(userId: string, password: string, mayStill: () => boo
   const hash = await hashPassword(password)
   transact(() => {
     if (!mayStill()) throw new Failure(403, 'common.signInAgain')
-    takeAddress(Logins.findOne(userId)!.email, userId)
-    Logins.update(userId, { $set: { password: hash } })
+    const email = addressOfAccount(userId)
+    takeAddress(email, userId)
+    if (hasLogin(userId)) Logins.update(userId, { $set: { password: hash } })
+    else Logins.insert({ _id: userId, email, since: new Date(), password: hash })
     Users.update(userId, { $unset: { withoutPassword: true } })
     Tokens.remove({ user_id: userId, kind: 'login', ...(keep && { _id: { $ne: keep } }) })
     endEntered(userId)
@@ -368,18 +418,19 @@ export function changeLogin(userId: string, email: string): void {
   const address = addressOf(email)
   const login = Logins.findOne(userId)
   mustBeFree(address, login?.password ? undefined : Users.findOne(userId)?.companyId, userId)
-  if (login) Logins.update(userId, { $set: { email: address } })
+  const named = { email: address, since: new Date() }
+  if (login) Logins.update(userId, { $set: named })
   else {
-    Logins.insert({ _id: userId, email: address })
+    Logins.insert({ _id: userId, ...named })
     Users.update(userId, { $set: { withoutPassword: true } })
   }
   Tokens.remove({ user_id: userId, kind: 'password' })
 }
 
 /** Nobody signs in with the account any more, and its address is free for another. */
-export function endLogin(userId: string): void {
+export function endLogin(userId: string, { keepsLinks = false } = {}): void {
   Logins.remove(userId)
-  Tokens.remove({ user_id: userId })
+  Tokens.remove({ user_id: userId, ...(keepsLinks && { kind: { $ne: 'password' } }) })
   endEntered(userId)
 }
 
