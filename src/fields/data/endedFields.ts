@@ -1,5 +1,6 @@
 import { Failure, owned, ownedAlive, ownedWhere, type Selector } from '../../platform/data.ts'
 import { dayOf } from '../../core/data/dates.ts'
+import { yearReaped } from '../../crops/data/annualCrops.ts'
 import { type Field, Fields } from './fieldRecords.ts'
 
 /** The field as it is, for whoever changes it. One that has ended stays as the seasons and record books know it. */
@@ -79,6 +80,10 @@ export function successorsOf(field: Linked): Linked[] {
     .filter(({ valid_from }) => valid_from >= end)
   return notTakenBack(field, next)
 }
+
+/** Land that was given up before anything is ripe in a year is nothing to plan that year with, nor to apply for subsidies with. */
+export const isGivenUpBefore = (year: number, field: Linked): boolean =>
+  !!field.valid_to && yearReaped(dayOf(field.valid_to)) < year && !successorsOf(field).length
 
 /**
  * The fields that had the land last after this one, archived or not, those that had it meanwhile, and when it was written down

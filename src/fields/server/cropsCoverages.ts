@@ -6,6 +6,7 @@ import { addUnder, currentCaller, ownedWhere } from '../../platform/data.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
 import { countsInReport } from '../data/cropReports.ts'
 import type { CropCoverage, CropsCoverages } from '../data/fieldCrops.ts'
+import { isGivenUpBefore } from '../data/endedFields.ts'
 import { createQueryFromUserFilters, type UserFilters } from '../data/fieldFilters.ts'
 import { type Field, Fields } from '../data/fields.ts'
 import { type CropOnField, cropsOnFields } from '../data/grownCrops.ts'
@@ -16,6 +17,7 @@ import { alive, overlapping } from '../data/validity.ts'
 const SHOWN = {
   previous_field_id: 1,
   joined_into: 1,
+  returned: 1,
   name: 1,
   size: 1,
   parcel: 1,
@@ -58,7 +60,7 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
   for (const crop of crops) {
     const { crop_id, crop_name, covered_area } = crop
     const field = fields.get(crop.land_area_id)
-    if (!field) continue
+    if (!field || isGivenUpBefore(year, field)) continue
     const whole = hectaresOn(field, dayOfHarvest(crop, field, year)) ?? 0
     const onField = counted.filter(other => other.land_area_id === field._id)
     const room = whole * shareLeft(crop, onField, field, whole)

@@ -244,7 +244,7 @@ test('a crop has the land of all parts of its field, though one was given up and
   const petr = await server.person('petr@farma.cz')
   const land: [name: string, size: number, from: string, to?: string, former?: string][] = [
     ['whole', 10, '2023-09-20', '2024-03-02'],
-    ['given up', 6, '2024-03-02', '2024-03-20', 'whole'],
+    ['given up', 6, '2024-03-02', '2024-04-20', 'whole'],
     ['divided', 4, '2024-03-02', '2024-04-29', 'whole'],
     ['one', 1, '2024-04-29', undefined, 'divided'],
     ['other', 3, '2024-04-29', undefined, 'divided'],

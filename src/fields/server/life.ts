@@ -93,6 +93,7 @@ export const life: LifeOfArea = {
   steps: {
     divide: step({
       given: fc.record({ chosen, share }),
+      keeps: 'past',
       async take(life, { chosen, share }) {
         const field = life.pick(drawn(), chosen)
         if (!field) return undefined

@@ -3,6 +3,7 @@
 // A work is for the first crop that is harvested after it on the same land. Land keeps its past when fields are divided
 // or joined, so the work goes on with it, by hectares, until it meets that harvest. Where there is none, it stays where
 // it was done. So each hectare, litre and minute of a work stands in a book once, whatever has become of its field.
+// A book that ends before a field was divided or joined tells its crops and their works as they were.
 import type { Activity } from '../../activities/data/activities.ts'
 import { BARE, workedInGoes } from '../../activities/data/goes.ts'
 import { dayOf, type Day } from '../../core/data/dates.ts'
@@ -81,6 +82,8 @@ export interface Ground {
   /** What may be goes of works on some part of the field, whichever works were asked for. */
   goes: Activity[]
   became: readonly PassedLand[]
+  /** The field was there until after the time of the book. */
+  endsLater: boolean
   /** What no crop is known for. */
   bare: Standing[]
 }
@@ -316,7 +319,7 @@ export function placeWorks(grounds: readonly Ground[]): void {
     const workedOf = workedOn(ground)
     const goingOn = ground.works.flatMap(activity => placeOwn(ground, activity, workedOf(activity)))
     goingOn.push(...placeArrived(ground, arriving.get(ground.field._id) ?? []))
-    for (const { growing, works } of ground.became.length ? ground.stands : [])
+    for (const { growing, works } of ground.endsLater ? [] : ground.stands)
       if (growing.next.size) goingOn.push(...works.map(standing => ({ ...standing, growing, from: standing })))
     for (const parcel of goingOn)
       for (const [{ to, given, taken }, part] of landOfParcel(parcel, ground)) {
@@ -325,8 +328,8 @@ export function placeWorks(grounds: readonly Ground[]): void {
         if (part) arriving.get(to._id)?.push({ ...scaled(parcel, part, (taken * part) / given), growing })
       }
   }
-  for (const { stands, bare } of grounds)
-    for (const { growing, works } of stands) if (growing.isPlan) bare.push(...works.splice(0))
+  for (const { stands, bare, endsLater } of grounds)
+    for (const { growing, works } of stands) if (growing.isPlan && !endsLater) bare.push(...works.splice(0))
 }
 
 /** What was done on bare land before that was divided, on as many hectares as one part has since, was done there. */

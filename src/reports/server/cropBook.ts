@@ -12,10 +12,10 @@ import { turn } from '../../platform/server.ts'
 import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
 import { type CropRow, inOrder, type FieldAndCrop, withWork, type ActivityShare } from '../data/commonRows.ts'
 import { cropOverview, type Overview, type Sums } from '../data/overview.ts'
-import { type Standing, standsHere, workOf } from '../data/activitiesUnderCrops.ts'
+import { type Stand, type Standing, standsHere, workOf } from '../data/activitiesUnderCrops.ts'
 import { periodOf, untilToday } from '../data/periods.ts'
 import { shareAsked } from './formerLand.ts'
-import { entryOf, goesOn, historyOf } from './landHistory.ts'
+import { doneSince, endsAfter, entryOf, goesOn, historyOf, landOn } from './landHistory.ts'
 
 type Texts = readonly string[] | undefined
 
@@ -52,9 +52,10 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
   currentCaller().unblock() // whoever waits for a book of many years looks at something else
   const { fieldIds, cropNames } = filters
   const period = periodOf(filters)
+  const time = untilToday(period)
   // work may stand with what its field became after the period, and be written down on one that ended before
   const asked = Fields.find(fieldIds?.length ? owned(fieldIds) : ownLand(filters), { fields: { polygon: 0 } }).frozen()
-  const { lineage, works, standsOn, bareOn } = await historyOf(asked, untilToday(period), which)
+  const { lineage, works, standsOn, bareOn } = await historyOf(asked, time, which)
   const rowOf = rowsOf(works.asked, areasOnDay(lineage.fields))
 
   const passes = chosenWorks(filters)
@@ -67,8 +68,9 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
 
   function rowsOn(field: Readonly<Field>): Row[] {
     const isThere = isOfPeriod(field) && (hadLand(field, period.from) || hadLand(field, period.to))
+    const endsLater = endsAfter(field, time.to)
     /** Sums are those of the whole harvest, whatever is listed of it. */
-    function row({ crop, ...place }: FieldAndCrop, standings: readonly Standing[], share?: number) {
+    function row({ crop, ...place }: FieldAndCrop, standings: readonly Standing[], stand?: Stand) {
       const here = standings.filter(standsHere)
       // while the land was another's, it was worked for him; the crop has had it all the same
       const isOurs = (each: Standing) =>
@@ -76,16 +78,21 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
       const listed = new Set(here.flatMap(each => (isOurs(each) && shown(each.activity) ? each.activity : [])))
       // of a field that was divided, what belongs to the chosen part
       const asked = shareOf({ land: field, on: field }) || 1
-      const works = () => here.map(standing => scaled(workOf(standing, share), asked)).sort(inOrder)
+      const later = stand && endsLater ? doneSince(stand, lineage) : []
+      const works = () =>
+        [...here, ...later].map(standing => scaled(workOf(standing, stand?.growing.share), asked)).sort(inOrder)
       return { crop, isEmpty: !listed.size, make: () => rowOf({ ...place, crop }, works(), work => listed.has(work)) }
     }
     const crops = standsOn(field._id).flatMap(stand => {
       const { to: harvested } = stand.harvest
       // the register of a year doesn't know what the block has become before the harvest of the next
       const last = harvested < period.to ? harvested : period.to
-      const place = { field: registeredOn(field, last, harvested), crop: entryOf(stand.growing) }
-      const ofCrop = row(place, stand.works, stand.growing.share)
-      return !ofCrop.isEmpty || (isThere && touches(stand.harvest, period) && !goesOn(stand)) ? [ofCrop] : []
+      const then = landOn(field, localInstant(last, '23:59:59.999'), lineage)
+      const place = { field: registeredOn(then, last, harvested), crop: entryOf(stand.growing) }
+      const ofCrop = row(place, stand.works, stand)
+      return !ofCrop.isEmpty || (isThere && touches(stand.harvest, period) && (endsLater || !goesOn(stand)))
+        ? [ofCrop]
+        : []
     })
     const named = names.size ? crops.filter(({ crop }) => names.has(crop?.crop_name?.toLowerCase() ?? '')) : crops
     const bare = row(

@@ -8,9 +8,10 @@ import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { isSownAnew, yearReaped } from '../../crops/data/annualCrops.ts'
 import { ALWAYS, yearIn } from '../../crops/data/harvests.ts'
 import { countsFrom, countsInReport } from '../../fields/data/cropReports.ts'
-import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
-import { type Lineage, withFormerLand } from '../../fields/data/lineage.ts'
-import { hectaresOn, registeredOn } from '../../fields/data/pastLand.ts'
+import { isGivenUpBefore } from '../../fields/data/endedFields.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
+import { withFormerLand } from '../../fields/data/lineage.ts'
+import { registeredOn } from '../../fields/data/pastLand.ts'
 import { alive } from '../../fields/data/validity.ts'
 import type { Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
@@ -31,24 +32,13 @@ import { isSownWith, varietiesOf } from '../data/sowings.ts'
 import { archivedOnce } from './archivedLand.ts'
 import { byCadastralArea, landHadBy, landOf } from './cropBook.ts'
 import { isSome, listedLand } from './listedLand.ts'
-import { entryOf, grownOn, historyOf } from './landHistory.ts'
+import { entryOf, grownOn, historyOf, landOn } from './landHistory.ts'
 
 const sowingOrHarvest: Selector = { activity_type: { $in: [ActivityType.PLANTING, ActivityType.HARVESTING] } }
 
 /** The last day of a crop that the period knows. Many are entered to the end of the year, and leave the field in summer. */
 const lastDay = ({ crop, last }: Growing, until: Date): Date =>
   new Date(Math.min(...[until, crop.valid_to, last && localInstant(last)].flatMap(day => (day ? Number(day) : []))))
-
-/** The field with the hectares and the block that its land had on a day, though it may have been other fields then. */
-function landOn(field: Readonly<Field>, day: Date, lineage: Lineage): Readonly<Field> {
-  const before = day < field.valid_from ? lineage.madeOf(field._id) : []
-  const former = before.map(({ from, ...share }) => ({ ...share, land: landOn(from, day, lineage) }))
-  const [most] = former.toSorted((one, other) => other.taken - one.taken)
-  if (!most) return field
-  const { land_area, former_blocks, former_users } = most.land
-  const size = former.reduce((sum, { given, land }) => sum + given * (hectaresOn(land, day) ?? 0), 0)
-  return { ...field, land_area, former_blocks, former_users, size, parcel: undefined }
-}
 
 /** A share of the land as it was on a day. */
 function sequenceRow(place: FieldAndCrop, share: number, { sowing, harvest }: Ends, areas: AreasOnDay, day: Date) {
@@ -103,7 +93,9 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
   const shares = asked.fieldIds?.length ? withFormerLand(asked.fieldIds) : undefined
   const whose = { ...asked, fieldIds: shares && [...shares.keys()] }
   const ofPeriod = landOf(whose, periodOf({ from, to }), { $or: [alive, { archived: { $gte: from } }] })
-  const fields = Fields.find(ofPeriod).frozen()
+  const fields = Fields.find(ofPeriod)
+    .frozen()
+    .filter(field => !isGivenUpBefore(yearOf(from), field))
   const archived = fields.flatMap(field => (field.archived ? field._id : []))
   // clover may have been sown years before the period
   const time = { from: ALWAYS.from, to: dayOf(until) }

@@ -2,7 +2,7 @@ import { afterAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../activities/server/index.ts'
 import '../../eagri/server/index.ts'
-import { FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { type CropsCoverages, FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import '../../fields/server/index.ts'
@@ -454,4 +454,28 @@ test('a meadow that was archived in spring is in the crops of the years that it 
     return (await jana.call<CropsReportRow[]>('Kelmora_CropsReport', asked)).some(row => row._id === meadow)
   }
   expect([await isListed(2024), await isListed(2025)]).toEqual([true, false])
+})
+
+test.each([
+  ['2025-03-31', [2024]],
+  ['2025-07-31', [2024, 2025]],
+])('land that was given up on %s is in the plan and the application of the years %j', async (end, expected) => {
+  const field = newField(`Pacht do ${end}`)
+  grow(field, 'rape', '2023-08-25', '2024-07-20')
+  grow(field, 'wheat', '2024-09-25', '2025-08-10')
+  asUser(jana.userId, () => Fields.update(field, { $set: { valid_to: new Date(`${end}T23:59:59.999`) } }))
+  const years = [2024, 2025, 2026]
+  const of = async (ids: (season: number) => Promise<string[]>) => {
+    const found = await Promise.all(years.map(ids))
+    return years.filter((_, i) => found[i]!.includes(field))
+  }
+  const planned = await of(async season => {
+    const { crops } = await jana.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', { season })
+    return crops.flatMap(crop => crop.land_areas.map(({ _id }) => _id))
+  })
+  const applied = await of(async year => {
+    const asked = { from: new Date(`${year}-01-01T00:00`), to: new Date(`${year}-12-31T23:59`) }
+    return (await jana.call<CropsReportRow[]>('Kelmora_CropsReport', asked)).map(({ _id }) => _id)
+  })
+  expect([planned, applied]).toEqual([expected, expected])
 })

@@ -1,9 +1,10 @@
 import { likeThese, timeOfGoes } from '../../activities/data/goes.ts'
-import { dayOf, localInstant } from '../../core/data/dates.ts'
+import { type Day, dayOf, localInstant } from '../../core/data/dates.ts'
 import { aYearBefore, type Harvest, yearIn } from '../../crops/data/harvests.ts'
 import { isEntered } from '../../crops/data/meadows.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { formerOf, type Lineage, lineageOf, type PassedLand } from '../../fields/data/lineage.ts'
+import { hectaresOn } from '../../fields/data/pastLand.ts'
 import type { Selector } from '../../platform/data.ts'
 import { inTurns, whenFree } from '../../platform/server.ts'
 import { getCoveredArea } from '../data/areas.ts'
@@ -58,7 +59,8 @@ export async function historyOf(
       { field, stands },
       land.flatMap(id => works.sowingsOn(id)),
     )
-    grounds.set(_id, { field, stands, works: works.on(_id), goes: [], became: lineage.became(_id), bare: [] })
+    const [became, done] = [lineage.became(_id), works.on(_id)]
+    grounds.set(_id, { field, stands, works: done, goes: [], became, endsLater: endsAfter(field, to), bare: [] })
   }
   await findGoes([...grounds.values()])
   placeWorks([...grounds.values()])
@@ -66,10 +68,17 @@ export async function historyOf(
     lineage,
     works,
     cropsOn: id => crops.get(id)?.filter(growing => !growing.isPlan) ?? [],
-    standsOn: id => grounds.get(id)?.stands.filter(({ growing }) => !growing.isPlan) ?? [],
+    standsOn(id) {
+      const { stands = [], endsLater = false } = grounds.get(id) ?? {}
+      return stands.filter(({ growing }) => endsLater || !growing.isPlan)
+    },
     bareOn: id => grounds.get(id)?.bare ?? [],
   }
 }
+
+/** Whether a field was there all of a day, and has ended since. */
+export const endsAfter = ({ valid_to }: Readonly<Field>, day: Day): boolean =>
+  !!valid_to && valid_to >= localInstant(day, '23:59:59.999')
 
 /** Whoever asks for a month, a machine or a person may miss the other goes of a work. */
 async function findGoes(grounds: readonly Ground[]): Promise<void> {
@@ -111,6 +120,17 @@ function stubbleOn(
   return [...found.values()]
 }
 
+/** The field with the hectares and the block that its land had on a day, though it may have been other fields then. */
+export function landOn(field: Readonly<Field>, day: Date, lineage: Lineage): Readonly<Field> {
+  const before = day < field.valid_from ? lineage.madeOf(field._id) : []
+  const former = before.map(({ from, ...share }) => ({ ...share, land: landOn(from, day, lineage) }))
+  const [most] = former.toSorted((one, other) => other.taken - one.taken)
+  if (!most) return field
+  const { land_area, former_blocks, former_users } = most.land
+  const size = former.reduce((sum, { given, land }) => sum + given * (hectaresOn(land, day) ?? 0), 0)
+  return { ...field, land_area, former_blocks, former_users, size, parcel: undefined }
+}
+
 /** A crop as books date it: one that grew on when its field was divided or joined had been sown before. */
 export const asSown = ({ crop, sown, former }: Growing): Growing['crop'] =>
   former.some(before => isEntered(before.crop)) ? { ...crop, valid_from: localInstant(sown) } : crop
@@ -133,6 +153,16 @@ export function allStandsOf(growing: Growing): Stand[] {
   return [...growing.stands, ...former.flatMap(({ stands }) => stands.filter(stand => !goesOn(stand)))]
 }
 
-/** Whether the same harvest stands on a later field. */
-export const goesOn = ({ growing, harvest }: Stand): boolean =>
-  [...growing.next.values()].some(next => next.stands.some(later => later.harvest.from <= harvest.to))
+/** The same harvest on a later field. */
+const standOn = ({ growing, harvest }: Stand, fieldId: string): Stand | undefined =>
+  growing.next.get(fieldId)?.stands.find(later => later.harvest.from <= harvest.to)
+
+export const goesOn = (stand: Stand): boolean => [...stand.growing.next.keys()].some(id => standOn(stand, id))
+
+/** What was done for a harvest on the fields that its own became, told as if that were still there. */
+export const doneSince = (stand: Stand, lineage: Lineage): Standing[] =>
+  lineage.became(stand.growing.field._id).flatMap(({ to, given, taken }) => {
+    const later = standOn(stand, to._id)
+    const works = later ? [...later.works, ...doneSince(later, lineage)] : []
+    return works.map(work => ({ ...work, left: work.left * taken, cover: work.cover * given }))
+  })
