@@ -50,6 +50,7 @@ export const life: LifeOfArea = {
   steps: {
     'divide in the list of the block': step({
       given: fc.integer({ min: 2, max: 8 }).map(tenths => tenths / 10),
+      keeps: 'past',
       async take(life, share) {
         return (await editList(life, parts(share))) ? `at ${share}` : undefined
       },

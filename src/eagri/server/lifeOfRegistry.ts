@@ -2,6 +2,7 @@ import type { Polygon } from 'geojson'
 import * as fc from 'fast-check'
 import { addDays, type Day, dayOf, endOfDay, startOfDay } from '../../core/data/dates.ts'
 import { orProj4 } from '../../core/data/geometry/index.ts'
+import { freeLand } from '../../fields/data/countedTwice.ts'
 import { cropQuestions, FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
 import { storedHectares } from '../../fields/data/outlineCheck.ts'
@@ -151,13 +152,14 @@ async function keepCrops(life: Life, change: () => Promise<void>): Promise<void>
       throw new Error(`${before} ha of ${crop} became ${after} ha`)
   }
 }
-/** Who follows the registry is on the block that he names. */
+/** Who follows the registry is on the block that he names. Of a narrow field a metre along the border is much. */
 function mustBeOnBlocks(): void {
   for (const { name, polygon, land_area } of Fields.find({
     $and: [currentLand(tomorrow()), { can_update: true }],
   }).fetch()) {
     const block = registry.find(({ id }) => String(id) === land_area?.IDDPB)
-    if (block && polygon && !isWithin(polygon, outlineOf(block))) throw new Error(`${name} isn't on ${block.code}`)
+    if (!block || !polygon || isWithin(polygon, outlineOf(block))) continue
+    if (freeLand(polygon, [{ polygon: outlineOf(block) }])) throw new Error(`${name} isn't on ${block.code}`)
   }
 }
 /** What still has some of its land on its own block, or lies nobody knows where in it, would leave that to nobody. */

@@ -22,6 +22,20 @@ test.each<[string, given: ListedField[], gone: Field[], resizedSince: string | u
     undefined,
     ['makesWay', 'begins'],
   ],
+  [
+    'ended the day before, and was smaller',
+    [{ _id: 'whole', size: 6, valid_to: endOfDay('2026-04-09') }, part],
+    [],
+    undefined,
+    ['makesWay', 'begins'],
+  ],
+  [
+    'divided on the day on which it ends',
+    [{ _id: 'whole', size: 6, valid_to: endOfDay('2026-04-10') }, part],
+    [],
+    undefined,
+    ['ends', 'begins'],
+  ],
 ])('a field that is %s', (_, given, gone, since, fates) => {
   const rows = given.map(row => ({ given: row, field: row._id ? whole : undefined }))
   const resizedSince = since ? startOfDay(since) : undefined

@@ -61,7 +61,9 @@ export function planOf({ rows, gone, ever, day, now, resizedSince }: SavedList):
   }
   function fateOf({ given, field }: ListedRow): Fate {
     if (!given._id) return 'begins'
-    if (field && makesWay(field, given)) return 'makesWay'
+    // one that ends on the day on which it is divided has had all of its land until then
+    const isDividedFirst = () => endOfDay(given.valid_to!) > begin && isReshaped(field!, given)
+    if (field && makesWay(field, given) && !isDividedFirst()) return 'makesWay'
     return field && isReshaped(field, given) ? 'ends' : 'stays'
   }
 

@@ -160,7 +160,7 @@ test('a block that has another id the next day is the same place', async () => {
   // what could not be read is neither lost nor doubled
   expect(await blocks()).toEqual(['9000000003', '9000000011', '9000000012'])
   delete third!.refused
-  second!.outline = `POLYGON (${ring(300, 0, 300, 300)})`
+  second!.outline = `POLYGON (${ring(300, 0, 300, 300)}, ${ring(400, 100, 100, 50)})`
   await update()
   expect(await blocks()).toEqual(['9000000011', '9000000012', '9000000013'])
   expect((await fields()).size).toBe(3)

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import '../../../accounts/server/index.ts'
 import { Activities } from '../../../activities/data/activities.ts'
 import { cropQuestions, FieldCrops } from '../../../fields/data/fieldCrops.ts'
@@ -15,8 +15,10 @@ import '../../../fields/server/index.ts'
 import { ownedWhere } from '../../../platform/data.ts'
 import { asUser } from '../../../platform/server.ts'
 import { testServer } from '../../../platform/testing.ts'
+import { ActivitiesReportApi } from '../../../reports/data/activitiesOnLand.ts'
 import { areasOnDay } from '../../../reports/data/areas.ts'
 import { CropsReportApi } from '../../../reports/data/cropSequence.ts'
+import { FieldsFertilizersReportApi } from '../../../reports/data/fertilizers.ts'
 import '../../../reports/server/index.ts'
 import '../index.ts'
 import { EagriLandAreas, EagriLandAreasApi } from '../../data/landBlocks.ts'
@@ -335,6 +337,65 @@ test.each<[what: string, then: PortalBlock[], now: PortalBlock[], told: string[]
     expect(rows.map(({ code, landAreaHa }) => `${code} ${landAreaHa}`).sort()).toEqual(told)
   },
 )
+
+/** On two blocks, or a single one of ten hectares. */
+const [onTwo, onOne] = [[block('1', 0, 6), block('2', 600, 4)], [block('1', 0, 10)]]
+const [wheatOfAutumn, maizeOfSpring] = [
+  { crop_id: '105', crop_name: 'Pšenice', valid_from: startOfDay('2025-09-20'), valid_to: endOfDay('2026-08-10') },
+  { crop_id: '433', crop_name: 'Kukuřice', valid_from: startOfDay('2026-04-20'), valid_to: endOfDay('2026-10-10') },
+]
+test.each<[what: string, then: PortalBlock[], now: PortalBlock[], sown: typeof wheatOfAutumn]>([
+  ['joined', onTwo, [block('3', 0, 10, inMarch)], wheatOfAutumn],
+  ['divided', onOne, [block('1', 0, 6, inMarch), block('2', 600, 4, inMarch)], wheatOfAutumn],
+  ['divided before maize', onOne, [block('1', 0, 6, inMarch), block('2', 600, 4, inMarch)], maizeOfSpring],
+  ['bordered otherwise', onTwo, [block('1', 0, 4, inMarch), block('2', 400, 6, inMarch)], wheatOfAutumn],
+])("last year's book stays as it was when blocks are %s in spring", async (what, then, now, sown) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-02-15T09:00Z') })
+  onTestFinished(() => void vi.useRealTimers())
+  const { as, update } = await farm(`${what.replaceAll(' ', '.')}.lonska@farma.cz`)
+  await update(then)
+  as(() => {
+    for (const { _id: land_area_id } of Fields.find(ownedWhere()).fetch()) FieldCrops.insert({ ...sown, land_area_id })
+  })
+  work(as, '2025-11-05')
+  const year = { season: 2025, from: startOfDay('2025-01-01'), to: endOfDay('2025-12-31') }
+  const told = () =>
+    as(async () => {
+      // nothing was spread, but the land is there
+      const books = [
+        await ActivitiesReportApi.getReport.call(year),
+        await FieldsFertilizersReportApi.getReport.call(year),
+      ]
+      return books
+        .flat()
+        .map(({ fieldName, code, crop, activities }) => [
+          [fieldName, code, crop],
+          activities.map(({ landAreaHa, fieldAreaHa, coveredAreaHa }) => [landAreaHa, fieldAreaHa, coveredAreaHa]),
+        ])
+    })
+  const before = await told()
+  expect(before).toHaveLength(then.length * 2)
+  vi.setSystemTime('2026-04-08T09:00Z')
+  await update(now)
+  expect(await told()).toEqual(before)
+})
+
+test('what was done before a block was divided stands on that, also for crops that are sown on its parts', async () => {
+  const { as, update } = await farm('podmitka@farma.cz')
+  await update([block('1', 0, 10)])
+  work(as, '2025-11-05')
+  await update([block('1', 0, 6, inMarch), block('2', 600, 4, inMarch)])
+  as(() => {
+    for (const { _id: land_area_id } of Fields.find(currentLand()).fetch())
+      FieldCrops.insert({ ...maizeOfSpring, land_area_id })
+  })
+  const year = { season: 2025, from: startOfDay('2025-01-01'), to: endOfDay('2025-12-31') }
+  const rows = await as(() => ActivitiesReportApi.getReport.call(year))
+  expect(rows.map(({ fieldName, code, crop }) => `${fieldName} on ${code}: ${crop}`).sort()).toEqual([
+    '1 2 on 1: Kukuřice',
+    '1 on 1: Kukuřice',
+  ])
+})
 
 const remeasured = { PLATNOSTOD: '2026-08-10' }
 test.each<[why: string, now: PortalBlock[][], to: string, told: string[]]>([
@@ -749,7 +810,7 @@ test.each<[string, drawn: string[], springs: PortalBlock[][], fields: string[]]>
     'leased land is joined to the block of a field that was drawn by hand',
     ['2'],
     [[block('1', 0, 6), block('2', 600, 9, spring)]],
-    ['1 6', '2 4', '2 5'],
+    ['1 6', '2 4', '2 (2) 5'],
   ],
   [
     'a border creeps into a field that was drawn by hand',
@@ -773,7 +834,7 @@ test.each<[string, drawn: string[], springs: PortalBlock[][], fields: string[]]>
     'a border moves to it, and land is leased on its other side',
     [],
     [[block('2', 700, 5, spring), block('1', 0, 7, spring)]],
-    ['1 6', '2 3', '2 2', '2 1 1'],
+    ['1 6', '2 3', '2 (2) 2', '2 1 1'],
   ],
   [
     'a border moves there and back',
@@ -1870,7 +1931,7 @@ test.each(
       {
         what: 'land leased beside a field drawn by hand',
         after: [block('2', 600, 9, spring), block('1', 0, 6)],
-        expected: ['1 6', '2 4', '2 5'],
+        expected: ['1 6', '2 4', '2 (2) 5'],
       },
       {
         what: 'land of a field that ends today, some of which its neighbour gets,',
@@ -1992,6 +2053,27 @@ test('land that joins a block under fields drawn before it was loaded is a field
   for (let again = 0; again < 2; again++) {
     await update([block('2', 2000, 4), block('1', 0, 10, spring)])
     expect(fields()).toEqual([expect.stringMatching(/^1 4/), '2 4', 'Dolní 3', 'Horní 3'])
+  }
+})
+
+test.each<[string, after: PortalBlock[], fields: string[]]>([
+  ['with leased land', [block('1/1', 0, 1, spring), block('1/2', 100, 7, spring)], ['1 5', '1/2 2']],
+  [
+    'with leased land, and keeps its number',
+    [block('1', 0, 1, spring), block('1/2', 100, 7, spring)],
+    ['1 5', '1/2 2'],
+  ],
+  ['and keeps its number', [block('1', 0, 1, spring), block('1/2', 100, 5, spring)], ['1 5']],
+  ['and the rest keeps its number', [block('1', 100, 5, spring), block('1/2', 0, 1, spring)], ['1 5']],
+])('only what is leased becomes a field when a block under a drawn one is divided %s', async (how, after, expected) => {
+  const { as, update, fields, change } = await farm(`${how.length}.kresba@farma.cz`)
+  await update([block('1', 0, 6)])
+  // what he has left out stays so
+  const polygon = as(() => soundOutline(outlineIn(block('1', 0, 5).record)!))
+  change('1', { can_update: false, polygon, size: 5 })
+  for (let again = 0; again < 2; again++) {
+    expect(await update(after)).not.toHaveProperty('joined')
+    expect(fields()).toEqual(expected)
   }
 })
 

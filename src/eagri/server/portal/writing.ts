@@ -87,7 +87,9 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
   const hasAll = !!now && same(now.polygon, polygon)
   const isNew = !before || !!before.archived || !same(before.polygon, polygon)
   const mayBeFreed = taken.some(followsBlock)
-  if (isNew && !hasAll && !block.record.customer) keepLeased(block, before, choices, mayBeFreed)
+  // a field that names a block has got its land from the registry, whoever has drawn it since
+  const isInOthers = taken.some(({ land_area }) => !!land_area?.IDDPB)
+  const isLeased = isNew && !hasAll && !block.record.customer && keepLeased(block, before, choices, isInOthers)
 
   const isGrown = !!now && (field.size ?? 0) < MEASURED * (now.size ?? 0)
   const changes = [recorded, handed.length ? t('eagri.update.log.changedHands') : '', fields.change, ...sown]
@@ -96,7 +98,7 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
   AppLogsModel.noteImport(changes || t('eagri.update.log.unchanged'), block.record)
   return {
     mayBeFreed,
-    kept: !before && !field && taken.length && !mayBeFreed ? keptIn(taken, block) : undefined,
+    kept: !before && !field && taken.length && !mayBeFreed && !isLeased ? keptIn(taken, block) : undefined,
     isAdded: isMade && !hadBefore(field!) && !isOfWhole(field!),
     more: isGrown ? [fieldShortly(now)] : handed,
   }

@@ -17,7 +17,7 @@ import { writeCrops } from './declaredCrops.ts'
 import { wholesFor } from './goingOn.ts'
 import { endedOn, freeOnBlocks, landInNoField, wantsNoFields } from './landInNoField.ts'
 import { calledAs, fieldOnPart, outlinesOf } from './partOfBlock.ts'
-import { ownLand } from './whoseLand.ts'
+import { isLately, ownLand } from './whoseLand.ts'
 
 // Land that the farm hadn't before is remembered with its block until an update has brought it into fields.
 
@@ -41,7 +41,9 @@ function leasedWith(
   const isMissed = () => wantsNoneNow(record, choices) && !!Fields.findOne(ownedWhere(ownLand))
   if (!before && !lost && !isInOthers && !Fields.findFieldsByIddpb(iddpb).count() && !isMissed()) return undefined
   const others = { ...ownLand, 'land_area.IDDPB': { $ne: iddpb } }
-  const had = EagriLandAreas.find(ownedWhere(others), { fields: { polygon: 1 } }).frozen()
+  const known = EagriLandAreas.find(ownedWhere(others), { fields: { polygon: 1, lost: 1 } }).frozen()
+  // what another block has just lost came from there
+  const had = known.flatMap(({ polygon, lost }) => [{ polygon }, ...(lost && isLately(lost.at) ? [lost] : [])])
   const joined = freeLand(polygon, outlinesOf([...had, ...wholesFor(record), { polygon: before }]))
   if (joined && reaches(polygon, joined)) return joined
   const grown = before && pieceInNoField(polygon)
@@ -49,21 +51,22 @@ function leasedWith(
 }
 
 /**
- * Remembers newly leased land, as it becomes fields only after the last block, maybe of a later update. The rest of the block
- * may be in fields of others.
+ * Remembers newly leased land, as it becomes fields only after the last block, maybe of a later update, and says whether there
+ * is any. The rest of the block may be in fields of others.
  */
 export function keepLeased(
   block: MeasuredBlock,
   before: LandBlock | undefined,
   choices: Choices,
   isInOthers: boolean,
-): void {
+): boolean {
   const joined = leasedWith(block, before?.archived ? undefined : before?.polygon, choices, isInOthers)
-  if (!joined) return
+  if (!joined) return false
   const earlier = before?.leased?.polygon
   const { crops = [], lost } = block
   const leased = { polygon: earlier ? union(earlier, joined) : joined, crops, ...(lost && { lost }) }
   EagriLandAreas.update(ownedWhere({ 'land_area.IDDPB': block.record.IDDPB! }), { $set: { leased } })
+  return true
 }
 
 /** Whoever wants no fields now may want them with the next update. */

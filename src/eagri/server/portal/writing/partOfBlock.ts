@@ -62,12 +62,6 @@ export function partOf(field: Field, left: Land, record: LandArea) {
   return { land_area: record, ...part, parcel: withPast(part.parcel, parcel) }
 }
 
-/** A new field is called as people call its block, or after the cadastral district. */
-export function calledAs({ district, ZKOD }: LandArea, nameOfBlock?: string) {
-  const name = nameOfBlock ?? `${district?.KUNAZEV ?? ''} ${ZKOD}`.trim()
-  return { name, name_na: latinise(name) }
-}
-
 /** A part of a part is called after the whole, and where it is itself. */
 function nameOfWhole({ name = '' }: Pick<Field, 'name'>): string {
   const [, whole, ZKOD] = /^(.+) (\S+?)(?: \(\d+\))?$/.exec(name) ?? []
@@ -75,12 +69,19 @@ function nameOfWhole({ name = '' }: Pick<Field, 'name'>): string {
 }
 
 /** A border may move the same way again, and what comes over it has a name of its own each time. */
-function freeName(name: string, { _id, land_area }: Pick<Field, '_id' | 'land_area'>): string {
+function freeName(name: string, { _id, land_area }: Partial<Field>): string {
   const beside = { ...alive, _id: { $ne: _id }, 'land_area.IDDPB': land_area?.IDDPB, ...overlapping(tomorrow()) }
   const names = new Set(Fields.find(ownedWhere(beside), { fields: { name: 1 } }).map(field => field.name))
   let free = name
   for (let number = 2; names.has(free); number++) free = `${name} (${number})`
   return free
+}
+
+/** A new field is called as people call its block, or after the cadastral district. */
+export function calledAs(record: LandArea, nameOfBlock?: string) {
+  const { district, ZKOD } = record
+  const name = freeName(nameOfBlock ?? `${district?.KUNAZEV ?? ''} ${ZKOD}`.trim(), { land_area: record })
+  return { name, name_na: latinise(name) }
 }
 
 /** One of several parts is called after its block too, where that is another one. */
