@@ -77,6 +77,15 @@ const hectaresOn = (works: readonly Work[], land: ReadonlySet<string>) =>
 const wasBrought = ({ land_area_id = '', covered_area, valid_from }: FieldCrop): boolean =>
   !!covered_area && +valid_from === Number(Fields.findOne(owned(land_area_id), withoutOutline)?.valid_from)
 
+const hectaresIn = (sowing: Sowing | undefined, fieldId: string) => sowing?.hectares?.[sowing.fieldIds.indexOf(fieldId)]
+
+/** Grass is known to grow on a meadow, whatever is sown into it. */
+const isGrassThere = ({ crop_id: cropId, day }: Sowing, field: Readonly<Field>) =>
+  isOnMeadow({ cropId, end: dayOf(day) }, field)
+
+/** A group's crop is no matter of one of its fields. */
+const isOfOthers = ({ land_area_id, parent_id }: FieldCrop, fieldId: string) => land_area_id !== fieldId || !!parent_id
+
 export const fieldsOf = ({ before, after }: AskedSowing): Set<string> =>
   new Set([before, after].flatMap(sowing => sowing?.fieldIds ?? []))
 
@@ -130,52 +139,57 @@ function cropOfSowing(
       })
   }
 
-  return (fieldId, byThen = recorded => recorded) => {
-    const field = fields.find(each => each._id === fieldId)
-    const [was, is] = [before, after].map(sowing => (sowing?.fieldIds.includes(fieldId) ? sowing : undefined))
-    // grass is known to grow on a meadow, whatever is sown into it
-    const isInGrass = !!field && !!is && isOnMeadow({ cropId: is.crop_id, end: dayOf(is.day) }, field)
-    const hectaresIn = (sowing: Sowing | undefined) => sowing?.hectares?.[sowing.fieldIds.indexOf(fieldId)]
-    const isResized = isSame(was, is) && hectaresIn(was) !== hectaresIn(is)
-    if (!field || (isSame(was, is) && !isResized) || isInGrass) return undefined
-
-    const own = new Set([fieldId])
-    const former = formerOf([fieldId], lineage)
-    const shareOf = (hectares: number) => hectares / (field.size || Infinity) || undefined
+  /** What is known of a field's crops, whichever fields its land was before. */
+  function knownOf(field: Readonly<Field>) {
+    const own = new Set([field._id])
+    const former = formerOf([field._id], lineage)
     const land = new Set([...own, ...former])
+    const shareOf = (hectares: number) => hectares / (field.size || Infinity) || undefined
     const sownSince = (crop_id: string, since: Date, on: ReadonlySet<string>) =>
       works.filter(work => work.from_date >= since && seedsOf(work).includes(crop_id) && areasOn(work, on).length)
-    const sownAs = ({ crop_id, day }: Sowing) => sownSince(crop_id, addDays(day, -BEGUN), own)
     const sownOn = ({ crop_id, valid_from }: FieldCrop) =>
       sownSince(crop_id, addDays(valid_from, isCloverOrGrass(crop_id) ? -UNDERSOWN : -BEGUN), land)
         .map(({ from_date }) => from_date)
         .sort((one, other) => +one - +other)[0]
-    // where others have sown the same crop too it stays, whatever this work turns out to have been
-    const isOthers = !!was && sownAs(was).some(work => work._id !== _id)
-    const hectares = is ? hectaresOn(sownAs(is), own) : 0
     const harvests = works.filter(
       work =>
         work.activity_type === ActivityType.HARVESTING &&
         work.to_date >= addDays(begun, -HARVESTED) &&
         areasOn(work, land).length,
     )
-    const change = correctedCrop(
-      isOthers ? undefined : was,
-      is && { ...is, share: shareOf(hectares) },
-      byThen(cropsOn(field, former).map(crop => ({ ...crop, sown: sownOn(crop) }))),
-      harvests.map(work => ({ ...work, ...broughtBy(work), share: shareOf(hectaresOn([work], land)) })),
-    )
-    // a group's crop is no matter of one of its fields
-    if (!change || (change.crop && (change.crop.land_area_id !== fieldId || change.crop.parent_id))) return undefined
-    const { crop, days, ends } = change
+    return {
+      shareOf,
+      /** All works that have sown the same there: one field may take several days. */
+      sownAs: ({ crop_id, day }: Sowing) => sownSince(crop_id, addDays(day, -BEGUN), own),
+      hectaresOf: (sown: readonly Work[]) => hectaresOn(sown, own),
+      recorded: cropsOn(field, former).map(crop => ({ ...crop, sown: sownOn(crop) })),
+      harvests: harvests.map(work => ({ ...work, ...broughtBy(work), share: shareOf(hectaresOn([work], land)) })),
+    }
+  }
+
+  return (fieldId, byThen = recorded => recorded) => {
+    const field = fields.find(each => each._id === fieldId)
+    const [was, is] = [before, after].map(sowing => (sowing?.fieldIds.includes(fieldId) ? sowing : undefined))
+    const isResized = isSame(was, is) && hectaresIn(was, fieldId) !== hectaresIn(is, fieldId)
+    if (!field || (isSame(was, is) && !isResized) || (is && isGrassThere(is, field))) return undefined
+
+    const { shareOf, sownAs, hectaresOf, recorded, harvests } = knownOf(field)
+    // where others have sown the same crop too it stays, whatever this work turns out to have been
+    const isOthers = !!was && sownAs(was).some(work => work._id !== _id)
+    const hectares = is ? hectaresOf(sownAs(is)) : 0
+    const share = shareOf(hectares)
+    const change = correctedCrop(isOthers ? undefined : was, is && { ...is, share }, byThen(recorded), harvests)
+    if (!change || (change.crop && isOfOthers(change.crop, fieldId))) return undefined
+
+    const { crop, days, ends, under } = change
     // clover counts for all that it was entered for, whatever is sown on the rest
-    const isOnPart = !!is && isCloverOrGrass(is.crop_id) && !areOnWhole([{ share: shareOf(hectares) }])
-    const sown = days && (days.isBeside || isOnPart) ? round(hectares, 2) : null
-    const isAsNow = !!crop && !!days && crop.crop_id === is?.crop_id && isOfDays(crop, days)
-    if (was && !isResized && isAsNow && !ends.length && !change.under) return undefined
-    if (isResized && (!crop || (!ends.length && (crop.share ? crop.covered_area : null) === sown))) return undefined
+    const isOnPart = !!is && isCloverOrGrass(is.crop_id) && !areOnWhole([{ share }])
+    const beside = days && (days.isBeside || isOnPart) ? round(hectares, 2) : null
+    const isAsSown = !!crop && !!days && crop.crop_id === is?.crop_id && isOfDays(crop, days)
+    const isOfSize = !!crop && (crop.share ? crop.covered_area : null) === beside
+    if (isResized ? !crop || (isOfSize && !ends.length) : was && isAsSown && !ends.length && !under) return undefined
     const isOnAll = !!crop && (!was || isResized)
-    const place = (sown || isOnAll) && { hectares: sown }
+    const place = (beside || isOnAll) && { hectares: beside }
     return { ...change, fieldId, name: nameOfField(field), sown: is?.crop_id, ...place }
   }
 }
