@@ -1,5 +1,4 @@
 import * as fc from 'fast-check'
-import { type Field, Fields } from '../../fields/data/fields.ts'
 import { type Failure, newId, same } from '../../platform/data.ts'
 import { type Life, type LifeOfArea, step } from '../../platform/testing.ts'
 import { Users } from '../../accounts/data/users.ts'
@@ -18,6 +17,7 @@ import { Activities, type Activity, ActivitiesApi, type ActivityDraft } from '..
 import { REWRITTEN } from '../data/archiving.ts'
 import { timesOfFinished } from '../data/finishing.ts'
 import { ActivitySystemTypes, UserActivitiesApi } from '../data/userActivities.ts'
+import { cropSteps, fieldsOn } from './lifeOfCrops.ts'
 
 const HOUR = 3_600_000
 const living = (is_not_confirmed: unknown) =>
@@ -29,10 +29,7 @@ const works = () => recorded().filter(({ done }) => done !== false)
 const plans = () => recorded().filter(({ done }) => done === false)
 const machines = () => Machines.find({ deleted: { $ne: true } }, { sort: { created: 1, _id: 1 } }).fetch()
 const people = () => Users.find({ deleted: null }, { sort: { createdAt: 1, _id: 1 } }).fetch()
-const fieldsOn = (day: Date): Field[] =>
-  Fields.find({ archived: null, valid_from: { $lte: day } }, { sort: { created: 1, name: 1, _id: 1 } })
-    .fetch()
-    .filter(({ valid_to }) => !valid_to || valid_to > day)
+const isThere = ({ userId }: Life['driver']) => people().some(({ _id }) => _id === userId)
 const cardOf = (name: string) => StoreItems.findOne({ archived: null, name })?._id ?? '-1'
 
 const chosen = fc.nat(50)
@@ -100,15 +97,16 @@ async function writeDown(
   life: Life,
   { kind, chosen, fields, daysAgo, amount, hours, fuel, price }: Work,
   done?: false,
+  writer = life.farmer,
 ): Promise<string> {
   const from_date = new Date(life.day(-daysAgo).getTime() + 7 * HOUR)
   const there = fieldsOn(from_date)
   const land = [...new Set(Array.from({ length: fields }, (_, i) => life.pick(there, chosen + i)!))]
-  await send(life, {
+  await life.callAs(writer, ActivitiesApi.submitActivity, {
     activity_type: kind,
     from_date,
     to_date: new Date(from_date.getTime() + hours * HOUR),
-    driver_id: life.pick(people(), chosen)!._id,
+    driver_id: writer === life.driver ? writer.userId : life.pick(people(), chosen)!._id,
     machine_id: life.pick(machines(), chosen)?._id,
     land_areas: land.map(({ _id, size }) => ({ land_area_id: _id, covered_area: size })),
     ...(fuel && { fuel: { consumed: fuel, unit: fuelUnits[kind] ?? 'l/ha', store_item_id: cardOf('Nafta') } }),
@@ -182,12 +180,16 @@ function moved(work: Activity) {
   })
 }
 
-/** Nobody has merged it, and neither a storekeeper nor a filling station has put right what it says. */
+/**
+ * Nobody has merged it, and neither a storekeeper nor a filling station has put right what it says. Its goods are on the card
+ * from which they were taken: another one, with which that was merged, may have been counted since.
+ */
 const isAsItWasWritten = (work: Activity) =>
   !work.merged_from &&
   !work.refueling_id &&
   moved(work).every(
-    ({ move, amount }) => move && !move.archived && !move.unit_price && Math.abs(move.amount - amount) < 1e-6,
+    ({ move, amount }) =>
+      move && !move.archived && !move.counted_on && !move.unit_price && Math.abs(move.amount - amount) < 1e-6,
   )
 
 /** A storekeeper has deleted what it took. A new amount brings that back, and so does the old one after it. */
@@ -236,6 +238,12 @@ export const life: LifeOfArea = {
       given: work,
       weight: 6,
       take: writeDown,
+    }),
+    'a driver writes down his work': step({
+      given: work,
+      async take(life, given) {
+        return isThere(life.driver) ? writeDown(life, given, undefined, life.driver) : undefined
+      },
     }),
     plan: step({
       given: work,
@@ -289,6 +297,44 @@ export const life: LifeOfArea = {
         const former = Object.keys(change).map(key => [key, one[key as 'note'] ?? null])
         await edit(life, one, Object.fromEntries(former) as Partial<Activity>)
         return `${what} of ${named(one)}, ${amount}`
+      },
+    }),
+    'two people correct different things in a work': step({
+      given: fc.tuple(correction, correction),
+      async take(life, [one, other]) {
+        const work = life.pick(recorded(), one.chosen)
+        const changes = [one, other].map(({ what, amount }) => work && corrections[what](work, { life, amount }))
+        const [first, second] = changes.map(change => change || undefined)
+        if (!work || !first || !second || Object.keys(first).some(key => key in second)) return undefined
+        // both have it open as it was
+        const save = (change: Partial<Activity>) => {
+          const before = Object.fromEntries(Object.keys(change).map(key => [key, work[key as 'note']]))
+          return send(life, { _id: work._id, ...change, before } as ActivityDraft)
+        }
+        const told = () => Object.keys(first).map(key => Activities.findOne(work._id)![key as 'note'])
+        await save(first)
+        const [was, _] = [told(), await save(second)]
+        if (!same(was, told())) throw new Error(`${JSON.stringify(was)} became ${JSON.stringify(told())}`)
+        return `${one.what} and ${other.what} of ${named(work)}`
+      },
+    }),
+    'a driver carries out a plan that the farmer has changed meanwhile': step({
+      given: correction,
+      async take(life, { chosen, what, amount }) {
+        const plan = life.pick(plans(), chosen)
+        const change = plan && corrections[what](plan, { life, amount })
+        if (!change || !isThere(life.driver)) return undefined
+        await edit(life, plan, { assignees: [life.driver.userId!] })
+        const opened = Activities.findOne(plan._id)!
+        await edit(life, plan, change)
+        const finished = { done: true, ...timesOfFinished(opened) } as Partial<Activity>
+        const before = Object.fromEntries(Object.keys(finished).map(key => [key, opened[key as 'note']]))
+        const report = { _id: plan._id, ...finished, before, opened } as ActivityDraft
+        await life.callAs(life.driver, ActivitiesApi.submitActivity, report)
+        const { done, driver_id, coworkers } = Activities.findOne(plan._id)!
+        if (!done || ![driver_id, ...(coworkers ?? [])].includes(life.driver.userId))
+          throw new Error(`He has done it, and it says ${JSON.stringify({ done, driver_id, coworkers })}`)
+        return `${what} of ${named(plan)}, ${amount}`
       },
     }),
     'add a product to several works': step({
@@ -433,6 +479,7 @@ export const life: LifeOfArea = {
         return `${named(one)} and ${named(other)}`
       },
     }),
+    ...cropSteps,
   },
 
   laws: {

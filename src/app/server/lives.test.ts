@@ -1,6 +1,7 @@
 import { globSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { test, vi } from 'vitest'
+import { Users } from '../../accounts/data/users.ts'
 import { Life, type LifeOfArea, Lives, testServer } from '../../platform/testing.ts'
 import { loadAreas } from './areas.ts'
 
@@ -27,7 +28,10 @@ async function openFarm() {
   vi.setSystemTime(BEGIN)
   const server = await testServer()
   const farmer = await server.person('jana@farma.cz')
-  return { life: new Life(farmer, now => vi.setSystemTime(now)), close: () => server.close() }
+  const companyId = Users.findOne(farmer.userId)!.companyId!
+  const roles = { [companyId]: ['activities.owner.view', 'activities.owner.edit'] }
+  const driver = await server.person('ridic@farma.cz', { companyId, roles })
+  return { life: new Life(farmer, driver, now => vi.setSystemTime(now)), close: () => server.close() }
 }
 
 test('whatever people do on a farm, in any order, its laws hold', async () => {

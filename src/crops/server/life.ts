@@ -1,18 +1,24 @@
+import * as fc from 'fast-check'
 import { HourlyPricesApi } from '../../accounts/data/hourlyPrices.ts'
 import { ActivitiesApi } from '../../activities/data/activities.ts'
+import { type FieldCrop, FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { Fields } from '../../fields/data/fields.ts'
 import { AttendanceApi } from '../../people/data/attendance.ts'
-import type { Life, LifeOfArea, Period } from '../../platform/testing.ts'
+import { type Life, type LifeOfArea, type Period, step } from '../../platform/testing.ts'
 import { CropsOfWorksApi } from '../../reports/data/cropsOfWorks.ts'
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
 import { inEconomics } from '../../stores/data/standing.ts'
 import { ItemMovesApi } from '../../stores/data/itemMovesApi.ts'
 import { StoreItemsApi } from '../../stores/data/storeItemsApi.ts'
+import { CropPlanApi } from '../data/cropPlan.ts'
 import { priceWork } from '../data/economics/activityCosts.ts'
 import { restOf, salesByCrop, worksByCrop } from '../data/economics/cropRows.ts'
 import { EconomicsApi } from '../data/economics/economicsApi.ts'
 import { hourlyRates, wagesOf } from '../data/economics/labour.ts'
 import { cropsOnLand, onItsLand } from '../data/economics/land.ts'
 import { worksOf } from '../data/economics/works.ts'
+import { asSeen } from '../data/edits.ts'
+import { seasonPeriod } from '../data/season.ts'
 
 /** What each crop and all the rest cost in a period, from the same answers as the page of the economics. */
 async function economicsOf(life: Life, period: { dateFrom: Date; dateTo: Date }) {
@@ -46,7 +52,53 @@ const years = ({ from, to }: Period) =>
     .map(year => ({ dateFrom: new Date(year, 0, 1), dateTo: new Date(year, 11, 31, 23, 59, 59, 999) }))
     .filter(({ dateFrom, dateTo }) => dateFrom >= from && dateTo <= to)
 
+const chosen = fc.nat(50)
+const fields = () => Fields.find({ archived: null, valid_to: null }, { sort: { created: 1, name: 1, _id: 1 } }).fetch()
+const remove = (life: Life, crops: readonly FieldCrop[]) =>
+  life.call(
+    CropPlanApi.remove,
+    crops.map(({ _id }) => _id),
+    crops.map(asSeen),
+  )
+
 export const life: LifeOfArea = {
+  steps: {
+    'plan a season and delete that again': step({
+      given: fc.record({ chosen, next: fc.integer({ min: 1, max: 3 }), year: fc.constantFrom(2026, 2027) }),
+      keeps: 'everything',
+      async take(life, { chosen, next, year }) {
+        const ids = new Set([chosen, chosen + next].flatMap(number => life.pick(fields(), number)?._id ?? []))
+        const { from: valid_from, to: valid_to } = seasonPeriod(year)
+        const had = FieldCrops.find({}).map(({ _id }) => _id)
+        const planned = [...ids].map(land_area_id => ({ land_area_id, crop_id: '433', valid_from, valid_to }))
+        await life.call(CropPlanApi.save, planned)
+        const made = FieldCrops.find({ _id: { $nin: had }, land_area_id: { $in: [...ids] } }).fetch()
+        if (!made.length) return undefined
+        await remove(life, made)
+        return `${made.length} fields for ${year}`
+      },
+    }),
+    'delete the crops of a season and put them back': step({
+      given: fc.record({ chosen, next: fc.integer({ min: 1, max: 3 }), year: fc.constantFrom(2025, 2026, 2027) }),
+      keeps: 'everything',
+      async take(life, { chosen, next, year }) {
+        const ids = new Set([chosen, chosen + next].flatMap(number => life.pick(fields(), number)?._id ?? []))
+        const grown = (await life.call(CropPlanApi.ofSeason, [...ids], year)).map(({ fieldCrop }) => fieldCrop)
+        const own = grown.filter(({ land_area_id }) => land_area_id)
+        if (!own.length) return undefined
+        const refused = await remove(life, own)
+        const gone = own.filter((_, i) => refused[i] === null).reverse()
+        const left = await life.call(
+          CropPlanApi.putBack,
+          gone.map(({ _id }) => _id),
+        )
+        const why = left.find(reason => reason !== null)
+        if (why) throw new Error(`Not put back: ${why}`)
+        return `${gone.map(({ crop_name }) => crop_name).join(' and ')} of ${year}`
+      },
+    }),
+  },
+
   figures: {
     async economics(life, period) {
       const told: Record<string, string[]> = {}

@@ -53,6 +53,18 @@ export const life: LifeOfArea = {
         return `${rate.price} Kč`
       },
     }),
+    'mistyped wages are deleted': step({
+      given: fc.record({ chosen, daysAgo: fc.integer({ min: 0, max: 400 }) }),
+      keeps: 'everything',
+      async take(life, { chosen, daysAgo }) {
+        const person = life.pick(people(), chosen)!
+        const known = new Set(rates().map(({ _id }) => _id))
+        await pay(life, person._id, 2500, life.day(-daysAgo))
+        const { _id } = rates().find(rate => !known.has(rate._id))!
+        await life.call(HourlyPricesApi.deletePrice, { _id })
+        return `2500 Kč for ${getUserName(person)}, since ${daysAgo} days ago`
+      },
+    }),
     'a colleague comes': step({
       given: chosen,
       keeps: 'everything',
@@ -102,6 +114,18 @@ export const life: LifeOfArea = {
             throw new Error(`${duration} min, ${pay} Kč; ${kind}: ${minutes} min, ${told.join(' and ')} Kč`)
         }
       }
+    },
+    async 'a driver is told the hours that the farm knows of him'(life) {
+      // he may have left, and sees nothing any more
+      if (Users.findOne(life.driver.userId)!.deleted) return
+      const period = { from: new Date(2024, 0, 1), to: new Date(2028, 11, 31) }
+      const [known, told] = await Promise.all(
+        [life.farmer, life.driver].map(async person => {
+          const hours = await life.callAs(person, AttendanceApi.getWorkedHours, period)
+          return hours.find(({ userId }) => userId === life.driver.userId)?.duration ?? 0
+        }),
+      )
+      if (known !== told) throw new Error(`${known} minutes are ${told} for him`)
     },
     async 'nobody is paid for more or less time than he was at work'(life) {
       const [from, to] = [new Date(2024, 0, 1), new Date(2028, 11, 31)]

@@ -3,9 +3,9 @@ import { Companies } from '../../accounts/data/companies.ts'
 import { Users } from '../../accounts/data/users.ts'
 import { Activities } from '../../activities/data/activities.ts'
 import { Fuel } from '../../core/data/fuel.ts'
-import { type Machine, Machines } from '../../machines/data/machines.ts'
+import { type Machine, Machines, MachinesApi } from '../../machines/data/machines.ts'
 import { type Life, type LifeOfArea, step } from '../../platform/testing.ts'
-import { Refueling } from '../data/refueling.ts'
+import { Refueling, RefuelingApi } from '../data/refueling.ts'
 import { type Delivered, takeFillings } from './importing.ts'
 
 const chosen = fc.nat(50)
@@ -61,6 +61,31 @@ export const life: LifeOfArea = {
         deliver(life, filling, true)
         deliver(life, filling)
         return Promise.resolve(`${filling.trans_quantity} l`)
+      },
+    }),
+    'a station corrects its litres': step({
+      given: fc.record({ chosen, times: fc.constantFrom(0.5, 2) }),
+      keeps: ['stores: stocks', 'people: hours and pay', 'reports: what each field was given'],
+      async take(life, { chosen, times }) {
+        const filling = life.pick(fillings(), chosen)
+        if (!filling) return undefined
+        deliver(life, { ...filling, trans_quantity: filling.trans_quantity * times })
+        return Promise.resolve(`${filling.trans_quantity} l, times ${times}`)
+      },
+    }),
+    'the key of a machine is given to another one by mistake': step({
+      given: fc.record({ chosen, next: fc.integer({ min: 1, max: 3 }) }),
+      keeps: 'everything',
+      async take(life, { chosen, next }) {
+        const all = machines()
+        const [one, other] = [chosen, chosen + next].map(number => life.pick(all, number))
+        if (!one || !other || one === other) return undefined
+        const [key = '', former = ''] = [one, other].map(machine => machine.refueling_machine_pairing_key)
+        const [from, to] = [one._id, other._id]
+        await life.call(RefuelingApi.moveKey, { from, to, key, before: { from: key, to: former } })
+        await life.call(RefuelingApi.moveKey, { from: to, to: from, key, before: { from: key } })
+        await life.call(MachinesApi.submitMachine, { _id: to, refueling_machine_pairing_key: former })
+        return `${one.name} and ${other.name}`
       },
     }),
   },

@@ -1,4 +1,5 @@
 import * as fc from 'fast-check'
+import { Users } from '../../accounts/data/users.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { type Life, type LifeOfArea, step } from '../../platform/testing.ts'
 import { agreementsOf, validityOf } from '../data/agreements.ts'
@@ -64,7 +65,11 @@ async function rent(life: Life, month: number, payment_period: 'yearly' | 'month
 }
 
 export const life: LifeOfArea = {
-  begin: life => rent(life, 3, 'yearly', 12_000),
+  async begin(life) {
+    const company = { id: '1', name: 'Farma', accountNumber: '19-2000145399/0800' }
+    Users.update(life.farmer.userId, { $set: { 'profile.company': company } })
+    await rent(life, 3, 'yearly', 12_000)
+  },
 
   steps: {
     'rent land': step({
@@ -212,6 +217,23 @@ export const life: LifeOfArea = {
         const after = await owed(life, untilNewYear)
         if (Math.abs(before - after) > 1) throw new Error(`${before} Kč of this year became ${after} Kč`)
         return `${named(lease)}: ${payment_period} from the next month`
+      },
+    }),
+    'the bank is told to pay, and has paid': step({
+      given: fc.integer({ min: 0, max: 1 }),
+      async take(life, month) {
+        const today = life.day(0)
+        const [start_date, end_date] = [0, 1].map(
+          next => new Date(today.getFullYear(), today.getMonth() + month + next, 1 - next),
+        ) as [Date, Date]
+        const order = () => life.call(PaymentsApi.generateAboForAllPayments, { start_date, end_date, today })
+        if (!(await order())) return undefined
+        if (await order()) throw new Error('The bank is told to pay it again')
+        const ids = (await life.call(PaymentsApi.getAllPayments, { start_date, end_date })).map(({ _id }) => _id)
+        const paid = await life.call(PaymentsApi.payOrdered, { ids })
+        const again = await life.call(PaymentsApi.payOrdered, { ids })
+        if (!paid.length || again.length) throw new Error(`${paid.length} payments are paid, and ${again.length} again`)
+        return `${paid.length} payments of ${start_date.toLocaleDateString('cs')}`
       },
     }),
     'pay and take it back': step({

@@ -1,6 +1,15 @@
+import * as fc from 'fast-check'
+import { getUserName } from '../../accounts/data/userNames.ts'
+import { Users } from '../../accounts/data/users.ts'
 import { Activities, type Activity } from '../../activities/data/activities.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
-import type { Life, LifeOfArea, Period } from '../../platform/testing.ts'
+import { CustomAttributesApi } from '../../definitions/data/customAttributes.ts'
+import { EnumerationsApi, EnumerationValuesApi } from '../../definitions/data/enumerations.ts'
+import { EnumerationsMapApi } from '../../definitions/data/enumerationsMap.ts'
+import { UserCompaniesApi } from '../../eagri/data/portal/companiesApi.ts'
+import { Fields } from '../../fields/data/fields.ts'
+import { AttendanceApi } from '../../people/data/attendance.ts'
+import { type Life, type LifeOfArea, type Period, step } from '../../platform/testing.ts'
 import { readCsv, sheetCell } from '../../widgets/data/sheets.ts'
 import { ActivitiesReportApi } from '../data/activitiesOnLand.ts'
 import type { CropRow } from '../data/commonRows.ts'
@@ -10,6 +19,8 @@ import { fertilizersCsv } from '../data/exports/fertilizers.ts'
 import { FieldsFertilizersReportApi } from '../data/fertilizers.ts'
 import { FuelReportApi } from '../data/fuel.ts'
 import { fuelCsv, fuelSummaryCsv } from '../data/fuelExports.ts'
+import { EkosoftApi, EkosoftExportApi } from '../data/payroll.ts'
+import { checkErrors } from '../data/payrollColumns.ts'
 import { PlantsProtectionsReportApi } from '../data/protections.ts'
 
 /** The books of the years that have begun in the period, each as far as it goes; the next one begins in autumn. */
@@ -112,7 +123,75 @@ function mustBeOne(what: string, told: Readonly<Record<string, number>>) {
   )
 }
 
+/** Litres of each work that stand in the book of a firm, or in that of the farm. */
+async function litresIn(life: Life, customer?: string) {
+  const { report, claimants } = await life.call(FuelReportApi.getReport, {
+    showTransports: true,
+    ...(customer && { customer }),
+  })
+  const litres = new Map<string, number>()
+  for (const { activity_id: id, fuel_consumed } of report.report) litres.set(id, (litres.get(id) ?? 0) + fuel_consumed)
+  return { litres, claimants }
+}
+
+const WORKS = ['tilling', 'fertilizing', 'spraying', 'harvesting', 'planting', 'transport', 'stalling']
+
+/** The accounting knows everybody who is there on the first day, and most of what they do. */
+async function openPayroll(life: Life): Promise<void> {
+  const list = async (adapter: 'ekosoftWorkers' | 'ekosoftWagesTypes' | 'ekosoftWorks', value: object) => {
+    const { _id: enumeration_id } = await life.call(EnumerationsApi.save, { name: adapter, adapter, label: ['name'] })
+    const code = await life.call(EnumerationValuesApi.save, { enumeration_id, name: adapter, ...value })
+    return { enumeration_id, value: code._id }
+  }
+  const ofPerson: Record<string, string> = {}
+  for (const { enumeration_id, value } of [
+    await list('ekosoftWorkers', { internal_id: '12' }),
+    await list('ekosoftWagesTypes', { internal_id: '101', rate: 200, multiplication: 'hodiny' }),
+  ]) {
+    const asked = { name: value, type: 'enumeration', type_id: enumeration_id } as const
+    ofPerson[(await life.call(CustomAttributesApi.save, { ...asked, context: ['user'] }))._id] = value
+  }
+  Users.update({}, { $set: { 'profile.custom_attributes': ofPerson } }, { multi: true })
+  const { enumeration_id, value } = await list('ekosoftWorks', { internal_id: '20' })
+  const map = WORKS.map(context_id => ({
+    context: 'activity' as const,
+    context_id,
+    enumeration_id,
+    enumeration_values: [value],
+  }))
+  await life.call(EnumerationsMapApi.save, { map })
+}
+
 export const life: LifeOfArea = {
+  after: ['eagri', 'fields', 'people'],
+  async begin(life) {
+    const firms = { Lán: ['Dvůr s.r.o.', '12345601'], Klínek: ['Petr Dvůr', '12345610'] } as const
+    for (const [field, [name, id]] of Object.entries(firms)) {
+      await life.call(UserCompaniesApi.save, { name, id })
+      Fields.update({ name: field }, { $set: { 'land_area.UZIVATEL': { OBCHODNIJMENO: name, IC: id } } })
+    }
+    await openPayroll(life)
+  },
+
+  steps: {
+    'wages of some months go to the accounting': step({
+      given: fc.integer({ min: 1, max: 11 }),
+      weight: 2,
+      keeps: 'everything',
+      async take(life, months) {
+        const today = new Date()
+        const dateFrom = new Date(today.getFullYear(), today.getMonth() - months, 1)
+        const lines = await life.call(EkosoftExportApi.export, { dateFrom, dateTo: today })
+        const fresh = lines.filter(line => !line.exported && !checkErrors(line).length)
+        if (!fresh.length) return undefined
+        const seen = fresh.map(({ _id: activity_id, version }) => ({ activity_id, version }))
+        const { refused, reason } = await life.call(EkosoftExportApi.markActivitiesAsExported, seen)
+        if (refused) throw new Error(`${refused} lines are refused: ${reason}`)
+        return `${fresh.length} lines since ${dateFrom.toLocaleDateString('cs')}`
+      },
+    }),
+  },
+
   figures: {
     'what each field was given': given,
     'how long each field took': took,
@@ -120,6 +199,12 @@ export const life: LifeOfArea = {
     'plant protection': (life, period) => told(period, book => life.call(PlantsProtectionsReportApi.getReport, book)),
     'works on land': (life, period) => told(period, book => life.call(ActivitiesReportApi.getReport, book)),
     diesel: (life, period) => life.call(FuelReportApi.getReport, period),
+    /** What was paid and no longer agrees with its work; whatever is taken back agrees again. */
+    async 'changed wages'(life, { to }) {
+      await life.call(EkosoftExportApi.export, { dateFrom: new Date(to.getFullYear(), to.getMonth(), 1), dateTo: to })
+      const changed = await life.call(EkosoftExportApi.unsettled)
+      return changed.map(({ datpr, person_name }) => `${datpr} ${person_name}`)
+    },
     'crop sequence': (life, { to }) => life.call(CropsReportApi.report, { datePlantingTo: to, dateHarvestingTo: to }),
   },
 
@@ -149,6 +234,39 @@ export const life: LifeOfArea = {
         'of all machines': sumOf(numbersIn(fuelSummaryCsv(fuel)), cells => cells[5] ?? 0),
         'in brief': briefReport.overallConsumption,
       })
+    },
+    async 'each litre that was burned on the land of the farm’s firms is claimed by one of them'(life) {
+      const { litres, claimants } = await litresIn(life)
+      const books = await Promise.all(claimants.map(firm => litresIn(life, firm)))
+      for (const [id, burned] of litres) {
+        const land = Activities.findOne(id)!.land_areas ?? []
+        const isTheirs = land.map(({ land_area_id }) =>
+          claimants.includes(Fields.findOne(land_area_id)?.land_area?.UZIVATEL?.OBCHODNIJMENO ?? ''),
+        )
+        const claimed = sumOf(books, book => book.litres.get(id) ?? 0)
+        const isAll = land.length && isTheirs.every(Boolean)
+        if (claimed > burned + 0.01 || (isAll && claimed < burned - 0.01) || (claimed && !isTheirs.some(Boolean)))
+          throw new Error(`Of ${burned} l of a work firms claim ${claimed} l`)
+      }
+    },
+    async 'the payroll has the hours of the attendance, once changed wages are taken back'(life) {
+      for (const year of [2025, 2026]) {
+        const [from, to] = [new Date(year, 0, 1), new Date(year, 11, 31, 23, 59, 59, 999)]
+        const exported = () => life.call(EkosoftExportApi.export, { dateFrom: from, dateTo: to })
+        await exported()
+        const changed = await life.call(EkosoftExportApi.unsettled)
+        const back = changed.map(({ _id, version }) => ({ _id, version }))
+        if (back.length) await life.call(EkosoftApi.takeBack, back)
+        const lines = await exported()
+        const attended = await life.call(AttendanceApi.getWorkedHours, { from, to })
+        for (const { userId, duration_in_hours: hours } of attended) {
+          const his = lines.filter(({ person_id }) => person_id === userId)
+          const paid = sumOf(his, line => line.hodiny ?? 0)
+          const name = getUserName(Users.findOne(userId))
+          if (Math.abs(paid - hours) > 0.01 * (his.length + 1))
+            throw new Error(`${name} was at work for ${hours} h in ${year} and is paid for ${paid} h`)
+        }
+      }
     },
   },
 }

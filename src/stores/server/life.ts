@@ -8,7 +8,9 @@ import { ItemMovesApi } from '../data/itemMovesApi.ts'
 import { productField, type StoreItem, StoreItems } from '../data/storeItems.ts'
 import { StoreItemsApi } from '../data/storeItemsApi.ts'
 import { StoresApi } from '../data/stores.ts'
+import { StoreScheduledMoveRules, StoreScheduledMoveRulesApi } from '../data/storeScheduledMoveRules.ts'
 import { storesExport } from '../data/storesExport.ts'
+import { bookScheduledMoves } from './scheduledMoves.ts'
 
 const cards = () => StoreItems.find({ archived: null }, { sort: { name: 1, created: 1, _id: 1 } }).fetch()
 const inStock = () => ItemMoves.find({ archived: null }, { sort: { date: 1, created: 1, _id: 1 } }).fetch()
@@ -192,6 +194,39 @@ export const life: LifeOfArea = {
         return card.name
       },
     }),
+    'give up a store and build another': step({
+      given: fc.constant(0),
+      keeps: 'everything',
+      async take(life) {
+        const [kept, old] = await life.call(StoresApi.getStores, {})
+        if (!kept || !old) return undefined
+        const moved = cards().filter(({ store_id }) => store_id === old._id)
+        for (const { _id: source_store_item_id } of moved)
+          await life.call(StoreItemsApi.transferStoreItem, {
+            complete_transfer: true,
+            source_store_item_id,
+            destination_store_id: kept._id,
+          })
+        await life.call(StoresApi.deleteStore, { _id: old._id })
+        await life.call(StoresApi.submitStore, { name: old.name, theme })
+        return `${old.name} with ${moved.length} cards`
+      },
+    }),
+    'goods go out by themselves': step({
+      given: fc.record({
+        chosen,
+        begun: fc.integer({ min: -30, max: 60 }),
+        repeat: fc.constantFrom('weekly', 'monthly'),
+      }),
+      async take(life, { chosen, begun, repeat: repeat_type }) {
+        const card = life.pick(cards(), chosen)
+        if (!card) return undefined
+        const { _id: store_item_id, store_id } = card
+        const rule = { store_id, store_item_id, direction: -1, amount: 1, date: life.day(-begun), repeat_type } as const
+        await life.call(StoreScheduledMoveRulesApi.submitStoreScheduledMoveRule, rule)
+        return `${card.name}, ${repeat_type}, ${begun} days ago`
+      },
+    }),
     'merge cards of the same goods': step({
       given: chosen,
       weight: 2,
@@ -233,6 +268,17 @@ export const life: LifeOfArea = {
   },
 
   laws: {
+    async 'what goes out by itself does so once, from a card that is there'() {
+      await bookScheduledMoves()
+      const booked = inStock().length
+      await bookScheduledMoves()
+      const again = inStock().length - booked
+      if (again) throw new Error(`${again} moves were booked again`)
+      for (const { store_item_id, store_id } of StoreScheduledMoveRules.find({ archived: null }).fetch()) {
+        const card = StoreItems.findOne(store_item_id)
+        if (!card || card.archived || card.store_id !== store_id) throw new Error(`Moves of ${card?.name} go on`)
+      }
+    },
     async 'a card says the same in the list, on its page and in what is exported'(life) {
       const stores = await life.call(StoresApi.getStores, {})
       const asked = { stores: stores.map(({ _id }) => _id) }

@@ -47,17 +47,24 @@ const HOUR = 3_600_000
 /** One farm, its farmer, and the day that it is there. */
 export class Life {
   readonly farmer: Client
+  /** Who sees and writes down his own work alone. */
+  readonly driver: Client
   private readonly setNow: (now: Date) => void
 
-  constructor(farmer: Client, setNow: (now: Date) => void) {
+  constructor(farmer: Client, driver: Client, setNow: (now: Date) => void) {
     this.farmer = farmer
+    this.driver = driver
     this.setNow = setNow
   }
 
   /** The way of a page: through the link, with all checks, and each call a second after the last. */
   call<M extends Called>(method: M, ...given: Parameters<M['call']>): ReturnType<M['call']> {
+    return this.callAs(this.farmer, method, ...given)
+  }
+
+  callAs<M extends Called>(person: Client, method: M, ...given: Parameters<M['call']>): ReturnType<M['call']> {
     this.setNow(new Date(Date.now() + 1000))
-    return this.farmer.call(method.name, ...given) as ReturnType<M['call']>
+    return person.call(method.name, ...given) as ReturnType<M['call']>
   }
 
   /** One of them by its number, whatever that is. */
