@@ -26,7 +26,8 @@ beforeAll(async () => {
 afterAll(async () => {
   channel.close()
   await server.close()
-  rmSync(folder, { recursive: true })
+  // the other thread lets go of its files a moment later
+  rmSync(folder, { recursive: true, maxRetries: 10 })
 })
 
 test('another thread reads what its caller has just written, and of nobody else', async () => {
