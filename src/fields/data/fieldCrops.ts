@@ -122,6 +122,12 @@ const asMixed = (
     return { ...crop, valid_from, valid_to, crop_name: known?.['lpi:NAZEV'] ?? crop.crop_name }
   })
 
+/** The further crops that a crop has by now; nothing where nobody has said anything of them. */
+function mixedIn(said: Partial<FieldCrop>, crop: Parameters<typeof asMixed>[0], before?: FieldCrop) {
+  if ('mixture' in said && !said.mixture) return { crops: [] }
+  return crop.crops?.length ? { crops: asMixed(crop, before) } : {}
+}
+
 function mustBeOwn(fieldId: string | undefined, groupId: string | undefined): void {
   const strange =
     (fieldId && !Fields.find(ownedAlive(fieldId)).count()) ||
@@ -173,6 +179,18 @@ export const clashLater = (crop: Partial<FieldCrop> & { valid_from: Date }, whic
 
 const isMoved = (before: FieldCrop, now: { valid_from: Date; valid_to?: Date | null | undefined }) =>
   Number(before.valid_from) !== Number(now.valid_from) || Number(before.valid_to ?? 0) !== Number(now.valid_to ?? 0)
+
+/** What stands in the way where a crop is to be entered or moved. */
+function clashAt(crop: Partial<FieldCrop> & { valid_from: Date }, before: FieldCrop | undefined, isOnPart: boolean) {
+  if (before && !isMoved(before, crop)) return undefined
+  const which = {
+    // whoever says how much of the field it has knows that others stand beside it
+    ...(isOnPart && { crop_id: crop.crop_id }),
+    // and what has stood beside it already may stay
+    ...(before && { $nor: [overlapping(before.valid_from, before.valid_to)] }),
+  }
+  return clashOf({ ...crop, _id: before?._id }, which) ?? clashLater(crop, which)
+}
 
 const SOWN = ['crop_id', 'fertilizer', 'mixture', 'crops', 'varieties', 'nitro'] as const
 
@@ -336,24 +354,17 @@ export const FieldCropsApi = {
       const isSameGroup = !!crop && whole.land_areas_group_id === crop.land_areas_group_id
       mustBeOwn(whole.land_area_id, isSameGroup ? undefined : whole.land_areas_group_id)
       if (given.varieties && tooMuch(given.varieties)) throw new Failure(400, 'fields.crop.tooManyShares')
-      const isElsewhen = !whole.parent_id && (!crop || isMoved(crop, whole))
-      const which = {
-        // whoever says how much of the field it has knows that others stand beside it
-        ...(said.covered_area && { crop_id: whole.crop_id }),
-        // and what has stood beside it already may stay
-        ...(crop && { $nor: [overlapping(crop.valid_from, crop.valid_to)] }),
-      }
-      const clash = alone && isElsewhen ? (clashOf({ ...whole, _id }, which) ?? clashLater(whole, which)) : undefined
+      const clash = alone && !whole.parent_id ? clashAt(whole, crop, !!said.covered_area) : undefined
       if (clash && !crop && isAsStored(whole, clash)) return
       if (clash) throw new Failure(409, 'packages.ui-crops.components.CropEditModal.overlaysError.info')
 
-      const named = given.crop_id ? { crop_name: nameOfCrop(given.crop_id, crop, crop_name) } : {}
-      const isUnmixed = 'mixture' in given && !given.mixture
-      const mixed = isUnmixed ? { crops: [] } : whole.crops?.length ? { crops: asMixed(whole, crop) } : {}
-      const values = { ...byAnswers(given), ...named, ...mixed }
-      if (crop) return changeCrop(crop, said, values)
+      const named = {
+        ...(given.crop_id && { crop_name: nameOfCrop(given.crop_id, crop, crop_name) }),
+        ...mixedIn(given, whole, crop),
+      }
+      if (crop) return changeCrop(crop, said, { ...byAnswers(given), ...named })
       mustHaveRoom(whole)
-      goOnWithLand([FieldCrops.findOne(FieldCrops.insert({ ...whole, ...named, ...mixed }))!])
+      goOnWithLand([FieldCrops.findOne(FieldCrops.insert({ ...whole, ...named }))!])
     },
   }),
 
