@@ -1,4 +1,4 @@
-import { dayOf } from '../../core/data/dates.ts'
+import { type Day, dayOf } from '../../core/data/dates.ts'
 import { PaginationSchema } from '../../core/data/schemas/defs.ts'
 import {
   as,
@@ -65,6 +65,13 @@ export const restOfOffer = ({ price, covered }: OfferedPayment): number =>
 
 /** The day on which a payment was made, which may be long before somebody wrote it down. */
 export const dayPaid = ({ paid, paid_on }: Pick<Payment, 'paid' | 'paid_on'>): Date | null => paid_on ?? paid
+
+/** The day on which payments were probably made: when they were due, or when a bank was told of them after that. */
+export function probablyPaid(payments: readonly Pick<Payment, 'payment_date' | 'ordered'>[], today: Day): Day {
+  const days = payments.flatMap(({ payment_date, ordered }) => [dayOf(payment_date), dayOf(ordered)])
+  const last = days.sort().at(-1)
+  return last && last < today ? last : today
+}
 
 /** What is missing in some months of rents that were paid in part. Offers reach to this day, also when those are over. */
 export const restOfMonths = (offers: readonly OfferedPayment[], { start_date, end_date }: Range): number =>
