@@ -201,13 +201,13 @@ export const EkosoftApi = {
   }),
 
   /**
-   * Exported lines are new again, and are paid again unless the accounting has let go of them. `reason` is why the first
-   * of those that were refused is not.
+   * Exported lines are new again, and are paid again unless the accounting has let go of them. Whoever exports them finds
+   * out in the accounting what has to come back. `reason` is why the first of those that were refused is not.
    */
   takeBack: method('Ekosoft_Ekosoft_TakeBackExported', {
     args: [list(ExportedLine).max(10_000)],
     clean: true,
-    may: () => mayEditPayroll(),
+    may: () => maySeePayroll(),
     on: 'server',
     gives: as<{ takenBack: number; refused: number; reason?: string | undefined }>(),
   }),

@@ -692,6 +692,13 @@ test('wages are for those who may see them, and for nobody from elsewhere', asyn
     await expect(by.call(MARK, { activity_id: row!._id })).rejects.toMatchObject({ error: 601 })
     await expect(by.call(TAKE_BACK, [{ _id: row!._id, version: row!.version }])).rejects.toMatchObject({ error: 601 })
   }
+  const companyId = Users.findOne(jana.userId)!.companyId!
+  const roles = ['evidences.view', 'business_economy.view']
+  const accountant = await server.person('ucetni@farma.cz', { companyId, roles: { [companyId]: roles } })
+  await accountant.call(MARK, { activity_id: row!._id })
+  const [exported] = await rowsOf('2026-02', accountant)
+  const seen = { _id: exported!._id, version: exported!.version }
+  expect(await accountant.call(TAKE_BACK, [seen]), 'by who may export').toMatchObject({ takenBack: 1 })
   expect(await rowsOf('2026-02', karel)).toEqual([])
   await expect(karel.call(SAVE, { _id: row!._id, sazba: 1000 })).rejects.toMatchObject({ error: 404 })
   await expect(karel.call(MARK, { activity_id: row!._id })).rejects.toMatchObject({ error: 404 })
