@@ -33,6 +33,14 @@ test('a farmer sees what wheat has earned, what lies behind it, and takes the fi
   const sold = await dialog.getByRole('row', { name: /^Prodej/ }).allInnerTexts()
   const prices = sold.map(row => readNumber(row.split('\t').at(-1)))
   expect(prices.reduce((sum, price) => sum + price, 0)).toBeCloseTo(revenues, 1)
+  const kinds = (await dialog.getByRole('definition').allInnerTexts()).map(readNumber)
+  expect(kinds.slice(0, -1).reduce((sum, price) => sum + price, 0)).toBeCloseTo(costs, 1)
+  const works = dialog.getByRole('cell').filter({ has: page.getByRole('link', { name: 'Hnojení' }) })
+  // with the field below it
+  await works
+    .filter({ hasText: /Hnojení\s*\S/ })
+    .first()
+    .waitFor()
   await dialog.getByRole('button', { name: 'Zavřít' }).click()
 
   await page.getByRole('button', { name: 'Exportovat' }).click()

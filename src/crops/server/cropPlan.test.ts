@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { dayOf } from '../../core/data/dates.ts'
+import { dayOf, endOfDay, startOfDay } from '../../core/data/dates.ts'
 import '../../accounts/server/index.ts'
 import '../../eagri/server/index.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
@@ -220,6 +220,34 @@ test('a crop is found where the season has it, one of a group too, and a bulk ed
   const land_areas_group_id = FieldsGroups.findOne({ name: 'Louky' })!._id
   await petr.call('Orvana_CropPlan_Save', [{ land_areas_group_id, crop_id: 'barley', ...spring }])
   expect(await found({ validIn: new Date(2024, 5, 1), search_crop_id: 'barley' })).toEqual([meadow])
+})
+
+test.each<[what: string, former: string, days: string, declared: string | undefined, next: string, end: string]>([
+  ['what the registry has declared of peas', '417', '2027-01-01 2027-08-14', '2027-08-14', '', '2027-12-31'],
+  ['that, and wheat is sown after it', '417', '2027-01-01 2027-08-14', '2027-08-14', '2027-10-01', '2027-09-30'],
+  ['that, and rape is sown at once', '417', '2027-01-01 2027-08-14', '2027-08-14', '2027-08-15', '2027-08-14'],
+  ['the usual one of winter wheat', '105', '2026-10-01 2027-08-31', undefined, '', '2027-12-31'],
+  ['what somebody has typed', '417', '2027-01-01 2027-08-10', '2027-08-14', '', '2027-08-10'],
+])('maize chosen for many fields stands until its own harvest; the former end was %s', async (...row) => {
+  const [, crop_id, days, declared, next, end] = row
+  const names = { 105: 'Pšenice ozimá', 417: 'Hrách', 433: 'Kukuřice' }
+  for (const [_id, name] of Object.entries(names))
+    if (!EagriCrops.findOne(_id)) EagriCrops.insert({ _id, 'lpi:ID': _id, 'lpi:NAZEV': name })
+  const land_area_id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Díl', size: 9, valid_from: since })
+  const [from, to] = days.split(' ') as [string, string]
+  const sow = (crop: object) => asUser(jana.userId, () => FieldCrops.insert({ land_area_id, ...crop } as FieldCrop))
+  const _id = sow({
+    crop_id,
+    crop_name: names[crop_id as '417'],
+    valid_from: startOfDay(from),
+    valid_to: endOfDay(to),
+    ...(declared && { eagri_crop_record: { crop: crop_id, to: endOfDay(declared) } }),
+  })
+  if (next) sow({ crop_id: 'wheat', valid_from: startOfDay(next) })
+  const stored = FieldCrops.findOne(_id)!
+  const maize = changeOf(stored, { crop_id: '433' }, stored)
+  expect(await jana.call('Orvana_CropPlan_Save', [maize])).toEqual([null])
+  expect(dayOf(FieldCrops.findOne(_id)!.valid_to)).toBe(end)
 })
 
 test('another crop follows one of many years, which keeps its past, on a field and in a group', async () => {

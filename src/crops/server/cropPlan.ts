@@ -1,4 +1,5 @@
 import { dayOf, endOfDay } from '../../core/data/dates.ts'
+import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { clashLater, clashOf, type FieldCrop, FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
@@ -10,6 +11,7 @@ import { answer, inTurns, transact } from '../../platform/server.ts'
 import { endBefore } from '../data/clashes.ts'
 import { type ChangedCrop, CropPlanApi, type FollowingCrop, type SentCrop } from '../data/cropPlan.ts'
 import { asSeen, SOWN, sownBy, wholeCrop } from '../data/edits.ts'
+import { endInstead } from '../data/endInstead.ts'
 import { standBeside } from '../data/enteredCrops.ts'
 
 /** What fails has written nothing, so the others stay. */
@@ -28,11 +30,17 @@ const ANSWERS = Object.keys(FieldCropsSchema.fields.nitro.fields)
 const filledUp = (names: readonly string[], values: object = {}) =>
   Object.fromEntries(names.map(name => [name, (values as Record<string, unknown>)[name] ?? null]))
 
+function endOf(stored: FieldCrop, cropId: string | undefined): Date | null | undefined {
+  if (!cropId) return stored.valid_to
+  const cropName = EagriCrops.findOne(ownedWhere({ _id: cropId }, true))?.['lpi:NAZEV']
+  return endInstead(stored, { cropId, cropName }, otherThan(besideOf(stored._id)))
+}
+
 /** What was said, upon the crop as it is now: a colleague may have changed the rest since it was ticked. */
 function upon({ _id, said, before, ...period }: ChangedCrop): SentCrop {
   const stored = FieldCrops.findOne(ownedAlive(_id))
   if (!stored) throw new Failure(404, 'common.notFound')
-  const { valid_from = stored.valid_from, valid_to = stored.valid_to } = period
+  const { valid_from = stored.valid_from, valid_to = endOf(stored, said.crop_id) } = period
   const crop = wholeCrop(sownBy(said, stored), { valid_from, valid_to: valid_to ?? undefined }, _id)
   return { ...crop, ...filledUp(SOWN, crop), nitro: filledUp(ANSWERS, crop.nitro), valid_to, _id, before }
 }

@@ -106,6 +106,22 @@ function unborneOf({ crops }: PricedActivity): number {
 const isUnborne = (work: PricedActivity): boolean =>
   work.land_areas.length ? unborneOf(work) > 0 : !isWithHerd(work.activity_type) || work.total_price > 0
 
+const KINDS = ['user_price', 'fuel_price', 'input_price', 'total_machine_repair_price', 'activity_price'] as const
+
+/** What the costs of a row are made of, in Kč: of each of its works only what falls on it. The row of what no crop bears has no id. */
+export function costsByKind({
+  id,
+  cost_items = [],
+}: Pick<CropEconomics, 'id' | 'cost_items'>): Record<(typeof KINDS)[number], number> {
+  const shareOf = (work: PricedActivity) =>
+    id
+      ? work.crops.reduce((sum, crop) => (crop.crop_id === id ? sum + crop.divider_coefficient : sum), 0)
+      : unborneOf(work)
+  const sum = (kind: (typeof KINDS)[number]) =>
+    cost_items.reduce((total, work) => total + work[kind] * shareOf(work), 0)
+  return Object.fromEntries(KINDS.map(kind => [kind, sum(kind)])) as Record<(typeof KINDS)[number], number>
+}
+
 /**
  * What no crop bears: work without land, or for nothing that grew there, and sales of what is no crop.
  * With it the rows come to all that the period has cost and brought.
