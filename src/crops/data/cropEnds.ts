@@ -288,31 +288,26 @@ export function lastDayOf(
 /** Days before a sowing in which the ground is made ready for it. */
 const READYING = 14
 
-/**
- * From when on the ground is worked for the next crop, though this one may be there for other work. On the day of the
- * harvest the hour decides. Where nobody has written it down, nobody feeds or tills what is nearly ripe, or what makes
- * way for the next sowing in a few days.
- */
-export function groundFreeFrom(
-  crop: Entered,
-  to: Day,
-  others: readonly Entered[],
-  harvests: readonly Reaping[],
-): Date | undefined {
+/** When a crop was reaped that was harvested on its last day: there the hour decides. */
+function reapedOn(to: Day, crop: Entered, harvests: readonly Reaping[]): Date | undefined {
   const reaped = crop.isMown ? [] : harvests.map(({ to_date }) => dayOf(to_date))
-  if (reaped.includes(to)) {
-    // land harvested in two goes is worked after the first, and so it is before somebody fetches the straw
-    const grown = ripeFrom(crop)
-    const ofYear = reaped.filter(day => day >= grown && yearReaped(day) === yearReaped(to))
-    const first = isAnnual(crop) && earliest(ofYear)
-    return lastBegun(harvests.filter(({ to_date }) => dayOf(to_date) === (first || to)))
-  }
-  const later = others.filter(other => other.sown > to && !areBeside(crop, other))
-  const next = later.sort((one, other) => (one.sown < other.sown ? -1 : 1))[0]
-  // grass that makes way for another crop is fed no more after its last cut
-  const cuts = harvests.filter(({ to_date }) => dayOf(to_date) <= to && dayOf(to_date) > aYearBefore(to))
+  if (!reaped.includes(to)) return undefined
+  // land harvested in two goes is worked after the first, and so it is before somebody fetches the straw
+  const grown = ripeFrom(crop)
+  const ofYear = reaped.filter(day => day >= grown && yearReaped(day) === yearReaped(to))
+  const first = isAnnual(crop) && earliest(ofYear)
+  return lastBegun(harvests.filter(({ to_date }) => dayOf(to_date) === (first || to)))
+}
+
+/** When grass was last cut that makes way for another crop: nobody feeds it any more. */
+function cutBefore(next: Entered | undefined, to: Day, crop: Entered, harvests: readonly Reaping[]): Date | undefined {
   const isPloughedIn = crop.isMown && crop.last === to && next && !next.isMown && aYearBefore(next.sown) < to
-  if (isPloughedIn && cuts.length) return lastBegun(cuts)
+  const cuts = harvests.filter(({ to_date }) => dayOf(to_date) <= to && dayOf(to_date) > aYearBefore(to))
+  return isPloughedIn && cuts.length ? lastBegun(cuts) : undefined
+}
+
+/** When nobody has written down a harvest: what is nearly ripe, or makes way in a few days, is neither fed nor tilled. */
+function nearlyOver(next: Entered | undefined, to: Day, crop: Entered): Date | undefined {
   const ripe = ripeIn(yearIn(to), crop)
   const readied = next && next.cropId !== crop.cropId && daysAfter(next.sown, -READYING)
   const day = earliest([
@@ -320,6 +315,18 @@ export function groundFreeFrom(
     isAnnual(crop) && crop.sown < `${yearIn(to)}-07-01` && ripe <= to ? ripe : undefined,
   ])
   return day && day > crop.sown ? localInstant(day) : undefined
+}
+
+/** From when on the ground is worked for the next crop, though this one may be there for other work until its last day. */
+export function groundFreeFrom(
+  crop: Entered,
+  to: Day,
+  others: readonly Entered[],
+  harvests: readonly Reaping[],
+): Date | undefined {
+  const later = others.filter(other => other.sown > to && !areBeside(crop, other))
+  const next = later.sort((one, other) => (one.sown < other.sown ? -1 : 1))[0]
+  return reapedOn(to, crop, harvests) ?? cutBefore(next, to, crop, harvests) ?? nearlyOver(next, to, crop)
 }
 
 /** From when on nothing of the crop is left to be sprayed: on the day of its harvest the hour decides here too. */

@@ -62,18 +62,28 @@ interface WrittenBlock {
   more: readonly FieldLeft[]
 }
 
-/** Brings the farm's copy of a block, its fields and their crops to what the registry says. What is so already stays. */
-export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBlock {
-  const { avoidSyncFields, avoidSyncCrops, asked, registered } = choices
+/** What the registry says of a block, with what the farm knew of it before. */
+function withFormer(given: PortalBlock, { asked, registered }: Choices) {
   const polygon = mustBeMeasured(given.record)
   followNewId(given, polygon, registered)
   const before = EagriLandAreas.findEagriLandAreaByIDDPB(given.record.IDDPB!)
-  // only the public register is asked for land by name
-  const known = asked ? withKnown(given, before) : withVersions(given, before)
-  const lost = before?.archived ?? before?.leased?.lost
-  const leased = { isLeasedAnew: isLeasedAnew(polygon, before), lost }
-  const times = { since: given.record.PLATNOSTOD, sinceBefore: before?.land_area?.PLATNOSTOD }
-  const block = { ...known, polygon, ...times, ...leased }
+  const block = {
+    // only the public register is asked for land by name
+    ...(asked ? withKnown(given, before) : withVersions(given, before)),
+    polygon,
+    since: given.record.PLATNOSTOD,
+    sinceBefore: before?.land_area?.PLATNOSTOD,
+    isLeasedAnew: isLeasedAnew(polygon, before),
+    lost: before?.archived ?? before?.leased?.lost,
+  }
+  return { block, before }
+}
+
+/** Brings the farm's copy of a block, its fields and their crops to what the registry says. What is so already stays. */
+export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBlock {
+  const { avoidSyncFields, avoidSyncCrops, asked } = choices
+  const { block, before } = withFormer(given, choices)
+  const { polygon } = block
 
   const recorded = writeRecord(block, before)
   keepLost(block, before)
