@@ -379,7 +379,13 @@ export const life: LifeOfArea = {
     }),
     'several works are told once more, newest first': step({
       given: fc.record({ chosen, next: fc.integer({ min: 1, max: 5 }) }),
-      keeps: ['stores: stocks', 'crops: economics', 'reports: what each field was given', 'people: hours and pay'],
+      keeps: [
+        'stores: stocks',
+        'crops: economics',
+        'reports: what each field was given',
+        'reports: nitrogen a hectare',
+        'people: hours and pay',
+      ],
       async take(life, { chosen, next }) {
         const plain = works().filter(isAsItWasWritten)
         const several = [...new Set([chosen, chosen + next].flatMap(number => life.pick(plain, number) ?? []))]
@@ -469,6 +475,7 @@ export const life: LifeOfArea = {
         'stores: stocks',
         'crops: costs',
         'reports: what each field was given',
+        'reports: nitrogen a hectare',
         'reports: how long each field took',
       ],
       async take(life, { chosen, next }) {

@@ -80,6 +80,7 @@ export const cropSteps = {
       'fields: past harvests',
       'fields: hectares of crops',
       'reports: what each field was given',
+      'reports: nitrogen a hectare',
       'crops: economics',
       'stores: stocks',
       'people: hours and pay',

@@ -44,7 +44,12 @@ export const life: LifeOfArea = {
     'fill up at a station': step({
       given: fc.record({ chosen, litres: fc.integer({ min: 5, max: 30 }), daysAgo: fc.integer({ min: 0, max: 420 }) }),
       weight: 3,
-      keeps: ['stores: stocks', 'people: hours and pay', 'reports: what each field was given'],
+      keeps: [
+        'stores: stocks',
+        'people: hours and pay',
+        'reports: what each field was given',
+        'reports: nitrogen a hectare',
+      ],
       async take(life, { chosen, litres, daysAgo }) {
         const machine = life.pick(machines(), chosen)
         if (!machine) return undefined
@@ -65,7 +70,12 @@ export const life: LifeOfArea = {
     }),
     'a station corrects its litres': step({
       given: fc.record({ chosen, times: fc.constantFrom(0.5, 2) }),
-      keeps: ['stores: stocks', 'people: hours and pay', 'reports: what each field was given'],
+      keeps: [
+        'stores: stocks',
+        'people: hours and pay',
+        'reports: what each field was given',
+        'reports: nitrogen a hectare',
+      ],
       async take(life, { chosen, times }) {
         const filling = life.pick(fillings(), chosen)
         if (!filling) return undefined

@@ -61,14 +61,23 @@ async function given(life: Life, period: Period) {
       for (const { inputs, coveredAreaHa } of activities)
         for (const { name, doseUnit, dose, purposes, isEfficient } of inputs)
           add(`${fieldName} ${crop} ${name} ${doseUnit} ${purposes.join()} ${isEfficient}`, dose * coveredAreaHa)
-    // what the autumn before has brought stands in the book of the whole year
-    for (const { fieldName, crop, nutrients, activities } of await life.call(
-      FieldsFertilizersReportApi.getReport,
-      book,
-    ))
-      if (activities.length) add(`${book.season} ${fieldName} ${crop} nitrogen a hectare`, nutrients.N)
+    for (const { fieldName, crop, activities } of await life.call(FieldsFertilizersReportApi.getReport, book))
+      for (const { inputs, coveredAreaHa } of activities)
+        add(`${fieldName} ${crop} nitrogen`, sumOf(inputs, ({ nutrients }) => nutrients.N ?? 0) * coveredAreaHa)
   }
   return Object.fromEntries([...sums].sort())
+}
+
+/** As it is held against the limit. It changes with the hectares of a field that had some on a part of them. */
+async function nitrogen(life: Life, period: Period) {
+  const rows: Record<string, number> = {}
+  for (const book of books(period))
+    // what the autumn before has brought stands in the book of the whole year
+    for (const row of await life.call(FieldsFertilizersReportApi.getReport, book)) {
+      const name = `${book.season} ${row.fieldName} ${row.crop}`
+      if (row.activities.length) rows[name] = (rows[name] ?? 0) + row.nutrients.N
+    }
+  return rows
 }
 
 /** Minutes by field and crop, in however many works. */
@@ -194,6 +203,7 @@ export const life: LifeOfArea = {
 
   figures: {
     'what each field was given': given,
+    'nitrogen a hectare': nitrogen,
     'how long each field took': took,
     fertilisers: (life, period) => told(period, book => life.call(FieldsFertilizersReportApi.getReport, book)),
     'plant protection': (life, period) => told(period, book => life.call(PlantsProtectionsReportApi.getReport, book)),

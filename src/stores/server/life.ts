@@ -98,7 +98,13 @@ export const life: LifeOfArea = {
     }),
     'open a card with what was counted': step({
       given: fc.record({ chosen, amount: fc.integer({ min: 0, max: 40 }), daysAgo }),
-      keeps: ['crops: costs', 'reports: what each field was given', 'reports: diesel', 'people: hours and pay'],
+      keeps: [
+        'crops: costs',
+        'reports: what each field was given',
+        'reports: nitrogen a hectare',
+        'reports: diesel',
+        'people: hours and pay',
+      ],
       async take(life, { chosen, amount, daysAgo }) {
         const card = life.pick(cards(), chosen)
         if (!card || cards().length > 8) return undefined
@@ -161,7 +167,12 @@ export const life: LifeOfArea = {
     }),
     'delete a move': step({
       given: chosen,
-      keeps: ['reports: what each field was given', 'reports: diesel', 'people: hours and pay'],
+      keeps: [
+        'reports: what each field was given',
+        'reports: nitrogen a hectare',
+        'reports: diesel',
+        'people: hours and pay',
+      ],
       async take(life, chosen) {
         const move = life.pick(inStock(), chosen)
         if (!move) return undefined
@@ -230,7 +241,13 @@ export const life: LifeOfArea = {
     'merge cards of the same goods': step({
       given: chosen,
       weight: 2,
-      keeps: ['stores: stocks', 'reports: what each field was given', 'reports: diesel', 'people: hours and pay'],
+      keeps: [
+        'stores: stocks',
+        'reports: what each field was given',
+        'reports: nitrogen a hectare',
+        'reports: diesel',
+        'people: hours and pay',
+      ],
       async take(life, chosen) {
         const card = life.pick(cards(), chosen)
         const other = cards().find(
@@ -243,7 +260,13 @@ export const life: LifeOfArea = {
     }),
     'delete a card': step({
       given: chosen,
-      keeps: ['crops: costs', 'reports: what each field was given', 'reports: diesel', 'people: hours and pay'],
+      keeps: [
+        'crops: costs',
+        'reports: what each field was given',
+        'reports: nitrogen a hectare',
+        'reports: diesel',
+        'people: hours and pay',
+      ],
       async take(life, chosen) {
         const card = life.pick(
           cards().filter(({ name }) => name.endsWith(' 2')),
