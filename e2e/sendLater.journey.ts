@@ -853,3 +853,75 @@ test('whoever saves the rest of a harvest whose division he has thrown away divi
   await page.getByText('1 práce se neuložila').waitFor({ state: 'detached' })
   expect(await fieldsOfEach()).toEqual([1, 1])
 })
+
+/** A plan for three fields, open on a phone where the last of them are removed and the work is said to be done. */
+async function donePartly(note: string, kept: number) {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const fields = (await fieldsOf(farm, 'farmer')).filter(({ name }) => name).slice(0, 3)
+  const land_areas = fields.map(({ _id }) => ({ land_area_id: _id, covered_area: 1 }))
+  const day = new Date(new Date().setHours(0, 0, 0, 0))
+  const work = { activity_type: 'tilling', done: false, from_date: day, to_date: day, note, land_areas }
+  const submit = 'Kelmora_Activities_SubmitActivity'
+  const plan = await client.call<Work & { _id: string }>(submit, work)
+  async function colleagueHas(...done: number[]) {
+    const before = { done: false, land_areas: plan.land_areas }
+    const theirs = done.map(i => land_areas[i])
+    await client.call(submit, { _id: plan._id, done: true, land_areas: theirs, before, opened: plan })
+  }
+  /** "1 done" */
+  const fieldsOfEach = async () =>
+    (await client.call<(Work & { done: boolean })[]>('Kelmora_Activities_Filter', { from: day }))
+      .filter(each => each.note === note)
+      .map(({ land_areas, done }) => `${land_areas!.length} ${done ? 'done' : 'planned'}`)
+      .sort()
+
+  const line = await openLine(offline)
+  const page = await openPage(line.farm, { as: 'farmer', path: `/aktivity/uprava/${plan._id}`, width: 390 })
+  const names = fields.map(({ name }) => name!)
+  for (const name of names.slice(kept)) await press(page, `Odebrat: ${name}`)
+  await page.getByLabel('Teprve se bude dělat').uncheck()
+  return { page, line, names, colleagueHas, fieldsOfEach }
+}
+
+test('whoever finishes a part of a plan reads that the rest stays planned', async () => {
+  const { page, fieldsOfEach } = await donePartly('zčásti', 1)
+  await press(page, 'Uložit aktivitu')
+  await page.getByText('Na zbylých 2 polích zůstává naplánovaná.').waitFor()
+  await page.locator('h2').first().waitFor()
+  await picture(page, 'plan-in-part-390')
+  expect(await fieldsOfEach()).toEqual(['1 done', '2 planned'])
+})
+
+test('a plan is finished in two parts before any of it is sent', async () => {
+  const { page, line, names, fieldsOfEach } = await donePartly('nadvakrát', 1)
+  await isReady(page)
+  line.cut()
+  await press(page, 'Uložit aktivitu')
+  await press(page, 'Odeslat později')
+  await page.locator('.entry').filter({ hasText: names[1]! }).getByRole('link').first().click()
+  await page.getByLabel('Teprve se bude dělat').uncheck()
+  await press(page, 'Uložit aktivitu')
+  await press(page, 'Odeslat později')
+  line.mend()
+  await expect.poll(fieldsOfEach, { timeout: 30_000 }).toEqual(['1 done', '2 done'])
+})
+
+test('whoever sends his part of a plan late leaves out what a colleague has done of it, and the rest is stored', async () => {
+  const { page, line, names, colleagueHas, fieldsOfEach } = await donePartly('ve dvou', 2)
+  await isReady(page)
+  line.cut()
+  await press(page, 'Uložit aktivitu')
+  await press(page, 'Odeslat později')
+  await colleagueHas(1)
+  line.mend()
+  await page.getByText('1 práce se neuložila').waitFor()
+  await press(page, 'Zobrazit')
+  await page.getByText(`práce mezitím zapsaná jako hotová: ${names[1]}.`).first().waitFor()
+  await picture(page, 'plan-done-twice-390')
+  await press(page, 'Otevřít a opravit')
+  await press(page, `Odebrat: ${names[1]}`)
+  await press(page, 'Uložit aktivitu')
+  await page.getByText('1 práce se neuložila').waitFor({ state: 'detached' })
+  expect(await fieldsOfEach()).toEqual(['1 done', '1 done', '1 planned'])
+})

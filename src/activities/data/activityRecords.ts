@@ -41,6 +41,7 @@ export const Activities = collection('Kelmora.Activities', ActivitySchema, {
     'machine_id,from_date,to_date',
     'activity_data.item_move_id',
     'refueling_id',
+    'divided_from',
     'machine_id,to_date',
     'company_id,last_update',
     'user_id,last_update',

@@ -52,6 +52,7 @@ export const waysOfWork = {
   outputs: 'workedOut',
   merged_from: 'workedOut',
   merged_to: 'own',
+  divided_from: 'own',
   shifts: 'workedOut',
   distance: 'sum',
   custom_attributes: 'workedOut',

@@ -5,7 +5,7 @@ import { anything, as, flag, free, list, method, number, record, text } from '..
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import { archive, remove } from './archiving.ts'
 import { changeType } from './changingType.ts'
-import { type SavedWork, saveWithNext } from './dividedHarvest.ts'
+import { type SavedWork, saveWithNext } from './dividedWork.ts'
 import { withoutRepeated } from './joinedInputs.ts'
 import { EDIT_ACTIVITIES } from './rights.ts'
 import { type ActivityEdits, allWritable, mustHaveLand, writable } from './saving.ts'

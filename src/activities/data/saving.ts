@@ -265,8 +265,8 @@ function mustFitOtherEnd({ before, ...given }: ActivityEdits, stored: Activity):
   if (end && !other && before?.[end]) unchangedByOthers(stored, only(before, [end]), { ...stored, [end]: given[end] })
 }
 
-/** Which records a merge has joined, and which filling has told of the fuel, is no matter of a form. */
-const NOT_OF_FORMS = ['_id', 'merged_from', 'merged_to', 'shifts', 'refueling_id']
+/** Which records were joined or divided, and which filling has told of the fuel, is no matter of a form. */
+const NOT_OF_FORMS = ['_id', 'merged_from', 'merged_to', 'divided_from', 'shifts', 'refueling_id']
 const ofForm = (work: ActivityDraft): ActivityDraft =>
   Object.fromEntries(Object.entries(work).filter(([field]) => !NOT_OF_FORMS.includes(field)))
 
@@ -300,11 +300,14 @@ function derivedFrom(work: ActivityDraft, stored: Activity | undefined): Activit
 /** Fields by which a work counts in stocks and record books. */
 const COUNTED = ['activity_type', 'done', 'inputs', 'land_areas', 'activity_data'] as const
 
+/** What a new record is called that is a part of another work. */
+export type Part = Required<Pick<Activity, '_id' | 'divided_from'>>
+
 /**
  * Saves an activity as a form holds it; what the form does not know keeps its stored value. What somebody else has made
  * of a changed field meanwhile is not overwritten.
  */
-export function saveActivity({ _id, opened, ...edits }: ActivityEdits, idOfNew?: string): Activity {
+export function saveActivity({ _id, opened, ...edits }: ActivityEdits, part?: Part): Activity {
   const stored = _id ? writable(_id) : undefined
   const turned = stored && edits.activity_type ? turnedByForm(stored, edits.activity_type) : undefined
   const whole = wholeWork(edits, stored, turned)
@@ -320,7 +323,7 @@ export function saveActivity({ _id, opened, ...edits }: ActivityEdits, idOfNew?:
   const saved = { ...stored, ...values }
   if (COUNTED.some(field => field in values && !same(values[field], stored?.[field]))) mustHaveLand(saved)
   mustHaveBeenThere(saved, stored)
-  if (!stored) return Activities.findOne(Activities.insert({ ...values, ...(idOfNew && { _id: idOfNew }) }))!
+  if (!stored) return Activities.findOne(Activities.insert({ ...values, ...part }))!
   if (edits.before) unchangedByOthers(stored, ...meantOfPlan(stored, opened, edits.before, { ...whole, ...values }))
   Activities.change(stored._id, { $set: values })
   return Activities.findOne(stored._id)!

@@ -258,8 +258,10 @@ export const life: LifeOfArea = {
       async take(life, chosen) {
         const plan = life.pick(plans(), chosen)
         if (!plan) return undefined
-        await edit(life, plan, { done: true, ...timesOfFinished(plan) } as Partial<Activity>)
-        return named(plan)
+        // now and then a field is left for another day
+        const land_areas = chosen % 2 ? plan.land_areas?.slice(0, 1) : plan.land_areas
+        await edit(life, plan, { done: true, land_areas, ...timesOfFinished(plan) } as Partial<Activity>)
+        return `${named(plan)} on ${land_areas?.length} of ${plan.land_areas?.length} fields`
       },
     }),
     'carry a plan out and take it back': step({

@@ -31,7 +31,7 @@ import {
   type FoundProduct,
   InputSearchApi,
 } from '../data/inputSearch.ts'
-import type { SavedWork } from '../data/dividedHarvest.ts'
+import type { SavedWork } from '../data/dividedWork.ts'
 import { cropsDuring, isGrown, takesCrop, withHarvest } from '../data/harvestedCrop.ts'
 import type { CropThere, Filling, Harvest, StoredCrop } from '../data/questions.ts'
 import type { ActivityFilter } from '../data/schemas/filters.ts'
@@ -247,7 +247,11 @@ export default {
   stored: {
     [ActivitiesApi.submitActivity.name]: {
       in: ActivitiesApi.getTimeline.name,
-      take: (works: Activity[], { next, ...work }: SavedWork) => withNewer(works, next ? [next, work] : [work]),
+      take: (works: Activity[], { next, rest, ...work }: SavedWork) =>
+        withNewer(
+          works,
+          [next, rest, work].filter(each => !!each),
+        ),
     },
     [ActivitiesApi.PUB.LIST_FILTERED.name]: { in: ActivitiesApi.getTimeline.name, take: withNewer },
   },

@@ -4,7 +4,7 @@ import { act, cancel, correct, failureText, takeAlong, userId, written } from '.
 import { copy, Failure, only, same, t } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
-import { type Divided, dividedOff, NOT_DIVIDED } from '../data/dividedHarvest.ts'
+import { type Divided, dividedOff, NOT_DIVIDED } from '../data/dividedWork.ts'
 import type { ActivityEdits } from '../data/saving.ts'
 import { partsOfTime } from '../data/timeOfWork.ts'
 import { editsOf, editsToSend, isEdited, withChanges, withNews } from './edits.ts'
@@ -93,6 +93,7 @@ export const savingActions = {
     const now = () => mine.left ?? state.activity
     const me = userId()
     let from = state.began
+    let left = 0
     try {
       do {
         mine.sent = copy(now())
@@ -113,7 +114,8 @@ export const savingActions = {
           const rest = isEdited(sent, typed) ? editsOf(sent, typed) : undefined
           if (correct(call, from ? editsToSend(from, typed) : toSave(typed), rest)) mine.sent = typed
         })
-        const { next, ...stored } = await call.finally(stopTaking)
+        const { next, rest, ...stored } = await call.finally(stopTaking)
+        left = rest?.land_areas?.length ?? left
         // a colleague may have divided the same harvest already
         if (edits.other_crops?.length && !mine.left) state.next = next?._id
         await lengths?.catch(complain)
@@ -145,6 +147,7 @@ export const savingActions = {
       void act('activitiesStore/clearActivity')
     }
     void act('activitiesStore/loadStatistics')
+    state.stillPlanned = left
     return undefined
   },
 

@@ -60,6 +60,8 @@ export const state = () => ({
   began: undefined as Began | undefined,
   /** The record of what the saved harvest has left out. */
   next: undefined as string | undefined,
+  /** On how many fields the plan that was saved last as carried out is still to be done. */
+  stillPlanned: 0,
   /** Who did a work that is brought back as it was typed; it says itself that there was no machine. */
   broughtBackDriver: undefined as string | null | undefined,
   /** Where somebody sends a harvest himself; otherwise its card follows the crop that the fields are said to have. */

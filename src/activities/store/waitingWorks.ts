@@ -7,7 +7,7 @@ type Change = ReturnType<typeof waitingChanges>[number]
 
 const givenOf = ({ params }: Change) => (params[0] ?? {}) as ActivityEdits
 const isSave = ({ method }: Change) => method === ActivitiesApi.submitActivity.name
-/** New works that are to be sent with it: what a divided harvest leaves is one, whether or not that itself is new. */
+/** New works that are to be sent with it: what a divided work leaves is one, whether or not that itself is new. */
 const madeBy = (change: Change): readonly string[] =>
   isSave(change) ? (change.written ?? []).filter(id => id !== givenOf(change)._id) : []
 

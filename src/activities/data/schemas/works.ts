@@ -48,6 +48,8 @@ export const commonFields = record({
   outputs: list(ActivityOutputSchema).max(500).optional(),
   merged_from: list(text()).max(MOST_MERGED).optional(),
   merged_to: text().optional(),
+  /** The first work of which this is a part: its fields were left out of that, or of another part. */
+  divided_from: text().optional(),
   /** What the works that it was merged from say of their times, people, kinds and land, its first one's ahead. */
   shifts: list(
     record({

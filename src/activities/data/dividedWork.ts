@@ -1,12 +1,14 @@
 import { Units } from '../../core/data/units.ts'
 import { type ChangedMeanwhile, currentCaller, Failure, idFrom, owned, ownedWhere } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
+import { fieldsIn, inWhatIsLeft, keepPlanned, leftToDo, partsOf, takeFromPlans, wholeOf } from './dividedPlan.ts'
 import { all, live, onFields } from './filterQuery.ts'
 import { ofEachPiece } from './joiningRules.ts'
 import { visible } from './rights.ts'
-import { type ActivityEdits, saveActivity } from './saving.ts'
+import { type ActivityEdits, type Part, saveActivity } from './saving.ts'
 
-// A record has one product, and each crop its own card: what was harvested of two crops is written down as two works.
+// What one form tells may be several works. A record has one product, and each crop its own card, so what was harvested of two
+// crops is written down as two; and what somebody has left out of a plan is still to be done.
 
 /** The next work: the same people and machines went on where they had ended, and took as much diesel for each hectare. */
 export function nextHarvest(work: ActivityDraft, land_areas: ActivityDraft['land_areas']): ActivityDraft {
@@ -22,8 +24,8 @@ export function nextHarvest(work: ActivityDraft, land_areas: ActivityDraft['land
   }
 }
 
-/** `next` has the fields that the form has left out. */
-export type SavedWork = Activity & { next?: Activity }
+/** `next` is what else was harvested, and `rest` what is still to be done of a plan. */
+export type SavedWork = Activity & { next?: Activity; rest?: Activity }
 
 /** Tells which fields somebody else has divided off since a work had this land: they have a record already. */
 export function dividedOff(had: unknown, has: unknown): (row: { land_area_id?: string | null | undefined }) => boolean {
@@ -34,7 +36,7 @@ export function dividedOff(had: unknown, has: unknown): (row: { land_area_id?: s
 }
 
 /**
- * Whoever divides the harvest makes the same record of the rest. What a colleague without a signal has written about it
+ * Whoever divides a work makes the same record of the rest. What a colleague without a signal has written about it
  * belongs there, too.
  */
 function idOfNext(workId: string, field: string | undefined): string {
@@ -42,10 +44,10 @@ function idOfNext(workId: string, field: string | undefined): string {
   return Activities.findOne(id) ? idOfNext(id, field) : id
 }
 
-/** What somebody has written of a rest can't be stored, as the harvest has not been divided after all. */
+/** What somebody has written of a rest can't be stored, as the work has not been divided after all. */
 export const NOT_DIVIDED = 'activities.form.notDivided'
 
-/** The harvest that still has the fields of a rest that was to be divided off it. */
+/** The work that still has the fields of a rest that was to be divided off it. */
 function undivided(rest: string, land_areas: ActivityDraft['land_areas']): Activity | undefined {
   const fields = land_areas?.flatMap(({ land_area_id: id }) => id ?? []) ?? []
   const isWhole = ({ _id }: Activity) => fields.some(field => idFrom(_id, field) === rest)
@@ -54,7 +56,7 @@ function undivided(rest: string, land_areas: ActivityDraft['land_areas']): Activ
     .find(isWhole)
 }
 
-/** Saves a work that the device knew by an id of which there is no record. The rest of a harvest divides that now. */
+/** Saves a work that the device knew by an id of which there is no record. The rest of another divides that now. */
 function saveAnew({ known_as: id = '', ...work }: ActivityEdits): SavedWork {
   // a colleague may have divided it since
   if (Activities.findOne(all(owned(id), live, visible()))) return saveWithNext({ ...work, _id: id })
@@ -65,18 +67,8 @@ function saveAnew({ known_as: id = '', ...work }: ActivityEdits): SavedWork {
   // a colleague has kept these fields in it, and divided off the others
   if (!land_areas?.length) return saveWithNext({ ...work, _id: whole._id })
   saveActivity({ _id: whole._id, before: {}, land_areas })
-  return saveWithNext(work, id)
+  return saveWithNext(work, { _id: id, divided_from: wholeOf(whole) })
 }
-
-/** What stands in records that were divided off a work since it `had` these fields, and off them. */
-function dividedInto(workId: string, had: readonly string[]): string[] {
-  return had.flatMap(field => {
-    const rest = Activities.findOne(idFrom(workId, field))
-    if (!rest) return []
-    return [...(rest.archived ? [] : fieldsIn(rest.land_areas)), ...dividedInto(rest._id, had)]
-  })
-}
-const fieldsIn = (areas: unknown) => ((areas ?? []) as { land_area_id: string }[]).map(area => area.land_area_id)
 
 /** What a refusal over land that two have changed tells beside that: the fields that have records of their own by now. */
 export interface Divided {
@@ -84,15 +76,20 @@ export interface Divided {
 }
 
 /** Saves a work. Whoever wants his own land in it is told what of that a colleague has divided off meanwhile. */
-function saveOwnPart(edits: ActivityEdits, idOfNew?: string): Activity {
+function saveOwnPart(edits: ActivityEdits, part?: Part): Activity {
   try {
-    return saveActivity(edits, idOfNew)
+    return saveActivity(edits, part)
   } catch (refusal) {
     const { error, reason, details } = refusal as Failure
     const had = fieldsIn(edits.before?.land_areas)
     if (error !== 'common.changedMeanwhile' || !edits._id || !had.length) throw refusal
-    const has = fieldsIn(Activities.findOne(edits._id)?.land_areas)
-    const divided = dividedInto(edits._id, had).filter(field => !has.includes(field))
+    const stored = Activities.findOne(edits._id)!
+    const has = fieldsIn(stored.land_areas)
+    const divided = partsOf(stored)
+      // what was only planned there is done by now
+      .filter(part => !edits.done || part.done !== false)
+      .flatMap(part => fieldsIn(part.land_areas))
+      .filter(field => !has.includes(field))
     const wanted = fieldsIn(edits.land_areas)
     if (wanted.length && wanted.every(field => divided.includes(field)))
       throw new Failure('activity.not_saved', 'activities.form.dividedMeanwhile')
@@ -100,18 +97,32 @@ function saveOwnPart(edits: ActivityEdits, idOfNew?: string): Activity {
   }
 }
 
-/** Saves a work and the record of what it leaves out, or neither. */
-export function saveWithNext({ other_crops, ...edits }: ActivityEdits, idOfNew?: string): SavedWork {
-  if (edits.known_as) return saveAnew({ other_crops, ...edits })
-  const stored = edits._id && Activities.findOne(edits._id)
+/** Saves a work and the records of what it leaves out, or none of them. */
+export function saveWithNext(given: ActivityEdits, part?: Part): SavedWork {
+  if (given.known_as) return saveAnew(given)
+  const recordOf = ({ _id }: ActivityEdits) => (_id ? Activities.findOne(owned(_id)) : undefined)
+  const { other_crops, ...edits } = inWhatIsLeft(given, recordOf(given))
+  const stored = recordOf(edits)
   if (edits._id && !stored && undivided(edits._id, edits.opened?.land_areas))
     throw new Failure('activity.not_saved', NOT_DIVIDED)
   const isGone = dividedOff(stored && edits.before?.land_areas, stored && stored.land_areas)
   const land_areas = other_crops?.flatMap(crop => crop.rows).filter(row => !isGone(row))
-  if (!land_areas?.length) return saveOwnPart(edits, idOfNew)
+  const left = leftToDo({ ...edits, other_crops }, stored)
   // a page can have it open without having its record
-  const isHere = !edits._id || !currentCaller().isSimulation || !!stored
-  const saved = isHere ? saveOwnPart(edits, idOfNew) : ({ ...edits.opened, ...edits } as Activity)
-  const idOfRest = idOfNext(saved._id, other_crops?.[0]?.rows[0]?.land_area_id)
-  return { ...saved, next: saveActivity(nextHarvest(saved, land_areas), idOfRest) }
+  const isHere = !edits._id || !currentCaller().isSimulation || !!stored || !(left.length || land_areas?.length)
+  const saved = isHere ? saveOwnPart(edits, part) : ({ ...edits.opened, ...edits } as Activity)
+  takeFromPlans(saved, stored)
+
+  // a device without a signal knows the rest by the record and the fields that it had then
+  const partWith = (field: string | null | undefined): Part => ({
+    _id: idOfNext(given._id ?? saved._id, field ?? undefined),
+    divided_from: wholeOf(saved),
+  })
+  const plan = isHere ? stored : edits.opened
+  const [first = left[0]] = leftToDo(given, undefined)
+  const rest = left.length && plan?.done === false ? keepPlanned(plan, left, partWith(first)) : undefined
+  const next = land_areas?.length
+    ? saveActivity(nextHarvest(saved, land_areas), partWith(other_crops?.[0]?.rows[0]?.land_area_id))
+    : undefined
+  return { ...saved, ...(next && { next }), ...(rest && { rest }) }
 }

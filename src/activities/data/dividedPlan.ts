@@ -1,0 +1,144 @@
+import { round } from '../../core/data/numbers.ts'
+import { Units } from '../../core/data/units.ts'
+import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
+import { currentCaller, Failure, idFrom, only, owned, ownedWhere, same, t } from '../../platform/data.ts'
+import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
+import { nameOfField } from './fieldName.ts'
+import { all, live, onFields } from './filterQuery.ts'
+import { finishedBy } from './finishing.ts'
+import { waysOfWork } from './joiningRules.ts'
+import type { ActivityEdits, Part } from './saving.ts'
+
+// What somebody leaves out of a plan that he has carried out is still to be done, and has a record of its own.
+
+type Land = NonNullable<Activity['land_areas']>
+
+export const fieldsIn = (areas: unknown): string[] =>
+  ((areas ?? []) as { land_area_id?: string | null }[]).flatMap(area => area.land_area_id || [])
+
+type Member = Pick<Activity, '_id' | 'divided_from'>
+/** Parts can be divided, too; all of them know the first work. */
+export const wholeOf = ({ _id, divided_from }: Member): string => divided_from ?? _id
+/** All live records that a work was divided into, whichever of them is asked about. */
+export function partsOf(part: Member): Activity[] {
+  const whole = wholeOf(part)
+  return [owned(whole), ownedWhere({ divided_from: whole })].flatMap(which => Activities.find(all(which, live)).fetch())
+}
+
+/** Fields that another kind of work had, and groups that stand for fields: with them the whole land would come back. */
+const OF_WHOLE = ['_id', 'created', 'left_behind', 'land_areas_groups', 'rewritten']
+
+const sums = Object.entries(waysOfWork).flatMap(([field, way]) => (way === 'sum' ? field : []))
+/** What a part of a plan has other than the whole. */
+const BY_LAND = ['land_areas', 'covered_area', 'inputs', 'fuel', 'water', 'activity_data', ...sums]
+
+/** The plan for these of its fields alone. What was planned for all its land goes by hectares. */
+function planOn(plan: Partial<Activity>, land_areas: Land): ActivityDraft {
+  const covered_area = computeActivityCompleteArea({ land_areas })
+  const share = covered_area / computeActivityCompleteArea(plan) || 1
+  const ofShare = (amount: number) => round(amount * share, 3)
+  /** Without its move in the store, which is made once the work is done. */
+  function withShare<P extends object>(part: P, amount: keyof P, unit: keyof P): P {
+    const { item_move_id: _, ...own } = part as P & { item_move_id?: unknown }
+    const [whole, told] = [part[amount], part[unit] ?? Units.L.value]
+    const isOfWhole = typeof whole === 'number' && Units.ABSOLUTE_UNIT_VALUES.includes(told as string)
+    return { ...own, ...(isOfWhole && { [amount]: ofShare(whole) }) } as P
+  }
+  const kept = Object.entries(plan).filter(([field]) => !OF_WHOLE.includes(field))
+  const shared = kept.filter(([field, value]) => sums.includes(field) && typeof value === 'number')
+  const { inputs, fuel, water, activity_data: data } = plan
+  return {
+    ...Object.fromEntries(kept),
+    ...Object.fromEntries(shared.map(([field, value]) => [field, ofShare(value as number)])),
+    ...(inputs && { inputs: inputs.map(input => withShare(input, 'dose', 'dose_unit')) }),
+    ...(fuel && { fuel: withShare(fuel, 'consumed', 'unit') }),
+    ...(water && { water: withShare(water, 'amount', 'unit') }),
+    ...(data && { activity_data: withShare(withShare(data, 'yield', 'yield_unit'), 'amount', 'unit') }),
+    land_areas,
+    covered_area,
+  }
+}
+
+const toldIn = ({ land_areas, other_crops = [], opened }: ActivityEdits): string[] =>
+  [land_areas ?? opened?.land_areas, ...other_crops.map(crop => crop.rows)].flatMap(fieldsIn)
+
+/** Fields of a plan that whoever says that it is done has left out. */
+export function leftToDo(edits: ActivityEdits, stored: Activity | undefined): string[] {
+  const { done, land_areas, before, opened } = edits
+  const plan = opened ?? stored
+  const told = toldIn(edits)
+  // a plan that turned out to be a drive has no fields at all
+  if (!done || plan?.done !== false || !land_areas || !told.length) return []
+  return fieldsIn(before?.land_areas ?? plan.land_areas).filter(field => !told.includes(field))
+}
+
+/** Keeps these fields planned, but for what a colleague has taken out of the plan meanwhile. */
+export function keepPlanned(plan: Partial<Activity>, left: readonly string[], part: Part): Activity | undefined {
+  const land_areas = plan.land_areas?.filter(area => left.includes(area.land_area_id)) ?? []
+  return land_areas.length ? Activities.findOne(Activities.insert({ ...planOn(plan, land_areas), ...part })) : undefined
+}
+
+/** What was left of a plan may turn out to be done, too: nobody is to do it once more. */
+export function takeFromPlans(work: Activity, stored: Activity | undefined): void {
+  const before = fieldsIn(stored?.land_areas)
+  const added = fieldsIn(work.land_areas).filter(field => !before.includes(field))
+  if (!stored || work.done === false || !added.length) return
+  const plans = Activities.find(ownedWhere(all(live, onFields(added), { done: false }))).fetch()
+  for (const plan of plans.filter(each => wholeOf(each) === wholeOf(work))) {
+    const left = plan.land_areas!.filter(area => !added.includes(area.land_area_id))
+    if (left.length) Activities.change(plan._id, { $set: planOn(plan, left) })
+    else Activities.remove(plan._id)
+  }
+}
+
+/** Of a rest that only the phone knows which has made it without a signal, the work that it was to be divided off. */
+function wholeKnownBy(id: string, fields: readonly string[]): string {
+  const works = Activities.find(ownedWhere(all(live, onFields(fields), { planned: true }))).fetch()
+  const isItsRest = (work: string) => fields.some(field => idFrom(work, field) === id)
+  const part = works.find(work => [work, ...(work.divided_from ? partsOf(work) : [])].some(({ _id }) => isItsRest(_id)))
+  return part ? wholeOf(part) : id
+}
+
+function refuseDone(fields: readonly string[], isAll: boolean): never {
+  if (isAll) throw new Failure('activity.not_saved', 'activities.form.doneByOthers')
+  const names = Fields.find(owned(fields)).frozen().map(nameOfField)
+  throw new Failure('activity.not_saved', t('activities.form.partlyDone', { fields: names.join(', ') }))
+}
+
+/**
+ * Two may have opened one plan and each done his part of it. The second one's fields are still to be done in what the first
+ * has left, so that is what he has finished.
+ */
+export function inWhatIsLeft(edits: ActivityEdits, stored: Activity | undefined): ActivityEdits {
+  const { _id, before, opened, ...given } = edits
+  if (!_id || !before || !given.done || opened?.done !== false) return edits
+  const isLive = !!stored && !stored.archived
+  if (stored && (!leftToDo(edits, stored).length || (isLive && stored.done === false))) return edits
+  const had = fieldsIn(before.land_areas ?? opened.land_areas)
+  const told = toldIn(edits).filter(field => had.includes(field))
+  // who has done the same may tell more of it
+  if (isLive && same(fieldsIn(stored.land_areas).sort(), [...told].sort())) return edits
+
+  const parts = partsOf(stored ?? { _id: wholeKnownBy(_id, had) })
+  const done = parts.filter(part => part.done !== false).flatMap(part => fieldsIn(part.land_areas))
+  const twice = told.filter(field => done.includes(field))
+  if (twice.length) refuseDone(twice, twice.length === told.length)
+  const plan = parts.find(part => fieldsIn(part.land_areas).some(field => told.includes(field)))
+  if (plan) {
+    const changed = BY_LAND.filter(field => field in before || field === 'land_areas')
+    return {
+      // he has done what he saw
+      ...only(opened, ['land_areas', 'inputs', 'activity_data']),
+      ...given,
+      _id: plan._id,
+      before: { ...before, ...only(plan, changed) },
+      opened: { ...opened, ...only(plan, BY_LAND) },
+    }
+  }
+  if (!isLive) return edits
+  // nobody plans it any more, and it is done all the same
+  const custom_attributes = { ...opened.custom_attributes, ...given.custom_attributes }
+  const work = { ...opened, ...given, custom_attributes, _id: undefined } as ActivityEdits
+  return { ...work, ...finishedBy(currentCaller().userId, opened as Activity, work) }
+}

@@ -1,0 +1,205 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../eagri/server/index.ts'
+import '../../fields/server/index.ts'
+import '../../machines/server/index.ts'
+import '../../stores/server/index.ts'
+import { addTexts, type Failure, idFrom, only } from '../../platform/data.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import { Activities, type Activity, type ActivityDraft } from '../data/activities.ts'
+import type { SavedWork } from '../data/dividedWork.ts'
+import texts from '../texts/cs.json' with { type: 'json' }
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let [jana, tomas, eva]: Client[] = []
+beforeAll(async () => {
+  addTexts('cs', texts)
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  const { companyId } = await jana.call<{ companyId: string }>('Orvana_User_Me')
+  const roles = ['companyUser', 'activities.view', 'activities.owner.view', 'activities.owner.edit']
+  tomas = await server.person('tomas@farma.cz', { companyId, roles: { [companyId]: roles } })
+  eva = await server.person('eva@farma.cz', { companyId, roles: { [companyId]: roles } })
+})
+afterAll(() => server.close())
+
+const day = (date: number, hour = 0) => new Date(2026, 4, date, hour)
+const on = (fields: string) => [...fields].map(land_area_id => ({ land_area_id, covered_area: 2 }))
+const submit = (who: Client, work: object) => who.call<SavedWork>('Kelmora_Activities_SubmitActivity', work)
+
+let plan: Activity
+beforeEach(async () => {
+  Activities.remove({})
+  plan = await submit(jana!, {
+    activity_type: 'fertilizing',
+    done: false,
+    from_date: day(4),
+    to_date: day(4),
+    deadline: day(5),
+    assignees: [jana, tomas, eva].map(who => who!.userId),
+    land_areas: on('abcd'),
+    note: 'od lesa',
+    price: 400,
+    fuel: { consumed: 8, unit: 'l/ha' },
+    inputs: [
+      { input_type: 'fertilizer', input_name: 'Močovina', dose: 800, dose_unit: 'kg', store_item_id: '-1' },
+      { input_type: 'fertilizer', input_name: 'Ledek', dose: 100, dose_unit: 'kg/ha', store_item_id: '-1' },
+    ],
+  })
+})
+
+/** As a form sends it that somebody had opened when the record was like this. */
+const change = (who: Client, opened: Activity, changes: ActivityDraft) =>
+  submit(who, { _id: opened._id, ...changes, before: only(opened, Object.keys(changes)), opened })
+const finish = (who: Client, opened: Activity, fields: string, more: ActivityDraft = {}) =>
+  change(who, opened, { done: true, from_date: day(4, 8), to_date: day(4, 9), land_areas: on(fields), ...more })
+/** "ab done, cd planned" */
+const told = () =>
+  Activities.find({ archived: null })
+    .map(({ land_areas, done }) => {
+      const fields = land_areas!.map(area => area.land_area_id).sort()
+      return `${fields.join('')} ${done ? 'done' : 'planned'}`
+    })
+    .sort()
+    .join(', ')
+const rest = () => Activities.findOne({ archived: null, done: false })!
+const refusal = (failure: Failure) => [...new Set([failure.error, failure.reason])].filter(Boolean).join(' ')
+
+test('what somebody leaves out of a plan that he has carried out stays planned as it was', async () => {
+  await finish(tomas!, plan, 'a', { note: 'mokro' })
+  expect(told()).toBe('a done, bcd planned')
+  const { from_date, to_date, deadline, assignees, note, fuel } = plan
+  expect(rest()).toMatchObject({ from_date, to_date, deadline, assignees, note, fuel, planned: true, price: 300 })
+  expect(rest()).toMatchObject({ covered_area: 6, inputs: [{ dose: 600 }, { dose: 100 }] })
+  expect(rest().driver_id).toBeUndefined()
+})
+
+test.each<[string, () => Promise<unknown>, string, string?]>([
+  ['all of it is done', () => finish(tomas!, plan, 'abcd'), 'abcd done'],
+  ['nobody says that it is done', () => change(jana!, plan, { land_areas: on('ab') }), 'ab planned'],
+  ['another field was done beside it', () => finish(tomas!, plan, 'abe'), 'abe done, cd planned'],
+  [
+    'a colleague has taken a field out of it meanwhile',
+    async () => {
+      await change(jana!, plan, { land_areas: on('abc') })
+      await finish(tomas!, plan, 'ab')
+    },
+    'abc planned',
+    'common.changedMeanwhile',
+  ],
+  [
+    'the office has put its fields right in what somebody had done',
+    async () => {
+      await finish(tomas!, plan, 'ab')
+      await change(jana!, Activities.findOne(plan._id)!, { land_areas: on('abc') })
+    },
+    'abc done, d planned',
+  ],
+  [
+    'all of it turns out to be done',
+    async () => {
+      await finish(tomas!, plan, 'ab')
+      await change(jana!, Activities.findOne(plan._id)!, { land_areas: on('abcd') })
+    },
+    'abcd done',
+  ],
+  [
+    'it is taken back',
+    async () => {
+      const { rest: _, ...finished } = await finish(tomas!, plan, 'ab')
+      await change(tomas!, finished, { done: false, from_date: day(4), to_date: day(4) })
+    },
+    'ab planned, cd planned',
+  ],
+  [
+    'the rest is finished bit by bit',
+    async () => {
+      await finish(tomas!, plan, 'ab')
+      await finish(eva!, rest(), 'd')
+      await finish(eva!, rest(), 'c')
+    },
+    'ab done, c done, d done',
+  ],
+])('a plan keeps what is still to be done of it: %s', async (_, happens, left, refused) => {
+  const failure = await happens().then(() => undefined, refusal)
+  expect([told(), failure]).toEqual([left, refused])
+})
+
+test.each<[string, () => Promise<unknown>, fields: string, string, string?]>([
+  ['has done the rest', () => finish(tomas!, plan, 'ab'), 'cd', 'ab done, cd done'],
+  ['has done a part of the rest', () => finish(tomas!, plan, 'ab'), 'd', 'ab done, c planned, d done'],
+  ['has done the same', () => finish(tomas!, plan, 'ab'), 'ab', 'ab done, cd planned', 'common.changedMeanwhile'],
+  [
+    'has done a field once more',
+    () => finish(tomas!, plan, 'ab'),
+    'bc',
+    'ab done, cd planned',
+    'activity.not_saved Na těchto polích',
+  ],
+  [
+    'has done less than the colleague',
+    () => finish(tomas!, plan, 'abcd'),
+    'bc',
+    'abcd done',
+    'activity.not_saved activities.form.doneByOthers',
+  ],
+  [
+    'has done the rest, and the colleague’s part is deleted',
+    async () => {
+      await finish(tomas!, plan, 'ab')
+      await jana!.call('Kelmora_Activities_RemoveActivity', { id: plan._id })
+    },
+    'cd',
+    'cd done',
+  ],
+  [
+    'has done the rest, which the office has given up',
+    async () => {
+      await finish(tomas!, plan, 'ab')
+      await jana!.call('Kelmora_Activities_RemoveActivity', { id: rest()._id })
+    },
+    'cd',
+    'ab done, cd done',
+  ],
+])('each field is done or planned once, though a phone comes late that %s', async (_, first, fields, left, refused) => {
+  await first()
+  const failure = await finish(eva!, plan, fields, { note: 'Eva', to_date: day(4, 12) }).then(() => undefined, refusal)
+  expect(told()).toBe(left)
+  expect(failure?.slice(0, refused?.length)).toBe(refused)
+})
+
+test.each<[string, meanwhile: () => Promise<unknown>, again: () => Promise<unknown>, string]>([
+  [
+    'a colleague has done a field of it',
+    () => finish(tomas!, plan, 'b'),
+    () => finish(eva!, plan, 'a'),
+    'a done, b done, cd done',
+  ],
+  [
+    'the office has changed the plan',
+    () => change(jana!, plan, { land_areas: on('abcde') }),
+    () => finish(eva!, { ...plan, land_areas: on('abcde') } as Activity, 'ab'),
+    'ab done, cd done, e planned',
+  ],
+])('a phone has finished a plan in two parts, and the first is refused as %s', async (_, meanwhile, again, left) => {
+  await meanwhile()
+  await expect(finish(eva!, plan, 'ab')).rejects.toBeDefined()
+  // the phone has made the rest itself
+  const [urea, nitrate] = plan.inputs!
+  const halves = { price: 200, inputs: [{ ...urea!, dose: 400 }, nitrate!] }
+  const rest = { ...plan, ...halves, _id: idFrom(plan._id, 'c'), land_areas: on('cd') } as Activity
+  await change(eva!, rest, { done: true, from_date: day(4, 9), to_date: day(4, 10) })
+  await again()
+  expect(told()).toBe(left)
+})
+
+test('whoever says of the whole plan that it is done, and means it though a colleague has done a part, leaves nothing planned', async () => {
+  await finish(tomas!, plan, 'ab')
+  const ticked = { done: true, from_date: day(4, 8), to_date: day(4, 12) }
+  const { details } = (await change(eva!, plan, ticked).catch((failure: unknown) => failure)) as Failure
+  expect(told()).toBe('ab done, cd planned')
+  const seen = { ...plan, ...(details as { now: object }).now }
+  await change(eva!, seen, { ...ticked, land_areas: on('abcd') })
+  expect(told()).toBe('abcd done')
+})
