@@ -148,9 +148,9 @@ async function screenOf(page: Page, field: Field) {
 }
 
 test.each([
-  ['a mouse', 1280, 'Obecní'],
-  ['a finger', 390, 'Dolní louka'],
-])('with %s a corner snaps to the neighbour, and the field is cut in two', async (_, width, name) => {
+  ['a mouse', 1280, 'Obecní', [-1, -1]],
+  ['a finger', 390, 'Dolní louka', [-4, 4]],
+] as const)('with %s a corner snaps to the neighbour, and the field is cut in two', async (_, width, name, beside) => {
   const colleague = await openMap('driver')
   await colleague.goto('/mapa')
   const page = await openMap('farmer', width)
@@ -173,7 +173,7 @@ test.each([
     .toSorted((one, other) => between(one, corner!) - between(other, corner!))
   const at = await screenOf(page, field)
   const [from, to] = [at(corner!), at(neighbour!)]
-  await drag([from, [from[0] - 30, from[1] - 30], [to[0] - 1, to[1] - 1]])
+  await drag([from, [from[0] - 30, from[1] - 30], [to[0] + beside[0], to[1] + beside[1]]])
   const tools = page.getByRole('region', { name: 'Úprava hranice pole' })
   await tools.getByRole('button', { name: 'Uložit' }).click()
   await tools.waitFor({ state: 'detached' })
@@ -374,6 +374,7 @@ test('an unfinished drawing outlives the page for whoever has drawn it, until he
   await panel.getByRole('button', { name: 'Zrušit' }).click()
   await page.getByRole('button', { name: 'Zahodit kresbu' }).waitFor()
   await page.reload()
+  await page.getByRole('button', { name: 'Vrátit se ke kresbě' }).click()
   await isBack()
   await panel.getByText(sizeNow).waitFor()
   await panel.getByRole('button', { name: 'Zrušit' }).click()

@@ -8,6 +8,8 @@ import type { Map as EngineMap } from '../engine/map.ts'
 import { orv_getGeoJson } from './extensions.ts'
 import type { ExtGoogleMap } from './extGoogleMap.ts'
 import { maps, useMaps } from './maps.ts'
+import { cornerHistory } from '../store/cornerHistory.ts'
+import { removeCorners } from './vertices.ts'
 
 let fam: ExtGoogleMap
 let map: google.maps.Map
@@ -305,6 +307,41 @@ test.each([
   for (const end of [[-1, 51], [110, 60]]) maps.event.trigger(map, 'click', { latLng: new maps.LatLng(place(end)) }) // prettier-ignore
   expect(editor.getNewPolygons()).toHaveLength(parts)
   editor.unsetFieldCutMode()
+})
+
+test.each([
+  ['a mouse that points beside it', 15, true, 6, false],
+  ['a mouse that points at it', 15, true, 4, true],
+  ['a finger that covers it', 15, false, 50, true],
+  ['a finger beside it', 15, false, 70, false],
+  ['a finger beside it, as the map is close', 20, false, 3, false],
+  ['a mouse beside it, as the map is close', 20, true, 3, false],
+])('a corner of a neighbour catches %s', (_, zoom, isMouse, metres, isCaught) => {
+  vi.stubGlobal('matchMedia', () => ({ matches: isMouse }))
+  fam.setZoom(zoom)
+  const neighbour = { lat: 49, lng: 15 }
+  fam.addPolygon({ paths: [neighbour, { lat: 48.99, lng: 15 }, { lat: 48.99, lng: 14.99 }], snapable: true })
+  fam.updateSnapablePoints()
+  pencil.setMap(map)
+  maps.event.trigger(map, 'click', { latLng: new maps.LatLng({ lat: 49 + metres / 111_210, lng: 15 }) })
+  expect(pencil.corners[0]!.lat === neighbour.lat).toBe(isCaught)
+  vi.stubGlobal('matchMedia', () => ({ matches: true }))
+})
+
+test('a corner of a closed shape that was moved or removed can be had back, and three stay', () => {
+  const paths = [[49, 15], [49, 15.01], [49.01, 15.01], [49.01, 15]].map(([lat = 0, lng = 0]) => ({ lat, lng })) // prettier-ignore
+  const shape = fam.addPolygon({ paths })
+  const corners = () => shape.getPath().getArray().map(place => place.toJSON()) // prettier-ignore
+  const state = { creationFieldSteps: 0, isCornerRemoved: false }
+  const history = cornerHistory({ state, library: { removeCorners } as never }, () => {})
+  history.follow(shape)
+  shape.getPath().setAt(1, new maps.LatLng(49.005, 15.01))
+  for (const vertex of [2, 2]) maps.event.trigger(shape, 'rightclick', { vertex })
+  expect([corners().length, state]).toEqual([3, { creationFieldSteps: 2, isCornerRemoved: true }])
+  history.undo()
+  expect([corners().length, corners()[1]!.lat]).toEqual([4, 49.005])
+  history.undo()
+  expect([corners(), state.creationFieldSteps]).toEqual([paths, 0])
 })
 
 test('a few square metres that a strip cuts off stay with what they touch', () => {

@@ -260,8 +260,8 @@ export class GoogleMap2 extends OrvanaMap {
     this.snapablePoints = this.registry.snapablePlaces()
   }
 
-  /** The nearest place to snap to, closer than `threshold` metres; `except` does not count. */
-  getSnapPoint(position: LatLngOrPlace, threshold: number, except?: LatLng): LatLng | null {
+  /** The nearest place to snap to, closer than `threshold` metres; those in `except` do not count. */
+  getSnapPoint(position: LatLngOrPlace, threshold: number, except?: readonly LatLng[]): LatLng | null {
     return nearestPlace(this.snapablePoints, new maps.LatLng(position), threshold, except)
   }
 

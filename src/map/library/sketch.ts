@@ -3,9 +3,10 @@ import type { DrawnKind } from './drawingManager.ts'
 import { type LatLng, maps } from './maps.ts'
 import { ownerOf } from './mapOwners.ts'
 import { followPointer } from './pointer.ts'
+import { snapReach } from './snapping.ts'
 
 const look = { strokeColor: '#ff3428', strokeWeight: 3, fillColor: '#ff3428', fillOpacity: 0.2 }
-/** Metres within which a corner takes the place of a neighbour's. */
+/** Metres within which a corner takes the place of a neighbour's that a mouse points at. */
 const snapDistance = 5
 
 /** A shape while its corners are being clicked together. A double click or a click on the first corner ends it. */
@@ -115,6 +116,6 @@ export class Sketch {
   private snapped(place: LatLng): LatLng {
     const owner = ownerOf(this.map)
     const snaps = owner?.getMeasurementsControl().isSnapEnabled()
-    return (snaps && owner?.getSnapPoint(place, snapDistance)) || place
+    return (snaps && owner?.getSnapPoint(place, snapReach(this.map, place, snapDistance))) || place
   }
 }

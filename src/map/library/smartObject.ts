@@ -4,7 +4,8 @@ import { orv_addMapObject } from './extensions.ts'
 import { type LatLng, maps } from './maps.ts'
 import { ownerOf } from './mapOwners.ts'
 import { followPointer, placeUnder } from './pointer.ts'
-import { watchVertices } from './vertices.ts'
+import { snapReach } from './snapping.ts'
+import { removeCorners, watchVertices } from './vertices.ts'
 
 export type PathLike = LatLngOrPlace[]
 export type EditedShape = google.maps.Polygon | google.maps.Polyline
@@ -15,7 +16,7 @@ export interface EditorOptions<Shape extends EditedShape = EditedShape> {
   path?: PathLike | PathLike[]
   /** Shows the place that a corner would snap to. */
   marker?: google.maps.Marker
-  /** Metres within which a corner snaps. */
+  /** Metres within which a corner snaps to what a mouse points at. */
   threshold?: number
   /** Whether a corner may snap to the place; without it, to any. */
   snapsTo?: (place: LatLng) => boolean
@@ -37,8 +38,8 @@ export interface EditorKind<Shape extends EditedShape> {
   pathsOf(shape: Shape): google.maps.MVCArray<LatLng>[]
   setPaths(shape: Shape, paths: PathLike | PathLike[]): void
   updateMeasurementMarker?(shape: Shape | null): void
-  /** The nearest corner of another shape; `except` is a place that does not count. */
-  getSnapPoint?(position: LatLng, threshold: number, except?: LatLng): LatLng | null
+  /** The nearest corner of a shape; places in `except` do not count. */
+  getSnapPoint?(position: LatLng, threshold: number, except?: readonly LatLng[]): LatLng | null
 }
 
 interface Drag {
@@ -218,23 +219,8 @@ export class SmartObject<Shape extends EditedShape> {
     })
   }
 
-  private removeVertex({ latLng, vertex, path = 0, alike }: GripEvent): void {
-    if (!this.shape) return
-    const paths = this.kind.pathsOf(this.shape)
-    const clicked = vertex === undefined ? latLng : paths[path]?.getAt(vertex)
-    if (!clicked) return
-    const meant = alike ?? [clicked]
-    let removed = 0
-    for (const [ring, corners] of paths.entries()) {
-      for (let i = corners.getLength() - 1; i >= 0; i--) {
-        if (!meant.some(place => isSame(corners.getAt(i), place))) continue
-        corners.removeAt(i)
-        removed++
-      }
-      // a hole of two corners is none; its place among the others stays
-      if (ring && corners.getLength() < 3) corners.clear()
-    }
-    if (!removed) return
+  private removeVertex(event: GripEvent): void {
+    if (!this.shape || !removeCorners(this.kind.pathsOf(this.shape), event)) return
     // the finger is still there, and may tremble
     this.stopFollowing()
     this.changed()
@@ -284,7 +270,7 @@ export class SmartObject<Shape extends EditedShape> {
   private snapHeld(position: LatLng): LatLng | null {
     const { drag } = this
     if (!drag) return null
-    if (drag.home && maps.geometry.spherical.computeDistanceBetween(drag.home, position) > this.threshold)
+    if (drag.home && maps.geometry.spherical.computeDistanceBetween(drag.home, position) > this.reachAt(position))
       delete drag.home
     const snapped = this.snapPoint(position, drag.home)
     this.hold(snapped)
@@ -300,8 +286,21 @@ export class SmartObject<Shape extends EditedShape> {
   }
 
   private snapPoint(position: LatLng, except?: LatLng): LatLng | null {
-    const found = this.kind.getSnapPoint?.(position, this.threshold, except)
+    const reach = this.reachAt(position)
+    // under a finger there are many corners of the outline itself, which would collapse there
+    const own = reach > this.threshold ? this.cornersBeside(position) : []
+    const found = this.kind.getSnapPoint?.(position, reach, except ? [except, ...own] : own)
     return found && (this.options.snapsTo?.(found) ?? true) ? found : null
+  }
+
+  private readonly reachAt = (place: LatLng) => snapReach(this.options.map, place, this.threshold)
+
+  /** The shape's corners but for the one that is held, or was dropped here. */
+  private cornersBeside(position: LatLng): LatLng[] {
+    const { drag, shape } = this
+    const paths = shape ? this.kind.pathsOf(shape).map(path => path.getArray()) : []
+    const held = drag?.vertex === undefined ? undefined : paths[drag.path]?.[drag.vertex]
+    return paths.flat().filter(corner => !corner.equals(position) && !(held && corner.equals(held)))
   }
 
   private hold(point: LatLng | null): void {
@@ -309,8 +308,6 @@ export class SmartObject<Shape extends EditedShape> {
     if (!!point !== !!this.snapMarker.getMap()) this.snapMarker.setMap(point ? this.options.map : null)
   }
 }
-
-const isSame = (one: LatLng, other: LatLng) => one.lat() === other.lat() && one.lng() === other.lng()
 
 const snapIcon = (): google.maps.Symbol => ({
   path: maps.SymbolPath.CIRCLE,

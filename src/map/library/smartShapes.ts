@@ -53,7 +53,7 @@ function mapIsGiven({ map }: { map?: google.maps.Map }): boolean {
 
 /** Every editor asks the one switch of its map before it snaps. */
 function snapping(map: google.maps.Map) {
-  return (position: LatLng, threshold: number, except?: LatLng): LatLng | null => {
+  return (position: LatLng, threshold: number, except?: readonly LatLng[]): LatLng | null => {
     const owner = ownerOf(map)
     return owner?.getMeasurementsControl().isSnapEnabled() ? owner.getSnapPoint(position, threshold, except) : null
   }

@@ -1,6 +1,27 @@
+import type { GripEvent } from '../engine/handles.ts'
 import type { LatLng } from './maps.ts'
 
 type Path = google.maps.MVCArray<LatLng>
+
+/** Takes away the corner that was pressed, with all that lie under its grip. Gives how many these were. */
+export function removeCorners(paths: readonly Path[], { latLng, vertex, path = 0, alike }: GripEvent): number {
+  const pressed = vertex === undefined ? latLng : paths[path]?.getAt(vertex)
+  if (!pressed) return 0
+  const meant = alike ?? [pressed]
+  let removed = 0
+  for (const [ring, corners] of paths.entries()) {
+    for (let i = corners.getLength() - 1; i >= 0; i--) {
+      if (!meant.some(place => isSame(corners.getAt(i), place))) continue
+      corners.removeAt(i)
+      removed++
+    }
+    // a hole of two corners is none; its place among the others stays
+    if (ring && corners.getLength() < 3) corners.clear()
+  }
+  return removed
+}
+
+const isSame = (one: LatLng, other: LatLng) => one.lat() === other.lat() && one.lng() === other.lng()
 
 /**
  * Tells of every corner that is moved or inserted. What `snap` gives takes the corner's place, without telling of it

@@ -42,7 +42,7 @@ const polygon = triangle()
 const refused = new Failure(501, 'Hranice se kříží.')
 
 function draw() {
-  const overlay = { setOptions: vi.fn(), getPath: () => ({ addListener() {} }) }
+  const overlay = { setOptions: vi.fn(), addListener() {}, getPath: () => ({ addListener() {}, getArray: () => [] }) }
   const pencil = {
     drawnObjects: [{ type: 'polygon', overlay }],
     getDrawnObjects: () => pencil.drawnObjects,

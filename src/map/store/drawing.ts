@@ -11,6 +11,7 @@ import { copy, type Failure, t } from '../../platform/data.ts'
 import { clearCallCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
 import type { DrawnObject } from '../library/drawingControl.ts'
+import { cornerHistory } from './cornerHistory.ts'
 import { type FarmFields, nameOf } from './farmFields.ts'
 import { offerAgain, useLeftDrawings } from './leftDrawings.ts'
 import { calledOffFields, type LandArea, type NewField, newFieldsFrom } from './newFields.ts'
@@ -60,9 +61,9 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
       0,
     )
   }
+  const history = cornerHistory(screen, measureDrawn)
   function follow({ overlay }: Pick<DrawnObject, 'overlay'>): void {
-    for (const change of ['set_at', 'insert_at', 'remove_at'])
-      (overlay as google.maps.Polygon).getPath().addListener(change, measureDrawn)
+    history.follow(overlay as google.maps.Polygon)
     measureDrawn()
   }
 
@@ -103,6 +104,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
       outlinedField: field,
     })
     state.creationField = true
+    history.clear()
     draw()
   }
 
@@ -159,7 +161,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
   function takeOff(one: DrawnObject): void {
     pencil.drawnObjects = pencil.drawnObjects.filter(other => other !== one)
     fam.removeObjects([one.overlay])
-    strokes.value++
+    history.clear()
   }
   /** Whether a shape is a field already: it was called off too late, and stored again its land would count twice. */
   const isStored = (one: DrawnObject) => calledOff.isStanding(landOf(one))
@@ -318,7 +320,7 @@ export function drawing(screen: MapScreen, farm: FarmFields) {
   }
 
   screen.onLeave(leave)
-  return { start, startFor, leave, isUnsaved, save, resume }
+  return { start, startFor, leave, isUnsaved, save, resume, undo: history.undo }
 }
 
 export type Drawing = ReturnType<typeof drawing>

@@ -77,6 +77,21 @@ test.each([
   else expect(state.showFieldDetailModal).toBeNull()
 })
 
+test.each([
+  ['2029-06-15', 46],
+  ['2030-06-15', 45],
+])('on %s the map counts %d ha, whatever was measured since', async (day, hectares) => {
+  const PARCELAVERZE = [
+    { PARCELAVERZEOD: '2020-01-01', PARCELAVERZEDO: '2030-03-09', VYMERA: 6 },
+    { PARCELAVERZEOD: '2030-03-10', VYMERA: 5 },
+  ]
+  const [first] = farm.splice(0, 1, { ...farm[0]!, size: 5, parcel: { PARCELAVERZE }, can_update: true } as never)
+  onTestFinished(() => void farm.splice(0, 1, first!))
+  const { load, state } = openMap()
+  await load(new Date(day))
+  expect(state).toMatchObject({ drawnHectares: hectares })
+})
+
 test('the signal that goes while the map opens leaves the farm on it, and no land counts twice unasked', async () => {
   await openMap().load(new Date())
   vi.spyOn(getLandVersion, 'call').mockReturnValue(new Promise(() => {}) as never)

@@ -6,7 +6,7 @@ import { FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { call, t } from '../../platform/data.ts'
 import { ClientStorage, clearCallCache, subsCache } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
-import { type FieldSource, fieldSources, isToday } from './fieldSource.ts'
+import { type FieldSource, fieldSources, hectaresShown, isToday } from './fieldSource.ts'
 import { type FieldOnMap, type MapScreen, runSafely } from './screen.ts'
 import { hasSignal, withSignal } from './withSignal.ts'
 
@@ -45,6 +45,8 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
   /** The field that was found, which is marked until another one is. */
   let pointed: string | undefined
 
+  const hectares = (field: FieldOnMap) => hectaresShown(field, state.fieldsValidIn)
+
   function draw(field: FieldOnMap): void {
     fields.set(field._id, field)
     if (field._id === awaited) queueMicrotask(() => focus(field._id))
@@ -55,7 +57,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
       geoJson: field.polygon,
       ...(field.geometry && { geometry: field.geometry }),
       preciseBounds: true,
-      fieldSize: field.size,
+      fieldSize: hectares(field),
       fieldName: field.name,
       fieldCode: block?.ZKOD,
       fieldSquare: block?.CTVEREC,
@@ -75,7 +77,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
 
   function countDrawn(): void {
     state.drawnFields = fields.size
-    state.drawnHectares = [...fields.values()].reduce((sum, { size }) => sum + (size ?? 0), 0)
+    state.drawnHectares = [...fields.values()].reduce((sum, field) => sum + (hectares(field) ?? 0), 0)
     if (state.fieldsFetchFinished && isToday(state.fieldsValidIn)) sources.keepSeen([...fields.values()])
   }
 
@@ -272,6 +274,7 @@ export function farmFields(screen: MapScreen, onClick: (fieldId: string) => void
 
   return {
     fields,
+    hectares,
     knownFields,
     control,
     draw,

@@ -1,11 +1,12 @@
 import { fieldQuestions, type FieldWithCrop } from '../../fields/data/fieldQuestions.ts'
 import type { FarmKnowledge, LabelTexts } from '../library/farm.ts'
 import { noName } from '../library/fieldLabels.ts'
+import { hectaresShown } from './fieldSource.ts'
 import { isLayerOn } from './layerSwitches.ts'
 
-const textsOf = (field: FieldWithCrop): LabelTexts => ({
+const textsOf = (field: FieldWithCrop, day: Date): LabelTexts => ({
   fieldName: field.name || noName(),
-  fieldSize: field.size,
+  fieldSize: hectaresShown(field, day),
   fieldCode: field.land_area?.ZKOD,
   fieldSquare: field.land_area?.CTVEREC,
   cropName: field.fieldCrop?.crop_name,
@@ -17,6 +18,6 @@ export const farmKnowledge: FarmKnowledge = {
   isLayerOn,
   async labelsOf(fieldIds, day) {
     const fields = await fieldQuestions.getByIds.call(fieldIds, day)
-    return fields.map(field => ({ fieldId: field._id, texts: textsOf(field), land: field.polygon }))
+    return fields.map(field => ({ fieldId: field._id, texts: textsOf(field, day), land: field.polygon }))
   },
 }

@@ -1,4 +1,5 @@
 import { dayOf, endOfDay } from '../../core/data/dates.ts'
+import { hectaresOn } from '../../fields/data/pastLand.ts'
 import { cachedCall, ClientStorage } from '../../shell/offers.ts'
 import { getLandVersion } from '../data/landVersion.ts'
 import type { FieldOnMap } from './screen.ts'
@@ -9,6 +10,10 @@ const VERSION_KEY = 'orvMapLandVersion'
 const LAST_SEEN_KEY = 'orvMapLand'
 
 export const isToday = (day: Date): boolean => dayOf(day) === dayOf(new Date())
+
+/** What a field had on the day that a map shows. Whoever draws it anew changes what it has now, and sees that at once. */
+export const hectaresShown = (field: FieldOnMap, day: Date): number | undefined =>
+  isToday(day) ? field.size : hectaresOn(field, day)
 
 /** Where the fields of a day come from. */
 export interface FieldSource {

@@ -34,6 +34,8 @@ export interface FieldsPanelData {
   onCreationFieldDisable: () => void
   onCreationFieldName: (name: string) => void
   onCreationFieldSave: () => Promise<boolean>
+  onCreationFieldUndo: () => void
+  canUndoFieldCreation: boolean
 
   isFieldEditActive: boolean
   editedFieldName: string
@@ -97,6 +99,8 @@ export default function fieldsPanelData(map: OpenMap): FieldsPanelData {
     onCreationFieldDisable: drawing.leave,
     onCreationFieldName: name => (state.creationFieldName = name),
     onCreationFieldSave: () => drawing.save(state.creationFieldName),
+    onCreationFieldUndo: drawing.undo,
+    canUndoFieldCreation: state.creationFieldSteps > 0,
 
     isFieldEditActive: !!state.editedFieldId,
     editedFieldName: state.editedFieldName ?? '',

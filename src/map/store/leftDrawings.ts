@@ -51,19 +51,26 @@ interface Drawn<T> {
   again: (drawn: T) => LeftDrawing
 }
 
+/** It was left, and nobody has said yet what is to become of it. */
+interface Left {
+  isLeft?: boolean
+}
+
 /** A phone that needs its memory ends the page, and whoever reloads it doesn't think of the drawing: the device keeps it. */
-export function useLeftDrawings<T>(screen: MapScreen, { form, typed, isSaving, again }: Drawn<T>) {
+export function useLeftDrawings<T extends object>(screen: MapScreen, { form, typed, isSaving, again }: Drawn<T>) {
   /** Of the map: a drawing may be left by going to another page. */
   const { path } = currentRoute()
   /** What was being drawn when its owner signed out: by the time the device keeps it, the map is empty. */
   let interrupted: T | undefined
-  const keepNow = useBegun<T>({
+  const keepNow = useBegun<T & Left>({
     name: () => form,
     typed: () => interrupted ?? typed(),
     isSaving,
     goOn(drawn) {
       const left = againOf(drawn)
       const wanted = drawingToResume.value
+      // on the map it would be a tap away from being stored, though he may have called it off
+      if (drawn.isLeft && !wanted) return offerAgain(screen, left)
       // what somebody has just asked for comes first
       const resume: LeftDrawing['resume'] = map => {
         wanted?.resume(map)
@@ -75,7 +82,7 @@ export function useLeftDrawings<T>(screen: MapScreen, { form, typed, isSaving, a
   const againOf = (drawn: T): LeftDrawing => ({
     ...again(drawn),
     keep() {
-      const letGo = keepBegun(path, form, copy(drawn))
+      const letGo = keepBegun(path, form, { ...copy(drawn), isLeft: true } satisfies Left)
       // from now on it is there, and not in the form as well
       keepNow()
       return letGo

@@ -53,6 +53,8 @@ const atStart = () => ({
   creationFieldArea: 0,
   /** A shape is drawn, and no other one is begun. */
   isCreationFieldClosed: false,
+  /** Changes of its corners that can be taken back. */
+  creationFieldSteps: 0,
   /** The field that has had no outline until now, and gets the one that is drawn. */
   outlinedField: null as FieldOnMap | null,
   editedFieldId: null as string | null,
