@@ -35,12 +35,15 @@ function valid(day: string): Selector {
   }
 }
 
+/** Of the blocks that the farm has lost only those are among them that are named. */
 export function createQueryFromUserFilters(
   { search, validIn }: LandBlockFilters,
   userId: string | undefined,
+  lost: readonly string[] = [],
 ): Selector {
   const conditions = [valid(dayOf(validIn ?? new Date())), ...(search?.trim() ? [getSearchSubQuery(search)] : [])]
-  return securityQueryWrapper({ archived: null, $and: conditions }, userId)
+  const there = lost.length ? { $or: [{ archived: null }, { _id: { $in: [...lost] } }] } : { archived: null }
+  return securityQueryWrapper({ $and: [there, ...conditions] }, userId)
 }
 
 /** Blocks that a cadastral parcel lies under. */

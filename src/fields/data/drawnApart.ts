@@ -1,4 +1,5 @@
 import type { Land } from '../../core/data/geometry/shapes.ts'
+import { round } from '../../core/data/numbers.ts'
 import { same } from '../../platform/data.ts'
 import type { Field } from './fieldRecords.ts'
 import { measuredHectares, storedHectares } from './outlineCheck.ts'
@@ -25,8 +26,8 @@ export function drawnApart<F extends Listed>(
   fields: Iterable<F>,
   parts: readonly Land[],
 ): DrawnApart<F>[] {
-  if (!block || !mayBeOtherLand(storedHectares(block), size)) return []
-  const listed = [...fields].filter(({ polygon }) => same(polygon, block))
+  if (!block || !size || !mayBeOtherLand(storedHectares(block), size)) return []
+  const listed = [...fields].filter(({ polygon, size }) => size && same(polygon, block))
   const choices = parts.length ** listed.length
   if (choices > MOST_CHOICES) return []
   const measured = parts.map(storedHectares)
@@ -37,12 +38,13 @@ export function drawnApart<F extends Listed>(
     const off = sides.reduce((sum, side, i) => sum + Math.abs(measured[i]! - hectaresOf(side)), 0)
     if (off < least && sides.every(({ length }) => length)) [best, least] = [sides, off]
   }
-  return best.flatMap((side, i) =>
-    side.map(field => {
-      const [polygon, { size = 0 }] = [parts[i]!, field]
-      return { field, polygon, size: side.length > 1 ? size : measuredHectares(polygon, size) }
-    }),
-  )
+  // a border gives hectares from one side to the other, and adds none
+  const used = hectaresOf(listed) / measured.reduce((sum, side) => sum + side, 0)
+  const areBorneOut = best.every((side, i) => measuredHectares(parts[i]!, hectaresOf(side)) === hectaresOf(side))
+  return best.flatMap((side, i) => {
+    const share = areBorneOut ? 1 : (measured[i]! * used) / hectaresOf(side)
+    return side.map(field => ({ field, polygon: parts[i]!, size: round(field.size! * share, 4) }))
+  })
 }
 
 const hectaresOf = (fields: readonly Listed[]) => fields.reduce((sum, { size = 0 }) => sum + size, 0)

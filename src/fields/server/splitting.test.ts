@@ -337,8 +337,10 @@ test('an edited outline keeps its parts, and one that is no land is refused in p
 test.each<[what: string, listed: number[], cut: number, sides: (0 | 1)[]]>([
   ['two fields', [12, 8], 8, [1, 0]],
   ['two fields, a little beside their hectares', [12, 8], 11, [0, 1]],
+  ['two fields, one of which is nearly as large as typed', [15, 5], 14.3, [0, 1]],
   ['one field and two others', [9, 6, 5], 9, [0, 1, 1]],
   ['two fields and a third one', [9, 6, 5], 15, [0, 0, 1]],
+  ['two fields and a third one, a little beside their hectares', [10, 6, 4], 15.3, [0, 0, 1]],
 ])(
   'a line across a block whose fields were made in its list is the border between %s',
   async (what, listed, cut, sides) => {
@@ -364,12 +366,29 @@ test.each<[what: string, listed: number[], cut: number, sides: (0 | 1)[]]>([
     const fields = Fields.find({ user_id: jana.userId }).fetch()
     expect(fields.map(({ _id, valid_to }) => [_id, valid_to])).toEqual(ids.map(id => [id, undefined]))
     for (const [i, side] of sides.entries()) {
-      const isAlone = sides.filter(other => other === side).length === 1
-      const size = (isAlone ? [cut, 20 - cut][side]! : listed[i]!) * hectares
+      const onSide = listed.filter((_, other) => sides[other] === side).reduce((sum, part) => sum + part, 0)
+      const size = ((listed[i]! * [cut, 20 - cut][side]!) / onSide) * hectares
       expect(fields[i]).toMatchObject({ polygon: parts[side], size: expect.closeTo(size, 1) as number })
     }
   },
 )
+
+test.each([
+  ['Lán', ['Lán - nová parcela (1)', 'Lán - nová parcela (3)', 'Lán - nová parcela (4)']],
+  [undefined, ['nová parcela (1)', 'nová parcela (3)', 'nová parcela (4)']],
+])('parts of a part are called after the whole, each by a name of its own: %s', async (name, expected) => {
+  const jana = await server.person(`jmena${expected[0]!.length}@farma.cz`)
+  const divide = (_id: string, parts: Polygon[]) =>
+    jana.call<Field[]>('Orvana_Fields_CreateNewFieldsFromPolygons', _id, parts)
+  const field = { polygon: rectangle(15, 49, 15.02, 49.01), valid_from, ...(name && { name }) }
+  const [, second] = await divide(
+    asUser(jana.userId, () => Fields.insert(field)),
+    halves(),
+  )
+  await divide(second!._id, [rectangle(15.01, 49, 15.015, 49.01), rectangle(15.015, 49, 15.02, 49.01)])
+  const now = { user_id: jana.userId, valid_to: null }
+  expect(Fields.find(now).map(part => part.name).sort()).toEqual(expected) // prettier-ignore
+})
 
 test('land that was divided or joined is there once, whatever is opened again', async () => {
   const jana = await server.person('vrat@farma.cz')

@@ -2,7 +2,7 @@ import type { Position } from 'geojson'
 import { dayOf } from '../../core/data/dates.ts'
 import { metresPerDegree } from '../../core/data/geometry/ellipsoid.ts'
 import { cutWidth, isTangled, type Land, oturf, outlineFault, partsOf } from '../../core/data/geometry/index.ts'
-import { companyIdByUser, currentCaller, Failure, ownedAlive } from '../../platform/data.ts'
+import { companyIdByUser, currentCaller, Failure, ownedAlive, securityQueryWrapper } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { drawnApart } from '../data/drawnApart.ts'
 import { fieldToChange } from '../data/endedFields.ts'
@@ -12,12 +12,23 @@ import { mustBeCutSoon } from '../data/passedOn.ts'
 import { hectaresOfPart, setOutlineCheck, soundOutline } from '../data/outlineCheck.ts'
 import { measuredByFarmer } from '../data/pastLand.ts'
 import { MEASURED } from '../data/sizeChange.ts'
-import { currentLand } from '../data/validity.ts'
+import { alive, currentLand } from '../data/validity.ts'
 
 setOutlineCheck(outlineFault)
 
-export function generateFieldNames({ name }: Pick<Field, 'name'>, count: number): string[] {
-  return Array.from({ length: count }, (_, i) => `${name ? `${name} - ` : ''}nová parcela (${i + 1})`)
+/** What is a part itself has its parts called after the whole, by numbers that none of the others has. */
+export function generateFieldNames(
+  { name = '' }: Pick<Field, 'name'>,
+  count: number,
+  taken: ReadonlySet<string | undefined> = new Set(),
+): string[] {
+  const whole = name.replace(/(^| - )nová parcela \(\d+\)$/, '')
+  const names: string[] = []
+  for (let number = 1; names.length < count; number++) {
+    const free = `${whole ? `${whole} - ` : ''}nová parcela (${number})`
+    if (!taken.has(free)) names.push(free)
+  }
+  return names
 }
 
 export function createFieldFromPolygon(
@@ -62,7 +73,8 @@ export function createFieldsFromPolygons(
     const parts = polygons.map(soundOutline)
     mustAddUp(field.polygon, parts)
     Fields.updateValidTo(userId, field._id, from)
-    const names = generateFieldNames(field, parts.length)
+    const others = Fields.find(securityQueryWrapper({ ...alive }, userId), { fields: { name: 1 } }).frozen()
+    const names = generateFieldNames(field, parts.length, new Set(others.map(other => other.name)))
     const made = parts.map((part, i) =>
       createFieldFromPolygon(userId, names[i]!, oturf.rewind(part) as Land, field, from),
     )

@@ -1,14 +1,15 @@
 import { BADGE, setBadge } from '../../data/portal/badges.ts'
 import { round } from '../../../core/data/numbers.ts'
-import { validOn } from '../../../core/data/registry.ts'
 import { getValidityQuery$or } from '../../../core/data/schemas/defs.ts'
 import { addUnder, currentCaller, owned, ownedWhere, type Selector } from '../../../platform/data.ts'
 import { answer, inTurns } from '../../../platform/server.ts'
 import { dayOf } from '../../../core/data/dates.ts'
 import { takenOnBlock } from '../../../fields/data/countedTwice.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
-import { EagriLandAreas, EagriLandAreasApi, type FieldsCheck, type LandBlock } from '../../data/landBlocks.ts'
+import { blockOn, fieldOn } from '../../../fields/data/pastLand.ts'
+import { EagriLandAreas, EagriLandAreasApi, type FieldsCheck } from '../../data/landBlocks.ts'
 import { alive, currentLand } from '../../../fields/data/validity.ts'
+import { lostSince, onDay } from './blocksOnDay.ts'
 
 const only = (land: string, ...own: string[]) =>
   Object.fromEntries([...own, ...land.split(' ').map(key => `land_area.${key}`)].map(path => [path, 1 as const]))
@@ -17,7 +18,16 @@ const OF_BLOCK = only(
   'IDDPB ZKOD CTVEREC VYMERA STAV PLATNOSTOD PLATNOSTDO UZIVATEL.OBCHODNIJMENO district',
   'land_area_hist',
 )
-const OF_FIELD = only('UZIVATEL.OBCHODNIJMENO IDDPB ZKOD CTVEREC district', 'size', 'name', 'valid_from', 'valid_to')
+const OF_FIELD = only(
+  'UZIVATEL.OBCHODNIJMENO IDDPB ZKOD CTVEREC district',
+  'size',
+  'name',
+  'valid_from',
+  'valid_to',
+  'can_update',
+  'parcel.PARCELAVERZE',
+  'former_blocks',
+)
 
 const EVERYBODY = '-1'
 const hectares = (size: unknown) => round(Number(size) || 0, 6)
@@ -36,20 +46,22 @@ function inForce(day: string): Selector {
   return { $or: [...present, ...past] }
 }
 
-/** Moves the block to the version of the day. */
-export function onDay(block: LandBlock, day: string): LandBlock {
-  const version = block.land_area_hist?.find(record => validOn(record, day))
-  return version ? { ...block, land_area: { ...block.land_area, ...version }, size: Number(version.VYMERA) } : block
-}
-
 answer(EagriLandAreasApi.checkFields, async ({ eagriUserName, validIn }) => {
   currentCaller().unblock()
   const day = dayOf(validIn)
   const user = eagriUserName === EVERYBODY ? {} : { 'land_area.UZIVATEL.OBCHODNIJMENO': eagriUserName }
-  const blocks = EagriLandAreas.find(ownedWhere({ ...alive, ...user, $and: [inForce(day)] }), {
+  const lost = lostSince(day, ownedWhere({ ...alive, $and: [inForce(day)] }))
+  const there = { $or: [alive, { _id: { $in: lost } }] }
+  const blocks = EagriLandAreas.find(ownedWhere({ ...user, $and: [there, inForce(day)] }), {
     fields: OF_BLOCK,
   }).map(block => onDay(block, day))
-  const all = Fields.find(ownedWhere(alive), { fields: OF_FIELD }).fetch()
+  const codes = new Set(blocks.map(codeOf))
+  const all = Fields.find(ownedWhere(alive), { fields: OF_FIELD }).map(field => {
+    const { parcel: _, former_blocks: __, ...then } = fieldOn(field, validIn)
+    // a block that only has another code since is known by that
+    const land_area = blockOn(field, day)
+    return codes.has(codeOf({ land_area })) ? { ...then, land_area } : then
+  }) as Field[]
   const active = new Set(
     Fields.find(currentLand(validIn), { fields: { _id: 1 } })
       .frozen()

@@ -7,7 +7,7 @@ import { alive } from '../../../fields/data/validity.ts'
 import { Failure, ownedWhere, t } from '../../../platform/data.ts'
 import type { LandBlock } from '../../data/landBlocks.ts'
 import { isAlike } from '../portal/writing/partOfBlock.ts'
-import { onDay } from './check.ts'
+import { onDay } from './blocksOnDay.ts'
 import { outlineIn } from './outlines.ts'
 
 export type FieldOfBlock = Pick<Field, '_id' | 'name' | 'size' | 'valid_from' | 'valid_to'>

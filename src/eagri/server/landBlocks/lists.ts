@@ -6,14 +6,14 @@ import { EagriLandAreas, EagriLandAreasApi, type LandBlock } from '../../data/la
 import { createQueryFromUserFilters } from '../../data/landBlockFilters.ts'
 import { alive } from '../../../fields/data/validity.ts'
 import { dayOf } from '../../../core/data/dates.ts'
-import { onDay } from './check.ts'
+import { lostSince, onDay } from './blocksOnDay.ts'
 
 type User = { _id: string } | undefined
 
 /** What other parts of the server do with a farm's soil blocks. */
 export const EagriLandAreasManager = {
   getLandAreasFiltered(filters: Parameters<typeof createQueryFromUserFilters>[0], user: User) {
-    const landAreas = EagriLandAreas.getLandAreasFiltered(filters, user).map(asOn(filters.validIn))
+    const landAreas = EagriLandAreas.find(asked(filters, user)).map(asOn(filters.validIn))
     return { landAreas, allCount: landAreas.length }
   },
   /** Without a filter all blocks would go, so one is needed. */
@@ -26,8 +26,11 @@ export const EagriLandAreasManager = {
 
 const me = () => currentCaller().user
 const now = () => ({ ...alive })
-const asked = (filters: Parameters<typeof createQueryFromUserFilters>[0] | null | undefined): Selector =>
-  createQueryFromUserFilters(filters ?? {}, me()?._id)
+function asked(filters?: Parameters<typeof createQueryFromUserFilters>[0] | null, user = me()): Selector {
+  const { validIn } = filters ?? {}
+  const lost = lostSince(dayOf(validIn ?? new Date()), createQueryFromUserFilters({ validIn }, user?._id))
+  return createQueryFromUserFilters(filters ?? {}, user?._id, lost)
+}
 /** The outline goes as `polygon`; in national coordinates it would go twice. */
 const withoutPast = { fields: { land_area_hist: 0, kn: 0, lost: 0, 'land_area.GEOMETRIE': 0 } } as const
 

@@ -1485,6 +1485,33 @@ test.each<[string, own: readonly [string, string?], is: (typeof rape)[], expecte
   },
 )
 
+const [autumnRape, autumnBarley] = [declared('r', '260', '2026-08-25'), declared('b', '96', '2026-09-20')]
+test.each<[string, is: (typeof rape)[], own: string | undefined, expected: string[][], told: string[]]>([
+  ['the one crop of its block', [autumnRape], undefined, [['260'], ['260']], ['crops']],
+  ['what he has sown himself', [autumnRape], '97', [['97'], ['260']], ['cropHeldUp', 'crops']],
+  ['none of two crops, and the log says so', [autumnRape, autumnBarley], undefined, [[], []], ['cropsOfParts']],
+  ['what he has entered of two crops', [autumnRape, autumnBarley], '96', [['96'], []], ['cropsOfParts']],
+])('a field that the farmer has divided himself has %s', async (what, is, own, expected, told) => {
+  const { as, update } = await farm(`${what.replace(/\W/g, '')}.delil@farma.cz`)
+  await update([block('1', 0, 6)])
+  const { _id, polygon } = as(() => Fields.findOne(ownedWhere()))!
+  const halves = [block('x', 0, 3), block('x', 300, 3)].map(
+    ({ record }) => oturf.intersect(polygon, outlineIn(record))!.geometry,
+  )
+  const parts = await as(() => FieldsApi.createNewFieldsFromPolygons.call(_id, halves))
+  const sown = { land_area_id: parts[0]!._id, crop_name: '...', valid_from: startOfDay('2026-08-20') }
+  if (own) as(() => FieldCrops.insert({ ...sown, crop_id: own }))
+  for (let again = 0; again < 2; again++) {
+    await update([{ ...block('1', 0, 6), crops: is }])
+    const grownOn = (land_area_id: string) => as(() => FieldCrops.find({ land_area_id }).map(({ crop_id }) => crop_id))
+    expect(parts.map(part => grownOn(part._id))).toEqual(expected)
+  }
+  const lines = as(() => AppLogs.find(ownedWhere()).fetch()).flatMap(
+    ({ message }) => message.match(/log\.crop\w*/g) ?? [],
+  )
+  expect([...new Set(lines.map(line => line.slice(4)))].sort()).toEqual(told)
+})
+
 test('the log names a declared crop that another one holds up, until that has ended', async () => {
   const { as, update } = await farm('drzi@farma.cz')
   await update([block('1', 0, 6)])
@@ -2317,6 +2344,32 @@ test.each<[string, made: keyof typeof made, after: PortalBlock[], told: string[]
     expect(known).toEqual(expect.arrayContaining(began.map(({ _id }) => _id)))
   },
 )
+
+test.each<[string, after: PortalBlock[], since: number]>([
+  ['one has become smaller and the other is lost', [block('1', 0, 5, spring)], 9],
+  ['both were joined under a new number', [block('3', 0, 10, spring)], 10],
+  ['one has joined the other', [block('1', 0, 10, spring)], 10],
+  ['one was divided', [block('1/1', 0, 3, spring), block('1/2', 300, 3, spring), block('2', 600, 4)], 10],
+])('lists and check of blocks have what there was on a past day, though %s since', async (what, after, since) => {
+  const { as, update } = await farm(`${what.replace(/\W/g, '')}.tehdy@farma.cz`)
+  for (const blocks of [[block('1', 0, 6), block('2', 600, 4)], after])
+    await update(blocks.map(each => ({ ...each, versions: [each.record] })))
+  const sum = (sizes: readonly (number | undefined)[]) =>
+    round(
+      sizes.reduce<number>((all, size = 0) => all + size, 0),
+      2,
+    )
+  const blocksOn = async (validIn: Date) => {
+    const { landAreas } = await as(() => EagriLandAreasApi.getLandAreasFiltered.call({ validIn }))
+    return sum(landAreas.map(({ size }) => size))
+  }
+  const day = new Date('2024-06-15')
+  expect([await blocksOn(day), await blocksOn(new Date('2025-06-15'))]).toEqual([10, since])
+  const check = await as(() => EagriLandAreasApi.checkFields.call({ eagriUserName: '-1', validIn: day }))
+  const { activeFieldsArea, landAreasArea, mismatchFields, missingLandAreas } = check
+  expect([activeFieldsArea, landAreasArea].map(size => round(size, 2))).toEqual([10, 10])
+  expect([mismatchFields, missingLandAreas]).toEqual([[], []])
+})
 
 test.each<[string, after: PortalBlock[], less: unknown]>([
   ['has lost a third', [block('1', 0, 6, spring)], [{ name: '1', hectares: 6 }]],

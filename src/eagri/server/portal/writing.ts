@@ -92,7 +92,7 @@ export function writeBlock(given: PortalBlock, choices: Choices = {}): WrittenBl
   const fields = avoidSyncFields ? { change: '' } : writeFields(block, choices)
   const { field, taken = [], parts = [], isMade = false } = fields
   const places = avoidSyncCrops ? [] : field ? [field] : parts
-  const sown = new Set(places.map(place => writeCrops(place, given.crops ?? [])))
+  const sown = new Set(places.map(place => writeCrops(place, given.crops ?? [], !field && !followsBlock(place))))
   const now = field && Fields.findOne(field._id)
   const hasAll = !!now && same(now.polygon, polygon)
   const isNew = !before || !!before.archived || !same(before.polygon, polygon)

@@ -10,12 +10,13 @@ import { alive, overlapping } from '../../../../fields/data/validity.ts'
 import { matcher, ownedWhere, same, t } from '../../../../platform/data.ts'
 import { EagriCrops } from '../../../data/codeLists/index.ts'
 import type { DeclaredCrop } from '../portal.ts'
+import { namesOf } from './measuring.ts'
 
 /**
  * A declared crop is remembered as it came, so that what the farmer has put right since shows, and stays. Where he has entered a
- * crop of his own, his holds.
+ * crop of his own, his holds. Of several crops at a time nobody knows which one a part has that he has divided off himself.
  */
-export function writeCrops(field: Field, named: readonly DeclaredCrop[]): string {
+export function writeCrops(field: Field, named: readonly DeclaredCrop[], isOwnPart = false): string {
   // parts that were made since, and fields that were joined, have the earlier crops with the land that they were
   const isEarlier = ({ to }: DeclaredCrop) => !!to && to < field.valid_from
   const isAsked = !named.every(isEarlier)
@@ -40,21 +41,35 @@ export function writeCrops(field: Field, named: readonly DeclaredCrop[]): string
     Object.assign(before, now)
   }
   const heldUp: string[] = []
-  for (const { before, values } of crops) {
+  const unclear = isOwnPart ? besideOthers(ofItsTime) : []
+  let isLeftOpen = false
+  for (const { crop: asDeclared, before, values } of crops) {
     if (before) continue
     const { crop_name: crop, crop_id, valid_to } = values
     const former = grown.filter(matcher({ ...alive, parent_id: null, ...overlapping(values.valid_from, valid_to) }))
     const valid_from = freeFrom(values, former)
     const isRunning = !valid_to || valid_to > new Date()
-    if (valid_from) {
+    if (unclear.includes(asDeclared)) isLeftOpen ||= isRunning && !former.length
+    else if (valid_from) {
       const id = FieldCrops.insert({ ...values, valid_from, land_area_id: field._id })
       grown.push(FieldCrops.findOne(id)!)
       written++
     } else if (isRunning && !former.some(other => other.crop_id === crop_id))
       heldUp.push(t('eagri.update.log.cropHeldUp', { crop, former: former[0]!.crop_name }))
   }
+  if (isLeftOpen)
+    heldUp.push(t('eagri.update.log.cropsOfParts', { field: namesOf([field]), crops: cropNames(unclear) }))
   return [...(written ? [t('eagri.update.log.crops', { count: written })] : []), ...heldUp].join(', ')
 }
+
+/** Crops that are declared for the same time as another one. */
+const besideOthers = (declared: readonly DeclaredCrop[]) =>
+  declared.filter(({ crop, from, to }) =>
+    declared.some(other => other.crop !== crop && (!to || other.from < to) && (!other.to || from < other.to)),
+  )
+
+const cropNames = (declared: readonly DeclaredCrop[]) =>
+  [...new Set(declared.map(crop => valuesOf(crop).crop_name))].join(', ')
 
 /**
  * Declared crops that had no end, and that the registry doesn't name any more: of a block that was joined from several it only

@@ -32,7 +32,7 @@ import { landOf, ownLand } from './whoseLand.ts'
 interface FieldsOnBlock {
   /** The one that the block is worked as. */
   field?: Field | undefined
-  /** Those that follow it, if there are several: what is declared for the block grows on each. */
+  /** Those on its land, if there are several: what is declared for the block grows on each. */
   parts?: readonly Field[]
   /** What has happened to the block's fields, in the words of the log. */
   change: string
@@ -228,7 +228,7 @@ function partsOfBlock(
   // once these are on the block that has their land, the field that stays may have all of this one
   if (taken.filter(field => putOnBlock(field, blocks)).length) return writeFields(block, choices)
   const changes = fields.flatMap(field => measurePart(field, record) ?? [])
-  const parts = fields.filter(field => followsBlock(field) && !taken.includes(field))
+  const parts = fields.filter(field => !field.polygon || reaches(field.polygon, polygon))
   return { change: changes[0] ?? unchanged, taken, parts }
 }
 
