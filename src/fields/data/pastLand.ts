@@ -109,7 +109,7 @@ export function hectaresForWork(
   return hectares && Math.max(hectares, worked)
 }
 
-type OnBlock = Pick<Field, 'land_area' | 'former_blocks' | 'former_users'>
+export type OnBlock = Pick<Field, 'land_area' | 'former_blocks' | 'former_users'>
 
 /** Whose a field was on a day, if its land has passed to another firm since. */
 export const formerUserOn = ({ former_users = [] }: Pick<Field, 'former_users'>, day: Day): LandArea['UZIVATEL'] =>

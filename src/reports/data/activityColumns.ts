@@ -6,11 +6,11 @@ import { TillingTypes } from '../../core/data/tables/tillingTypes.ts'
 import { t, textTable } from '../../platform/data.ts'
 import type { LandActivitiesRow, LandActivity } from './activitiesOnLand.ts'
 import { cropIn, mixtureIn, validityOf } from './exports/csv.ts'
-import { pageColumns } from './pageTexts.ts'
+import { blockThen, linesByCell, pageColumns } from './pageTexts.ts'
 
 /** In the order of the file. Other programs know its columns by their places, so a new one stands last. */
 const fieldNames = ['name', 'district', 'square', 'code', 'crop', 'cropSeason', 'mixture'] as const
-const workNames = ['area', 'coveredArea', 'date', 'activity', 'time'] as const
+const workNames = ['area', 'coveredArea', 'date', 'activity', 'time', 'blockThen'] as const
 const heading = textTable('packages.ui-reports.pages.Report_activities_page.exportHeaders.', [
   ...fieldNames,
   ...workNames,
@@ -25,7 +25,7 @@ export const pageCells = pageColumns({
   time: { heading: () => t('reports.book.time'), align: 'right' },
 })
 type PageCell = keyof typeof pageCells
-type WorkText = (work: LandActivity) => string
+type WorkText = (work: LandActivity) => string | undefined
 
 /** Every book has these in the line of its field, above the works. */
 const ofField: Record<(typeof fieldNames)[number], (row: LandActivitiesRow) => string | undefined> = {
@@ -48,14 +48,19 @@ const ofWork: Record<(typeof workNames)[number], { on: PageCell; file: WorkText;
     file: work => TillingTypes.getLabel(work.tilling_type) || typeLooks.getTypeLabel(work.activity_type),
   },
   time: { on: 'time', file: work => formatMinutes(work.fieldDuration) },
+  blockThen: { on: 'period', file: work => work.blockThen, page: blockThen },
 }
 
 export const fileHeadings = (): string[] => [...fieldNames, ...workNames].map(name => heading(name))
 export const fieldCells = (row: LandActivitiesRow) => fieldNames.map(name => ofField[name](row))
-export const workCells = (work: LandActivity): string[] => workNames.map(name => ofWork[name].file(work))
+export const workCells = (work: LandActivity) => workNames.map(name => ofWork[name].file(work))
 
-export const pageTexts = (work: LandActivity): Record<PageCell, string> =>
-  Object.fromEntries(Object.values(ofWork).map(({ on, file, page = file }) => [on, page(work)])) as Record<
-    PageCell,
-    string
-  >
+export function pageTexts(work: LandActivity): Record<PageCell, string> {
+  const texts = Object.values(ofWork).map(({ on, file, page = file }) => ({
+    on,
+    leads: true as const,
+    text: page(work),
+  }))
+  const lines = Object.entries(linesByCell(pageCells, texts))
+  return Object.fromEntries(lines.map(([cell, [text]]) => [cell, text])) as Record<PageCell, string>
+}

@@ -9,7 +9,8 @@ import { ownedWhere } from '../../platform/data.ts'
 export type FieldInBook = Pick<
   Field,
   '_id' | 'name' | 'size' | 'can_update' | 'parcel' | 'land_area' | 'former_blocks' | 'former_users'
->
+> &
+  Partial<Pick<Field, 'valid_from'>>
 
 const hectares = (area: unknown): number | undefined => Number(area) || undefined
 const nameOf = ({ ZKOD, CTVEREC }: NonNullable<FieldInBook['land_area']>) => `${CTVEREC} ${ZKOD}`

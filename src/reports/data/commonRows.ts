@@ -1,7 +1,8 @@
 import type { Activity } from '../../activities/data/activities.ts'
+import { type Day, dayOf } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
 import { isGrassland } from '../../fields/data/landUses.ts'
-import { hectaresForWork } from '../../fields/data/pastLand.ts'
+import { blockOn, hectaresForWork } from '../../fields/data/pastLand.ts'
 import { type AreasOnDay, getCoveredArea, type FieldInBook } from './areas.ts'
 
 /** What every record book of crops says of a crop and its field. */
@@ -89,6 +90,19 @@ export interface CropActivityRow {
   toDate: Date
   /** The field that it was when the work was done, if that has been divided or merged since. */
   formerField?: string | undefined
+  /** The block of the day, where the crop stands under another one: inspectors look a work up by that. */
+  blockThen?: string | undefined
+}
+
+const codeOf = ({ CTVEREC, ZKOD }: FieldInBook['land_area'] = {}): string => [CTVEREC, ZKOD].filter(Boolean).join(' ')
+
+/** The block that a work on some land was done on, if the crop stands under another one. */
+export function otherBlockOn(day: Day, land: FieldInBook, { _id, land_area }: FieldInBook): string | undefined {
+  const then = codeOf(blockOn(land, day))
+  // the registry may have divided the block already when the farm hadn't heard of it, and worked the field as a whole
+  const since = dayOf(land_area?.PLATNOSTOD)
+  const isDivided = land._id !== _id && dayOf(land.valid_from) < since && since <= day
+  return isDivided || then === codeOf(land_area) ? undefined : then || undefined
 }
 
 export function activityRow(
@@ -97,6 +111,7 @@ export function activityRow(
   areas: AreasOnDay,
 ): CropActivityRow {
   const day = activity.from_date
+  const blockThen = otherBlockOn(dayOf(day), land, field)
   const hectares = hectaresForWork(land, activity, areas.getFieldAreaByActivityDate(land, day))
   return {
     activity_id: activity._id,
@@ -106,6 +121,7 @@ export function activityRow(
     fieldAreaHa: hectares && hectares * whole,
     coveredAreaHa: getCoveredArea(activity, land._id) * part,
     ...(land._id !== field._id && { formerField: land.name ?? '' }),
+    ...(blockThen && { blockThen }),
   }
 }
 

@@ -32,7 +32,8 @@ export const byObject = <Work extends Pick<Activity, 'custom_objects'>>(works: r
   return [...works].sort((one, other) => id(one).localeCompare(id(other)))
 }
 
-export const objectName = (work: Pick<Activity, 'custom_objects'>): string => firstObject(work)?.name ?? ''
+export const objectName = ({ custom_objects }: Pick<Activity, 'custom_objects'>): string =>
+  (custom_objects ?? []).flatMap(({ name }) => name || []).join(', ')
 
 const NOTHING = '-'
 export const isSaid = (text: string): boolean => text !== NOTHING

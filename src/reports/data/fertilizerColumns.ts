@@ -14,7 +14,7 @@ import { cropIn, mixtureIn, validityOf } from './exports/csv.ts'
 import type { FertilizerInputRow } from './fertilizerInputs.ts'
 import { countedNitrogen, type FertilizerActivityRow, type FertilizerReportRow } from './fertilizerRows.ts'
 import { rangeOf, verdictOf } from './nitrogenVerdict.ts'
-import { type CellTexts, type OnPage, pageColumns, textsByCell } from './pageTexts.ts'
+import { blockThen, type CellTexts, type OnPage, pageColumns, textsByCell } from './pageTexts.ts'
 
 /** In the order of the file. Other programs know its columns by their places, so a new one stands last. */
 const names = [
@@ -40,6 +40,7 @@ const names = [
   'nitrogenYield',
   'nitrogenEffect',
   'total',
+  'blockThen',
 ] as const
 const heading = textTable('packages.ui-reports.pages.Report_fields_fertilizers_page.exportHeaders.', names)
 const label = textTable('packages.ui-reports.pages.Report_fields_fertilizers_page.labels.', ['noCrop', 'pasture'])
@@ -142,6 +143,7 @@ const columns: Record<(typeof names)[number], Column> = {
     input: ({ absoluteValueInput: whole }) => whole && `${semiPreciseNumber(whole.dose)} ${whole.dose_unit}`,
     on: 'dose',
   },
+  blockThen: { work: work => work.blockThen, on: 'period', page: blockThen },
 }
 
 /** "Krávy(pastva 10,00 ks)" */

@@ -1,3 +1,6 @@
+import { t } from '../../platform/data.ts'
+import type { CropActivityRow } from './commonRows.ts'
+
 /** A column of a book's page: one cell of each line. */
 export interface PageColumn {
   heading: () => string
@@ -47,3 +50,6 @@ export function textsByCell<Cell extends string>(columns: Record<Cell, unknown>,
     }),
   ) as Record<Cell, CellTexts>
 }
+
+export const blockThen = ({ blockThen: code }: CropActivityRow): string | undefined =>
+  code && t('reports.book.blockThen', { code })

@@ -5,7 +5,7 @@ import { toLocaleFixed } from '../../core/data/numbers.ts'
 import { Units } from '../../core/data/units.ts'
 import { t, textTable } from '../../platform/data.ts'
 import { cropIn, mixtureIn, validityOf } from './exports/csv.ts'
-import { type CellLines, linesByCell, type OnPage, pageColumns } from './pageTexts.ts'
+import { blockThen, type CellLines, linesByCell, type OnPage, pageColumns } from './pageTexts.ts'
 import type { PlantProtectionActivity, PlantProtectionInput, PlantProtectionRow } from './protections.ts'
 
 /** In the order of the file. Other programs know its columns by their places, so a new one stands last. */
@@ -28,6 +28,7 @@ const names = [
   'applicationPurpose',
   'applicationSuccessful',
   'registration',
+  'blockThen',
 ] as const
 const heading = textTable('packages.ui-reports.pages.Report_plants_protections_page.exportHeaders.', names)
 const success = textTable('packages.ui-reports.components.Plants_protection_report_activity_row.labels.', ['yes', 'no'])
@@ -85,7 +86,7 @@ const columns: Record<(typeof names)[number], Column> = {
     of: 'product',
     on: 'dose',
     leads: true,
-    file: input => `${preciseNumber(input.dose)} ${input.doseUnit}`,
+    file: ({ dose, doseUnit }) => (dose === undefined ? undefined : `${preciseNumber(dose)} ${doseUnit}`),
   },
   totalDose: { of: 'product', on: 'dose', file: totalDose },
   activeSubstance: { of: 'product', on: 'product', file: substancesOf },
@@ -102,11 +103,13 @@ const columns: Record<(typeof names)[number], Column> = {
     file: ({ registration }) => registration || undefined,
     page: ({ registration: number }) => (number ? t('reports.protections.registration', { number }) : undefined),
   },
+  blockThen: { of: 'work', on: 'period', file: work => work.blockThen, page: blockThen },
 }
 
 /** What was used of a product on the field. An amount on land that nobody has measured is that already. */
-function totalDose({ dose, doseUnit }: PlantProtectionInput, { coveredAreaHa }: PlantProtectionActivity): string {
+function totalDose({ dose, doseUnit }: PlantProtectionInput, { coveredAreaHa }: PlantProtectionActivity): Text {
   const unit = Units.getAbsoluteUnit(doseUnit)
+  if (dose === undefined || (unit !== doseUnit && !coveredAreaHa)) return undefined
   return `${toLocaleFixed(unit === doseUnit ? dose : dose * coveredAreaHa, 4)} ${unit}`
 }
 

@@ -19,8 +19,11 @@ export interface PlantProtectionInput {
   name: string | undefined
   /** The number under which the product is authorised. */
   registration?: string | undefined
-  /** Per hectare; an amount on land that nobody has measured stays as it was written down. */
-  dose: number
+  /**
+   * Per hectare; an amount on land that nobody has measured stays as it was written down. Nothing where nobody knows how much
+   * went there.
+   */
+  dose: number | undefined
   doseUnit: string
   /** What the form noted with the product, often all that it was approved against then. */
   reason: string | undefined

@@ -2,14 +2,15 @@ import type { Activity } from '../../activities/data/activities.ts'
 import { picked } from '../../activities/data/filterQuery.ts'
 import { chosen } from '../../activities/data/finderQueries.ts'
 import { seenWorks } from '../../activities/data/rights.ts'
-import { type DateLike, dayOf, localInstant } from '../../core/data/dates.ts'
+import { type DateLike, type Day, dayOf, localInstant } from '../../core/data/dates.ts'
 import { falls, type Harvest } from '../../crops/data/harvests.ts'
 import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
-import { blockOn, registeredOn } from '../../fields/data/pastLand.ts'
+import { landUserAsked } from '../../fields/data/ownFirms.ts'
+import { blockOn, type OnBlock, registeredOn } from '../../fields/data/pastLand.ts'
 import { alive, overlapping } from '../../fields/data/validity.ts'
 import { currentCaller, matcher, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { turn } from '../../platform/server.ts'
-import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
+import { type AreasOnDay, areasOnDay, type FieldInBook } from '../data/areas.ts'
 import { type CropRow, inOrder, type FieldAndCrop, withWork, type ActivityShare } from '../data/commonRows.ts'
 import { cropOverview, type Overview, type Sums } from '../data/overview.ts'
 import { type Stand, type Standing, standsHere, workOf } from '../data/activitiesUnderCrops.ts'
@@ -35,6 +36,12 @@ export interface CropBookFilters {
   machinesIds?: Texts
   driverIds?: Texts
   inputItems?: readonly { _id?: string | undefined }[] | undefined
+}
+
+/** A field as the registry has it on a day. */
+interface Place {
+  field: FieldInBook
+  day: Day
 }
 
 /** Makes the row of a crop from all works that count for it; `shown` says which of them the reader asked for. */
@@ -66,29 +73,43 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
   const [isOwn, isOfPeriod] = [matcher(ownLand(filters)), matcher(landOf(filters, period))]
   const hadLand = landHadBy(filters)
 
+  /** What another firm has by now goes by the block that it was on when the one that was asked for worked there at last. */
+  function placeOf({ field, day }: Place, ours: readonly Standing[]): FieldInBook {
+    if (hadLand(field, day) || !ours.length) return field
+    const { land, activity } = ours.reduce((one, each) =>
+      each.activity.from_date > one.activity.from_date ? each : one,
+    )
+    return { ...field, land_area: { ...field.land_area, ...blockOn(land, dayOf(activity.from_date)) } }
+  }
+
   function rowsOn(field: Readonly<Field>): Row[] {
     const isThere = isOfPeriod(field) && (hadLand(field, period.from) || hadLand(field, period.to))
     const endsLater = endsAfter(field, time.to)
     /** Sums are those of the whole harvest, whatever is listed of it. */
-    function row({ crop, ...place }: FieldAndCrop, standings: readonly Standing[], stand?: Stand) {
+    function row({ crop, ...place }: FieldAndCrop & Place, standings: readonly Standing[], stand?: Stand) {
       const here = standings.filter(standsHere)
       // while the land was another's, it was worked for him; the crop has had it all the same
       const isOurs = (each: Standing) =>
         isOwn(each.land) && hadLand(each.land, each.activity.from_date) && isListed(each)
-      const listed = new Set(here.flatMap(each => (isOurs(each) && shown(each.activity) ? each.activity : [])))
+      const ours = here.filter(each => isOurs(each) && shown(each.activity))
+      const listed = new Set(ours.map(each => each.activity))
       // of a field that was divided, what belongs to the chosen part
       const asked = shareOf({ land: field, on: field }) || 1
       const later = stand && endsLater ? doneSince(stand, lineage) : []
       const works = () =>
         [...here, ...later].map(standing => scaled(workOf(standing, stand?.growing.share), asked)).sort(inOrder)
-      return { crop, isEmpty: !listed.size, make: () => rowOf({ ...place, crop }, works(), work => listed.has(work)) }
+      return {
+        crop,
+        isEmpty: !listed.size,
+        make: () => rowOf({ field: placeOf(place, ours), crop }, works(), work => listed.has(work)),
+      }
     }
     const crops = standsOn(field._id).flatMap(stand => {
       const { to: harvested } = stand.harvest
       // the register of a year doesn't know what the block has become before the harvest of the next
       const last = harvested < period.to ? harvested : period.to
       const then = landOn(field, localInstant(last, '23:59:59.999'), lineage)
-      const place = { field: registeredOn(then, last, harvested), crop: entryOf(stand.growing) }
+      const place = { field: registeredOn(then, last, harvested), day: last, crop: entryOf(stand.growing) }
       const ofCrop = row(place, stand.works, stand)
       return !ofCrop.isEmpty || (isThere && touches(stand.harvest, period) && (endsLater || !goesOn(stand)))
         ? [ofCrop]
@@ -96,7 +117,7 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
     })
     const named = names.size ? crops.filter(({ crop }) => names.has(crop?.crop_name?.toLowerCase() ?? '')) : crops
     const bare = row(
-      { field: registeredOn(field, period.to), crop: undefined },
+      { field: registeredOn(field, period.to), day: period.to, crop: undefined },
       names.size ? [] : bareOn(field._id).filter(each => isListed(each) && shown(each.activity)),
     )
     const isBare = isThere && !names.size && !crops.length && !lineage.became(field._id).length
@@ -137,17 +158,12 @@ const scaled = ({ part, whole = 1, ...work }: ActivityShare, share: number): Act
 
 type Whose = Pick<CropBookFilters, 'fieldIds' | 'eagriUserId' | 'ofCustomers' | 'customer' | 'districts'>
 
-/** What the registry says of the one user of land that was asked for. Its number of him goes before his name. */
-function userAsked({ eagriUserId, customer }: Whose) {
-  if (eagriUserId) return { key: 'IDUZIVATELE', value: eagriUserId } as const
-  const [name] = picked(customer)
-  return name ? ({ key: 'OBCHODNIJMENO', value: name } as const) : undefined
-}
+const userAsked = ({ eagriUserId, customer }: Whose) => landUserAsked(picked(customer)[0], eagriUserId)
 
-/** Whether land was of the user asked for on a day: it may have passed from one firm of the farm to another. */
-export function landHadBy(whose: Whose): (field: Readonly<Field>, day: DateLike) => boolean {
+/** Whether land was of the user asked for on a day, or nobody was. */
+export function landHadBy(whose: Whose): (field: Readonly<OnBlock>, day: DateLike) => boolean {
   const user = userAsked(whose)
-  return (field, day) => !user || blockOn(field, dayOf(day))?.UZIVATEL?.[user.key] === user.value
+  return (field, day) => !user || user.had(field, day)
 }
 
 /**
@@ -158,9 +174,8 @@ export function landHadBy(whose: Whose): (field: Readonly<Field>, day: DateLike)
 function ownLand(whose: Whose): Selector {
   const { eagriUserId, ofCustomers, districts } = whose
   const user = userAsked(whose)
-  const had = ['land_area', 'former_users'].map(of => ({ [`${of}.UZIVATEL.${user?.key}`]: user?.value }))
   return ownedWhere({
-    ...(user && { $or: had }),
+    ...user?.ever,
     ...((!user || eagriUserId) && { 'land_area.customer': ofCustomers ? 1 : { $ne: 1 } }),
     ...(districts?.length && { 'land_area.district.KUKOD': { $in: [...districts] } }),
   })

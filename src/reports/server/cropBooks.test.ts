@@ -111,6 +111,10 @@ test('a winter crop takes along the manure before its sowing, and passes all on 
   expect(until).toMatchObject({ limitN: near(114), nutrients: { N: near(87), K: near(210) } })
   expect(until).toMatchObject({ nitrogenInputLimit: 170, nitrogenInputLimitVersion: 2016, yieldLevel: 1 })
 
+  // the division has ended no crop in the book of the year before
+  const autumn = await book('2025-01-01', '2025-12-31', { fieldIds: [whole] })
+  expect(autumn.map(row => dayOf(row.crop_to))).toEqual(['2025-07-10', '2026-07-31'])
+
   const rows = await book('2026-01-01', '2026-12-31')
   expect(rows.map(row => row.field_id).sort()).toEqual(sizes.map(part => part.id).sort())
   const [first, second] = sizes.map(part => rows.find(row => row.field_id === part.id)!)
@@ -760,23 +764,34 @@ test('what was sprayed on a yard or a pit stands in the book and its file, unles
     CustomObjects.insert({ name: 'Dvůr', polygon: { type: 'Polygon', coordinates: [corners] } }),
     CustomObjects.insert({ name: 'Jáma', polygon: { type: 'Point', coordinates: [15, 50] } }),
   ])
-  const product = { input_type: 'protection', dose_unit: 'l', store_item_id: '-1' }
-  for (const [i, custom_object_id] of objects.entries())
-    spread(`2019-05-0${i + 1}`, {}, '', 0, 'l', {
+  const product = { input_type: 'protection', store_item_id: '-1' }
+  const [yard, pit] = objects
+  const land = newField('U dvora', 2)
+  for (const [day, custom_object_id, areas, dose_unit] of [
+    ['2019-05-01', yard, {}, 'l'],
+    ['2019-05-02', pit, {}, 'l'],
+    ['2019-05-03', yard, { [land]: 2 }, 'l'], // nobody knows how much of it went where
+    ['2019-05-04', pit, {}, 'l/ha'], // of a point on the map
+  ] as const)
+    spread(day, areas, '', 0, 'l', {
       activity_type: 'spraying',
-      inputs: [{ ...product, input_id: 'x', input_name: 'Totál', dose: 3 }],
+      inputs: [{ ...product, input_id: 'x', input_name: 'Totál', dose: 3, dose_unit }],
       custom_objects: [{ custom_object_id }],
     })
   const asked = { season: 2019, from: date('2019-01-01'), to: date('2019-12-31') }
   const book = (more: object = {}) =>
     jana.call<PlantProtectionRow[]>('Orvana_Reports_GetPlantsProtectionReport', { ...asked, ...more })
   const rows = (await book()).filter(row => row.activities.length)
-  const lines = readCsv(protectionsCsv(rows, true)).slice(1, 3)
-  expect(lines.map(cells => [cells[1], cells[4], cells[11], cells[13]])).toEqual([
-    ['Dvůr', t('reports.book.ownObject'), 'Totál', '3 l'],
-    ['Jáma', t('reports.book.ownObject'), 'Totál', '3 l'],
+  const lines = readCsv(protectionsCsv(rows, true)).slice(1, 6)
+  const ownObject = t('reports.book.ownObject')
+  expect(lines.map(cells => [cells[1], cells[4], ...cells.slice(11, 14)])).toEqual([
+    ['U dvora', t('reports.protections.noCrop'), 'Totál', '1,5000 l/ha', '3 l'],
+    ['Dvůr', ownObject, 'Totál', expect.stringMatching(/^\d,\d+ l\/ha$/), '3 l'],
+    ['', '', 'Totál', '', ''],
+    ['Jáma', ownObject, 'Totál', '3,0000 l', '3 l'],
+    ['', '', 'Totál', '3,0000 l/ha', ''],
   ])
-  expect(rows[0]!.activities[0]!.coveredAreaHa).toBeCloseTo(1, 1)
+  expect(rows[1]!.activities[0]!.coveredAreaHa).toBeCloseTo(1, 1)
   for (const land of [{ fieldIds: [newField('Jinde', 1)] }, { cropNames: ['Ječmen jarní'] }, { customer: 'Soused' }])
     expect((await book(land)).flatMap(row => row.activities)).toEqual([])
 })

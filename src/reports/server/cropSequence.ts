@@ -13,7 +13,7 @@ import { Fields } from '../../fields/data/fieldRecords.ts'
 import { withFormerLand } from '../../fields/data/lineage.ts'
 import { registeredOn } from '../../fields/data/pastLand.ts'
 import { alive } from '../../fields/data/validity.ts'
-import type { Selector } from '../../platform/data.ts'
+import { matcher, ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
 import { cropRow, type FieldAndCrop } from '../data/commonRows.ts'
@@ -92,8 +92,12 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
   // what grew on the land of a chosen field before that was one is its crop too
   const shares = asked.fieldIds?.length ? withFormerLand(asked.fieldIds) : undefined
   const whose = { ...asked, fieldIds: shares && [...shares.keys()] }
-  const ofPeriod = landOf(whose, periodOf({ from, to }), { $or: [alive, { archived: { $gte: from } }] })
-  const fields = Fields.find(ofPeriod)
+  const ofPeriod = (land: typeof whose) =>
+    landOf(land, periodOf({ from, to }), { $or: [alive, { archived: { $gte: from } }] })
+  const isListed = matcher(ofPeriod(whose))
+  // a crop may have gone on for another firm, and counts there
+  const ownLand = ofPeriod({ fieldIds: whose.fieldIds })
+  const fields = Fields.find(ownedWhere({ $or: [ownLand, ofPeriod(whose)] }))
     .frozen()
     .filter(field => !isGivenUpBefore(yearOf(from), field))
   const archived = fields.flatMap(field => (field.archived ? field._id : []))
@@ -116,7 +120,7 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
   const isThere = ({ field: { archived }, stands }: Growing) => !archived || hasGrown(stands, archived, { from, to })
   const land = await archivedOnce(listed, fields, id => cropsOn(id).filter(isThere))
 
-  const rows = fields.flatMap(field => {
+  const rows = fields.filter(isListed).flatMap(field => {
     const bare = land.bareOn(field._id)
     const isBare = isSome(bare) && !names.size && isAsked({}) && !field.archived && hadLand(field, time.to)
     const crops = cropsOn(field._id).flatMap(growing => {

@@ -402,15 +402,19 @@ test('a group that is changed or given up keeps the seasons that it had', async 
 
 test('a filter offers the land of the period, also what was sold in it', async () => {
   const [kept, sold] = [newField('Zůstalo', 10, '42'), newField('Prodáno', 10, '43')]
-  asUser(jana.userId, () => Fields.update(sold, { $set: { valid_to: new Date('2025-05-31T23:59:59.999') } }))
+  const former_blocks = [{ ZKOD: '41', CTVEREC: '660-1120', PLATNOSTDO: '2026-01-10' }]
+  asUser(jana.userId, () => {
+    Fields.update(kept, { $set: { former_blocks } })
+    Fields.update(sold, { $set: { valid_to: new Date('2025-05-31T23:59:59.999') } })
+  })
   const offered = async (year: number, more: object = {}) => {
     const period = { from: new Date(`${year}-01-01T00:00`), to: new Date(`${year}-12-31T00:00`), ...more }
     const land = await jana.call<OfferedField[]>('Orvana_Reports_GetLandOfPeriod', period)
     return [kept, sold].flatMap(id => land.filter(field => field._id === id).map(field => fieldChoice(field).label))
   }
-  // rows of the books begin with the block
+  // rows of the books begin with the block of their year
   expect(await offered(2025)).toEqual([
-    'Zůstalo · 660-1120 42',
+    'Zůstalo · 660-1120 41',
     expect.stringMatching(/^Prodáno \(.+\) · 660-1120 43$/),
   ])
   expect(await offered(2026)).toEqual(['Zůstalo · 660-1120 42'])

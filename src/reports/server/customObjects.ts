@@ -3,7 +3,6 @@ import { all, live, picked } from '../../activities/data/filterQuery.ts'
 import { begunIn, chosen, confirmed, inOrder, notPlanned } from '../../activities/data/finderQueries.ts'
 import { seenWorks } from '../../activities/data/rights.ts'
 import { localInstant } from '../../core/data/dates.ts'
-import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { CustomObjects } from '../../definitions/data/customObjects.ts'
 import { owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
@@ -26,8 +25,8 @@ answer(
 )
 
 /**
- * Works of some kind on the farm's own objects alone; beside fields these only say where a product came from. They are on no
- * land of a crop, a district or a customer, and of several firms nobody knows whose they are.
+ * Works of some kind on the farm's own objects. They are on no land of a crop, a district or a customer, and of several firms
+ * nobody knows whose they are.
  */
 export function worksOnObjects(filters: OnLand<CropBookFilters>, which: Selector): Activity[] {
   const { fieldIds, cropNames, districts, eagriUserId, ofCustomers, customer } = filters
@@ -37,8 +36,7 @@ export function worksOnObjects(filters: OnLand<CropBookFilters>, which: Selector
   const time = begunIn(localInstant(from), localInstant(to, '23:59:59.999'))
   const onObjects = { 'custom_objects.0': { $exists: true } }
   const query = ownedWhere(all(time, live, confirmed, notPlanned, onObjects, which))
-  const works = Activities.find(query, { sort: inOrder }).fetch().filter(chosenWorks(filters))
-  return namedAsNow(works.filter(work => !computeActivityCompleteArea(work)))
+  return namedAsNow(Activities.find(query, { sort: inOrder }).fetch().filter(chosenWorks(filters)))
 }
 
 /** A work keeps the name that its object had then: it is what is left once the object itself is gone. */

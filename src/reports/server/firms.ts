@@ -1,18 +1,15 @@
 import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
 import type { CompanyItem } from '../../eagri/data/portal/companiesApi.ts'
 import { companiesOf } from '../../eagri/data/portal/portalAccounts.ts'
-import { Fields } from '../../fields/data/fieldRecords.ts'
-import { ownFirms } from '../../fields/data/ownFirms.ts'
-import { ownedWhere } from '../../platform/data.ts'
+import { numbersOf, ownFirmNamed } from '../../fields/data/ownFirms.ts'
 import { answer } from '../../platform/server.ts'
 import { FirmsApi } from '../data/firms.ts'
 
 /** The farm's firm that is meant by the name of a user of land. The farmer may call it otherwise than the registry. */
 export function firmNamed(name: string): Partial<CompanyItem> | undefined {
   const companies = companiesOf(ownerOfFarm())
-  const named = ownedWhere({ 'land_area.UZIVATEL.OBCHODNIJMENO': name })
-  const own = ownFirms().find(firm => firm.name === name)
-  const numbers = [...Fields.distinct('land_area.UZIVATEL.IC', named), own?.id]
+  const own = ownFirmNamed(name)
+  const numbers = numbersOf(name)
   return (
     companies.find(({ id }) => !!id && numbers.includes(id)) ?? companies.find(company => company.name === name) ?? own
   )

@@ -3,7 +3,7 @@ import { all, genFilterQuery, picked } from '../../activities/data/filterQuery.t
 import { typeQuestions } from '../../activities/data/typesOfWork.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
-import { ownFirms } from '../../fields/data/ownFirms.ts'
+import { ownFirmNamed, ownFirms } from '../../fields/data/ownFirms.ts'
 import { Machines } from '../../machines/data/machines.ts'
 import { ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
@@ -57,7 +57,7 @@ export async function fuelBook(
     return fertilizers.get(id)
   }
   // nobody knows which of several firms a work without land was for
-  const isOfFirm = ownFirms().some(({ name }) => name === asked.customer)
+  const isOfFirm = !!ownFirmNamed(asked.customer)
   const isLivestock = new Set(typeQuestions.getAllAnimalActivityTypes())
   const rows = await machineBook<FuelReportRow>(asked, {
     which: all(worksAsked(asked), ...withAttributes(asked.customAttributes)),
@@ -77,13 +77,12 @@ export async function fuelBook(
 
 async function wholeBook(asked: FuelBookAsked): Promise<FuelBook> {
   const report = await fuelBook(asked)
-  const firms = ownFirms().map(({ name }) => name)
-  const chosen = firms.filter(name => name === asked.customer)
+  const chosen = ownFirmNamed(asked.customer)
   return {
     report,
     taxReport: calculateTaxReport(report, asked.to ?? new Date()),
     briefReport: calculateBriefReport(report),
-    claimants: chosen.length ? chosen : firms,
+    claimants: (chosen ? [chosen] : ownFirms()).map(({ name }) => name),
   }
 }
 answer(FuelReportApi.getReport, wholeBook)

@@ -2,7 +2,7 @@ import { randomInt } from 'node:crypto'
 import { addDays, dayOf, localInstant } from '../../core/data/dates.ts'
 import type { CompanyItem } from '../../eagri/data/portal/companiesApi.ts'
 import { companyOf } from '../../eagri/data/portal/portalAccounts.ts'
-import { ownFirms } from '../../fields/data/ownFirms.ts'
+import { ownFirmNamed, ownFirms } from '../../fields/data/ownFirms.ts'
 import { currentCaller, Failure } from '../../platform/data.ts'
 import { answer, route } from '../../platform/server.ts'
 import { calculateTaxReport, FuelReportPdf, FuelReportPdfApi, REFUND_PDF } from '../data/fuelRefund.ts'
@@ -20,7 +20,8 @@ const newKey = () => Array.from({ length: 40 }, () => randomInt(12).toString(12)
 /** Each of a farm's several firms claims for its own land. A farm that has but one claims for all. */
 function claimingFirm(asked: string | undefined): string | undefined {
   const firms = ownFirms().map(({ name }) => name)
-  if (asked && firms.includes(asked)) return asked
+  const named = ownFirmNamed(asked)
+  if (named) return named.name
   if (asked && firms.length) throw new Failure(404, 'common.notFound')
   const main = companyOf(ownerOfFarm(), undefined)
   return firms.find(name => firmNamed(name)?._id === main?._id) ?? firms[0]

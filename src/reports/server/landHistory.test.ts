@@ -204,7 +204,7 @@ test('each hectare, minute, litre and kilogram of a work stands in every book on
   const litresOf = (work: Activity) => round(12 * hectaresOf(work), 2)
   const books: [string, Sums, (work: Activity) => number][] = [
     ['works', sumsOf(worksIn(works), work => work.fieldDuration), () => 600],
-    ['protection', sumsOf(worksIn(sprayed), ({ inputs, coveredAreaHa }) => inputs[0]!.dose * coveredAreaHa), () => 7],
+    ['protection', sumsOf(worksIn(sprayed), ({ inputs, coveredAreaHa }) => inputs[0]!.dose! * coveredAreaHa), () => 7],
     [
       'fertilising',
       sumsOf(worksIn(spread), ({ inputs }) => inputs[0]!.absoluteValueInput!.dose),

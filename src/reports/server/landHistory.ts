@@ -131,13 +131,20 @@ export function landOn(field: Readonly<Field>, day: Date, lineage: Lineage): Rea
   return { ...field, land_area, former_blocks, former_users, size, parcel: undefined }
 }
 
-/** A crop as books date it: one that grew on when its field was divided or joined had been sown before. */
+/** One that grew on when its field was divided or joined had been sown before. */
 export const asSown = ({ crop, sown, former }: Growing): Growing['crop'] =>
   former.some(before => isEntered(before.crop)) ? { ...crop, valid_from: localInstant(sown) } : crop
 
-/** The same, where somebody has entered it. */
+/** When a crop ends, also where it grows on since its field was divided or joined; nothing where that is open. */
+function endOf({ crop, next }: Growing): Date | undefined {
+  const later = [...next.values()].filter(each => isEntered(each.crop)).map(endOf)
+  if (!later.length) return crop.valid_to ?? undefined
+  return later.reduce((last, end) => (last && end && (end > last ? end : last)) || undefined)
+}
+
+/** A crop as books date it, where somebody has entered it. */
 export const entryOf = (growing: Growing): Growing['crop'] | undefined =>
-  isEntered(growing.crop) ? asSown(growing) : undefined
+  isEntered(growing.crop) ? { ...asSown(growing), valid_to: endOf(growing) } : undefined
 
 /** The crop with all that it was on fields that were divided or joined since. */
 export function grownOn(growing: Growing): Growing[] {

@@ -60,7 +60,7 @@ async function given(life: Life, period: Period) {
     for (const { fieldName, crop, activities } of await life.call(PlantsProtectionsReportApi.getReport, book))
       for (const { inputs, coveredAreaHa } of activities)
         for (const { name, doseUnit, dose, purposes, isEfficient } of inputs)
-          add(`${fieldName} ${crop} ${name} ${doseUnit} ${purposes.join()} ${isEfficient}`, dose * coveredAreaHa)
+          add(`${fieldName} ${crop} ${name} ${doseUnit} ${purposes.join()} ${isEfficient}`, (dose ?? 0) * coveredAreaHa)
     for (const { fieldName, crop, activities } of await life.call(FieldsFertilizersReportApi.getReport, book))
       for (const { inputs, coveredAreaHa } of activities)
         add(`${fieldName} ${crop} nitrogen`, sumOf(inputs, ({ nutrients }) => nutrients.N ?? 0) * coveredAreaHa)

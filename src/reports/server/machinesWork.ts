@@ -4,13 +4,11 @@ import { chosen, confirmed, notPlanned } from '../../activities/data/finderQueri
 import { visible } from '../../activities/data/rights.ts'
 import { typeQuestions } from '../../activities/data/typesOfWork.ts'
 import { ActivitySystemTypes, UserActivities } from '../../activities/data/userActivities.ts'
-import { dayOf } from '../../core/data/dates.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import type { Harvest } from '../../crops/data/harvests.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
-import { ownFirms } from '../../fields/data/ownFirms.ts'
+import { landUserAsked, ownFirmNamed } from '../../fields/data/ownFirms.ts'
 import { withFormerLand } from '../../fields/data/lineage.ts'
-import { blockOn } from '../../fields/data/pastLand.ts'
 import { type Machine, Machines } from '../../machines/data/machines.ts'
 import { currentCaller, ownedWhere, type Selector } from '../../platform/data.ts'
 import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
@@ -77,7 +75,7 @@ export async function machineBook<Row>(filters: MachineBookAsked, book: Book<Row
   const shareOn = (work: Activity, fieldId: string) => (onCrops ? onCrops(work, fieldId) : (shares?.get(fieldId) ?? 1))
   const isLandAsked = landAsked(asked, book.withCustomersLand)
   const units = typeQuestions.getUnits()
-  const ofOwnFirm = ownFirms().some(({ name }) => name === asked.customer)
+  const ofOwnFirm = !!ownFirmNamed(asked.customer)
 
   function rowsOf(work: Activity): Row[] {
     // where nobody wrote down any fuel, the kind of work says how it would be told
@@ -111,15 +109,11 @@ const byId = <D extends { _id: string }>(documents: readonly D[]) => new Map(doc
 
 /** A work may name the land of several; each book has only the rows that were its own on that day. */
 function landAsked({ fieldIds, customer, eagriUserId }: MachineBookAsked, withCustomersLand: boolean) {
-  const [name] = picked(customer)
-  return (field: Readonly<Field>, at: Date): boolean => {
-    const user = name || eagriUserId ? blockOn(field, dayOf(at))?.UZIVATEL : undefined
-    return (
-      (!fieldIds?.length || fieldIds.includes(field._id)) &&
-      (!name || user?.OBCHODNIJMENO === name) &&
-      (eagriUserId ? user?.IDUZIVATELE === eagriUserId : withCustomersLand || field.land_area?.customer !== 1)
-    )
-  }
+  const user = landUserAsked(picked(customer)[0], eagriUserId)
+  return (field: Readonly<Field>, at: Date): boolean =>
+    (!fieldIds?.length || fieldIds.includes(field._id)) &&
+    (!user || user.had(field, at)) &&
+    (!!eagriUserId || withCustomersLand || field.land_area?.customer !== 1)
 }
 
 /** Drives, and the farm's own kinds of work that belong neither to fields nor to animals. */

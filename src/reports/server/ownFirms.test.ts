@@ -9,6 +9,8 @@ import '../../fields/server/index.ts'
 import { Machines } from '../../machines/data/machines.ts'
 import '../../machines/server/index.ts'
 import { asUser } from '../../platform/server.ts'
+import type { LandActivitiesRow } from '../data/activitiesOnLand.ts'
+import type { CropsReportRow } from '../data/cropSequence.ts'
 import type { FuelBook } from '../data/fuel.ts'
 import { FuelReportPdf } from '../data/fuelRefund.ts'
 import type { ManureAnswer } from '../data/manures.ts'
@@ -109,39 +111,79 @@ test.each([
   expect(report).toMatchObject({ area, consumption: litres })
 })
 
-test('work on land that passes to the other firm stays in the books and the claim of the one that had it', async () => {
+test.each([
+  ['had it', AGRO.OBCHODNIJMENO, 2025],
+  ['had it by its former name', 'Statek Dvůr', 2024],
+])('work on land that passes to the other firm stays in the books and the claim of the one that %s', async (...row) => {
   const { jana, newField, work, feed } = farm
+  const [, then, year] = row
   const id = newField('Předaná', 6)
+  const ended = newField('Rozdělená', 3)
   asUser(jana.userId, () => {
-    const land_area = { ZKOD: 'Předaná', CTVEREC: '660-1120', KULTURA: 'R', UZIVATEL: SON }
-    Fields.update(id, { $set: { land_area, former_users: [{ UZIVATEL: AGRO, until: '2025-04-14' }] } })
+    const land_area = { ZKOD: 'Předaná/1', CTVEREC: '660-1120', KULTURA: 'R', UZIVATEL: SON }
+    const former_blocks = [{ ...land_area, ZKOD: 'Předaná', PLATNOSTDO: `${year}-04-14` }]
+    const UZIVATEL = { ...AGRO, OBCHODNIJMENO: then }
+    const former_users = [{ UZIVATEL, until: `${year}-04-14` }]
+    Fields.update(id, { $set: { land_area, former_blocks, former_users } })
+    // nobody tells it a new name
+    Fields.update(ended, { $set: { 'land_area.UZIVATEL': UZIVATEL, valid_to: new Date(2023, 0, 1) } })
     const machine_id = Machines.insert({ name: 'Fendt' })
     for (const [day, consumed] of [
-      ['2025-04-14', 30],
-      ['2025-04-15', 7],
+      [`${year}-04-14`, 30],
+      [`${year}-04-15`, 7],
     ] as const)
       work('tilling', { [id]: 6 }, day, { machine_id, fuel: { consumed, unit: 'l' } })
   })
-  feed({ [id]: 6 }, '2025-04-10', 50)
-  const april = { from: new Date(2025, 3, 1), to: new Date(2025, 3, 30) }
-  for (const [customer, litres, works] of [
-    [AGRO.OBCHODNIJMENO, '30', 2],
-    [SON.OBCHODNIJMENO, '7', 1],
+  feed({ [id]: 6 }, `${year}-04-10`, 50)
+  const april = { from: new Date(year, 3, 1), to: new Date(year, 3, 30) }
+  const works = async (customer: string) => {
+    const asked = { ...april, season: year, customer, fieldIds: [id] }
+    const rows = await jana.call<LandActivitiesRow[]>('Orvana_Reports_GetFieldsActivitiesReport', asked)
+    return rows.flatMap(({ code, activities }) => activities.map(({ blockThen }) => [code, blockThen]))
+  }
+  const before = ['Předaná/1', '660-1120 Předaná']
+  expect(await works('-1')).toEqual([before, before, ['Předaná/1', undefined]])
+  for (const [customer, litres, blocks] of [
+    [AGRO.OBCHODNIJMENO, '30', ['Předaná', 'Předaná']],
+    [then, '30', ['Předaná', 'Předaná']], // as a kept filter may still call it
+    [SON.OBCHODNIJMENO, '7', ['Předaná/1']],
   ] as const) {
     const { consumption } = await jana.call<{ consumption: string }>('Orvana_FuelReport_GetFigures', {
       month: 3,
-      year: 2025,
+      year,
       firm: customer,
     })
     expect(consumption).toBe(litres)
-    const rows = await jana.call<{ activities: object[] }[]>('Orvana_Reports_GetFieldsActivitiesReport', {
-      ...april,
-      season: 2025,
-      customer,
-    })
-    expect(rows.flatMap(({ activities }) => activities)).toHaveLength(works)
+    expect(await works(customer)).toEqual(blocks.map(code => [code, undefined]))
   }
-  asUser(jana.userId, () => Fields.update(id, { $set: { archived: new Date() } }))
+  asUser(jana.userId, () =>
+    Fields.update({ _id: { $in: [id, ended] } }, { $set: { archived: new Date() } }, { multi: true }),
+  )
+})
+
+test('a crop on land that was split off for the other firm stands once, with the firm that harvests it', async () => {
+  const { jana, newField, grow } = farm
+  const at = new Date('2024-04-10T00:00')
+  const whole = newField('Dlouhý', 16)
+  const parts = { [newField('Dlouhý', 10)]: AGRO, [newField('Dlouhý 2', 6)]: SON }
+  asUser(jana.userId, () => {
+    Fields.update(whole, { $set: { 'land_area.UZIVATEL': AGRO, valid_to: at } })
+    for (const [id, UZIVATEL] of Object.entries(parts))
+      Fields.update(id, { $set: { 'land_area.UZIVATEL': UZIVATEL, valid_from: at, previous_field_id: whole } })
+  })
+  grow(whole, 'wheat', '2023-10-01', '2024-04-09', { passed_on: true })
+  for (const id of Object.keys(parts)) grow(id, 'wheat', '2024-04-10', '2024-08-01')
+  for (const [customer, hectares] of [
+    ['-1', [10, 6]],
+    [AGRO.OBCHODNIJMENO, [10]],
+    [SON.OBCHODNIJMENO, [6]],
+  ] as const) {
+    const asked = { from: new Date(2024, 0, 1), to: new Date(2024, 11, 31), cropNames: ['wheat'], customer }
+    const rows = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', asked)
+    expect(rows.map(row => row.coveredAreaHa)).toEqual(hectares)
+  }
+  const all = { _id: { $in: [whole, ...Object.keys(parts)] } }
+  asUser(jana.userId, () => Fields.update(all, { $set: { archived: new Date() } }, { multi: true }))
 })
 
 test('nobody gets a statement for the land of another firm than he has named', async () => {

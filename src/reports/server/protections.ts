@@ -58,7 +58,9 @@ function productsOf(works: Iterable<{ inputs?: ActivityInput[] | undefined }>): 
   )
 }
 
-function inputRow(input: ActivityInput, hectares: number, known: Known | undefined): PlantProtectionInput {
+type SprayedInput = PlantProtectionInput & { dose: number }
+
+function inputRow(input: ActivityInput, hectares: number, known: Known | undefined): SprayedInput {
   const { dose, dose_unit } = Units.transformToRelative(input.dose ?? 0, input.dose_unit ?? '', hectares)
   const { reason, is_efficient } = input.protection ?? {}
   // what has left the register was sprayed all the same
@@ -74,8 +76,8 @@ function inputRow(input: ActivityInput, hectares: number, known: Known | undefin
 }
 
 /** What was taken from two cards was sprayed as one: lines that differ by nothing but their doses are added up. */
-function addedUp(inputs: readonly PlantProtectionInput[]): PlantProtectionInput[] {
-  const lines: PlantProtectionInput[] = []
+function addedUp(inputs: readonly SprayedInput[]): SprayedInput[] {
+  const lines: SprayedInput[] = []
   for (const input of inputs) {
     const line = lines.find(each => same(each, { ...input, dose: each.dose }))
     if (line) line.dose = round(line.dose + input.dose, 9)
@@ -122,7 +124,10 @@ function sprayedObjects(asked: OnLand<CropBookFilters>): PlantProtectionRow[] {
     const names = work.custom_objects?.map(({ name }) => name || t('reports.book.ownObject')) ?? []
     const ids = String(work.custom_objects?.map(({ custom_object_id }) => custom_object_id).sort())
     const row = rows.get(ids) ?? { ...objectRow(names.join(', ')), activities: [] }
-    const hectares = treatedArea(work)
+    // the whole amount stands with the fields of the same work: nobody knows how much of it went where
+    const isOnFields = computeActivityCompleteArea(work) > 0
+    const hectares = isOnFields ? 0 : treatedArea(work)
+    const { inputs, ...how } = sprayed(work, hectares, products)
     row.activities.push({
       activity_id: work._id,
       fromDate: work.from_date,
@@ -130,7 +135,8 @@ function sprayedObjects(asked: OnLand<CropBookFilters>): PlantProtectionRow[] {
       landAreaHa: hectares || undefined,
       fieldAreaHa: hectares || undefined,
       coveredAreaHa: hectares,
-      ...sprayed(work, hectares, products),
+      ...how,
+      inputs: isOnFields ? inputs.map(input => ({ ...input, dose: undefined })) : inputs,
     })
     rows.set(ids, row)
   }

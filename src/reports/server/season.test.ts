@@ -60,7 +60,7 @@ test('a season on sixty hectares stands in the record books as it is counted by 
   const sprayed = withWork(await ask<PlantProtectionRow>('PlantsProtectionReport'))
   const litres = sprayed.map(row => [
     row.crop,
-    row.activities.map(({ coveredAreaHa, inputs }) => coveredAreaHa * inputs[0]!.dose),
+    row.activities.map(({ coveredAreaHa, inputs }) => coveredAreaHa * inputs[0]!.dose!),
   ])
   expect(litres).toEqual([
     ['wheat', [50, 20]],

@@ -73,9 +73,9 @@ test('the fertiliser record is written cell by cell', () => {
   expect(fertilizersCsv([weighed])).toContain('"LAV 27";"150,000";"";"30,000"')
   const csv = fertilizersCsv([row, { ...row, activities: [] }])
   expect(csv.split('\n').slice(1)).toEqual([
-    '"Horní Lhota";"640-1130";"7204/3";"Pšenice";"20.09.2025 - 31.07.2026";"x";;;;;;;;;;;"39,000";"170";"1";;;',
-    ';;;;;;"x";"12,500";"10,000";"10.03.2026 08:00 - 17:00";;"DAM 390";"130,000";"100,000";"30,000";"39,00";"39,000";;;;"800,000 l";',
-    ';;;;;;;;;;;"Krávy(pastva 10,00 ks)";"";"";"";;"";;;;;',
+    '"Horní Lhota";"640-1130";"7204/3";"Pšenice";"20.09.2025 - 31.07.2026";"x";;;;;;;;;;;"39,000";"170";"1";;;;',
+    ';;;;;;"x";"12,500";"10,000";"10.03.2026 08:00 - 17:00";;"DAM 390";"130,000";"100,000";"30,000";"39,00";"39,000";;;;"800,000 l";;',
+    ';;;;;;;;;;;"Krávy(pastva 10,00 ks)";"";"";"";;"";;;;;;',
     '',
   ])
   expect(csv.split(';').slice(0, 3)).toEqual(['Katastrální území', 'Čtverec', 'Kód PB'])
@@ -136,18 +136,19 @@ test('each product of a spraying has its place', () => {
       ],
     },
     // a patch of thistles
-    { ...work, coveredAreaHa: 0.004, inputs: [] },
+    { ...work, coveredAreaHa: 0.004, inputs: [], blockThen: '640-1130 7204' },
   ]
   const row = { ...field, crops: [], activities } as unknown as PlantProtectionRow
   const csv = protectionsCsv([row])
   expect(csv.split('\n').slice(1)).toEqual([
-    '"Horní Lhota";"640-1130";"7204/3";"bez plodiny";;;"12,50";"10,000";"10.03.2026 08:00 - 17:00";"tank-mix";"Travin";"0,5000 l/ha";"5 l";"glyfosát 360,0000 g/l";"pýr";"Ne";"4100-0";',
-    ';;;;;;;;;;"Travin";"0,5000 l/ha";"5 l";;"nevybráno, přípravek je proti: pýr, bodlák";;"4100-0";',
-    ';;;;;;"12,50";"0,004";"10.03.2026 08:00 - 17:00";;',
+    '"Horní Lhota";"640-1130";"7204/3";"bez plodiny";;;"12,50";"10,000";"10.03.2026 08:00 - 17:00";"tank-mix";"Travin";"0,5000 l/ha";"5 l";"glyfosát 360,0000 g/l";"pýr";"Ne";"4100-0";;',
+    ';;;;;;;;;;"Travin";"0,5000 l/ha";"5 l";;"nevybráno, přípravek je proti: pýr, bodlák";;"4100-0";;',
+    ';;;;;;"12,50";"0,004";"10.03.2026 08:00 - 17:00";;;;;;;;;"640-1130 7204";',
     '',
   ])
-  expect(cells(protectionsCsv([{ ...row, fieldName: 'Lán' }], true))).toEqual([18, 18, 11])
-  const [line] = linesOf(row)
+  expect(cells(protectionsCsv([{ ...row, fieldName: 'Lán' }], true))).toEqual([19, 19, 19])
+  const [line, , former] = linesOf(row)
+  expect(pageTexts(former!).period).toEqual(['10.03.2026 08:00 - 17:00', 'tehdy na bloku 640-1130 7204'])
   expect(pageTexts(line!)).toEqual({
     period: ['10.03.2026 08:00 - 17:00', 'tank-mix'],
     product: ['Travin', 'glyfosát 360,0000 g/l', 'reg. č. 4100-0'],
@@ -157,16 +158,16 @@ test('each product of a spraying has its place', () => {
   })
 })
 
-test('works on land blocks have twelve cells each, the time that they took as the last', () => {
+test('works on land blocks have as many cells each, also where their block has another code since', () => {
   const activities = [
     { ...work, activity_type: 'tilling', tilling_type: 2, fieldDuration: 90 },
-    { ...work, activity_type: 'spraying', fieldDuration: 480 },
+    { ...work, activity_type: 'spraying', fieldDuration: 480, blockThen: '640-1130 7204' },
   ]
   const row = { ...field, ...crop, fieldName: 'Lán', crop_mixture: true, crops: ['Hrách'], activities }
   const csv = activitiesCsv([row as unknown as LandActivitiesRow])
-  expect(cells(csv)).toEqual([12, 12, 12])
-  expect(csv).toContain('"20.09.2025 - 31.07.2026";"Pšenice, Hrách";;;;;;\n')
-  expect(csv).toMatch(/"Orba";"1.h.30.min";\n.*"Postřikování";"8.h";\n$/)
+  expect(cells(csv)).toEqual([13, 13, 13])
+  expect(csv).toContain('"20.09.2025 - 31.07.2026";"Pšenice, Hrách";;;;;;;\n')
+  expect(csv).toMatch(/"Orba";"1.h.30.min";;\n.*"Postřikování";"8.h";"640-1130 7204";\n$/)
 })
 
 test('the crop sequence and the application for subsidies have their own forms', () => {
@@ -273,7 +274,7 @@ test('works on objects stand by the first of them, with what went in and what ca
   const csv = objectWorksCsv(works, work => productOf(work, [{ type_id: 'own', product_name: 'Kompost' }]))
   expect(csv.split('\n').slice(1)).toEqual([
     '"a stoh";"10.03.2026 08:00 - 17:00";"20,5kg/ha LAV 27, 5 Krávy";"12t Kompost";',
-    '"b hnojiště";"10.03.2026 08:00 - 17:00";"-";"-";',
+    '"b hnojiště, a stoh";"10.03.2026 08:00 - 17:00";"-";"-";',
     '',
   ])
 })
