@@ -550,13 +550,14 @@ test('the second day of a harvest is on what the first has left', async () => {
   const land_area_id = await client.call<string>('Orvana_Fields_CreateField', land)
   const crop = { crop_id: WHEAT, valid_from: sown, valid_to: end }
   await client.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id, ...crop })
-  await client.call('Kelmora_Activities_SubmitActivity', {
-    activity_type: 'harvesting',
-    from_date: yesterday,
-    to_date: yesterday,
-    land_areas: [{ land_area_id, covered_area: 0.8 }],
-  })
-  client.close()
+  const harvest = (day: Date, covered_area: number) =>
+    client.call('Kelmora_Activities_SubmitActivity', {
+      activity_type: 'harvesting',
+      from_date: day,
+      to_date: day,
+      land_areas: [{ land_area_id, covered_area }],
+    })
+  await harvest(yesterday!, 0.8)
   const page = await openPage(farm, {
     as: 'farmer',
     path: `/aktivity/nova/harvesting/${land_area_id}?view=form`,
@@ -565,6 +566,12 @@ test('the second day of a harvest is on what the first has left', async () => {
   const hectares = page.getByLabel('Plocha', { exact: true })
   await expect.poll(() => hectares.inputValue()).toBe('1,2')
   await picture(page, 'harvest-goes-on')
+  // a colleague goes on, and the form stands open overnight
+  await harvest(new Date(), 1.1)
+  client.close()
+  await page.clock.setFixedTime(new Date(Date.now() + 86_400_000))
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await expect.poll(() => hectares.inputValue()).toBe('0,1')
 })
 
 test('only who records crops is offered to add one where a field has none', async () => {

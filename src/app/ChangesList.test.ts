@@ -83,6 +83,16 @@ test('what waits to be deleted is told by its record', async () => {
   )
 })
 
+test('the hours of a work that two have changed are told once', async () => {
+  const [from_date, to_date] = [7, 12].map(hour => new Date(2026, 4, 4, hour))
+  const others = { done: true, from_date, to_date, deadline: new Date(2026, 4, 9) }
+  const params = [{ activity_type: 'tilling', ...others }]
+  const change = { method: ActivitiesApi.submitActivity.name, seed: '0'.repeat(24), params }
+  const changes = [{ ...change, refused: 'common.changedMeanwhile', others }]
+  const list = mount(ChangesList, { props: { changes }, global: { stubs: { VBtn: true, VIcon: true } } })
+  await vi.waitFor(() => expect(list.find('.change').text()).toMatch(/04\.05\.2026 07:00–12:00 9\. 5\. 2026$/))
+})
+
 test('a machine or a driver that two have changed is told by its name', () => {
   addTexts('cs', { 'shell.connection.now': 'shell.connection.now {{text}}' })
   startMirror()

@@ -118,8 +118,8 @@ function addedUp(crops: readonly Entered[], hectares: number): CropBeside[] {
 }
 
 /**
- * A crop of this field with its harvest before a work, if that was among these; the latest harvest comes first. Where crops stand
- * side by side it may have been that of another one.
+ * A crop of this field with its harvest before a work, if that was among these, and with what they have left of it; the latest
+ * harvest comes first. Where crops stand side by side it may have been that of another one.
  */
 export function withHarvest(
   crop: CropThere,
@@ -127,31 +127,46 @@ export function withHarvest(
   harvests: readonly Readonly<Harvested>[],
   { activity_type, from_date: day }: Readonly<Work>,
 ): CropThere {
-  if (crop.beside) return crop
-  const ofCrop = harvests.filter(
-    ({ land_areas, from_date }) => land_areas?.some(area => area.land_area_id === fieldId) && isGrown(crop, from_date),
-  )
+  const goesOn = activity_type === ActivityType.HARVESTING
+  const onField = harvests.filter(({ land_areas }) => land_areas?.some(area => area.land_area_id === fieldId))
+  if (crop.beside) {
+    const beside = crop.beside.map(part => {
+      const ofPart = onField.filter(harvest => broughtBy(harvest).cropId === part.crop_id)
+      const left = goesOn && leftOf(part, fieldId, day, ofPart)
+      return { ...part, ...(left && { left }) }
+    })
+    return { ...crop, beside }
+  }
+  const { crop_id } = crop
+  const ofCrop = onField.filter(({ from_date }) => isGrown(crop, from_date))
   const harvest = isOfOneYear(crop) && ofCrop.find(({ from_date }) => from_date <= day)
-  const left = activity_type === ActivityType.HARVESTING && leftOf(crop, fieldId, day, ofCrop)
-  return { ...crop, ...(harvest && { harvested: harvest.from_date }), ...(left && { left }) }
+  const hectares = crop.part?.hectares ?? Fields.findOne(owned(fieldId))?.size
+  const named = ofCrop.filter(each => (broughtBy(each).cropId ?? crop_id) === crop_id)
+  const left = goesOn && hectares && leftOf({ crop_id, hectares }, fieldId, day, named)
+  return {
+    ...crop,
+    ...(harvest && { harvested: harvest.from_date }),
+    ...(left && { left: { hectares: left, of: hectares } }),
+  }
 }
 
+/** Hectares: nobody goes back for what two ways of measuring a field differ by. */
+const NOTHING_LEFT = 0.05
+
 /**
- * What other harvests of a crop have left for one that goes on, whichever was written down first; nothing where that is all or
- * none of it. What is mown grows on, and is cut as a whole again.
+ * Hectares that other harvests of a crop have left for one that goes on, whichever was written down first; nothing where that
+ * is all or none of it. What is mown grows on, and is cut as a whole again.
  */
 function leftOf(
-  { crop_id: cropId, part }: CropThere,
+  { crop_id: cropId, hectares }: Pick<CropBeside, 'crop_id' | 'hectares'>,
   fieldId: string,
   day: Date,
   harvests: readonly Readonly<Harvested>[],
-): CropThere['left'] {
-  const of = part?.hectares ?? Fields.findOne(owned(fieldId))?.size
-  if (!of || !isSownAnew({ cropId, isMown: isCloverOrGrass(cropId) })) return undefined
+): number | undefined {
+  if (!isSownAnew({ cropId, isMown: isCloverOrGrass(cropId) })) return undefined
   const taken = harvests
     .filter(({ from_date }) => Math.abs(daysBetween(from_date, day)) <= VERY_LATE)
-    .filter(harvest => (broughtBy(harvest).cropId ?? cropId) === cropId)
     .flatMap(({ land_areas }) => land_areas?.filter(area => area.land_area_id === fieldId) ?? [])
     .reduce((sum, { covered_area = 0 }) => sum + covered_area, 0)
-  return taken && of - taken > TRACE * of ? { hectares: round(of - taken, 4), of } : undefined
+  return taken && hectares - taken >= NOTHING_LEFT ? round(hectares - taken, 4) : undefined
 }

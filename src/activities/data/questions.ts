@@ -94,6 +94,8 @@ export interface CropBeside {
   crop_id: string
   crop_name: string
   hectares: number
+  /** Hectares that other harvests have left of it, where they have taken a part alone. */
+  left?: number
 }
 export type Harvest = Pick<Activity, 'from_date' | 'land_areas'>
 export interface Filling {

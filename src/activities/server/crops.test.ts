@@ -185,7 +185,8 @@ test.each<
 >([
   ['what the day before has left', [taken(monday, 7)], {}, 5],
   ['what the morning and the day after have left', [taken(addDays(monday, 1), 4), taken(addDays(monday, 2), 3)], {}, 5],
-  ['all of it where nothing is left', [taken(monday, 11.8)], {}, undefined],
+  ['the last bit, however small', [taken(monday, 11.6)], {}, 0.4],
+  ['all of it where nothing is left', [taken(monday, 11.97)], {}, undefined],
   ['all of it after the harvest of another year', [taken(addDays(monday, -365), 7)], {}, undefined],
   ['all of it where that is only planned', [taken(monday, 7, { planned: true, done: false })], {}, undefined],
   ['all of what is mown again', [taken(monday, 7)], { crop_id: '72' }, undefined],
@@ -208,6 +209,33 @@ test.each<
   const asked = { fieldIds: [field], fromDate: day, toDate: day, activity_type, land_areas }
   const crops = await jana.call<Record<string, CropThere>>('Orvana_Activities_GetCropsOfFields', asked)
   expect(crops[field]!.left?.hectares).toBe(left)
+})
+
+test('of two crops side by side a harvest goes on with what its own harvests have left', async () => {
+  const day = addDays(monday, 1)
+  const land_area_id = asUser(jana.userId, () => {
+    const id = Fields.insert({ name: 'Dlouhé', size: 24, valid_from: new Date(2020, 0, 1) })
+    const entry = { land_area_id: id, valid_from: new Date(2025, 8, 1), valid_to: new Date(2026, 7, 31) }
+    FieldCrops.insert({ ...entry, crop_id: '98', crop_name: 'Řepka', covered_area: 10 })
+    FieldCrops.insert({ ...entry, crop_id: '105', crop_name: 'Pšenice', covered_area: 14 })
+    for (const [crop_id, covered_area] of [
+      ['98', 7],
+      // nobody has said of which crop
+      [undefined, 2],
+    ] as const)
+      Activities.insert({
+        activity_type: 'harvesting',
+        from_date: monday,
+        to_date: monday,
+        land_areas: [{ land_area_id: id, covered_area }],
+        ...(crop_id && { activity_data: { crop_id } }),
+      } as never)
+    return id
+  })
+  const land_areas = [{ land_area_id, covered_area: 24 }]
+  const asked = { fieldIds: [land_area_id], fromDate: day, toDate: day, activity_type: 'harvesting', land_areas }
+  const crops = await jana.call<Record<string, CropThere>>('Orvana_Activities_GetCropsOfFields', asked)
+  expect(crops[land_area_id]!.beside!.map(crop => crop.left ?? crop.hectares).sort()).toEqual([14, 3])
 })
 
 test.each([

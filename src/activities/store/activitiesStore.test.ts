@@ -568,3 +568,53 @@ test('what other harvests have left of a crop is proposed once, and stays as it 
   await load()
   expect(hectares()).toEqual([20])
 })
+
+const harvests = (hectares: number) => ({ a: { _id: 'a', crop_id: '105', left: { hectares, of: 20 } } })
+/** Other work isn't told what harvests have left. */
+const turnInto = (activity_type: string, hectares = 12) => {
+  answers.Orvana_Activities_GetCropsOfFields = activity_type === 'harvesting' ? harvests(hectares) : {}
+  write({ activity_type })
+  return act('activitiesStore/loadActivityCropInfo')
+}
+test.each<[string, since: () => unknown, hectares: number]>([
+  [
+    'that was taken out and comes back',
+    () => {
+      void act('activitiesStore/removeLandArea', 0)
+      return act('activitiesStore/chooseFields', [{ land_area_id: 'a', covered_area: 20 }])
+    },
+    12,
+  ],
+  [
+    'of a form that nobody has touched since a colleague went on',
+    () => {
+      state().shownLand = []
+      return turnInto('harvesting', 1)
+    },
+    1,
+  ],
+  [
+    'that another kind of work was on as a whole meanwhile',
+    async () => {
+      await turnInto('tilling')
+      expect(state().activity.land_areas![0]!.covered_area).toBe(20)
+    },
+    12,
+  ],
+  [
+    'whose hectares were put right, though the work was another kind meanwhile',
+    () => {
+      state().activity.land_areas![0]!.covered_area = 20
+      return turnInto('tilling')
+    },
+    20,
+  ],
+])('of a crop its rest is proposed on a field %s', async (_, since, hectares) => {
+  write({ from_date: at(2, 8), land_areas: [{ land_area_id: 'a', covered_area: 20 }] })
+  await turnInto('tilling')
+  await turnInto('harvesting')
+  expect(state().activity.land_areas![0]!.covered_area).toBe(12)
+  await since()
+  await turnInto('harvesting')
+  expect(state().activity.land_areas![0]!.covered_area).toBe(hectares)
+})

@@ -25,7 +25,7 @@ import { type Began, began, withChanges, withNews } from './edits.ts'
 import { hectaresIn, ownType } from './getters.ts'
 import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
-import { fieldsOf } from './nutrients.ts'
+import { landOfHarvest } from './nutrients.ts'
 import { letGo } from './saving.ts'
 import type { CustomObjectOption, GroupOption } from './state.ts'
 import { type Draft, isMissing, writtenAnew } from './missingWork.ts'
@@ -95,6 +95,12 @@ const lookUpProducts = (inputs: CopiedInput[]) =>
 const change = ({ state, commit }: ActivitiesContext, values: Partial<WorkingCopy>) =>
   commit(type.SET_ACTIVITY, { ...state.activity, ...values })
 
+/** A field that was taken out is a new one when it comes back. */
+function forget({ state, commit }: ActivitiesContext, fieldId: string): void {
+  commit(type.SET_FIELD_CROPS, { fieldId })
+  state.shownLand = state.shownLand.filter(id => id !== fieldId)
+}
+
 /** Rows of a group's fields, without those that the work has already. */
 function rowsOf(group: GroupOption, present: readonly LandAreaRow[]): LandAreaRow[] {
   const known = new Set(present.map(row => row.land_area_id))
@@ -143,7 +149,7 @@ export const editingActions = {
     Object.assign(context.state.activityForm, { id: 'draft', loading: true })
     void act('activitiesStore/clearActivity')
     context.state.broughtBackDriver = values.driver_id ?? null
-    context.state.shownLand = fieldsOf({ activity: values })
+    context.state.shownLand = landOfHarvest(values)
     await act('activitiesStore/loadActivityTypes')
     context.commit(type.SHOW_ACTIVITY_DIALOG, true)
     await act('activitiesStore/getActivity', {
@@ -155,7 +161,7 @@ export const editingActions = {
   goOn(context: ActivitiesContext, { activity, began }: { activity: WorkingCopy; began: Began | undefined }): void {
     context.state.began = began
     context.state.broughtBackDriver = activity.driver_id ?? null
-    context.state.shownLand = fieldsOf({ activity })
+    context.state.shownLand = landOfHarvest(activity)
     context.commit(type.SET_ACTIVITY, activity)
     void act('activitiesStore/loadActivityCropInfo')
   },
@@ -245,7 +251,7 @@ export const editingActions = {
   removeLandArea(context: ActivitiesContext, index: number): void {
     const rows = context.state.activity.land_areas ?? []
     const fieldId = rows[index]?.land_area_id
-    if (fieldId) context.commit(type.SET_FIELD_CROPS, { fieldId })
+    if (fieldId) forget(context, fieldId)
     change(context, { land_areas: rows.filter((_, i) => i !== index) })
   },
   selectField(
@@ -266,7 +272,7 @@ export const editingActions = {
       const id = row.land_area_id
       if (!id) return isBlankRow(row) ? [] : [row]
       if (hectares.has(id)) return [{ ...row, covered_area: hectares.get(id) || row.covered_area }]
-      context.commit(type.SET_FIELD_CROPS, { fieldId: id })
+      forget(context, id)
       return []
     })
     const added = chosen

@@ -20,9 +20,11 @@ export type FertilizingActivity = FertilizerActivityRow
 /** The form does without it. */
 const noted = (failure: unknown): undefined => void console.error(failure)
 const [askingCrops, askingBalances] = [latest(), latest()]
-export const fieldsOf = ({ activity }: { activity: WorkingCopy }) => [
+const fieldsOf = ({ activity }: { activity: WorkingCopy }) => [
   ...new Set((activity.land_areas ?? []).flatMap(row => row.land_area_id || [])),
 ]
+export const landOfHarvest = (activity: WorkingCopy): string[] =>
+  activity.activity_type === ActivityType.HARVESTING ? fieldsOf({ activity }) : []
 const hectaresOf = ({ land_areas }: WorkingCopy) =>
   new Map(typedLand(land_areas).map(({ land_area_id, covered_area }) => [land_area_id, covered_area]))
 /** The hectares for which the server was asked last. */
@@ -49,15 +51,23 @@ export const isForStanding = (activity: WorkingCopy, crop: Pick<CropThere, 'next
  * harvests have left of the crop is proposed once, as the field comes into the form: it mustn't change under whoever types the
  * hours, or has put the hectares right.
  */
-function fillInHectares({ activity, fieldCrops, shownLand }: ActivitiesState, crops: Record<string, CropThere>): void {
+function fillInHectares(state: ActivitiesState, crops: Record<string, CropThere>): void {
+  const { activity, fieldCrops } = state
   for (const row of activity.land_areas ?? []) {
     const id = row.land_area_id ?? ''
+    const proposed = fieldCrops[id]?.left
+    // what harvests have left is nothing to a ploughing
+    if (proposed?.hectares === hectaresIn(row.covered_area) && activity.activity_type !== ActivityType.HARVESTING) {
+      row.covered_area = proposed.of
+      state.shownLand = state.shownLand.filter(shown => shown !== id)
+    }
     const parts = [fieldCrops[id]?.part, crops[id]?.part]
     const all = parts.find(part => part)?.of
     const [before, now] = parts.map(part => part?.hectares ?? all)
     if (before !== now && hectaresIn(row.covered_area) === before) row.covered_area = now
-    const left = shownLand.includes(id) ? undefined : crops[id]?.left
-    if (left && (row.covered_area === undefined || hectaresIn(row.covered_area) === left.of))
+    const left = state.shownLand.includes(id) ? undefined : crops[id]?.left
+    const filledIn = [left?.of, proposed?.hectares]
+    if (left && (row.covered_area === undefined || filledIn.includes(hectaresIn(row.covered_area))))
       row.covered_area = left.hectares
   }
   askedLand = JSON.stringify(typedLand(activity.land_areas))
@@ -103,7 +113,8 @@ export const nutrientActions = {
       if (!state.began) fillInHectares(state, crops)
       fieldIds.forEach(fieldId => commit(type.SET_FIELD_CROPS, { fieldId, fieldCrop: crops[fieldId] }))
     })
-    if (isLatest || askingCrops.state.failure) state.shownLand = fieldsOf(state)
+    const isAnswered = isLatest || askingCrops.state.failure
+    if (isAnswered && activity_type === ActivityType.HARVESTING) state.shownLand = fieldsOf(state)
     if (isLatest) {
       const asked = fieldIds.map(fieldId => ({ fieldId }))
       await askingBalances(balancesOf(state, asked), found => {

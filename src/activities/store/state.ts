@@ -86,7 +86,7 @@ export const state = () => ({
   statisticsFilters: null as object | null,
   statisticsLoading: false,
   fieldCrops: {} as Record<string, CropThere>,
-  /** Fields whose hectares somebody has seen in the form: nothing is proposed for them any more. */
+  /** Fields whose hectares somebody has seen in the form of a harvest: nothing is proposed for them any more. */
   shownLand: [] as string[],
   nutrients: {} as Record<string, Balance>,
   /** No crop is recorded there that the work would feed. */

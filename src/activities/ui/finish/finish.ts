@@ -1,11 +1,9 @@
-import { startOfDay } from '../../../core/data/dates.ts'
 import { failureText, loadStores } from '../../../platform/browser.ts'
 import { $dialog } from '../../../shell/offers.ts'
 import { feedback, feedbackWithUndo } from '../../../widgets/offers.ts'
 import { type Activity, ActivitiesApi } from '../../data/activities.ts'
 import { timesOfFinished } from '../../data/finishing.ts'
 import { crewOfDay } from '../../data/peopleOfDay.ts'
-import { isDayAlone } from '../../data/toldTime.ts'
 import { typeQuestions } from '../../data/typesOfWork.ts'
 import { minutesBetween } from '../../data/workTime.ts'
 import { began, editsToSend } from '../../store/edits.ts'
@@ -20,9 +18,6 @@ export async function askForWork(activity: Activity): Promise<void> {
 const DAY = 24 * 60
 /** Herds stay where they are for weeks; nobody else has worked on end for more than a day, so when it was is to be told. */
 function timesDone(plan: Activity): ReturnType<typeof timesOfFinished> {
-  const today = startOfDay(new Date())
-  // it was put off, or would have been ticked off on its day
-  if (isDayAlone(plan) && plan.from_date < today) return { from_date: today, to_date: today }
   const times = timesOfFinished(plan)
   const [from, to] = [times.from_date ?? plan.from_date, times.to_date ?? plan.to_date]
   return minutesBetween(from, to) > DAY && !typeQuestions.isLivestockActivity(plan.activity_type)

@@ -9,7 +9,7 @@ import { freshStores } from '../../../platform/testing/browser/freshStores.ts'
 import { StoreItems } from '../../../stores/data/storeItems.ts'
 import { kit } from '../../../widgets/testing.ts'
 import activitiesStore from '../../store/activitiesStore.ts'
-import { isEdited } from '../../store/edits.ts'
+import { began, isEdited } from '../../store/edits.ts'
 import { editedActivity } from '../editedActivity.ts'
 import ActivityProduct from './ActivityProduct.vue'
 import { keepFirstCrop, takeCropBeside } from './harvestByCrop.ts'
@@ -64,6 +64,17 @@ test.each([
   expect(cardOf()).toBe(card)
 })
 
+test('what a yield of two crops lacks is told until the harvest is divided', async () => {
+  harvest({ yield_unit: 't/ha', crop_id: 'rape' })
+  const form = mount(ActivityProduct, { global: { plugins: [kit()] } })
+  await form.find('.yield input').setValue('4')
+  await flushPromises()
+  expect(form.find('.yield .v-input--error').exists()).toBe(true)
+  keepFirstCrop()
+  await flushPromises()
+  expect(form.find('.yield .v-input--error').exists()).toBe(false)
+})
+
 test('a harvest goes to the card of its crop, however often somebody chooses another', async () => {
   harvest({ yield: 3.5, yield_unit: 't/ha' })
   editedActivity().land_areas!.reverse()
@@ -75,6 +86,23 @@ test('a harvest goes to the card of its crop, however often somebody chooses ano
   }
 })
 
+test.each([
+  ['a new harvest is on what others have left of it', false, 4, 1],
+  ['a new harvest keeps the hectares that were typed', false, 3, 3],
+  ['a stored harvest keeps its own, though they are as many as others have left', true, 1, 1],
+])('once its crop is chosen, %s', (_, isStored, hectares, kept) => {
+  harvest({})
+  const { fieldCrops } = stateOf('activitiesStore')
+  fieldCrops.second!.beside = [
+    { ...half('wheat'), left: 1 },
+    { ...half('rape'), left: isStored ? 2 : 1 },
+  ]
+  if (isStored) stateOf('activitiesStore').began = began(editedActivity())
+  editedActivity().land_areas![1]!.covered_area = hectares
+  takeCropBeside('rape')
+  expect(editedActivity().land_areas![1]!.covered_area).toBe(kept)
+})
+
 test('the unit that a form begins with is no change of a harvest that has none yet', async () => {
   harvest({})
   const { land_areas, from_date } = editedActivity()
@@ -82,7 +110,6 @@ test('the unit that a form begins with is no change of a harvest that has none y
   await act('activitiesStore/getActivity', { loadActivity })
   mount(ActivityProduct, { global: { plugins: [kit()] } })
   await flushPromises()
-  const { began } = stateOf('activitiesStore')
   expect(editedActivity().activity_data?.yield_unit).toBe('t/ha')
-  expect(isEdited(began!, editedActivity())).toBe(false)
+  expect(isEdited(stateOf('activitiesStore').began!, editedActivity())).toBe(false)
 })

@@ -27,19 +27,22 @@ function leaveCardOfOther(crop_id: string): void {
   if (ofCard && ofCard !== crop_id) editedActivity().activity_data = { ...activity_data, store_item_id: null }
 }
 
-/** Which of these it is, and the hectares that it has, unless somebody has typed others. */
+/** Which of these it is, and the hectares that are left of it, unless somebody has typed others. */
 export function takeCropBeside(crop_id: string): void {
   leaveCardOfOther(crop_id)
   const { land_areas = [], activity_data } = editedActivity()
   const { crop_name } = cropsBeside.value.find(crop => crop.crop_id === crop_id)!
   editedActivity().activity_data = { ...activity_data, crop_id, crop_name }
+  const { began } = stateOf('activitiesStore')
+  // what is left counts a stored harvest itself
+  const proposed = ({ hectares, left }: CropBeside) => (began ? hectares : (left ?? hectares))
   for (const row of land_areas) {
     const id = row.land_area_id ?? ''
     const { beside = [] } = stateOf('activitiesStore').fieldCrops[id] ?? {}
     const part = beside.find(crop => crop.crop_id === crop_id)
-    const filledIn = [0, Fields.findOne(id)?.size, ...beside.map(({ hectares }) => hectares)]
+    const filledIn = [0, Fields.findOne(id)?.size, ...beside.flatMap(crop => [crop.hectares, proposed(crop)])]
     if (part && (row.land_areas_group_id || filledIn.includes(hectaresIn(row.covered_area))))
-      row.covered_area = part.hectares
+      row.covered_area = proposed(part)
   }
   void act('activitiesStore/loadActivityCropInfo')
 }
