@@ -70,6 +70,14 @@ export default area({
       page: () => import('./ui/ChangePasswordPage.vue'),
     },
     {
+      name: 'leaveFarm',
+      path: '/odejit-z-farmy',
+      title: 'Odejít z farmy',
+      layout,
+      may: 'signedIn',
+      page: () => import('./ui/LeaveFarmPage.vue'),
+    },
+    {
       name: 'support',
       path: '/podpora',
       title: 'Podpora',

@@ -161,6 +161,13 @@ export const ColleaguesApi = {
     on: 'server',
   }),
 
+  /** Anybody may have invited him under a name that he knows, so nobody else has to let him go. Asks for his password. */
+  leave: method('Orvana_Users_LeaveCompany', {
+    args: [text().max(200).secret().label('common.password')],
+    may: 'signedIn',
+    on: 'server',
+  }),
+
   sendInvitation: method('Orvana_User_SendEnrollmentEmail', wayIn),
   sendPasswordReset: method('Orvana_User_SendPasswordResetEmail', wayIn),
 

@@ -23,6 +23,8 @@ export interface NamingFarm {
   /** Missing where the name is an advertisement. */
   name?: string | undefined
   founder: string
+  /** He may have signed up with any address, also with one that looks like another's. */
+  isUnproved?: boolean | undefined
 }
 
 /** What a mailed link sets a password for; nothing once it has been used, or is too old. */
@@ -36,6 +38,8 @@ export const readPasswordLink = method('Orvana_User_ReadPasswordLink', {
         /** Missing where he has proved his address there, or leads the farm himself. */
         farm?: NamingFarm | undefined
         isNamedElsewhere: boolean
+        /** Somebody has founded a farm with this address, perhaps he himself, and proved nothing. */
+        isFoundedElsewhere: boolean
         /** He signs in elsewhere with this address by now. */
         signsInTo?: 'ownFarm' | 'otherFarm' | undefined
       }

@@ -69,7 +69,13 @@ export const UsersApi = {
   /** The caller's own document, as it stands on the server. */
   me: method('Orvana_User_Me', { args: [], ...signedIn, on: 'server', gives: as<User | undefined>() }),
 
-  updateLastLogin: method('Orvana_User_UpdateLastLogin', { args: [], ...signedIn, on: 'server' }),
+  /** True for who has founded his farm with an address that another has proved by now: he needs one of his own. */
+  updateLastLogin: method('Orvana_User_UpdateLastLogin', {
+    args: [],
+    ...signedIn,
+    on: 'server',
+    gives: as<boolean>(),
+  }),
 
   /** Where the caller begins his day; null leaves it to the program. */
   setHomepage: method('Orvana_Users_SetHomepage', {

@@ -8,6 +8,7 @@ import {
   Failure,
   type Options,
   t,
+  unauthorized,
   userIsCompanyAdmin,
   userIsInRole,
   withoutMarks,
@@ -37,14 +38,14 @@ import {
   type PersonSchema,
   staysInCompany,
 } from '../data/colleagues.ts'
-import { Companies } from '../data/companies.ts'
+import { Companies, isFounder } from '../data/companies.ts'
 import { mayEditWages } from '../data/hourlyPrices.ts'
 import { LOOK_AFTER_PEOPLE, OTHER, SEE_PEOPLE } from '../data/roles.ts'
 import { mayGrant, mayGrantRights, mustLeaveAdministrator, RolesApi } from '../data/rolesApi.ts'
 import { getUserEmail, getUserName, userEmailByUser } from '../data/userNames.ts'
 import { type User, Users } from '../data/users.ts'
 import { tellFormerAddress } from './addressMails.ts'
-import { countCorrection, countMail, mailed } from './mailer.ts'
+import { countCorrection, countMail, countTaken, mailed } from './mailer.ts'
 import { chipFor } from './users.ts'
 
 /** Whoever has a template there gets its rights anew once it has changed. */
@@ -197,13 +198,17 @@ function takeBack({ _id, profile: known }: User, address: string, profile: Profi
  * there how to get into his account.
  */
 function ofColleague<T>(address: string, work: () => T): T {
+  const wasFree = countTaken()
   try {
-    return work()
+    const done = work()
+    wasFree()
+    return done
   } catch (failure) {
     if (!(failure instanceof Failure) || failure.reason !== 'common.emailTaken') throw failure
     const { companyId } = currentCaller().user ?? {}
     const named = Users.find({ companyId, deleted: null, 'emails.address': address.toLowerCase() }).fetch()
     const here = named.find(({ _id }) => hasLogin(_id))
+    if (here) wasFree()
     const reason = here ? t('accounts.people.alreadyHere', { name: getUserName(here) }) : 'accounts.people.emailTaken'
     throw atField(ADDRESS, new Failure(failure.error, reason))
   }
@@ -249,6 +254,19 @@ answer(ColleaguesApi.remove, ({ _id }) => {
   if (userIsCompanyAdmin(person) && !userIsCompanyAdmin()) throw new Failure(601, 'common.unauthorized')
   mustLeaveAdministrator(person)
   endAccount(_id)
+})
+
+answer(ColleaguesApi.leave, async password => {
+  // who has entered his account isn't him
+  if (cameThrough().length) throw unauthorized()
+  const me = colleague(currentCaller().userId!)
+  if (isFounder(me)) throw new Failure(400, 'accounts.people.staysInCompany')
+  const mayStill = await provePassword(password)
+  transact(() => {
+    if (!mayStill()) throw new Failure(403, 'common.signInAgain')
+    mustLeaveAdministrator(me)
+    endAccount(me._id)
+  })
 })
 
 /** Says what has become of his account, whichever button has been pressed on a page that may be an old one. */

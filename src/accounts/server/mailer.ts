@@ -26,14 +26,24 @@ interface MailTemplate {
   message: string
 }
 
+const ADVERTISED = [
+  // web addresses, but not the "Ing.Jan" of who leaves out a space
+  /:\/\/|www\.|\.\p{L}{2,}\/|\d\.\d|[\p{L}\d-]\.(?![A-Z][a-z]{2,}(?!\p{L}))[A-Za-z]{2,}(?!\p{L})/u,
+  /[\p{L}\d-]\.(com|net|org|info|biz|shop|online|site|app|xyz|club|store|click|link|live|top)(?!\p{L})/iu,
+  // a telephone number
+  /(\p{Nd}[^\p{L}\p{Nd}]*){9}/u,
+  // lines of its own, letters that nobody sees, or a whole letter
+  /[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]|^.{101}/u,
+]
 /**
- * Anybody may sign up, and call himself and his farm as he likes: strangers would get his advertisement from us. A name with
- * a web address in it is none.
+ * Anybody may sign up, and call himself and his farm as he likes: strangers would get his advertisement from us, and such a
+ * name is none.
  */
-export const plainName = (name: string | undefined): string | undefined =>
-  name && !/:\/\/|www\.|\.\p{L}{2,}\/|\d\.\d|[\p{L}\d-]\.([a-z]{2,}|[A-Z]{2,}|[A-Z][a-z])(?!\p{L})/u.test(name)
-    ? name
-    : undefined
+export function plainName(name: string | undefined): string | undefined {
+  // programs that read mails take wide letters and dots for plain ones
+  const read = name?.trim().normalize('NFKC').replaceAll('。', '.')
+  return read && !ADVERTISED.some(pattern => pattern.test(read)) ? name : undefined
+}
 
 /** Who somebody is in a mail to others. */
 export const nameInMail = (user: User | undefined): string => plainName(getUserName(user)) ?? userEmailByUser(user)
@@ -47,6 +57,18 @@ const inDay = (free: number) => new Throttle({ free, longest: HOUR, forget: 24 *
 const mails = { bySender: inDay(100), fromPlace: inDay(300), toLetterBox: inDay(20), corrections: inDay(5) }
 /** A new farm needs a few mails a day, whoever floods strangers many. */
 const mayWriteUnproved = dailyShare(10)
+
+/** Refusals tell who has an account. */
+const taken = { byFarm: inDay(10), fromPlace: inDay(100) }
+/** To be called before a caller gives somebody an address, and what it answers once that was free. */
+export function countTaken(): () => void {
+  const keys = [
+    [taken.byFarm, callersFarm()],
+    [taken.fromPlace, callersPlace()],
+  ] as const
+  countTry(...keys)
+  return () => keys.forEach(([times, key]) => times.takeBack(key))
+}
 
 /** To be called before a mail that a caller has sent to somebody else. */
 export function countMail(to: string): void {

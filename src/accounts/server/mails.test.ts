@@ -62,12 +62,19 @@ test.each([
   ['Výhra čeká: vyhra-1.cz', 'Pozvánka do Orvany'],
   ['Vyzvedněte si výhru na t.me', 'Pozvánka do Orvany'],
   ['Výhra čeká na 185.12.3.40', 'Pozvánka do Orvany'],
+  ['VYHRÁL JSTE! pujcka.cZ', 'Pozvánka do Orvany'],
+  ['Vyhráli jste na Pujcka.Com', 'Pozvánka do Orvany'],
+  ['Vyhráli jste na pujcka。cz', 'Pozvánka do Orvany'],
+  ['Půjčka ihned, volejte 777 123-456', 'Pozvánka do Orvany'],
+  ['Farma\n\nVyhráli jste, napište na naši adresu', 'Pozvánka do Orvany'],
+  ['Farma Dvořák 1998, IČO 12 345 678', 'Farma Dvořák 1998, IČO 12 345 678 vás zve do Orvany'],
   ['ZD 1.máje, v.o.s.', 'ZD 1.máje, v.o.s. vás zve do Orvany'],
   ['J. Novák a syn', 'J. Novák a syn vás zve do Orvany'],
 ])('%s invites as “%s”', async (name, subject) => {
-  const petr = await server.person(`petr${name.length}@farma.cz`)
+  const nth = Users.find().count()
+  const petr = await server.person(`petr${nth}@farma.cz`)
   Companies.update(Users.findOne(petr.userId)!.companyId, { $set: { name } })
-  const address = `stranger${name.length}@jinde.cz`
+  const address = `stranger${nth}@jinde.cz`
   await petr.call('Orvana_Users_Invite', { person: { emails: [{ address }] }, roles: [], sendsMail: true })
   await mailed(`To: ${address}\nSubject: ${subject}\n`)
 })

@@ -1,5 +1,5 @@
-import { isNamedByOthers } from '../../platform/data.ts'
-import { accountOfLink, answer } from '../../platform/server.ts'
+import { hasProvedAddress, isNamedByOthers } from '../../platform/data.ts'
+import { accountOfLink, answer, settings } from '../../platform/server.ts'
 import { Companies } from '../data/companies.ts'
 import { type NamingFarm, readPasswordLink } from '../data/invitations.ts'
 import { userEmailByUser } from '../data/userNames.ts'
@@ -12,18 +12,20 @@ export function namingFarm(userId: string, tells: (founder: User | undefined) =>
   if (!isNamedByOthers(person)) return undefined
   const founder = Users.findOne(person?.companyOwnerId)
   const name = tells(founder) ? plainName(Companies.findUserCompany(userId)?.name) : undefined
-  return { founder: userEmailByUser(founder), ...(name && { name }) }
+  const isUnproved = !!settings.smtpUrl && !hasProvedAddress(founder)
+  return { founder: userEmailByUser(founder), ...(name && { name }), ...(isUnproved && { isUnproved }) }
 }
 
 answer(readPasswordLink, token => {
   const account = accountOfLink(token)
   if (!account) return undefined
-  const { userId, isNamedElsewhere } = account
+  const { userId, isNamedElsewhere, isFoundedElsewhere } = account
   const other = Users.findOne(account.signsInTo)
   return {
     email: userEmailByUser(Users.findOne(userId)),
     farm: namingFarm(userId, () => true),
     isNamedElsewhere,
+    isFoundedElsewhere,
     signsInTo: other && (other.companyOwnerId ? ('otherFarm' as const) : ('ownFarm' as const)),
   }
 })

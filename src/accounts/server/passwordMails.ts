@@ -1,26 +1,37 @@
 import { currentCaller, hasProvedAddress, isNamedByOthers, textIn } from '../../platform/data.ts'
 import { sendMail, setPasswordMail, settings } from '../../platform/server.ts'
 import { hasBeenIn } from '../data/colleagues.ts'
+import { Companies } from '../data/companies.ts'
 import { getUserLanguage } from '../data/userNames.ts'
 import { type User, Users } from '../data/users.ts'
-import { nameInMail } from './mailer.ts'
+import { nameInMail, plainName } from './mailer.ts'
 import { namingFarm } from './passwordLinks.ts'
 
 setPasswordMail((to, token, asked, userId, others = []) => {
   const person = Users.findOne(userId)
   const reason = asked === 'forgotten' && person && !hasBeenIn(person) ? 'invited' : asked
   const language = getUserLanguage(person)
-  const page = isNamedByOthers(person) ? 'novy-uzivatel' : 'nastavit-heslo'
-  const link = (key: string) => `${settings.rootUrl}/${page}/${key}`
+  const link = (account: string, key: string) => {
+    const page = isNamedByOthers(Users.findOne(account)) ? 'novy-uzivatel' : 'nastavit-heslo'
+    return `${settings.rootUrl}/${page}/${key}`
+  }
   // whoever names strangers and asks for their passwords has them read what his farm is called
   const isKnown = (founder: User | undefined) => asked !== 'forgotten' || hasProvedAddress(founder)
   const nameOf = (account: string) => {
-    const { name, founder = '' } = namingFarm(account, isKnown) ?? {}
-    return name ? `${name} (${founder})` : founder
+    const { name, founder = '', isUnproved } = namingFarm(account, isKnown) ?? {}
+    const whose = isUnproved ? textIn(language, 'accounts.mail.unproved', { founder }) : founder
+    return name ? `${name} (${whose})` : whose
   }
+  /** Of one where he has proved his address he knows the name; another may have founded one with it. */
+  const ownFarm = (account: string) =>
+    hasProvedAddress(Users.findOne(account))
+      ? (plainName(Companies.findUserCompany(account)?.name) ?? to)
+      : textIn(language, 'accounts.mail.severalFarms.founded')
   // only he knows which is his: a stranger may have named him first
   if (others.length) {
-    const farms = [{ userId, token }, ...others].map(each => `${nameOf(each.userId)}\n${link(each.token)}`)
+    const farms = [{ userId, token }, ...others].map(
+      each => `${nameOf(each.userId) || ownFarm(each.userId)}\n${link(each.userId, each.token)}`,
+    )
     return sendMail({
       to,
       subject: textIn(language, 'accounts.mail.severalFarms.subject'),
@@ -31,7 +42,7 @@ setPasswordMail((to, token, asked, userId, others = []) => {
   const whose = named && `${textIn(language, 'accounts.mail.ofFarm', { named })}\n\n`
   const farm = namingFarm(userId, isKnown)?.name
   const who = nameInMail(Users.findOne(currentCaller().userId))
-  const params = { link: link(token), farm, who, whose }
+  const params = { link: link(userId, token), farm, who, whose }
   if (reason === 'forgotten')
     return sendMail({
       to,

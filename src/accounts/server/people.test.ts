@@ -386,6 +386,25 @@ test('a device that remembers accounts is told which of them open, and the way b
     ...refused,
     reason: 'accounts.people.addressFromOwn',
   })
+  // alerts would go on to whoever has left the farm since
+  const led = { ...refused, reason: 'accounts.people.remindedFromOwn' }
+  await expect(entered.call('Orvana_User_SaveUserInfoMail', 'jana@jinde.cz')).rejects.toMatchObject(led)
+  await expect(entered.call('Orvana_User_UpdateMe', { 'profile.phone': '603111222' })).rejects.toMatchObject(led)
+  await entered.call('Orvana_User_UpdateMe', { 'profile.name': 'Petr' })
+})
+
+test('whoever has come into a farm by mistake leaves it by himself, and his address is free', async () => {
+  const worker = await server.person('omylem@farma.cz', { companyId: farm, roles: { [farm]: ['companyUser'] } })
+  const leave = (by: Client, password = 'jaro-na-poli') => by.call('Orvana_Users_LeaveCompany', password)
+  const { token } = await jana.call<{ token: string }>('Orvana_User_SwitchUser', worker.userId)
+  const entered = await server.connect()
+  await entered.call('login', { resume: token })
+  await expect(leave(entered)).rejects.toMatchObject(refused)
+  await expect(leave(worker, 'podzim')).rejects.toMatchObject({ error: 403 })
+  await expect(leave(jana)).rejects.toMatchObject({ reason: 'accounts.people.staysInCompany' })
+  await leave(worker)
+  const person = { emails: [{ address: 'omylem@farma.cz' }] }
+  await karel.call('Orvana_Users_Invite', { person, roles: [], sendsMail: false })
 })
 
 test('a new farm has the name of who founded it, and then that of his firm', async () => {

@@ -1,4 +1,4 @@
-import { currentCaller, GLOBAL_ROLES, unauthorized, userIsCompanyAdmin } from '../../platform/data.ts'
+import { currentCaller, Failure, GLOBAL_ROLES, unauthorized, userIsCompanyAdmin } from '../../platform/data.ts'
 import { answer, cameThrough, endEntered, makeToken, transact } from '../../platform/server.ts'
 import { ColleaguesApi } from '../data/colleagues.ts'
 import { getUserName } from '../data/userNames.ts'
@@ -45,6 +45,13 @@ answer(ColleaguesApi.switchUser, userId =>
     return { token: makeToken(userId, 'login', through).token, userId }
   }),
 )
+
+/** Where he is reminded would stay as it was set by whoever has entered his account, also once that one has left the farm. */
+Users.before.update.push((user, before) => {
+  if (before._id !== currentCaller().userId || !cameThrough().length) return
+  if ((['info_email', 'phone'] as const).some(way => (user.profile?.[way] || '') !== (before.profile?.[way] || '')))
+    throw new Failure(601, 'accounts.people.remindedFromOwn')
+})
 
 /** Who may no longer enter the accounts of others does not stay in them either. */
 Users.after.update.push((user, before) => {

@@ -1,6 +1,6 @@
 import { SEE_MACHINES } from '../../machines/data/permissions.ts'
 import { currentCaller, findUser, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
-import { answer, cameThrough, publish } from '../../platform/server.ts'
+import { answer, cameThrough, hasLostAddress, publish } from '../../platform/server.ts'
 import { Users } from '../data/users.ts'
 import { UsersApi } from '../data/usersApi.ts'
 
@@ -8,7 +8,10 @@ answer(UsersApi.me, () => Users.findOne(currentCaller().userId, { fields: { note
 
 answer(UsersApi.updateLastLogin, () => {
   // whoever looks into the account of another isn't him
-  if (!cameThrough().length) Users.update(currentCaller().userId, { $set: { lastLoginAt: new Date() } })
+  if (cameThrough().length) return false
+  const me = currentCaller().userId!
+  Users.update(me, { $set: { lastLoginAt: new Date() } })
+  return hasLostAddress(me)
 })
 
 answer(UsersApi.getCuzkCredentials, () => {

@@ -214,9 +214,16 @@ test('whoever was named by several farms reads which, and gets a way into each',
   const here = await invite(boss, 'jan@seznam.cz', true)
   const { link: invitation } = await mailTo('jan@seznam.cz', /zve do Orvany/)
   const { text } = await forgotten('jan@seznam.cz', /^Pozvánky do Orvany/)
-  const [, first, second] = /prvni@jinde\.cz\n\S+\/(\S+)\n\ndruhy@farma\.cz\n\S+\/(\S+)\n/.exec(text)!
-  const farm = { name: 'Farma druhy', founder: 'druhy@farma.cz' }
-  expect(await read(invitation)).toEqual({ email: 'jan@seznam.cz', farm, isNamedElsewhere: true })
+  const [, first, second] = /prvni@jinde\.cz, neověřená adresa\n\S+\/(\S+)\n\ndruhy@farma\.cz, .*\n\S+\/(\S+)\n/.exec(
+    text,
+  )!
+  const farm = { name: 'Farma druhy', founder: 'druhy@farma.cz', isUnproved: true }
+  expect(await read(invitation)).toEqual({
+    email: 'jan@seznam.cz',
+    farm,
+    isNamedElsewhere: true,
+    isFoundedElsewhere: false,
+  })
   expect(await read(first!)).toMatchObject({ farm: { founder: 'prvni@jinde.cz' } })
   // a link may be passed on, and opens no other farm than that which has sent it
   expect(await setPassword(second!)).toMatchObject({ id: here })
@@ -273,7 +280,10 @@ test.each<[string, (address: string) => Promise<() => Promise<unknown>>]>([
   [
     'has founded a farm by mistake, and changes his address there',
     async address => {
-      const own = await server.person(address)
+      await server.person(address)
+      await setPassword((await forgotten(address)).link)
+      const own = await visitor()
+      await own.signIn(address, PASSWORD)
       return () => readdress(own, own.userId!, `p${address}`)
     },
   ],
@@ -300,8 +310,55 @@ test('a colleague whose address was taken is invited anew once it is free', asyn
   expect(await setPassword((await mailTo('ivan@seznam.cz', /druha/)).link)).toMatchObject({ id: here })
 })
 
-test('a founder puts his mistyped address right, however many people he has invited that day', async () => {
+test('a farm that was founded with an address keeps nobody from inviting its owner, and stays its founder’s', async () => {
+  const [founder, boss] = [await server.person('delnik@seznam.cz'), await server.person('bosse@farma.cz')]
+  const named = await invite(boss, 'delnik@seznam.cz', true)
+  const { link } = await mailTo('delnik@seznam.cz', /zve do Orvany/)
+  expect(await read(link)).toMatchObject({ isFoundedElsewhere: true, isNamedElsewhere: false })
+  const signIn = async (password: string, client?: Client) => {
+    client ??= await visitor()
+    await client.signIn('delnik@seznam.cz', password)
+    return { id: client.userId, mustMove: await client.call('Orvana_User_UpdateLastLogin') }
+  }
+  expect(await signIn(PASSWORD)).toEqual({ id: founder.userId, mustMove: false })
+  // with the same password he would get into one of them alone
+  await expect(setPassword(link)).rejects.toMatchObject({ reason: 'common.passwordOfFarm' })
+  expect(await (await visitor()).call('resetPassword', link, 'podzim-na-poli')).toMatchObject({ id: named })
+  expect(await signIn('podzim-na-poli')).toEqual({ id: named, mustMove: false })
+  expect(await signIn(PASSWORD)).toEqual({ id: founder.userId, mustMove: true })
+
+  // nor does a new password of his take the address back
+  const client = await visitor()
+  await client.signIn('delnik@seznam.cz', PASSWORD)
+  await client.call('changePassword', PASSWORD, PASSWORD)
+  expect(await signIn('podzim-na-poli')).toEqual({ id: named, mustMove: false })
+
+  // his own sign-ins win him no guesses at the other's password
+  const place = await visitor()
+  const guesses = []
+  for (let i = 0; i < 8; i++) {
+    guesses.push(await signIn(`spatne-heslo-${i}`, place).catch(({ error }: { error: unknown }) => error))
+    await signIn(PASSWORD, place).catch(() => {})
+  }
+  expect(guesses).toContain(429)
+
+  const { text } = await forgotten('delnik@seznam.cz', /./)
+  expect(text).toContain('Farma bosse\n')
+  const mine = await visitor()
+  await mine.call('login', {
+    resume: (
+      await (
+        await visitor()
+      ).call<{ token: string }>('login', { user: { email: 'delnik@seznam.cz' }, password: PASSWORD })
+    ).token,
+  })
+  await readdress(mine, founder.userId!, 'zakladatel@seznam.cz')
+  expect(await mine.call('Orvana_User_UpdateLastLogin')).toBe(false)
+})
+
+test('a founder puts his mistyped address right, however many people he has invited that day, and whoever names it', async () => {
   const founder = await server.person('josef@sezam.cz')
+  await invite(await server.person('jmenuje@jinde.cz'), 'josef@seznam.cz')
   for (let i = 0; i < 11; i++) await invite(founder, `parta${i}@seznam.cz`, true)
   await readdress(founder, founder.userId!, 'josef@seznam.cz')
   await (await visitor()).signIn('josef@seznam.cz', PASSWORD)
@@ -323,6 +380,48 @@ test('nobody uses up the mails to somebody by naming or asking for him', async (
   }
   await expect.poll(() => mails.length).toBe(5)
   await forgotten('hana@seznam.cz', /^Nové heslo/)
+})
+
+test('whoever was invited gets his link again, whatever strangers have named and asked for', async () => {
+  const boss = await server.person('davny@farma.cz')
+  const named = await invite(boss, 'dan@seznam.cz')
+  // the farms that were founded last
+  for (let i = 0; i < 10; i++) await invite(await server.person(`ciziho${i}@jinde.cz`), 'dan@seznam.cz')
+  const stranger = await server.person('ciziho@jinde.cz')
+  await invite(stranger, 'dan+1@seznam.cz')
+  for (let i = 0; i < 6; i++)
+    await (await visitor()).call('forgotPassword', { email: 'dan+1@seznam.cz' }).catch(() => {})
+  const { text } = await forgotten('dan@seznam.cz', /^Pozvánky/)
+  const [, link] = /davny@farma\.cz.*\n\S+\/(\S+)\n/.exec(text)!
+  expect(await setPassword(link!)).toMatchObject({ id: named })
+})
+
+test('a mailed link ends with the password that it was to replace', async () => {
+  const owner = await server.person('lenka@seznam.cz')
+  const { link } = await forgotten('lenka@seznam.cz')
+  await owner.call('changePassword', PASSWORD, 'podzim-na-poli')
+  await expect(setPassword(link)).rejects.toMatchObject({ reason: 'common.linkExpired' })
+})
+
+test('nobody finds out by invitations who has an account', async () => {
+  const stranger = await server.person('zvedavec@jinde.cz')
+  await server.person('znamy@farma.cz')
+  await setPassword((await forgotten('znamy@farma.cz')).link)
+  const boss = await visitor()
+  await boss.signIn('znamy@farma.cz', PASSWORD)
+  const outcomes = new Set<unknown>()
+  for (let i = 0; i < 40; i++)
+    await invite(stranger, 'znamy@farma.cz').catch((failure: { error: unknown }) => outcomes.add(failure.error))
+  expect([...outcomes]).toEqual([403, 429])
+  for (let i = 0; i < 40; i++) await invite(boss, `brigadnik${i}@farma.cz`)
+})
+
+test('an advertisement is no address to found a farm with', async () => {
+  expect(await signUp('www.pujcka-ihned.cz/vyhra?x@b.cz')).toBe('common.validations.email')
+  expect(await signUp('Výhra na https://pujcka.cz')).toBe('common.validations.email')
+  const founder = await server.person('reklama@jinde.cz')
+  const moves = readdress(founder, founder.userId!, 'www.pujcka-ihned.cz/vyhra?x@b.cz')
+  await expect(moves).rejects.toMatchObject({ reason: 'common.validations.email' })
 })
 
 test('nobody is told of an account of his that others have only looked into', async () => {

@@ -119,7 +119,7 @@ test('nobody fills a mailbox or the store with accounts', async () => {
     for (let i = 0; i < 5; i++) await ask(email, i)
     await expect(ask(email, 6)).rejects.toMatchObject({ error: 429 })
   }
-  expect(mails).toEqual(Array(5).fill('mails@farm.cz'))
+  await expect.poll(() => mails).toEqual(Array(5).fill('mails@farm.cz'))
 
   const visitor = await server.connect({ 'x-forwarded-for': '10.6.6.6' })
   const signUps = await Promise.allSettled(

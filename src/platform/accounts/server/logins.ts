@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { collection, type DocumentOf } from '../../documents/collection.ts'
 import { transact } from '../../documents/server/engine.ts'
 import { answer, publish } from '../../link/server/bodies.ts'
@@ -5,9 +6,10 @@ import { context } from '../../link/server/context.ts'
 import { removeInTurns } from '../../link/server/turns.ts'
 import { Failure } from '../../methods/failure.ts'
 import { afterCommit, currentCaller, newId } from '../../rights/caller.ts'
+import { Patterns } from '../../schema/patterns.ts'
 import { date, flag, list, record, text } from '../../schema/schema.ts'
 import { settings } from '../../settings/server/settings.ts'
-import { AccountsApi, isNamedByOthers, letterBoxOf, Users, type SignedIn } from '../users.ts'
+import { AccountsApi, hasProvedAddress, isNamedByOthers, letterBoxOf, Users, type SignedIn } from '../users.ts'
 import { hashPassword, newToken, passwordFits, tokenHash } from './passwords.ts'
 import { callersPlace, countTry, Throttle } from './throttle.ts'
 
@@ -100,6 +102,12 @@ const tries = {
 const REMEMBERED = 10
 
 const addressOf = (email: string) => email.trim().toLowerCase()
+/** Others read it in our mails, so it is an address and no advertisement. */
+function newAddress(email: string): string {
+  const address = addressOf(email)
+  if (!Patterns.emailWithTLD.test(address)) throw new Failure(400, 'common.validations.email')
+  return address
+}
 const wrongSignIn = () => new Failure(403, 'common.wrongSignIn')
 
 /** `from` is for a login that its caller's own has led to. */
@@ -156,13 +164,24 @@ const othersWith = (email: string, userId?: string) =>
     .fetch()
     .filter(({ _id }) => _id !== userId)
 
+/** Who founds a farm proves no address. He signs in with it, but keeps it from nobody who can. */
+function isClaimed({ _id, password }: DocumentOf<typeof Logins>): boolean {
+  if (!password || !settings.smtpUrl) return false
+  const user = Users.findOne(_id)
+  return !!user && !user.companyOwnerId && !hasProvedAddress(user)
+}
+const isHeld = (login: DocumentOf<typeof Logins>) => !!login.password && !isClaimed(login)
+
 /**
  * Anybody may type an address, so it belongs to whoever proves it. Until somebody signs in with it, each farm may invite him,
  * and none keeps him from the others.
  */
 function mustBeFree(email: string, invitingFarm: string | undefined, userId?: string): void {
-  const isTaken = ({ _id, password }: DocumentOf<typeof Logins>) =>
-    !invitingFarm || !!password || Users.findOne(_id)?.companyId === invitingFarm
+  const signsIn = !!Logins.findOne(userId)?.password
+  const isTaken = (login: DocumentOf<typeof Logins>) =>
+    !invitingFarm ||
+    (signsIn ? !!login.password : isHeld(login)) ||
+    Users.findOne(login._id)?.companyId === invitingFarm
   if (othersWith(email, userId).some(isTaken)) throw new Failure(403, 'common.emailTaken')
 }
 
@@ -171,7 +190,13 @@ function mustBeFree(email: string, invitingFarm: string | undefined, userId?: st
  * too: he may have followed a stranger's first.
  */
 function takeAddress(email: string, userId?: string): void {
-  for (const { _id } of othersWith(email, userId)) {
+  for (const login of othersWith(email, userId)) {
+    const { _id } = login
+    // who has founded a farm keeps it with his password, and is told when he signs in again
+    if (isClaimed(login)) {
+      Tokens.remove({ user_id: _id, kind: 'login' })
+      continue
+    }
     Users.update(_id, { $set: { withoutPassword: true, 'emails.0.verified': false } })
     endLogin(_id, { keepsLinks: true })
   }
@@ -213,13 +238,14 @@ export async function runSignUp(userId: string): Promise<void> {
   }
 }
 
-answer(AccountsApi.createUser, async ({ email, password, profile, link }) => {
+answer(AccountsApi.createUser, async ({ email: typed, password, profile, link }) => {
   countTry([tries.signUp, callersPlace()])
+  const email = newAddress(typed)
   const hash = await hashPassword(password)
   const id = transact(() => {
     // a stranger may have named him: whoever reads the mail chooses whether he comes, or founds a farm of his own
     const named = Logins.findOne(readToken(link, 'password')?.user_id)
-    const isProved = named?.email === addressOf(email) && isNamedByOthers(Users.findOne(named._id))
+    const isProved = named?.email === email && isNamedByOthers(Users.findOne(named._id))
     if (isProved) takeAddress(named.email)
     const added = createAccount({ email, profile: profileOf(profile ?? {}) }, hash)
     if (isProved) Users.update(added, { $set: { 'emails.0.verified': true } })
@@ -238,12 +264,17 @@ answer(AccountsApi.login, async ({ user, password, resume, device }) => {
     return { id, token: resume, tokenExpires: prolonged(known) }
   }
   const email = addressOf(user?.email ?? '')
-  const login = Logins.findOne({ email })
+  // who has proved the address comes first; another may have founded a farm with it
+  const logins = Logins.find({ email })
+    .fetch()
+    .filter(each => each.password)
+    .sort((one, other) => Number(isHeld(other)) - Number(isHeld(one)))
+  const [owner] = logins
   const place = callersPlace()
   const secret = device && tokenHash(device)
-  const isOwn = !!secret && !!login?.devices?.includes(secret)
+  const isOwn = !!secret && !!owner?.devices?.includes(secret)
   const here = `${isOwn ? secret : place} ${email}`
-  const isKnown = isOwn || login?.places?.includes(place)
+  const isKnown = isOwn || owner?.places?.includes(place)
   const others = isKnown
     ? []
     : ([
@@ -251,15 +282,26 @@ answer(AccountsApi.login, async ({ user, password, resume, device }) => {
         [tries.account, email],
       ] as const)
   countTry([tries.here, here], ...others)
-  const fits = await passwordFits(password ?? '', login?.password)
-  if (!login || !fits || Users.findOne(login._id)?.deleted) throw wrongSignIn()
-  tries.here.forget(here)
-  for (const [times, key] of others) times.takeBack(key)
+  const login = await whoseFits(password, logins)
+  if (!login || Users.findOne(login._id)?.deleted) throw wrongSignIn()
+  // nobody wins guesses at the owner's password by signing in with one of his own
+  if (login === owner) {
+    tries.here.forget(here)
+    for (const [times, key] of others) times.takeBack(key)
+  }
   await runSignUp(login._id)
   if (!isStill(login)) throw wrongSignIn()
   remember(login._id, place, secret)
   return signInAs(login._id)
 })
+
+async function whoseFits(
+  password = '',
+  [first, ...others]: readonly DocumentOf<typeof Logins>[],
+): Promise<DocumentOf<typeof Logins> | undefined> {
+  if (await passwordFits(password, first?.password)) return first
+  return others.length ? whoseFits(password, others) : undefined
+}
 
 /** Comparing and hashing passwords takes a while, in which the login may have been ended, or been given to another. */
 const isStill = ({ _id, email, password }: DocumentOf<typeof Logins>) => {
@@ -297,12 +339,13 @@ export async function provePassword(password: string): Promise<() => boolean> {
 
 answer(AccountsApi.changePassword, async (old, next) => {
   const mayStill = await provePassword(old)
-  await setPassword(currentCaller().userId!, next, mayStill, context()?.connection?.token)
+  await setPassword(currentCaller().userId!, next, mayStill, { keeps: context()?.connection?.token })
 })
 
 /**
  * The accounts that have an address, in the order in which they got it: a stranger may give it to one of his farm at any time,
- * also to one that is older, or in which somebody has been. There are several only until somebody has set a password.
+ * also to one that is older, or in which somebody has been. There are several only until somebody has proved it, but for a farm
+ * that was founded with it.
  */
 function accountsWith(
   email: string,
@@ -315,26 +358,37 @@ function accountsWith(
 
 /**
  * Where somebody signs in himself counts alone, or strangers would use it up. Others may name him in ever new spellings of one
- * letter box, or ask for an address before they name it.
+ * letter box, which leave him the plain one, or ask for an address before they name it.
  */
 function mailsCountFor(email: string, account: ReturnType<typeof accountsWith>[number] | undefined): string {
   if (!account) return `unknown ${email}`
-  return isNamedByOthers(account.user) ? `named ${letterBoxOf(email)}` : email
+  const letterBox = letterBoxOf(email)
+  return isNamedByOthers(account.user) && letterBox !== email ? `spelt ${letterBox}` : email
 }
 
-/** Anybody may name others from any number of farms. */
 const MOST_LINKS = 10
+/** Anybody may name others from any number of farms that he founds for it, so the oldest farms count. */
+function mailedLinks(email: string): MailedLink[] {
+  const accounts = accountsWith(email)
+  const founded = ({ user }: (typeof accounts)[number]) =>
+    Number((Users.findOne(user?.companyOwnerId) ?? user)?.createdAt)
+  const chosen = new Set(accounts.toSorted((one, other) => founded(one) - founded(other)).slice(0, MOST_LINKS))
+  return accounts
+    .filter(account => chosen.has(account))
+    .map(({ login: { _id } }) => ({ userId: _id, token: makeToken(_id, 'password').token }))
+}
 
+/** By then the caller has his answer. */
+const ANSWERED = 50
 answer(AccountsApi.forgotPassword, given => {
   const email = addressOf(given.email)
-  const accounts = accountsWith(email)
-  countTry([tries.place, callersPlace()], [tries.mail, mailsCountFor(email, accounts[0])])
-  const [first, ...others] = accounts.slice(0, MOST_LINKS).map(({ login: { _id } }) => ({
-    userId: _id,
-    token: makeToken(_id, 'password').token,
-  }))
-  // whether the account exists is told to its owner alone, so nobody waits for the mail
-  if (first) afterCommit(() => mailLink(email, first.token, 'forgotten', first.userId, others))
+  countTry([tries.place, callersPlace()], [tries.mail, mailsCountFor(email, accountsWith(email)[0])])
+  // whether the account exists is told to its owner alone, so the answer takes as long without one
+  afterCommit(async () => {
+    await pause(ANSWERED)
+    const [first, ...others] = mailedLinks(email)
+    if (first) await mailLink(email, first.token, 'forgotten', first.userId, others)
+  })
   return !!settings.smtpUrl
 })
 
@@ -345,16 +399,22 @@ const addressOfAccount = (userId: string) =>
   Logins.findOne(userId)?.email ?? addressOf(Users.findOne(userId)?.emails?.[0]?.address ?? '')
 
 /** The login that has taken an account's address from it. */
-const loginInstead = (userId: string) => othersWith(addressOfAccount(userId), userId).find(({ password }) => !!password)
+const loginInstead = (userId: string) => othersWith(addressOfAccount(userId), userId).find(isHeld)
+/** Whoever still signs in with an address that another has proved learns it. */
+export const hasLostAddress = (userId: string): boolean => !!loginInstead(userId)
+const foundedWithAddressOf = (userId: string) => othersWith(addressOfAccount(userId), userId).filter(isClaimed)
 
 /** Whose password a mailed link sets, and what he has to know before. */
 export function accountOfLink(
   token: string,
-): { userId: string; isNamedElsewhere: boolean; signsInTo?: string | undefined } | undefined {
+):
+  | { userId: string; isNamedElsewhere: boolean; isFoundedElsewhere: boolean; signsInTo?: string | undefined }
+  | undefined {
   const userId = readToken(token, 'password')?.user_id
   if (!userId) return undefined
-  const isNamedElsewhere = othersWith(addressOfAccount(userId), userId).length > 0
-  return { userId, isNamedElsewhere, signsInTo: loginInstead(userId)?._id }
+  const founded = foundedWithAddressOf(userId).length
+  const isNamedElsewhere = othersWith(addressOfAccount(userId), userId).length > founded
+  return { userId, isNamedElsewhere, isFoundedElsewhere: founded > 0, signsInTo: loginInstead(userId)?._id }
 }
 
 answer(AccountsApi.resetPassword, async (token, password, leaves) => {
@@ -362,11 +422,16 @@ answer(AccountsApi.resetPassword, async (token, password, leaves) => {
   if (!id) throw new Failure(403, 'common.linkExpired')
   const other = loginInstead(id)
   if (other) await mayLeave(other, password, leaves)
+  // he may have founded it himself, and would get into one of them alone
+  const farms = foundedWithAddressOf(id)
+  if (farms.length) {
+    countTry([tries.change, id])
+    if (await whoseFits(password, farms)) throw new Failure(403, 'common.passwordOfFarm')
+  }
   const mayStill = () => !!readToken(token, 'password') && (other ? isStill(other) : !loginInstead(id))
   // this connection gets a login of its own, so it must not end with the former ones
   context()?.connection?.becomes(undefined)
-  await setPassword(id, password, mayStill)
-  Tokens.remove({ user_id: id, kind: 'password' })
+  await setPassword(id, password, mayStill, { provesAddress: true })
   Users.update(id, { $set: { 'emails.0.verified': true, lastLoginAt: new Date() } })
   return signInAs(id)
 })
@@ -392,17 +457,25 @@ export async function sendPasswordLink(userId: string, reason: PasswordReason): 
   await mailLink(login.email, makeToken(userId, 'password').token, reason, userId)
 }
 
-/** A new password signs out every other device. Whoever sets it must still be allowed to once it is hashed. */
-async function setPassword(userId: string, password: string, mayStill: () => boolean, keep?: string): Promise<void> {
+/**
+ * A new password signs out every other device, and ends the links that were mailed for one. Whoever sets it must still be
+ * allowed to once it is hashed.
+ */
+async function setPassword(
+  userId: string,
+  password: string,
+  mayStill: () => boolean,
+  { keeps, provesAddress = false }: { keeps?: string | undefined; provesAddress?: boolean },
+): Promise<void> {
   const hash = await hashPassword(password)
   transact(() => {
     if (!mayStill()) throw new Failure(403, 'common.signInAgain')
     const email = addressOfAccount(userId)
-    takeAddress(email, userId)
+    if (provesAddress) takeAddress(email, userId)
     if (hasLogin(userId)) Logins.update(userId, { $set: { password: hash } })
     else Logins.insert({ _id: userId, email, since: new Date(), password: hash })
     Users.update(userId, { $unset: { withoutPassword: true } })
-    Tokens.remove({ user_id: userId, kind: 'login', ...(keep && { _id: { $ne: keep } }) })
+    Tokens.remove({ user_id: userId, ...(keeps && { _id: { $ne: keeps } }) })
     endEntered(userId)
   })
 }
@@ -415,9 +488,12 @@ export const endEntered = (userId: string): void => void Tokens.remove({ from: u
  * was ended, a new one begins that has no password yet.
  */
 export function changeLogin(userId: string, email: string): void {
-  const address = addressOf(email)
+  const address = newAddress(email)
   const login = Logins.findOne(userId)
-  mustBeFree(address, login?.password ? undefined : Users.findOne(userId)?.companyId, userId)
+  const user = Users.findOne(userId)
+  // a founder needs no more proof than for the address that he has signed up with
+  const mayShare = !login?.password || (!!settings.smtpUrl && !user?.companyOwnerId)
+  mustBeFree(address, mayShare ? user?.companyId : undefined, userId)
   const named = { email: address, since: new Date() }
   if (login) Logins.update(userId, { $set: named })
   else {
@@ -438,6 +514,8 @@ export function endLogin(userId: string, { keepsLinks = false } = {}): void {
 export function endAccount(userId: string): void {
   transact(() => {
     Users.update(userId, { $set: { deleted: new Date() } })
+    // who ends his own is still told that it is done
+    if (userId === currentCaller().userId) context()?.connection?.becomes(undefined)
     endLogin(userId)
   })
 }
