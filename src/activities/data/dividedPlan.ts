@@ -107,6 +107,19 @@ function refuseDone(fields: readonly string[], isAll: boolean): never {
 }
 
 /**
+ * Whoever finishes a part of a plan tells which fields are done: what the office has made of its land since is still to be done.
+ * What was planned for all its land goes by hectares here too, unless he has said how much it was.
+ */
+export function asFinished(edits: ActivityEdits, stored: Activity | undefined): ActivityEdits {
+  const { before, land_areas } = edits
+  if (stored?.done !== false || !land_areas) return edits
+  const own = { ...edits, ...(before && { before: { ...before, land_areas: stored.land_areas } }) }
+  if (!leftToDo(own, stored).length) return edits
+  const untouched = BY_LAND.filter(field => !(field in edits))
+  return { ...only(planOn(stored, land_areas as Land), untouched), ...own }
+}
+
+/**
  * Two may have opened one plan and each done his part of it. The second one's fields are still to be done in what the first
  * has left, so that is what he has finished.
  */

@@ -1,7 +1,16 @@
 import { Units } from '../../core/data/units.ts'
 import { type ChangedMeanwhile, currentCaller, Failure, idFrom, owned, ownedWhere } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
-import { fieldsIn, inWhatIsLeft, keepPlanned, leftToDo, partsOf, takeFromPlans, wholeOf } from './dividedPlan.ts'
+import {
+  asFinished,
+  fieldsIn,
+  inWhatIsLeft,
+  keepPlanned,
+  leftToDo,
+  partsOf,
+  takeFromPlans,
+  wholeOf,
+} from './dividedPlan.ts'
 import { all, live, onFields } from './filterQuery.ts'
 import { ofEachPiece } from './joiningRules.ts'
 import { visible } from './rights.ts'
@@ -101,8 +110,9 @@ function saveOwnPart(edits: ActivityEdits, part?: Part): Activity {
 export function saveWithNext(given: ActivityEdits, part?: Part): SavedWork {
   if (given.known_as) return saveAnew(given)
   const recordOf = ({ _id }: ActivityEdits) => (_id ? Activities.findOne(owned(_id)) : undefined)
-  const { other_crops, ...edits } = inWhatIsLeft(given, recordOf(given))
-  const stored = recordOf(edits)
+  const own = inWhatIsLeft(given, recordOf(given))
+  const stored = recordOf(own)
+  const { other_crops, ...edits } = asFinished(own, stored)
   if (edits._id && !stored && undivided(edits._id, edits.opened?.land_areas))
     throw new Failure('activity.not_saved', NOT_DIVIDED)
   const isGone = dividedOff(stored && edits.before?.land_areas, stored && stored.land_areas)

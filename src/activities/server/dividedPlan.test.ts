@@ -72,6 +72,7 @@ test('what somebody leaves out of a plan that he has carried out stays planned a
   const { from_date, to_date, deadline, assignees, note, fuel } = plan
   expect(rest()).toMatchObject({ from_date, to_date, deadline, assignees, note, fuel, planned: true, price: 300 })
   expect(rest()).toMatchObject({ covered_area: 6, inputs: [{ dose: 600 }, { dose: 100 }] })
+  expect(Activities.findOne(plan._id)).toMatchObject({ price: 100, inputs: [{ dose: 200 }, { dose: 100 }] })
   expect(rest().driver_id).toBeUndefined()
 })
 
@@ -85,8 +86,15 @@ test.each<[string, () => Promise<unknown>, string, string?]>([
       await change(jana!, plan, { land_areas: on('abc') })
       await finish(tomas!, plan, 'ab')
     },
-    'abc planned',
-    'common.changedMeanwhile',
+    'ab done, c planned',
+  ],
+  [
+    'the office has added one meanwhile',
+    async () => {
+      await change(jana!, plan, { land_areas: on('abcde') })
+      await finish(tomas!, plan, 'ab')
+    },
+    'ab done, cde planned',
   ],
   [
     'the office has put its fields right in what somebody had done',
@@ -169,29 +177,16 @@ test.each<[string, () => Promise<unknown>, fields: string, string, string?]>([
   expect(failure?.slice(0, refused?.length)).toBe(refused)
 })
 
-test.each<[string, meanwhile: () => Promise<unknown>, again: () => Promise<unknown>, string]>([
-  [
-    'a colleague has done a field of it',
-    () => finish(tomas!, plan, 'b'),
-    () => finish(eva!, plan, 'a'),
-    'a done, b done, cd done',
-  ],
-  [
-    'the office has changed the plan',
-    () => change(jana!, plan, { land_areas: on('abcde') }),
-    () => finish(eva!, { ...plan, land_areas: on('abcde') } as Activity, 'ab'),
-    'ab done, cd done, e planned',
-  ],
-])('a phone has finished a plan in two parts, and the first is refused as %s', async (_, meanwhile, again, left) => {
-  await meanwhile()
+test('a phone has finished a plan in two parts, and the first is refused as a colleague has done a field of it', async () => {
+  await finish(tomas!, plan, 'b')
   await expect(finish(eva!, plan, 'ab')).rejects.toBeDefined()
   // the phone has made the rest itself
   const [urea, nitrate] = plan.inputs!
   const halves = { price: 200, inputs: [{ ...urea!, dose: 400 }, nitrate!] }
   const rest = { ...plan, ...halves, _id: idFrom(plan._id, 'c'), land_areas: on('cd') } as Activity
   await change(eva!, rest, { done: true, from_date: day(4, 9), to_date: day(4, 10) })
-  await again()
-  expect(told()).toBe(left)
+  await finish(eva!, plan, 'a')
+  expect(told()).toBe('a done, b done, cd done')
 })
 
 test('whoever says of the whole plan that it is done, and means it though a colleague has done a part, leaves nothing planned', async () => {
