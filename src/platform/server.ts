@@ -54,6 +54,7 @@ export { answerApart } from './link/server/readerThread.ts'
 export { renewPublication } from './link/server/session.ts'
 export { inPortions, inTurns, Places, readInTurns, removeInTurns, turn, whenFree } from './link/server/turns.ts'
 export { type Mail, sendMail, textAsMarkup } from './mail/server/mail.ts'
+export { plainName, withoutAddresses } from './mail/server/names.ts'
 export { remind } from './mail/server/reminders.ts'
 export { type Gateway, onTextGivenUp, sendText, textMessages } from './messages/server/messages.ts'
 export {

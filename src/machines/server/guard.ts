@@ -10,7 +10,16 @@ import {
   t,
   userIsInRoleByUser,
 } from '../../platform/data.ts'
-import { inTurns, readInTurns, remind, schedule, sendText, settings, textMessages } from '../../platform/server.ts'
+import {
+  inTurns,
+  readInTurns,
+  remind,
+  schedule,
+  sendText,
+  settings,
+  textMessages,
+  withoutAddresses,
+} from '../../platform/server.ts'
 import { CurrentTrackers, type TrackerRecord } from '../data/currentTrackers.ts'
 import { type ActiveWindow, activeWindow } from '../data/guard.ts'
 import { type Machine, Machines } from '../data/machineRecords.ts'
@@ -106,7 +115,8 @@ function metresBetween(from: TrackerRecord | undefined, to: TrackerRecord): numb
 export const isTold = ({ _id, companyId }: User, permission: Permission): boolean =>
   !!companyId && [permission, OTHER.COMPANY_ADMIN].some(role => userIsInRoleByUser(_id, companyId, role))
 
-async function warn(person: User, { name, window: { from, to } }: GuardRow): Promise<void> {
+async function warn(person: User, { name: named, window: { from, to } }: GuardRow): Promise<void> {
+  const name = withoutAddresses(named)
   const map = `${settings.rootUrl}/mapa`
   const { companyId, emails, withoutPassword } = person
   try {

@@ -39,7 +39,9 @@ export const isNamedByOthers = (
 export const letterBoxOf = (address: string): string => address.toLowerCase().replace(/\+[^@]*/, '')
 
 export interface Reminded {
+  _id?: string | undefined
   companyId?: string | undefined
+  companyOwnerId?: string | undefined
   emails?: readonly { address?: string | undefined; verified: boolean }[] | undefined
   profile?: { info_email?: string | null | undefined } | undefined
   withoutPassword?: boolean | undefined

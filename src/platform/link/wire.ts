@@ -94,8 +94,9 @@ export function* encodeInPieces(value: unknown): Generator<string> {
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !(value instanceof Date)
 
-export function decode(text: string): unknown {
-  return revive(JSON.parse(text))
+/** Fails for an object of more than `mostKeys`: what somebody sends may hold up whoever goes through it. */
+export function decode(text: string, mostKeys = Infinity): unknown {
+  return revive(JSON.parse(text), mostKeys)
 }
 
 /** What the server says to a browser that takes lists. */
@@ -111,26 +112,28 @@ function plain(value: unknown): unknown {
   return isMark(copied) ? { $escape: copied } : copied
 }
 
-function revive(value: unknown): unknown {
+function revive(value: unknown, mostKeys: number): unknown {
   if (typeof value !== 'object' || value === null) return value
   if (Array.isArray(value)) {
-    for (let i = 0; i < value.length; i++) value[i] = revive(value[i])
+    for (let i = 0; i < value.length; i++) value[i] = revive(value[i], mostKeys)
     return value
   }
   const record = value as Record<string, unknown>
   if (isMark(record)) {
     if (typeof record.$date === 'number') return new Date(record.$date)
     if (typeof record.$escape === 'object' && record.$escape !== null)
-      return reviveFields(record.$escape as typeof record)
+      return reviveFields(record.$escape as typeof record, mostKeys)
   }
-  return reviveFields(record)
+  return reviveFields(record, mostKeys)
 }
 
-function reviveFields(record: Record<string, unknown>): unknown {
-  for (const key of Object.keys(record)) {
+function reviveFields(record: Record<string, unknown>, mostKeys: number): unknown {
+  const keys = Object.keys(record)
+  if (keys.length > mostKeys) throw new RangeError('An object has too many keys')
+  for (const key of keys) {
     // a key of this name would change what the record inherits
     if (key === '__proto__') delete record[key]
-    else record[key] = revive(record[key])
+    else record[key] = revive(record[key], mostKeys)
   }
   return record
 }

@@ -24,6 +24,7 @@ import {
   sendText,
   settings,
   textMessages,
+  withoutAddresses,
 } from '../../platform/server.ts'
 import {
   type Alert,
@@ -167,12 +168,14 @@ function alertsInDay({ _id }: Alert, date: Date): number {
   return AlertsLogs.find({ sent_at: lately, 'crossing.date': lately, 'alert._id': _id }).count()
 }
 
+const nameIn = ({ name }: Sensor) => withoutAddresses(name) || t('sensors.alerts.unnamed')
+
 function crossingText(alert: Alert, sensor: Sensor, beyond: Beyond, value: number, date: Date): string {
   const unit = SensorsConfigs.getConfig(alert.data_type)?.unit ?? ''
   const written = (number: number) => `${writeNumber(number)} ${unit}`.trim()
   const text = crossed(beyond, {
-    name: sensor.name,
-    channel: channelTitle(sensor, alert.data_type),
+    name: nameIn(sensor),
+    channel: withoutAddresses(channelTitle(sensor, alert.data_type)),
     limit: written(alert[beyond]!),
     value: written(value),
   })
@@ -212,7 +215,7 @@ export async function watchSilence(now = new Date()): Promise<void> {
     if (alert.last_sent_at && Number(alert.last_sent_at) > last) continue
     if (sensor.last_data?.date && now.getTime() - last < usualSilence(sensor, last) * MINUTE) continue
     const text = t(sensor.last_data?.date ? 'sensors.alerts.silent' : 'sensors.alerts.neverHeard', {
-      name: sensor.name,
+      name: nameIn(sensor),
       date: formatDateTime(new Date(last)),
     })
     const sent = { alert: { sensor_id: sensor._id }, crossing: { date: now }, alert_type: 'offline_alert' as const }

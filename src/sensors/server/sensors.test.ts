@@ -367,8 +367,10 @@ test('a frost is mailed when no more text messages may go out today', async () =
   textMessages.use(async () => {})
   const { mostOfAllInDay } = settings.sms
   settings.sms.mostOfAllInDay = 0
+  // it may go to a stranger, who gets no advertisement from us
+  Sensors.update(station._id, { $set: { name: 'Za humny https://pujcka.cz' } })
   await say(0, -20, { date: ago(5) })
-  expect(mails).toHaveLength(1)
+  expect(mails).toMatchObject([{ subject: expect.stringMatching(/^Za humny: /) as string }])
   settings.sms.mostOfAllInDay = mostOfAllInDay
 })
 

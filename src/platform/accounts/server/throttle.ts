@@ -97,3 +97,18 @@ export function dailyShare(most: number): (key: string, count?: number) => boole
     return true
   }
 }
+
+/** Counts for each key what it names in a day, each only once, and refuses what would be more than `most`. */
+export function dailyChoice(most: number): (key: string, named: string) => boolean {
+  let day = ''
+  const chosen = new Map<string, Set<string>>()
+  return (key, named) => {
+    const today = new Date().toDateString()
+    if (day !== today) chosen.clear()
+    day = today
+    const known = chosen.get(key) ?? new Set()
+    if (!known.has(named) && known.size >= most) return false
+    chosen.set(key, known.add(named))
+    return true
+  }
+}

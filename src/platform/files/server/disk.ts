@@ -7,7 +7,7 @@ const PAUSE = 2000
 let free = Infinity
 let looked = 0
 
-function freeMegabytes(): number {
+export function freeMegabytes(): number {
   if (Date.now() - looked < PAUSE) return free
   looked = Date.now()
   const before = free

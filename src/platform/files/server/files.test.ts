@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { Users } from '../../accounts/users.ts'
 import { collection, FileCollection, type FileMeta, method, owned, record, type StoredFile, text } from '../../data.ts'
 import { settings } from '../../server.ts'
 import { type Client, testServer } from '../../testing.ts'
@@ -33,6 +34,9 @@ const about = (context: string, company_id: string): FileMeta => ({
   context_id: Records.insert({ company_id }),
 })
 const farm = (companyId: string, ...roles: string[]) => ({ companyId, roles: { [companyId]: roles } })
+const foundedBefore = (days: number) => ({
+  companyOwnerId: Users.insert({ createdAt: new Date(Date.now() - days * 86_400_000) }),
+})
 
 let server: Awaited<ReturnType<typeof testServer>>
 beforeAll(async () => void (server = await testServer()))
@@ -144,8 +148,8 @@ test('the files of one farm have a common limit, with those on their way, and wh
   const before = settings.farmFilesMegabytes
   settings.farmFilesMegabytes = 10 / 1024 / 1024
   try {
-    const jana = await server.person('jana@full.cz', farm('full', 'companyAdmin'))
-    const karel = await server.person('karel@full.cz', farm('empty', 'companyAdmin'))
+    const jana = await server.person('jana@full.cz', { ...farm('full', 'companyAdmin'), ...foundedBefore(60) })
+    const karel = await server.person('karel@full.cz', { ...farm('empty', 'companyAdmin'), ...foundedBefore(60) })
     const meta = about('rental', 'full')
     const begin = (size: number) =>
       jana.call<string>('Orvana_FS_Begin', { collection: Papers.name, name: 'a', type: '', size, meta })
@@ -206,6 +210,36 @@ test('many uploads at once leave free what is kept free, and those that are refu
     const refused = pieces.filter(({ status }) => status === 507)
     expect(refused.length).toBeGreaterThanOrEqual(5)
     expect(readdirSync(join(folder, 'files', 'coming')).filter(id => ids.includes(id))).toHaveLength(8 - refused.length)
+  } finally {
+    disk.free = 0
+    vi.useRealTimers()
+  }
+})
+
+test('a new farm has room that grows with its age, and all new ones together leave most of the disk', async () => {
+  let farms = 0
+  const founded = async (daysAgo: number) => {
+    const id = `founded${farms++}`
+    const client = await server.person(`jana@${id}.cz`, { ...farm(id, 'companyAdmin'), ...foundedBefore(daysAgo) })
+    const file = { collection: Papers.name, name: 'a', type: '', meta: about('rental', id) }
+    return (megabytes: number) => client.call<string>('Orvana_FS_Begin', { ...file, size: megabytes * 2 ** 20 })
+  }
+  const full = { error: 413, reason: 'common.newFarmFilesFull' }
+  disk.free = 100_000
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 20_000 })
+  try {
+    const [today, thisMonth, longAgo] = [await founded(0), await founded(15), await founded(60)]
+    for (let i = 0; i < 4; i++) await today(240)
+    await expect(today(100)).rejects.toMatchObject(full)
+    for (let i = 0; i < 40; i++) await thisMonth(250)
+    await expect(thisMonth(100)).rejects.toMatchObject(full)
+    for (let i = 0; i < 50; i++) await longAgo(250)
+    disk.free = 12_000
+    vi.setSystemTime(Date.now() + 10_000)
+    const another = await founded(0)
+    await another(100)
+    await expect(another(100)).rejects.toMatchObject(full)
+    await longAgo(100)
   } finally {
     disk.free = 0
     vi.useRealTimers()

@@ -2,8 +2,9 @@ import { createReadStream, existsSync, mkdirSync, rmSync } from 'node:fs'
 import { open, readFile, rename, stat, unlink, writeFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import type { Readable } from 'node:stream'
+import { NEW, newFarmSince } from '../../accounts/server/newFarms.ts'
 import { newToken } from '../../accounts/server/passwords.ts'
-import { collection } from '../../documents/collection.ts'
+import { collection, type DocumentOf } from '../../documents/collection.ts'
 import { randomId } from '../../documents/ids.ts'
 import { same } from '../../documents/selector.ts'
 import { settled } from '../../documents/server/engine.ts'
@@ -13,10 +14,10 @@ import { answer, publish } from '../../link/server/bodies.ts'
 import { Failure, unauthorized } from '../../methods/failure.ts'
 import { currentCaller } from '../../rights/caller.ts'
 import { owned } from '../../rights/owned.ts'
-import { record, text, whole } from '../../schema/schema.ts'
+import { date, record, text, whole } from '../../schema/schema.ts'
 import { settings } from '../../settings/server/settings.ts'
 import { fileCollections, type FileMeta, FilesApi, MEGABYTE, type StoredFile } from '../files.ts'
-import { mustHaveDisk, takeDisk } from './disk.ts'
+import { freeMegabytes, mustHaveDisk, takeDisk } from './disk.ts'
 
 interface Coming {
   userId: string
@@ -89,16 +90,27 @@ const farmHere = (): Selector => {
 }
 
 /** Bytes of all the files of a company, or of a person without one: to add them up for each new file takes ever longer. */
-const FilesKept = collection('FilesKept', record({ _id: text().optional(), bytes: whole() }))
+const FilesKept = collection(
+  'FilesKept',
+  record({
+    _id: text().optional(),
+    bytes: whole(),
+    /** Of a farm that was new with its first file. */
+    founded: date().optional(),
+  }),
+  { indexes: ['founded'] },
+)
 
-function bytesOf(farm: Selector): number {
-  const [_id] = Object.values(farm) as [string]
+const idOf = (farm: Selector) => Object.values(farm)[0] as string
+
+function keptOf(farm: Selector): DocumentOf<typeof FilesKept> {
+  const _id = idOf(farm)
   const known = FilesKept.findOne(_id)
-  if (known) return known.bytes
+  if (known) return known
   const files = [...fileCollections.values()].flatMap(({ documents }) => documents.find(farm).frozen())
   const bytes = files.reduce((sum, { size }) => sum + size, 0)
-  FilesKept.insert({ _id, bytes })
-  return bytes
+  FilesKept.insert({ _id, bytes, founded: newFarmSince(currentCaller().user ?? {}) })
+  return FilesKept.findOne(_id)!
 }
 
 function countKept({ company_id, user_id }: StoredFile, bytes: number): void {
@@ -107,10 +119,23 @@ function countKept({ company_id, user_id }: StoredFile, bytes: number): void {
 
 /** One farm could otherwise fill the disk for all; what is on its way counts too. */
 function mustHaveRoom(farm: Selector, size: number): void {
-  const onTheWay = [...coming.values()].filter(upload => same(upload.farm, farm))
-  const total = onTheWay.reduce((sum, file) => sum + file.size, bytesOf(farm) + size)
-  if (total > settings.farmFilesMegabytes * MEGABYTE) throw new Failure(413, 'common.farmFilesFull')
+  const { _id, bytes, founded } = keptOf(farm)
+  const onTheWay = new Map<string, number>()
+  for (const { farm, size } of coming.values()) onTheWay.set(idOf(farm), (onTheWay.get(idOf(farm)) ?? 0) + size)
+  const total = bytes + (onTheWay.get(_id) ?? 0) + size
+  const most = settings.farmFilesMegabytes * MEGABYTE
+  if (total > most) throw new Failure(413, 'common.farmFilesFull')
+  const age = Date.now() - Number(founded ?? 0)
+  if (age >= NEW) return
+  // somebody may found any number of them: the more the others have, the less is left for one, and there is always some
+  const newOnes = FilesKept.find({ founded: { $gt: new Date(Date.now() - NEW) }, _id: { $ne: _id } }).frozen()
+  const others = newOnes.reduce((sum, { _id, bytes }) => sum + bytes + (onTheWay.get(_id) ?? 0), 0)
+  const left = (freeMegabytes() - settings.freeDiskMegabytes) * MEGABYTE - others
+  if (total > Math.min(most * Math.max(PART_OF_NEW, age / NEW), left / 5))
+    throw new Failure(413, 'common.newFarmFilesFull')
 }
+/** What a farm has on its first day: a thousand megabytes hold its land and the photos of its papers. */
+const PART_OF_NEW = 1 / 20
 
 answer(FilesApi.begin, async ({ collection, ...file }) => {
   mustBeTaken(collection, file.meta)
@@ -118,8 +143,8 @@ answer(FilesApi.begin, async ({ collection, ...file }) => {
   const farm = farmHere()
   const theirs = [...coming].filter(([, upload]) => same(upload.farm, farm))
   if (theirs.length >= MOST_COMING) await forget(theirs[0]![0])
-  mustHaveRoom(farm, file.size)
   mustHaveDisk(file.size)
+  mustHaveRoom(farm, file.size)
   const id = newToken()
   mkdirSync(folder('coming'), { recursive: true })
   await writeFile(folder('coming', id), '')

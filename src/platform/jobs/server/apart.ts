@@ -24,7 +24,7 @@ const USUAL = { seconds: 60, megabytes: 700 }
 /** Signs of a plain text that are read within some milliseconds: a process of its own would take longer to start. */
 export const SHORT = 100_000
 
-/** Pieces of work of one kind: each may take all the memory that it is allowed. */
+/** Pieces of work of one kind: each may take all the memory that it is allowed. One address leaves a place to the others. */
 const MOST_AT_ONCE = 2
 const places = new Map<string, Places>()
 
@@ -52,7 +52,7 @@ export async function rowsApart<W extends Work>(
 }
 
 function inTurn(wanted: Wanted, bounds?: Bounds): Promise<unknown> {
-  const here = places.get(wanted.module) ?? new Places(MOST_AT_ONCE)
+  const here = places.get(wanted.module) ?? new Places(MOST_AT_ONCE, undefined, MOST_AT_ONCE - 1)
   places.set(wanted.module, here)
   return here.take(() => run(wanted, { ...USUAL, ...bounds }), context()?.gone)
 }

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { callersPlace } from '../../accounts/server/throttle.ts'
 import { Context, within } from '../../link/server/context.ts'
 import { testServer } from '../../testing.ts'
 import { Failure } from '../../methods/failure.ts'
@@ -49,6 +50,19 @@ test('a job goes on however often the server was stopped amid it', async () => {
     startJobs()
     expect(begun).toBe(times)
   }
+  trial.stop(id)
+  stopJobs()
+})
+
+test('a job has its turns with all that comes from its caller’s address, also after a restart', async () => {
+  const places: string[] = []
+  const trial = job('placed', () => new Promise(() => void places.push(callersPlace())))
+  startJobs()
+  const id = within(new Context(() => undefined, { address: '192.0.2.1' }), () => trial.start({}))
+  await expect.poll(() => places.length).toBe(1)
+  stopJobs()
+  startJobs()
+  expect(places).toEqual(['192.0.2.1', '192.0.2.1'])
   trial.stop(id)
   stopJobs()
 })

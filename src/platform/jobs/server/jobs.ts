@@ -1,4 +1,5 @@
 import { Cron } from 'croner'
+import { callersPlace } from '../../accounts/server/throttle.ts'
 import { collection } from '../../documents/collection.ts'
 import { settled } from '../../documents/server/engine.ts'
 import { asUser } from '../../link/server/context.ts'
@@ -14,6 +15,8 @@ const Jobs = collection(
     name: text(),
     given: free(Infinity),
     user_id: text().optional(),
+    /** Where its caller was: his work has its turns with all that comes from there. */
+    place: text().optional(),
     state: text().allowed(['waiting', 'running', 'done', 'failed', 'stopped']),
     /** Times that it was begun, or went on, from where it has come to, since the server was stopped. */
     tries: whole(),
@@ -71,6 +74,7 @@ export function job<Given extends object, Reached extends object = Record<string
         name,
         given: given as Record<string, unknown>,
         ...(userId && { user_id: userId }),
+        place: callersPlace(),
         state: 'waiting',
         tries: 0,
         created: new Date(),
@@ -98,7 +102,7 @@ async function run(id: string): Promise<void> {
   }
   let failure: string | undefined
   try {
-    await asUser(found.user_id, () => body(found.given as never, running))
+    await asUser(found.user_id, () => body(found.given as never, running), found.place)
   } catch (error) {
     console.error(`The job ${found.name} failed:`, error)
     failure = String((error as Error).message ?? error)

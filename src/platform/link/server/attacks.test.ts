@@ -412,6 +412,19 @@ test('visitors who begin long messages and end none lose their links, and others
   visitors.forEach(visitor => visitor.close())
 })
 
+test('between two long messages others are answered many times', async () => {
+  const [petr, jana] = [await server.person('petr@letters.cz'), await server.connect()]
+  const parts = Array.from({ length: 10_000 }, (_, i) => ({ [`part${i}`]: i }))
+  let read = 0
+  petr.socket.on('message', () => read++)
+  for (let i = 0; i < 40; i++) petr.send({ msg: 'ping', parts })
+  while (!read) await jana.call('Test_Gates_Quick')
+  const before = read
+  for (let i = 0; i < 20; i++) await jana.call('Test_Gates_Quick')
+  expect(read - before).toBeLessThan(10)
+  petr.close()
+})
+
 test('nobody makes the server unpack what he sends', async () => {
   const socket = new WebSocket(`ws://127.0.0.1:${server.port}/websocket`, { perMessageDeflate: true })
   await new Promise(resolve => socket.on('open', resolve))
@@ -419,11 +432,13 @@ test('nobody makes the server unpack what he sends', async () => {
   socket.close()
 })
 
+const manyKeys = Object.fromEntries(Array.from({ length: 10_001 }, (_, i) => [`a${i}`, 1]))
 test.each([
   ['a ping', { msg: 'ping', id: 'x'.repeat(100) }, 'pong'],
   ['a ping with a name that nobody needs', { msg: 'ping', id: 'x'.repeat(101) }, 'error'],
   ['a call of what is no text', { msg: 'method', id: 'a', method: { toString: 1 } }, 'updated'],
   ['a question for what is no text', { msg: 'sub', id: 'a', name: { toString: 1 } }, 'nosub'],
+  ['a call with an object of 10,001 keys', { msg: 'method', id: 'a', method: '', params: [manyKeys] }, 'error'],
 ])('%s is answered', async (_, message, answer) => {
   const visitor = await server.connect()
   await visitor.call('Test_Gates_Quick')

@@ -106,6 +106,6 @@ export function setUserReader(reader: typeof readUser): void {
 }
 
 /** Runs work on a user's behalf, as jobs and sample data do. */
-export function asUser<R>(userId: string | undefined, body: () => R): R {
-  return within(new Context(() => userId), body)
+export function asUser<R>(userId: string | undefined, body: () => R, address?: string): R {
+  return within(new Context(() => userId, { address }), body)
 }

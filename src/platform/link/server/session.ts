@@ -1,4 +1,5 @@
 import type { Duplex } from 'node:stream'
+import { setImmediate as nextTurn, setTimeout as rest } from 'node:timers/promises'
 import type { WebSocket } from 'ws'
 import { placeOf } from '../../accounts/server/throttle.ts'
 import { Cursor } from '../../documents/collection.ts'
@@ -8,6 +9,7 @@ import { admit } from '../../methods/admission.ts'
 import { Failure } from '../../methods/failure.ts'
 import { publications } from '../../methods/publication.ts'
 import { securityQueryWrapper } from '../../rights/owned.ts'
+import { largest } from '../../schema/sizes.ts'
 import {
   type CancelMessage,
   decode,
@@ -27,7 +29,7 @@ import type { LiveQuery } from './queries.ts'
 import { Pace } from './pace.ts'
 import { pack, WORTH_PACKING } from './pack.ts'
 import { Written } from './reader.ts'
-import { AT_ONCE, isLate, later, soon, whenFree } from './turns.ts'
+import { AT_ONCE, isLate, later, Places, soon, whenFree } from './turns.ts'
 import { Viewer } from './viewer.ts'
 
 interface Subscription {
@@ -55,6 +57,13 @@ const MOST_ASKED = 4 * MEGABYTE
 const MOST_HELD = { person: 16 * MEGABYTE, stranger: MEGABYTE / 8 }
 /** Whoever has not signed in has nothing larger to say. */
 const LONGEST_OF_STRANGER = MEGABYTE / 8
+/**
+ * A longer message may take a tenth of a second, and somebody may send one after the other: they are read one at a time, and
+ * after each the others have this many times as long.
+ */
+const LONG = MEGABYTE / 8
+const RESTS = 4
+const longOnes = new Places(1)
 /** Signs of an answer after which others may have their turn, in however few records. */
 const MUCH_WRITTEN = MEGABYTE / 8
 /**
@@ -334,6 +343,19 @@ export class Session implements Connection {
   }
 
   private read(): void {
+    const [next] = this.unread
+    if (!next || next.length <= LONG) return this.readNext()
+    const readAndRest = async () => {
+      const begun = performance.now()
+      this.readNext()
+      // its call is checked by then, which takes as long again
+      await nextTurn()
+      await rest((performance.now() - begun) * RESTS, undefined, { ref: false })
+    }
+    void longOnes.take(readAndRest, undefined, this.whose, this.place)
+  }
+
+  private readNext(): void {
     const data = this.unread.shift()
     if (!data) return
     this.held -= data.length
@@ -349,7 +371,7 @@ export class Session implements Connection {
   private take(data: Buffer): void {
     let message: ToServer
     try {
-      message = decode(data.toString('utf8')) as ToServer
+      message = decode(data.toString('utf8'), largest.keys) as ToServer
     } catch {
       return this.tell({ msg: 'error', reason: 'Bad request' })
     }
@@ -364,9 +386,8 @@ export class Session implements Connection {
     if (message.msg === 'cancel') return void this.cancel(message)
     this.held += data.length
     this.waiting.push({ message: message as Ordered, length: data.length })
-    if (this.busy) return
-    this.busy = true
-    this.begin()
+    // a long one has already kept others waiting
+    this.next()
   }
 
   private get mostHeld(): number {

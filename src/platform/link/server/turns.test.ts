@@ -49,7 +49,21 @@ test.each([
   expect(served.indexOf('another')).toBeLessThan(3)
 })
 
-test('after a long step of somebody, others take as many short ones as last as long', async () => {
+test('however many accounts at one address work long, they leave a place to the others', async () => {
+  const places = new Places(2, undefined, 1)
+  const begun: string[] = []
+  const begin = (farm: string, from: string) =>
+    void places.take(() => new Promise(() => void begun.push(farm)), undefined, farm, from)
+  for (const farm of ['one', 'two', 'three']) begin(farm, 'one address')
+  begin('another', 'another address')
+  await new Promise(setImmediate)
+  expect(begun).toEqual(['one', 'another'])
+})
+
+test.each([
+  ['step', (work: () => void) => work()],
+  ['step that goes on by itself', queueMicrotask],
+])('after a long %s of somebody, others take as many short ones as last as long', async (kind, begin) => {
   const steps: string[] = []
   await turnsDuring(
     () =>
@@ -58,7 +72,7 @@ test('after a long step of somebody, others take as many short ones as last as l
           for (let i = 0; i < 100; i++) performance.now()
           if (steps.push('long') === 12) ended()
         }
-        for (let i = 0; i < 2; i++) later(long, 'petr')
+        for (let i = 0; i < 2; i++) later(() => begin(long), `petr’s ${kind}`)
         for (let i = 0; i < 10; i++) later(() => steps.push('short'), 'jana')
       }),
   )

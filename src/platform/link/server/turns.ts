@@ -47,29 +47,31 @@ export function later(work: () => void, whose = 'server', from = whose): void {
 }
 
 function goOn(): void {
+  const [from, origin] = nextOrigin()
+  const begun = performance.now()
   try {
-    do doNext()
-    while (origins.size && !isLate())
+    doNext(origin)
   } finally {
-    going = origins.size > 0
-    if (going) setImmediate(goOn)
+    // a piece often goes on by itself right after this, as the answer to a request does: all of that is its turn
+    queueMicrotask(() =>
+      process.nextTick(() => {
+        origin.owes = performance.now() - begun
+        if (!origin.lines.size) origins.delete(from)
+        going = origins.size > 0
+        if (!going) return
+        if (isLate()) setImmediate(goOn)
+        else goOn()
+      }),
+    )
   }
 }
 
-function doNext(): void {
-  const [from, origin] = nextOrigin()
-  const { lines } = origin
+function doNext({ lines }: Origin): void {
   const [[whose, line]] = lines as unknown as [[string, (() => void)[]]]
   const next = line.shift()!
   lines.delete(whose)
   if (line.length) lines.set(whose, line)
-  const begun = performance.now()
-  try {
-    next()
-  } finally {
-    origin.owes = performance.now() - begun
-    if (!lines.size) origins.delete(from)
-  }
+  next()
 }
 
 function nextOrigin(): [string, Origin] {
@@ -96,22 +98,25 @@ interface Line {
 
 /**
  * Places for what takes long. A farm has one at a time, and however much it has to do, the next turn is another's, of another
- * address if one waits there. Those that are slow leave a place to the others.
+ * address if one waits there. Those that are slow leave a place to the others, and one address has no more than `mostFrom`.
  */
 export class Places {
   private readonly most: number
   private readonly isSlow: (farm: string) => boolean
-  private readonly taken = new Set<string>()
+  private readonly mostFrom: number
+  /** The address of each farm that has one. */
+  private readonly taken = new Map<string, string>()
   /** Who waits, by farm; the one whose turn is next stands first. */
   private readonly lines = new Map<string, Line>()
 
-  constructor(most: number, isSlow: (farm: string) => boolean = () => false) {
+  constructor(most: number, isSlow: (farm: string) => boolean = () => false, mostFrom = most) {
     this.most = most
     this.isSlow = isSlow
+    this.mostFrom = mostFrom
   }
 
   private get slowOnes(): number {
-    return [...this.taken].filter(this.isSlow).length
+    return [...this.taken.keys()].filter(this.isSlow).length
   }
   /** Some are only found to be slow once they have a place. */
   get slowHaveAll(): boolean {
@@ -147,13 +152,14 @@ export class Places {
     const letsSlowIn = this.slowOnes < this.most - 1
     for (const [farm, line] of this.lines) {
       if (this.taken.has(farm) || (!letsSlowIn && this.isSlow(farm))) continue
+      if ([...this.taken.values()].filter(from => from === line.from).length >= this.mostFrom) continue
       this.lines.delete(farm)
       const [begin] = line.waiting
       if (!begin) continue
       line.waiting.delete(begin)
       if (line.waiting.size) this.lines.set(farm, line)
       this.letOthersGoFirst(line.from)
-      this.taken.add(farm)
+      this.taken.set(farm, line.from)
       return begin()
     }
   }

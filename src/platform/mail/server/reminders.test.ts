@@ -35,7 +35,7 @@ test('whoever names the address of somebody else neither floods nor silences him
 })
 
 test('a farm writes to few strangers while nobody knows it, and without a limit to its own people', async () => {
-  expect(await sent(times(1000, i => jan('new', `a${i}@dvur.cz`, false)))).toBe(50)
+  expect(await sent(times(1000, i => jan('new', `a${i}@dvur.cz`, false)))).toBe(10)
   expect(await sent(times(1000, i => jan('known', `b${i}@dvur.cz`)))).toBe(500)
   expect(await sent(times(1000, () => jan('known', 'JAN@jinde.cz')))).toBe(1000)
 })
@@ -49,5 +49,5 @@ test('a new farmer hears of every frost where he signs in, whatever others send 
   expect(await sent(times(300, i => own(`c${i}@dvur.cz`, { withoutPassword: true })))).toBe(0)
   expect(await sent(times(40, () => own('iva@dvur.cz')))).toBe(40)
   // whoever changes his address after each mail reaches no more people than by naming them
-  expect(await sent(times(300, i => own(`d${i}@dvur.cz`, { companyId: 'sad' })))).toBe(50)
+  expect(await sent(times(300, i => own(`d${i}@dvur.cz`, { companyId: 'sad' })))).toBe(10)
 })

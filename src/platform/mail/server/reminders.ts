@@ -1,4 +1,5 @@
-import { dailyShare } from '../../accounts/server/throttle.ts'
+import { newFarmSince } from '../../accounts/server/newFarms.ts'
+import { dailyChoice, dailyShare } from '../../accounts/server/throttle.ts'
 import { hasProvedAddress, letterBoxOf, type Reminded, reminderAddress } from '../../accounts/users.ts'
 import { type Mail, sendMail } from './mail.ts'
 
@@ -18,6 +19,8 @@ const mayReach = { byKnown: dailyShare(30), byUnknown: dailyShare(10) }
  * ten.
  */
 const mayWriteFrom = dailyShare(500)
+/** Addresses that nobody has proved, of a farm that nobody knows: each alert could go to another stranger. */
+const mayName = dailyChoice(10)
 
 function mayHear(person: Reminded): boolean {
   const address = reminderAddress(person).toLowerCase()
@@ -29,7 +32,9 @@ function mayHear(person: Reminded): boolean {
   const mayReachIt = isOwn
     ? mayReachOwn(address.replace(/\+[^@]*/, '+'))
     : mayReach[isKnown ? 'byKnown' : 'byUnknown'](letterBoxOf(address))
-  return mayReachIt && mayWriteFrom(person.companyId ?? '', isKnown ? 1 : 10)
+  const farm = person.companyId ?? ''
+  if (!mayReachIt || ((!isKnown || newFarmSince(person)) && !mayName(farm, letterBoxOf(address)))) return false
+  return mayWriteFrom(farm, isKnown ? 1 : 10)
 }
 
 /** Others may have used up what reaches the address that he has named; he then hears of it where he signs in. */

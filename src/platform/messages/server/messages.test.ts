@@ -4,7 +4,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { Users } from '../../accounts/users.ts'
 import { settings } from '../../settings/server/settings.ts'
 import { testServer, turnsDuring } from '../../testing.ts'
-import { fullNumber, onTextGivenUp, sendText as send, sendWaiting, textMessages } from './messages.ts'
+import { fullNumber, onTextGivenUp, sendText as send, sendWaiting, TextMessages, textMessages } from './messages.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
 const heard: { body: string; headers: IncomingHttpHeaders }[] = []
@@ -109,18 +109,39 @@ test('many farms of one letter box have one share, and all farms together have n
   await expect.poll(() => heard.length).toBe(3)
 })
 
+const longAgo = () => new Date(Date.now() - 60 * 24 * HOUR)
+/** Sends from a farm that was founded then. */
+function farmSince(createdAt: Date): (phone: number) => string {
+  const companyOwnerId = Users.insert({ createdAt })
+  const companyId = `farm of ${companyOwnerId}`
+  const emails = [{ address: `${companyOwnerId}@farma.cz`, verified: true }]
+  const person = { _id: `${companyId} jana`, companyId, companyOwnerId, emails }
+  return phone => send({ ...person, profile: { phone: `${phone}` } }, 'x')
+}
+
+test('whoever founds a farm and names a stranger’s phone takes nothing from him, and soon has named enough', async () => {
+  const phone = 608_000_000
+  const stranger = farmSince(new Date())
+  for (let i = 0; i < 2; i++) stranger(phone)
+  expect(() => farmSince(new Date())(phone)).toThrow('common.services.smsUsedUp')
+  const farmer = farmSince(longAgo())
+  for (let i = 0; i < 2; i++) farmer(phone)
+  const { mostInDay } = settings.sms
+  settings.sms.mostInDay = 50
+  const [namesMany, known] = [farmSince(new Date()), farmSince(longAgo())]
+  for (let i = 1; i <= 5; i++) namesMany(phone + i)
+  expect(() => namesMany(phone + 6)).toThrow('common.services.smsUsedUp')
+  for (let i = 1; i <= 6; i++) known(phone + i)
+  namesMany(phone + 5)
+  settings.sms.mostInDay = mostInDay
+  await expect.poll(() => heard.length).toBe(16)
+  TextMessages.remove({})
+})
+
 test('new farms have a part of the day’s messages together, and leave the rest to those that are known', async () => {
-  let farms = 0
-  const sendOfFarm = (createdAt: Date) => {
-    const companyOwnerId = Users.insert({ createdAt })
-    const companyId = `farm of ${companyOwnerId}`
-    const emails = [{ address: `${companyOwnerId}@farma.cz`, verified: true }]
-    const person = { _id: `${companyId} jana`, companyId, companyOwnerId, emails }
-    return send({ ...person, profile: { phone: `${605_000_000 + farms++}` } }, 'x')
-  }
-  for (let i = 0; i < 25; i++) sendOfFarm(new Date())
-  expect(() => sendOfFarm(new Date())).toThrow('common.services.smsUsedUp')
-  sendOfFarm(new Date(Date.now() - 60 * 24 * HOUR))
+  for (let i = 0; i < 25; i++) farmSince(new Date())(605_000_000 + i)
+  expect(() => farmSince(new Date())(605_000_100)).toThrow('common.services.smsUsedUp')
+  farmSince(longAgo())(605_000_100)
   await expect.poll(() => heard.length).toBe(26)
 })
 

@@ -1,4 +1,6 @@
-import { hasProvedAddress, letterBoxOf, Users } from '../../accounts/users.ts'
+import { newFarmSince } from '../../accounts/server/newFarms.ts'
+import { dailyChoice } from '../../accounts/server/throttle.ts'
+import { hasProvedAddress, letterBoxOf } from '../../accounts/users.ts'
 import { collection } from '../../documents/collection.ts'
 import { randomId } from '../../documents/ids.ts'
 import { settled } from '../../documents/server/engine.ts'
@@ -60,7 +62,7 @@ export const textMessages = service<Gateway>('sms', {
   lacks: 'common.services.smsOff',
 })
 
-const TextMessages = collection(
+export const TextMessages = collection(
   'Orvana.TextMessages',
   record({
     _id: text().optional(),
@@ -84,9 +86,10 @@ const MINUTE = 60_000
 const PAUSES = [1, 5, 15, 60]
 /** A frost that is told tomorrow helps nobody. */
 const TOO_LATE = 180 * MINUTE
-/** So long a farm is new. Somebody may found any number of them, which have a part of all messages together. */
-const NEW = 30 * 1440 * MINUTE
+/** What all new farms together may send of all messages. */
 const PART_OF_NEW = 1 / 4
+/** Phones that a new farm writes to in a day: nobody knows whose they are. */
+const mayName = dailyChoice(5)
 
 /** "603 123 456" is a Czech number, with or without its 420. Nothing for what is none. */
 export function fullNumber(phone: string): string | undefined {
@@ -120,8 +123,7 @@ export function sendText(person: Person, message: string): string {
   const farm = person.companyId ?? person._id
   const letterBox = letterBoxOf(person.emails?.[0]?.address ?? '')
   const now = new Date()
-  const founder = Users.findOne(person.companyOwnerId ?? person._id)
-  const ofNewFarm = !!founder?.createdAt && +now - +founder.createdAt < NEW
+  const ofNewFarm = !!newFarmSince(person, +now)
   const today = new Date(now.getFullYear(), now.getMonth(), now.getDate())
   // what no gateway has taken over costs nothing: a wrong number must not silence the others
   const counted = { created: { $gte: today }, $or: [{ sent: { $ne: null } }, { due: { $ne: null } }] }
@@ -132,8 +134,10 @@ export function sendText(person: Person, message: string): string {
     (size - sent({ ...whose, farm: { $ne: farm } })) * Math.min(1, mostInDay / size)
   const ofNew = ofNewFarm ? shareOf(mostOfAllInDay * PART_OF_NEW, { ofNewFarm }) : Infinity
   const share = Math.min(shareOf(mostOfAllInDay), ofNew)
-  if (![{ farm }, { letterBox }, { phone }].every(whose => sent(whose) < share))
-    throw new Failure(429, 'common.services.smsUsedUp')
+  // whoever founds a farm and names a stranger's phone takes nothing from those who have long written there
+  const toPhone = ofNewFarm ? { phone } : { phone, ofNewFarm: { $ne: true } }
+  const isWithin = [{ farm }, { letterBox }, toPhone].every(whose => sent(whose) < share)
+  if (!isWithin || (ofNewFarm && !mayName(farm, phone))) throw new Failure(429, 'common.services.smsUsedUp')
   const _id = randomId()
   const whose = { farm, letterBox, ofNewFarm }
   TextMessages.insert({ _id, ...whose, phone, text: withoutMarks(message), created: now, tries: 0, due: now })

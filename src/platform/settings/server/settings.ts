@@ -28,7 +28,7 @@ export const settings = {
   host: env.HOST || '0.0.0.0',
   /** All stored data: documents, files, the key of the secrets. */
   dataDir: env.DATA_DIR || join(process.cwd(), 'data'),
-  /** How much the files of one farm may take together. */
+  /** How much the files of one farm may take together; those of a new one may take less. */
   farmFilesMegabytes: Number(env.FARM_FILES_MB || 20_000),
   /**
    * How much the records of one farm may grow by in a month: twice what ten seasons of the largest farms take. What devices
