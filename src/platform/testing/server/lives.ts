@@ -102,7 +102,7 @@ const [SHORTEST, LONGEST] = [10, 25]
 /** Figures that a failure names. */
 const MOST_TOLD = 8
 /** By then a step should have been possible once. */
-const MOST_TRIED = 100
+const MOST_TRIED = 300
 
 /** Figures are told of all that a life may write down. */
 const FIRST_DAY = new Date(2024, 0, 1)
