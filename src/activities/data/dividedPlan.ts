@@ -115,8 +115,10 @@ export function asFinished(edits: ActivityEdits, stored: Activity | undefined): 
   if (stored?.done !== false || !land_areas) return edits
   const own = { ...edits, ...(before && { before: { ...before, land_areas: stored.land_areas } }) }
   if (!leftToDo(own, stored).length) return edits
+  // he has done what he saw
+  const seen = { ...stored, ...(edits.opened?.land_areas && edits.opened) } as Activity
   const untouched = BY_LAND.filter(field => !(field in edits))
-  return { ...only(planOn(stored, land_areas as Land), untouched), ...own }
+  return { ...only(planOn(seen, land_areas as Land), untouched), ...own }
 }
 
 /**
@@ -140,9 +142,9 @@ export function inWhatIsLeft(edits: ActivityEdits, stored: Activity | undefined)
   const plan = parts.find(part => fieldsIn(part.land_areas).some(field => told.includes(field)))
   if (plan) {
     const changed = BY_LAND.filter(field => field in before || field === 'land_areas')
+    const land = (given.land_areas ?? opened.land_areas) as Land
     return {
-      // he has done what he saw
-      ...only(opened, ['land_areas', 'inputs', 'activity_data']),
+      ...only(planOn(opened, land), ['land_areas', 'inputs', 'activity_data']),
       ...given,
       _id: plan._id,
       before: { ...before, ...only(plan, changed) },

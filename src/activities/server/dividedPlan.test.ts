@@ -76,6 +76,17 @@ test('what somebody leaves out of a plan that he has carried out stays planned a
   expect(rest().driver_id).toBeUndefined()
 })
 
+test('what was planned for all its land is done once, whoever had opened the plan', async () => {
+  await finish(tomas!, plan, 'a')
+  await change(jana!, rest(), { land_areas: on('bcde') })
+  await finish(eva!, plan, 'bc')
+  const doses = Activities.find({ done: true }).map(({ inputs }) => inputs!.map(({ dose }) => dose))
+  expect(doses.sort()).toEqual([
+    [200, 100],
+    [400, 100],
+  ])
+})
+
 test.each<[string, () => Promise<unknown>, string, string?]>([
   ['all of it is done', () => finish(tomas!, plan, 'abcd'), 'abcd done'],
   ['nobody says that it is done', () => change(jana!, plan, { land_areas: on('ab') }), 'ab planned'],
