@@ -208,6 +208,15 @@ test.each<[string, (boss: Client, stranger: Client, address: string) => Promise<
   expect(await setPassword((await forgotten(address)).link)).toMatchObject({ id: named })
 })
 
+test('whoever has founded a farm finds the way back into it first, however many others have named him', async () => {
+  const strangers = await Promise.all(Array.from({ length: 10 }, (_, i) => server.person(`cizi${i}@jinde.cz`)))
+  const own = await signUp('karel@seznam.cz')
+  for (const stranger of strangers) await invite(stranger, 'karel@seznam.cz')
+  const { text } = await forgotten('karel@seznam.cz', /^Pozvánky do Orvany/)
+  const [, link] = /\/nastavit-heslo\/(\S+)/.exec(text)!
+  expect(await setPassword(link!)).toMatchObject({ id: (own as { id: string }).id })
+})
+
 test('whoever was named by several farms reads which, and gets a way into each', async () => {
   const [stranger, boss] = [await server.person('prvni@jinde.cz'), await server.person('druhy@farma.cz')]
   const there = await invite(stranger, 'jan@seznam.cz')

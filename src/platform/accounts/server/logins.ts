@@ -339,7 +339,11 @@ export async function provePassword(password: string): Promise<() => boolean> {
 
 answer(AccountsApi.changePassword, async (old, next) => {
   const mayStill = await provePassword(old)
-  await setPassword(currentCaller().userId!, next, mayStill, { keeps: context()?.connection?.token })
+  const id = currentCaller().userId!
+  // with one password for both he would always get into the same
+  const others = othersWith(Logins.findOne(id)?.email ?? '', id).filter(({ password }) => !!password)
+  if (await whoseFits(next, others)) throw new Failure(403, 'common.passwordOfFarm')
+  await setPassword(id, next, mayStill, { keeps: context()?.connection?.token })
 })
 
 /**
@@ -367,15 +371,20 @@ function mailsCountFor(email: string, account: ReturnType<typeof accountsWith>[n
 }
 
 const MOST_LINKS = 10
-/** Anybody may name others from any number of farms that he founds for it, so the oldest farms count. */
+/**
+ * Anybody may name others from any number of farms that he founds for it, so the oldest farms count, and first of all where he
+ * signs in already.
+ */
 function mailedLinks(email: string): MailedLink[] {
   const accounts = accountsWith(email)
   const founded = ({ user }: (typeof accounts)[number]) =>
     Number((Users.findOne(user?.companyOwnerId) ?? user)?.createdAt)
-  const chosen = new Set(accounts.toSorted((one, other) => founded(one) - founded(other)).slice(0, MOST_LINKS))
-  return accounts
-    .filter(account => chosen.has(account))
-    .map(({ login: { _id } }) => ({ userId: _id, token: makeToken(_id, 'password').token }))
+  const [own, named] = [true, false].map(has => accounts.filter(({ login }) => !!login.password === has))
+  const chosen = new Set(named!.toSorted((one, other) => founded(one) - founded(other)).slice(0, MOST_LINKS))
+  return [...own!, ...named!.filter(account => chosen.has(account))].map(({ login: { _id } }) => ({
+    userId: _id,
+    token: makeToken(_id, 'password').token,
+  }))
 }
 
 /** By then the caller has his answer. */

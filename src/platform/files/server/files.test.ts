@@ -234,7 +234,8 @@ test('a new farm has room that grows with its age, and all new ones together lea
     for (let i = 0; i < 40; i++) await thisMonth(250)
     await expect(thisMonth(100)).rejects.toMatchObject(full)
     for (let i = 0; i < 50; i++) await longAgo(250)
-    disk.free = 12_000
+    // what others have only announced takes no room
+    disk.free = settings.freeDiskMegabytes + 900
     vi.setSystemTime(Date.now() + 10_000)
     const another = await founded(0)
     await another(100)

@@ -119,18 +119,16 @@ function countKept({ company_id, user_id }: StoredFile, bytes: number): void {
 
 /** One farm could otherwise fill the disk for all; what is on its way counts too. */
 function mustHaveRoom(farm: Selector, size: number): void {
-  const { _id, bytes, founded } = keptOf(farm)
-  const onTheWay = new Map<string, number>()
-  for (const { farm, size } of coming.values()) onTheWay.set(idOf(farm), (onTheWay.get(idOf(farm)) ?? 0) + size)
-  const total = bytes + (onTheWay.get(_id) ?? 0) + size
+  const { bytes, founded } = keptOf(farm)
+  const theirs = [...coming.values()].filter(upload => same(upload.farm, farm))
+  const total = theirs.reduce((sum, upload) => sum + upload.size, bytes + size)
   const most = settings.farmFilesMegabytes * MEGABYTE
   if (total > most) throw new Failure(413, 'common.farmFilesFull')
   const age = Date.now() - Number(founded ?? 0)
   if (age >= NEW) return
-  // somebody may found any number of them: the more the others have, the less is left for one, and there is always some
-  const newOnes = FilesKept.find({ founded: { $gt: new Date(Date.now() - NEW) }, _id: { $ne: _id } }).frozen()
-  const others = newOnes.reduce((sum, { _id, bytes }) => sum + bytes + (onTheWay.get(_id) ?? 0), 0)
-  const left = (freeMegabytes() - settings.freeDiskMegabytes) * MEGABYTE - others
+  // somebody may found any number of them: the more the others have sent, the less is left for one, and there is always some
+  const sent = theirs.reduce((sum, { received }) => sum + received, bytes)
+  const left = (freeMegabytes() - settings.freeDiskMegabytes) * MEGABYTE + sent
   if (total > Math.min(most * Math.max(PART_OF_NEW, age / NEW), left / 5))
     throw new Failure(413, 'common.newFarmFilesFull')
 }
