@@ -52,6 +52,12 @@ async function told<R extends CropRow & { activities: readonly { formerField?: s
   return rows
 }
 
+/** On land that is divided since, a later work counts in two pieces; what they bring to a hectare is told all the same. */
+async function fertilised(life: Life, book: ReturnType<typeof books>[number]) {
+  const rows = await life.call(FieldsFertilizersReportApi.getReport, book)
+  return rows.map(({ nutrientsValues: _, nutrientsCoveredAreaRates: __, limitN: ___, ...row }) => row)
+}
+
 /** What the inspector asks of a field: how much it got of what, and why. In how many works doesn't matter. */
 async function given(life: Life, period: Period) {
   const sums = new Map<string, number>()
@@ -205,7 +211,7 @@ export const life: LifeOfArea = {
     'what each field was given': given,
     'nitrogen a hectare': nitrogen,
     'how long each field took': took,
-    fertilisers: (life, period) => told(period, book => life.call(FieldsFertilizersReportApi.getReport, book)),
+    fertilisers: (life, period) => told(period, book => fertilised(life, book)),
     'plant protection': (life, period) => told(period, book => life.call(PlantsProtectionsReportApi.getReport, book)),
     'works on land': (life, period) => told(period, book => life.call(ActivitiesReportApi.getReport, book)),
     diesel: (life, period) => life.call(FuelReportApi.getReport, period),
