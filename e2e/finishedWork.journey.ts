@@ -187,6 +187,52 @@ test('what was ticked off for a colleague has its time in his day, one work afte
   expect(Number(later!.from_date)).toBeGreaterThanOrEqual(Number(earlier!.to_date))
 })
 
+/** Both ways leave it to the server who is booked with the work. */
+const finishedAlone = {
+  async form(page: Page, id: string) {
+    await page.locator(`[data-id="${id}"] .entry-open`).click()
+    await page.getByLabel('Teprve se bude dělat').uncheck()
+    await page.getByLabel(/^Doba práce/).fill('0:20')
+    await page.getByRole('button', { name: 'Uložit aktivitu' }).click()
+    await page.getByRole('button', { name: 'Odeslat později' }).click()
+  },
+  async 'one tap and its time after it'(page: Page, id: string) {
+    await tick(page, id)
+    await sheet(page).getByRole('button', { name: 'Doplním později' }).click()
+    await sheet(page).waitFor({ state: 'detached' })
+    await page.locator(`[data-id="${id}"]`).getByRole('button', { name: 'chybí čas' }).click()
+    await sheet(page)
+      .getByLabel(/^Doba práce/)
+      .fill('0:20')
+    await sheet(page).getByRole('button', { name: 'Uložit' }).click()
+    await sheet(page).waitFor({ state: 'detached' })
+  },
+}
+test.each(Object.entries(finishedAlone))(
+  'what a driver finishes without a signal by %s lies in his day, one work after the other',
+  async (_, finishAlone) => {
+    const client = await Client.connect(Number(new URL(farm.url).port))
+    await client.signIn(people.driver, farm.password)
+    const assignees = [client.userId]
+    client.close()
+    const ids = [await plan({ assignees }, 1), await plan({ assignees }, 1)]
+    const line = await openLine(offline)
+    const page = await openPage(line.farm, { as: 'driver', path: '/aktivity/', width: 390 })
+    await page.locator(`[data-id="${ids[1]}"]`).waitFor()
+    await isReady(page)
+    await page.context().setOffline(true)
+    line.cut()
+    for (const id of ids) await finishAlone(page, id)
+    await page.context().setOffline(false)
+    line.mend()
+    const lasted = () => stored(ids[1]!).then(({ from_date, to_date }) => Number(to_date) - Number(from_date))
+    await expect.poll(lasted, { timeout: 30_000 }).toBe(20 * 60_000)
+    const [later, earlier] = await Promise.all(ids.map(stored))
+    expect(earlier!.driver_id).toBe(assignees[0])
+    expect(Number(later!.from_date)).toBeGreaterThanOrEqual(Number(earlier!.to_date))
+  },
+)
+
 test('a length that can’t be read is left for later with the rest', async () => {
   const id = await plan()
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })

@@ -203,3 +203,25 @@ test('without a signal the device counts works that still wait for it, as they w
   ])
   waitingChanges.mockReturnValue([])
 })
+
+test.each([
+  ['by its form', { done: true, note: 'hotovo' }, { driver_id: 'ota' }],
+  ['with a driver that he has named', { done: true, driver_id: 'petr' }, { driver_id: 'petr', coworkers: ['ota'] }],
+  ['not at all', { note: 'zítra' }, undefined],
+])(
+  'without a signal a plan that its worker has finished %s is of his day as it will be booked',
+  (_, values, people) => {
+    setCallerSource(
+      () => ({ userId: 'ota' }) as Caller,
+      () => undefined,
+    )
+    const times = { from_date: day('04-12'), to_date: day('04-12') }
+    const plan = { _id: 'plan', activity_type: 'tilling', assignees: ['ota', 'jana'], done: false, ...times }
+    const edits = { _id: 'plan', ...values, before: { done: false }, opened: plan }
+    changeOf.mockReturnValue(undefined)
+    waitingChanges.mockReturnValue([{ seed: 'a', method: 'Kelmora_Activities_SubmitActivity', params: [edits] }])
+    const found = answerTo('Kelmora_Activities_GetTimeline', [plan], { activityPeople: ['ota'] })
+    expect(found).toEqual(people ? [expect.objectContaining(people)] : [])
+    waitingChanges.mockReturnValue([])
+  },
+)

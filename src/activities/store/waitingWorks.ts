@@ -1,5 +1,7 @@
 import { changeOf, waitingChanges } from '../../platform/browser.ts'
+import { currentCaller } from '../../platform/data.ts'
 import { Activities, ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
+import { finishedBy } from '../data/finishing.ts'
 import type { ActivityEdits } from '../data/saving.ts'
 import { withChanges } from './edits.ts'
 
@@ -17,11 +19,15 @@ export function unsentWork(id: string): Activity | undefined {
   return work && waitingChanges().some(change => madeBy(change).includes(id)) ? work : undefined
 }
 
-/** What was changed here and still waits for a signal is a part of it for whoever goes on with it. */
+/**
+ * What was changed here and still waits for a signal is a part of it for whoever goes on with it, and so are the people whom
+ * it will be booked with.
+ */
 export const withWaiting = <T extends object>(id: string, record: T): T =>
   waitingChanges().reduce<T>((work, change) => {
     const { _id, before: _, opened: __, other_crops: ___, ...values } = givenOf(change)
-    return isSave(change) && _id === id ? withChanges(work, values) : work
+    if (!isSave(change) || _id !== id) return work
+    return withChanges(work, { ...values, ...finishedBy(currentCaller().userId, work as unknown as Activity, values) })
   }, record)
 
 /** The save of the open form: what is asked there is asked about other works. */
