@@ -113,7 +113,7 @@ export type OnBlock = Pick<Field, 'land_area' | 'former_blocks' | 'former_users'
 
 /** Whose a field was on a day, if its land has passed to another firm since. */
 export const formerUserOn = ({ former_users = [] }: Pick<Field, 'former_users'>, day: Day): LandArea['UZIVATEL'] =>
-  former_users.find(({ until }) => day <= until)?.UZIVATEL
+  former_users.find(({ until }) => !!until && day <= until)?.UZIVATEL
 
 /**
  * The block that the registry had a field on, and for whom: inspectors hold record books against the register of their year.
@@ -129,7 +129,7 @@ export const registeredOn = <F extends OnBlock>(field: F, day: Day, used = day):
   withUseOn({ ...field, land_area: blockOn(field, day) }, used)
 
 /** Whether the registry names two firms. One may have been renamed, and files may know it by its name alone. */
-function areTwo(one: LandArea['UZIVATEL'] = {}, other: LandArea['UZIVATEL'] = {}): boolean {
+export function areTwoFirms(one: LandArea['UZIVATEL'] = {}, other: LandArea['UZIVATEL'] = {}): boolean {
   const known = (['IDUZIVATELE', 'IC'] as const).filter(key => one[key] && other[key])
   return !!known.length && known.every(key => one[key] !== other[key])
 }
@@ -151,6 +151,19 @@ export function leavingBlock(
   const block: FormerBlock = { IDDPB, ZKOD, CTVEREC, VYMERA, PLATNOSTOD, PLATNOSTDO: until }
   return {
     ...(isLeft && { former_blocks: [...former_blocks, block] }),
-    ...(UZIVATEL && areTwo(UZIVATEL, user) && { former_users: [...former_users, { UZIVATEL, until }] }),
+    ...(UZIVATEL && areTwoFirms(UZIVATEL, user) && { former_users: [...former_users, { UZIVATEL, until }] }),
+    ...(UZIVATEL && isRenamed(UZIVATEL, user, former_users) && { former_users: [...former_users, { UZIVATEL }] }),
   }
 }
+
+/** Whether a firm has a new name. Filters that were kept may know it by the one before, which is noted once. */
+const isRenamed = (
+  { IC, OBCHODNIJMENO: name }: NonNullable<LandArea['UZIVATEL']>,
+  user: LandArea['UZIVATEL'],
+  known: NonNullable<Field['former_users']>,
+): boolean =>
+  !!IC &&
+  IC === user?.IC &&
+  !!name &&
+  name !== user.OBCHODNIJMENO &&
+  !known.some(({ UZIVATEL }) => UZIVATEL.OBCHODNIJMENO === name)

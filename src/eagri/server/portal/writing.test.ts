@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { Users } from '../../../accounts/data/users.ts'
 import '../../../accounts/server/index.ts'
 import { Activities } from '../../../activities/data/activities.ts'
 import { cropQuestions, FieldCrops } from '../../../fields/data/fieldCrops.ts'
@@ -12,6 +13,7 @@ import { soundOutline, storedHectares } from '../../../fields/data/outlineCheck.
 import { blockOn, hectaresOn } from '../../../fields/data/pastLand.ts'
 import { alive, currentLand } from '../../../fields/data/validity.ts'
 import '../../../fields/server/index.ts'
+import { Machines } from '../../../machines/data/machines.ts'
 import { ownedWhere } from '../../../platform/data.ts'
 import { asUser } from '../../../platform/server.ts'
 import { testServer } from '../../../platform/testing.ts'
@@ -19,6 +21,7 @@ import { ActivitiesReportApi } from '../../../reports/data/activitiesOnLand.ts'
 import { areasOnDay } from '../../../reports/data/areas.ts'
 import { CropsReportApi } from '../../../reports/data/cropSequence.ts'
 import { FieldsFertilizersReportApi } from '../../../reports/data/fertilizers.ts'
+import { FuelReportPdfApi } from '../../../reports/data/fuelRefund.ts'
 import '../../../reports/server/index.ts'
 import '../index.ts'
 import { EagriLandAreas, EagriLandAreasApi } from '../../data/landBlocks.ts'
@@ -396,6 +399,81 @@ test('what was done before a block was divided stands on that, also for crops th
     '1 on 1: Kukuřice',
   ])
 })
+
+const ofAgro = { UZIVATEL: { IDUZIVATELE: '1', IC: '27481531', OBCHODNIJMENO: 'Agro' } }
+const ofSon = { UZIVATEL: { IDUZIVATELE: '2', IC: '12345679', OBCHODNIJMENO: 'Petr' } }
+const inApril = { PLATNOSTOD: '2026-04-10' }
+const partOfAgro = block('1', 0, 10, { ...ofAgro, ...inApril })
+const partOfSon = block('1/1', 1000, 6, { ...ofSon, ...inApril })
+test.each([
+  ['together', [[partOfAgro, partOfSon]]],
+  ['the one that gives first', [[partOfAgro], [partOfSon]]],
+  ['the one that gets first', [[partOfSon], [partOfAgro]]],
+])(
+  'each own firm has its books and claims from the day on that a block was divided between them: %s',
+  async (...row) => {
+    const [how, loads] = row
+    vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-01-05T10:00') })
+    onTestFinished(() => void vi.useRealTimers())
+    const mail = `firmy${how.length}@farma.cz`
+    const { as, update } = await farm(mail)
+    const companies = [ofAgro, ofSon].map(({ UZIVATEL: { IC: id, OBCHODNIJMENO: name } }) => ({ _id: id, id, name }))
+    Users.update(
+      { 'emails.address': mail },
+      { $set: { 'profile.companies': companies, 'profile.company': companies[0] } },
+    )
+    await update([block('1', 0, 16, ofAgro)])
+    const machine_id = as(() => Machines.insert({ name: 'Zetor' }))
+    const till = (day: string) => work(as, day, { machine_id, fuel: { consumed: 160, unit: 'l' } })
+    vi.setSystemTime(new Date('2026-04-22T10:00'))
+    till('2026-04-09')
+    till('2026-04-20')
+    const [{ _id } = { _id: '' }] = as(() => Fields.find(currentLand()).fetch())
+    work(as, '2026-04-21', { land_areas: [{ land_area_id: _id, covered_area: 6 }] })
+    vi.setSystemTime(new Date('2026-05-20T10:00'))
+    for (const blocks of loads) await update(blocks)
+    till('2026-05-02')
+
+    const worked = async (customer: string) => {
+      const year = { season: 2026, from: startOfDay('2026-01-01'), to: endOfDay('2026-12-31') }
+      const rows = await as(() => ActivitiesReportApi.getReport.call({ ...year, customer }))
+      const works = rows.flatMap(({ activities }) => activities)
+      const days = works.map(({ fromDate, coveredAreaHa }) => `${dayOf(fromDate)} ${round(coveredAreaHa, 1)}`)
+      return days.sort()
+    }
+    const claimed = (firm: string) =>
+      Promise.all(
+        [3, 4].map(async month => {
+          const { area, consumption } = await as(() => FuelReportPdfApi.getFigures.call({ year: 2026, month, firm }))
+          return [area, consumption]
+        }),
+      )
+    expect(await worked('Agro')).toEqual(['2026-04-09 16', '2026-04-20 10', '2026-05-02 10'])
+    expect(await worked('Petr')).toEqual(['2026-04-20 6', '2026-04-21 6', '2026-05-02 6'])
+    expect(await claimed('Agro')).toEqual([
+      ['26', '260'],
+      ['10', '100'],
+    ])
+    expect(await claimed('Petr')).toEqual([
+      ['6', '60'],
+      ['6', '60'],
+    ])
+  },
+)
+
+test.each([true, false])(
+  'books of a firm are found by the name that it had before the registry renamed it: %s',
+  async can_update => {
+    const { as, update, change } = await farm(`jmeno${can_update}@farma.cz`)
+    await update([block('1', 0, 6, ofAgro)])
+    change('1', { can_update })
+    work(as, '2025-11-05')
+    await update([block('1', 0, 6, { UZIVATEL: { ...ofAgro.UZIVATEL, OBCHODNIJMENO: 'Agro Dvůr' } })])
+    const year = { season: 2025, from: startOfDay('2025-01-01'), to: endOfDay('2025-12-31') }
+    for (const customer of ['Agro', 'Agro Dvůr'])
+      expect(await as(() => ActivitiesReportApi.getReport.call({ ...year, customer }))).toHaveLength(1)
+  },
+)
 
 const remeasured = { PLATNOSTOD: '2026-08-10' }
 test.each<[why: string, now: PortalBlock[][], to: string, told: string[]]>([
@@ -1777,11 +1855,11 @@ function landOn(as: Awaited<ReturnType<typeof farm>>['as'], day: string) {
     }),
   )
 }
-const work = (as: Awaited<ReturnType<typeof farm>>['as'], day: string) =>
+const work = (as: Awaited<ReturnType<typeof farm>>['as'], day: string, more: object = {}) =>
   as(() => {
     const there = Fields.find(currentLand(new Date(day))).fetch()
     const land_areas = there.map(({ _id, size = 0 }) => ({ land_area_id: _id, covered_area: size }))
-    Activities.insert({ activity_type: 'tilling', from_date: new Date(`${day}T12:00`), land_areas })
+    Activities.insert({ activity_type: 'tilling', from_date: new Date(`${day}T12:00`), land_areas, ...more })
   })
 
 const longAgo = { created: new Date('2024-01-01') }

@@ -31,11 +31,11 @@ export type FormerBlock = Pick<LandArea, 'IDDPB' | 'ZKOD' | 'CTVEREC' | 'VYMERA'
   PLATNOSTDO: string
 }
 
-/** Whose a field was before its land passed to another firm. */
+/** Whose a field was before its land passed to another firm, or what its own was called before. */
 export interface FormerUser {
   UZIVATEL: NonNullable<LandArea['UZIVATEL']>
-  /** The last day on which he had it. */
-  until: string
+  /** The last day on which he had it; none if he only has another name since. */
+  until?: string
 }
 
 /** A part of a soil block that is sown in one, as the registry keeps it. */

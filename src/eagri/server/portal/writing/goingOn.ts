@@ -1,4 +1,4 @@
-import { addDays, endOfDay, startOfDay } from '../../../../core/data/dates.ts'
+import { addDays, type Day, dayOf, endOfDay, startOfDay } from '../../../../core/data/dates.ts'
 import type { Land } from '../../../../core/data/geometry/shapes.ts'
 import { freeLand } from '../../../../fields/data/countedTwice.ts'
 import { onField } from '../../../../fields/data/cropRecords.ts'
@@ -8,6 +8,7 @@ import { successorsOf } from '../../../../fields/data/endedFields.ts'
 import { type Field, Fields } from '../../../../fields/data/fields.ts'
 import { fieldDivided } from '../../../../fields/data/hangsOnField.ts'
 import { storedHectares } from '../../../../fields/data/outlineCheck.ts'
+import { areTwoFirms } from '../../../../fields/data/pastLand.ts'
 import { alive, overlapping } from '../../../../fields/data/validity.ts'
 import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
 import { matcher, ownedWhere } from '../../../../platform/data.ts'
@@ -27,7 +28,7 @@ import { declarationOf } from './declaredCrops.ts'
 import { freeOnBlocks, wantsNoFields } from './landInNoField.ts'
 import { lastDayBefore } from './lostBlocks.ts'
 import { calledAfter, fieldOnPart, measuredAs, outlinesOf } from './partOfBlock.ts'
-import { isLately, isSameChange, ownLand } from './whoseLand.ts'
+import { isLately, isSameChange, moveWork, ownLand } from './whoseLand.ts'
 
 // Fields that have ended because their blocks were divided: the fields on their land since go on from them, with what
 // grows there and what was done for it.
@@ -114,7 +115,10 @@ function goOnFrom(field: Field, blocks: OwnBlocks, since: Date): void {
   const unsown = parts.filter(({ _id }) => !sown.has(_id))
   leaveOver(field, growing, unsown, at)
   const kept = FieldCrops.find({ ...alive, parent_id: null, land_area_id: { $in: [...sown] } }).fetch()
-  fieldDivided({ field, parts, at })
+  const division = { field, parts, at }
+  fieldDivided(division)
+  // each firm of the farm keeps books of its own land
+  if (parts.some(part => isPassedOn(field, part.land_area, dayOf(at)))) moveWork(division)
   replaceWith([...kept, ...otherwise], at)
 }
 
@@ -224,6 +228,13 @@ function makeWay(land: Land, since: Date): void {
 /** Fields whose blocks have given land away, which may be on another one that has yet to be loaded. */
 export const givers = { ...ownLand, whole: { $ne: null } }
 
+/**
+ * Whether land of a field is another firm's since a day. What the registry says of a time when it had the field as a whole is
+ * news today.
+ */
+const isPassedOn = ({ land_area, parcel }: Readonly<Field>, { UZIVATEL }: LandArea = {}, since?: Day | null): boolean =>
+  areTwoFirms(land_area?.UZIVATEL, UZIVATEL) && dayOf(since) > dayOf(parcel?.PARCELAVERZE?.at(-1)?.PARCELAVERZEOD)
+
 /** Whether a block may have what a field has lost. */
 const mayHaveGot = (field: Readonly<Field>, { PLATNOSTOD }: LandArea = {}): boolean =>
   isLately(field.last_update) || isSameChange(field, PLATNOSTOD)
@@ -258,8 +269,11 @@ function goOnFromWhole(field: Field, blocks: OwnBlocks): void {
   const now = new Date()
   // until a field that goes on tomorrow has begun, its land is still in the one before it
   const free = new Date(Math.max(+now, +part.valid_from))
-  if (!others.length && !restOf(land, free, blocks).some(({ record }) => mayHaveGot(field, record))) return
-  const began = others[0]?.valid_from
+  const rest = others.length ? [] : restOf(land, free, blocks).filter(({ record }) => mayHaveGot(field, record))
+  if (!others.length && !rest.length) return
+  // what another firm has got it has had since the registry says so, whichever of the two was loaded first
+  const passed = rest.find(({ record }) => isPassedOn({ ...field, ...whole }, record, record.PLATNOSTOD))
+  const began = others[0]?.valid_from ?? (passed && startOfDay(passed.record.PLATNOSTOD!))
   // the other block may be older than what it has got of this one
   const given = startOfDay(part.land_area?.PLATNOSTOD ?? part.valid_from)
   const changed = began && began > part.valid_from ? Math.max(+began, +given) : +now

@@ -4,7 +4,7 @@ import { computeActivityCompleteArea } from '../../../../core/data/workedArea.ts
 import { freeLand } from '../../../../fields/data/countedTwice.ts'
 import { FieldCrops } from '../../../../fields/data/fieldCrops.ts'
 import { type Field, Fields } from '../../../../fields/data/fields.ts'
-import { type Division, fieldDivided, onParts } from '../../../../fields/data/hangsOnField.ts'
+import { type Division, fieldDivided, onParts, ownPart } from '../../../../fields/data/hangsOnField.ts'
 import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
 import { boxed, sharedLand } from '../../../../fields/data/sharedLand.ts'
 import { alive, overlapping } from '../../../../fields/data/validity.ts'
@@ -131,12 +131,16 @@ function goOnAs(field: Field, [first, ...rest]: readonly Part[], at: Date): void
 }
 
 /** The farm learns of it weeks later, and has worked there meanwhile. */
-function moveWork({ field, parts, at }: Division): void {
+export function moveWork(division: Division): void {
+  const { field, parts, at } = division
   const since = { 'land_areas.land_area_id': field._id, from_date: { $gte: at } }
   // all that was worked stays worked
   const whole = { ...field, size: undefined }
   for (const { _id, land_areas } of Activities.find(ownedWhere(since)).fetch()) {
-    const areas = onParts(land_areas ?? [], { field: whole, parts, at })
+    const areas = (land_areas ?? []).flatMap(area => {
+      const own = area.land_area_id === field._id && ownPart(area.covered_area, division)
+      return onParts([area], { field: whole, parts: own ? [own] : parts, at })
+    })
     Activities.update(_id, {
       $set: { land_areas: areas, covered_area: computeActivityCompleteArea({ land_areas: areas }) },
     })
