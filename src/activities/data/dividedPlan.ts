@@ -60,6 +60,23 @@ function planOn(plan: Partial<Activity>, land_areas: Land): ActivityDraft {
   }
 }
 
+/**
+ * What he has done of a plan that he saw: his share of each amount that is still what was planned for all its land. A form that is
+ * opened once more has those, too.
+ */
+function doneOf(plan: Partial<Activity>, land_areas: Land, edits: ActivityEdits): ActivityDraft {
+  const shared = planOn(plan, land_areas)
+  const isPlanned = (amount: unknown, unit: unknown, [planned, of]: unknown[]) => amount === planned && same(unit, of)
+  const inputs = edits.inputs?.map(input => {
+    const at = plan.inputs?.findIndex(({ id, dose, dose_unit }) => {
+      return (id ?? null) === (input.id ?? null) && isPlanned(input.dose, input.dose_unit, [dose, dose_unit])
+    })
+    return at === undefined || at < 0 ? input : { ...input, dose: shared.inputs![at]!.dose }
+  })
+  const told = BY_LAND.filter(field => field in edits)
+  return { ...only(shared, BY_LAND), ...only(edits, told), ...(inputs && { inputs }) }
+}
+
 const toldIn = ({ land_areas, other_crops = [], opened }: ActivityEdits): string[] =>
   [land_areas ?? opened?.land_areas, ...other_crops.map(crop => crop.rows)].flatMap(fieldsIn)
 
@@ -117,8 +134,7 @@ export function asFinished(edits: ActivityEdits, stored: Activity | undefined): 
   if (!leftToDo(own, stored).length) return edits
   // he has done what he saw
   const seen = { ...stored, ...(edits.opened?.land_areas && edits.opened) } as Activity
-  const untouched = BY_LAND.filter(field => !(field in edits))
-  return { ...only(planOn(seen, land_areas as Land), untouched), ...own }
+  return { ...own, ...doneOf(seen, land_areas as Land, edits) }
 }
 
 /**
@@ -144,8 +160,8 @@ export function inWhatIsLeft(edits: ActivityEdits, stored: Activity | undefined)
     const changed = BY_LAND.filter(field => field in before || field === 'land_areas')
     const land = (given.land_areas ?? opened.land_areas) as Land
     return {
-      ...only(planOn(opened, land), ['land_areas', 'inputs', 'activity_data']),
       ...given,
+      ...only(doneOf(opened, land, given), ['land_areas', 'inputs', 'activity_data']),
       _id: plan._id,
       before: { ...before, ...only(plan, changed) },
       opened: { ...opened, ...only(plan, BY_LAND) },

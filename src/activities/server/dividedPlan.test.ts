@@ -79,7 +79,8 @@ test('what somebody leaves out of a plan that he has carried out stays planned a
 test('what was planned for all its land is done once, whoever had opened the plan', async () => {
   await finish(tomas!, plan, 'a')
   await change(jana!, rest(), { land_areas: on('bcde') })
-  await finish(eva!, plan, 'bc')
+  // refused before, her form has got the whole amount from the plan
+  await finish(eva!, plan, 'bc', { inputs: plan.inputs! })
   const doses = Activities.find({ done: true }).map(({ inputs }) => inputs!.map(({ dose }) => dose))
   expect(doses.sort()).toEqual([
     [200, 100],
