@@ -107,6 +107,9 @@ test('a thumb that taps several times presses nothing under the sheet', async ()
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   await tick(page, id)
   await sheet(page).getByLabel('Spotřeba nafty').fill('7')
+  // the sheet has grown by the choice of the tank
+  await sheet(page).getByText('Nádrž na naftu / Nafta').waitFor()
+  await finish(page).click({ trial: true })
   const { x, y, width, height } = (await finish(page).boundingBox())!
   const screen = await page.context().newCDPSession(page)
   const touchPoints = [{ x: x + width / 2, y: y + height / 2 }]

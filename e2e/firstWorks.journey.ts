@@ -48,8 +48,8 @@ test('the first works of a new farm name what there is one of, and put no harves
   await page.getByRole('option', { name: 'Nové zboží ve skladu' }).click()
   // grain goes into no diesel tank
   await page.getByRole('combobox', { name: 'Karta vznikne ve skladu' }).click()
-  await page.getByRole('option').nth(1).waitFor()
-  expect((await page.getByRole('option').allInnerTexts()).sort()).toEqual(['Hnojiva', 'Krmiva'])
+  // the options of the choice before it are still leaving
+  await expect.poll(async () => (await page.getByRole('option').allInnerTexts()).sort()).toEqual(['Hnojiva', 'Krmiva'])
   await page.getByRole('option', { name: 'Krmiva' }).click()
   await chosen('Karta vznikne ve skladu').getByText('Krmiva').waitFor()
   await picture(page, 'first-harvest')
