@@ -339,11 +339,7 @@ export async function provePassword(password: string): Promise<() => boolean> {
 
 answer(AccountsApi.changePassword, async (old, next) => {
   const mayStill = await provePassword(old)
-  const id = currentCaller().userId!
-  // with one password for both he would always get into the same
-  const others = othersWith(Logins.findOne(id)?.email ?? '', id).filter(({ password }) => !!password)
-  if (await whoseFits(next, others)) throw new Failure(403, 'common.passwordOfFarm')
-  await setPassword(id, next, mayStill, { keeps: context()?.connection?.token })
+  await setPassword(currentCaller().userId!, next, mayStill, { keeps: context()?.connection?.token })
 })
 
 /**
