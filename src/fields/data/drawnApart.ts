@@ -1,4 +1,4 @@
-import { type Land, partsOf } from '../../core/data/geometry/shapes.ts'
+import type { Land } from '../../core/data/geometry/shapes.ts'
 import { round } from '../../core/data/numbers.ts'
 import { same } from '../../platform/data.ts'
 import type { Field } from './fieldRecords.ts'
@@ -24,11 +24,10 @@ const MOST_CHOICES = 4096
 export function drawnApart<F extends Listed>(
   { polygon: block, size = 0 }: F,
   fields: Iterable<F>,
-  pieces: readonly Land[],
+  parts: readonly Land[],
 ): DrawnApart<F>[] {
   if (!block || !size || !mayBeOtherLand(storedHectares(block), size)) return []
   const listed = [...fields].filter(({ polygon, size }) => size && same(polygon, block))
-  const parts = partsOf(block).length > 1 && pieces.length > listed.length ? joinedFor(listed, pieces) : pieces
   const choices = parts.length ** listed.length
   if (choices > MOST_CHOICES) return []
   const measured = parts.map(storedHectares)
@@ -45,29 +44,6 @@ export function drawnApart<F extends Listed>(
   return best.flatMap((side, i) => {
     const share = areBorneOut ? 1 : (measured[i]! * used) / hectaresOf(side)
     return side.map(field => ({ field, polygon: parts[i]!, size: round(field.size! * share, 4) }))
-  })
-}
-
-/** A block may lie on both sides of a road, and a line leaves more pieces than fields: each has those that come to its hectares. */
-function joinedFor(fields: readonly Listed[], pieces: readonly Land[]): readonly Land[] {
-  const choices = fields.length ** pieces.length
-  if (fields.length < 2 || choices > MOST_CHOICES) return pieces
-  const measured = pieces.map(storedHectares)
-  let [best, least]: [Land[][], number] = [[], Infinity]
-  for (let choice = 0; choice < choices; choice++) {
-    const ownerOf = (i: number) => Math.floor(choice / fields.length ** i) % fields.length
-    const off = fields.reduce((sum, { size = 0 }, owner) => {
-      const own = measured.reduce((all, hectares, i) => (ownerOf(i) === owner ? all + hectares : all), 0)
-      return sum + Math.abs(own - size)
-    }, 0)
-    const lands = fields.map((_, owner) => pieces.filter((_, i) => ownerOf(i) === owner))
-    if (off < least && lands.every(({ length }) => length)) [best, least] = [lands, off]
-  }
-  return best.map(land => {
-    const coordinates = land.flatMap(piece => partsOf(piece).map(part => part.coordinates))
-    return coordinates.length > 1
-      ? { type: 'MultiPolygon', coordinates }
-      : { type: 'Polygon', coordinates: coordinates[0]! }
   })
 }
 

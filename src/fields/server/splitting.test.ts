@@ -373,30 +373,6 @@ test.each<[what: string, listed: number[], cut: number, sides: (0 | 1)[]]>([
   },
 )
 
-test('a line is that border also where the block lies on both sides of a road', async () => {
-  const jana = await server.person('cesta@farma.cz')
-  const slice = (from: number, to: number) => rectangle(15 + from / 1000, 49, 15 + to / 1000, 49.01)
-  const polygon = {
-    type: 'MultiPolygon' as const,
-    coordinates: [slice(0, 10), slice(11, 21)].map(one => one.coordinates),
-  }
-  const ids = asUser(jana.userId, () =>
-    [14, 6].map((part, i) =>
-      Fields.insert({
-        polygon,
-        land_area: { ZKOD: '9', CTVEREC: '1' },
-        valid_from,
-        name: `Díl ${i}`,
-        size: part * 8.136,
-      }),
-    ),
-  )
-  await jana.call('Orvana_Fields_DrawBorder', ids[1], [slice(0, 6), slice(6, 10), slice(11, 21)])
-  const [large, small] = Fields.find({ user_id: jana.userId }).fetch()
-  expect(large).toMatchObject({ polygon: { type: 'MultiPolygon' }, size: expect.closeTo(14 * 8.136, 1) as number })
-  expect(small).toMatchObject({ polygon: slice(0, 6), size: expect.closeTo(6 * 8.136, 1) as number })
-})
-
 test.each([
   ['Lán', ['Lán - nová parcela (1)', 'Lán - nová parcela (3)', 'Lán - nová parcela (4)']],
   [undefined, ['nová parcela (1)', 'nová parcela (3)', 'nová parcela (4)']],
