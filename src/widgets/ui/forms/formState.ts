@@ -142,6 +142,7 @@ function makeState(given: FormGiven<FormSchema>) {
       return storing.question()
     },
     settle: storing.settle,
+    edited: storing.edited,
     settled: storing.settled,
     submit: storing.submit,
     cancel: storing.cancel,

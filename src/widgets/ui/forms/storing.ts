@@ -128,9 +128,15 @@ export function useStoring(given: WayToStore<FormSchema>, fields: FormFields, ty
     return isStored
   }
 
-  /** A choice has been made, or a text left: what the last attempt lacked may be there by now. */
+  /**
+   * What the last attempt lacked may be there by now. Its reason goes with the first letter: if it went when the field is
+   * left, the buttons would move away from under the finger that presses them.
+   */
+  const edited = () => void (failure.value = '')
+
+  /** A choice has been made, or a text left. */
   function settled(): void {
-    failure.value = ''
+    edited()
     if (given.saveOnChange?.()) void nextTick(() => void (typed.changed.value && submit()))
   }
 
@@ -153,7 +159,7 @@ export function useStoring(given: WayToStore<FormSchema>, fields: FormFields, ty
   /** What somebody is told who waits for it to be stored. */
   const delayed = () => (busy.value && given.hasFiles?.() ? t('widgets.form.files') : delay(busy.value, waits()))
 
-  return { busy, waits, delayed, failure, question, submit, settle, settled, cancel, abandon, letWait, reset }
+  return { busy, waits, delayed, failure, question, submit, settle, edited, settled, cancel, abandon, letWait, reset }
 }
 
 /** Nobody looks at the form any more: its own words would stand nowhere, and where it leads on he doesn't want to go. */
