@@ -1,4 +1,6 @@
-import type { Land } from '../../core/data/geometry/shapes.ts'
+import type { LineString, Polygon, Position } from 'geojson'
+import { cutByLine, cutWidth, type Land, oturf } from '../../core/data/geometry/index.ts'
+import { landOf } from '../../core/data/geometry/shapes.ts'
 import { round } from '../../core/data/numbers.ts'
 import { same } from '../../platform/data.ts'
 import type { Field } from './fieldRecords.ts'
@@ -48,3 +50,67 @@ export function drawnApart<F extends Listed>(
 }
 
 const hectaresOf = (fields: readonly Listed[]) => fields.reduce((sum, { size = 0 }) => sum + size, 0)
+
+/** Share of a field's hectares by which a border that was meant between these fields may miss them. */
+const ABOUT = 0.2
+
+/**
+ * A block may lie on both sides of a road, or bend so that a line crosses it twice: the pieces on one side of the line are one
+ * part, unless each piece is about one of the fields.
+ */
+export function partsAlong<F extends Listed>(
+  field: F,
+  fields: Iterable<F>,
+  pieces: readonly Polygon[],
+  line: LineString,
+): readonly Land[] {
+  const listed = [...fields]
+  if (pieces.length < 3 || !listed.some(other => other._id !== field._id && same(other.polygon, field.polygon)))
+    return pieces
+  const [bySides, ...others] = sidesOf(pieces, line)
+  const isAboutAsListed = (parts: readonly Land[]) => {
+    const drawn = drawnApart(field, listed, parts)
+    return drawn.length > 0 && drawn.every(({ field, size }) => Math.abs(size / field.size! - 1) < ABOUT)
+  }
+  // where the line runs beside the block there is a single part
+  const ways = [pieces, bySides!, ...others].filter(({ length }) => length > 1)
+  return ways.find(isAboutAsListed) ?? (ways.includes(bySides!) ? bySides! : pieces)
+}
+
+/**
+ * What lies on each side of the line, as it would go on beyond its ends. Of pieces that it doesn't touch it tells little: in the
+ * other ways all of these are on one side.
+ */
+function sidesOf(pieces: readonly Polygon[], line: LineString): Land[][] {
+  const { coordinates: corners } = line
+  const endless = [beyond(corners), ...corners, beyond([...corners].reverse())]
+  const sides = cutByLine(countryAround(corners[0]!), { type: 'LineString', coordinates: endless })
+  const besideLine = oturf.buffer(line, 2 * cutWidth, { units: 'meters' })
+  const placed = pieces.map(piece => {
+    const touched = oturf.intersect(piece, besideLine)
+    const shares = sides.map(side => oturf.area(oturf.intersect(touched ?? piece, side)))
+    return { piece, isTouched: !!touched, side: shares.indexOf(Math.max(...shares)) }
+  })
+  return [undefined, ...sides.keys()].map(others =>
+    sides
+      .map((_, i) => placed.filter(({ isTouched, side }) => (isTouched ? side : (others ?? side)) === i))
+      .filter(({ length }) => length)
+      .map(onSide => landOf(onSide.map(({ piece }) => piece.coordinates))),
+  )
+}
+
+/** Degrees that no block is wide. */
+const FAR = 0.5
+
+const countryAround = ([x = 0, y = 0]: Position): Polygon => {
+  const [west, south, east, north] = [x - FAR, y - FAR, x + FAR, y + FAR]
+  return { type: 'Polygon', coordinates: [[[west, south], [east, south], [east, north], [west, north], [west, south]]] } // prettier-ignore
+}
+
+/** Where a line that begins at the first corner has come from. A finger that taps twice sets two corners side by side. */
+function beyond([first = [], ...others]: readonly Position[]): Position {
+  const next = others.find(corner => oturf.distance(corner, first) > 0.05) ?? others.at(-1) ?? first
+  const [[x = 0, y = 0], [nextX = 0, nextY = 0]] = [first, next]
+  const times = (4 * FAR) / Math.max(Math.abs(x - nextX), Math.abs(y - nextY))
+  return [x + (x - nextX) * times, y + (y - nextY) * times]
+}

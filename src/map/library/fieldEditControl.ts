@@ -58,6 +58,8 @@ export class FieldEditControl extends BaseControl {
   cutline: PolylineEditor | null = null
   bufferManager: BufferMapManager | null = null
   newPolygonsGeoJson: Polygon[] | null = null
+  /** The line between the new polygons, if they were cut by one. */
+  newPolygonsLine: LineString | null = null
   newPolygonsMarkers: google.maps.Marker[] = []
   background: google.maps.Polygon[] = []
   private readonly holeClick = shallowRef<google.maps.MapsEventListener | null>(null)
@@ -234,6 +236,7 @@ export class FieldEditControl extends BaseControl {
     // while the line is being drawn the pieces of its last good shape stay
     if (!land || cutLineFault(land, line)) return
     this.showPieces(cutByLine(land, line))
+    this.newPolygonsLine = line
   }
 
   private showPieces(pieces: Polygon[]): void {
@@ -254,6 +257,7 @@ export class FieldEditControl extends BaseControl {
   private forgetPieces(): void {
     this.map.removeObjects(this.newPolygonsMarkers.splice(0))
     this.newPolygonsGeoJson = null
+    this.newPolygonsLine = null
   }
 }
 

@@ -1,5 +1,5 @@
 import type { Land } from '../../core/data/geometry/index.ts'
-import { drawnApart } from '../../fields/data/drawnApart.ts'
+import { drawnApart, partsAlong } from '../../fields/data/drawnApart.ts'
 import { type Field, FieldsApi } from '../../fields/data/fields.ts'
 import { hectaresOfPart } from '../../fields/data/outlineCheck.ts'
 import { failureText } from '../../platform/browser.ts'
@@ -27,13 +27,21 @@ export function fieldDivision(screen: MapScreen, farm: FarmFields, { edited, ope
   /** What a cancelled strip goes back to. */
   let beforeStrip: Land | null = null
 
+  /** The server divides the land that it knows. */
+  function isStored(): boolean {
+    if (state.editedFieldSteps) feedback('map.edit.saveFirst', 6000)
+    return !state.editedFieldSteps
+  }
+
   function cutByLine(): void {
+    if (!isStored()) return
     editor.setFieldCutMode()
     control.enableFieldsEventsPropagation()
     state.confirmFieldEditAction = true
   }
 
   function cutStrip(): void {
+    if (!isStored()) return
     beforeStrip = editor.getEditedPolygon()
     editor.setFieldCutShapeMode()
     editor.polysnapper?.disable()
@@ -67,8 +75,10 @@ export function fieldDivision(screen: MapScreen, farm: FarmFields, { edited, ope
   /** The fields between which the line is the border, as it crosses the block in whose list they were made. */
   function drawnBeside() {
     const field = edited()
-    const isLine = field && !unsentOutline(field._id) && !state.confirmFieldEditShapeAction
-    return isLine ? drawnApart(field, farm.fields.values(), editor.getNewPolygons() ?? []) : []
+    const line = editor.newPolygonsLine
+    if (!field || !line || unsentOutline(field._id)) return []
+    const fields = [...farm.fields.values()]
+    return drawnApart(field, fields, partsAlong(field, fields, editor.getNewPolygons() ?? [], line))
   }
 
   /** The parts begin where the field ends; nothing has changed unless the server has taken them. */
@@ -80,11 +90,14 @@ export function fieldDivision(screen: MapScreen, farm: FarmFields, { edited, ope
       feedback('packages.ui-map.pages.Map_page.alerts.failedToLoadNewLandAreas', 6000)
       return false
     }
-    const isBorder = drawnBeside().length > 0
+    const onSides = [...new Set(drawnBeside().map(({ polygon }) => polygon))]
+    const isBorder = onSides.length > 0
     let created: Field[]
     try {
       const { drawBorder, createNewFieldsFromPolygons } = FieldsApi
-      created = await (isBorder ? drawBorder : createNewFieldsFromPolygons).call(field._id, parts)
+      created = await (isBorder
+        ? drawBorder.call(field._id, onSides)
+        : createNewFieldsFromPolygons.call(field._id, parts))
     } catch (failure) {
       if ((failure as Failure).error === 'link.cancelled') return false
       // he may have gone on to another field

@@ -181,6 +181,18 @@ test('a line between fields that were made in the list of their block is their b
   expect([bordered.mock.calls.length, divided.mock.calls.length]).toEqual([1, 0])
 })
 
+test('a changed outline is saved before it is divided, as the server knows only the stored one', async () => {
+  const { state, outline, editing } = editFields()
+  const cuts = { confirmFieldEditAction: false, confirmFieldEditShapeAction: false }
+  await editing.start('lan')
+  outline.now = theirs
+  ;(editField.mock.lastCall![2] as (polygon: unknown) => void)({})
+  editing.cutByLine()
+  editing.cutStrip()
+  expect(state).toMatchObject(cuts)
+  expect(session.get('snackbartext')).toBe('map.edit.saveFirst')
+})
+
 test('whoever removes a corner is told, as a finger may only have rested on it', async () => {
   const { state, outline, editing } = editFields()
   const corners = drawn.coordinates[0]!
