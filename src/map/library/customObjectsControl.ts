@@ -2,6 +2,7 @@ import type { LineString, Point, Polygon, Position } from 'geojson'
 import { type Place, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { toLocaleFixed } from '../../core/data/numbers.ts'
 import { BaseControl } from './baseControl.ts'
+import { snapCorners } from './cornerSnap.ts'
 import { dotIcon, ringIcon } from './dotIcon.ts'
 import { button, element } from './elements.ts'
 import { GoogleGeoJson, type MapShape } from './googleGeoJson.ts'
@@ -148,6 +149,7 @@ export class CustomObjectsControl extends BaseControl {
     const options = { ...lookOf[record.polygon.type](), map: this.map.map }
     const shape = GoogleGeoJson(record.polygon, options) as MapShape
     this.map.registerMapObject(shape, false)
+    if ('getPath' in shape) snapCorners(this.map.map, shape)
     this.customObjects.push(shape)
     return shape
   }

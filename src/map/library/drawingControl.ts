@@ -1,5 +1,6 @@
 import { EagriGeometry, type Place } from '../../core/data/geometry/index.ts'
 import { BaseControl } from './baseControl.ts'
+import { snapCorners } from './cornerSnap.ts'
 import type { DrawingEvent, DrawingManager, DrawingOptions, DrawnKind, DrawnOverlay } from './drawingManager.ts'
 import { maps } from './maps.ts'
 
@@ -48,7 +49,7 @@ export class DrawingControl extends BaseControl {
     this.removePolygon()
     const polygon = this.map.addPolygon({ ...look, paths: EagriGeometry.checkDirection(paths) })
     this.polygon = polygon
-    this.letThrough(polygon)
+    this.joinNeighbours(polygon)
     if (!onChange) return
     for (const path of polygon.getPaths().getArray())
       for (const change of ['set_at', 'insert_at', 'remove_at']) path.addListener(change, () => onChange(polygon))
@@ -78,11 +79,12 @@ export class DrawingControl extends BaseControl {
   keep(drawn: DrawnObject): void {
     this.drawnObjects.push(drawn)
     this.map.registerMapObject(drawn.overlay, false)
-    this.letThrough(drawn.overlay)
+    this.joinNeighbours(drawn.overlay)
   }
 
-  /** Neighbours are drawn in one go: the next shape begins at the corners of the last one. */
-  private letThrough(shape: DrawnOverlay): void {
+  /** Neighbours are drawn in one go: the next shape begins at the corners of the last one, which snap where they are moved. */
+  private joinNeighbours(shape: DrawnOverlay): void {
+    if ('getPath' in shape) snapCorners(this.map.map, shape)
     shape.addListener('click', (event: google.maps.PolyMouseEvent) => {
       if (!this.map.takesClicks) return
       // a corner is meant exactly, however far from it the finger lies

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
-import { type Land, outlineFault, oturf, TurfHelpers } from '../../core/data/geometry/index.ts'
+import { type Land, outlineFault, oturf, type Place, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { session } from '../../platform/browser.ts'
 import { publicSettings } from '../../platform/data.ts'
 import { type DrawingEvent, DrawingManager, type DrawnKind } from './drawingManager.ts'
@@ -326,6 +326,44 @@ test.each([
   maps.event.trigger(map, 'click', { latLng: new maps.LatLng({ lat: 49 + metres / 111_210, lng: 15 }) })
   expect(pencil.corners[0]!.lat === neighbour.lat).toBe(isCaught)
   vi.stubGlobal('matchMedia', () => ({ matches: true }))
+})
+
+test.each<[string, (paths: Place[]) => void]>([
+  ['a stored outline', paths => fam.getFieldEditControl().editField([paths])],
+  [
+    'a shape that is just closed',
+    paths => {
+      pencil.setMap(null)
+      const control = fam.getDrawingControl()
+      control.enableDrawing(['polygon'], 'polygon', undefined, { polygonOptions: { editable: true } })
+      control.corners = paths
+      control.complete()
+    },
+  ],
+  ['a drawing that is taken up again', paths => void fam.getDrawingControl().putPolygon([paths])],
+  ['a field worked out from tracks', paths => fam.getDrawingControl().renderPolygon([paths])],
+])('a corner of %s that is moved beside that of a neighbour takes its place', async (_, show) => {
+  const neighbour = { lat: 49.001, lng: 15.002 }
+  fam.addPolygon({ paths: [neighbour, { lat: 49.002, lng: 15.002 }, { lat: 49.002, lng: 15.003 }], snapable: true })
+  fam.updateSnapablePoints()
+  const before = new Set(fam.mapObjects)
+  show(corners.map(([lat = 0, lng = 0]) => ({ lat, lng })))
+  await Promise.resolve() // its grips are drawn once for all changes in a row
+  vi.spyOn(map.getDiv(), 'getBoundingClientRect').mockReturnValue(new DOMRect(0, 0, 800, 600))
+  const pixel = (place: Place) => (map as unknown as EngineMap).leaflet.latLngToContainerPoint(place)
+  const [from, to] = [pixel({ lat: 49.001, lng: 15.001 }), pixel(neighbour)]
+  const grip = [...document.querySelectorAll('.orv-grip:not(.orv-grip-edge)')].at(-1)!
+  for (const [name, { x, y }] of [
+    ['pointerdown', from],
+    ['pointermove', to.add([1, 0])],
+    ['pointerup', to.add([1, 0])],
+  ] as const) {
+    const at = { clientX: x, clientY: y, button: 0, bubbles: true }
+    grip.dispatchEvent(Object.assign(new MouseEvent(name, at), { pointerId: 1, isPrimary: true }))
+  }
+  const shown = fam.mapObjects.find(object => !before.has(object) && 'getPaths' in object) as google.maps.Polygon
+  const places = shown.getPath().getArray()
+  expect(places.map(place => place.toJSON())).toContainEqual(neighbour)
 })
 
 test('a corner of a closed shape that was moved or removed can be had back, and three stay', () => {

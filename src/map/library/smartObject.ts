@@ -1,10 +1,10 @@
 import type { GripEvent } from '../engine/handles.ts'
 import type { LatLngOrPlace } from '../engine/positions.ts'
+import { CornerSnap } from './cornerSnap.ts'
 import { orv_addMapObject } from './extensions.ts'
 import { type LatLng, maps } from './maps.ts'
 import { ownerOf } from './mapOwners.ts'
 import { followPointer, placeUnder } from './pointer.ts'
-import { snapReach } from './snapping.ts'
 import { removeCorners, watchVertices } from './vertices.ts'
 
 export type PathLike = LatLngOrPlace[]
@@ -38,30 +38,16 @@ export interface EditorKind<Shape extends EditedShape> {
   pathsOf(shape: Shape): google.maps.MVCArray<LatLng>[]
   setPaths(shape: Shape, paths: PathLike | PathLike[]): void
   updateMeasurementMarker?(shape: Shape | null): void
-  /** The nearest corner of a shape; places in `except` do not count. */
-  getSnapPoint?(position: LatLng, threshold: number, except?: readonly LatLng[]): LatLng | null
-}
-
-interface Drag {
-  path: number
-  vertex?: number
-  edge?: number
-  /** Where the corner came from. It would snap back there until it has once been farther away. */
-  home?: LatLng
-  /** The map tells where the corner is, so that the pointer need not be followed. */
-  isTold?: boolean
 }
 
 /** Reshapes or draws one shape on the map; its corners snap to those of the shapes around it. */
 export class SmartObject<Shape extends EditedShape> {
   private readonly options: EditorOptions<Shape>
   private readonly kind: EditorKind<Shape>
-  private readonly threshold: number
-  private readonly snapMarker: google.maps.Marker
+  private readonly snap: CornerSnap
   private path?: PathLike | PathLike[]
   private shape: Shape | null = null
   private drawing = false
-  private drag: Drag | null = null
   private listeners: google.maps.MapsEventListener[] = []
   private clicks: google.maps.MapsEventListener[] = []
   private stopWatching: () => void = () => undefined
@@ -70,8 +56,9 @@ export class SmartObject<Shape extends EditedShape> {
     this.options = options
     this.kind = kind
     this.path = options.path
-    this.threshold = options.threshold ?? 20
-    this.snapMarker = options.marker ?? new maps.Marker({ icon: snapIcon(), clickable: false, zIndex: 2000 })
+    const { map, marker, snapsTo, threshold = 20 } = options
+    const paths = () => (this.shape ? kind.pathsOf(this.shape) : [])
+    this.snap = new CornerSnap({ map, marker, snapsTo, threshold, paths })
   }
 
   enable(): void {
@@ -87,8 +74,8 @@ export class SmartObject<Shape extends EditedShape> {
       snapable: true,
       // where the map can, the corner jumps there while it is still held
       snapTo: (place: LatLng) => {
-        if (this.drag) this.drag.isTold = true
-        return this.snapHeld(place)
+        if (this.snap.drag) this.snap.drag.isTold = true
+        return this.snap.placeOfHeld(place)
       },
     })
     if (this.path) this.kind.setPaths(shape, this.path)
@@ -128,7 +115,7 @@ export class SmartObject<Shape extends EditedShape> {
     if (!this.clicks.length) return
     ownerOf(this.options.map)?.takeClicks(this, false)
     for (const listener of this.clicks.splice(0)) listener.remove()
-    this.hold(null)
+    this.snap.show(null)
     this.options.map.setOptions({ draggableCursor: null, disableDoubleClickZoom: false })
   }
 
@@ -140,7 +127,7 @@ export class SmartObject<Shape extends EditedShape> {
     }
     // the shape lies over the map, and its next corner may lie inside it
     this.clicks = [this.options.map, shape].map(target => target.addListener('click', add))
-    const stop = followPointer(this.options.map, place => !this.drag && this.hold(this.snapPoint(place)))
+    const stop = followPointer(this.options.map, place => !this.snap.drag && this.snap.show(this.snap.placeAt(place)))
     this.clicks.push({ remove: stop })
     ownerOf(this.options.map)?.takeClicks(this, true)
     this.options.map.setOptions({ draggableCursor: 'crosshair', disableDoubleClickZoom: true })
@@ -183,7 +170,7 @@ export class SmartObject<Shape extends EditedShape> {
 
   private addVertex(latLng: LatLng): void {
     const path = this.shape && this.kind.pathsOf(this.shape)[0]
-    path?.push(this.snapPoint(latLng) ?? latLng)
+    path?.push(this.snap.placeAt(latLng) ?? latLng)
   }
 
   private changed(): void {
@@ -211,8 +198,10 @@ export class SmartObject<Shape extends EditedShape> {
   private followPaths(shape: Shape): void {
     this.stopWatching()
     // only what was moved by hand snaps: corners that are added come in their place already
-    const snap = (dropped: LatLng, previous?: LatLng) =>
-      this.drag || previous ? this.snapPoint(dropped, this.drag ? this.drag.home : previous) : null
+    const snap = (dropped: LatLng, previous?: LatLng) => {
+      const { drag } = this.snap
+      return drag || previous ? this.snap.placeAt(dropped, drag ? drag.home : previous) : null
+    }
     this.stopWatching = watchVertices(this.kind.pathsOf(shape), snap, () => {
       this.stopFollowing()
       this.changed()
@@ -227,10 +216,8 @@ export class SmartObject<Shape extends EditedShape> {
   }
 
   /** While a corner is dragged the map tells nothing, so the pointer itself is followed. */
-  private startFollowing({ vertex, edge, path = 0 }: google.maps.PolyMouseEvent): void {
-    if (!this.shape || (vertex === undefined && edge === undefined)) return
-    const home = vertex === undefined ? undefined : this.kind.pathsOf(this.shape)[path]?.getAt(vertex)
-    this.drag = { path, ...(vertex === undefined ? { edge: edge! } : { vertex }), ...(home && { home }) }
+  private startFollowing(event: google.maps.PolyMouseEvent): void {
+    if (!this.snap.hold(event)) return
     window.addEventListener('pointermove', this.follow, true)
     // the map drops the corner a moment later, and only then the drag is over
     window.addEventListener('pointerup', this.release, true)
@@ -247,8 +234,7 @@ export class SmartObject<Shape extends EditedShape> {
   }
 
   private stopFollowing(): void {
-    this.drag = null
-    this.hold(null)
+    this.snap.drop()
     window.removeEventListener('pointermove', this.follow, true)
     window.removeEventListener('pointerup', this.release, true)
     window.removeEventListener('pointercancel', this.giveUp, true)
@@ -256,25 +242,15 @@ export class SmartObject<Shape extends EditedShape> {
   }
 
   private readonly follow = (event: PointerEvent) => {
-    const { drag, shape } = this
+    const { shape } = this
+    const { drag } = this.snap
     const position = drag && !drag.isTold && placeUnder(this.options.map, event)
     if (!position || !shape) return
-    const place = this.snapHeld(position) ?? position
+    const place = this.snap.placeOfHeld(position) ?? position
     const paths = this.kind.pathsOf(shape).map(path => [...path.getArray()])
     if (drag.vertex !== undefined) paths[drag.path]?.splice(drag.vertex, 1, place)
     else paths[drag.path]?.splice(drag.edge! + 1, 0, place)
     this.tellPreview(paths)
-  }
-
-  /** Where the held corner snaps to from here. */
-  private snapHeld(position: LatLng): LatLng | null {
-    const { drag } = this
-    if (!drag) return null
-    if (drag.home && maps.geometry.spherical.computeDistanceBetween(drag.home, position) > this.reachAt(position))
-      delete drag.home
-    const snapped = this.snapPoint(position, drag.home)
-    this.hold(snapped)
-    return snapped
   }
 
   /** What the shape would be with the held corner where it is now. */
@@ -284,36 +260,4 @@ export class SmartObject<Shape extends EditedShape> {
     this.kind.updateMeasurementMarker?.(preview)
     this.options.onVertexDrag?.(preview)
   }
-
-  private snapPoint(position: LatLng, except?: LatLng): LatLng | null {
-    const reach = this.reachAt(position)
-    // under a finger there are many corners of the outline itself, which would collapse there
-    const own = reach > this.threshold ? this.cornersBeside(position) : []
-    const found = this.kind.getSnapPoint?.(position, reach, except ? [except, ...own] : own)
-    return found && (this.options.snapsTo?.(found) ?? true) ? found : null
-  }
-
-  private readonly reachAt = (place: LatLng) => snapReach(this.options.map, place, this.threshold)
-
-  /** The shape's corners but for the one that is held, or was dropped here. */
-  private cornersBeside(position: LatLng): LatLng[] {
-    const { drag, shape } = this
-    const paths = shape ? this.kind.pathsOf(shape).map(path => path.getArray()) : []
-    const held = drag?.vertex === undefined ? undefined : paths[drag.path]?.[drag.vertex]
-    return paths.flat().filter(corner => !corner.equals(position) && !(held && corner.equals(held)))
-  }
-
-  private hold(point: LatLng | null): void {
-    if (point) this.snapMarker.setPosition(point)
-    if (!!point !== !!this.snapMarker.getMap()) this.snapMarker.setMap(point ? this.options.map : null)
-  }
 }
-
-const snapIcon = (): google.maps.Symbol => ({
-  path: maps.SymbolPath.CIRCLE,
-  scale: 9,
-  strokeColor: '#ffffff',
-  strokeWeight: 3,
-  fillColor: '#41691c',
-  fillOpacity: 0.9,
-})

@@ -22,7 +22,6 @@ export function SmartPolygon(options: EditorOptions<google.maps.Polygon>): Polyg
       const bounds = shape && orv_getBounds(shape)
       label(bounds && !bounds.isEmpty() ? { value: orv_getArea(shape), place: bounds.getCenter() } : null)
     },
-    getSnapPoint: snapping(options.map),
   })
 }
 
@@ -42,21 +41,12 @@ export function SmartPolyline(options: EditorOptions<google.maps.Polyline>): Pol
       const last = path?.getLength() ? path.getAt(path.getLength() - 1) : null
       label(path && last ? { value: maps.geometry.spherical.computeLength(path), place: last } : null)
     },
-    getSnapPoint: snapping(options.map),
   })
 }
 
 function mapIsGiven({ map }: { map?: google.maps.Map }): boolean {
   if (!map) console.error('We need to know the map')
   return !!map
-}
-
-/** Every editor asks the one switch of its map before it snaps. */
-function snapping(map: google.maps.Map) {
-  return (position: LatLng, threshold: number, except?: readonly LatLng[]): LatLng | null => {
-    const owner = ownerOf(map)
-    return owner?.getMeasurementsControl().isSnapEnabled() ? owner.getSnapPoint(position, threshold, except) : null
-  }
 }
 
 const ringsOf = (path: PathLike | PathLike[]): PathLike[] => (Array.isArray(path[0]) ? path : [path]) as PathLike[]
