@@ -24,7 +24,8 @@ let farms = 0
 async function atWork(way = work) {
   const person = await server.person(`traktorista-${++farms}@farma.cz`)
   const { drive, field } = await farmOf(person, `told-${farms}`)
-  const begun = Math.floor(Date.now() / 60_000) * MINUTE - 6 * 60 * MINUTE
+  // works of two years aren't merged
+  const begun = new Date().setHours(-12, 0, 0, 0)
   const at = (minute: number) => begun + minute * MINUTE
   /** Tells of minutes such as "0-12 40-60", and looks at them when the machine has long gone, or at another one. */
   const tell = async (spans: string, now = 150) => {
