@@ -26,22 +26,40 @@ export function timesOfFinished({ from_date, to_date }: Times, now = new Date())
 }
 
 /**
- * Who is booked with a work that is saved. Whoever had left before its day isn't. Work that was given to somebody becomes
- * his own when he finishes it, or when the office ticks it off for him.
+ * Who has done a work that was given to people and is saved as done by `userId`: he himself, if he is one of them; or the only
+ * one of them, for whom the office ticks it off.
+ */
+function doerOf(
+  { done, assignees = [] }: Activity,
+  userId: string,
+  driverId: string | null | undefined,
+): string | undefined {
+  const wasPlan = done === false
+  // a colleague may have been faster; whoever may write down his own work alone says by that that he was there
+  if (assignees.includes(userId) && (wasPlan || !userIsInRoleOrIsCompanyAdmin('activities.edit'))) return userId
+  return wasPlan && !driverId && assignees.length === 1 ? assignees[0] : undefined
+}
+
+/**
+ * What changes in the crew of a work that is saved. Whoever had left the farm before its day is taken out. Whoever has done
+ * what was given to him becomes its driver, or a helper where somebody else drove.
  */
 export function finishedBy(
   userId: string | undefined,
   stored: Activity | undefined,
   given: ActivityDraft,
 ): Pick<ActivityDraft, 'driver_id' | 'coworkers'> {
-  const crew = stored ? crewOfDay(stored, given) : {}
-  const { done = stored?.done, driver_id = stored?.driver_id, coworkers = stored?.coworkers } = { ...given, ...crew }
-  if (!stored || !done || !userId) return crew
-  const { assignees = [] } = stored
-  const wasPlan = stored.done === false
-  // a colleague may have been faster; whoever may write down his own work alone says by that that he was there
-  const isHis = assignees.includes(userId) && (wasPlan || !userIsInRoleOrIsCompanyAdmin('activities.edit'))
-  const doer = isHis ? userId : wasPlan && !driver_id && assignees.length === 1 ? assignees[0] : undefined
-  if (!doer || driver_id === doer || coworkers?.includes(doer) || leftBefore(stored, given).includes(doer)) return crew
-  return driver_id ? { ...crew, coworkers: [...(coworkers ?? []), doer] } : { ...crew, driver_id: doer }
+  if (!stored) return {}
+  const withoutLeavers = crewOfDay(stored, given)
+  const {
+    done = stored.done,
+    driver_id = stored.driver_id,
+    coworkers = stored.coworkers,
+  } = { ...given, ...withoutLeavers }
+  const doer = done && userId ? doerOf(stored, userId, driver_id) : undefined
+  const isInCrew = !!doer && (driver_id === doer || !!coworkers?.includes(doer))
+  if (!doer || isInCrew || leftBefore(stored, given).includes(doer)) return withoutLeavers
+  return driver_id
+    ? { ...withoutLeavers, coworkers: [...(coworkers ?? []), doer] }
+    : { ...withoutLeavers, driver_id: doer }
 }

@@ -34,6 +34,8 @@ test.each([
 const earlier = { ...wheat, day: new Date('2026-09-23T08:00') }
 const barley = { ...earlier, crop_id: 'barley', crop_name: 'Ječmen ozimý' }
 const founded = grown('wheat', '2026-09-25', '2027-08-31')
+const mustard = { day: new Date('2026-08-20T08:00'), crop_id: '250', crop_name: 'Hořčice bílá' }
+const later = { ...wheat, day: new Date('2026-10-15T08:00') }
 const afterMaize = [grown('maize', '2026-04-01', '2026-12-31'), grown('wheat', '2027-01-01', '2027-08-31')]
 test.each([
   ['was on another field', wheat, undefined, [founded], 'wheat –'],
@@ -48,6 +50,21 @@ test.each([
     'wheat 2026-09-23 2027-07-20',
   ],
   ['was of another crop', wheat, barley, [founded], 'wheat 2026-09-23 2027-08-31'],
+  ['was in August, of a crop that is gone by winter', wheat, mustard, [founded], 'wheat 2026-08-20 2026-12-31'],
+  [
+    'was two days earlier, of a crop that has no end yet',
+    wheat,
+    earlier,
+    [grown('wheat', '2026-09-25')],
+    'wheat 2026-09-23 2027-08-31',
+  ],
+  [
+    'was after the day on which somebody had ended its crop',
+    wheat,
+    later,
+    [grown('wheat', '2026-09-25', '2026-10-10')],
+    'wheat 2026-10-15 2027-08-31',
+  ],
   ['was on another field, where the crop was recorded by hand', wheat, undefined, [grown('wheat', '2026-09-01')], ''],
 ])('a sowing %s', (_, before, after, recorded, said) => {
   const found = correctedCrop(before, after, recorded as (typeof founded)[])

@@ -380,27 +380,46 @@ export function correctedCrop<C extends Recorded>(
   recorded: readonly C[],
   harvests: readonly Reaping[] = [],
 ): CropChange<C> | undefined {
-  const smaller = !before && after && recordedOnLess(after, recorded)
-  const crop = smaller || (before && foundedBy(before, recorded))
+  // the crop was recorded on a part of the field, and more of that is sown by now
+  const enlarged = !before && after ? recordedOnLess(after, recorded) : undefined
+  const crop = enlarged ?? (before && foundedBy(before, recorded))
   const others = recorded.filter(other => other !== crop)
-  const former = crop ? others.map(other => withoutNext(other, crop, others)) : others
-  const sowing = smaller ? { ...after, day: smaller.valid_from } : after
-  const { days, under = [] } = (sowing && daysAboveClover(sowing, former, harvests)) ?? {
-    days: sowing && daysOfSown(sowing, former, harvests),
-  }
+  // the sowing is judged anew, on the field as it would be without its crop
+  const withoutCrop = crop ? others.map(other => withoutNext(other, crop, others)) : others
+  const sowing = enlarged && after ? { ...after, day: enlarged.valid_from } : after
+  const { days, under }: DaysWithClover<C> = sowing ? daysWithClover(sowing, withoutCrop, harvests) : { under: [] }
   if (after ? !days : !crop) return undefined
-  const ends = former.flatMap((other, i) => {
-    const isUnder = under.some(each => each.crop === other)
-    const valid_to = isUnder ? other.valid_to : lastDayBeside(other, days)
-    return dayOf(valid_to) !== dayOf(others[i]!.valid_to) ? { crop: others[i]!, valid_to } : []
-  })
-  const bare = crop && !after ? daysWithout(crop, former, harvests) : []
-  const moved = [...under, ...bare].filter(each => dayOf(each.crop.valid_from) !== dayOf(each.days?.valid_from))
-  const change = { crop, ends, ...(moved.length && { under: moved }) }
-  if (!crop || !days || !after) return { ...change, days }
-  // an end that somebody has put right since stays
-  const { valid_to } = crop
-  const { day, crop_name } = before ?? after
+
+  const clover = crop && !after ? daysWithout(crop, withoutCrop, harvests) : under
+  const moved = clover.filter(each => dayOf(each.crop.valid_from) !== dayOf(each.days?.valid_from))
+  // clover and grass under the crop have days of their own
+  const endOf = (other: C) => (under.some(each => each.crop === other) ? other.valid_to : lastDayBeside(other, days))
+  return {
+    crop,
+    days: crop && days && after ? withEndPutRight(days, crop, before ?? after) : days,
+    ends: others.flatMap((other, i) => {
+      const valid_to = endOf(withoutCrop[i]!)
+      return dayOf(valid_to) === dayOf(other.valid_to) ? [] : { crop: other, valid_to }
+    }),
+    ...(moved.length && { under: moved }),
+  }
+}
+
+interface DaysWithClover<C> {
+  days?: Days | undefined
+  under: NonNullable<CropChange<C>['under']>
+}
+
+/** The days of a sown crop, and those of the clover and grass that stand under it, if any do. */
+const daysWithClover = <C extends Recorded>(
+  sowing: Sowing,
+  recorded: readonly C[],
+  harvests: readonly Reaping[],
+): DaysWithClover<C> =>
+  daysAboveClover(sowing, recorded, harvests) ?? { days: daysOfSown(sowing, recorded, harvests), under: [] }
+
+/** The days of a sown crop, up to the end that somebody has put right since `sowing` had founded it. */
+function withEndPutRight(days: Days, { valid_to }: Recorded, { day, crop_name }: Sowing): Days {
   const isUsual = !valid_to || dayOf(valid_to) === dayOf(leavesField(day, crop_name))
-  return { ...change, days: isUsual || valid_to <= days.valid_from ? days : { ...days, valid_to } }
+  return isUsual || valid_to <= days.valid_from ? days : { ...days, valid_to }
 }

@@ -52,6 +52,16 @@ test.each([
   ['its end, and then that it began two days before', 'to 05-03 16:00, from 05-01 07:00', '05-01 07:00–05-03 16:00'],
   ['only that it was yesterday, and its length', 'from 05-03 15:00, 5h', '05-03 07:00–05-03 12:00'],
   ['its length, and only that it was yesterday', '5h, from 05-03 10:00', '05-03 07:00–05-03 12:00'],
+  [
+    'only the day before yesterday, and that it ended yesterday',
+    'from 05-02 15:00, to 05-03 15:00',
+    '05-02 07:00–05-03 15:00',
+  ],
+  [
+    'only that it was yesterday, and that it ended before that',
+    'from 05-03 15:00, to 05-01 15:00',
+    '05-01 15:00–05-01 15:00',
+  ],
 ])('of a new work somebody has told %s', (_, said, times) => {
   const work = { activity_type: 'tilling', done: true, from_date: now, to_date: now }
   const [from_date, to_date] = times.split('–').map(at)
@@ -108,6 +118,8 @@ test.each([
   ['a night, which went on until morning', 'tilling', '22:00–05-05 02:00', 'to 05-05 06:00', '22:00–05-05 06:00'],
   ['a night, which began before midnight', 'tilling', '00:30–05:00', 'from 05-03 23:30', '05-03 23:30–05:00'],
   ['a morning, which was an evening', 'tilling', '08:00–12:00', 'from 05-03 20:30', '05-03 20:30–00:30'],
+  ['a morning, which ended a day later', 'tilling', '08:00–12:00', 'to 05-05 12:00', '08:00–05-05 12:00'],
+  ['a morning on a pasture, which lasted until after now', 'pasturing', '07:00–12:00', '9h', '07:00–16:00'],
   ['two days', 'tilling', '08:00–05-05 17:00', 'to 05-05 18:00', '08:00–05-05 18:00'],
   ['a day on a pasture', 'pasturing', '07:00–14:00', 'to 15:00, from 05-02 07:00', '05-02 07:00–05-02 15:00'],
   [

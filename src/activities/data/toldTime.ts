@@ -120,32 +120,62 @@ function joined(told: ToldTime, fact: Fact): ToldTime {
 /** With the times that stand in the form. */
 type Shown = TimedWork & Span
 
-/** `work` has the times that stand in the form, over which somebody has told this. */
+/** What is told of a work's time once somebody has typed one thing more. `work` has the times that he saw in the form. */
 export function withFact(soFar: ToldTime, fact: Fact, work: TimedWork): ToldTime {
   const [name, value] = fact
   const span = spanOf(work)
-  // whoever puts right the length alone says nothing of the beginning that was stored
-  const isLengthAlone = name === 'minutes' && soFar.as === 'done' && same(soFar.facts, hoursOf(soFar.came))
-  if (isLengthAlone && !work.shifts?.length && !isWithHerd(work.activity_type)) return { ...soFar, facts: [fact] }
+  if (isLengthPutRight(soFar, fact, work)) return { ...soFar, facts: [fact] }
   if (name === 'minutes' || !value || !span) return joined(soFar, fact)
-  const shown = { ...work, ...span }
-  const stood = name === 'begin' ? span.from_date : span.to_date
-  const days = daysBetween(stood, value)
-  const isHourLeft = Number(addDays(toMinute(stood), days)) === Number(value)
-  if (isHourLeft && !days) return soFar
-  const hasDay = soFar.hasDay || (name === 'begin' && days !== 0)
-  const hasEndDay = soFar.hasEndDay || (name === 'end' && days !== 0)
-  // where a work of another length was put is told from now on
-  const known: ToldTime['facts'] = isOtherLength(soFar, work)
-    ? [['begin', span.from_date], ...soFar.facts]
-    : soFar.facts
-  const told = { ...soFar, hasDay, hasEndDay, facts: known.map(each => asShown(each, span)) }
-  const { begin, end } = factsOf(told)
-  const isDayOfAll = name === 'begin' || value < span.from_date || !(begin || hasDay)
-  if (isHourLeft && isDayOfAll && isMovedWhole(told, shown))
-    // what is counted back from now may have begun on the day before
-    return toldDaysLater(told, begin || end ? days : daysBetween(told.came.from_date!, value))
+  return withMoment(soFar, { name, value }, { ...work, ...span })
+}
+
+/** Whoever puts right the length of a stored work alone says nothing of its beginning. Parts and animals keep theirs. */
+const isLengthPutRight = ({ as, came, facts }: ToldTime, [name]: Fact, { shifts, activity_type }: TimedWork): boolean =>
+  name === 'minutes' && as === 'done' && same(facts, hoursOf(came)) && !shifts?.length && !isWithHerd(activity_type)
+
+/** A beginning or an end that somebody has put in the place of the one in the form. */
+interface Typed {
+  name: 'begin' | 'end'
+  value: Date
+}
+
+/** Decides what a typed moment means: nothing new, another day for the whole work, or another beginning or end. */
+function withMoment(soFar: ToldTime, typed: Typed, shown: Shown): ToldTime {
+  const { name, value } = typed
+  const replaced = name === 'begin' ? shown.from_date : shown.to_date
+  const daysMoved = daysBetween(replaced, value)
+  const isHourLeft = Number(addDays(toMinute(replaced), daysMoved)) === Number(value)
+  if (isHourLeft && !daysMoved) return soFar
+  const told = withShownTimes(daysMoved ? withChosenDay(soFar, name) : soFar, shown)
+  if (isHourLeft && isDayOfWhole(told, typed, shown)) return toldDaysLater(told, daysToWhole(told, value, daysMoved))
   return name === 'begin' ? withBegin(told, value, shown) : withEnd(told, value, shown)
+}
+
+const withChosenDay = (told: ToldTime, name: Typed['name']): ToldTime =>
+  name === 'begin' ? { ...told, hasDay: true } : { ...told, hasEndDay: true }
+
+/**
+ * What was told before, with the hours that the form has made of it. A stored work whose length was put right has its beginning
+ * from there too.
+ */
+function withShownTimes(told: ToldTime, shown: Shown): ToldTime {
+  const facts: ToldTime['facts'] = isOtherLength(told, shown) ? [['begin', shown.from_date], ...told.facts] : told.facts
+  return { ...told, facts: facts.map(fact => asShown(fact, shown)) }
+}
+
+/**
+ * Whether a day that was chosen moves the whole work: that of its beginning does, and that of its end where nobody has told the
+ * beginning, or where it comes before that.
+ */
+function isDayOfWhole(told: ToldTime, { name, value }: Typed, shown: Shown): boolean {
+  const hasBegin = !!factsOf(told).begin || !!told.hasDay
+  return (name === 'begin' || value < shown.from_date || !hasBegin) && isMovedWhole(told, shown)
+}
+
+/** By how many days a work moves to the day that was chosen. What is counted back from now may have begun on the day before. */
+function daysToWhole(told: ToldTime, chosen: Date, daysMoved: number): number {
+  const { begin, end } = factsOf(told)
+  return begin || end ? daysMoved : daysBetween(told.came.from_date!, chosen)
 }
 
 const asShown = (fact: Fact, { from_date, to_date }: Span): Fact =>

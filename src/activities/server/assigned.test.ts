@@ -8,6 +8,7 @@ import { Machines } from '../../machines/data/machines.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { Activities, type Activity } from '../data/activities.ts'
+import { finishedBy } from '../data/finishing.ts'
 import { gone } from '../data/saving.ts'
 import './index.ts'
 
@@ -71,6 +72,33 @@ test.each<[string, () => string[], () => string | undefined]>([
   const to_date = new Date(tomorrow.getTime() + 3_600_000)
   await tomas!.call(submit, { _id, done: true, to_date, before: { done: false, to_date: tomorrow } })
   expect(Activities.findOne(_id)).toMatchObject({ driver_id: tomas!.userId, to_date })
+})
+
+test.each<[what: string, stored: object, typed: object, office: object, himself: object]>([
+  ['was planned for him', { assignees: ['petr'] }, {}, { driver_id: 'petr' }, { driver_id: 'petr' }],
+  ['was planned for two', { assignees: ['petr', 'ota'] }, {}, {}, { driver_id: 'petr' }],
+  ['was planned for a colleague', { assignees: ['ota'] }, {}, { driver_id: 'ota' }, { driver_id: 'ota' }],
+  [
+    'was planned for him, and driven and helped with by colleagues',
+    { assignees: ['petr'] },
+    { driver_id: 'ota', coworkers: ['eva'] },
+    {},
+    { coworkers: ['eva', 'petr'] },
+  ],
+  ['names him as its driver', { assignees: ['petr'], driver_id: 'petr' }, {}, {}, {}],
+  ['names him as a helper', { assignees: ['petr'], coworkers: ['petr'] }, {}, {}, {}],
+  ['is not finished', { assignees: ['petr'] }, { done: false }, {}, {}],
+  ['was done before', { assignees: ['petr'], done: true }, {}, {}, { driver_id: 'petr' }],
+])('who has done a work that %s', (_, stored, typed, byOffice, byHimself) => {
+  const work = { _id: 'work', activity_type: 'tilling', done: false, from_date: tomorrow, ...stored } as Activity
+  const given = { done: true, ...typed }
+  expect(asUser(jana!.userId, () => finishedBy('jana', work, given))).toEqual(byOffice)
+  expect(asUser(tomas!.userId, () => finishedBy('petr', work, given))).toEqual(byHimself)
+})
+
+test('who may change the work of all puts right what was done without having been there', () => {
+  const work = { _id: 'work', activity_type: 'tilling', done: true, assignees: ['jana'] } as unknown as Activity
+  expect(asUser(jana!.userId, () => finishedBy('jana', work, { note: 'u lesa' }))).toEqual({})
 })
 
 test.each<[string, (id: string) => Promise<unknown>, string, isDone: boolean]>([
