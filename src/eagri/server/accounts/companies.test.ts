@@ -114,6 +114,32 @@ test('a firm that is edited keeps its place, and a number belongs to one firm', 
   await expect(put({ _id: other.savedCompanyId, name: 'Statek', id: '27082440' })).rejects.toMatchObject(taken)
 })
 
+test('what one firm has no other one gets, and the main one stays', async () => {
+  const karel = await server.person('karel@farma.cz')
+  const put = (firm: object) => karel.call<SavedCompany>('Orvana_User_SaveEagriAccount', firm)
+  const account = { username: 'karel', subjectId: '7' }
+  const { savedCompanyId: main } = await put({ _id: 'first', eagri: account })
+  const { savedCompanyId: other } = await put({ id: '27082440' })
+  const refusals: [string, object][] = [
+    ['common.notFound', { _id: 'gone', name: 'Dvůr' }],
+    ['eagri.portal.accountTaken', { _id: other, eagri: { username: ' KAREL', subjectId: '7 ' } }],
+    ['eagri.portal.numberTaken', { _id: main, id: '270 82 440' }],
+    ['eagri.portal.nameless', { city: 'Lhota' }],
+  ]
+  for (const [reason, firm] of refusals) await expect(put(firm), reason).rejects.toMatchObject({ reason })
+  await expect(karel.call('Orvana_User_DeleteCompany', { _id: main })).rejects.toMatchObject({
+    reason: 'eagri.portal.primaryStays',
+  })
+  // numbers were stored as they were typed
+  Users.update(karel.userId, { $set: { 'profile.companies.1.id': '123' } })
+  await put({ _id: other, id: '123', note: 'u lesa' })
+  const { companies } = await put({ _id: main, name: 'Dvůr', eagri: account })
+  expect(companies).toMatchObject([
+    { _id: 'first', name: 'Dvůr', eagri: account },
+    { id: '123', note: 'u lesa' },
+  ])
+})
+
 test('two windows change one firm: what differs stays, the same field is asked about, a stored key is kept', async () => {
   const ivan = await server.person('ivan@farma.cz')
   const put = (firm: object) => ivan.call<SavedCompany>('Orvana_User_SaveEagriAccount', firm)

@@ -93,32 +93,58 @@ function mustBeAsKnown(company: CompanyItem, wanted: CompanyItem, known: Record<
   unchangedSince({ _id: '', ...byPath(company) }, before, byPath(wanted))
 }
 
+/** The listed firm that is to be changed; none where a new one is entered. */
+function changedOne(companies: readonly CompanyItem[], asked: CompanyItem): CompanyItem | undefined {
+  if (!asked._id) return enteredBefore(companies, asked)
+  const listed = companies.find(({ _id }) => _id === asked._id)
+  if (!listed && companies.length) throw new Failure(404, 'common.notFound')
+  return listed
+}
+
+/** The firm that has the account, or the number, already that another one is to get. */
+function holderOf(
+  idOf: typeof accountOf | typeof numberOf,
+  companies: readonly CompanyItem[],
+  asked: CompanyItem,
+  before: CompanyItem = {},
+): CompanyItem | undefined {
+  const id = idOf(asked)
+  return id && id !== idOf(before) ? companies.find(company => idOf(company) === id) : undefined
+}
+
+/** Refuses a new firm that nothing names, and an account or a number that is another firm's. */
+function mustBeDistinct(companies: readonly CompanyItem[], asked: CompanyItem, before: CompanyItem | undefined): void {
+  // the guide begins with the portal's account alone
+  const isNamed = plain(asked.name) || numberOf(asked) || plain(asked.eagri?.username)
+  if (!before && !isNamed) throw new Failure(400, 'eagri.portal.nameless')
+  const nameOf = (company: CompanyItem) => company.name || t('eagri.portal.unnamed')
+  const withAccount = holderOf(accountOf, companies, asked, before)
+  if (withAccount) throw new Failure(409, t('eagri.portal.accountTaken', { name: nameOf(withAccount) }))
+  const withNumber = holderOf(numberOf, companies, asked, before)
+  if (withNumber) throw new Failure(409, t('eagri.portal.numberTaken', { name: nameOf(withNumber) }))
+}
+
+/** The firm as it is stored: with its key, where the browser has sent only the sign that there is one. */
+function savedAs(asked: CompanyItem, before: CompanyItem | undefined): CompanyItem & { _id: string } {
+  const { eagri, ...company } = changed(before, asked)
+  const account = eagri && isUnchanged(eagri.password) ? { ...eagri, password: before?.eagri?.password } : eagri
+  const _id = before?._id ?? asked._id ?? newId()
+  return { ...company, ...(account && { eagri: account }), id: registered(company.id, before?.id), _id }
+}
+
 answer(UserCompaniesApi.save, ({ before: known, ...given }) =>
   transact(() => {
     const asked = CompanySchema.clean(given, { clearing: true })
     const companies = listed()
-    const before = asked._id ? companies.find(({ _id }) => _id === asked._id) : enteredBefore(companies, asked)
-    if (asked._id && !before && companies.length) throw new Failure(404, 'common.notFound')
+    const before = changedOne(companies, asked)
     if (before && known) mustBeAsKnown(before, asked, known)
-    // the guide begins with the portal's account alone
-    if (!before && !plain(asked.name) && !numberOf(asked) && !plain(asked.eagri?.username))
-      throw new Failure(400, 'eagri.portal.nameless')
-    const account = accountOf(asked)
-    const holder = account && account !== accountOf(before ?? {}) && companies.find(one => accountOf(one) === account)
-    if (holder)
-      throw new Failure(409, t('eagri.portal.accountTaken', { name: holder.name || t('eagri.portal.unnamed') }))
-    const number = numberOf(asked)
-    const namesake = number && number !== numberOf(before ?? {}) && companies.find(one => numberOf(one) === number)
-    if (namesake)
-      throw new Failure(409, t('eagri.portal.numberTaken', { name: namesake.name || t('eagri.portal.unnamed') }))
-    const savedCompanyId = before?._id ?? asked._id ?? newId()
-    const whole = changed(before, asked)
-    if (whole.eagri && isUnchanged(whole.eagri.password)) whole.eagri.password = before?.eagri?.password
-    const saved = { ...whole, id: registered(whole.id, before?.id), _id: savedCompanyId }
+    mustBeDistinct(companies, asked, before)
+
+    const saved = savedAs(asked, before)
     const all = before ? companies.map(company => (company === before ? saved : company)) : [...companies, saved]
-    store(all, ownerOfFarm()?.profile?.company?._id ?? (before ? companies[0]?._id : all[0]?._id))
+    store(all, ownerOfFarm()?.profile?.company?._id ?? all[0]!._id)
     if (isEagriFilledIn(saved.eagri)) markAccount(BADGE.EAGRI_CREDENTIALS)
-    return { savedCompanyId, companies: companiesOf(ownerOfFarm()) }
+    return { savedCompanyId: saved._id, companies: companiesOf(ownerOfFarm()) }
   }),
 )
 
