@@ -4,6 +4,10 @@
 // or joined, so the work goes on with it, by hectares, until it meets that harvest. Where there is none, it stays where
 // it was done. So each hectare, litre and minute of a work stands in a book once, whatever has become of its field.
 // A book that ends before a field was divided or joined tells its crops and their works as they were.
+//
+// For example 10 ha are fertilised in March and divided in May, into 6 ha and 4 ha, and maize is sown on both. When it is
+// harvested, 6 ha of the work stand with the one maize and 4 ha with the other. Had the 4 ha stayed bare, theirs would still
+// stand with the former field. activitiesUnderCrops.test.ts plays this.
 import type { Activity } from '../../activities/data/activities.ts'
 import { BARE, workedInGoes } from '../../activities/data/goes.ts'
 import { dayOf, type Day } from '../../core/data/dates.ts'
@@ -312,25 +316,35 @@ interface Parcel extends Pick<Standing, 'activity' | 'land' | 'part' | 'cover'> 
   from: Standing
 }
 
-/** Puts the works of all fields where they count. */
+/** Puts the works of all fields where they count. The earlier fields come first, and pass on what later ones may harvest. */
 export function placeWorks(grounds: readonly Ground[]): void {
   const arriving = new Map(grounds.map(({ field }) => [field._id, [] as Parcel[]]))
   for (const ground of grounds) {
     const workedOf = workedOn(ground)
     const goingOn = ground.works.flatMap(activity => placeOwn(ground, activity, workedOf(activity)))
     goingOn.push(...placeArrived(ground, arriving.get(ground.field._id) ?? []))
-    for (const { growing, works } of ground.endsLater ? [] : ground.stands)
-      if (growing.next.size) goingOn.push(...works.map(standing => ({ ...standing, growing, from: standing })))
+    goingOn.push(...underCropsGoingOn(ground))
     for (const parcel of goingOn)
-      for (const [{ to, given, taken }, part] of landOfParcel(parcel, ground)) {
-        const growing = parcel.growing?.next.get(to._id)
-        if (parcel.growing && !growing && !parcel.growing.isPlan && !isFree(parcel, to)) continue
-        if (part) arriving.get(to._id)?.push({ ...scaled(parcel, part, (taken * part) / given), growing })
-      }
+      for (const [fieldId, part] of partsOnLaterFields(parcel, ground)) arriving.get(fieldId)?.push(part)
   }
   for (const { stands, bare, endsLater } of grounds)
     for (const { growing, works } of stands) if (growing.isPlan && !endsLater) bare.push(...works.splice(0))
 }
+
+/** The works for crops that grow on when their field is divided or joined. */
+const underCropsGoingOn = ({ stands, endsLater }: Ground): Parcel[] =>
+  stands.flatMap(({ growing, works }) =>
+    growing.next.size && !endsLater ? works.map(standing => ({ ...standing, growing, from: standing })) : [],
+  )
+
+/** What of a work goes on to each of the fields that its land became, by their ids. */
+const partsOnLaterFields = (parcel: Parcel, ground: Ground): [string, Parcel][] =>
+  landOfParcel(parcel, ground).flatMap(([{ to, given, taken }, part]): [string, Parcel][] => {
+    const growing = parcel.growing?.next.get(to._id)
+    const isWithoutItsCrop = !!parcel.growing && !growing && !parcel.growing.isPlan
+    if (!part || (isWithoutItsCrop && !isFree(parcel, to))) return []
+    return [[to._id, { ...scaled(parcel, part, (taken * part) / given), growing }]]
+  })
 
 /** What was done on bare land before that was divided, on as many hectares as one part has since, was done there. */
 function landOfParcel({ growing, activity, land, part }: Parcel, { field, became }: Ground): [PassedLand, number][] {
@@ -417,39 +431,56 @@ const isGoingOn = ({ growing: { former, share }, harvest }: Stand) =>
   former.length > 0 &&
   (share < 1 - TRACE || former.some(({ stands }) => stands.some(before => before.harvest.to >= harvest.from)))
 
-/** Gives back what goes on from here. */
-function placeArrived({ field, stands, bare }: Ground, parcels: readonly Parcel[]): Parcel[] {
+/**
+ * The harvests here that a work on a former field was for, each with its share of the work; nothing where that stays with the
+ * crop that it was done for.
+ */
+function standsForArrived(
+  parcel: Parcel,
+  { field, stands }: Pick<Ground, 'field' | 'stands'>,
+): [Stand, number][] | undefined {
+  const { growing, activity } = parcel
+  const sameCrop = growing?.stands.find(stand => isFor(stand, activity, dayOf(activity.from_date)))
+  if (sameCrop) return [[sameCrop, 1]]
+  if (growing && !isFree(parcel, field)) return undefined
+  return standsFor(stands, activity)
+}
+
+/** Puts works on former fields under the crops of this one, and gives back what no crop here is known for: it goes on. */
+function placeArrived(ground: Ground, parcels: readonly Parcel[]): Parcel[] {
+  const { field, stands, bare } = ground
+  const begunHere = { field, stands: stands.filter(stand => !isGoingOn(stand)).map(onBareLand) }
+  const put = puttingOn(field)
+  const goingOn = new Map<Standing, Parcel>()
+  for (const { growing, ...parcel } of parcels) {
+    const found = standsForArrived({ ...parcel, growing }, begunHere)
+    if (!found) continue
+    for (const [{ works }, share] of found) put(works, scaled(parcel, share))
+    if (!restOf(found)) continue
+    const rest = scaled(parcel, restOf(found))
+    const from = parcel.from.on.archived && !field.archived ? put(bare, rest) : parcel.from
+    const before = goingOn.get(from) ?? { ...rest, part: 0, cover: 0, from }
+    goingOn.set(from, { ...before, part: before.part + rest.part, cover: before.cover + rest.cover })
+  }
+  return [...goingOn.values()]
+}
+
+/** Moves works from where they stood to a later field, where what was divided and is joined again stands as one. */
+function puttingOn(field: Readonly<Field>): (where: Standing[], parcel: Parcel) => Standing {
   const standings = new Map<Standing[], Map<string, Standing>>()
-  /** What was divided and is joined again stands there as one. */
-  function take(where: Standing[], { activity, land, part, cover, from }: Parcel): Standing {
-    from.left -= part
-    const known = standings.get(where) ?? new Map<string, Standing>()
-    standings.set(where, known)
+  return (where, { activity, land, part, cover, from }) => {
+    const there = standings.get(where) ?? new Map<string, Standing>()
+    standings.set(where, there)
     const id = `${land._id} ${activity._id}`
-    const standing = known.get(id) ?? { activity, land, on: field, part: 0, cover: 0, left: 0 }
-    if (!known.has(id)) where.push(standing)
-    known.set(id, standing)
+    const standing = there.get(id) ?? { activity, land, on: field, part: 0, cover: 0, left: 0 }
+    if (!there.has(id)) where.push(standing)
+    there.set(id, standing)
+    from.left -= part
     standing.part += part
     standing.cover += cover
     standing.left += part
     return standing
   }
-  const begun = stands.filter(stand => !isGoingOn(stand)).map(onBareLand)
-  const goingOn = new Map<Standing, Parcel>()
-  for (const { growing, ...parcel } of parcels) {
-    const day = dayOf(parcel.activity.from_date)
-    const same = growing?.stands.find(stand => isFor(stand, parcel.activity, day))
-    if (same) take(same.works, parcel)
-    if (same || (growing && !isFree(parcel, field))) continue
-    const found = standsFor(begun, parcel.activity)
-    for (const [{ works }, share] of found) take(works, scaled(parcel, share))
-    if (!restOf(found)) continue
-    const left = scaled(parcel, restOf(found))
-    const from = parcel.from.on.archived && !field.archived ? take(bare, left) : parcel.from
-    const before = goingOn.get(from) ?? { ...left, part: 0, cover: 0, from }
-    goingOn.set(from, { ...before, part: before.part + left.part, cover: before.cover + left.cover })
-  }
-  return [...goingOn.values()]
 }
 
 /** Fractions leave a trace of what is gone. */
