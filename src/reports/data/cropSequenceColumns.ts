@@ -3,7 +3,7 @@
 import { formatDatesFromToShort, formatDateTimeNS, number } from '../../core/data/formatting.ts'
 import { t, textTable } from '../../platform/data.ts'
 import type { CropsReportRow } from './cropSequence.ts'
-import { cropIn, mixtureIn, quoted } from './exports/csv.ts'
+import { codeIn, cropIn, mixtureIn, quoted } from './exports/csv.ts'
 import { type CellTexts, type OnPage, pageColumns, textsByCell } from './pageTexts.ts'
 
 /** In the order of the file. Other programs know its columns by their places, so a new one stands last. */
@@ -47,8 +47,7 @@ export const cropCodeOf = ({ crop_id = '' }: Pick<CropsReportRow, 'crop_id'>): s
 const columns: Record<(typeof names)[number], Column> = {
   district: { on: 'name of the field', file: row => row.landArea },
   square: { on: 'name of the field', file: row => row.square },
-  // a field that lies on no land block goes by its name
-  code: { on: 'name of the field', file: row => row.code || row.fieldName },
+  code: { on: 'name of the field', file: row => codeIn(row) },
   area: { on: 'hectares', file: row => number(row.landAreaHa) },
   coveredArea: { on: 'hectares', leads: true, file: row => number(row.coveredAreaHa) },
   // programs have always read its dates without quotes

@@ -10,7 +10,7 @@ import {
 import { Units } from '../../core/data/units.ts'
 import { t, textTable } from '../../platform/data.ts'
 import { csvNumber } from '../../widgets/data/sheets.ts'
-import { cropIn, mixtureIn, validityOf } from './exports/csv.ts'
+import { codeIn, cropIn, mixtureIn, validityOf } from './exports/csv.ts'
 import type { FertilizerInputRow } from './fertilizerInputs.ts'
 import { countedNitrogen, type FertilizerActivityRow, type FertilizerReportRow } from './fertilizerRows.ts'
 import { rangeOf, verdictOf } from './nitrogenVerdict.ts'
@@ -71,8 +71,7 @@ const columns: Record<(typeof names)[number], Column> = {
   district: { crop: row => row.landArea },
   name: { crop: row => row.fieldName },
   square: { crop: row => row.square },
-  // a field that lies on no land block goes by its name
-  code: { crop: (row, isNamed) => (isNamed ? row.code : row.code || row.fieldName) },
+  code: { crop: codeIn },
   crop: { crop: row => cropIn(row, label('noCrop')) },
   cropSeason: { crop: validityOf },
   catchCrop: { crop: row => (row.catchCrop ? 'x' : '') },

@@ -4,7 +4,7 @@ import { formatDatesFromTo, number, preciseNumber, semiPreciseNumber } from '../
 import { toLocaleFixed } from '../../core/data/numbers.ts'
 import { Units } from '../../core/data/units.ts'
 import { t, textTable } from '../../platform/data.ts'
-import { cropIn, mixtureIn, validityOf } from './exports/csv.ts'
+import { codeIn, cropIn, mixtureIn, validityOf } from './exports/csv.ts'
 import { blockThen, type CellLines, linesByCell, type OnPage, pageColumns } from './pageTexts.ts'
 import type { PlantProtectionActivity, PlantProtectionInput, PlantProtectionRow } from './protections.ts'
 
@@ -59,8 +59,7 @@ const columns: Record<(typeof names)[number], Column> = {
   district: { of: 'field', file: row => row.landArea },
   name: { of: 'field', file: row => row.fieldName },
   square: { of: 'field', file: row => row.square },
-  // a field that lies on no land block goes by its name
-  code: { of: 'field', file: (row, isNamed) => (isNamed ? row.code : row.code || row.fieldName) },
+  code: { of: 'field', file: codeIn },
   crop: { of: 'field', file: row => cropIn(row, t('reports.protections.noCrop')) },
   cropValidity: { of: 'field', file: row => (row.crop ? validityOf(row) : undefined) },
   mixture: { of: 'field', file: mixtureIn },

@@ -11,6 +11,12 @@ export const quoted = (cell: string | number | null | undefined): string => csvC
 export const line = (cells: readonly string[]): string => `${cells.map(cell => `${cell};`).join('')}\n`
 export const blanks = (count: number): string[] => Array.from({ length: count }, () => '')
 
+/** The code of a field's land block. A field that lies on none goes by its name, unless a column of its own names it. */
+export const codeIn = (
+  { code, fieldName }: Pick<CropRow, 'code' | 'fieldName'>,
+  isNamed = false,
+): string | undefined => (isNamed ? code : code || fieldName)
+
 /** The crop with all that were sown with it; nothing for one that stands alone. */
 export const mixtureIn = ({ crop, crop_mixture, crops }: CropRow): string | undefined =>
   crop_mixture ? `${crop ?? ''}, ${crops.join(', ')}` : undefined
