@@ -1,8 +1,8 @@
 import { currentCaller, t } from '../../platform/data.ts'
-import { answer, sendMail, settings } from '../../platform/server.ts'
+import { answer, plainName, sendMail, settings } from '../../platform/server.ts'
 import { sendInvite } from '../data/invitations.ts'
 import { getUserEmail } from '../data/userNames.ts'
-import { mailed, plainName } from './mailer.ts'
+import { mailed } from './mailer.ts'
 
 answer(sendInvite, ({ senderName, toEmail }) => {
   const email = getUserEmail(currentCaller().userId)

@@ -27,8 +27,6 @@ interface MailTemplate {
   message: string
 }
 
-export { plainName }
-
 /** Who somebody is in a mail to others. */
 export const nameInMail = (user: User | undefined): string => plainName(getUserName(user)) ?? userEmailByUser(user)
 

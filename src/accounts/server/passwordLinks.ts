@@ -1,10 +1,9 @@
 import { hasProvedAddress, isNamedByOthers } from '../../platform/data.ts'
-import { accountOfLink, answer, settings } from '../../platform/server.ts'
+import { accountOfLink, answer, plainName, settings } from '../../platform/server.ts'
 import { Companies } from '../data/companies.ts'
 import { type NamingFarm, readPasswordLink } from '../data/invitations.ts'
 import { userEmailByUser } from '../data/userNames.ts'
 import { type User, Users } from '../data/users.ts'
-import { plainName } from './mailer.ts'
 
 /** Whose farm has named somebody who may never have heard of it. `tells` says of which founder's he reads the name. */
 export function namingFarm(userId: string, tells: (founder: User | undefined) => boolean): NamingFarm | undefined {

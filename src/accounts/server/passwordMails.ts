@@ -1,10 +1,10 @@
 import { currentCaller, hasProvedAddress, isNamedByOthers, textIn } from '../../platform/data.ts'
-import { sendMail, setPasswordMail, settings } from '../../platform/server.ts'
+import { plainName, sendMail, setPasswordMail, settings } from '../../platform/server.ts'
 import { hasBeenIn } from '../data/colleagues.ts'
 import { Companies } from '../data/companies.ts'
 import { getUserLanguage } from '../data/userNames.ts'
 import { type User, Users } from '../data/users.ts'
-import { nameInMail, plainName } from './mailer.ts'
+import { nameInMail } from './mailer.ts'
 import { namingFarm } from './passwordLinks.ts'
 
 setPasswordMail((to, token, asked, userId, others = []) => {

@@ -20,7 +20,7 @@ import { notDeleted } from './ownership.ts'
 import { SEE_MACHINES } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { ImplementChange } from './schemas/implements.ts'
-import { afterChange } from './trackerHistory.ts'
+import { afterChange, deletion } from './trackerHistory.ts'
 
 export { defaultImplements, type MImplement, MImplements, ScoutModes } from './implementRecords.ts'
 
@@ -58,8 +58,7 @@ export const MImplementsApi = {
     run({ _id }) {
       if (!_id) throw new Failure(404, 'common.notFound')
       const implement = MImplements.findOne(changeableImplements(_id))
-      const tracker_history = implement && afterChange(implement, '')
-      MImplements.change(changeableImplements(_id), { $set: { deleted: true, tracker_id: '', tracker_history } })
+      MImplements.change(changeableImplements(_id), { $set: deletion(implement) })
     },
   }),
 

@@ -25,7 +25,7 @@ import { notDeleted } from './ownership.ts'
 import { SEE_MACHINES } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { BluetoothSchema, GuardChange, MachineChange, MachineCosts } from './schemas/machines.ts'
-import { afterChange, type Carrier } from './trackerHistory.ts'
+import { afterChange, type Carrier, deletion } from './trackerHistory.ts'
 import { mustHoldTracker, TrackersAssignments, unitOf } from './trackersAssignments.ts'
 
 export { type Machine, machineName, Machines, MachinesTypes, worksByDriving } from './machineRecords.ts'
@@ -99,7 +99,6 @@ export const MachinesApi = {
     },
   }),
 
-  /** Work that the machine did goes on naming it, so its record stays. */
   removeMachine: method('Kelmora_Machines_RemoveMachine', {
     args: [onlyId],
     clean: true,
@@ -108,8 +107,7 @@ export const MachinesApi = {
     run({ _id }) {
       if (!_id) throw new Failure(404, 'common.notFound')
       const machine = Machines.findOne(changeable(_id))
-      const tracker_history = machine && afterChange(machine, '')
-      Machines.change(changeable(_id), { $set: { deleted: true, tracker_id: '', tracker_history } })
+      Machines.change(changeable(_id), { $set: deletion(machine) })
     },
   }),
 

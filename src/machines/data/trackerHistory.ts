@@ -26,6 +26,13 @@ export function afterChange(
   return trackerId ? [...ended, { tracker_id: trackerId, from: since }] : ended
 }
 
+/** What a machine or an implement becomes when it is deleted: past work goes on naming it, and its unit is free for others. */
+export const deletion = (carrier: Carrier | undefined) => ({
+  deleted: true,
+  tracker_id: '',
+  tracker_history: carrier && afterChange(carrier, ''),
+})
+
 /** Which records of GPS units are this machine's. */
 export function getRecordsTrackersQuery({ tracker_id, tracker_history }: Carrier): Selector {
   if (!tracker_history?.length) return { logger_id: tracker_id || { $in: [] } }
