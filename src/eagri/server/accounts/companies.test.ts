@@ -120,9 +120,11 @@ test('what one firm has no other one gets, and the main one stays', async () => 
   const account = { username: 'karel', subjectId: '7' }
   const { savedCompanyId: main } = await put({ _id: 'first', eagri: account })
   const { savedCompanyId: other } = await put({ id: '27082440' })
+  await put({ _id: other, eagri: { subjectId: '7' } })
   const refusals: [string, object][] = [
     ['common.notFound', { _id: 'gone', name: 'Dvůr' }],
     ['eagri.portal.accountTaken', { _id: other, eagri: { username: ' KAREL', subjectId: '7 ' } }],
+    ['eagri.portal.accountTaken', { _id: other, eagri: { username: 'karel' } }],
     ['eagri.portal.numberTaken', { _id: main, id: '270 82 440' }],
     ['eagri.portal.nameless', { city: 'Lhota' }],
   ]

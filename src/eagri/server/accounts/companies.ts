@@ -138,7 +138,7 @@ answer(UserCompaniesApi.save, ({ before: known, ...given }) =>
     const companies = listed()
     const before = changedOne(companies, asked)
     if (before && known) mustBeAsKnown(before, asked, known)
-    mustBeDistinct(companies, asked, before)
+    mustBeDistinct(companies, changed(before, asked), before)
 
     const saved = savedAs(asked, before)
     const all = before ? companies.map(company => (company === before ? saved : company)) : [...companies, saved]
