@@ -855,13 +855,17 @@ test('whoever saves the rest of a harvest whose division he has thrown away divi
 })
 
 /** A plan for three fields, open on a phone where the last of them are removed and the work is said to be done. */
-async function donePartly(note: string, kept: number) {
+async function donePartly(note: string, kept: number, as: 'farmer' | 'driver' = 'farmer') {
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.farmer, farm.password)
   const fields = (await fieldsOf(farm, 'farmer')).filter(({ name }) => name).slice(0, 3)
   const land_areas = fields.map(({ _id }) => ({ land_area_id: _id, covered_area: 1 }))
   const day = new Date(new Date().setHours(0, 0, 0, 0))
-  const work = { activity_type: 'tilling', done: false, from_date: day, to_date: day, note, land_areas }
+  const driver = await Client.connect(Number(new URL(farm.url).port))
+  await driver.signIn(people.driver, farm.password)
+  const assignees = [driver.userId]
+  driver.close()
+  const work = { activity_type: 'tilling', done: false, from_date: day, to_date: day, note, land_areas, assignees }
   const submit = 'Kelmora_Activities_SubmitActivity'
   const plan = await client.call<Work & { _id: string }>(submit, work)
   async function colleagueHas(...done: number[]) {
@@ -869,6 +873,7 @@ async function donePartly(note: string, kept: number) {
     const theirs = done.map(i => land_areas[i])
     await client.call(submit, { _id: plan._id, done: true, land_areas: theirs, before, opened: plan })
   }
+  const giveToOthers = () => client.call(submit, { _id: plan._id, assignees: [client.userId], before: { assignees } })
   /** "1 done" */
   const fieldsOfEach = async () =>
     (await client.call<(Work & { done: boolean })[]>('Kelmora_Activities_Filter', { from: day }))
@@ -877,11 +882,11 @@ async function donePartly(note: string, kept: number) {
       .sort()
 
   const line = await openLine(offline)
-  const page = await openPage(line.farm, { as: 'farmer', path: `/aktivity/uprava/${plan._id}`, width: 390 })
+  const page = await openPage(line.farm, { as, path: `/aktivity/uprava/${plan._id}`, width: 390 })
   const names = fields.map(({ name }) => name!)
   for (const name of names.slice(kept)) await press(page, `Odebrat: ${name}`)
   await page.getByLabel('Teprve se bude dělat').uncheck()
-  return { page, line, names, colleagueHas, fieldsOfEach }
+  return { page, line, names, colleagueHas, giveToOthers, fieldsOfEach }
 }
 
 test('whoever finishes a part of a plan reads that the rest stays planned', async () => {
@@ -927,4 +932,20 @@ test('whoever sends his part of a plan late leaves out what a colleague has done
   await press(page, 'Uložit aktivitu')
   await page.getByText('1 práce se neuložila').waitFor({ state: 'detached' })
   expect(await fieldsOfEach()).toEqual(['1 done', '1 done', '1 planned'])
+})
+
+test('whoever was taken off a plan while he had no signal writes down what he has done of it, and nobody does that again', async () => {
+  const { page, line, giveToOthers, fieldsOfEach } = await donePartly('u jiného', 1, 'driver')
+  await isReady(page)
+  line.cut()
+  await press(page, 'Uložit aktivitu')
+  await press(page, 'Odeslat později')
+  await giveToOthers()
+  line.mend()
+  await page.getByText('1 práce se neuložila').waitFor()
+  await press(page, 'Zobrazit')
+  await press(page, 'Otevřít a opravit')
+  await press(page, 'Uložit aktivitu')
+  await page.getByText('1 práce se neuložila').waitFor({ state: 'detached' })
+  expect(await fieldsOfEach()).toEqual(['1 done', '2 planned'])
 })

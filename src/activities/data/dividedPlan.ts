@@ -30,8 +30,9 @@ export function partsOf(part: Member): Activity[] {
 const OF_WHOLE = ['_id', 'created', 'left_behind', 'land_areas_groups', 'rewritten']
 
 const sums = Object.entries(waysOfWork).flatMap(([field, way]) => (way === 'sum' ? field : []))
+const AMOUNTS = ['inputs', 'fuel', 'water', 'activity_data', ...sums] as (keyof Activity)[]
 /** What a part of a plan has other than the whole. */
-const BY_LAND = ['land_areas', 'covered_area', 'inputs', 'fuel', 'water', 'activity_data', ...sums]
+const BY_LAND = ['land_areas', 'covered_area', ...AMOUNTS]
 
 /** The plan for these of its fields alone. What was planned for all its land goes by hectares. */
 function planOn(plan: Partial<Activity>, land_areas: Land): ActivityDraft {
@@ -60,21 +61,10 @@ function planOn(plan: Partial<Activity>, land_areas: Land): ActivityDraft {
   }
 }
 
-/**
- * What he has done of a plan that he saw: his share of each amount that is still what was planned for all its land. A form that is
- * opened once more has those, too.
- */
+/** What he has done of a plan that he saw: his share of what was planned for all its land, unless he has told how much it was. */
 function doneOf(plan: Partial<Activity>, land_areas: Land, edits: ActivityEdits): ActivityDraft {
-  const shared = planOn(plan, land_areas)
-  const isPlanned = (amount: unknown, unit: unknown, [planned, of]: unknown[]) => amount === planned && same(unit, of)
-  const inputs = edits.inputs?.map(input => {
-    const at = plan.inputs?.findIndex(({ id, dose, dose_unit }) => {
-      return (id ?? null) === (input.id ?? null) && isPlanned(input.dose, input.dose_unit, [dose, dose_unit])
-    })
-    return at === undefined || at < 0 ? input : { ...input, dose: shared.inputs![at]!.dose }
-  })
   const told = BY_LAND.filter(field => field in edits)
-  return { ...only(shared, BY_LAND), ...only(edits, told), ...(inputs && { inputs }) }
+  return { ...only(planOn(plan, land_areas), BY_LAND), ...only(edits, told) }
 }
 
 const toldIn = ({ land_areas, other_crops = [], opened }: ActivityEdits): string[] =>
@@ -90,6 +80,14 @@ export function leftToDo(edits: ActivityEdits, stored: Activity | undefined): st
   return fieldsIn(before?.land_areas ?? plan.land_areas).filter(field => !told.includes(field))
 }
 
+/** The amounts of a plan that are others on those of its fields that are done; none where no field is left out. */
+export function shareDone(plan: Partial<Activity>, edits: ActivityEdits): ActivityDraft {
+  if (!leftToDo({ ...edits, opened: plan }, undefined).length) return {}
+  const shared = planOn(plan, edits.land_areas as Land)
+  const others = AMOUNTS.filter(field => !same(shared[field], plan[field]))
+  return only(shared, others)
+}
+
 /** Keeps these fields planned, but for what a colleague has taken out of the plan meanwhile. */
 export function keepPlanned(plan: Partial<Activity>, left: readonly string[], part: Part): Activity | undefined {
   const land_areas = plan.land_areas?.filter(area => left.includes(area.land_area_id)) ?? []
@@ -100,7 +98,8 @@ export function keepPlanned(plan: Partial<Activity>, left: readonly string[], pa
 export function takeFromPlans(work: Activity, stored: Activity | undefined): void {
   const before = fieldsIn(stored?.land_areas)
   const added = fieldsIn(work.land_areas).filter(field => !before.includes(field))
-  if (!stored || work.done === false || !added.length) return
+  const isOfWhole = !!stored || !!work.divided_from
+  if (!isOfWhole || work.done === false || !added.length) return
   const plans = Activities.find(ownedWhere(all(live, onFields(added), { done: false }))).fetch()
   for (const plan of plans.filter(each => wholeOf(each) === wholeOf(work))) {
     const left = plan.land_areas!.filter(area => !added.includes(area.land_area_id))

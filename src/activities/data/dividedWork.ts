@@ -13,8 +13,7 @@ import {
 } from './dividedPlan.ts'
 import { all, live, onFields } from './filterQuery.ts'
 import { ofEachPiece } from './joiningRules.ts'
-import { visible } from './rights.ts'
-import { type ActivityEdits, type Part, saveActivity } from './saving.ts'
+import { type ActivityEdits, mayChange, type Part, saveActivity } from './saving.ts'
 
 // What one form tells may be several works. A record has one product, and each crop its own card, so what was harvested of two
 // crops is written down as two; and what somebody has left out of a plan is still to be done.
@@ -65,12 +64,28 @@ function undivided(rest: string, land_areas: ActivityDraft['land_areas']): Activ
     .find(isWhole)
 }
 
+/** A work that is a colleague's by now, or gone, with all that it was divided into. */
+function withOthers(id: string): { whole: string; parts: Activity[] } {
+  const work = Activities.findOne(owned(id)) ?? { _id: id }
+  return { whole: wholeOf(work), parts: mayChange(id) ? [] : partsOf(work) }
+}
+/** On one of these fields, if any are named. A plan is no work yet: whoever has carried it out writes that down. */
+export const isDoneByOthers = (id: string, fields: readonly string[] = []): boolean =>
+  withOthers(id).parts.some(
+    ({ done, land_areas }) =>
+      done !== false && (!fields.length || fieldsIn(land_areas).some(id => fields.includes(id))),
+  )
+
 /** Saves a work that the device knew by an id of which there is no record. The rest of another divides that now. */
 function saveAnew({ known_as: id = '', ...work }: ActivityEdits): SavedWork {
   // a colleague may have divided it since
-  if (Activities.findOne(all(owned(id), live, visible()))) return saveWithNext({ ...work, _id: id })
+  if (mayChange(id)) return saveWithNext({ ...work, _id: id })
   const whole = undivided(id, work.land_areas)
-  if (!whole) return saveWithNext(work)
+  if (!whole) {
+    // what he has done of a colleague's plan is a part of that all the same
+    const { whole: divided_from, parts } = withOthers(id)
+    return saveWithNext(work, parts.length ? { divided_from } : undefined)
+  }
   const fields = new Set(work.land_areas?.map(area => area.land_area_id))
   const land_areas = whole.land_areas?.filter(area => !fields.has(area.land_area_id))
   // a colleague has kept these fields in it, and divided off the others

@@ -171,9 +171,12 @@ export const activityQuestions = {
     gives: as<(Activity & { extras: { isFieldActivity: boolean } }) | undefined>(),
   }),
   getById: method('Orvana_Activities_GetById', { args: [text()], ...reading, gives: as<Activity | undefined>() }),
-  /** Tells a work that a colleague is said to have done from one that is gone: whoever sees his own alone finds neither. */
+  /**
+   * Tells a work that a colleague is said to have done, on one of these fields if any are named, from one that is gone: whoever
+   * writes down his own alone can change neither.
+   */
   isDoneByOthers: method('Orvana_Activities_IsDoneByOthers', {
-    args: [text()],
+    args: [text(), ids().optional()],
     may: EDIT_ACTIVITIES,
     on: 'server',
     gives: as<boolean>(),

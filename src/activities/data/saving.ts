@@ -62,11 +62,13 @@ export const isTakenOver = (
   proposals: readonly string[] = [],
 ): boolean => !is_not_confirmed && proposals.includes(_id) && confirmed_by !== currentCaller().userId
 
-/** Whether there is such a work of the farm, though not among those that the caller may see. */
-const isWithOthers = (id: string, which: Selector = live): boolean =>
-  !Activities.findOne(all(owned(id), visible())) && !!Activities.findOne(all(owned(id), which))
-/** A plan is no work yet: whoever has carried it out writes that down. */
-export const isDoneByOthers = (id: string): boolean => isWithOthers(id, { ...live, done: { $ne: false } })
+/** Whether it is there, and the caller may change it. */
+export function mayChange(id: string): boolean {
+  const activity = Activities.findOne(all(owned(id), live, visible()))
+  return !!activity && mayWrite(activity)
+}
+/** Whether there is such a work of the farm, though none that the caller may change. */
+const isWithOthers = (id: string): boolean => !mayChange(id) && !!Activities.findOne(all(owned(id), live))
 
 /** The live activity that the caller may change; he is told if there is none. */
 export function writable(id: string, proposals?: readonly string[]): Activity {
@@ -301,7 +303,7 @@ function derivedFrom(work: ActivityDraft, stored: Activity | undefined): Activit
 const COUNTED = ['activity_type', 'done', 'inputs', 'land_areas', 'activity_data'] as const
 
 /** What a new record is called that is a part of another work. */
-export type Part = Required<Pick<Activity, '_id' | 'divided_from'>>
+export type Part = Partial<Pick<Activity, '_id'>> & Required<Pick<Activity, 'divided_from'>>
 
 /**
  * Saves an activity as a form holds it; what the form does not know keeps its stored value. What somebody else has made

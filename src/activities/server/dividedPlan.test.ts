@@ -12,7 +12,7 @@ import texts from '../texts/cs.json' with { type: 'json' }
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
-let [jana, tomas, eva]: Client[] = []
+let [jana, tomas, eva, petr]: Client[] = []
 beforeAll(async () => {
   addTexts('cs', texts)
   server = await testServer()
@@ -21,6 +21,8 @@ beforeAll(async () => {
   const roles = ['companyUser', 'activities.view', 'activities.owner.view', 'activities.owner.edit']
   tomas = await server.person('tomas@farma.cz', { companyId, roles: { [companyId]: roles } })
   eva = await server.person('eva@farma.cz', { companyId, roles: { [companyId]: roles } })
+  const seesAll = roles.filter(role => role !== 'activities.owner.view')
+  petr = await server.person('petr@farma.cz', { companyId, roles: { [companyId]: seesAll } })
 })
 afterAll(() => server.close())
 
@@ -79,13 +81,15 @@ test('what somebody leaves out of a plan that he has carried out stays planned a
 test('what was planned for all its land is done once, whoever had opened the plan', async () => {
   await finish(tomas!, plan, 'a')
   await change(jana!, rest(), { land_areas: on('bcde') })
-  // refused before, her form has got the whole amount from the plan
-  await finish(eva!, plan, 'bc', { inputs: plan.inputs! })
+  await finish(eva!, plan, 'bc')
   const doses = Activities.find({ done: true }).map(({ inputs }) => inputs!.map(({ dose }) => dose))
   expect(doses.sort()).toEqual([
     [200, 100],
     [400, 100],
   ])
+  // whoever has used up all of it on his part says so
+  await finish(eva!, rest(), 'd', { inputs: plan.inputs! })
+  expect(Activities.findOne({ 'inputs.dose': 800 })).toMatchObject({ done: true, land_areas: on('d') })
 })
 
 test.each<[string, () => Promise<unknown>, string, string?]>([
@@ -199,6 +203,30 @@ test('a phone has finished a plan in two parts, and the first is refused as a co
   await change(eva!, rest, { done: true, from_date: day(4, 9), to_date: day(4, 10) })
   await finish(eva!, plan, 'a')
   expect(told()).toBe('a done, b done, cd done')
+})
+
+test.each<[string, () => Client, () => Promise<unknown>, fields: string, string]>([
+  ['a part of it', () => tomas!, () => Promise.resolve(), 'ab', 'ab done, cd planned'],
+  ['all of it', () => tomas!, () => Promise.resolve(), 'abcd', 'abcd done'],
+  ['a part of it, and sees it with the colleague', () => petr!, () => Promise.resolve(), 'ab', 'ab done, cd planned'],
+  [
+    'a part of what the colleague has left',
+    () => tomas!,
+    () => finish(eva!, Activities.findOne(plan._id)!, 'a'),
+    'bc',
+    'a done, bc done, d planned',
+  ],
+])('whoever was taken off a plan without a signal and has done %s writes that down', async (...row) => {
+  const [, who, meanwhile, fields, left] = row
+  await change(jana!, plan, { assignees: [eva!.userId!] })
+  await meanwhile()
+  await expect(finish(who(), plan, fields)).rejects.toBeDefined()
+  // nobody asks him whether it is to count twice
+  expect(await who().call('Orvana_Activities_IsDoneByOthers', plan._id, [...fields])).toBe(false)
+  const { _id, ...seen } = plan
+  const work = { ...seen, done: true, driver_id: who().userId!, from_date: day(4, 8), to_date: day(4, 9) }
+  await submit(who(), { ...work, land_areas: on(fields), known_as: _id })
+  expect(told()).toBe(left)
 })
 
 test('whoever says of the whole plan that it is done, and means it though a colleague has done a part, leaves nothing planned', async () => {

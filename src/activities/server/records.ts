@@ -9,7 +9,7 @@ import { all, live, onFields } from '../data/filterQuery.ts'
 import { confirmed, notPlanned } from '../data/finderQueries.ts'
 import { getLastActivityOfField } from '../data/lastOnField.ts'
 import { visible } from '../data/rights.ts'
-import { isDoneByOthers } from '../data/saving.ts'
+import { isDoneByOthers } from '../data/dividedWork.ts'
 import { chosenWorks, countInPortions } from './activitiesInPortions.ts'
 
 const named = (ids: readonly string[]) => visible({ _id: { $in: [...ids] } })

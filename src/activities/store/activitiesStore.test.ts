@@ -6,6 +6,7 @@ import { unchangedByOthers } from '../data/unchangedByOthers.ts'
 import type { Activity } from '../data/activityRecords.ts'
 import type { ActivityEdits } from '../data/saving.ts'
 import { setRoad } from '../../platform/methods/method.ts'
+import { type Caller, setCallerSource } from '../../platform/rights/caller.ts'
 import { act, commit, getterOf, stateOf } from '../../platform/store/browser/modules.ts'
 import { freshStores } from '../../platform/testing/browser/freshStores.ts'
 import activitiesStore from './activitiesStore.ts'
@@ -29,6 +30,12 @@ vi.mock('../../platform/browser.ts', async () => ({
 vi.stubGlobal('document', Object.assign(new EventTarget(), { hidden: false }))
 vi.mock('../../widgets/offers.ts', () => ({ feedback }))
 vi.mock('../../shell/offers.ts', () => ({ subsCache: { subscribe: vi.fn() } }))
+
+const jana = { _id: 'jana', companyId: 'farma', roles: { farma: ['activities.edit'] } }
+setCallerSource(
+  () => ({ userId: 'jana', user: jana }) as unknown as Caller,
+  () => jana,
+)
 
 const state = () => stateOf('activitiesStore')
 const at = (day: number, hour: number) => new Date(2026, 4, day, hour)

@@ -1,5 +1,6 @@
 import { copy, only, same } from '../../platform/data.ts'
 import type { Activity } from '../data/activities.ts'
+import { shareDone } from '../data/dividedPlan.ts'
 import { withWholeTime } from '../data/timeOfWork.ts'
 import { formCopy, toSave, type WorkingCopy } from './workingCopy.ts'
 
@@ -34,7 +35,9 @@ const changedIn = (first: Values, now: Values): string[] =>
 /** The changed fields, with what stood in them `before`; so the changes of colleagues to others stay. */
 export function editsOf({ stored, form }: Began, activity: WorkingCopy) {
   const [first, now] = [toSave(form) as Values, toSave(activity) as Values]
-  const changed = withWholeTime(changedIn(first, now).filter(field => field !== '_id'))
+  // of a plan that is done in part the form has shown these amounts, whatever follows from its hectares later on
+  const told = [...changedIn(first, now), ...Object.keys(shareDone(stored, now))]
+  const changed = withWholeTime([...new Set(told)].filter(field => field !== '_id'))
   const attributesOf = (values: Values) => (values.custom_attributes ?? {}) as Values
   const attributes = changedIn(attributesOf(first), attributesOf(now))
   const of = (values: Values) => ({

@@ -2,7 +2,10 @@ import { userId } from '../../platform/browser.ts'
 import { t } from '../../platform/data.ts'
 import { $dialog } from '../../shell/offers.ts'
 import { ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
+import { fieldsIn, shareDone } from '../data/dividedPlan.ts'
 import { finishedBy } from '../data/finishing.ts'
+import type { ActivityEdits } from '../data/saving.ts'
+import { mayWrite } from '../data/rights.ts'
 import { withChanges } from './edits.ts'
 import { unsentWork } from './waitingWorks.ts'
 import type { WorkingCopy } from './workingCopy.ts'
@@ -10,10 +13,12 @@ import type { WorkingCopy } from './workingCopy.ts'
 /** Of a stored work it has what was changed, what had stood there `before`, and the whole record as it was opened. */
 export type Draft = WorkingCopy & { before?: Readonly<Record<string, unknown>>; opened?: Partial<Activity> }
 
-/** Without its page: whoever sees his own work alone doesn't find that of others either. */
+/** Without its page: to whoever writes down his own work alone that of others is as good as gone. */
 export async function isMissing(id: string): Promise<boolean> {
   try {
-    return !unsentWork(id) && !(await ActivitiesApi.getById.call(id))
+    if (unsentWork(id)) return false
+    const work = await ActivitiesApi.getById.call(id)
+    return !work || !mayWrite(work)
   } catch {
     // without a signal nobody knows
     return false
@@ -22,7 +27,8 @@ export async function isMissing(id: string): Promise<boolean> {
 /** The whole work as its form meant it, to be stored as a new one by whoever did it. */
 export function writtenAnew({ _id, user_confirmed: _, ...opened }: Partial<Activity>, typed: WorkingCopy): WorkingCopy {
   const doer = finishedBy(userId(), opened as Activity, typed as ActivityDraft)
-  const work = { ...withChanges(opened as WorkingCopy, typed as Record<string, unknown>), ...doer, known_as: _id }
+  const seen = { ...opened, ...shareDone(opened, typed as ActivityEdits) }
+  const work = { ...withChanges(seen as WorkingCopy, typed as Record<string, unknown>), ...doer, known_as: _id }
   return work as WorkingCopy
 }
 
@@ -45,7 +51,9 @@ const wantsItTwice = () =>
 /** The draft as it can be opened; nothing where its work is a colleague's by now, and is left to him. */
 export async function unlessWithOthers(draft: Draft): Promise<Draft | undefined> {
   const { _id, before: _, opened, ...typed } = draft
-  if (!_id || !opened || !(await isMissing(_id)) || !(await ActivitiesApi.isDoneByOthers.call(_id))) return draft
+  if (!_id || !opened || !(await isMissing(_id))) return draft
+  const fields = fieldsIn(typed.land_areas ?? opened.land_areas)
+  if (!(await ActivitiesApi.isDoneByOthers.call(_id, fields))) return draft
   // its record is there, and goes on beside this one
-  return (await wantsItTwice()) ? { ...writtenAnew(opened, typed), known_as: undefined } : undefined
+  return (await wantsItTwice()) ? writtenAnew(opened, typed) : undefined
 }
