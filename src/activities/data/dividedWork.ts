@@ -1,5 +1,6 @@
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { Units } from '../../core/data/units.ts'
-import { type ChangedMeanwhile, currentCaller, Failure, idFrom, owned, ownedWhere } from '../../platform/data.ts'
+import { type ChangedMeanwhile, currentCaller, Failure, idFrom, newId, owned, ownedWhere } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import {
   asFinished,
@@ -18,6 +19,15 @@ import { type ActivityEdits, mayChange, type Part, saveActivity } from './saving
 // What one form tells may be several works. A record has one product, and each crop its own card, so what was harvested of two
 // crops is written down as two; and what somebody has left out of a plan is still to be done.
 
+/** What was sprayed on the next crop too. Against what, is said of each crop. */
+const sprayed = ({ activity_type, inputs }: ActivityDraft): ActivityDraft['inputs'] =>
+  activity_type === ActivityType.SPRAYING
+    ? (inputs ?? []).map(({ item_move_id: _, added: __, protection, ...input }) => {
+        const { is_efficient, selected_rules } = protection ?? {}
+        return { ...input, id: newId(), ...(protection && { protection: { is_efficient, selected_rules } }) }
+      })
+    : []
+
 /** The next work: the same people and machines went on where they had ended, and took as much diesel for each hectare. */
 export function nextHarvest(work: ActivityDraft, land_areas: ActivityDraft['land_areas']): ActivityDraft {
   const { consumed, unit, store_item_id } = work.fuel ?? {}
@@ -27,7 +37,7 @@ export function nextHarvest(work: ActivityDraft, land_areas: ActivityDraft['land
     from_date: work.to_date,
     to_date: work.to_date,
     land_areas,
-    inputs: [],
+    inputs: sprayed(work),
     activity_data: { yield_unit: work.activity_data?.yield_unit },
   }
 }
