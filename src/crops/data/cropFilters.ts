@@ -44,9 +44,10 @@ export const landAsked = ({ date, customer, cadastral_area, cultures }: CropFilt
   ...(cultures.length && { cultures }),
 })
 
-/** A crop is looked for in the whole season, as the overview counts it. */
+/** A crop is looked for in the whole season, as the overview counts it. A field that this names is shown though it has ended. */
 export const fieldsAsked = (filters: CropFilters): UserFilters => ({
   ...landAsked(filters),
+  ...(filters.search.startsWith('id:') && { ids: [filters.search.slice(3).trim()] }),
   ...(filters.search && { search: filters.search }),
   ...(filters.crop && { search_crop_id: filters.crop, season: seasonOf(filters) }),
   ...(filters.cropsOverlay && { crops_overlay: true }),

@@ -464,8 +464,12 @@ export interface CropsCoverages {
   /** Fields with a crop, each counted once however many it had, and their hectares. */
   fields_sum: number
   land_area_ha_sum: number
-  /** All fields of the season, those without a crop too. */
-  farm: { fields_sum: number; land_area_ha: number }
+  /** All fields of the season, those without a crop too. Lists of the day lack what was given up since its harvest. */
+  farm: LandSummed & { given_up: LandSummed }
+}
+interface LandSummed {
+  fields_sum: number
+  land_area_ha: number
 }
 export interface CropCoverage {
   crop_id: string

@@ -6,7 +6,7 @@ import { addUnder, currentCaller, ownedWhere } from '../../platform/data.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
 import { countsInReport } from '../data/cropReports.ts'
 import type { CropCoverage, CropsCoverages } from '../data/fieldCrops.ts'
-import { isGivenUpBefore } from '../data/endedFields.ts'
+import { isGivenUpBefore, successorsOf } from '../data/endedFields.ts'
 import { createQueryFromUserFilters, type UserFilters } from '../data/fieldFilters.ts'
 import { type Field, Fields } from '../data/fields.ts'
 import { type CropOnField, cropsOnFields } from '../data/grownCrops.ts'
@@ -90,16 +90,22 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
   const there = [...fields.values()]
     .filter(({ valid_from, valid_to }) => valid_from <= day && !(valid_to && valid_to < day))
     .map(field => grown.get(field._id) ?? { field, size: hectaresOn(field, day) ?? 0 })
+  const givenUp = all.filter(
+    ({ field: { _id, valid_to } }) => valid_to && valid_to < day && !successorsOf(fields.get(_id)!).length,
+  )
   return {
     crops: byCrop.sort((one, other) => other.land_area_ha - one.land_area_ha),
     fields_sum: all.length,
     land_area_ha_sum: hectaresOf(all),
-    farm: landOfFarm(all, there, id => fields.get(id)),
+    farm: {
+      ...landOfFarm(all, there, id => fields.get(id)),
+      given_up: { fields_sum: givenUp.length, land_area_ha: hectaresOf(givenUp) },
+    },
   }
 }
 
 /** All land of a season: that of a day, and of each piece no less than what had a crop, which may have been given up since. */
-function landOfFarm(grown: readonly Grown[], there: readonly Grown[], fieldOf: FieldOf): CropsCoverages['farm'] {
+function landOfFarm(grown: readonly Grown[], there: readonly Grown[], fieldOf: FieldOf) {
   const [cropped, onDay] = [byPiece(grown, fieldOf), byPiece(there, fieldOf)]
   const farm = { fields_sum: 0, land_area_ha: 0 }
   for (const piece of new Set([...cropped.keys(), ...onDay.keys()])) {

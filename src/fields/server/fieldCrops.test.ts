@@ -4,6 +4,7 @@ import '../../accounts/server/index.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
+import { fieldsAsked, noCropFilters } from '../../crops/data/cropFilters.ts'
 import { type CropsCoverages, FieldCrops } from '../data/fieldCrops.ts'
 import { Fields } from '../data/fields.ts'
 import { FieldsGroups } from '../data/fieldsGroups.ts'
@@ -228,7 +229,7 @@ test('a season shows each crop with its land, also where it grows on a group of 
     ['wheat', 2, 15],
     ['clover', 2, 3.75],
   ])
-  expect(sums).toEqual({ fields_sum: 3, land_area_ha_sum: 21.5, farm: { fields_sum: 3, land_area_ha: 21.5 } })
+  expect(sums).toMatchObject({ fields_sum: 3, land_area_ha_sum: 21.5, farm: { fields_sum: 3, land_area_ha: 21.5 } })
 
   // entered once more, and for the field as well as for its group
   await crop({ land_area_id: three }, 'wheat', '2024-02-01', '2024-07-31')
@@ -266,10 +267,10 @@ test('a crop has the land of all parts of its field, though one was given up and
 })
 
 test.each([
-  ['there', undefined, '2024-07-01'],
-  ['given up before midsummer', '2024-05-31', '2024-07-01'],
-  ['given up long ago', '2024-09-30', '2026-03-01'],
-])('a season has no less land than crops: a field is %s', async (what, end, validIn) => {
+  ['there', undefined, '2024-07-01', 0],
+  ['given up before midsummer', '2024-05-31', '2024-07-01', 10],
+  ['given up long ago', '2024-09-30', '2026-03-01', 10],
+])('a season has no less land than crops: a field is %s', async (what, end, validIn, gone) => {
   const pavel = await server.person(`pavel${what.length}@farma.cz`)
   const land_area_id = asUser(pavel.userId, () => {
     Fields.insert({ name: 'Úhor', size: 5, valid_from: since })
@@ -279,8 +280,11 @@ test.each([
   await pavel.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id, crop_id: 'clover', ...valid })
   const asked = { season: 2024, validIn: date(validIn) }
   const overview = await pavel.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', asked)
-  const farm = { fields_sum: 2, land_area_ha: 15 }
+  const farm = { fields_sum: 2, land_area_ha: 15, given_up: { land_area_ha: gone } }
   expect(overview).toMatchObject({ fields_sum: 1, land_area_ha_sum: 10, farm })
+  // the plan shows what the overview names
+  const named = fieldsAsked({ ...noCropFilters(date(validIn)), search: `id: ${land_area_id}` })
+  expect(await pavel.call('Orvana_Fields_GetFieldsFiltered', named)).toMatchObject([{ name: 'Dolík' }])
 })
 
 describe('a strip lies along its field', () => {
