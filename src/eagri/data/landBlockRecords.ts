@@ -4,9 +4,11 @@ import {
   currentCaller,
   type DocumentOf,
   type Options,
+  ownedWhere,
   securityQueryWrapper,
   type Selector,
 } from '../../platform/data.ts'
+import { addDays } from '../../core/data/dates.ts'
 import { createQueryFromUserFilters, findByKn, getSearchSubQuery, type LandBlockFilters } from './landBlockFilters.ts'
 import { extractCurrentParcelVersion, extractLatestParcelVersion } from './landBlockVersions.ts'
 import { LandBlocksSchema } from './schemas/landBlocks.ts'
@@ -55,3 +57,9 @@ export const EagriLandAreas = collection('Orvana.EagriLandAreas', LandBlocksSche
 })
 
 export type LandBlock = DocumentOf<typeof EagriLandAreas>
+
+/** Until when the farm's very first blocks came. What later ones were made of, it knows by those that it had. */
+export function firstBlocksUntil(): Date | undefined {
+  const first = EagriLandAreas.findOne(ownedWhere(), { sort: { created: 1 }, fields: { created: 1 } })
+  return first && addDays(first.created, 1)
+}

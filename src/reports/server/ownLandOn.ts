@@ -1,11 +1,11 @@
 import { difference } from '../../core/data/geometry/clip.ts'
 import { hectares } from '../../core/data/geometry/index.ts'
 import type { Land } from '../../core/data/geometry/shapes.ts'
-import { addDays, dayOf } from '../../core/data/dates.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { createStats, type LandStats, transformFieldByDate } from '../../core/data/landBlocks.ts'
 import { validOn } from '../../core/data/registry.ts'
 import { createQueryFromUserFilters } from '../../eagri/data/landBlockFilters.ts'
-import { EagriLandAreas, type LandBlock } from '../../eagri/data/landBlockRecords.ts'
+import { EagriLandAreas, firstBlocksUntil, type LandBlock } from '../../eagri/data/landBlockRecords.ts'
 import type { CompanyItem } from '../../eagri/data/portal/companiesApi.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { formerUserOn } from '../../fields/data/pastLand.ts'
@@ -85,10 +85,10 @@ function restOf(lost: Block, day: Date, counted: readonly Block[]): LandBlock[] 
   return covered_area ? [{ ...lost, covered_area } as LandBlock] : []
 }
 
-/** What a younger block was made of the farm knows, unless that came with its very first blocks. */
+/** Of those that came with the farm's very first blocks nobody knows what they were made of. */
 function withoutPast(younger: readonly Block[]): Block[] {
-  const first = younger.length && EagriLandAreas.findOne(ownedWhere(), { sort: { created: 1 }, fields: { created: 1 } })
-  return first ? younger.filter(({ created }) => created < addDays(first.created, 1)) : []
+  const until = younger.length && firstBlocksUntil()
+  return until ? younger.filter(({ created }) => created < until) : []
 }
 
 /** How much land of its own the farm had on a day, or one of its companies. */

@@ -5,7 +5,7 @@ import { storedHectares } from '../../../fields/data/outlineCheck.ts'
 import { type BoxedLand, boxed, sharedHectares } from '../../../fields/data/sharedLand.ts'
 import { MEASURED } from '../../../fields/data/sizeChange.ts'
 import { ownedWhere, type Selector } from '../../../platform/data.ts'
-import { EagriLandAreas, type LandBlock } from '../../data/landBlocks.ts'
+import { EagriLandAreas, firstBlocksUntil, type LandBlock } from '../../data/landBlockRecords.ts'
 
 type Block = Readonly<LandBlock>
 
@@ -37,6 +37,18 @@ function isIn(land: BoxedLand, others: readonly BoxedLand[]): boolean {
     if (fault instanceof Tangled) return true
     throw fault
   }
+}
+
+/**
+ * Where the register tells the present alone, a block counts for every day. Not so the farm's own that came after its first ones
+ * and begin after the day: their land was other blocks then, or somebody else's.
+ */
+export function begunBy(day: Day): Selector {
+  const until = day < dayOf(new Date()) && firstBlocksUntil()
+  if (!until) return {}
+  const began = [{ 'land_area.PLATNOSTOD': null }, { 'land_area.PLATNOSTOD': { $lte: day } }]
+  const isToldOf = [{ land_area_hist: { $exists: true } }, { 'land_area.customer': 1 }]
+  return { $or: [...began, ...isToldOf, { created: { $lt: until } }] }
 }
 
 /**

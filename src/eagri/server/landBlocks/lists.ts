@@ -6,7 +6,7 @@ import { EagriLandAreas, EagriLandAreasApi, type LandBlock } from '../../data/la
 import { createQueryFromUserFilters } from '../../data/landBlockFilters.ts'
 import { alive } from '../../../fields/data/validity.ts'
 import { dayOf } from '../../../core/data/dates.ts'
-import { lostSince, onDay } from './blocksOnDay.ts'
+import { begunBy, lostSince, onDay } from './blocksOnDay.ts'
 
 type User = { _id: string } | undefined
 
@@ -28,8 +28,10 @@ const me = () => currentCaller().user
 const now = () => ({ ...alive })
 function asked(filters?: Parameters<typeof createQueryFromUserFilters>[0] | null, user = me()): Selector {
   const { validIn } = filters ?? {}
-  const lost = lostSince(dayOf(validIn ?? new Date()), createQueryFromUserFilters({ validIn }, user?._id))
-  return createQueryFromUserFilters(filters ?? {}, user?._id, lost)
+  const day = dayOf(validIn ?? new Date())
+  const begun = begunBy(day)
+  const lost = lostSince(day, { $and: [createQueryFromUserFilters({ validIn }, user?._id), begun] })
+  return { $and: [createQueryFromUserFilters(filters ?? {}, user?._id, lost), begun] }
 }
 /** The outline goes as `polygon`; in national coordinates it would go twice. */
 const withoutPast = { fields: { land_area_hist: 0, kn: 0, lost: 0, 'land_area.GEOMETRIE': 0 } } as const
