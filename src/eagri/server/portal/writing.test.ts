@@ -1480,6 +1480,26 @@ test.each<[string, was: typeof rape, own: Record<string, unknown>, code: string,
   }
 })
 
+test.each([
+  ['after one that the farmer has entered', '2024-08-15', undefined, ['2024-09-01']],
+  ['after one that is declared', '2024-08-15', ['2024-08-31'], ['2024-09-01']],
+  ['after one whose end is corrected too', '2024-08-15', ['2024-08-31', '2024-08-10'], ['2024-08-15']],
+])('a declared crop whose first day is corrected has room on its field: %s', async (what, from, ends, expected) => {
+  const { as, update } = await farm(`${what.replace(/\W/g, '')}.drive@farma.cz`)
+  const barley = (end: string) => declared('b', '96', '2024-03-10', end)
+  await update([
+    { ...block('1', 0, 6), crops: [declared('w', '105', '2024-09-20'), ...(ends ? [barley(ends[0]!)] : [])] },
+  ])
+  const own = { crop_id: '96', valid_from: startOfDay('2024-03-10'), valid_to: endOfDay('2024-08-31') }
+  if (!ends) as(() => FieldCrops.insert({ ...own, land_area_id: Fields.findOne(ownedWhere())!._id }))
+  for (let again = 0; again < 2; again++) {
+    const now = [declared('w', '105', from), ...(ends ? [barley(ends.at(-1)!)] : [])]
+    await update([{ ...block('1', 0, 6), crops: now }])
+    const wheat = as(() => FieldCrops.find(ownedWhere({ archived: null, crop_id: '105' })).fetch())
+    expect(wheat.map(({ valid_from }) => dayOf(valid_from))).toEqual(expected)
+  }
+})
+
 test.each<[string, code: string, own: Record<string, unknown>, grown: string[]]>([
   ['a crop', '1', isRape, ['260', '260']],
   ['a crop, with new numbers', '1/1', isRape, ['260', '260']],
@@ -2423,30 +2443,40 @@ test.each<[string, made: keyof typeof made, after: PortalBlock[], told: string[]
   },
 )
 
-test.each<[string, after: PortalBlock[], since: number]>([
-  ['one has become smaller and the other is lost', [block('1', 0, 5, spring)], 9],
-  ['both were joined under a new number', [block('3', 0, 10, spring)], 10],
-  ['one has joined the other', [block('1', 0, 10, spring)], 10],
-  ['one was divided', [block('1/1', 0, 3, spring), block('1/2', 300, 3, spring), block('2', 600, 4)], 10],
+test.each<[string, after: PortalBlock[], since: string[]]>([
+  ['one has become smaller and the other is lost', [block('1', 0, 5, spring)], ['1 5', '2 4']],
+  ['both were joined under a new number', [block('3', 0, 10, spring)], ['3 10']],
+  ['one has joined the other', [block('1', 0, 10, spring)], ['1 10']],
+  [
+    'one was divided',
+    [block('1/1', 0, 3, spring), block('1/2', 300, 3, spring), block('2', 600, 4)],
+    ['1/1 3', '1/2 3', '2 4'],
+  ],
+  [
+    'one has given away a half',
+    [block('1', 0, 3, spring), block('1/2', 300, 3, spring), block('2', 600, 4)],
+    ['1 3', '1/2 3', '2 4'],
+  ],
+  ['another one has come', [block('1', 0, 6), block('2', 600, 4), block('7', 3000, 5, spring)], ['1 6', '2 4', '7 5']],
 ])('lists and check of blocks have what there was on a past day, though %s since', async (what, after, since) => {
-  const { as, update } = await farm(`${what.replace(/\W/g, '')}.tehdy@farma.cz`)
-  for (const blocks of [[block('1', 0, 6), block('2', 600, 4)], after])
-    await update(blocks.map(each => ({ ...each, versions: [each.record] })))
-  const sum = (sizes: readonly (number | undefined)[]) =>
-    round(
-      sizes.reduce<number>((all, size = 0) => all + size, 0),
-      2,
-    )
-  const blocksOn = async (validIn: Date) => {
-    const { landAreas } = await as(() => EagriLandAreasApi.getLandAreasFiltered.call({ validIn }))
-    return sum(landAreas.map(({ size }) => size))
+  const withPast = (each: PortalBlock) => ({ ...each, versions: [each.record] })
+  const onlyNow = (each: PortalBlock) => each
+  for (const told of [withPast, onlyNow]) {
+    const { as, update } = await farm(`${what.replace(/\W/g, '')}.${told.name}@farma.cz`)
+    await update([block('1', 0, 6), block('2', 600, 4)].map(told))
+    as(() => EagriLandAreas.update(ownedWhere(), { $set: { created: new Date('2024-02-01') } }, { multi: true }))
+    await update(after.map(told))
+    const blocksOn = async (validIn: Date) => {
+      const { landAreas } = await as(() => EagriLandAreasApi.getLandAreasFiltered.call({ validIn }))
+      return landAreas.map(({ land_area, size }) => `${land_area!.ZKOD} ${size}`).sort()
+    }
+    const day = new Date('2024-06-15')
+    expect([await blocksOn(day), await blocksOn(new Date('2025-06-15'))]).toEqual([['1 6', '2 4'], since])
+    const check = await as(() => EagriLandAreasApi.checkFields.call({ eagriUserName: '-1', validIn: day }))
+    const { activeFieldsArea, landAreasArea, mismatchFields, missingLandAreas } = check
+    expect([activeFieldsArea, landAreasArea].map(size => round(size, 2))).toEqual([10, 10])
+    expect([mismatchFields, missingLandAreas]).toEqual([[], []])
   }
-  const day = new Date('2024-06-15')
-  expect([await blocksOn(day), await blocksOn(new Date('2025-06-15'))]).toEqual([10, since])
-  const check = await as(() => EagriLandAreasApi.checkFields.call({ eagriUserName: '-1', validIn: day }))
-  const { activeFieldsArea, landAreasArea, mismatchFields, missingLandAreas } = check
-  expect([activeFieldsArea, landAreasArea].map(size => round(size, 2))).toEqual([10, 10])
-  expect([mismatchFields, missingLandAreas]).toEqual([[], []])
 })
 
 test.each<[string, after: PortalBlock[], less: unknown]>([

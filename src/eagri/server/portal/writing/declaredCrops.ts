@@ -33,9 +33,11 @@ export function writeCrops(field: Field, named: readonly DeclaredCrop[], isOwnPa
   }
   const crops = ofItsTime.map(crop => ({ crop, before: entryOf(crop, grown, declared), values: valuesOf(crop) }))
   // the next crop has room only once the one before it has got its end
-  for (const { before, values } of crops) {
+  const inTime = crops.toSorted((one, other) => Number(one.values.valid_from) - Number(other.values.valid_from))
+  for (const { before, values } of inTime) {
     if (!before || same(before.eagri_crop_record, values.eagri_crop_record)) continue
-    const now = asCorrected(values, before)
+    const corrected = asCorrected(values, before)
+    const now = { ...corrected, valid_from: besideFormer(corrected.valid_from, before, grown) }
     FieldCrops.update(before._id, { $set: now })
     if (SAID.some(name => !same(now[name] ?? null, before[name] ?? null))) written++
     Object.assign(before, now)
@@ -97,6 +99,14 @@ function endedSince(grown: readonly FieldCrop[], named: readonly DeclaredCrop[])
 function freeFrom(crop: ReturnType<typeof valuesOf>, former: readonly FieldCrop[]): Date | undefined {
   const free = former.length ? freeAfter(former, crop) : crop.valid_from
   return free && free <= countsFrom(crop) ? free : undefined
+}
+
+/** A first day that is corrected to an earlier one takes no land from what stood there until the crop had begun. */
+function besideFormer(valid_from: Date, before: FieldCrop, grown: readonly FieldCrop[]): Date {
+  const stoodThen = matcher({ ...alive, parent_id: null, ...overlapping(valid_from, before.valid_from) })
+  const standsBeside = matcher(overlapping(before.valid_from, before.valid_to))
+  const former = grown.filter(crop => crop !== before && stoodThen(crop) && !standsBeside(crop))
+  return former.length ? (freeAfter(former, { valid_from }) ?? valid_from) : valid_from
 }
 
 /** A field that was made after a harvest had got the crop, which had no end by then: it ended on the land before. */
