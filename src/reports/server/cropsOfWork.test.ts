@@ -10,6 +10,7 @@ import { Machines } from '../../machines/data/machines.ts'
 import { asUser } from '../../platform/server.ts'
 import type { CropOfWorks } from '../data/cropsOfWorks.ts'
 import type { CropsReportRow } from '../data/cropSequence.ts'
+import { sownAgain } from '../data/exports/cropSequence.ts'
 import type { FertilizerReportRow } from '../data/fertilizerRows.ts'
 import { fieldChoice, type OfferedField } from '../data/landOffered.ts'
 import './index.ts'
@@ -420,6 +421,16 @@ test('a filter offers the land of the period, also what was sold in it', async (
   expect(await offered(2026)).toEqual(['Zůstalo · 660-1120 42'])
   expect(await offered(2026, { chosen: [sold] })).toHaveLength(2)
   expect(await offered(2026, { chosen: null })).toHaveLength(1)
+})
+
+test('whoever applies for subsidies is told which fields had one crop after another', async () => {
+  const [resown, halves] = [newField('Přeseté'), newField('Napůl')]
+  grow(resown, 'wheat', '2021-09-25', '2022-04-20')
+  grow(resown, 'maize', '2022-04-28', '2022-10-15')
+  for (const crop of ['wheat', 'barley'] as const) grow(halves, crop, '2022-03-10', '2022-08-10', { covered_area: 5 })
+  const asked = { from: new Date('2022-01-01T00:00'), to: new Date('2022-12-31T23:59'), fieldIds: [resown, halves] }
+  const rows = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', asked)
+  expect([rows.length, sownAgain(rows)]).toEqual([4, 1])
 })
 
 test('what was done and has grown on a field stays in the books when that is archived', async () => {
