@@ -14,6 +14,8 @@ export interface CropsReportRow extends CropRow {
   /** Hectares of its soil block, and of the field itself. */
   landAreaHa: number | undefined
   coveredAreaHa: number | undefined
+  /** How much of the field that is, unless it is all of it. */
+  share?: number
   crop_id: string | undefined
   variety: string
   planting_activity_id?: string

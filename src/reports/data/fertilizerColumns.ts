@@ -158,9 +158,11 @@ function sourceOnPage({ fertilizerSource, inputType, animalsCount, animalsCountU
   return inputType === 'pasture' ? t('reports.fertilizers.grazing', herd) : what
 }
 
-const isInLitres = ({ nitrogenDoseUnit }: FertilizerInputRow) => Units.LIQUID_VALUES.includes(nitrogenDoseUnit ?? '')
-const writtenDose = ({ nitrogenDose, nitrogenDoseUnit = '' }: FertilizerInputRow) =>
-  `${semiPreciseNumber(nitrogenDose)} ${nitrogenDoseUnit}`
+/** What the register has lost, or never knew, has a dose all the same. */
+const unitOf = ({ nitrogenDoseUnit, dose_unit = '' }: FertilizerInputRow) => nitrogenDoseUnit ?? dose_unit
+const isInLitres = (input: FertilizerInputRow) => Units.LIQUID_VALUES.includes(unitOf(input))
+const writtenDose = (input: FertilizerInputRow) =>
+  `${semiPreciseNumber(input.nitrogenDose ?? input.dose)} ${unitOf(input)}`
 
 /** Where there is no number, why, and what can be told all the same. */
 function limitOf(row: FertilizerReportRow): Text {

@@ -101,15 +101,17 @@ export function fertilizerRow(
     absoluteValueInput: Units.transformToAbsolute(amount, unit, hectares),
     ...nothing(),
   }
-  if (!fertilizer) return { ...row, missing: 'fertilizer' }
+  const byWeight = Units.WEIGHT_VALUES.includes(dose_unit)
+  const isMeasured = byWeight || Units.LIQUID_VALUES.includes(dose_unit)
+  const base = isMeasured && hectares ? Units.weightToBaseValue(dose, dose_unit) : undefined
+  // without its entry nobody knows what a litre weighs
+  if (!fertilizer) return { ...row, ...(base && { [byWeight ? 'doseKg' : 'doseL']: base }), missing: 'fertilizer' }
   Object.assign(row, { nitrogenDose: dose, nitrogenDoseUnit: dose_unit, nitrogenInputUnit: Units.KG_HA.value })
   if (!hectares) return { ...row, missing: 'area' }
-  const byWeight = Units.WEIGHT_VALUES.includes(dose_unit)
   const rates = ratesOf(fertilizer)
   // nobody knows what a piece or a sack weighs
-  if (!byWeight && !Units.LIQUID_VALUES.includes(dose_unit)) return { ...row, rates, missing: 'weight' }
+  if (base === undefined) return { ...row, rates, missing: 'weight' }
 
-  const base = Units.weightToBaseValue(dose, dose_unit)
   const density = decimal(fertilizer.KOEFPREP) || 1
   const [doseKg, doseL] = byWeight ? [base, base / density] : [base * density, base]
   const effect = nitrogenEffect(fertilizer)

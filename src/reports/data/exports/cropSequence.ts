@@ -16,6 +16,16 @@ const appliedFor = (report: readonly CropsReportRow[]) => report.filter(row => r
 export const unknownToOffice = (report: readonly CropsReportRow[]): number =>
   new Set(appliedFor(report).flatMap(({ code, _id }) => (code ? [] : _id))).size
 
+/** A trace of a field, as fractions and measuring leave it, is no second crop. */
+const WHOLE = 1.01
+
+/** How many fields of the application stand in its file with more land than they have, as one crop followed another. */
+export function sownAgain(report: readonly CropsReportRow[]): number {
+  const shares = new Map<string, number>()
+  for (const { _id, share = 1 } of appliedFor(report)) shares.set(_id, (shares.get(_id) ?? 0) + share)
+  return [...shares.values()].filter(share => share > WHOLE).length
+}
+
 /** A field a line, as the application for subsidies takes it over: without headings, and without an end of the last cell. */
 export const subsidiesCsv = (report: readonly CropsReportRow[]): string =>
   appliedFor(report)
