@@ -210,6 +210,8 @@ export interface ImportReport {
   created: number
   plats: number
   faults: ImportFault[]
+  /** So many others were found after these. */
+  moreFaults: number
   /** Numbers of new leases that lack a due date, an end, a price, or the cadastral area of a parcel. */
   noDue: string[]
   noEnd: string[]

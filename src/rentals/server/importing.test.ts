@@ -325,13 +325,33 @@ test('accounts and symbols that a spreadsheet has spoilt are named, and a bank c
   expect([bank_account_number, variable_symbol]).toEqual(['2000145399/0800', '0012'])
 })
 
-test('where the year was chosen for the number of the contract, the leases of the whole farm are no single one', async () => {
+test.each([
+  ['all owners', 201, 201],
+  ['very many rows of few owners', 3001, 20],
+])('where the year was chosen for the number of the contract, %s are no single lease', async (_, rows, owners) => {
   Rentals.remove({})
-  const lease = ['Rok;Jméno', ...Array.from({ length: 201 }, (_, i) => `2020;Jan ${i}`), '2021;Eva'].join('\n')
+  const all = Array.from({ length: rows }, (_, i) => `2020;Jan ${i % owners}`)
+  const lease = ['Rok;Jméno', ...all, '2021;Eva'].join('\n')
   const mapping: Mapping = { contract_number: 'Rok', 'lender.name': 'Jméno', 'plat.overlay_area_unit': 'ha' }
   const { created, faults } = await asUser(userId, () => importRentals(lease, 'Smlouva', mapping))
   const told = { file: 'contracts', line: 2, reason: 'rentals.import.everybodys', value: '2020' }
   expect([created, faults]).toEqual([1, [told]])
+})
+
+test('of a file with a wrong column the first faults are told, shortly, how many more there are, and what was left out', async () => {
+  Rentals.remove({})
+  const rows = Array.from({ length: 1200 }, (_, i) => `${i};Jan;${'x'.repeat(1000)}`)
+  rows.push(';Eva;')
+  const mapping: Mapping = {
+    contract_number: 'Číslo',
+    'lender.name': 'Jméno',
+    valid_from: 'Od',
+    'plat.overlay_area_unit': 'ha',
+  }
+  const told = await asUser(userId, () => importRentals(['Číslo;Jméno;Od', ...rows].join('\n'), 'Smlouva', mapping))
+  expect([told.created, told.faults.length, told.moreFaults]).toEqual([1200, 501, 700])
+  expect(told.faults[0]).toMatchObject({ line: 2, value: 'x'.repeat(200) })
+  expect(told.faults.at(-1)).toMatchObject({ line: 1202, reason: 'rentals.import.noNumber' })
 })
 
 test('the same files once more bring nothing new, also while the first import runs or after a spreadsheet has saved them', async () => {
