@@ -91,6 +91,18 @@ export const fieldsOf = ({ before, after }: AskedSowing): Set<string> =>
 
 type Find = (filter: ActivityFilter) => readonly Work[]
 
+/**
+ * When something was done that matters to the sowings. Where a year was mistyped, what was done between that and the right one
+ * says nothing of either.
+ */
+function periodsOf(sowings: readonly Sowing[]): { from: Date; to: Date }[] {
+  const periods = sowings
+    .map(({ day, crop_name }) => ({ from: addDays(day, -HARVESTED - UNDERSOWN), to: leavesField(day, crop_name) }))
+    .sort((one, other) => +one.from - +other.from)
+  const [first, last] = [periods[0]!, periods.at(-1)!]
+  return first.to < last.from ? periods : [{ from: first.from, to: new Date(Math.max(+first.to, +last.to)) }]
+}
+
 /** `byThen` tells what the field will have by the time that this is recorded. */
 function cropOfSowing(
   asked: AskedSowing,
@@ -104,14 +116,16 @@ function cropOfSowing(
   const sowings = [before, after].filter(sowing => !!sowing)
   if (!sowings.length) return () => undefined
   const begun = new Date(Math.min(...sowings.map(({ day }) => +day)))
-  const latest = (days: Date[]) => new Date(Math.max(...days.map(Number)))
-  const works = find({
+  const which = {
     activityFields: [...ids, ...formerOf(ids, lineage)],
     activityConfirmed: ActivityFilters.CONFIRMED,
     activityPlanned: ActivityFilters.PLAN.CARRIED_OUT,
-    from: addDays(begun, -HARVESTED - UNDERSOWN),
-    to: latest(sowings.map(({ day, crop_name }) => leavesField(day, crop_name))),
-  })
+  }
+  // thousands of works on hundreds of fields, and each field asks for its own several times
+  const worksOn = new Map<string, Set<Work>>()
+  for (const work of periodsOf(sowings).flatMap(period => find({ ...which, ...period })))
+    for (const { land_area_id } of work.land_areas ?? [])
+      worksOn.set(land_area_id, (worksOn.get(land_area_id) ?? new Set()).add(work))
   // with the crop that has ended for it
   const range = { fromDate: addDays(begun, -1), toDate: localInstant(ALWAYS.to) }
 
@@ -144,6 +158,7 @@ function cropOfSowing(
     const own = new Set([field._id])
     const former = formerOf([field._id], lineage)
     const land = new Set([...own, ...former])
+    const works = [...new Set([...land].flatMap(id => [...(worksOn.get(id) ?? [])]))]
     const shareOf = (hectares: number) => hectares / (field.size || Infinity) || undefined
     const sownSince = (crop_id: string, since: Date, on: ReadonlySet<string>) =>
       works.filter(work => work.from_date >= since && seedsOf(work).includes(crop_id) && areasOn(work, on).length)

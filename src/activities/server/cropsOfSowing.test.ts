@@ -2,15 +2,16 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../fields/server/index.ts'
 import '../../stores/server/index.ts'
-import { dayOf } from '../../core/data/dates.ts'
+import { dayOf, daysBetween } from '../../core/data/dates.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { type CropsCoverages, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { fieldQuestions } from '../../fields/data/fieldQuestions.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
 import { GRASSLAND } from '../../fields/data/landUses.ts'
+import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
-import type { CropOfSowing } from '../data/cropsOfSowing.ts'
+import { type CropOfSowing, cropsOfSowing } from '../data/cropsOfSowing.ts'
 import { sowingIn } from '../data/sownCrop.ts'
 import './index.ts'
 
@@ -190,6 +191,26 @@ test.each([
     expect(await crops(made)).toEqual(expected)
   },
 )
+
+test('a sowing with a mistyped year takes its crop to the right one, and the works of the years between aren’t read', async () => {
+  const field = await tenHectares('Za mostem')
+  const { saved, change } = await store(sowing(field, 105, '2021-09-25'))
+  await record(change!, 105)
+  await record((await sow(field, 96, '2024-03-20'))!, 96)
+  const typed = sowing(field, 105, '2027-09-25')
+  await record((await store(typed, saved)).change!, 105)
+  expect(await crops(field)).toEqual(['Pšenice ozimá 2027-09-25 2028-08-31'])
+
+  const days: number[] = []
+  const asked = { before: sowingIn(sowing(field, 105, '1990-09-25')), after: sowingIn(typed) }
+  asUser(jana.userId, () =>
+    cropsOfSowing(asked, ({ from, to }) => {
+      days.push(daysBetween(from!, to!))
+      return []
+    }),
+  )
+  expect(days.map(many => many < 1000)).toEqual([true, true])
+})
 
 test('nobody learns of the crops of another farm', async () => {
   const field = await tenHectares('Na vsi')
