@@ -69,6 +69,7 @@ export { registerDate, registerFile, registerReader, renewRegister } from './ser
 export { download } from './services/server/download.ts'
 export { faultOf } from './services/server/faults.ts'
 export { getsSamples, service, type Service } from './services/server/services.ts'
+export { shareOfService } from './services/server/shares.ts'
 export { settings } from './settings/server/settings.ts'
 export { type Moment, type Readings, readings } from './series/server/readings.ts'
 export { type Point, type Series, series, writeSeries } from './series/server/series.ts'

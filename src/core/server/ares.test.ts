@@ -3,8 +3,8 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { answerTo } from '../../platform/link/server/bodies.ts'
 import type { ServiceState } from '../../platform/data.ts'
-import { settings } from '../../platform/server.ts'
-import type { GovData } from '../data/companyLookup.ts'
+import { asUser, settings } from '../../platform/server.ts'
+import { companyNumber, type GovData } from '../data/companyLookup.ts'
 import './ares.ts'
 
 const firms = new Map<string, object | number | string>([
@@ -96,6 +96,16 @@ test('settings call the register connected as long as it answers', async () => {
   expect(await state()).toMatchObject({ source: 'off', lacks: 'common.businessRegisterDown' })
   await lookUp('11111119')
   expect(await state()).toMatchObject({ source: 'real' })
+})
+
+test('whoever looks up all firms of the country is refused before the register shuts out everybody', async () => {
+  const before = asked.length
+  const numbers = Array.from({ length: 3000 }, (_, i) => String(40_000_000 + i)).filter(number => companyNumber(number))
+  const refused = await asUser(undefined, () => Promise.allSettled(numbers.map(lookUp)), '10.1.1.1')
+  expect(refused.at(-1)).toMatchObject({ reason: { error: 429 } })
+  expect(asked.length - before).toBe(200)
+  expect(await asUser(undefined, () => lookUp(numbers.at(-1)!), '10.1.1.2')).toBeUndefined()
+  expect(asked.length - before).toBe(201)
 })
 
 test('a firm that has ended is told as such, and a page that is missing says nothing of a firm', async () => {

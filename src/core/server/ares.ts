@@ -1,5 +1,5 @@
 import { currentCaller, Failure, t } from '../../platform/data.ts'
-import { answer, download, service, settings } from '../../platform/server.ts'
+import { answer, download, service, settings, shareOfService } from '../../platform/server.ts'
 import { dayOf, writeDate } from '../data/dates.ts'
 import { companyNumber, getGovData, type GovData } from '../data/companyLookup.ts'
 import { sampleFirms } from './sampleFirms.ts'
@@ -29,7 +29,9 @@ type BusinessRegister = (number: string) => Promise<Firm | undefined>
 
 const PATIENCE = 5_000
 const DAY = 86_400_000
-const mostKept = 1000
+const mostKept = 5000
+/** The register shuts out whoever asks it more than some hundred times a minute. */
+const mayAsk = shareOfService({ atOnce: 200, inDay: 1000 })
 const kept = new Map<string, { at: number; firm: Firm | undefined }>()
 
 const registerAt =
@@ -37,6 +39,7 @@ const registerAt =
   async number => {
     const known = kept.get(number)
     if (known && Date.now() - known.at < DAY) return known.firm
+    if (!mayAsk()) throw new Failure(429, 'common.tooManyTries')
     const response = await download(`${address}/ekonomicke-subjekty/${number}`, {
       headers: { accept: 'application/json' },
       patience: PATIENCE,
@@ -79,6 +82,7 @@ answer(getGovData, async typed => {
   const register = businessRegister()
   currentCaller().unblock()
   const firm = await register(number).catch((error: unknown) => {
+    if (error instanceof Failure) throw error
     isSilent = true
     // that the register does not answer is neither our fault nor the caller's, and he is told so
     console.warn('The business register:', error)

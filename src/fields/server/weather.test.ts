@@ -71,6 +71,23 @@ test('the key goes to the service alone, not into what is written of a refusal',
   expect(await mistyped(place).catch((error: unknown) => String(error))).toMatch(/: TypeError ERR_INVALID_URL$/)
 })
 
+test('whoever asks about the whole earth leaves the service to others, and what he knows stays', async () => {
+  vi.useRealTimers()
+  const server = await testServer()
+  const [jana, petr] = [await server.person('jana@svet.cz'), await server.person('petr@svet.cz')]
+  const service = vi.fn<WeatherService>().mockResolvedValue(weatherOf(hour(0, 11), []))
+  theWeather.use(rememberingWeather(service))
+  const ask = (who: typeof jana, lng: number) =>
+    who.call('Orvana_Weather_GetCurrent', { lat: 49.6, lng }).then(
+      () => 'told',
+      ({ error }: { error: unknown }) => error,
+    )
+  const told = await Promise.all(Array.from({ length: 60 }, (_, i) => ask(jana, i)))
+  expect([new Set(told), service.mock.calls.length < 30]).toEqual([new Set(['told', 429]), true])
+  expect([await ask(jana, 0), await ask(petr, 59)]).toEqual(['told', 'told'])
+  await server.close()
+})
+
 test('nobody who goes on working waits for the weather', async () => {
   vi.useRealTimers()
   const server = await testServer()

@@ -1,6 +1,6 @@
 import type { Place } from '../../core/data/geometry/positions.ts'
 import { currentCaller, Failure } from '../../platform/data.ts'
-import { answer, service } from '../../platform/server.ts'
+import { answer, service, shareOfService } from '../../platform/server.ts'
 import { type CurrentWeather, type Forecast, getCurrentWeather, getForecast } from '../data/weather.ts'
 import { openWeather } from './openWeather.ts'
 import { sampleWeather } from './sampleWeather.ts'
@@ -18,7 +18,8 @@ const FRESH = 15 * MINUTE
 const USABLE = 12 * 60 * MINUTE
 /** A service that is down is left alone for a while, so that not every page waits for it. */
 const PAUSE = MINUTE
-const mostKept = 1000
+/** Far more than the country has of neighbourhoods. */
+const mostKept = 5000
 
 interface Known {
   weather?: Weather
@@ -26,6 +27,9 @@ interface Known {
   failed: number
   asking?: Promise<void> | undefined
 }
+
+/** Each question is two calls, of which the service takes sixty a minute. The fields of a farm lie in some neighbourhoods. */
+const mayAsk = shareOfService({ atOnce: 25, inDay: 1000 })
 
 /** Answers from the service, which is asked once for a neighbourhood, and from what it said last when it is down. */
 export function rememberingWeather(ask: WeatherService): WeatherService {
@@ -44,15 +48,19 @@ export function rememberingWeather(ask: WeatherService): WeatherService {
   return async place => {
     // a tenth of a degree: the fields of a village
     const neighbourhood = `${place.lat.toFixed(1)} ${place.lng.toFixed(1)}`
-    let kept = known.get(neighbourhood)
-    if (!kept) {
-      if (known.size >= mostKept) known.delete(known.keys().next().value!)
-      known.set(neighbourhood, (kept = { at: -Infinity, failed: -Infinity }))
-    }
+    const kept: Known = known.get(neighbourhood) ?? { at: -Infinity, failed: -Infinity }
     const now = Date.now()
-    if (now - kept.at > FRESH && now - kept.failed > PAUSE) await (kept.asking ??= renew(place, kept))
-    if (!kept.weather || Date.now() - kept.at > USABLE) throw new Failure(503, 'fields.weather.down')
-    return kept.weather
+    const isDue = now - kept.at > FRESH && now - kept.failed > PAUSE
+    const isRefused = isDue && !kept.asking && !mayAsk()
+    if (isDue && !isRefused) {
+      // the one that nobody has asked about for longest goes first
+      known.delete(neighbourhood)
+      if (known.size >= mostKept) known.delete(known.keys().next().value!)
+      known.set(neighbourhood, kept)
+      await (kept.asking ??= renew(place, kept))
+    }
+    if (kept.weather && Date.now() - kept.at <= USABLE) return kept.weather
+    throw isRefused ? new Failure(429, 'common.tooManyTries') : new Failure(503, 'fields.weather.down')
   }
 }
 

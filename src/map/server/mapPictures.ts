@@ -1,5 +1,5 @@
 import { Failure } from '../../platform/data.ts'
-import { download, route } from '../../platform/server.ts'
+import { download, route, shareOfService } from '../../platform/server.ts'
 import { MAP_PICTURES } from '../data/mapPictures.ts'
 
 interface Picture {
@@ -9,7 +9,10 @@ interface Picture {
 
 /** Lists show the same fields again and again, and each picture of the service costs money. */
 const kept = new Map<string, Picture>()
-const mostKept = 1000
+let bytes = 0
+const MOST_BYTES = 100 * 2 ** 20
+/** A list of 600 fields shows each in several sizes. */
+const mayAsk = shareOfService({ inDay: 5000 })
 
 /** The whole address stands in the path; nothing but the one service is ever asked. */
 route('GET', '/map-pictures/*', 'signedIn', async (request, reply) => {
@@ -20,11 +23,17 @@ route('GET', '/map-pictures/*', 'signedIn', async (request, reply) => {
 })
 
 async function fetchPicture(address: string): Promise<Picture> {
-  const answer = await download(address, { patience: 10_000, redirect: 'error' })
+  if (!mayAsk()) throw new Failure(429, 'common.tooManyTries')
+  const answer = await download(address, { patience: 10_000, megabytes: 4, redirect: 'error' })
   const type = answer.headers.get('content-type') ?? ''
   if (!answer.ok || !type.startsWith('image/')) throw new Failure(404, 'common.notFound')
   const picture = { type, data: Buffer.from(await answer.arrayBuffer()) }
-  if (kept.size >= mostKept) kept.delete(kept.keys().next().value!)
+  bytes += picture.data.length - (kept.get(address)?.data.length ?? 0)
   kept.set(address, picture)
+  for (const [oldest, { data }] of kept) {
+    if (bytes <= MOST_BYTES) break
+    kept.delete(oldest)
+    bytes -= data.length
+  }
   return picture
 }

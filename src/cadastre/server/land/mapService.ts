@@ -2,7 +2,7 @@ import { orProj4 } from '../../../core/data/geometry/index.ts'
 import { doubledArea } from '../../../core/data/geometry/rings.ts'
 import { LandTypes } from '../../../eagri/data/codeLists/index.ts'
 import { Failure } from '../../../platform/data.ts'
-import { download, settings } from '../../../platform/server.ts'
+import { download, settings, shareOfService } from '../../../platform/server.ts'
 import { type Plat, platId } from '../../data/plats.ts'
 
 /** Layers of the office's open map service. */
@@ -57,10 +57,14 @@ async function askPage(layer: number, asked: Record<string, string>): Promise<Pa
   }
 }
 
+/** Many times what the land of the largest farms takes. Somebody may look through the whole country, and others would wait. */
+const mayAsk = shareOfService({ inDay: 20_000 })
+
 /** All that fits, in as many pages as the service makes of it. */
 async function askAll(layer: number, asked: Record<string, string>): Promise<Feature[]> {
   const features: Feature[] = []
   for (;;) {
+    if (!mayAsk()) throw new Failure(429, 'common.tooManyTries')
     const page = await inTurn(() => askPage(layer, { ...asked, resultOffset: String(features.length) }))
     features.push(...page.features!)
     if (!page.exceededTransferLimit || !page.features!.length) return features
