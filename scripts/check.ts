@@ -34,8 +34,10 @@ for (const check of typeChecks) {
   if (process.env.TIMES) console.log(name, seconds)
   const lines = output.split('\n')
   lines.forEach((line, i) => {
-    if (!/error TS/.test(line) || !ours(line) || seen.has(line)) return
-    seen.add(line)
+    // each program lists the members of a type in its own order
+    const fault = /^.*?error TS\d+/.exec(line)?.[0]
+    if (!fault || !ours(line) || seen.has(fault)) return
+    seen.add(fault)
     faults++
     console.log(line)
     for (let next = i + 1; lines[next]?.startsWith('  '); next++) console.log(lines[next])

@@ -29,7 +29,7 @@ interface Occasion {
   /** What a mail says of it; nothing when there is no longer a reason to write. */
   mail: (rental: Rental, open: () => readonly OpenRent[]) => string
 }
-/** One that many leases are reminded of at once. */
+/** One that many leases are reminded of at once. The text `deleteNotificationInfo` lists them all. */
 interface CommonOccasion extends Occasion {
   /** What such a reminder is called, and how its field asks for the days. */
   name: () => string

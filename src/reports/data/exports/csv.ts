@@ -3,7 +3,7 @@ import { t } from '../../../platform/data.ts'
 import { csvCell } from '../../../widgets/data/sheets.ts'
 import type { CropRow } from '../commonRows.ts'
 
-// Other programs of farms and authorities read these files by the places of their cells, so these never change.
+// Other programs of farms and authorities read these files by the places of their cells, so these never move: a new one stands last.
 
 /** A cell that stands in quotes even when its text is empty. */
 export const quoted = (cell: string | number | null | undefined): string => csvCell(cell)
