@@ -7,7 +7,7 @@ import { isOnMeadow } from '../../crops/data/meadows.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
 import { cropsGrowing } from '../../fields/data/lateCrops.ts'
-import { formerOf, lineageOf } from '../../fields/data/lineage.ts'
+import { formerOf, type Lineage, lineageOf } from '../../fields/data/lineage.ts'
 import { beginningOf } from '../../fields/data/passedOnCrops.ts'
 import { owned } from '../../platform/data.ts'
 import { seedsOf } from '../../reports/data/sowings.ts'
@@ -83,8 +83,19 @@ const hectaresIn = (sowing: Sowing | undefined, fieldId: string) => sowing?.hect
 const isGrassThere = ({ crop_id: cropId, day }: Sowing, field: Readonly<Field>) =>
   isOnMeadow({ cropId, end: dayOf(day) }, field)
 
-/** A group's crop is no matter of one of its fields. */
-const isOfOthers = ({ land_area_id, parent_id }: FieldCrop, fieldId: string) => land_area_id !== fieldId || !!parent_id
+/** Whether all of the field is known to have the crop of a sowing. */
+const isRecorded = ({ crop_id, share, valid_from, valid_to }: Grown, { day, ...sown }: Sowing): boolean =>
+  crop_id === sown.crop_id && !share && valid_from <= leavesField(day, sown.crop_name) && (!valid_to || valid_to > day)
+
+/** Whether land was all one field's, and was only measured anew or divided since. */
+function isLandOf(fieldId: string, id: string, lineage: Lineage): boolean {
+  const [former, another] = lineage.madeOf(id)
+  return id === fieldId || (!!former && !another && isLandOf(fieldId, former.from._id, lineage))
+}
+
+/** A field that was divided before its next crop began has that on each part, as an entry of its own. */
+const areOneCrop = (one: FieldCrop, other: FieldCrop): boolean =>
+  one.crop_id === other.crop_id && +one.valid_from === +other.valid_from && !!one.land_area_id && !!other.land_area_id
 
 export const fieldsOf = ({ before, after }: AskedSowing): Set<string> =>
   new Set([before, after].flatMap(sowing => sowing?.fieldIds ?? []))
@@ -108,13 +119,13 @@ function cropOfSowing(
   asked: AskedSowing,
   find: Find,
   userId?: string,
-): (fieldId: string, byThen?: (recorded: Grown[]) => Grown[]) => CropOfSowing | undefined {
+): (fieldId: string, byThen?: (recorded: Grown[]) => Grown[]) => CropOfSowing[] {
   const { _id, before, after } = asked
   const fields = Fields.find(owned([...fieldsOf(asked)]), withoutOutline).frozen()
   const ids = fields.map(field => field._id)
   const lineage = lineageOf(fields)
   const sowings = [before, after].filter(sowing => !!sowing)
-  if (!sowings.length) return () => undefined
+  if (!sowings.length) return () => []
   const begun = new Date(Math.min(...sowings.map(({ day }) => +day)))
   const which = {
     activityFields: [...ids, ...formerOf(ids, lineage)],
@@ -186,15 +197,24 @@ function cropOfSowing(
     const field = fields.find(each => each._id === fieldId)
     const [was, is] = [before, after].map(sowing => (sowing?.fieldIds.includes(fieldId) ? sowing : undefined))
     const isResized = isSame(was, is) && hectaresIn(was, fieldId) !== hectaresIn(is, fieldId)
-    if (!field || (isSame(was, is) && !isResized) || (is && isGrassThere(is, field))) return undefined
+    if (!field || (isSame(was, is) && !isResized) || (is && isGrassThere(is, field))) return []
 
     const { shareOf, sownAs, hectaresOf, recorded, harvests } = knownOf(field)
     // where others have sown the same crop too it stays, whatever this work turns out to have been
     const isOthers = !!was && sownAs(was).some(work => work._id !== _id)
     const hectares = is ? hectaresOf(sownAs(is)) : 0
     const share = shareOf(hectares)
-    const change = correctedCrop(isOthers ? undefined : was, is && { ...is, share }, byThen(recorded), harvests)
-    if (!change || (change.crop && isOfOthers(change.crop, fieldId))) return undefined
+    const isNext = (crop: Grown, i: number) =>
+      crop.crop_id === was?.crop_id && recorded.slice(0, i).some(other => areOneCrop(other, crop))
+    const once = recorded.filter((crop, i) => !isNext(crop, i))
+    const corrected = (now?: Parameters<typeof correctedCrop>[1]) =>
+      correctedCrop(isOthers ? undefined : was, now, byThen(once), harvests)
+    // what it turns out to be may be recorded already, and then the other crop was never sown
+    const isThere = !!is && is.crop_id !== was?.crop_id && once.some(crop => isRecorded(crop, is))
+    const change = corrected(is && { ...is, share }) ?? (isThere ? corrected() : undefined)
+    // a group's crop is no matter of one of its fields
+    const isOwn = ({ land_area_id: id, parent_id }: FieldCrop) => !!id && !parent_id && isLandOf(fieldId, id, lineage)
+    if (!change || (change.crop && !isOwn(change.crop))) return []
 
     const { crop, days, ends, under } = change
     // clover counts for all that it was entered for, whatever is sown on the rest
@@ -202,10 +222,12 @@ function cropOfSowing(
     const beside = days && (days.isBeside || isOnPart) ? round(hectares, 2) : null
     const isAsSown = !!crop && !!days && crop.crop_id === is?.crop_id && isOfDays(crop, days)
     const isOfSize = !!crop && (crop.share ? crop.covered_area : null) === beside
-    if (isResized ? !crop || (isOfSize && !ends.length) : was && isAsSown && !ends.length && !under) return undefined
+    if (isResized ? !crop || (isOfSize && !ends.length) : was && isAsSown && !ends.length && !under) return []
     const isOnAll = !!crop && (!was || isResized)
     const place = (beside || isOnAll) && { hectares: beside }
-    return { ...change, fieldId, name: nameOfField(field), sown: is?.crop_id, ...place }
+    const own = { ...change, fieldId, name: nameOfField(field), sown: is?.crop_id, ...place }
+    const others = recorded.filter(other => crop && !once.includes(other) && areOneCrop(other, crop))
+    return [own, ...others.map(other => ({ ...own, crop: other, ends: [] }))]
   }
 }
 
@@ -223,9 +245,9 @@ export function cropsOfSowing(asked: AskedSowing, find: Find, userId?: string): 
   const changeOn = cropOfSowing({ ...asked, after }, find, userId)
   const cloverOn = cropOfSowing({ ...asked, before: undersown(before), after: alone ?? undersown(after) }, find, userId)
   return fieldId => {
-    const change = changeOn(fieldId)
+    const [change, ...onOtherParts] = changeOn(fieldId)
     const { name = '', under = [], days } = change ?? {}
-    const clover = cloverOn(fieldId, recorded => {
+    const [clover, ...cloverOnOtherParts] = cloverOn(fieldId, recorded => {
       const others = recorded.filter(({ _id }) => _id !== change?.crop?._id)
       return after && days ? (withSown(others, after, days) as Grown[]) : recorded
     })
@@ -238,6 +260,8 @@ export function cropsOfSowing(asked: AskedSowing, find: Find, userId?: string): 
       ...(change ? [end && days ? { ...change, days: { ...days, valid_to: end.valid_to } } : change] : []),
       ...(days ? [] : moved),
       ...(clover ? [{ ...clover, ends: clover.ends.filter(each => each !== end) }] : []),
+      ...onOtherParts,
+      ...cloverOnOtherParts,
     ]
   }
 }

@@ -95,6 +95,28 @@ test.each([
   ])
 })
 
+test.each([
+  ['is as it was', []],
+  ['was measured anew before that', [8]],
+  ['was divided before that', [4, 6]],
+])('wheat that is to follow barley goes with its sowing, also where the field %s', async (_, sizes) => {
+  const field = await tenHectares('Za vodou')
+  const day = new Date('2025-11-15T00:00')
+  const parts = await Promise.all(sizes.map(size => tenHectares(`${size} ha`)))
+  for (const [i, _id] of parts.entries())
+    Fields.update(_id, { $set: { size: sizes[i]!, valid_from: day, previous_field_id: field } })
+  if (parts.length) Fields.update(field, { $set: { valid_to: day } })
+  const onLand = async () => (await Promise.all([field, ...parts].map(crops))).flat()
+  await record((await sow(field, 96, '2025-04-20'))!, 96)
+  const before = await onLand()
+  const { saved, change } = await store(sowing(field, 105, '2025-09-28'))
+  await record(change!, 105)
+  await jana.call(ActivitiesApi.removeActivity.name, { id: saved._id })
+  const gone = await jana.call<CropOfSowing[]>(ActivitiesApi.getCropsOfSowing.name, { before: sowingIn(saved) })
+  for (const { crop } of gone) await jana.call(FieldCropsApi.removeFieldsCrop.name, { _id: crop!._id })
+  expect(await onLand()).toEqual(before)
+})
+
 test('two people who answer the same question about a crop record or remove it once', async () => {
   const field = await tenHectares('U mlýna')
   await record((await sow(field, 93, '2025-04-10'))!, 93)
@@ -167,6 +189,15 @@ test('a crop has as much of the field as its sowing, once that is put right', as
 
   await record((await store(sowing(field, 96, '2026-03-22'), less.saved)).change!, 96)
   expect(await crops(field)).toEqual(onAll)
+})
+
+test('a sowing that turns out to be of the crop around it leaves no other one behind', async () => {
+  const field = await tenHectares('Pod strání')
+  await record((await sow(field, 97, '2025-09-20'))!, 97)
+  const { saved, change } = await store(sowing(field, 105, '2025-09-25', 4))
+  await record(change!, 105)
+  const corrected = await store(sowing(field, 97, '2025-09-25', 4), saved)
+  expect([corrected.change?.crop?.crop_name, corrected.change?.days]).toEqual(['Pšenice ozimá', undefined])
 })
 
 test('a crop that has its field to itself is not asked for again, whatever hectares were sown', async () => {
