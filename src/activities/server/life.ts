@@ -14,6 +14,7 @@ import { PlantsProtectionsReportApi } from '../../reports/data/protections.ts'
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Activities, type Activity, ActivitiesApi, type ActivityDraft } from '../data/activities.ts'
+import { sharedOut } from '../data/amountShares.ts'
 import { REWRITTEN } from '../data/archiving.ts'
 import { timesOfFinished } from '../data/finishing.ts'
 import { ActivitySystemTypes, UserActivitiesApi } from '../data/userActivities.ts'
@@ -34,6 +35,11 @@ const cardOf = (name: string) => StoreItems.findOne({ archived: null, name })?._
 
 const chosen = fc.nat(50)
 const daysAgo = fc.integer({ min: 1, max: 420 })
+
+/** Of one list, as each reading gives copies; one where there are no two. */
+const twoOf = (all: readonly Activity[], life: Life, { chosen, next }: { chosen: number; next: number }) => [
+  ...new Set([chosen, chosen + next].flatMap(number => life.pick(all, number) ?? [])),
+]
 
 /** What each kind of work uses, brings in, and says of itself. */
 const kinds: Record<string, (amount: number) => ActivityDraft> = {
@@ -162,6 +168,24 @@ function edit(life: Life, work: Activity, change: Partial<Activity>) {
   const before = Object.fromEntries(Object.keys(change).map(key => [key, stored[key as 'note']]))
   return send(life, { _id: work._id, ...change, before } as ActivityDraft)
 }
+
+type BulkChange = Parameters<typeof ActivitiesApi.updateActivity.call>[0]
+/** As the form for several works sends it for each of them, with what that said when the form was opened. */
+function turn(
+  life: Life,
+  { _id: id, activity_type, fuel }: Activity,
+  type: BulkChange['type'],
+  other: BulkChange['fuel'],
+) {
+  const change = { id, torso: {}, land_areas: [], type, fuel: other, replaceInputs: false, ratio: 1 }
+  return life.call(ActivitiesApi.updateActivity, { ...change, before: { activity_type, fuel } })
+}
+const severalKinds = fc.record({
+  chosen,
+  next: fc.integer({ min: 1, max: 5 }),
+  kind: fc.constantFrom('tilling', 'cutting', 'harvesting', 'transport'),
+  litres: fc.integer({ min: 5, max: 60 }),
+})
 
 /** What a work takes from the stores or brings into them, with the move that says so there. */
 function moved(work: Activity) {
@@ -390,7 +414,7 @@ export const life: LifeOfArea = {
       ],
       async take(life, { chosen, next }) {
         const plain = works().filter(isAsItWasWritten)
-        const several = [...new Set([chosen, chosen + next].flatMap(number => life.pick(plain, number) ?? []))]
+        const several = twoOf(plain, life, { chosen, next })
         const forms = []
         for (const { _id } of several) forms.unshift((await life.call(ActivitiesApi.getActivity, { _id }))!)
         if (!forms.length) return undefined
@@ -402,7 +426,7 @@ export const life: LifeOfArea = {
     'change several works at once': step({
       given: fc.record({ chosen, next: fc.integer({ min: 1, max: 5 }), litres: fc.integer({ min: 5, max: 20 }) }),
       async take(life, { chosen, next, litres }) {
-        const several = [...new Set([chosen, chosen + next].flatMap(number => life.pick(recorded(), number) ?? []))]
+        const several = twoOf(recorded(), life, { chosen, next })
         const ids = several.map(({ _id }) => _id)
         if (!ids.length) return undefined
         await life.call(ActivitiesApi.submitActivitiesFuelAreaRelative, {
@@ -413,6 +437,39 @@ export const life: LifeOfArea = {
         const driver_id = life.pick(people(), chosen)!._id
         for (const id of ids) await life.call(ActivitiesApi.updateActivity, { id, torso: { driver_id } })
         return `${litres * 10} l and another driver for ${several.map(named).join(' and ')}`
+      },
+    }),
+    'give several works another kind and share litres among them': step({
+      given: severalKinds,
+      async take(life, { chosen, next, kind, litres }) {
+        const several = twoOf(recorded(), life, { chosen, next })
+        const ids = several.map(({ _id }) => _id)
+        if (!ids.length) return undefined
+        const shares = await life.call(ActivitiesApi.getActivitiesFuelAreaRelativeConsumptions, { ids, consumed: 1 })
+        const parts = sharedOut(litres, Object.entries(shares))
+        for (const work of several)
+          await turn(life, work, { activityType: kind }, { consumed: parts.get(work._id)!, unit: Units.L.value })
+        const now = ids.map(id => Activities.findOne(id)!)
+        const burned = now.reduce((sum, work) => sum + (Fuel.getFuelTaken(work) ?? 0), 0)
+        if (now.some(({ activity_type }) => activity_type !== kind) || Math.abs(burned - litres) > 0.01)
+          throw new Error(`${now.map(named).join(' and ')}, ${burned} l`)
+        return `${several.map(named).join(' and ')}: ${kind}, ${litres} l`
+      },
+    }),
+    'give several works another kind and other litres, and what they had again': step({
+      given: severalKinds,
+      keeps: 'everything',
+      async take(life, { chosen, next, kind, litres }) {
+        // what was shared out of a filling is nobody's to type
+        const typed = works().filter(work => work.activity_type !== kind && !work.refueling_id && !isTakenOut(work))
+        const several = twoOf(typed, life, { chosen, next })
+        for (const work of several) await turn(life, work, { activityType: kind }, { consumed: litres, unit: 'l/ha' })
+        for (const { _id, activity_type, activity_data, fuel } of several) {
+          const type = { activityType: activity_type!, secondaryType: activity_data?.tilling_type }
+          const former = { consumed: fuel?.consumed ?? null, unit: fuel?.unit ?? 'l/ha' }
+          await turn(life, Activities.findOne(_id)!, type, former)
+        }
+        return several.length ? `${several.map(named).join(' and ')}: ${kind}, ${litres} l/ha` : undefined
       },
     }),
     'say of several works at once what they say': step({

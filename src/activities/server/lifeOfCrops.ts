@@ -12,7 +12,12 @@ import { sowingIn } from '../data/sownCrop.ts'
 const HOUR = 3_600_000
 /** Wheat, barley and rape. */
 const WINTER_CROPS = ['105', '97', '260']
-const CROPS = [...WINTER_CROPS, '96', '433']
+const SPRING_CROPS = ['96', '433']
+const CROPS = [...WINTER_CROPS, ...SPRING_CROPS]
+const seedOf = (input_id: string) => {
+  const input_name = EagriCrops.findOne(input_id)!['lpi:NAZEV']
+  return { input_type: 'crop', input_id, input_name, store_item_id: '-1', dose: 180, dose_unit: 'kg/ha' }
+}
 const chosen = fc.nat(50)
 
 export const fieldsOn = (day: Date): Field[] =>
@@ -73,7 +78,13 @@ async function divideHarvest(life: Life, { _id, land_areas = [] }: Activity, fie
 /** What people do with crops by writing down works. */
 export const cropSteps = {
   'sow and take it back': step({
-    given: fc.record({ chosen, crop: chosen, year: fc.constantFrom(2025, 2026), share: fc.constantFrom(1, 1, 0.5) }),
+    given: fc.record({
+      chosen,
+      crop: chosen,
+      year: fc.constantFrom(2025, 2026),
+      share: fc.constantFrom(1, 1, 0.5),
+      way: fc.constantFrom('deleted', 'archived', 'planned', 'corrected and deleted'),
+    }),
     weight: 2,
     // a crop that had ended for the sown one has its usual end again, which may be some days from the former one
     keeps: [
@@ -85,13 +96,12 @@ export const cropSteps = {
       'stores: stocks',
       'people: hours and pay',
     ],
-    async take(life, { chosen, crop, year, share }) {
+    async take(life, { chosen, crop, year, share, way }) {
       const input_id = life.pick(CROPS, crop)!
       const from_date = WINTER_CROPS.includes(input_id) ? new Date(year - 1, 8, 25, 7) : new Date(year, 2, 25, 7)
       const field = life.pick(fieldsOn(from_date), chosen)
       if (!field || from_date > new Date()) return undefined
-      const input_name = EagriCrops.findOne(input_id)!['lpi:NAZEV']
-      const seed = { input_type: 'crop', input_id, input_name, store_item_id: '-1', dose: 180, dose_unit: 'kg/ha' }
+      const seed = seedOf(input_id)
       const work = await life.call(ActivitiesApi.submitActivity, {
         activity_type: 'planting',
         from_date,
@@ -100,11 +110,23 @@ export const cropSteps = {
         land_areas: [{ land_area_id: field._id, covered_area: field.size! * share }],
         inputs: [seed],
       })
-      const sowing = sowingIn(work)
-      await recordCrops(life, { _id: work._id, after: sowing })
-      await life.call(ActivitiesApi.removeActivity, { id: work._id })
-      await recordCrops(life, { before: sowing })
-      return `${input_name} on ${share} of ${field.name} for ${year}`
+      const { _id } = work
+      let sowing = sowingIn(work)
+      await recordCrops(life, { _id, after: sowing })
+      if (way === 'corrected and deleted') {
+        const ofSeason = WINTER_CROPS.includes(input_id) ? WINTER_CROPS : SPRING_CROPS
+        const inputs = [seedOf(ofSeason.find(id => id !== input_id)!)]
+        const before = { inputs: work.inputs }
+        const corrected = sowingIn(await life.call(ActivitiesApi.submitActivity, { _id, inputs, before }))
+        await recordCrops(life, { _id, before: sowing, after: corrected })
+        sowing = corrected
+      }
+      if (way === 'archived') await life.call(ActivitiesApi.archiveActivity, { id: _id })
+      else if (way === 'planned')
+        await life.call(ActivitiesApi.submitActivity, { _id, done: false, before: { done: true } })
+      else await life.call(ActivitiesApi.removeActivity, { id: _id })
+      await recordCrops(life, { _id, before: sowing })
+      return `${seed.input_name} on ${share} of ${field.name} for ${year}, ${way}`
     },
   }),
   'two people divide a harvest': step({

@@ -1,7 +1,7 @@
 import type { Polygon } from 'geojson'
 import * as fc from 'fast-check'
 import { Activities } from '../../activities/data/activities.ts'
-import { Fields } from '../../fields/data/fields.ts'
+import { type Field, Fields } from '../../fields/data/fields.ts'
 import { type LifeOfArea, step } from '../../platform/testing.ts'
 import { Machines, MachinesApi } from '../data/machines.ts'
 import { detect } from './detection/follow.ts'
@@ -22,6 +22,18 @@ const drawn = () =>
   Fields.find({ archived: null, valid_to: null }, { sort: { created: 1, name: 1, _id: 1 } })
     .fetch()
     .filter(({ polygon }) => polygon?.type === 'Polygon')
+
+/** A drive over a field: gives what tells of some of its minutes. */
+function driveOn({ polygon }: Field, begun: number, minutes: number) {
+  const way = fieldWay(polygon as Polygon, 36)
+  const speed = way.length / 1000 / (minutes / 60)
+  return (unit: string, from: number, to: number) => {
+    for (let minute = from; minute < to; minute += 0.5) {
+      const [lng = 0, lat = 0] = placeAt(way, (way.length * minute) / minutes)
+      void receive({ unit, time: new Date(begun + minute * MINUTE), lat, lng, speed, satellites: 9, chips: [] })
+    }
+  }
+}
 
 /** What is proposed for a machine since then. */
 async function worksSince(machine_id: string, from: number) {
@@ -54,14 +66,7 @@ export const life: LifeOfArea = {
         const [whole, inPieces] = trackers()
         if (!field || !whole || !inPieces) return undefined
         const begun = Date.now()
-        const way = fieldWay(field.polygon as Polygon, 36)
-        const tell = (unit: string, from: number, to: number) => {
-          for (let minute = from; minute < to; minute += 0.5) {
-            const [lng = 0, lat = 0] = placeAt(way, (way.length * minute) / minutes)
-            const speed = way.length / 1000 / (minutes / 60)
-            void receive({ unit, time: new Date(begun + minute * MINUTE), lat, lng, speed, satellites: 9, chips: [] })
-          }
-        }
+        const tell = driveOn(field, begun, minutes)
         life.wait(24 * 60)
         tell(whole.tracker_id, 0, minutes)
         for (let minute = 0; minute < minutes; minute += PIECE) {
@@ -72,6 +77,33 @@ export const life: LifeOfArea = {
         if (one.join() !== other.join())
           throw new Error(`${one.join(', ')} at once became ${other.join(', ')} in pieces`)
         return `${minutes} minutes on ${field.name}, ${one.length} works`
+      },
+    }),
+    'a tracker goes to another machine and tells late what it drove in the former one': step({
+      given: fc.record({ chosen, minutes: fc.integer({ min: 20, max: 90 }) }),
+      async take(life, { chosen, minutes }) {
+        const field = life.pick(drawn(), chosen)
+        const [whole, former] = trackers()
+        const next = life.pick(
+          machines().filter(({ tracker_id }) => !tracker_id),
+          chosen,
+        )
+        if (!field || !whole || !former || !next) return undefined
+        const { tracker_id } = former
+        const begun = Date.now()
+        const tell = driveOn(field, begun, minutes)
+        life.wait(minutes + 5)
+        tell(whole.tracker_id, 0, minutes)
+        await life.call(MachinesApi.submitMachine, { _id: former._id, tracker_id: '' })
+        await life.call(MachinesApi.submitMachine, { _id: next._id, tracker_id })
+        life.wait(24 * 60)
+        tell(tracker_id, 0, minutes)
+        await detect()
+        const [one, other] = [await worksSince(whole._id, begun), await worksSince(former._id, begun)]
+        const strange = await worksSince(next._id, begun)
+        if (one.join() !== other.join() || strange.length)
+          throw new Error(`${one.join(', ')} became ${other.join(', ')}, and ${strange.join(', ')} of ${next.name}`)
+        return `${tracker_id} from ${former.name} to ${next.name}, ${one.length} works`
       },
     }),
     'buy a machine': step({

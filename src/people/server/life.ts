@@ -1,9 +1,11 @@
 import * as fc from 'fast-check'
 import { ColleaguesApi } from '../../accounts/data/colleagues.ts'
 import { HourlyPrices, HourlyPricesApi, LATEST_FIRST } from '../../accounts/data/hourlyPrices.ts'
+import { getUserRoles } from '../../accounts/data/roles.ts'
+import { RolesApi } from '../../accounts/data/rolesApi.ts'
 import { getUserName } from '../../accounts/data/userNames.ts'
 import { Users } from '../../accounts/data/users.ts'
-import { Activities } from '../../activities/data/activities.ts'
+import { Activities, ActivitiesApi, type Activity } from '../../activities/data/activities.ts'
 import { hoursOfPeople, minutesBetween } from '../../activities/data/workTime.ts'
 import { type Life, type LifeOfArea, type Period, step } from '../../platform/testing.ts'
 import { AttendanceApi } from '../data/attendance.ts'
@@ -21,6 +23,17 @@ const invite = (life: Life, name: string) =>
   })
 const pay = (life: Life, user_id: string, price: number, valid_from: Date) =>
   life.call(HourlyPricesApi.savePrice, { user_id, price, valid_from, valid_to: new Date(2028, 11, 31), company_id: '' })
+
+/** A work that somebody has open. */
+const workOf = ({ userId }: Life['driver'], chosen: number) => {
+  const own = Activities.find({ archived: null, driver_id: userId }, { sort: { from_date: 1, _id: 1 } }).fetch()
+  return own[chosen % Math.max(1, own.length)]
+}
+const isRefused = (life: Life, { _id, note = '' }: Activity): Promise<boolean> =>
+  life
+    .callAs(life.driver, ActivitiesApi.submitActivity, { _id, note, before: { note } })
+    .then(() => false)
+    .catch(() => true)
 
 const years = ({ from, to }: Period) =>
   [2025, 2026, 2027]
@@ -81,6 +94,36 @@ export const life: LifeOfArea = {
         const person = life.pick(people(), chosen)!
         await life.call(ColleaguesApi.remove, { _id: person._id })
         return getUserName(person)
+      },
+    }),
+    'a colleague gets other rights': step({
+      given: fc.record({ chosen, row: chosen, isGranted: fc.boolean() }),
+      keeps: 'everything',
+      async take(life, { chosen, row, isGranted }) {
+        const { farmer, driver } = life
+        const person = life.pick(people(), chosen)!
+        const { NAME, VIEW, EDIT } = life.pick(getUserRoles(), row)!
+        // the driver of these lives writes down his own work alone
+        const isDrivers = person._id === driver.userId && /^(activities|animals)/.test(VIEW)
+        if (person._id === farmer.userId || isDrivers) return undefined
+        const [granted, taken] = isGranted ? [[VIEW, EDIT], []] : [[], [VIEW, EDIT]]
+        await life.call(RolesApi.changeRoles, { userId: person._id, granted, taken })
+        return `${getUserName(person)}: ${isGranted ? 'with' : 'without'} ${NAME}`
+      },
+    }),
+    'a driver may write nothing for some time, with a work open': step({
+      given: chosen,
+      keeps: 'everything',
+      async take(life, chosen) {
+        const userId = life.driver.userId!
+        const open = workOf(life.driver, chosen)
+        if (!open || Users.findOne(userId)!.deleted) return undefined
+        const roles = ['activities.owner.edit']
+        await life.call(RolesApi.changeRoles, { userId, granted: [], taken: roles })
+        if (!(await isRefused(life, open))) throw new Error('He goes on writing')
+        await life.call(RolesApi.changeRoles, { userId, granted: roles, taken: [] })
+        if (await isRefused(life, open)) throw new Error('He may write again, and is refused')
+        return open.activity_type
       },
     }),
   },

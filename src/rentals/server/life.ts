@@ -1,9 +1,10 @@
 import * as fc from 'fast-check'
 import { Users } from '../../accounts/data/users.ts'
 import { dayOf } from '../../core/data/dates.ts'
+import { same } from '../../platform/data.ts'
 import { type Life, type LifeOfArea, step } from '../../platform/testing.ts'
 import { agreementsOf, validityOf } from '../data/agreements.ts'
-import { PaymentsApi } from '../data/payments.ts'
+import { type Payment, Payments, PaymentsApi } from '../data/payments.ts'
 import { type Rental, Rentals, RentalsApi } from '../data/rentals.ts'
 import { dueBetween, isMonthly, yearlyTotal } from '../data/terms.ts'
 
@@ -13,6 +14,11 @@ const isHeld =
   (day: Date) =>
   ({ valid_from, valid_to }: Rental) =>
     (!valid_from || valid_from < day) && (!valid_to || valid_to > day)
+/** What is changed on the day of the entry was mistyped: then the lease never cost that. */
+const isAgreed =
+  (life: Life) =>
+  ({ created }: Rental) =>
+    created < life.day(0)
 /** As the form holds it: without what the server stamps. */
 function formOf({ user_id: _u, company_id: _c, created: _n, updated: _d, ...lease }: Rental) {
   return lease
@@ -53,6 +59,15 @@ async function paymentsOf(life: Life, years: readonly number[]) {
   }
   return found.sort()
 }
+
+const YEAR = { start_date: new Date(2026, 0, 1), end_date: new Date(2027, 0, 0, 23, 59, 59) }
+/** What was paid or told to a bank, which nobody can undo by deleting the lease. */
+const paid = async (life: Life) =>
+  (await life.call(PaymentsApi.getAllPayments, YEAR))
+    .filter(payment => payment.paid || payment.ordered)
+    .map(({ price, payment_date }) => `${price} Kč of ${dayOf(payment_date)}`)
+const sameClaim = (one: Payment, other: Payment) =>
+  one.rental_id === other.rental_id && one.term_id === other.term_id && one.period === other.period
 
 async function rent(life: Life, month: number, payment_period: 'yearly' | 'monthly', payment_price: number) {
   const payments = [{ payment_date: new Date(Date.UTC(2026, month, 15)), payment_period, payment_price }]
@@ -98,7 +113,7 @@ export const life: LifeOfArea = {
       given: fc.record({ chosen, more: fc.integer({ min: 1, max: 5 }) }),
       keeps: 'past',
       async take(life, { chosen, more }) {
-        const lease = life.pick(leases(), chosen)
+        const lease = life.pick(leases().filter(isAgreed(life)), chosen)
         if (!lease) return undefined
         await save(
           life,
@@ -140,7 +155,7 @@ export const life: LifeOfArea = {
       given: fc.record({ chosen, inDays: fc.integer({ min: 0, max: 90 }) }),
       keeps: 'past',
       async take(life, { chosen, inDays }) {
-        const lease = life.pick(leases(), chosen)
+        const lease = life.pick(leases().filter(isAgreed(life)), chosen)
         if (!lease) return undefined
         await save(life, lease, { valid_from: life.day(inDays), valid_to: life.day(inDays + 1500) })
         return `${named(lease)} in ${inDays} days`
@@ -150,7 +165,12 @@ export const life: LifeOfArea = {
       given: chosen,
       keeps: 'past',
       async take(life, chosen) {
-        const lease = life.pick(leases().filter(isHeld(life.day(0))), chosen)
+        const lease = life.pick(
+          leases()
+            .filter(isAgreed(life))
+            .filter(isHeld(life.day(0))),
+          chosen,
+        )
         if (!lease) return undefined
         await save(life, lease, { valid_to: life.day(0) })
         return named(lease)
@@ -172,7 +192,7 @@ export const life: LifeOfArea = {
       given: chosen,
       keeps: 'past',
       async take(life, chosen) {
-        const lease = life.pick(leases(), chosen)
+        const lease = life.pick(leases().filter(isAgreed(life)), chosen)
         if (!lease || lease.plats.length < 2) return undefined
         const plats = lease.plats.slice(1)
         await save(life, lease, { plats, ...priced(lease, price => price / 2) })
@@ -236,12 +256,53 @@ export const life: LifeOfArea = {
         return `${paid.length} payments of ${start_date.toLocaleDateString('cs')}`
       },
     }),
+    'delete a lease': step({
+      given: chosen,
+      async take(life, chosen) {
+        const lease = life.pick(leases(), chosen)
+        if (!lease) return undefined
+        const before = await paid(life)
+        await life.call(RentalsApi.deleteRental, { _id: lease._id })
+        const after = await paid(life)
+        if (!same(before, after)) throw new Error(`Paid: ${before.join(', ')} became ${after.join(', ')}`)
+        return named(lease)
+      },
+    }),
+    'delete a payment': step({
+      given: chosen,
+      async take(life, chosen) {
+        const payment = life.pick(await life.call(PaymentsApi.getAllPayments, YEAR), chosen)
+        if (!payment) return undefined
+        await life.call(PaymentsApi.deletePayment, payment)
+        await life.call(PaymentsApi.generateAllPayments, YEAR)
+        const left = await life.call(PaymentsApi.getAllPayments, YEAR)
+        const isBack = (each: typeof payment) => !payment.by_hand && sameClaim(each, payment)
+        if (left.some(isBack)) throw new Error(`${payment.price} Kč of ${dayOf(payment.payment_date)} are there again`)
+        return `${payment.price} Kč of ${dayOf(payment.payment_date)}${payment.paid ? ', paid' : ''}`
+      },
+    }),
+    'type a payment and delete it': step({
+      given: fc.record({ chosen, daysAgo: fc.integer({ min: 0, max: 200 }) }),
+      keeps: 'everything',
+      async take(life, { chosen, daysAgo }) {
+        const lease = life.pick(leases(), chosen)
+        if (!lease) return undefined
+        const known = new Set(Payments.find({}).map(({ _id }) => _id))
+        const [price, paid_on] = [777, life.day(-daysAgo)]
+        const typed = { rental_id: lease._id, payment_date: paid_on, price, paid_on, again: true }
+        await life.call(PaymentsApi.generatePayment, typed)
+        const made = Payments.find({ price })
+          .fetch()
+          .find(({ _id }) => !known.has(_id))!
+        await life.call(PaymentsApi.deletePayment, made)
+        return `${price} Kč, ${daysAgo} days ago`
+      },
+    }),
     'pay and take it back': step({
       given: chosen,
       keeps: 'everything',
       async take(life, chosen) {
-        const months = { start_date: new Date(2026, 0, 1), end_date: new Date(2027, 0, 0, 23, 59, 59) }
-        const due = (await life.call(PaymentsApi.getAllPayments, months)).filter(each => !each.paid)
+        const due = (await life.call(PaymentsApi.getAllPayments, YEAR)).filter(each => !each.paid)
         const payment = life.pick(due, chosen)
         if (!payment) return undefined
         await life.call(PaymentsApi.pay, { _id: payment._id })
