@@ -6,7 +6,7 @@ import { shownChannels } from './measurements.ts'
 type TitleIn<Key> = Key extends `common.sensorTitles.${infer Channel}` ? Channel : never
 
 /**
- * One thing that stations measure. A new one needs a row in `channels` and its title, `common.sensorTitles.…`, in `src/core/texts/cs.json`; what stations else
+ * One thing that stations measure. A new one needs a row in `channels` and its title, beside the others in `src/core/texts/cs.json`; what stations else
  * call its unit stands in `SENT_UNITS`.
  */
 export interface ChannelConfig {
