@@ -49,6 +49,7 @@ export {
 export type { Rows } from './jobs/server/rows.ts'
 export { answer, publish } from './link/server/bodies.ts'
 export { answersWithKey, asUser } from './link/server/context.ts'
+export { mustHaveRoom } from './link/server/growth.ts'
 export { startReader } from './link/server/reader.ts'
 export { answerApart } from './link/server/readerThread.ts'
 export { renewPublication } from './link/server/session.ts'

@@ -35,6 +35,7 @@ test.each([
     [],
   ],
   ['the whole path is a name', { ...began, 'tag.AB': 2 }, { 'tag.AB': 1 }, { 'tag.AB': 3 }, ['tag.AB']],
+  ['a whole is named with its part', began, { soil: { clay: true }, 'soil.depth': 20 }, {}, ['soil']],
   ['the caller has seen the newer value', { ...began, name: 'Louka' }, undefined, { name: 'Luh' }, []],
 ])('%s', (_, current, before, wanted, fields) => {
   const save = () => unchangedSince(current, before, wanted)
@@ -44,6 +45,24 @@ test.each([
     expect.objectContaining({ error: code, reason: code, details: expect.objectContaining({ fields }) }),
   )
 })
+
+test('nobody makes the server look up more names than any form has', () => {
+  const named = (count: number) => Object.fromEntries(Array.from({ length: count }, (_, i) => [`a${i}`, undefined]))
+  unchangedSince(began, named(1000))
+  expect(() => unchangedSince(began, named(1001))).toThrow(expect.objectContaining({ reason: 'common.badArguments' }))
+})
+
+test.each([
+  ['within a record', ['x'.repeat(201)], 'x'.repeat(201)],
+  ['under a short one', ['tags', 'x'.repeat(200)], `tags.${'x'.repeat(200)}`],
+])(
+  'who changed a part with a very long name %s is not remembered: each part of it would repeat that name',
+  (_, names, path) => {
+    const holding = (value: number) => names.reduceRight<object>((held, name) => ({ [name]: held }), { a: value })
+    noteChanger({ collection: 'Fields', id: 'b', before: holding(1), after: holding(2) } as never, 'Jana')
+    expect([changerOf('b', path), changerOf('b', `${path}.a`)]).toEqual([undefined, undefined])
+  },
+)
 
 test('the one who changed this very field is named, not who changed the record last', () => {
   const change = { collection: 'Fields', id: 'a' }

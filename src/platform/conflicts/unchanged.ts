@@ -39,6 +39,16 @@ export function withNews(before: object, path: string, value: unknown): object {
   return { ...before, [name]: withNews(part, rest, value) }
 }
 
+/** More than any form has: the farm's own attributes and the chips of a machine have one each. */
+const MOST_NAMED = 1000
+
+/** A part that is named beside its whole is told with it: each of very many would repeat what stands below. */
+function outermost(paths: readonly string[]): string[] {
+  if (paths.length > MOST_NAMED) throw new Failure(501, 'common.badArguments')
+  const wholes = paths.map(path => `${path}.`)
+  return paths.filter(path => !wholes.some(whole => path.startsWith(whole)))
+}
+
 /** Fields of a record, and parts of them by dotted paths. */
 type Known<D> = { readonly [F in keyof D]?: unknown } & { readonly [part: `${string}.${string}`]: unknown }
 
@@ -53,7 +63,7 @@ export function unchangedSince<D extends { _id: string }>(
   wanted: { [F in keyof D]?: unknown } = {},
 ): void {
   const nowIn = (path: string) => held(current, path)?.value
-  const fields = Object.keys(before ?? {}).filter(path => {
+  const fields = outermost(Object.keys(before ?? {})).filter(path => {
     const now = nowIn(path)
     const asked = held(wanted, path)
     return !equal(now, before?.[path as keyof Known<D>]) && !(asked && equal(now, asked.value))

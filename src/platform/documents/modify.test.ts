@@ -81,6 +81,8 @@ test.each<[string, Modifier]>([
   ['a field below a text', { $set: { 'name.first': 'x' } }],
   ['a named field of a list', { $set: { 'list.a': 2 } }],
   ['an endless list', { $set: { 'list.4000000000': 2 } }],
+  // thousands of them in one change would fill the memory
+  ['a list of gaps', { $set: { 'list.200': 2 } }],
   ['a text raised by a number', { $inc: { name: 1 } }],
   ['an entry for what is no list', { $push: { place: 1 } }],
   ['the prototype', { $set: { '__proto__.admin': true } }],

@@ -51,9 +51,13 @@ function holderAt(doc: Holder, steps: string[], make: boolean, fresh: Set<unknow
 
 const own = (holder: Holder, step: string) => (Object.hasOwn(holder, step) ? holder[step] : undefined)
 
+/** Entries that a list may grow by at once. Each takes room, and a single change may name thousands of lists. */
+const WIDEST_GAP = 100
+
 function put(holder: Holder, step: string, value: unknown, path: string) {
   if (Array.isArray(holder)) {
-    if (!isIndex(step) || Number(step) > 100_000) throw new Error(`${path}: a list has no field ${step}`)
+    if (!isIndex(step) || Number(step) > holder.length + WIDEST_GAP)
+      throw new Error(`${path}: a list has no field ${step}`)
     while (holder.length < Number(step)) holder.push(null)
   }
   holder[step] = value

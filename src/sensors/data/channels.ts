@@ -6,8 +6,8 @@ import { shownChannels } from './measurements.ts'
 type TitleIn<Key> = Key extends `common.sensorTitles.${infer Channel}` ? Channel : never
 
 /**
- * One thing that stations measure. A new one needs a row in `channels` and its title, beside the others in `src/core/texts/cs.json`; what stations else
- * call its unit stands in `SENT_UNITS`.
+ * One thing that stations measure. A new one needs a row in `channels` and its title, beside the others in
+ * `src/core/texts/cs.json`; what stations else call its unit stands in `SENT_UNITS`.
  */
 export interface ChannelConfig {
   /** As it is named among a sensor's channels; probes in the soil count as two. */

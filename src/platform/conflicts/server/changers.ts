@@ -7,6 +7,8 @@ import type { Change } from '../../documents/types.ts'
  */
 const changers = new Map<string, string>()
 const MOST = 50_000
+/** No form names a part by a longer path. Each part repeats the names above it, and somebody may choose very long ones. */
+const LONGEST_PATH = 200
 
 type Fields = Readonly<Record<string, unknown>>
 const isRecord = (value: unknown): value is Fields =>
@@ -18,6 +20,7 @@ function changedIn(before: Fields, after: Fields, above = ''): string[] {
     const [one, other] = [before[name], after[name]]
     if (same(one, other)) return []
     const path = above + name
+    if (path.length > LONGEST_PATH) return []
     const parts = isRecord(one) || isRecord(other)
     return [path, ...(parts ? changedIn(isRecord(one) ? one : {}, isRecord(other) ? other : {}, `${path}.`) : [])]
   })

@@ -50,16 +50,24 @@ function grow(sums: Map<string, number>, farm: string, bytes: number, megabytes:
  * of each kind, but for those that grow with the years.
  */
 function countKinds(farm: string): void {
-  const most = settings.farmKindMegabytes * MEGABYTE
   for (const [name, { length, isNew }] of growthByKind()) {
     if (length <= 0) continue
     const kind = `${farm} ${name}`
     let room = (left.get(kind) ?? 0) - length
-    if (room < 0) room = most - lengthOf(collections.get(name)!, farm, LEAST)
+    if (room < 0) room = roomFor(name, farm)
     // what is there can still be changed, archived and deleted
-    if (room < (isNew ? 0 : -most / 4)) throw new Failure(413, 'common.farmKindFull')
+    if (room < (isNew ? 0 : -mostOfKind() / 4)) throw kindFull()
     left.set(kind, room)
   }
+}
+
+const mostOfKind = () => settings.farmKindMegabytes * MEGABYTE
+const roomFor = (name: string, farm: string) => mostOfKind() - lengthOf(collections.get(name)!, farm, LEAST)
+const kindFull = () => new Failure(413, 'common.farmKindFull')
+
+/** For whoever adds so many records at once that others would wait while they are written, only to be undone. */
+export function mustHaveRoom({ name }: { name: string }, records: number): void {
+  if (records * LEAST > Math.max(0, roomFor(name, callersFarm()))) throw kindFull()
 }
 
 function growthByKind(): Map<string, { length: number; isNew: boolean }> {
