@@ -115,6 +115,12 @@ const HOUR = 60 * MINUTE
 /** Nobody works longer in one go. What lasts longer is a stay of animals. */
 const LONGEST_SHIFT = 16 * HOUR
 const LONGEST_NIGHT = 10 * HOUR
+/** Who counts the days of a work one by one ends here: a mistyped year brings millions. */
+const MOST_DAYS = 1000
+
+/** The end of a work for whoever counts its days. */
+export const countedEnd = (from: Date, to: Date): Date =>
+  new Date(Math.min(to.getTime(), from.getTime() + MOST_DAYS * 24 * HOUR))
 
 type Times = Pick<Shift, 'from_date' | 'to_date'>
 export const isOfShifts = ({ shifts, from_date, to_date }: Times & Pick<Worked, 'shifts'>) =>

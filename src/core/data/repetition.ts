@@ -45,8 +45,9 @@ export function dueDates(first: Date, repeats: string, after: Date | undefined, 
 export function nextDate(first: Date, repeats: string, after: Date): Date | undefined {
   const repeated = repetition[repeats]
   if (!repeated) return first > after ? first : undefined
-  // months are up to a tenth longer than the shortest, so this is never too late
-  let times = Math.max(0, Math.floor(((after.getTime() - first.getTime()) / DAY / repeated.days) * 0.9))
+  // months are up to a tenth longer than the shortest, so this is never too late; a tenth of all days would take long to count
+  const sure = repeated.days < 28 ? 1 : 0.9
+  let times = Math.max(0, Math.floor(((after.getTime() - first.getTime()) / DAY / repeated.days) * sure))
   while (repeated.at(first, times) <= after) times++
   return repeated.at(first, times)
 }

@@ -1,3 +1,4 @@
+import { countedEnd } from '../../activities/data/workTime.ts'
 import { addDays, type Day, dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { addUnder } from '../../platform/data.ts'
@@ -101,8 +102,10 @@ export const DAY = 86_400_000
  */
 function countDays(long: readonly PaidWork[], taken: Set<Day>): number {
   const before = taken.size
-  for (const { from, to } of long)
-    for (let day = from; dayOf(day) <= dayOf(new Date(+to - 1)); day = addDays(day, 1)) taken.add(dayOf(day))
+  for (const { from, to } of long) {
+    const last = dayOf(new Date(+countedEnd(from, to) - 1))
+    for (let day = from; dayOf(day) <= last; day = addDays(day, 1)) taken.add(dayOf(day))
+  }
   return 1 + taken.size - before
 }
 

@@ -45,6 +45,17 @@ test('who does two things at once is paid for the one that he began later, and o
   ])
 })
 
+test('of a work that ends in a mistyped year nobody counts all days', () => {
+  const work = {
+    _id: 'a',
+    activity_type: 'tilling',
+    from_date: day(1, 1),
+    to_date: day(1 + 12 * 10, 1),
+    driver_id: 'eva',
+  }
+  expect(wagesOf([work], () => 1).get('a')).toBe(1000 * 24)
+})
+
 test('a work merged of two days pays each his own hours, and each kind of work by its own rate', () => {
   const shifts = [
     { work_id: 'a', activity_type: 'tilling', from_date: day(5, 4, 8), to_date: day(5, 4, 10), driver_id: 'tom' },

@@ -1,5 +1,5 @@
 import type { HourlyPrice } from '../../../accounts/data/hourlyPrices.ts'
-import { hoursOfPeople, minutesBetween } from '../../../activities/data/workTime.ts'
+import { countedEnd, hoursOfPeople, minutesBetween } from '../../../activities/data/workTime.ts'
 import { farmTime, instantAt } from '../../../core/data/clock.ts'
 import { type Day, dayOf, endOfDay, localInstant, startOfDay } from '../../../core/data/dates.ts'
 import { round } from '../../../core/data/numbers.ts'
@@ -55,12 +55,14 @@ export function wagesOf(works: readonly Worked[], rateOf: RateOf): Map<string, n
 
 function minutesByDay(times: readonly { from: Date; to: Date; among: number }[]): Map<Day, number> {
   const days = new Map<Day, number>()
-  for (const { from, to, among } of times)
+  for (const { from, to: end, among } of times) {
+    const to = countedEnd(from, end)
     for (let begin = from; begin < to;) {
       const midnight = nextMidnight(begin)
       const day = dayOf(begin)
       days.set(day, (days.get(day) ?? 0) + minutesBetween(begin, to < midnight ? to : midnight) / among)
       begin = midnight
     }
+  }
   return days
 }
