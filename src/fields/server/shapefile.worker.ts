@@ -47,7 +47,7 @@ export async function readShapes({ zip, encoding }: { zip: Uint8Array; encoding:
       for (let i = 0; i < Math.max(outlines.length, rows.length); i++)
         shapes.push({ ...landOf(outlines[i], isGrid), properties: rows[i] ?? {} })
     } catch (fault) {
-      console.warn(`The shapefile ${layer} can't be read:`, fault)
+      console.warn(`The shapefile ${JSON.stringify(layer)} can't be read:`, fault)
       throw new Failure(501, 'fields.import.broken')
     }
     if (shapes.length > MOST_SHAPES) throw tooMuch()

@@ -50,7 +50,7 @@ export async function post(
   path: string,
   body: { logger_ids: string[]; [other: string]: unknown },
 ): Promise<Response | undefined> {
-  console.log('The archive is asked for', body.logger_ids.join(','))
+  console.log('The archive is asked for', JSON.stringify(body.logger_ids))
   try {
     const response = await download(archive.apiUrl + path, {
       method: 'POST',

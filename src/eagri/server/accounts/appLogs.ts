@@ -3,7 +3,8 @@ import { currentCaller, userIsInRoleOrIsCompanyAdmin } from '../../../platform/d
 import { answer, publish } from '../../../platform/server.ts'
 import { AppLogs, AppLogsApi, AppLogsModel, setPrinter, SHOWN } from '../../data/portal/appLogs.ts'
 
-setPrinter(line => console.log(line))
+// a line break in what somebody has sent would begin a line that looks like one of the server's own
+setPrinter(line => console.log(line.replace(/[\p{Cc}\p{Zl}\p{Zp}]+/gu, ' ')))
 
 const me = () => currentCaller().userId
 const mine = () => ({ user_id: me() ?? { $in: [] }, archived: null })
