@@ -71,7 +71,8 @@ export function endingBefore(year: number, rates: readonly HourlyPrice[]): Hourl
   const eve = startOfDay(`${year - 1}-12-31`)
   const ending = rates.filter(rate => rate.valid_from < first && rate.valid_to >= eve && !going.has(key(rate)))
   // of several for a day the latest pays, and stands first
-  return ending.filter((rate, i) => ending.findIndex(other => key(other) === key(rate)) === i)
+  const carried = new Set<string>()
+  return ending.filter(rate => carried.size < carried.add(key(rate)).size)
 }
 
 /** The rates that the caller may see, of those that his farm pays. */

@@ -2,7 +2,7 @@ import { unknownType } from '../../activities/data/tables/typesOfWork.ts'
 import { typeOfWork } from '../../activities/data/typesOfWork.ts'
 import { endOfDay, startOfDay } from '../../core/data/dates.ts'
 import { currentCaller, edited, Failure, findUser, matcher, ownedWhere, t } from '../../platform/data.ts'
-import { answer, publish, transact } from '../../platform/server.ts'
+import { answer, mustHaveRoom, publish, transact } from '../../platform/server.ts'
 import { Users } from '../data/users.ts'
 import { endingBefore, HourlyPrices, HourlyPricesApi, LATEST_FIRST, seenRates } from '../data/hourlyPrices.ts'
 
@@ -56,6 +56,7 @@ answer(HourlyPricesApi.carryPrices, ({ year }) =>
       sort: LATEST_FIRST,
     }).fetch()
     const ending = endingBefore(year, rates)
+    mustHaveRoom(HourlyPrices, ending.length)
     const days = { valid_from: startOfDay(`${year}-01-01`), valid_to: endOfDay(`${year}-12-31`) }
     for (const { _id: _, ...rate } of ending) HourlyPrices.insert({ ...rate, ...days })
     return ending.length

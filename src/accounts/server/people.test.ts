@@ -3,6 +3,7 @@ import { Users } from '../../platform/data.ts'
 import { setPasswordMail, settings, unseal } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { Companies } from '../data/companies.ts'
+import { endingBefore, type HourlyPrice, HourlyPrices } from '../data/hourlyPrices.ts'
 import './index.ts'
 import '../../eagri/server/index.ts'
 import '../../people/server/publicKeys.ts'
@@ -444,8 +445,29 @@ test('rates go on into a new year for all who still work here, once, and leave t
   await rate(left, 150, '2030-01-01', '2030-12-31')
   Users.update(left.userId, { $set: { deleted: new Date() } })
   const carry = () => karel.call('Orvana_Users_CarryHourlyPrices', { year: 2031 })
+  const [{ farmKindMegabytes }, insert] = [settings, vi.spyOn(HourlyPrices, 'insert')]
+  settings.farmKindMegabytes = 0
+  await expect(carry()).rejects.toMatchObject({ reason: 'common.farmKindFull' })
+  // thousands would hold up everybody, only to be undone
+  expect(insert).not.toHaveBeenCalled()
+  settings.farmKindMegabytes = farmKindMegabytes
+  insert.mockRestore()
   expect([await carry(), await carry()]).toEqual([2, 0])
   const day = { dateFrom: new Date('2031-05-01'), dateTo: new Date('2031-05-01') }
   const rates = await karel.call<{ price: number }[]>('Orvana_Users_GetHourlyPricesByDate', day)
   expect(rates.map(({ price }) => price).sort()).toEqual([200, 250, 300])
+})
+
+test('of very many rates that end each is looked at a few times', () => {
+  let looks = 0
+  const ending = { valid_from: new Date('2030-01-01'), valid_to: new Date('2030-12-31') }
+  const rates = Array.from({ length: 1000 }, (_, i) => ({
+    ...ending,
+    get user_id() {
+      looks++
+      return `${i}`
+    },
+  }))
+  expect(endingBefore(2031, rates as HourlyPrice[])).toHaveLength(1000)
+  expect(looks).toBeLessThan(10_000)
 })

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../accounts/server/index.ts'
 import { testServer } from '../../platform/testing.ts'
 import { asUser } from '../../platform/server.ts'
@@ -52,4 +52,23 @@ test.each<[string, Farm, string[], boolean, string?]>([
     return ['harvest', 'seed'].includes(goods) ? storesFor('crop', goods === 'harvest') : storesFor(goods)
   })
   expect([found.stores.map(store => store.name), found.isUsual]).toEqual([stores, isUsual])
+})
+
+test('a card is looked at as often on a farm with very many stores', () => {
+  let looks = 0
+  const stores = Array.from({ length: 1000 }, (_, i) => ({ _id: `${i}` }))
+  const cards = stores.map(({ _id }) => ({
+    type: 'other',
+    get store_id() {
+      looks++
+      return _id
+    },
+  }))
+  const found = [
+    vi.spyOn(StoreItems, 'find').mockReturnValue({ frozen: () => cards } as never),
+    vi.spyOn(Stores, 'getStores').mockReturnValue({ fetch: () => stores } as never),
+  ]
+  expect(storesFor('other').stores).toHaveLength(1000)
+  expect(looks).toBeLessThan(10_000)
+  found.forEach(each => each.mockRestore())
 })

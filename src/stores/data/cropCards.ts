@@ -1,5 +1,5 @@
 import { Units } from '../../core/data/units.ts'
-import { ownedWhere, type Selector } from '../../platform/data.ts'
+import { addUnder, ownedWhere, type Selector } from '../../platform/data.ts'
 import { ItemMoves } from './itemMoves.ts'
 import { inEconomics } from './standing.ts'
 import { type StoreItem, StoreItems } from './storeItems.ts'
@@ -26,19 +26,25 @@ export const holdsSeed = (card: Card): boolean =>
 export const takesHarvest = (card: Card): boolean =>
   !holdsSeed(card) || has(card, { type: { $in: ['harvest', 'production'] } })
 
+/** Twice as many cards as the largest farms have. What each was used for is a question of its own. */
+const MOST_ASKED = 2000
+
 /**
  * Where goods without a card can get one, the likeliest store first, and whether that is one for such goods. Nothing but
  * fuel goes into a diesel tank: a farm without any other store gets one.
  */
 export function storesFor(goods: string, isHarvest = false): { stores: Store[]; isUsual: boolean } {
   const { CROP, FUEL } = StoreItems.TYPE
+  let asked = 0
   const isAlike = (card: StoreItem) =>
-    card.type === goods && (goods !== CROP || (isHarvest ? takesHarvest(card) : holdsSeed(card)))
-  const cards = StoreItems.find(ownedWhere({ archived: null })).frozen()
+    card.type === goods &&
+    (goods !== CROP || (asked++ < MOST_ASKED && (isHarvest ? takesHarvest(card) : holdsSeed(card))))
+  const cards = new Map<string, StoreItem[]>()
+  for (const card of StoreItems.find(ownedWhere({ archived: null })).frozen()) addUnder(cards, card.store_id, card)
   const all = Stores.getStores()
     .fetch()
-    .map(store => ({ store, cards: cards.filter(({ store_id }) => store_id === store._id) }))
-    .map(({ store, cards: held }) => ({
+    .map(store => ({ store, held: cards.get(store._id) ?? [] }))
+    .map(({ store, held }) => ({
       store,
       isEmpty: !held.length,
       alike: held.filter(isAlike).length,

@@ -248,6 +248,14 @@ test('a phone forgets what it has told beside a message that can never be taken'
   expect(await post({ ...last, id: '' })).toMatchObject([400, { taken: 0 }])
 })
 
+test('of very many faults the first thousand are named', async () => {
+  const [status, { refused }] = await ask(
+    { key },
+    { method: 'POST', body: `[${Array(2000).fill('{"id":""}').join()}]` },
+  )
+  expect([status, refused!.length]).toEqual([400, 1000])
+})
+
 test('an object in place of a number is refused as any other wrong value', async () => {
   const broken = { toString: 1, valueOf: 1 }
   const body = JSON.stringify({ key, id: 'broken', lat: 49.7, lon: broken, speed: broken, accuracy: broken })

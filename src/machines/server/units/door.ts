@@ -49,6 +49,9 @@ interface Answer {
   reason?: string
 }
 
+/** Of what was refused: an answer may be many times as long as the message. */
+const MOST_NAMED = 1000
+
 const tooLong: Answer = { taken: 0, refused: ['length'], error: 413, reason: 'common.fileTooLarge' }
 
 async function take(farm: string, { id, report, speed, refused }: Heard): Promise<[status: number, answer: Answer]> {
@@ -84,5 +87,6 @@ door('POST', '/api/positions', async (farm, { query, messages }, reply) => {
   const others = answers.filter(each => !isLost(each))
   const [status, fault] = (others.length ? others : answers).find(([code]) => code !== 200) ?? [200]
   const count = answers.reduce((sum, [, answer]) => sum + answer.taken, 0)
-  return reply.code(status).send({ ...fault, taken: count, refused: answers.flatMap(([, { refused }]) => refused) })
+  const refused = answers.flatMap(answer => answer[1].refused).slice(0, MOST_NAMED)
+  return reply.code(status).send({ ...fault, taken: count, refused })
 })
