@@ -19,14 +19,19 @@ import { type ActivityEdits, mayChange, type Part, saveActivity } from './saving
 // What one form tells may be several works. A record has one product, and each crop its own card, so what was harvested of two
 // crops is written down as two; and what somebody has left out of a plan is still to be done.
 
-/** What was sprayed on the next crop too. Against what, is said of each crop. */
-const sprayed = ({ activity_type, inputs }: ActivityDraft): ActivityDraft['inputs'] =>
-  activity_type === ActivityType.SPRAYING
-    ? (inputs ?? []).map(({ item_move_id: _, added: __, protection, ...input }) => {
-        const { is_efficient, selected_rules } = protection ?? {}
-        return { ...input, id: newId(), ...(protection && { protection: { is_efficient, selected_rules } }) }
-      })
-    : []
+/** One spraying of two crops has the same hours, products and water. Against what it was, is said of each crop. */
+function sprayedToo({ from_date, to_date, inputs, water }: ActivityDraft): ActivityDraft {
+  const isOfAllLand = Units.ABSOLUTE_UNIT_VALUES.includes(water?.unit ?? Units.L.value)
+  return {
+    from_date,
+    to_date,
+    ...(water && !isOfAllLand && { water }),
+    inputs: (inputs ?? []).map(({ item_move_id: _, added: __, protection, ...input }) => {
+      const { is_efficient, selected_rules } = protection ?? {}
+      return { ...input, id: newId(), ...(protection && { protection: { is_efficient, selected_rules } }) }
+    }),
+  }
+}
 
 /** The next work: the same people and machines went on where they had ended, and took as much diesel for each hectare. */
 export function nextHarvest(work: ActivityDraft, land_areas: ActivityDraft['land_areas']): ActivityDraft {
@@ -37,8 +42,9 @@ export function nextHarvest(work: ActivityDraft, land_areas: ActivityDraft['land
     from_date: work.to_date,
     to_date: work.to_date,
     land_areas,
-    inputs: sprayed(work),
+    inputs: [],
     activity_data: { yield_unit: work.activity_data?.yield_unit },
+    ...(work.activity_type === ActivityType.SPRAYING && sprayedToo(work)),
   }
 }
 

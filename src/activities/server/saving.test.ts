@@ -512,9 +512,11 @@ test('what was sprayed on two crops is told of the second as well, but for its r
     store_item_id: '-1',
   }
   const inputs = [{ ...product, protection: { targetOrganism: 'fuzariózy klasů', is_efficient: true } }]
-  const spraying = { activity_type: 'spraying', from_date, to_date: from_date, land_areas: [wheat], inputs }
+  const same = { from_date, to_date: at('12:00', '2026-05-24'), water: { amount: 200, unit: 'l/ha' } }
+  const spraying = { activity_type: 'spraying', ...same, land_areas: [wheat], inputs }
   const { next } = (await save({ ...spraying, other_crops: [{ rows: [rape] }] })) as unknown as { next: Activity }
-  expect(next).toMatchObject({ land_areas: [rape], inputs: [{ ...product, protection: { is_efficient: true } }] })
+  const used = [{ ...product, protection: { is_efficient: true } }]
+  expect(next).toMatchObject({ ...same, land_areas: [rape], inputs: used })
   expect(next.inputs![0]!.protection).not.toHaveProperty('targetOrganism')
 })
 
