@@ -144,6 +144,8 @@ test.each([
   ['it would last until after now', '13:00–15:00', '4h', [], '11:00–15:00'],
   ['it would last until after now, though it was typed twice', '13:00–15:00', '9h, 4h', [], '11:00–15:00'],
   ['it would reach into the next one', '09:00–11:00', '3h', ['11:00–14:00'], '08:00–11:00'],
+  ['it would have begun the day before', '05:00–09:00', '10h', ['09:30–14:00'], '05:00–15:00'],
+  ['it would have begun in the night', '06:00–10:30', '8h', ['11:00–14:30'], '06:00–14:00'],
   ['the next one has been put right before', '09:00–11:00', '3h', ['10:00–14:00'], '07:00–10:00'],
   ['there is no room on either side', '09:00–11:00', '3h', ['07:00–09:00', '11:00–14:00'], '09:00–12:00'],
   ['there is none before it, nor time since', '13:00–15:00', '3h', ['09:00–13:00'], '12:00–15:00'],

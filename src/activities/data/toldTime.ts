@@ -284,7 +284,10 @@ export function doneBy(told: ToldTime, { done }: TimedWork): Date | Day | undefi
 export const isOtherLength = ({ came, as, facts }: ToldTime, { done }: TimedWork): boolean =>
   as === 'done' && done !== false && !isMoment(came) && facts.length === 1 && facts[0]![0] === 'minutes'
 
-/** A work of another length began when it did, unless it would last into the next one or into the future: then it began earlier. */
+/**
+ * A work of another length began when it did, unless it would last into the next one or into the future: then it began earlier.
+ * Before dawn it did so only where nothing else can be true: the day before has hours and wages of its own.
+ */
 function besideOthers(span: Span, stoodUntil: Date, others: readonly Span[], at: Date): Span {
   // the next one may have been put right before
   const begun = others.map(({ from_date }) => toMinute(from_date)).filter(begin => begin > span.from_date)
@@ -293,8 +296,10 @@ function besideOthers(span: Span, stoodUntil: Date, others: readonly Span[], at:
   const isPast = ({ to_date }: Span) => to_date <= at
   const isFree = ({ from_date, to_date }: Span) =>
     !others.some(other => toMinute(other.from_date) < to_date && toMinute(other.to_date) > from_date)
+  const dawn = localInstant(dayOf(span.from_date), DAWN)
+  const isSameDay = ({ from_date }: Span) => from_date >= (span.from_date < dawn ? startOfDay(span.from_date) : dawn)
   const possible = [span, earlier].filter(isPast)
-  return possible.find(isFree) ?? possible[0] ?? span
+  return possible.find(each => isFree(each) && isSameDay(each)) ?? possible[0] ?? span
 }
 
 /** Nobody does two works at once: beside the `others` of the same person there is room for what has no hours of its own. */
