@@ -50,10 +50,10 @@ async function fuelCard(card: string | null | undefined): Promise<string | undef
   return StoreItemsApi.createStoreIfNoExists.call({ options, query })
 }
 
-async function inputsOf({ inputs = [], drift_reduction, straw_decomposition }: WorkingCopy, replaceInputs: boolean) {
+async function inputsOf({ inputs = [], drift_reduction, straw_decomposition }: WorkingCopy) {
   if (!inputs.length) return undefined
-  // the form begins with none; more of a product takes nobody's better nozzles away
-  const saysNozzles = replaceInputs || drift_reduction !== Units.DRIFT_REDUCTIONS[0].value
+  // the form begins with none; another dose takes nobody's better nozzles away
+  const saysNozzles = drift_reduction !== Units.DRIFT_REDUCTIONS[0].value
   const ready: CopiedInput[] = []
   for (const input of copy(toSave({ inputs }).inputs ?? []) as CopiedInput[]) ready.push(await withCard(input))
   return {
@@ -111,7 +111,7 @@ export async function changeOf(
   // drives have no land to go by
   const fuelShares = isForAll ? await (rows.length || dosesShared ? byArea() : byDistance()) : undefined
   const fuelParts = fuelShares && sharedOut(litres!, Object.entries(fuelShares))
-  const given = await inputsOf(form, replaceInputs)
+  const given = await inputsOf(form)
   const card = await fuelCard(fuel.store_item_id)
   await act('activitiesStore/saveWaterLengths', rows)
 
