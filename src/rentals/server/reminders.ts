@@ -1,16 +1,16 @@
-import { addDays, type Day, dayOf, daysBetween, startOfDay } from '../../core/data/dates.ts'
+import { type Day, dayOf } from '../../core/data/dates.ts'
 import { formatDate } from '../../core/data/formatting.ts'
 import { remindsOf } from '../../notes/data/reminderContexts.ts'
 import { type ReminderEvent, Reminders } from '../../notes/data/reminders.ts'
 import { nextSending } from '../../notes/data/sendingDates.ts'
-import { addUnder, owned, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
+import { owned, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
 import { answer, inPortions, settings, transact } from '../../platform/server.ts'
 import { type Contract, contractEnd, Contracts } from '../data/contracts.ts'
+import { movedReminders, sendingPlan } from '../data/movedReminders.ts'
 import {
   COMMON_KINDS,
   type CommonKind,
   commonOccasions,
-  type DayToKnow,
   occasions,
   type OpenRent,
   RentalRemindersApi,
@@ -99,43 +99,7 @@ Rentals.after.update.push((rental, before) => {
   else if (!before.deleted) Reminders.remove({ context: 'rental', context_id: rental._id })
 })
 
-/**
- * When a reminder goes that comes so many days before one of the lease's, at the hour of `like`. Leases end with the last
- * second of a day, when it is too late for a mail.
- */
-function planned(rental: Rental, { date, repetition }: DayToKnow, before: number, like = startOfDay(date)) {
-  const [from, to] = [Rentals.getValidFrom(rental), Rentals.getValidTo(rental)]
-  const validity = { active_from: from ?? new Date(), active_to: to ?? undefined }
-  const plan = { first_send_date: addDays(like, daysBetween(like, date) - before), repetition, ...validity }
-  return { ...plan, next_send_date: nextSending(plan as ReminderEvent, new Date()) }
-}
-
-const { payment } = commonOccasions
-/** Whether it was that of an instalment which is gone. */
-const isOver = ({ template, repetition, next_send_date }: ReminderEvent) =>
-  template === payment.template && repetition === 'once' && !next_send_date
-
-/** Reminders by how many days they come before the next of these. One that comes after all of them has nothing to follow. */
-function byDistance(reminders: readonly ReminderEvent[], days: readonly DayToKnow[]): Map<number, ReminderEvent[]> {
-  const found = new Map<number, ReminderEvent[]>()
-  for (const reminder of reminders) {
-    const distances = days.map(({ date }) => daysBetween(reminder.first_send_date, date)).filter(each => each >= 0)
-    if (!distances.length) continue
-    const distance = Math.min(...distances)
-    addUnder(found, distance, reminder)
-  }
-  return found
-}
-
-/** What reminds of the days as they are now, so many days before each, in place of these reminders. */
-const movedTo = (days: readonly DayToKnow[], rental: Rental, distance: number, reminders: readonly ReminderEvent[]) =>
-  days.map((day, i) => {
-    const { _id: _, created: _c, updated: _u, ...like } = reminders[i] ?? reminders[0]!
-    const repetition = like.template === payment.template ? day.repetition : like.repetition
-    return { ...like, ...planned(rental, { ...day, repetition }, distance, like.first_send_date) }
-  })
-
-/** Reminders keep their distance from the days that have moved; new instalments are reminded of like the others. */
+/** Reminders go on with the lease and with the days that they remind of. */
 function followDays(rental: Rental, before: Rental): void {
   const about = { context: 'rental', context_id: rental._id }
   const [was, validity] = [before, rental].map(each => [Rentals.getValidFrom(each), Rentals.getValidTo(each)] as const)
@@ -143,16 +107,12 @@ function followDays(rental: Rental, before: Rental): void {
   if (hasMoved)
     followValidity({ ...about, template: { $nin: occasions.map(({ template }) => template) } }, ...validity!)
   for (const { template, days } of occasions) {
-    const [old, now] = [days(before), days(rental)]
-    if (!hasMoved && same(old, now)) continue
+    const [formerDays, newDays] = [days(before), days(rental)]
+    if (!hasMoved && same(formerDays, newDays)) continue
     const reminders = Reminders.find({ ...about, template }, { sort: { created: 1 } }).fetch()
-    const following = byDistance(
-      reminders.filter(reminder => !isOver(reminder)),
-      old,
-    )
-    const moved = [...following].flatMap(([distance, some]) => movedTo(now, rental, distance, some))
-    for (const { _id } of [...following.values()].flat()) Reminders.remove(_id)
-    for (const reminder of moved) Reminders.insert(reminder)
+    const { removed, added } = movedReminders(reminders, formerDays, newDays, rental)
+    for (const { _id } of removed) Reminders.remove(_id)
+    for (const reminder of added) Reminders.insert(reminder)
   }
 }
 
@@ -168,8 +128,8 @@ function remindOf(rental: Rental, daysBefore: Partial<Record<CommonKind, number 
     const [{ template, name, days: daysOf }, before] = [commonOccasions[kind], daysBefore[kind] ?? undefined]
     if (before === undefined) continue
     for (const day of daysOf(rental)) {
-      const plan = planned(rental, day, before)
-      const date = planned(rental, day, 0).next_send_date
+      const plan = sendingPlan(rental, day, before)
+      const date = sendingPlan(rental, day, 0).next_send_date
       if (date && !(plan.next_send_date && plan.next_send_date <= date))
         tooSoon.push({ kind, date, lenders: lendersText(rental) || rental.contract_number || '' })
       if (!plan.next_send_date) continue
