@@ -3,7 +3,7 @@ import type { Activity } from '../../activities/data/activities.ts'
 import { type Day, localInstant } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
-import { type Ground, type Growing, placeWorks, type Stand, standsHere } from './activitiesUnderCrops.ts'
+import { type Ground, type Growing, placeWorks, type Stand, countsHere } from './activitiesUnderCrops.ts'
 
 const MAY: Day = '2026-05-01'
 
@@ -44,7 +44,7 @@ test.each<[sown: string, upper: Day | undefined, lower: Day | undefined, expecte
   placeWorks(grounds)
 
   const hectares = grounds.flatMap(({ field, bare, stands }) => [
-    ...bare.filter(standsHere).map(({ left }) => `${left * 10} ha: ${field._id}`),
+    ...bare.filter(countsHere).map(({ left }) => `${left * 10} ha: ${field._id}`),
     ...stands.flatMap(({ growing, works }) => works.map(({ left }) => `${left * 10} ha: ${growing.crop._id}`)),
   ])
   expect(hectares).toEqual(expected)

@@ -73,7 +73,7 @@ export interface Stand {
   resownFrom?: Date
   /** Days on which some of it was harvested; where nobody has written that down, its last one. */
   takenOn: readonly Day[]
-  works: Standing[]
+  works: PlacedWork[]
 }
 
 /** A field, the earlier ones first. */
@@ -89,11 +89,11 @@ export interface Ground {
   /** The field was there until after the time of the book. */
   endsLater: boolean
   /** What no crop is known for. */
-  bare: Standing[]
+  bare: PlacedWork[]
 }
 
 /** A work, or a part of one, where it counts. */
-export interface Standing {
+export interface PlacedWork {
   activity: Activity
   /** Where it was done, and the field that it stands with. */
   land: Readonly<Field>
@@ -309,11 +309,11 @@ export function landOfCrop({ share, next, neverOn }: Growing, became: readonly P
 }
 
 /** A part of a work on its way with the land. */
-interface Parcel extends Pick<Standing, 'activity' | 'land' | 'part' | 'cover'> {
+interface Parcel extends Pick<PlacedWork, 'activity' | 'land' | 'part' | 'cover'> {
   /** The crop that it was done for, where that grows on. */
   growing?: Growing | undefined
   /** Where it stands as long as nothing later takes it. */
-  from: Standing
+  from: PlacedWork
 }
 
 /** Puts the works of all fields where they count. The earlier fields come first, and pass on what later ones may harvest. */
@@ -396,7 +396,7 @@ function workedOn(ground: Ground): (activity: Activity) => number {
 /** `worked` is how much of the field was. */
 function placeOwn({ field, stands, bare, became }: Ground, activity: Activity, worked: number): Parcel[] {
   const whole = { activity, land: field, on: field, part: 1, cover: 1, left: 1 }
-  const stand = (where: Standing[], share: number): Standing => {
+  const stand = (where: PlacedWork[], share: number): PlacedWork => {
     const standing = { ...scaled(whole, share), left: share }
     where.push(standing)
     return standing
@@ -451,7 +451,7 @@ function placeArrived(ground: Ground, parcels: readonly Parcel[]): Parcel[] {
   const { field, stands, bare } = ground
   const begunHere = { field, stands: stands.filter(stand => !isGoingOn(stand)).map(onBareLand) }
   const put = puttingOn(field)
-  const goingOn = new Map<Standing, Parcel>()
+  const goingOn = new Map<PlacedWork, Parcel>()
   for (const { growing, ...parcel } of parcels) {
     const found = standsForArrived({ ...parcel, growing }, begunHere)
     if (!found) continue
@@ -466,10 +466,10 @@ function placeArrived(ground: Ground, parcels: readonly Parcel[]): Parcel[] {
 }
 
 /** Moves works from where they stood to a later field, where what was divided and is joined again stands as one. */
-function puttingOn(field: Readonly<Field>): (where: Standing[], parcel: Parcel) => Standing {
-  const standings = new Map<Standing[], Map<string, Standing>>()
+function puttingOn(field: Readonly<Field>): (where: PlacedWork[], parcel: Parcel) => PlacedWork {
+  const standings = new Map<PlacedWork[], Map<string, PlacedWork>>()
   return (where, { activity, land, part, cover, from }) => {
-    const there = standings.get(where) ?? new Map<string, Standing>()
+    const there = standings.get(where) ?? new Map<string, PlacedWork>()
     standings.set(where, there)
     const id = `${land._id} ${activity._id}`
     const standing = there.get(id) ?? { activity, land, on: field, part: 0, cover: 0, left: 0 }
@@ -484,11 +484,11 @@ function puttingOn(field: Readonly<Field>): (where: Standing[], parcel: Parcel) 
 }
 
 /** Fractions leave a trace of what is gone. */
-export const standsHere = ({ left }: Standing): boolean => left > 1e-9
+export const countsHere = ({ left }: PlacedWork): boolean => left > 1e-9
 
 /** The work as a book tells it of a crop on a share of the field: what stands here, or all that was for it here. */
 export const workOf = (
-  { activity, land, part, cover, left }: Standing,
+  { activity, land, part, cover, left }: PlacedWork,
   share = cover,
   wholly = false,
 ): ActivityShare => {

@@ -5,6 +5,7 @@ import { seenWorks } from '../../activities/data/rights.ts'
 import { type DateLike, type Day, dayOf, localInstant } from '../../core/data/dates.ts'
 import { falls, type Harvest } from '../../crops/data/harvests.ts'
 import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
+import type { Lineage } from '../../fields/data/lineage.ts'
 import { landUserAsked } from '../../fields/data/ownFirms.ts'
 import { blockOn, type OnBlock, registeredOn } from '../../fields/data/pastLand.ts'
 import { alive, overlapping } from '../../fields/data/validity.ts'
@@ -13,10 +14,10 @@ import { turn } from '../../platform/server.ts'
 import { type AreasOnDay, areasOnDay, type FieldInBook } from '../data/areas.ts'
 import { type CropRow, inOrder, type FieldAndCrop, withWork, type ActivityShare } from '../data/commonRows.ts'
 import { cropOverview, type Overview, type Sums } from '../data/overview.ts'
-import { type Stand, type Standing, standsHere, workOf } from '../data/activitiesUnderCrops.ts'
+import { countsHere, type PlacedWork, type Stand, workOf } from '../data/activitiesUnderCrops.ts'
 import { periodOf, untilToday } from '../data/periods.ts'
 import { shareAsked } from './formerLand.ts'
-import { doneSince, endsAfter, entryOf, goesOn, historyOf, landOn } from './landHistory.ts'
+import { doneSince, endsAfter, entryOf, goesOn, type History, historyOf, landOn } from './landHistory.ts'
 
 type Texts = readonly string[] | undefined
 
@@ -38,18 +39,15 @@ export interface CropBookFilters {
   inputItems?: readonly { _id?: string | undefined }[] | undefined
 }
 
-/** A field as the registry has it on a day. */
-interface Place {
-  field: FieldInBook
-  day: Day
-}
-
 /** Makes the row of a crop from all works that count for it; `shown` says which of them the reader asked for. */
 export type RowOf<Row> = (place: FieldAndCrop, works: ActivityShare[], shown: (activity: Activity) => boolean) => Row
 
 /**
  * A record book of crops: a row for each harvest of a field that the period touches, by cadastral areas. Work that no
  * crop is known for stands in a row of its own, so that nothing done on the land is left out.
+ *
+ * For example a field has wheat until August 2026 and rape after it. A book of 2026 has a row for each. Whoever asks for one
+ * driver reads his works alone, but the sums of the wheat are those of all that it got, also in the autumn before.
  */
 export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
   filters: CropBookFilters,
@@ -57,79 +55,123 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
   rowsOf: (works: Iterable<Activity>, areas: AreasOnDay) => RowOf<Row>,
 ): Promise<Row[]> {
   currentCaller().unblock() // whoever waits for a book of many years looks at something else
-  const { fieldIds, cropNames } = filters
+  const { fieldIds } = filters
   const period = periodOf(filters)
   const time = untilToday(period)
   // work may stand with what its field became after the period, and be written down on one that ended before
-  const asked = Fields.find(fieldIds?.length ? owned(fieldIds) : ownLand(filters), { fields: { polygon: 0 } }).frozen()
-  const { lineage, works, standsOn, bareOn } = await historyOf(asked, time, which)
-  const rowOf = rowsOf(works.asked, areasOnDay(lineage.fields))
-
-  const passes = chosenWorks(filters)
-  const shown = (activity: Activity) => falls(dayOf(activity.from_date), period) && passes(activity)
-  const shareOf = shareAsked(fieldIds, lineage)
-  const isListed = (standing: Standing) => shareOf(standing) > 0
-  const names = new Set(cropNames?.map(name => name.toLowerCase()))
-  const [isOwn, isOfPeriod] = [matcher(ownLand(filters)), matcher(landOf(filters, period))]
-  const hadLand = landHadBy(filters)
-
-  /** What another firm has by now goes by the block that it was on when the one that was asked for worked there at last. */
-  function placeOf({ field, day }: Place, ours: readonly Standing[]): FieldInBook {
-    if (hadLand(field, day) || !ours.length) return field
-    const { land, activity } = ours.reduce((one, each) =>
-      each.activity.from_date > one.activity.from_date ? each : one,
-    )
-    return { ...field, land_area: { ...field.land_area, ...blockOn(land, dayOf(activity.from_date)) } }
-  }
-
-  function rowsOn(field: Readonly<Field>): Row[] {
-    const isThere = isOfPeriod(field) && (hadLand(field, period.from) || hadLand(field, period.to))
-    const endsLater = endsAfter(field, time.to)
-    /** Sums are those of the whole harvest, whatever is listed of it. */
-    function row({ crop, ...place }: FieldAndCrop & Place, standings: readonly Standing[], stand?: Stand) {
-      const here = standings.filter(standsHere)
-      // while the land was another's, it was worked for him; the crop has had it all the same
-      const isOurs = (each: Standing) =>
-        isOwn(each.land) && hadLand(each.land, each.activity.from_date) && isListed(each)
-      const ours = here.filter(each => isOurs(each) && shown(each.activity))
-      const listed = new Set(ours.map(each => each.activity))
-      // of a field that was divided, what belongs to the chosen part
-      const asked = shareOf({ land: field, on: field }) || 1
-      const later = stand && endsLater ? doneSince(stand, lineage) : []
-      const works = () =>
-        [...here, ...later].map(standing => scaled(workOf(standing, stand?.growing.share), asked)).sort(inOrder)
-      return {
-        crop,
-        isEmpty: !listed.size,
-        make: () => rowOf({ field: placeOf(place, ours), crop }, works(), work => listed.has(work)),
-      }
-    }
-    const crops = standsOn(field._id).flatMap(stand => {
-      const { to: harvested } = stand.harvest
-      // the register of a year doesn't know what the block has become before the harvest of the next
-      const last = harvested < period.to ? harvested : period.to
-      const then = landOn(field, localInstant(last, '23:59:59.999'), lineage)
-      const place = { field: registeredOn(then, last, harvested), day: last, crop: entryOf(stand.growing) }
-      const ofCrop = row(place, stand.works, stand)
-      return !ofCrop.isEmpty || (isThere && touches(stand.harvest, period) && (endsLater || !goesOn(stand)))
-        ? [ofCrop]
-        : []
-    })
-    const named = names.size ? crops.filter(({ crop }) => names.has(crop?.crop_name?.toLowerCase() ?? '')) : crops
-    const bare = row(
-      { field: registeredOn(field, period.to), day: period.to, crop: undefined },
-      names.size ? [] : bareOn(field._id).filter(each => isListed(each) && shown(each.activity)),
-    )
-    const isBare = isThere && !names.size && !crops.length && !lineage.became(field._id).length
-    return [...named, ...(isBare || !bare.isEmpty ? [bare] : [])].map(each => each.make())
-  }
+  const land = Fields.find(fieldIds?.length ? owned(fieldIds) : ownLand(filters), { fields: { polygon: 0 } }).frozen()
+  const history = await historyOf(land, time, which)
+  const { fields } = history.lineage
+  const rowOf = rowsOf(history.works.asked, areasOnDay(fields))
+  const asked = askedOf(filters, period, history.lineage)
   const rows: Row[] = []
-  for (const [i, field] of lineage.fields.entries()) {
-    rows.push(...rowsOn(field))
+  for (const [i, field] of fields.entries()) {
+    for (const { works, listed, ...place } of entriesOn(field, asked, history, time.to)) {
+      const activities = new Set(listed.map(({ activity }) => activity))
+      rows.push(rowOf(place, works, activity => activities.has(activity)))
+    }
     if (i % AT_ONCE === AT_ONCE - 1) await turn()
   }
   return rows.sort(byCadastralArea)
 }
+
+/** What the reader of a book has asked for, as questions about its works, fields and crops. */
+function askedOf(filters: CropBookFilters, period: Harvest, lineage: Lineage) {
+  const shareOf = shareAsked(filters.fieldIds, lineage)
+  const isChosen = chosenWorks(filters)
+  const [isOwn, isOfPeriod] = [matcher(ownLand(filters)), matcher(landOf(filters, period))]
+  const hadLand = landHadBy(filters)
+  const cropNames = new Set(filters.cropNames?.map(name => name.toLowerCase()))
+  return {
+    period,
+    hadLand,
+    isForSomeCrops: cropNames.size > 0,
+    hasCrop: (crop: FieldAndCrop['crop']) => !cropNames.size || cropNames.has(crop?.crop_name?.toLowerCase() ?? ''),
+    hasField: (field: Readonly<Field>) =>
+      isOfPeriod(field) && (hadLand(field, period.from) || hadLand(field, period.to)),
+    /** Of a field that was divided, what belongs to the chosen part. */
+    shareOfField: (field: Readonly<Field>) => shareOf({ land: field, on: field }) || 1,
+    hasWork: (work: PlacedWork) =>
+      falls(dayOf(work.activity.from_date), period) && shareOf(work) > 0 && isChosen(work.activity),
+    /** While the land was another's, it was worked for him; the crop has had it all the same. */
+    wasForUs: ({ land, activity }: PlacedWork) => isOwn(land) && hadLand(land, activity.from_date),
+  }
+}
+type Asked = ReturnType<typeof askedOf>
+
+/** What a row of the book tells. */
+interface Entry extends FieldAndCrop {
+  /** All that counts for the crop: sums are those of the whole harvest, whatever is listed of it. */
+  works: ActivityShare[]
+  listed: readonly PlacedWork[]
+}
+
+/** The entries of a field: its harvests, then what no crop is known for. The book ends on the day `until`. */
+function entriesOn(field: Readonly<Field>, asked: Asked, history: History, until: Day): Entry[] {
+  const { lineage } = history
+  const hasField = asked.hasField(field)
+  const endsLater = endsAfter(field, until)
+
+  const harvests = history.standsOn(field._id).flatMap(stand => {
+    const listed = stand.works.filter(work => countsHere(work) && asked.wasForUs(work) && asked.hasWork(work))
+    // a crop that grew on when its field was divided or joined is told there, once the book has come to that
+    const isToldHere = endsLater || !goesOn(stand)
+    const isOfField = hasField && touches(stand.harvest, asked.period) && isToldHere
+    return listed.length || isOfField ? [{ stand, listed, crop: entryOf(stand.growing) }] : []
+  })
+  const ofCrops = harvests
+    .filter(({ crop }) => asked.hasCrop(crop))
+    .map(({ stand, listed, crop }): Entry => {
+      const works = [...stand.works.filter(countsHere), ...(endsLater ? doneSince(stand, lineage) : [])]
+      return {
+        crop,
+        field: fieldAtHarvest(field, stand, listed, asked, lineage),
+        works: sharesOf(works, asked.shareOfField(field), stand.growing.share),
+        listed,
+      }
+    })
+  if (asked.isForSomeCrops) return ofCrops
+
+  const withoutCrop = history.bareOn(field._id).filter(work => countsHere(work) && asked.hasWork(work))
+  const listed = withoutCrop.filter(asked.wasForUs)
+  const isBare = hasField && !harvests.length && !lineage.became(field._id).length
+  if (!isBare && !listed.length) return ofCrops
+  const { to } = asked.period
+  const bare: Entry = {
+    crop: undefined,
+    field: onBlockOfWork(registeredOn(field, to), to, listed, asked),
+    works: sharesOf(withoutCrop, asked.shareOfField(field)),
+    listed,
+  }
+  return [...ofCrops, bare]
+}
+
+/** The field as the registry had it at a harvest, or at the end of the period if that comes first. */
+function fieldAtHarvest(
+  field: Readonly<Field>,
+  { harvest }: Stand,
+  listed: readonly PlacedWork[],
+  asked: Asked,
+  lineage: Lineage,
+): FieldInBook {
+  // the register of a year doesn't know what the block has become before the harvest of the next
+  const last = harvest.to < asked.period.to ? harvest.to : asked.period.to
+  const then = landOn(field, localInstant(last, '23:59:59.999'), lineage)
+  return onBlockOfWork(registeredOn(then, last, harvest.to), last, listed, asked)
+}
+
+/** What another firm has by now goes by the block that it was on when the one that was asked for worked there at last. */
+function onBlockOfWork(field: FieldInBook, day: Day, listed: readonly PlacedWork[], { hadLand }: Asked): FieldInBook {
+  if (hadLand(field, day) || !listed.length) return field
+  const { land, activity } = listed.reduce((last, work) =>
+    work.activity.from_date > last.activity.from_date ? work : last,
+  )
+  return { ...field, land_area: { ...field.land_area, ...blockOn(land, dayOf(activity.from_date)) } }
+}
+
+/** Works as a row tells them of a share of the field, on which the crop may have had a part. */
+const sharesOf = (works: readonly PlacedWork[], shareOfField: number, shareOfCrop?: number): ActivityShare[] =>
+  works.map(work => scaled(workOf(work, shareOfCrop), shareOfField)).sort(inOrder)
 
 export type OnLand<Asked> = Asked & Pick<CropBookFilters, 'ofCustomers'>
 

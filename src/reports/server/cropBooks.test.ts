@@ -437,6 +437,22 @@ test('sums stay whole whatever is shown, and nothing that was spread is left out
   ])
 })
 
+test('a crop without work stands where it was harvested, on the block of that day, and no other is told beside it', async () => {
+  const former_blocks = [{ ...block('61').land_area, PLATNOSTDO: '2023-09-30' }]
+  const field = newField('U Lomu', 10, { ...block('62'), former_blocks, valid_to: date('2025-03-01') })
+  const later = newField('Lom', 10, { ...block('62'), valid_from: date('2025-03-01'), previous_field_id: field })
+  grow(field, 'Hrách', '20', '2023-04-01', '2023-08-10')
+  grow(field, 'Pšenice ozimá', '105', '2024-10-01', '2025-02-28', { passed_on: true })
+  grow(later, 'Pšenice ozimá', '105', '2025-03-01', '2025-08-01')
+  const rows = async (year: number, more = {}) =>
+    (await book(`${year}-01-01`, `${year}-12-31`, { fieldIds: [field], ...more })).map(row => [row.crop, row.code])
+  expect(await rows(2023)).toEqual([['Hrách', '61']])
+  expect(await rows(2024)).toEqual([['Pšenice ozimá', '62']])
+  const bare = { fieldIds: [newField('Ladem', 3, block('63'))] }
+  expect(await rows(2024, bare)).toEqual([[undefined, '63']])
+  expect(await rows(2024, { ...bare, cropNames: ['hrách'] })).toEqual([])
+})
+
 test('without a written harvest, manure of the autumn is for the next crop, once', async () => {
   const field = newField('Pod Hrází', 10, block('78'))
   grow(field, 'Pšenice ozimá', '105', '2025-09-20', '2026-12-31')

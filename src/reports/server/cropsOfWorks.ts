@@ -3,7 +3,7 @@ import { Fields } from '../../fields/data/fieldRecords.ts'
 import { addUnder, currentCaller, ownedWhere } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { type CropOfWorks, CropsOfWorksApi } from '../data/cropsOfWorks.ts'
-import { standsHere } from '../data/activitiesUnderCrops.ts'
+import { countsHere } from '../data/activitiesUnderCrops.ts'
 import { periodOf } from '../data/periods.ts'
 import { asSown, historyOf } from './landHistory.ts'
 
@@ -16,7 +16,7 @@ answer(CropsOfWorksApi.getCropsOfWorks, async ({ dateFrom, dateTo }) => {
     standsOn(_id).flatMap(({ growing, works }): CropOfWorks[] => {
       if (!isEntered(growing.crop)) return []
       const onLand = new Map<string, [string, number][]>()
-      for (const { activity, land, left } of works.filter(standsHere)) addUnder(onLand, land._id, [activity._id, left])
+      for (const { activity, land, left } of works.filter(countsHere)) addUnder(onLand, land._id, [activity._id, left])
       const { _id, crop_id, crop_name, valid_from, valid_to } = asSown(growing)
       const crop = { _id, crop_id, crop_name, valid_from, valid_to }
       return [...onLand].map(([land_area_id, works]) => ({ ...crop, land_area_id, works }))

@@ -1,5 +1,5 @@
 import { laterOf, type Lineage, sharesOfLand } from '../../fields/data/lineage.ts'
-import type { Standing } from '../data/activitiesUnderCrops.ts'
+import type { PlacedWork } from '../data/activitiesUnderCrops.ts'
 
 /**
  * How much of a work belongs to the chosen fields, or to all where none were: also what was done on their land before they
@@ -8,7 +8,7 @@ import type { Standing } from '../data/activitiesUnderCrops.ts'
 export function shareAsked(
   fieldIds: readonly string[] | undefined,
   lineage: Lineage,
-): (standing: Pick<Standing, 'land' | 'on'>) => number {
+): (standing: Pick<PlacedWork, 'land' | 'on'>) => number {
   if (!fieldIds?.length) return () => 1
   const shares = sharesOfLand(fieldIds, lineage)
   const later = laterOf(fieldIds, lineage)

@@ -15,7 +15,7 @@ import {
   onSomePart,
   placeWorks,
   type Stand,
-  type Standing,
+  type PlacedWork,
 } from '../data/activitiesUnderCrops.ts'
 import { periodOf } from '../data/periods.ts'
 import { inPortions } from './activitiesByMonth.ts'
@@ -29,7 +29,7 @@ export interface History {
   cropsOn(fieldId: string): readonly Growing[]
   /** The harvests on a field, the earliest first, with the works for them; and the works that no crop is known for. */
   standsOn(fieldId: string): readonly Stand[]
-  bareOn(fieldId: string): readonly Standing[]
+  bareOn(fieldId: string): readonly PlacedWork[]
 }
 
 /** What has grown on fields from one day to another, and the works of some kind that were done for it. */
@@ -167,7 +167,7 @@ const standOn = ({ growing, harvest }: Stand, fieldId: string): Stand | undefine
 export const goesOn = (stand: Stand): boolean => [...stand.growing.next.keys()].some(id => standOn(stand, id))
 
 /** What was done for a harvest on the fields that its own became, told as if that were still there. */
-export const doneSince = (stand: Stand, lineage: Lineage): Standing[] =>
+export const doneSince = (stand: Stand, lineage: Lineage): PlacedWork[] =>
   lineage.became(stand.growing.field._id).flatMap(({ to, given, taken }) => {
     const later = standOn(stand, to._id)
     const works = later ? [...later.works, ...doneSince(later, lineage)] : []

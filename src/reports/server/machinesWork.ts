@@ -15,7 +15,7 @@ import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
 import { isDrive } from '../data/fuelWork.ts'
 import type { MachineBookAsked } from '../data/machinesFilters.ts'
 import { type MachineRow, machineRow } from '../data/machinesRows.ts'
-import { standsHere } from '../data/activitiesUnderCrops.ts'
+import { countsHere } from '../data/activitiesUnderCrops.ts'
 import { periodOf, untilToday } from '../data/periods.ts'
 import { shareAsked } from './formerLand.ts'
 import { inPortions } from './activitiesByMonth.ts'
@@ -153,7 +153,7 @@ async function sharesOfCrops(
   for (const { _id } of lineage.fields)
     for (const { growing, works: standings } of standsOn(_id))
       if (asked.has(growing.crop.crop_name?.toLowerCase() ?? ''))
-        for (const standing of standings.filter(standsHere)) {
+        for (const standing of standings.filter(countsHere)) {
           const id = `${standing.activity._id} ${standing.land._id}`
           found.set(id, (found.get(id) ?? 0) + standing.left * shareOf(standing))
         }

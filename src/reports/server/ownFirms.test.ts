@@ -161,6 +161,32 @@ test.each([
   )
 })
 
+test('land is in the books of each firm that had it as a period began or ended, on the block where it worked last', async () => {
+  const { jana, newField, work } = farm
+  const id = newField('Odevzdaná', 5)
+  const block = (ZKOD: string) => ({ ZKOD, CTVEREC: '660-1120', KULTURA: 'R' })
+  const former_blocks = [
+    { ...block('první'), PLATNOSTDO: '2022-02-28' },
+    { ...block('druhý'), PLATNOSTDO: '2022-04-14' },
+  ]
+  const former_users = [{ UZIVATEL: AGRO, until: '2022-04-14' }]
+  asUser(jana.userId, () =>
+    Fields.update(id, { $set: { land_area: { ...block('třetí'), UZIVATEL: SON }, former_blocks, former_users } }),
+  )
+  const codes = async (customer: string, from: number, to: number) => {
+    const asked = { season: 2022, from: new Date(2022, from, 1), to: new Date(2022, to, 28), fieldIds: [id], customer }
+    const rows = await jana.call<LandActivitiesRow[]>('Orvana_Reports_GetFieldsActivitiesReport', asked)
+    return rows.map(({ code }) => code)
+  }
+  const [agro, son] = [AGRO.OBCHODNIJMENO, SON.OBCHODNIJMENO]
+  expect([await codes(agro, 2, 4), await codes(son, 2, 4)]).toEqual([['třetí'], ['třetí']])
+  expect([await codes(agro, 4, 5), await codes(son, 0, 1)]).toEqual([[], []])
+  work('tilling', { [id]: 5 }, '2022-02-10')
+  work('tilling', { [id]: 5 }, '2022-04-10')
+  expect(await codes(agro, 0, 4)).toEqual(['druhý'])
+  asUser(jana.userId, () => Fields.update(id, { $set: { archived: new Date() } }))
+})
+
 test('a crop on land that was split off for the other firm stands once, with the firm that harvests it', async () => {
   const { jana, newField, grow } = farm
   const at = new Date('2024-04-10T00:00')

@@ -14,7 +14,7 @@ import { addUnder, owned, ownedWhere } from '../../platform/data.ts'
 import { inTurns } from '../../platform/server.ts'
 import { sharesOf } from '../data/activitiesOnLand.ts'
 import type { PaidWork } from '../data/payrollLines.ts'
-import { standsHere } from '../data/activitiesUnderCrops.ts'
+import { countsHere } from '../data/activitiesUnderCrops.ts'
 import { untilToday } from '../data/periods.ts'
 import { inPortions } from './activitiesByMonth.ts'
 import type { AccountingCodes } from './payrollCodes.ts'
@@ -180,7 +180,7 @@ async function cropsOf(
   const { lineage, standsOn } = await historyOf(fields, time, { _id: { $in: [...records.keys()] } })
   for (const { _id } of lineage.fields)
     for (const { growing, works } of standsOn(_id))
-      for (const { activity, land } of works.filter(standsHere))
+      for (const { activity, land } of works.filter(countsHere))
         crops.set(`${activity._id} ${land._id}`, growing.crop.crop_id)
   // the grass of a meadow that nobody has entered has no code
   return (record, fieldId) => crops.get(`${record?._id} ${fieldId}`) || undefined
