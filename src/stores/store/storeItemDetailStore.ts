@@ -1,36 +1,13 @@
 import type { Module, MutationTree } from 'vuex'
 import { act, fieldPaths, latest, type ModuleContext } from '../../platform/browser.ts'
 import { Failure, same } from '../../platform/data.ts'
-import { type ItemMove, ItemMoves } from '../data/itemMoves.ts'
-import { ItemMovesApi, type ItemMovesFound } from '../data/itemMovesApi.ts'
-import { changeOf, cropsOf, movesFeatures, noteOf, priceOf } from '../data/moveFigures.ts'
-import type { StoreItem } from '../data/storeItems.ts'
+import { ItemMovesApi } from '../data/itemMovesApi.ts'
+import { movesFeatures } from '../data/moveFigures.ts'
 import { StoreItemsApi } from '../data/storeItemsApi.ts'
-import { type Store, StoresApi } from '../data/stores.ts'
-import { optionNames } from './optionNames.ts'
+import type { Store } from '../data/stores.ts'
+import { givenCardActions } from './given.ts'
 import { outcomeOf } from './outcome.ts'
-
-/** The card with the names of what it holds. */
-export type ShownStoreItem = StoreItem & {
-  /** What it holds today; moves of later days are still to come. */
-  left?: number
-  companyBranch?: string
-  crop?: string
-  fertilizer?: string
-  landArea?: string
-  plantsProtection?: string
-}
-/** A move with all that the table tells of it. */
-export type DecoratedMove = ItemMove & {
-  typeText: string
-  unit: string | undefined
-  change: number
-  /** The note, with what else is to be said of the move. */
-  told: string | undefined
-  price?: number
-  activityCrop?: string
-  machine?: string
-}
+import { type DecoratedMove, fetchStoreAndNames, movesInWords, type ShownStoreItem, withNames } from './shownCard.ts'
 
 const noFilters = () => ({
   itemMovesTypes: [] as string[],
@@ -63,36 +40,23 @@ const mutations = {
   ...fieldPaths.mutations,
   write: (now, values: Partial<StoreItemDetailState>) => void Object.assign(now, values),
 } satisfies MutationTree<StoreItemDetailState>
-type Context = ModuleContext<StoreItemDetailState, typeof mutations>
+export type StoreItemDetailContext = ModuleContext<StoreItemDetailState, typeof mutations>
 
 const asking = latest()
 
-/** What a card's record names, by the name of the text that is shown for it. */
-const named = [
-  ['crop', 'crop_id', 'crops', 'fetchCropsOptions'],
-  ['fertilizer', 'fertilizer_id', 'fertilizers', 'fetchFertilizersOptions'],
-  ['landArea', 'land_area_id', 'landAreas', 'fetchLandAreasOptions'],
-  ['plantsProtection', 'plants_protection_id', 'plantsProtections', 'fetchPlantsProtectionsOptions'],
-] as const
-
-interface Loaded {
-  storeItem: StoreItem
-  itemMoves?: readonly ItemMove[]
-}
-
 /** Nothing of the card that was shown before stays: a move would be booked on the wrong one. */
-async function fetchInitialData(context: Context, { id }: { id: string }): Promise<void> {
+async function fetchInitialData(context: StoreItemDetailContext, { id }: { id: string }): Promise<void> {
   const empty = { store: null, storeItem: null, itemMoves: [], itemMovesLength: 0, failure: undefined }
   const options = { ...context.state.options, page: 1 }
   context.commit('write', { fetchingInitialData: true, ...empty, options })
   await load(context, id)
 }
-async function fetchData(context: Context): Promise<void> {
+async function fetchData(context: StoreItemDetailContext): Promise<void> {
   const { storeItem } = context.state
   if (storeItem) await load(context, storeItem._id)
 }
 
-async function load(context: Context, id: string): Promise<void> {
+async function load(context: StoreItemDetailContext, id: string): Promise<void> {
   const { state: current, commit } = context
   const { filters, options } = current
   const isWhole = same(filters, current.defaultFilters)
@@ -106,17 +70,16 @@ async function load(context: Context, id: string): Promise<void> {
       act('storesStore/fetchCompanyBranchesOptions'),
     ])
     if (!storeItem) throw new Failure(404, 'stores.refusals.noCard')
-    const store = await fetchAdditionalData(context, { storeItem, itemMoves: found.itemMoves })
-    const itemMoves = decorateItemMoves(context, { storeItem, itemMoves: found.itemMoves })
+    const store = await fetchStoreAndNames(storeItem, found.itemMoves)
+    const itemMoves = movesInWords(storeItem, found.itemMoves)
     const left = stats[id]?.amount ?? 0
-    return { found, shown: { store, storeItem: { ...decorateStoreItem(context, { storeItem }), left }, itemMoves } }
+    return { found, shown: { store, storeItem: { ...withNames(storeItem), left }, itemMoves } }
   }
   commit('write', { fetchingData: true })
   await asking(ask(), ({ found, shown }) => {
-    const { totalItems: count, amount, price, crop_areas } = found
+    const { totalItems: count, amount, price, crop_areas, features: itemMovesFeatures } = found
     const itemMovesLength = isWhole ? count : Math.max(current.itemMovesLength, count)
-    commit('write', { ...shown, itemMovesLength, sums: { count, amount, price } })
-    determineItemMovesFeatures(context, found)
+    commit('write', { ...shown, itemMovesLength, itemMovesFeatures, sums: { count, amount, price } })
     // what can be chosen doesn't shrink with what has been
     if (isWhole || current.fetchingInitialData)
       void act('storesStore/fetchActivityWithCropsOptions', { itemMoves: [{ crop_areas }] })
@@ -124,56 +87,9 @@ async function load(context: Context, id: string): Promise<void> {
   noteOutcome(context)
 }
 
-function noteOutcome({ commit }: Context): void {
+function noteOutcome({ commit }: StoreItemDetailContext): void {
   const outcome = outcomeOf(asking.state, { storeItem: null })
   if (outcome) commit('write', outcome)
-}
-
-/** The card's store, and the names of what the card holds and what worked on its moves. */
-async function fetchAdditionalData(_: Context, { storeItem, itemMoves = [] }: Loaded): Promise<Store | null> {
-  const machines = itemMoves.flatMap(move => move.machine_id || [])
-  const [[store]] = await Promise.all([
-    StoresApi.getStores.call({ list: [storeItem.store_id] }),
-    // the whole list has only the machines that are there to be chosen
-    machines.length && act('storesStore/fetchMachinesOptions', { list: machines }),
-    ...named.map(([, field, , action]) => {
-      const id = storeItem[field]
-      return id && act(`storesStore/${action}`, { list: [id] })
-    }),
-  ])
-  return store ?? null
-}
-
-function decorateStoreItem(_: Context, { storeItem }: Loaded): ShownStoreItem {
-  const { nameOf, branchOf } = optionNames()
-  const names = named.flatMap(([name, field, list]) => {
-    const id = storeItem[field]
-    return id ? [[name, nameOf(list, id)]] : []
-  })
-  const companyBranch = branchOf(storeItem.company_branch_id)
-  const texts = Object.fromEntries(names) as Partial<ShownStoreItem>
-  return { ...storeItem, ...texts, ...(companyBranch !== undefined && { companyBranch }) }
-}
-
-function decorateItemMoves(_: Context, { storeItem, itemMoves = [] }: Loaded): DecoratedMove[] {
-  const { nameOf } = optionNames()
-  return itemMoves.map(move => {
-    const [price, activityCrop] = [priceOf(move), cropsOf(move)]
-    return {
-      ...move,
-      typeText: ItemMoves.getTypesOptionLabel(move.type),
-      unit: storeItem.unit,
-      change: changeOf(move),
-      told: noteOf(move, storeItem.unit),
-      ...(price !== undefined && { price }),
-      ...(activityCrop !== undefined && { activityCrop }),
-      ...(move.machine_id && { machine: nameOf('machines', move.machine_id) }),
-    }
-  })
-}
-
-function determineItemMovesFeatures({ commit }: Context, { features }: ItemMovesFound): void {
-  commit('write', { itemMovesFeatures: features })
 }
 
 /** One card with its moves. The filters stay in force from card to card. */
@@ -181,14 +97,7 @@ const storeItemDetailStore = {
   state,
   getters: fieldPaths.getters,
   mutations,
-  actions: {
-    fetchInitialData,
-    fetchData,
-    fetchAdditionalData,
-    decorateStoreItem,
-    decorateItemMoves,
-    determineItemMovesFeatures,
-  },
+  actions: { fetchInitialData, fetchData, ...givenCardActions },
 } satisfies Module<StoreItemDetailState, unknown>
 
 export default storeItemDetailStore

@@ -6,7 +6,7 @@ import { ItemMovesApi } from '../data/itemMovesApi.ts'
 import type { StoreItem } from '../data/storeItems.ts'
 import { type Contents, StoreItemsApi } from '../data/storeItemsApi.ts'
 import type { Store } from '../data/stores.ts'
-import type { DecoratedMove } from '../store/storeItemDetailStore.ts'
+import type { DecoratedMove } from '../store/shownCard.ts'
 import { isStillToCome, stockToday } from './stockToday.ts'
 
 /** So many cards are named with what is left on them. */

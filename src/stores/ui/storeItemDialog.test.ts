@@ -1,0 +1,42 @@
+// @vitest-environment jsdom
+import { flushPromises, mount } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { startMirror } from '../../platform/browser.ts'
+import { setRoad } from '../../platform/methods/method.ts'
+import { freshStores } from '../../platform/testing/browser/freshStores.ts'
+import { DialogFrame } from '../../widgets/offers.ts'
+import { kit } from '../../widgets/testing.ts'
+import storesStore from '../store/storesStore.ts'
+import StoreItemDialog from './StoreItemDialog.vue'
+
+beforeEach(() => {
+  startMirror()
+  freshStores({ storesStore })
+  setRoad(async ({ name }) => answers[name] ?? [])
+})
+afterEach(() => document.body.replaceChildren())
+
+const answers: Record<string, unknown> = {
+  Orvana_StoreItems_GetStoreItems: [{ type: 'fertilizer' }],
+  Orvana_EagriNG_GetFertilizerById: { CH_N: 27, TYP_MJ: 'H' },
+  Orvana_UserFertilizers_GetSelectOptions: [{ value: 'ledek', text: 'Ledek (Lovochemie)' }],
+}
+
+test('a new card begins as others in its store, and takes its unit and name from its product', async () => {
+  const page = mount(StoreItemDialog, {
+    attachTo: document.body,
+    props: { value: true, storeId: 'sklad' },
+    global: { plugins: [kit()] },
+  })
+  await flushPromises()
+  const { values } = page.findComponent(DialogFrame).props('form') as { values: Record<string, unknown> }
+  expect(values).toMatchObject({ type: 'fertilizer', unit: 't' })
+  values.fertilizer_id = 'ledek'
+  await flushPromises()
+  expect(values).toMatchObject({ unit: 'kg', name: 'Ledek' })
+  expect(document.body.textContent).toContain('stores.card.unitReplaced')
+  values.type = 'fuel'
+  await flushPromises()
+  expect(values).toMatchObject({ unit: 'l', fuel: 'diesel', fertilizer_id: undefined })
+  expect(document.body.textContent).not.toContain('stores.card.unitReplaced')
+})
