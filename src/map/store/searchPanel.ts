@@ -20,6 +20,8 @@ export default function searchPanelData(map: OpenMap) {
   const { farm, machines, screen } = map
   let asked: MapSearch = newSearch()
   return {
+    /** Fields that were divided, joined or archived meanwhile are found as they are now. */
+    drawnFields: () => (screen.state.fieldsFetchFinished ? screen.state.drawnFields : undefined),
     async onSearch(text?: string) {
       asked = newSearch(text, endOfDay(screen.state.fieldsValidIn))
       return (await withSignal(loadMapSearchResults(asked))) ?? searchAmong(farm.fields.values(), asked)
