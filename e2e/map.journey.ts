@@ -212,6 +212,7 @@ test.each([
 
   // who has the map open sees them without asking anew, and no window of what is no more
   await watched.window.waitFor({ state: 'detached' })
+  await colleague.locator('.results').getByText(parts[0]!.name!, { exact: true }).waitFor()
   for (const part of parts) {
     const seen = await openField(colleague, part.name!, (x, y) => colleague.mouse.click(x, y))
     await seen.window.getByRole('button', { name: 'Zavřít' }).click()

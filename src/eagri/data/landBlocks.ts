@@ -75,6 +75,8 @@ export const EagriLandAreasApi = {
     ],
     may: 'fields.edit',
     on: 'server',
+    /** A field that has begun by it, if it is on the map today. */
+    gives: as<string | undefined>(),
   }),
 
   getLandAreasFiltered: method('Orvana_EagriLandAreas_GetLandAreasFiltered', {

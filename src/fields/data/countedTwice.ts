@@ -96,8 +96,11 @@ interface Place extends BoxedLand {
 /** A field, and its hectares that would count a second time. */
 type Twice = [Place, number]
 
+/** Hectares by which the land of a field, or of a soil block, has to be off before anybody is told. */
+export const leastTold = (hectares: number): number => Math.max(TOLD, Math.min(LEAST, hectares * LEAST_SHARE))
+
 function worthTelling({ polygon }: MeasuredLand, found: readonly Twice[], then?: Map<Place, number>): LandBelow[] {
-  const least = Math.max(TOLD, Math.min(LEAST, storedHectares(polygon) * LEAST_SHARE))
+  const least = leastTold(storedHectares(polygon))
   return found
     .map(([place, hectares]) => ({ name: place.name, hectares: hectares - (then?.get(place) ?? 0) }))
     .filter(({ hectares }) => hectares >= least)

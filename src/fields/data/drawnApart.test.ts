@@ -11,6 +11,7 @@ const rectangle = (west: number, south: number, east: number, north: number) =>
   outline([west, south], [east, south], [east, north], [west, north])
 
 const roadside = [rectangle(0, 0, 4, 5), rectangle(4.1, 0, 8.1, 5)]
+const byRoad = [rectangle(0, 0, 3.94, 5), rectangle(4.04, 0, 5.18, 5)]
 const brookside = [rectangle(0, 0, 4, 5), rectangle(0, 5.1, 4, 7.6)]
 const crossroads = [...roadside, rectangle(4.1, 5.1, 8.1, 7.6)]
 const aroundWood = [outline([0, 0], [6, 0], [6, 3], [2, 3], [2, 5], [6, 5], [6, 8], [0, 8])]
@@ -26,16 +27,17 @@ test.each<[line: string, block: Position[][][], corners: Position[], listed: num
   ['through one of two pieces', roadside, northward(5.7), [12, 28], [12, 28]],
   ['through one of two pieces, far from their hectares', roadside, northward(5.7), [21, 19], [28, 12]],
   ['whose end was tapped twice', roadside, [...northward(5.7, 6), [5.9, 6]], [12, 28], [12, 28]],
-  ['that leaves each of three fields a piece', roadside, northward(5.7), [9, 19, 12], [8, 20, 12]],
+  ['through one of two pieces, and the other one would do as well', byRoad, northward(1.12), [12.6, 12.8], [5.6, 19.8]],
+  ['between three fields, two of them on one side', roadside, northward(5.7), [9, 19, 12], [9, 19, 12]],
   ['towards another piece, as most of that lies', brookside, northward(1.6, 5.05), [22, 8], [22, 8]],
-  ['towards another piece, as the hectares tell', brookside, northward(1.6, 5.05), [12, 18], [12, 18]],
+  ['towards another piece, far from their hectares', brookside, northward(1.6, 5.05), [12, 18], [8, 22]],
   ['across both ends of a bend', aroundWood, northward(4), [15, 25], [12, 28]],
   ['across both ends of a bend, with two fields on one side', aroundWood, northward(4), [13, 15, 12], [13, 15, 12]],
 ])('the border between fields that share their block is a line %s', (_, block, corners, listed, drawn) => {
   const polygon = landOf(block)
   const fields = listed.map((size, i) => ({ _id: `${i}`, polygon, size }))
   const line = { type: 'LineString' as const, coordinates: corners.map(place) }
-  const apart = drawnApart(fields[0]!, fields, partsAlong(fields[0]!, fields, cutByLine(polygon, line), line))
+  const apart = drawnApart(fields[0]!, fields, partsAlong(cutByLine(polygon, line), line))
   const sizes = Object.fromEntries(apart.map(({ field, size }) => [field._id, size]))
   expect(sizes).toEqual({ ...drawn.map(size => expect.closeTo(size, 0) as number) })
   expect(sum(Object.values(sizes))).toBeCloseTo(sum(listed), 2)

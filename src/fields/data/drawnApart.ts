@@ -51,52 +51,27 @@ export function drawnApart<F extends Listed>(
 
 const hectaresOf = (fields: readonly Listed[]) => fields.reduce((sum, { size = 0 }) => sum + size, 0)
 
-/** Share of a field's hectares by which a border that was meant between these fields may miss them. */
-const ABOUT = 0.2
-
 /**
- * A block may lie on both sides of a road, or bend so that a line crosses it twice: the pieces on one side of the line are one
- * part, unless each piece is about one of the fields.
+ * A block may lie on both sides of a road, or bend so that a line crosses it twice: each piece belongs to the side of the line on
+ * which it lies, as that would go on beyond its ends. Where all are on one side, the line is the border between the pieces.
  */
-export function partsAlong<F extends Listed>(
-  field: F,
-  fields: Iterable<F>,
-  pieces: readonly Polygon[],
-  line: LineString,
-): readonly Land[] {
-  const listed = [...fields]
-  if (pieces.length < 3 || !listed.some(other => other._id !== field._id && same(other.polygon, field.polygon)))
-    return pieces
-  const [bySides, ...others] = sidesOf(pieces, line)
-  const isAboutAsListed = (parts: readonly Land[]) => {
-    const drawn = drawnApart(field, listed, parts)
-    return drawn.length > 0 && drawn.every(({ field, size }) => Math.abs(size / field.size! - 1) < ABOUT)
-  }
-  // where the line runs beside the block there is a single part
-  const ways = [pieces, bySides!, ...others].filter(({ length }) => length > 1)
-  return ways.find(isAboutAsListed) ?? (ways.includes(bySides!) ? bySides! : pieces)
-}
-
-/**
- * What lies on each side of the line, as it would go on beyond its ends. Of pieces that it doesn't touch it tells little: in the
- * other ways all of these are on one side.
- */
-function sidesOf(pieces: readonly Polygon[], line: LineString): Land[][] {
+export function partsAlong(pieces: readonly Polygon[], line: LineString): readonly Land[] {
+  if (pieces.length < 3) return pieces
   const { coordinates: corners } = line
   const endless = [beyond(corners), ...corners, beyond([...corners].reverse())]
   const sides = cutByLine(countryAround(corners[0]!), { type: 'LineString', coordinates: endless })
   const besideLine = oturf.buffer(line, 2 * cutWidth, { units: 'meters' })
   const placed = pieces.map(piece => {
-    const touched = oturf.intersect(piece, besideLine)
-    const shares = sides.map(side => oturf.area(oturf.intersect(touched ?? piece, side)))
-    return { piece, isTouched: !!touched, side: shares.indexOf(Math.max(...shares)) }
+    // what the line itself has cut off may reach across it farther on
+    const beside = oturf.intersect(piece, besideLine) ?? piece
+    const shares = sides.map(side => oturf.area(oturf.intersect(beside, side)))
+    return { piece, side: shares.indexOf(Math.max(...shares)) }
   })
-  return [undefined, ...sides.keys()].map(others =>
-    sides
-      .map((_, i) => placed.filter(({ isTouched, side }) => (isTouched ? side : (others ?? side)) === i))
-      .filter(({ length }) => length)
-      .map(onSide => landOf(onSide.map(({ piece }) => piece.coordinates))),
-  )
+  const parts = sides
+    .map((_, i) => placed.filter(({ side }) => side === i))
+    .filter(({ length }) => length)
+    .map(onSide => landOf(onSide.map(({ piece }) => piece.coordinates)))
+  return parts.length > 1 ? parts : pieces
 }
 
 /** Degrees that no block is wide. */

@@ -77,8 +77,7 @@ export function fieldDivision(screen: MapScreen, farm: FarmFields, { edited, ope
     const field = edited()
     const line = editor.newPolygonsLine
     if (!field || !line || unsentOutline(field._id)) return []
-    const fields = [...farm.fields.values()]
-    return drawnApart(field, fields, partsAlong(field, fields, editor.getNewPolygons() ?? [], line))
+    return drawnApart(field, farm.fields.values(), partsAlong(editor.getNewPolygons() ?? [], line))
   }
 
   /** The parts begin where the field ends; nothing has changed unless the server has taken them. */

@@ -4,7 +4,7 @@ import { getValidityQuery$or } from '../../../core/data/schemas/defs.ts'
 import { addUnder, currentCaller, owned, ownedWhere, type Selector } from '../../../platform/data.ts'
 import { answer, inTurns } from '../../../platform/server.ts'
 import { dayOf } from '../../../core/data/dates.ts'
-import { takenOnBlock } from '../../../fields/data/countedTwice.ts'
+import { leastTold, takenOnBlock } from '../../../fields/data/countedTwice.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { blockOn, fieldOn } from '../../../fields/data/pastLand.ts'
 import { EagriLandAreas, EagriLandAreasApi, type FieldsCheck } from '../../data/landBlocks.ts'
@@ -89,9 +89,10 @@ answer(EagriLandAreasApi.checkFields, async ({ eagriUserName, validIn }) => {
   let land: readonly Readonly<Field>[] | undefined
   for await (const block of inTurns(compared)) {
     const { landArea, fields, fieldsArea } = block
-    // the registry rounds to ares, and a difference that is told as 0,00 ha is none
-    const more = round(fieldsArea - hectares(landArea.land_area?.VYMERA), 2)
-    if (!more) continue
+    // the registry rounds to ares, as do the fields, and measures its own way
+    const size = hectares(landArea.land_area?.VYMERA)
+    const more = round(fieldsArea - size, 4)
+    if (Math.abs(more) < leastTold(size)) continue
     const polygon = more < 0 && EagriLandAreas.findOne(owned(landArea._id))?.polygon
     if (polygon) land ??= Fields.find(currentLand(validIn), { fields: { name: 1, size: 1, polygon: 1 } }).frozen()
     const own = new Set(fields.map(({ _id }) => _id))

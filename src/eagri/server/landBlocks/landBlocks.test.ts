@@ -124,6 +124,21 @@ test('the list of a block’s fields says which there are, and nobody else’s',
   await expect(jana.call('Orvana_EagriLandAreas_RemoveByFilters', {})).rejects.toMatchObject({ error: 501 })
 })
 
+test.each([
+  ['off by what was rounded', 13.05, [6.53, 6.53], false],
+  ['larger than it', 13.05, [6.53, 6.58], true],
+  ['smaller than it', 13.05, [6.5, 6.49], true],
+  ['missing on a small one', 0.04, [], true],
+])('the check with the registry tells of a block whose fields are %s', async (name, size, parts, isTold) => {
+  add(name, size, version('2015-05-01', null, String(size)), { polygon: undefined })
+  const { land_area } = EagriLandAreas.findOne({ 'land_area.ZKOD': name })!
+  const valid_from = new Date(2020, 0, 1)
+  for (const size of parts) asUser(jana.userId, () => Fields.insert({ name, size, valid_from, land_area }))
+  const asked = { eagriUserName: '-1', validIn: new Date() }
+  const { mismatchFields } = await jana.call<FieldsCheck>('Orvana_EagriLandAreas_CheckFields', asked)
+  expect(mismatchFields.some(({ landArea }) => landArea.land_area!.ZKOD === name)).toBe(isTold)
+})
+
 test('parts that begin later are shown, stay one when they are entered again, and never double the land', async () => {
   add('8120458', 12.22, version('2015-05-01', null, '12.22'))
   const block = async (day = new Date()) => {

@@ -67,7 +67,7 @@ export const followsBlock = ({ can_update, land_area }: Readonly<Partial<Field>>
 interface LandUnder {
   /** Those that have most of the land from tomorrow on. */
   taken: Readonly<Field>[]
-  /** All that have more of it than a strip. */
+  /** All that keep what they have of it: more than a strip, or one that was drawn there as a field. */
   beside: Readonly<Field>[]
   /** The first instant at which the land is free of fields that have ended. */
   free: Date
@@ -78,13 +78,15 @@ export function landUnder(outline: Land, about: Asked): LandUnder {
   const { since } = about
   const asked = boxed(outline)
   const whole = storedHectares(outline)
-  const found = besides(outline, about).flatMap(field => {
+  const all = besides(outline, about).map(field => {
     const shared = field.polygon ? sharedHectares(boxed(field.polygon), asked) : 0
     // fields that were divided in a list all have the outline of their block
-    return shared > whole * STRIP_SHARE ? [{ field, shared, hectares: Math.min(shared, field.size ?? shared) }] : []
+    return { field, shared, hectares: Math.min(shared, field.size ?? shared) }
   })
+  const isLarge = ({ shared }: (typeof all)[number]) => shared > whole * STRIP_SHARE
+  const found = all.filter(isLarge)
   const next = tomorrow()
-  const isOver = ({ field }: (typeof found)[number]) => !!field.valid_to && field.valid_to < next
+  const isOver = ({ field }: (typeof all)[number]) => !!field.valid_to && field.valid_to < next
   // where within its outline a field lies that has fewer hectares, nobody knows
   const mostOf = (fields: typeof found) =>
     fields.some(({ shared }) => shared > whole / 2) ||
@@ -92,10 +94,13 @@ export function landUnder(outline: Land, about: Asked): LandUnder {
       ? fields.map(({ field }) => field)
       : []
   const ends = mostOf(found.filter(isOver)).map(({ valid_to }) => valid_to!.getTime() + 1)
-  const there = found.filter(each => !isOver(each))
+  const there = all.filter(each => !isOver(each))
+  // no update will ever measure it
+  const isDrawnHere = ({ field, shared }: (typeof all)[number]) =>
+    !followsBlock(field) && !!field.polygon && shared > stripOf(field.polygon)
   return {
-    taken: mostOf(there),
-    beside: there.map(({ field }) => field),
+    taken: mostOf(there.filter(isLarge)),
+    beside: there.filter(each => isLarge(each) || isDrawnHere(each)).map(({ field }) => field),
     free: new Date(Math.max(since.getTime(), ...ends)),
   }
 }

@@ -32,7 +32,11 @@ interface SavedList {
  */
 type Fate = 'begins' | 'ends' | 'makesWay' | 'stays'
 
-export type PlannedRow = ListedRow & { fate: Fate }
+export interface PlannedRow extends ListedRow {
+  fate: Fate
+  /** Of a new field the one whose land it takes, if that can be told. */
+  giver?: Field | undefined
+}
 
 export interface ListPlan {
   rows: PlannedRow[]
@@ -68,16 +72,39 @@ export function planOf({ rows, gone, ever, day, now, resizedSince }: SavedList):
   }
 
   const planned = rows.map(row => ({ ...row, fate: fateOf(row) }))
+  const givers = giversOf(planned, gone)
   const replaced = planned.flatMap(({ field, fate }) => (field && fate !== 'stays' ? field : []))
   const onceFree = (from: Date) => afterThose([...gone, ...replaced], ever, from, now)
   return {
     rows: planned.map(row => {
       if (row.fate !== 'begins') return row
-      return { ...row, given: { ...row.given, valid_from: onceFree(row.given.valid_from ?? now) } }
+      const valid_from = onceFree(row.given.valid_from ?? now)
+      return { ...row, given: { ...row.given, valid_from }, giver: givers.get(row) }
     }),
     at: onceFree(begin),
     joined: starts.length ? undefined : joinedOutline(rows, gone),
   }
+}
+
+/** Hectares tell which field a new one was cut off: the one that has lost just as many, or else the least more. */
+function giversOf(planned: readonly PlannedRow[], gone: readonly Field[]): Map<PlannedRow, Field> {
+  const over = [...gone, ...planned.flatMap(({ field, fate }) => (field && fate === 'makesWay' ? field : []))]
+  const lost = planned.flatMap(({ given, field, fate }) =>
+    field && fate === 'ends' ? { field, hectares: (field.size ?? 0) - (given.size ?? field.size ?? 0) } : [],
+  )
+  // what has taken the place of several has a share of each
+  if (over.length === 1) lost.unshift({ field: over[0]!, hectares: over[0]!.size ?? 0 })
+  const givers = new Map<PlannedRow, Field>()
+  const begun = planned.filter(({ fate }) => fate === 'begins')
+  for (const row of begun.sort((one, other) => (other.given.size ?? 0) - (one.given.size ?? 0))) {
+    const size = row.given.size ?? 0
+    const enough = lost.filter(({ hectares }) => hectares >= size || !mayBeOtherLand(size, hectares))
+    const [giver] = enough.sort((one, other) => one.hectares - other.hectares)
+    if (!size || !giver) continue
+    giver.hectares -= size
+    givers.set(row, giver.field)
+  }
+  return givers
 }
 
 /**

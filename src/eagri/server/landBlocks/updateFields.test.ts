@@ -170,6 +170,36 @@ test('parts that were cut on the map are joined without the cut, some of them or
   expect(await outlines()).toEqual([polygon])
 })
 
+test('a part that is made in the list has the outline and the past of the field whose land it takes', async () => {
+  const from = (west: number, east: number) => ({
+    type: 'Polygon' as const,
+    coordinates: [[west, east, east, west, west].map((x, i) => [x, i === 2 || i === 3 ? 49.31 : 49.3])],
+  })
+  const polygon = from(15, 15.02)
+  const land_area = { IDDPB: '62', ZKOD: '62', CTVEREC: square }
+  const [west, east] = asUser(jana.userId, () => {
+    EagriLandAreas.insert({ size: storedHectares(polygon), land_area, polygon })
+    return [from(15, 15.012), from(15.012, 15.02)].map(polygon =>
+      Fields.insert({ name: 'Díl', size: storedHectares(polygon), valid_from: since, land_area, polygon }),
+    )
+  })
+  const { fields } = await onBlock('62')
+  const lessBy = (id: string | undefined, hectares: number) => {
+    const field = fields.find(({ _id }) => _id === id)!
+    return { ...field, size: field.size! - hectares }
+  }
+  const today = new Date(new Date().setHours(0, 0, 0, 0))
+  const added = [10, 20].map(size => ({ name: `Nový ${size}`, size, valid_from: today }))
+  await save('62', [lessBy(west, 20), lessBy(east, 10), ...added], fields)
+  const made = (await onBlock('62')).fields.map(({ _id }) => Fields.findOne(_id)!)
+  const placeOf = (name: string) => {
+    const { polygon, previous_field_id } = made.find(field => field.name === name)!
+    return [polygon, previous_field_id]
+  }
+  expect(placeOf('Nový 20')).toEqual([from(15, 15.012), west])
+  expect(placeOf('Nový 10')).toEqual([from(15.012, 15.02), east])
+})
+
 test('what was divided on the map today is joined and divided anew the same day, and its land never counts twice', async () => {
   const part = (west: number) => ({
     type: 'Polygon' as const,

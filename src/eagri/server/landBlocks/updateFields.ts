@@ -29,7 +29,7 @@ import { outlineIn } from './outlines.ts'
  */
 answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before: began, resizedSince }) => {
   if (!code || !square) throw new Failure(404, 'fields.blocks.unknown')
-  transact(() => {
+  return transact(() => {
     const now = new Date()
     const day = momentOf(validIn, now)
     const block = blockOf(code, square)
@@ -64,6 +64,7 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
       replace(former, made, plan.at)
     } else Fields.archiveFields(gone.map(({ _id }) => _id))
     if (block) mustFit(block, ever, fieldsEver(code, square))
+    return made.findLast(({ valid_from }) => valid_from <= now)?._id
   })
 })
 
@@ -79,7 +80,7 @@ interface Place {
 
 /** Carries out what is planned for one row; gives the field that has ended by it, and the one that was made. */
 function write(row: PlannedRow, { at, joined }: ListPlan, place: Place): { former?: Field; made?: Field } {
-  const { given, field, fate } = row
+  const { given, field, fate, giver } = row
   const values = { ...valuesOf(given, field), last_update: place.now }
   function measured(polygon: Field['polygon'], since?: Date) {
     const size = values.size ?? field?.size
@@ -88,9 +89,9 @@ function write(row: PlannedRow, { at, joined }: ListPlan, place: Place): { forme
   }
 
   if (fate === 'begins') {
-    const land = row.land ?? place.land()
+    const land = row.land ?? { ...place.land(), ...(!place.whole && giver?.polygon && { polygon: giver.polygon }) }
     if (!row.land) mustHaveLand(given.size)
-    return { made: insert({ ...land, ...values, ...measured(land.polygon) }) }
+    return { made: insert({ ...land, ...values, ...measured(land.polygon), previous_field_id: giver?._id }) }
   }
   if (field && fate === 'ends') {
     const { _id, user_id: _u, company_id: _c, created: _d, ...kept } = field

@@ -2202,6 +2202,35 @@ test.each<[string, after: PortalBlock[], fields: string[]]>([
   }
 })
 
+test('a strip that the farmer has drawn across a block stays in one field when that is divided', async () => {
+  const { as, update, fields, change } = await farm('pruh@farma.cz')
+  await update([block('1', 0, 6)])
+  const drawn = (from: number, to: number) =>
+    as(() => soundOutline(outlineIn({ GEOMETRIE: `POLYGON (${ring(0, from, 600, to - from)})` })!))
+  change('1', { polygon: drawn(4, 100), size: 5.76 })
+  const { land_area } = as(() => Fields.findOne(ownedWhere({ name: '1' })))!
+  const strip = { name: 'Pruh', size: 0.24, polygon: drawn(0, 4), land_area, can_update: false }
+  as(() => Fields.insert({ ...strip, valid_from: new Date('2024-01-01') }))
+  for (let again = 0; again < 2; again++) {
+    await update([block('1', 0, 3, spring), block('1/1', 300, 3, spring)])
+    expect(fields()).toEqual(['1 2.88', '1 1/1 2.88', 'Pruh 0.24'])
+  }
+})
+
+test('land that the farmer has left out is one new field, also while the block that has lost it can’t be loaded', async () => {
+  const { as, update, fields } = await farm('vypadek@farma.cz')
+  await update([block('1', 0, 4), block('2', 400, 6)])
+  await update([block('3', 0, 10, spring)])
+  await update([block('3/1', 0, 8, next), block('3/2', 800, 2, next)])
+  const { _id } = as(() => Fields.findOne(ownedWhere({ name: '1' })))!
+  const polygon = as(() => soundOutline(outlineIn(block('1', 0, 2.4).record)!))
+  await as(() => FieldsApi.reshapeField.call({ _id, polygon, since: new Date() }))
+  const [less, more] = [block('3/1', 0, 1.6, since('2026-04-10')), block('3/2', 160, 8.4, since('2026-04-10'))]
+  await update([{ ...less, fails: new Error('socket hang up') }, more])
+  await update([less, more])
+  expect(fields()).toEqual(['1 2.4', '2 6', '3/1 1.6'])
+})
+
 const otherFirm = { ...spring, UZIVATEL: { IDUZIVATELE: '66', IC: '87654321' } }
 test.each<[string, left: PortalBlock[], got: PortalBlock, ends: boolean, fields: string[]]>([
   ['All', [], block('1', 0, 6, otherFirm), false, ['1 6', '2 4', '3 4']],

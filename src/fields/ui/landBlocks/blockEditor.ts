@@ -15,8 +15,9 @@ export type Removal = 'archive' | { until: Date }
 
 /** The fields of one soil block on a day, as a list that is edited and saved as a whole. */
 export function useBlockEditor(iddpb: () => string | undefined, saved: () => unknown) {
-  /** Fields that began in the list have the outline of the whole block until somebody divides it. */
+  /** Fields that began in the list share an outline until somebody divides it; the map opens one of them. */
   let isDivided = false
+  let drawn: string | undefined
   const day = shallowRef<Date | string | null>(new Date())
   const validIn = computed(() => toDate(day.value) ?? null)
   const question = computed(() => {
@@ -55,7 +56,7 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
       const began = before.fields as Row[] | undefined
       const stored = began && { fields: began.filter(({ _id }) => _id) }
       const resizedSince = typeof meaning.value === 'object' ? { resizedSince: meaning.value.since } : {}
-      await EagriLandAreasApi.updateFields.call({
+      drawn = await EagriLandAreasApi.updateFields.call({
         code,
         square,
         fields: wholeDays,
@@ -67,7 +68,7 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
       isDivided = fields.length > 1 && fields.some(({ _id }) => !_id)
     },
     saved() {
-      if (isDivided) feedback('fields.blocks.drawParts', 12_000)
+      if (isDivided) feedback('fields.blocks.drawParts', 12_000, { map: drawn ? `/mapa?fid=${drawn}` : '/mapa' })
       else feedback('packages.ui-fields.components.DialogLandArea.saved', 5000)
       saved()
     },

@@ -61,5 +61,11 @@ export function freeOnBlocks(outline: Land, at: Date, blocks: OwnBlocks): LandOf
   // a field that has ended at this very instant is over
   const others = Fields.find(ownedWhere({ ...alive, ...overlapping(new Date(at.getTime() + 1)) })).frozen()
   const free = freeLand(outline, outlinesOf(others))
-  return free ? onBlocks(free, blocks, outline) : []
+  const pieces = free ? onBlocks(free, blocks, outline) : []
+  return pieces.flatMap(({ record, polygon }, i) => {
+    // a block that couldn't be loaded has land still that its neighbour has by now
+    const before = pieces.slice(0, i).filter(other => reaches(polygon, other.polygon))
+    const left = freeLand(polygon, outlinesOf(before))
+    return left && (left === polygon || reaches(outline, left)) ? [{ record, polygon: left }] : []
+  })
 }
