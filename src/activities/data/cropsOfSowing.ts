@@ -30,6 +30,8 @@ interface Sowing {
   day: Date
   crop_id: string
   crop_name?: string | undefined
+  /** What else was sown with it in one mixture. */
+  crops?: { crop_id: string }[] | undefined
   fieldIds: string[]
   /** Of each of these fields. */
   hectares?: number[] | undefined
@@ -231,7 +233,8 @@ function cropOfSowing(
   }
 }
 
-const undersown = (sowing: Sowing | undefined): Sowing | undefined => sowing?.under && { ...sowing, ...sowing.under }
+const undersown = (sowing: Sowing | undefined): Sowing | undefined =>
+  sowing?.under && { ...sowing, crops: [], ...sowing.under }
 
 /**
  * Tells what the crops of each field need, in the order in which it is to be recorded. Of the works that are known `find` gives

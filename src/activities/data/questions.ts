@@ -42,6 +42,7 @@ export const sowing = () =>
     day: date(),
     crop_id: text(),
     crop_name: text().optional(),
+    crops: list(record({ crop_id: text() })).optional(),
     under: record({ crop_id: text(), crop_name: text().optional() }).optional(),
     fieldIds: ids().max(2000),
     hectares: list(number()).max(2000).optional(),

@@ -36,11 +36,22 @@ const barley = { ...earlier, crop_id: 'barley', crop_name: 'Ječmen ozimý' }
 const founded = grown('wheat', '2026-09-25', '2027-08-31')
 const mustard = { day: new Date('2026-08-20T08:00'), crop_id: '250', crop_name: 'Hořčice bílá' }
 const later = { ...wheat, day: new Date('2026-10-15T08:00') }
+const spelt = { ...later, crop_id: 'spelt', crop_name: 'Špalda ozimá' }
+const sownOver = [grown('wheat', '2026-10-12', '2027-08-31')]
 const afterMaize = [grown('maize', '2026-04-01', '2026-12-31'), grown('wheat', '2027-01-01', '2027-08-31')]
 test.each([
   ['was on another field', wheat, undefined, [founded], 'wheat –'],
   ['was on this field after all', undefined, wheat, [], '– 2026-09-25 2027-08-31'],
   ['was on another field, behind what still held this one', wheat, undefined, afterMaize, 'wheat –'],
+  ['was on another field, after the one of the days before', later, undefined, sownOver, 'wheat –'],
+  ['was of another crop, after the one of the days before', later, spelt, sownOver, 'wheat 2026-10-15 2027-08-31'],
+  [
+    'was a day later, after the one of the days before',
+    later,
+    { ...later, day: new Date('2026-10-16T08:00') },
+    sownOver,
+    '',
+  ],
   ['was two days earlier', wheat, earlier, [founded], 'wheat 2026-09-23 2027-08-31'],
   [
     'was two days earlier, of a crop that was harvested in July',
@@ -76,6 +87,9 @@ const crops = {
   rape: ['260', 'Řepka ozimá'],
   wheat: ['105', 'Pšenice ozimá'],
   barley: ['96', 'Ječmen jarní'],
+  oats: ['100', 'Oves setý'],
+  peas: ['417', 'Hrách setý'],
+  mixture: ['423', 'Obilní směska'],
   maize: ['433', 'Kukuřice'],
   silage: ['472', 'Kukuřice na siláž'],
   mustard: ['250', 'Hořčice bílá'],
@@ -121,7 +135,35 @@ test.each<[what: string, sown: string, recorded: string, expected: string, harve
   ['under barley', 'clover 2026-04-05', BARLEY_FOR_A_YEAR, '2026-09-01 –, barley 2026-08-31'],
   ['under maize', 'clover 2026-06-05', 'maize 2026-04-20 2026-12-31', '2027-01-01 –'],
   ['before maize that is planned', 'clover 2026-04-05', 'maize 2028-04-20 2028-12-31', '2026-04-05 2028-04-19'],
-  ['in place of what was planned for the year', 'maize 2026-05-05', 'barley 2026-01-01 2026-12-31', ''],
+  [
+    'in place of what was planned for the year',
+    'maize 2026-05-10',
+    'barley 2026-01-01 2026-12-31',
+    '2026-05-10 2026-12-31, barley is gone',
+  ],
+  [
+    'in place of what was planned until August',
+    'maize 2026-05-10',
+    'peas 2026-01-01 2026-08-14',
+    '2026-05-10 2026-12-31, peas is gone',
+  ],
+  [
+    'in place of what was planned until September',
+    'barley 2026-03-22',
+    'maize 2026-01-01 2026-09-30',
+    '2026-03-22 2026-12-31, maize is gone',
+  ],
+  ['as what is planned under another name', 'maize 2026-05-10', 'silage 2026-01-01 2026-12-31', ''],
+  ['as a part of what is planned', 'barley 2026-03-22', 'mixture 2026-01-01 2026-08-14', ''],
+  [
+    'in place of a plan whose crop is harvested after all',
+    'maize 2026-05-10',
+    'barley 2026-01-01 2026-12-31',
+    '',
+    'barley 2026-07-25',
+  ],
+  ['over clover of this year', 'barley 2026-03-22', 'clover 2026-01-01 2026-09-30', ''],
+  ['under a mixture that is planned', 'clover 2026-04-05', 'mixture 2026-01-01 2026-08-14', '2026-08-15 –'],
   ['as what is recorded under another name', 'maize 2026-05-15', 'silage 2026-04-20 2026-12-31', ''],
   ['beside what was sown the day before', 'maize 2026-04-21', 'barley 2026-04-20 2026-12-31', ''],
   ['after barley', 'mustard 2026-08-10', BARLEY_FOR_A_YEAR, '2026-08-10 2026-12-31, barley 2026-08-09'],
@@ -376,6 +418,11 @@ test.each([
 ])('%s, whose land was divided in March, ends on what that has become', (there, expected) => {
   const crop = { ...told(there), since: new Date('2026-03-01T00:00') }
   expect(changesIn(correctedCrop(undefined, sowingOf('barley 2026-03-18'), [crop]))).toBe(expected)
+})
+
+test.each(['oats', 'peas'])('a mixture that is planned as its %s is recorded already', planned => {
+  const sowing = { ...sowingOf('oats 2026-03-22'), crops: [{ crop_id: crops.peas[0] }] }
+  expect(correctedCrop(undefined, sowing, [told(`${planned} 2026-01-01 2026-08-14`)])).toBeUndefined()
 })
 
 test('clover that is recorded in a mixture with barley needs no days of its own', () => {

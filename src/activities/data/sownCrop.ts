@@ -33,6 +33,8 @@ interface Sowing {
   day: Date
   crop_id: string
   crop_name?: string | undefined
+  /** What else was sown with it in one mixture. */
+  crops?: readonly { crop_id?: unknown }[] | undefined
   /** How much of its field it is on, where that is known. */
   share?: number | undefined
 }
@@ -160,19 +162,29 @@ function wasHarvested(crop: Recorded, sowing: Sowing, harvests: readonly Reaping
   return isAnnual({ cropId: crop.crop_id }) && own.length > 0 && (areOnWhole([sowing]) || areOnWhole(own))
 }
 
+/** Whether it was only planned or declared for the year when something was sown in spring: nobody has told of its own sowing. */
+const isForYear = ({ crop_name, valid_from, sown }: Recorded, day: Date): boolean =>
+  dayOf(valid_from) === `${yearOf(day)}-01-01` && !sown && isBeforeSummer(day) && !isWinterCrop(crop_name)
+
+/**
+ * Whether such a plan may be just what was sown: a part of the mixture, or a name that leaves open which crop it is, as "Obilní
+ * směska" and "Luskoviny ostatní". Barley may also have been sown over the clover that the year is to be known for.
+ */
+function isPlanOf(crop: Recorded, { day, crop_id, crops = [], share }: Sowing): boolean {
+  const isOpen = /směs|ostatní/i.test(crop.crop_name ?? '') || crops.some(part => part.crop_id === crop.crop_id)
+  const isOnWhole = isAnnual({ cropId: crop_id }) && areOnWhole([{ share }])
+  return isForYear(crop, day) && isOnWhole && (isOpen || !isAnnual({ cropId: crop.crop_id }))
+}
+
 /** Whether a crop of which no harvest is known is gone where something else is sown, and not grown through or added to. */
 function isReplaced(crop: Recorded, sowing: Sowing, harvests: readonly Reaping[]): boolean {
-  const { crop_name, valid_from } = crop
   const { day, crop_id } = sowing
   const isForYears = !isAnnual({ cropId: crop.crop_id })
   const isSownUnder = !isAnnual({ cropId: crop_id }) && (isForYears || isBeforeSummer(day))
-  // what was entered for this whole year may be a plan, or be called otherwise than its seed
-  const isThisYears = dayOf(valid_from) === `${yearOf(day)}-01-01` && !crop.sown
-  const isForYear = isThisYears && isBeforeSummer(day) && !isWinterCrop(crop_name)
   const isReapedLater = harvests.some(harvest => harvest.to_date > day && isNamedBy(harvest, entered(crop)))
   // clover is ploughed for other crops, and not so vines and currants, which mustard is sown between
   const stays = isForYears && !isCloverOrGrass(crop.crop_id)
-  if (!areOnWhole([sowing]) || isSownUnder || isForYear || isReapedLater || stays) return false
+  if (!areOnWhole([sowing]) || isSownUnder || isReapedLater || stays) return false
   if (isLater(crop, sowing)) return isUnderOthers(crop, sowing)
   return daysBetween(begunOn(crop), day) > SOWN_TOGETHER && mayEndBefore(crop, startOfDay(day))
 }
@@ -248,7 +260,8 @@ export function daysOfSown(
   const isSown = (crop: Recorded) =>
     ([crop, ...(crop.crops ?? [])].some(part => part.crop_id === crop_id) || isSameKind(crop_name, crop.crop_name)) &&
     (!crop.valid_to || yearOf(crop.valid_to) >= yearOf(valid_to))
-  if (held.some(crop => isSown(crop) || (isAfter(crop, sowing) && !isNext(crop, sowing)))) return undefined
+  if (held.some(crop => isSown(crop) || isPlanOf(crop, sowing) || (isAfter(crop, sowing) && !isNext(crop, sowing))))
+    return undefined
   const there = held.filter(
     crop => !isAfter(crop, sowing) && (isOfGroup(crop) || !wasHarvested(crop, sowing, harvests)),
   )
@@ -276,6 +289,16 @@ function foundedBy<C extends Recorded>(sowing: Sowing, recorded: readonly C[]): 
   })
 }
 
+/** The crop of what took several days to sow, of which `sowing` was the last one that is left: it lasts as from the first. */
+const foundedEarlier = <C extends Recorded>(sowing: Sowing, recorded: readonly C[]): C | undefined =>
+  recorded.find(crop => {
+    const { crop_id, valid_from: day } = crop
+    if (crop_id !== sowing.crop_id || day > sowing.day || daysBetween(day, sowing.day) > SOWN_TOGETHER) return false
+    const others = recorded.filter(other => other !== crop)
+    const days = daysOfSown({ ...sowing, day }, others)
+    return !!days && isOfDays(crop, days)
+  })
+
 /** The same crop as it was recorded for a part of the field, once more of that has been sown. */
 function recordedOnLess<C extends Recorded>(sowing: Sowing, recorded: readonly C[]): C | undefined {
   const isOnLess = (crop: C) => !!crop.share && !haveLandOf(sowing, [crop])
@@ -297,7 +320,9 @@ function withoutNext<C extends Recorded>(crop: C, next: Recorded, others: readon
 /** The last day of a crop that ends for another one, on what its land is by now. */
 function lastDayBefore(begins: Date, crop: Recorded): Date {
   if (crop.valid_from >= begins) return endOfDay(addDays(begins, -1))
-  if (isPloughedIn(crop, begins)) return endOfDay(addDays(crop.valid_from, -1))
+  // what was sown in place of a plan leaves no crop behind that never grew
+  const wasPlan = isAnnual({ cropId: crop.crop_id }) && isForYear(crop, begins)
+  if (wasPlan || isPloughedIn(crop, begins)) return endOfDay(addDays(crop.valid_from, -1))
   const end = endBefore(crop, begins)
   return endOfDay(crop.since && crop.since > end ? crop.since : end)
 }
@@ -382,7 +407,9 @@ export function correctedCrop<C extends Recorded>(
 ): CropChange<C> | undefined {
   // the crop was recorded on a part of the field, and more of that is sown by now
   const enlarged = !before && after ? recordedOnLess(after, recorded) : undefined
-  const crop = enlarged ?? (before && foundedBy(before, recorded))
+  const isGone = !!before && before.crop_id !== after?.crop_id
+  const founded = before && (foundedBy(before, recorded) ?? (isGone ? foundedEarlier(before, recorded) : undefined))
+  const crop = enlarged ?? founded
   const others = recorded.filter(other => other !== crop)
   // the sowing is judged anew, on the field as it would be without its crop
   const withoutCrop = crop ? others.map(other => withoutNext(other, crop, others)) : others
