@@ -59,6 +59,8 @@ export interface SignedIn {
 const answer = { on: 'server', gives: {} as { type?: SignedIn } } as const
 const password = () => text().min(8).max(200).label('common.password')
 const email = () => text().max(254).label('common.email')
+/** A secret that the device has made up for itself; one that is known is not held up by others' guesses. */
+const device = () => text().max(100).optional()
 
 export const AccountsApi = {
   PUB: { ME: publication('me', { may: 'everyone' }) },
@@ -70,6 +72,7 @@ export const AccountsApi = {
         profile: free().optional(),
         /** The key of a mailed invitation to another's farm, which ends with it. */
         link: text().max(200).optional(),
+        device: device(),
       }),
     ],
     may: 'everyone',
@@ -81,8 +84,7 @@ export const AccountsApi = {
         user: record({ email: email() }).optional(),
         password: text().max(200).optional(),
         resume: text().max(200).optional(),
-        /** A secret that the device has made up for itself; one that is known is not held up by others' guesses. */
-        device: text().max(100).optional(),
+        device: device(),
       }),
     ],
     may: 'everyone',
@@ -107,7 +109,7 @@ export const AccountsApi = {
   /** Sets the password that a mailed link asks for, also an invited colleague's first one, and signs in. */
   resetPassword: method('resetPassword', {
     /** With the third one he leaves the farm that he signs in to with this address and password. */
-    args: [text().max(200), password(), flag().optional()],
+    args: [text().max(200), password(), flag().optional(), device()],
     may: 'everyone',
     ...answer,
   }),

@@ -229,13 +229,15 @@ export async function signInWithToken(token: string): Promise<void> {
 }
 
 export async function signUp(given: Parameters<typeof AccountsApi.createUser.call>[0]): Promise<void> {
-  await become(await orLogin(AccountsApi.createUser.call(given), given.email, given.password))
+  const work = AccountsApi.createUser.call({ ...given, device: device() })
+  await become(await orLogin(work, given.email, given.password))
 }
 
 /** `email` is whose password the mailed link sets; `leaves` says that he comes from another farm with the one he has. */
 export async function resetPassword(token: string, password: string, email = '', leaves = false): Promise<void> {
   // where somebody else is signed in, the page begins anew, and the link in its address is used up
-  await become(await orLogin(AccountsApi.resetPassword.call(token, password, leaves), email, password), '/')
+  const work = AccountsApi.resetPassword.call(token, password, leaves, device())
+  await become(await orLogin(work, email, password), '/')
 }
 
 let leaving = false

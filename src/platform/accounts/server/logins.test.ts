@@ -53,6 +53,36 @@ test('guesses from everywhere slow each other down, but not the places where the
   expect(await tryFrom('10.3.3.3', 'known@farm.cz', PASSWORD)).toBe('in')
 })
 
+test('where somebody has chosen his password he gets in as well, and who had his address before him does not', async () => {
+  const email = 'chosen@farm.cz'
+  const from = (address: string) => server.connect({ 'x-forwarded-for': address })
+  const enter = (address: string, device?: string) => tryFrom(address, email, PASSWORD, device)
+  const signUp = { email, password: PASSWORD, device: 'phone' }
+  const { id } = await (await from('10.11.1.1')).call<{ id: string }>('createUser', signUp)
+  await Promise.all(Array.from({ length: 50 }, (_, i) => tryFrom(`10.12.0.${i}`, email)))
+  expect([await enter('10.11.1.1'), await enter('10.11.5.5', 'phone'), await enter('10.11.2.2')]).toEqual([
+    'in',
+    'in',
+    429,
+  ])
+
+  const reset = async (address: string, device: string) =>
+    (await from(address)).call('resetPassword', makeToken(id, 'password').token, PASSWORD, false, device)
+  await reset('10.11.2.2', 'tablet')
+  expect([await enter('10.11.2.2'), await enter('10.11.1.1'), await enter('10.11.6.6', 'phone')]).toEqual([
+    'in',
+    429,
+    429,
+  ])
+  // the address is proved to be his by now
+  await reset('10.11.3.3', 'laptop')
+  expect([await enter('10.11.3.3'), await enter('10.11.2.2'), await enter('10.11.6.6', 'tablet')]).toEqual([
+    'in',
+    'in',
+    'in',
+  ])
+})
+
 test('somebody in the same house does not keep the owner from his own device, which is no way to guess either', async () => {
   await server.person('house@farm.cz')
   const guess = (device: string) => tryFrom('10.8.8.8', 'house@farm.cz', 'spatne-heslo', device)

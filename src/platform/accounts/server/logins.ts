@@ -25,7 +25,7 @@ const Logins = collection(
     password: text().optional(),
     /** The steps after sign-up have not all been taken yet. */
     unfinished: flag().optional(),
-    /** Where he has signed in from, the last place first. */
+    /** Where he has signed in from or chosen his password, the last place first. */
     places: list(text()).optional(),
     /** The devices that he has signed in with, by the hashes of their secrets, the last one first. */
     devices: list(text()).optional(),
@@ -238,7 +238,7 @@ export async function runSignUp(userId: string): Promise<void> {
   }
 }
 
-answer(AccountsApi.createUser, async ({ email: typed, password, profile, link }) => {
+answer(AccountsApi.createUser, async ({ email: typed, password, profile, link, device }) => {
   countTry([tries.signUp, callersPlace()])
   const email = newAddress(typed)
   const hash = await hashPassword(password)
@@ -252,6 +252,7 @@ answer(AccountsApi.createUser, async ({ email: typed, password, profile, link })
     return added
   })
   await runSignUp(id)
+  remember(id, callersPlace(), secretOf(device))
   return signInAs(id)
 })
 
@@ -271,7 +272,7 @@ answer(AccountsApi.login, async ({ user, password, resume, device }) => {
     .sort((one, other) => Number(isHeld(other)) - Number(isHeld(one)))
   const [owner] = logins
   const place = callersPlace()
-  const secret = device && tokenHash(device)
+  const secret = secretOf(device)
   const isOwn = !!secret && !!owner?.devices?.includes(secret)
   const here = `${isOwn ? secret : place} ${email}`
   const isKnown = isOwn || owner?.places?.includes(place)
@@ -308,6 +309,8 @@ const isStill = ({ _id, email, password }: DocumentOf<typeof Logins>) => {
   const now = Logins.findOne(_id)
   return now?.email === email && now.password === password
 }
+
+const secretOf = (device: string | undefined) => device && tokenHash(device)
 
 function remember(userId: string, place: string, device: string | undefined): void {
   const { places = [], devices = [] } = Logins.findOne(userId) ?? {}
@@ -422,7 +425,7 @@ export function accountOfLink(
   return { userId, isNamedElsewhere, isFoundedElsewhere: founded > 0, signsInTo: loginInstead(userId)?._id }
 }
 
-answer(AccountsApi.resetPassword, async (token, password, leaves) => {
+answer(AccountsApi.resetPassword, async (token, password, leaves, device) => {
   const id = readToken(token, 'password')?.user_id
   if (!id) throw new Failure(403, 'common.linkExpired')
   const other = loginInstead(id)
@@ -437,6 +440,9 @@ answer(AccountsApi.resetPassword, async (token, password, leaves) => {
   // this connection gets a login of its own, so it must not end with the former ones
   context()?.connection?.becomes(undefined)
   await setPassword(id, password, mayStill, { provesAddress: true })
+  // until the address was proved, the account may have been a stranger's
+  if (!hasProvedAddress(Users.findOne(id))) Logins.update(id, { $unset: { places: true, devices: true } })
+  remember(id, callersPlace(), secretOf(device))
   Users.update(id, { $set: { 'emails.0.verified': true, lastLoginAt: new Date() } })
   return signInAs(id)
 })
