@@ -118,9 +118,9 @@ const LONGEST_NIGHT = 10 * HOUR
 /** Who counts the days of a work one by one ends here: a mistyped year brings millions. */
 const MOST_DAYS = 1000
 
-/** The end of a work for whoever counts its days. */
-export const countedEnd = (from: Date, to: Date): Date =>
-  new Date(Math.min(to.getTime(), from.getTime() + MOST_DAYS * 24 * HOUR))
+/** The end of a work for whoever counts its days; `most` is for those that count them for each person and work. */
+export const countedEnd = (from: Date, to: Date, most = MOST_DAYS): Date =>
+  new Date(Math.min(to.getTime(), from.getTime() + most * 24 * HOUR))
 
 type Times = Pick<Shift, 'from_date' | 'to_date'>
 export const isOfShifts = ({ shifts, from_date, to_date }: Times & Pick<Worked, 'shifts'>) =>

@@ -347,6 +347,14 @@ test('work names people of the farm, and who has left only in what he did until 
         await expect(way(people)).rejects.toMatchObject({ reason: 'activities.form.unknownPerson' })
 })
 
+test('a crew larger than any farm has is refused, and one that is stored stays', async () => {
+  const coworkers = Array<string>(600).fill(jana.userId!)
+  await expect(save({ activity_type: 'transport', coworkers })).rejects.toMatchObject({ error: 'incorect_form' })
+  const { _id } = await saved({ activity_type: 'transport' })
+  Activities.update(_id, { $set: { coworkers } })
+  expect(await save({ _id, note: 'Brigáda', before: {} })).toMatchObject({ coworkers, note: 'Brigáda' })
+})
+
 test('work lies on the farm’s own land alone', async () => {
   const karel = await server.person('karel3@statek.cz')
   const [land_area_id, custom_object_id] = asUser(karel.userId, () => [

@@ -50,6 +50,8 @@ test('a night is one day, and a work of several days counts for all on which no 
   expect(days(work('2026-03-10 22:00', 8))).toEqual([1])
   expect(days(work('2026-03-10 06:00', 60))).toEqual([3])
   expect(days(work('2026-03-10 06:00', 60), work('2026-03-11 08:00', 4))).toEqual([2, 1])
+  const hay = work('2026-03-10 08:00', 30, { activity_type: 'mowing' })
+  expect(days(work('2026-03-10 06:00', 100), hay, work('2026-03-12 05:00', 100))).toEqual([3.08, 0.92, 3])
   // of a mistyped year nobody counts all days
   expect(days(work('2026-03-10 00:00', 1100 * 24))).toEqual([1000])
 })

@@ -78,10 +78,10 @@ const hasNoTimeLeft = ({ minutes, from, to }: PaidWork) => !minutes && to > from
 function hoursOf(works: readonly PaidWork[]): ReadonlyMap<PaidWork, number> {
   const hours = new Map(works.map(work => [work, round((work.minutes / 60) * 100)]))
   const together = new Map<PaidWork, PaidWork[]>()
+  const timed = new Map<string, PaidWork[]>()
+  for (const work of works) if (work.minutes > 0) addUnder(timed, kindOf(work), work)
   for (const work of works.filter(each => hasNoTimeLeft(each) && hectaresOf(each))) {
-    const isWithin = (other: PaidWork) =>
-      other.minutes > 0 && other.from < work.to && other.to > work.from && kindOf(other) === kindOf(work)
-    const other = works.find(isWithin)
+    const other = timed.get(kindOf(work))?.find(({ from, to }) => from < work.to && to > work.from)
     if (!other) continue
     if (!together.has(other)) together.set(other, [other])
     addUnder(together, other, work)
@@ -97,16 +97,24 @@ function hoursOf(works: readonly PaidWork[]): ReadonlyMap<PaidWork, number> {
 export const DAY = 86_400_000
 
 /**
- * Days that works begun on one day count for. Each counts on the day on which it began, also a night's; one that went on
- * for longer than a day counts for all that it took, but for those on which other work began.
+ * Days that works begun on one day count for, asked one day after the other. Each counts on the day on which it began, also
+ * a night's; one that went on for longer than a day counts for all that it took, but for those on which other work began.
  */
-function countDays(long: readonly PaidWork[], taken: Set<Day>): number {
-  const before = taken.size
-  for (const { from, to } of long) {
-    const last = dayOf(new Date(+countedEnd(from, to) - 1))
-    for (let day = from; dayOf(day) <= last; day = addDays(day, 1)) taken.add(dayOf(day))
+function countingDays(works: readonly PaidWork[], begun: Iterable<Day>): (day: Day) => number {
+  const taken = new Set(begun)
+  const long = new Map<Day, PaidWork[]>()
+  for (const work of works) if (+work.to - +work.from > DAY) addUnder(long, dayOf(work.from), work)
+  // works side by side go through the same days, which are counted once
+  let next: Date | undefined
+  return begins => {
+    const before = taken.size
+    for (const { from, to } of long.get(begins) ?? []) {
+      const last = dayOf(new Date(+countedEnd(from, to) - 1))
+      if (!next || from > next) next = from
+      for (; dayOf(next) <= last; next = addDays(next, 1)) taken.add(dayOf(next))
+    }
+    return 1 + taken.size - before
   }
-  return 1 + taken.size - before
 }
 
 /** All lines of one person, the earliest day first. Work that was exported has lines of its own, for each export. */
@@ -117,6 +125,8 @@ export function linesOf(
 ): MadeLine[] {
   const days = new Map<Day, Map<string, Group>>()
   const hoursOfWork = hoursOf(works)
+  const listed = new Set<string>()
+  const isNew = (...entry: unknown[]) => listed.size < listed.add(entry.join(' ')).size
   for (const work of works) {
     // what was wholly spent on other work is paid as that, unless there is more to it than time;
     // a work without its times waits for somebody's hours
@@ -149,19 +159,14 @@ export function linesOf(
       group.hectares += covered
       group.price += prices[i]!
       const { from, to, activity_id, activity_type } = work
-      if (!group.activities.some(each => each.activity_id === activity_id && +each.from === +from))
-        group.activities.push({ activity_id, activity_type, from, to })
-      group.works.push(...work.works.filter(id => !group.works.includes(id)))
+      if (isNew(name, activity_id, +from)) group.activities.push({ activity_id, activity_type, from, to })
+      group.works.push(...work.works.filter(id => isNew(name, id)))
     })
   }
-  const taken = new Set(days.keys())
-  const long = works.filter(({ from, to }) => +to - +from > DAY)
+  const countDays = countingDays(works, days.keys())
   return [...days]
     .sort(([one], [other]) => (one < other ? -1 : 1))
-    .flatMap(([day, groups]) => {
-      const begun = long.filter(({ from }) => dayOf(from) === day)
-      return linesOn(day, [...groups.values()], countDays(begun, taken), worker)
-    })
+    .flatMap(([day, groups]) => linesOn(day, [...groups.values()], countDays(day), worker))
 }
 
 function linesOn(datpr: Day, groups: readonly Group[], days: number, worker: Worker): MadeLine[] {

@@ -124,31 +124,22 @@ function enteredIn(record: Readonly<Activity>): Entered[] {
 /** Attendance names no records, so they are found by their times and people. */
 async function worksOf({ from, to }: Period): Promise<(paid: Attendance, person: string) => Entered | undefined> {
   const counted = all(ownedWhere(), live, confirmed, notPlanned)
-  const byTimes = new Map<string, Entered[]>()
-  const timesOf = (begin: Date, end: Date) => `${begin.getTime()} ${end.getTime()}`
+  /** Those that no attendance has told of yet. */
+  const untold = new Map<string, Entered[]>()
+  const keyOf = (person: string, begin: Date, end: Date) => `${person} ${begin.getTime()} ${end.getTime()}`
   const enter = (records: readonly Readonly<Activity>[]) => {
     for (const work of records.flatMap(enteredIn)) {
-      const times = timesOf(work.shift.from_date, work.shift.to_date)
-      addUnder(byTimes, times, work)
+      const { driver_id, coworkers, from_date, to_date } = work.shift
+      for (const person of new Set([driver_id, ...(coworkers ?? [])]))
+        if (person) addUnder(untold, keyOf(person, from_date, to_date), work)
     }
   }
   enter(Activities.find(all(mergedBefore(from), counted)).frozen())
   for await (const begun of inPortions(counted, { from: dayOf(from), to: dayOf(to) })) enter(begun)
-  const told = new Map<Entered, Set<string>>()
   return (paid, person) => {
-    const isHis = ({ driver_id, coworkers }: Entered['shift']) => driver_id === person || !!coworkers?.includes(person)
-    const likeness = (work: Entered) =>
-      Number(!told.get(work)?.has(person)) * 4 +
-      Number(isHis(work.shift)) * 2 +
-      Number(work.shift.activity_type === paid.activity_type)
-    let [best, most] = [undefined as Entered | undefined, -1]
-    // a whole farm may have worked from six to two
-    for (const work of byTimes.get(timesOf(paid.from, paid.to)) ?? []) {
-      const alike = likeness(work)
-      if (alike > most) [best, most] = [work, alike]
-    }
-    if (best) told.set(best, new Set(told.get(best)).add(person))
-    return best
+    const his = untold.get(keyOf(person, paid.from, paid.to)) ?? []
+    const alike = his.findIndex(({ shift }) => shift.activity_type === paid.activity_type)
+    return his.splice(Math.max(0, alike), 1)[0]
   }
 }
 

@@ -45,6 +45,8 @@ export const ActivitySchema = record({
   ...commonFields.fields,
   ...workFields.fields,
   ...landFields.fields,
+  // one from before a crew had a limit can still be changed
+  coworkers: list(text()).optional().label('activities.form.coworkers'),
   land_areas: StoredAreas.optional().label('packages.ui-activities.components.ActivityLandAreas.titles.landAreas'),
   activity_data: ActivityDataSchema.optional().label('activities.form.dataOfType'),
   /** By type, what the record last held under it: a type chosen by mistake loses nothing. */

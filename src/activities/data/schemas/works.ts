@@ -10,6 +10,8 @@ export const ownership = { user_id, company_id, created, archived }
 const ids = () => list(text()).optional()
 /** Works in a merged one, which can be merged again: those of a whole year have come together so. */
 const MOST_MERGED = 10_000
+/** Each of them is paid for each day of the work. The largest crews pick fruit, and are some hundred people. */
+const MOST_COWORKERS = 500
 const amount = () => number().min(0).optional()
 const place = () => record({ _id: text().optional(), name: text().optional() }).optional()
 
@@ -64,7 +66,7 @@ export const commonFields = record({
   )
     .max(MOST_MERGED)
     .optional(),
-  coworkers: ids().label('activities.form.coworkers'),
+  coworkers: list(text()).max(MOST_COWORKERS).optional().label('activities.form.coworkers'),
   /** Metres. */
   distance: amount().label('packages.ui-activities.components.FormActivityWork.label.distance'),
   custom_attributes: free()

@@ -53,7 +53,7 @@ test('of a work that ends in a mistyped year nobody counts all days', () => {
     to_date: day(1 + 12 * 10, 1),
     driver_id: 'eva',
   }
-  expect(wagesOf([work], () => 1).get('a')).toBe(1000 * 24)
+  expect(wagesOf([work], () => 1).get('a')).toBe(60 * 24)
 })
 
 test('a work merged of two days pays each his own hours, and each kind of work by its own rate', () => {

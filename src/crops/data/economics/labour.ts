@@ -1,7 +1,7 @@
 import type { HourlyPrice } from '../../../accounts/data/hourlyPrices.ts'
 import { countedEnd, hoursOfPeople, minutesBetween } from '../../../activities/data/workTime.ts'
 import { farmTime, instantAt } from '../../../core/data/clock.ts'
-import { type Day, dayOf, endOfDay, localInstant, startOfDay } from '../../../core/data/dates.ts'
+import { endOfDay, startOfDay } from '../../../core/data/dates.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { ownTimes } from '../../../people/data/attendanceTime.ts'
 import { addUnder } from '../../../platform/data.ts'
@@ -44,24 +44,37 @@ export function wagesOf(works: readonly Worked[], rateOf: RateOf): Map<string, n
       for (const person of new Set([shift.driver_id, ...(shift.coworkers ?? [])]))
         if (person) addUnder(ofPeople, person, { ...shift, of: work._id })
   const wages = new Map<string, number>()
-  for (const [person, shifts] of ofPeople)
-    for (const [{ of, activity_type }, times] of ownTimes(shifts))
-      for (const [day, minutes] of minutesByDay(times)) {
-        const pay = round(minutes / 60, 2) * rateOf(activity_type ?? undefined, localInstant(day), person)
+  for (const [person, shifts] of ofPeople) {
+    // works of the very same hours share their times
+    const known = new Map<Times, Map<number, number>>()
+    for (const [{ of, activity_type }, times] of ownTimes(shifts)) {
+      const days = known.get(times) ?? minutesByDay(times)
+      known.set(times, days)
+      for (const [day, minutes] of days) {
+        const pay = round(minutes / 60, 2) * rateOf(activity_type ?? undefined, new Date(day), person)
         wages.set(of, (wages.get(of) ?? 0) + round(pay, 2))
       }
+    }
+  }
   return wages
 }
 
-function minutesByDay(times: readonly { from: Date; to: Date; among: number }[]): Map<Day, number> {
-  const days = new Map<Day, number>()
+/** Nobody works for so long without a pause; a mistyped year would be counted for each of a crew. */
+const MOST_DAYS = 60
+
+type Times = readonly { from: Date; to: Date; among: number }[]
+
+/** By the first moment of each day. */
+function minutesByDay(times: Times): Map<number, number> {
+  const days = new Map<number, number>()
   for (const { from, to: end, among } of times) {
-    const to = countedEnd(from, end)
-    for (let begin = from; begin < to;) {
+    const to = countedEnd(from, end, MOST_DAYS)
+    let day = startOfDay(from)
+    for (let begin = from; begin < to; begin = day) {
       const midnight = nextMidnight(begin)
-      const day = dayOf(begin)
-      days.set(day, (days.get(day) ?? 0) + minutesBetween(begin, to < midnight ? to : midnight) / among)
-      begin = midnight
+      const minutes = minutesBetween(begin, to < midnight ? to : midnight) / among
+      days.set(+day, (days.get(+day) ?? 0) + minutes)
+      day = midnight
     }
   }
   return days
