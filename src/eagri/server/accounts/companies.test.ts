@@ -114,6 +114,19 @@ test('a firm that is edited keeps its place, and a number belongs to one firm', 
   await expect(put({ _id: other.savedCompanyId, name: 'Statek', id: '27082440' })).rejects.toMatchObject(taken)
 })
 
+test('what is printed of a firm has a length, and one that was longer before can still be edited', async () => {
+  const save = (firm: object) => jana.call<SavedCompany>('Orvana_User_SaveEagriAccount', firm)
+  const long = 'a'.repeat(501)
+  for (const field of ['name', 'street', 'city'])
+    await expect(save({ name: 'Dlouhá', [field]: long })).rejects.toMatchObject({ details: [{ name: field }] })
+  const { savedCompanyId: _id, companies } = await save({ name: 'Dlouhá', note: long, web: long })
+  const former = companies.map(company => (company._id === _id ? { ...company, name: long } : company))
+  Users.update(jana.userId, { $set: { 'profile.companies': former } })
+  const edited = await save({ _id, name: long, city: 'Lhota' })
+  expect(edited.companies.find(company => company._id === _id)).toMatchObject({ name: long, city: 'Lhota' })
+  await save({ _id, name: 'Krátká' })
+})
+
 test('what one firm has no other one gets, and the main one stays', async () => {
   const karel = await server.person('karel@farma.cz')
   const put = (firm: object) => karel.call<SavedCompany>('Orvana_User_SaveEagriAccount', firm)

@@ -1,4 +1,13 @@
-import { Failure, latinise, newId, t, unchangedSince, userIsCompanyAdmin } from '../../../platform/data.ts'
+import {
+  Failure,
+  latinise,
+  newId,
+  record,
+  t,
+  text,
+  unchangedSince,
+  userIsCompanyAdmin,
+} from '../../../platform/data.ts'
 import { isGlobalVersion } from '../../../core/data/instance.ts'
 import { answer, atStart, transact, unseal } from '../../../platform/server.ts'
 import { BADGE } from '../../data/portal/badges.ts'
@@ -73,6 +82,23 @@ function registered(typed: string | undefined, before: string | undefined): stri
   return number
 }
 
+const line = (label: string) => text().max(500).optional().label(label)
+/** Drawing a sheet takes the longer the longer its lines are, and a text without end would take all memory. */
+const Printed = record({
+  name: line('packages.ui-vue-components.components.CompaniesCRUDTable.headers.company'),
+  id: line('packages.ui-vue-components.components.CompaniesCRUDTable.headers.cid'),
+  vat: line('eagri.portal.vat'),
+  street: line('eagri.portal.street'),
+  city: line('eagri.portal.city'),
+  zip: line('eagri.portal.zip'),
+})
+
+/** What was stored before there was a limit stays. */
+function mustFitOnPaper(asked: CompanyItem, before: CompanyItem = {}): void {
+  const printed = Object.keys(Printed.fields) as (keyof typeof Printed.fields)[]
+  Printed.clean(Object.fromEntries(printed.filter(key => asked[key] !== before[key]).map(key => [key, asked[key]])))
+}
+
 const filledIn = <T extends object>(given: T) =>
   Object.fromEntries(Object.entries(given).filter(([, value]) => value !== null)) as T
 
@@ -138,6 +164,7 @@ answer(UserCompaniesApi.save, ({ before: known, ...given }) =>
     const companies = listed()
     const before = changedOne(companies, asked)
     if (before && known) mustBeAsKnown(before, asked, known)
+    mustFitOnPaper(asked, before)
     mustBeDistinct(companies, changed(before, asked), before)
 
     const saved = savedAs(asked, before)
