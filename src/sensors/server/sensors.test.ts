@@ -132,6 +132,18 @@ async function fileSince(from: Date): Promise<string[]> {
   return (await file.text()).split('\r\n')
 }
 
+test('what somebody has folded up and filtered on his page is told to him alone', async () => {
+  const [_id, address] = [jana.userId, 'stanice']
+  await jana.call('Orvana_SensorsSettings_SubmitSettings', { _id, address, collapsed: ['rain'] })
+  await jana.call('Orvana_SensorsFilterSettings_SubmitSettings', { _id, filter: { period: 'week' } })
+  const kept = async (who: Client) => [
+    await who.call('Orvana_SensorsSettings_GetSettings', { _id, address }),
+    await who.call('Orvana_SensorsFilterSettings_GetSettings', { _id }),
+  ]
+  expect(await kept(jana)).toEqual([['rain'], { period: 'week' }])
+  expect(await kept(stranger)).toEqual([[], null])
+})
+
 test('spreadsheets read the numbers of a file as such', async () => {
   Sensors.update(station._id, { $set: { sensors: ['pressure'] } })
   await say(0, 10, { data: { pressure: 100_452 } })

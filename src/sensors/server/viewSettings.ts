@@ -11,10 +11,13 @@ import {
 type Kept = Partial<Record<'collapsed' | 'hidden', Record<string, string[]>>> & {
   filter?: { period?: string; aggType?: string }
 }
-const keptOf = (_id: string, area: 'sensors' | 'predictions') => (Users.findOne(_id)?.profile?.[area] ?? {}) as Kept
+const keptOf = (_id: string | undefined, area: 'sensors' | 'predictions') =>
+  (Users.findOne(_id)?.profile?.[area] ?? {}) as Kept
+/** Whomever a caller names, he gets what he has chosen himself. */
+const own = () => keptOf(currentCaller().userId, 'sensors')
 
-answer(SensorsSettingsApi.getSettings, ({ _id, address }) => keptOf(_id, 'sensors').collapsed?.[address] ?? [])
-answer(SensorsSettingsApi.getFilterSettings, ({ _id }) => keptOf(_id, 'sensors').filter ?? null)
+answer(SensorsSettingsApi.getSettings, ({ address }) => own().collapsed?.[address] ?? [])
+answer(SensorsSettingsApi.getFilterSettings, () => own().filter ?? null)
 answer(PredictionsSettingsApi.getSettings, ({ _id, address }) => keptOf(_id, 'predictions').collapsed?.[address] ?? [])
 answer(PredictionsSettingsApi.getHidden, ({ _id, address }) => keptOf(_id, 'predictions').hidden?.[address] ?? [])
 answer(
