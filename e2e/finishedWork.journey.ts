@@ -285,3 +285,87 @@ test('what a driver has finished without a signal is written down, though the of
   await expect.poll(written).toMatchObject({ done: true, driver_id: client.userId })
   client.close()
 })
+
+const save = (page: Page) => page.getByRole('button', { name: 'Uložit aktivitu' }).last().click()
+test.each<[string, (page: Page, id: string, colleague: () => Promise<unknown>) => Promise<unknown>]>([
+  [
+    'in the window of his plan',
+    async (page, id, colleague) => {
+      await tick(page, id)
+      await sheet(page)
+        .getByLabel(/^Doba práce/)
+        .fill('1:00')
+      await colleague()
+      await finish(page).click()
+      await page.getByRole('button', { name: 'Zapsat i moji' }).click()
+    },
+  ],
+  [
+    'in the form',
+    async (page, id, colleague) => {
+      await page.goto(`/aktivity/uprava/${id}`)
+      await page.getByLabel('Teprve se bude dělat').uncheck()
+      await page.getByLabel(/^Doba práce/).fill('1:00')
+      await colleague()
+      await save(page)
+      await picture(page, 'finished-by-both-390')
+      await page.getByRole('button', { name: 'Zapsat i moji' }).click()
+    },
+  ],
+  [
+    'without a signal',
+    async (page, id, colleague) => {
+      await isReady(page)
+      await tick(page, id)
+      await page.context().setOffline(true)
+      await sheet(page)
+        .getByLabel(/^Doba práce/)
+        .fill('1:00')
+      await finish(page).click()
+      await sheet(page).waitFor({ state: 'detached' })
+      await colleague()
+      await page.context().setOffline(false)
+      await page.getByRole('button', { name: 'Zobrazit', exact: true }).click()
+      await page.getByRole('button', { name: 'Otevřít a opravit' }).click()
+      await page.getByRole('button', { name: 'Zapsat i moji' }).click()
+      await sheet(page).getByText('Nová aktivita').waitFor()
+      await save(page)
+      await page.getByText('1 práce se neuložila').waitFor({ state: 'detached' })
+    },
+  ],
+])('who tells %s what a colleague has just finished has his own hours beside his', async (way, tell) => {
+  const driver = await Client.connect(Number(new URL(farm.url).port))
+  await driver.signIn(people.driver, farm.password)
+  const mine = driver.userId!
+  const theirs = await asFarmer(async ({ userId }) => userId!)
+  const id = await plan({ assignees: [theirs, mine], note: way })
+  const opened = await stored(id)
+  const { from_date } = opened
+  const to_date = new Date(from_date!.getTime() + hour / 2)
+  const page = await openPage(offline, { as: 'driver', path: '/aktivity/', width: 390 })
+  await tell(page, id, () =>
+    asFarmer(office =>
+      office.call('Kelmora_Activities_SubmitActivity', {
+        _id: id,
+        done: true,
+        to_date,
+        before: { done: false, to_date: opened.to_date },
+        opened,
+      }),
+    ),
+  )
+  const works = () =>
+    asFarmer(office =>
+      office.call<(Work & { note?: string })[]>('Kelmora_Activities_Filter', { activityType: 'tilling' }),
+    )
+  const halfHours = async () =>
+    (await works())
+      .filter(({ note }) => note === way)
+      .map(work => [work.driver_id, Math.round((work.to_date!.getTime() - work.from_date!.getTime()) / (hour / 2))])
+      .sort((one, other) => Number(one[1]) - Number(other[1]))
+  await expect.poll(halfHours).toEqual([
+    [theirs, 1],
+    [mine, 2],
+  ])
+  driver.close()
+})

@@ -93,14 +93,14 @@ export const isDoneByOthers = (id: string, fields: readonly string[] = []): bool
   )
 
 /** Saves a work that the device knew by an id of which there is no record. The rest of another divides that now. */
-function saveAnew({ known_as: id = '', ...work }: ActivityEdits): SavedWork {
+function saveAnew({ known_as: id = '', beside, ...work }: ActivityEdits): SavedWork {
   // a colleague may have divided it since
-  if (mayChange(id)) return saveWithNext({ ...work, _id: id })
+  if (mayChange(id) && !beside) return saveWithNext({ ...work, _id: id })
   const whole = undivided(id, work.land_areas)
   if (!whole) {
     // what he has done of a colleague's plan is a part of that all the same
     const { whole: divided_from, parts } = withOthers(id)
-    return saveWithNext(work, parts.length ? { divided_from } : undefined)
+    return saveWithNext(work, beside || parts.length ? { divided_from } : undefined)
   }
   const fields = new Set(work.land_areas?.map(area => area.land_area_id))
   const land_areas = whole.land_areas?.filter(area => !fields.has(area.land_area_id))

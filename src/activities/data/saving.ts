@@ -241,6 +241,8 @@ export type ActivityEdits = ActivityDraft & {
   other_crops?: readonly { rows: NonNullable<ActivityDraft['land_areas']> }[] | undefined
   /** Of a work that is written down anew, as its record is not there: the id that the device had for it. */
   known_as?: string | undefined
+  /** That one is a colleague's work, who has done the same: this is a record of its own, whoever may change his. */
+  beside?: boolean | undefined
 }
 
 /** The whole work as the form means it. With `before` it sends changed fields alone, and the others stay as they are stored. */

@@ -229,6 +229,15 @@ test.each<[string, () => Client, () => Promise<unknown>, fields: string, string]
   expect(told()).toBe(left)
 })
 
+test('two who have done the same field of a plan have a record each, and what one of them did besides is planned no more', async () => {
+  const theirs = await finish(tomas!, plan, 'a')
+  const { _id, ...seen } = plan
+  const own = { ...seen, done: true, driver_id: eva!.userId!, from_date: day(4, 8), to_date: day(4, 12) }
+  await submit(eva!, { ...own, land_areas: on('ab'), known_as: _id, beside: true })
+  expect(told()).toBe('a done, ab done, cd planned')
+  expect(Activities.findOne(_id)).toMatchObject(only(theirs, ['driver_id', 'from_date', 'to_date', 'land_areas']))
+})
+
 test('whoever says of the whole plan that it is done, and means it though a colleague has done a part, leaves nothing planned', async () => {
   await finish(tomas!, plan, 'ab')
   const ticked = { done: true, from_date: day(4, 8), to_date: day(4, 12) }

@@ -29,7 +29,10 @@ vi.mock('../../platform/browser.ts', async () => ({
 }))
 vi.stubGlobal('document', Object.assign(new EventTarget(), { hidden: false }))
 vi.mock('../../widgets/offers.ts', () => ({ feedback }))
-vi.mock('../../shell/offers.ts', () => ({ subsCache: { subscribe: vi.fn() } }))
+vi.mock('../../shell/offers.ts', () => ({
+  subsCache: { subscribe: vi.fn() },
+  $dialog: { ConfirmationDialog: ({ on }: { on: Record<string, () => void> }) => on['on-confirm']!() },
+}))
 
 const jana = { _id: 'jana', companyId: 'farma', roles: { farma: ['activities.edit'] } }
 setCallerSource(
@@ -409,6 +412,26 @@ test.each([
   await act('activitiesStore/settleActivity', { now: (refusal!.details as ChangedMeanwhile).now, whose })
   expect(await act('activitiesStore/saveActivity')).toBeUndefined()
   expect(now.work).toMatchObject({ ...carriedOut, inputs: [{ dose }] })
+})
+
+const shared = { ...planned, driver_id: undefined, assignees: ['josef', 'jana'] }
+const byJosef = { ...shared, ...carriedOut, driver_id: 'josef' }
+test.each<[string, opened: object, now: object, isOwn: boolean]>([
+  ['has finished', shared, byJosef, true],
+  ['was to drive for, and has finished alone', { ...shared, driver_id: 'josef' }, byJosef, true],
+  ['has finished with her', shared, { ...byJosef, coworkers: ['jana'] }, false],
+  ['has finished on another field', shared, { ...byJosef, land_areas: [{ land_area_id: 'hora' }] }, false],
+  ['has only changed', shared, { ...shared, ...dosed(2) }, false],
+  ['alone was to do, for whom she ticks it off', { ...shared, assignees: ['josef'] }, byJosef, false],
+  ['had finished before she corrected it', byJosef, { ...byJosef, note: 'večer' }, false],
+])('what she did of a plan that a colleague %s', async (_, opened, now, isOwn) => {
+  storedAs(now)
+  await act('activitiesStore/getActivity', { loadActivity: opened })
+  Object.assign(state().activity, { done: true, note: 'moje', from_date: at(27, 8), to_date: at(27, 9) })
+  expect(await act('activitiesStore/writeBeside')).toBe(isOwn)
+  const own = { known_as: 'a', beside: true, driver_id: 'jana', to_date: at(27, 9) }
+  expect(state().activity).toMatchObject({ note: 'moje', ...(isOwn && own) })
+  expect(state().activity._id).toBe(isOwn ? undefined : 'a')
 })
 
 test.each([

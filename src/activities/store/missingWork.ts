@@ -48,10 +48,36 @@ const wantsItTwice = () =>
     }),
   )
 
+const crewOf = ({ driver_id, coworkers }: Pick<WorkingCopy, 'driver_id' | 'coworkers'>) =>
+  [driver_id, ...(coworkers ?? [])].filter(id => !!id)
+
+/** Those who have finished a plan of which somebody says that he has carried it out himself; none if he was with them. */
+async function finishedMeanwhile({ _id, before, opened, ...typed }: Draft): Promise<ReturnType<typeof crewOf>> {
+  const isFinished = opened?.done === false && before && 'done' in before && typed.done !== false
+  // whoever ticks it off for a colleague means the same work
+  if (!isFinished || !crewOf(writtenAnew(opened, typed)).includes(userId())) return []
+  const work = await ActivitiesApi.getById.call(_id!).catch(() => undefined)
+  if (!work || work.done === false || crewOf(work).includes(userId())) return []
+  const [fields, theirs] = [typed.land_areas ?? opened.land_areas, work.land_areas].map(fieldsIn)
+  return !fields!.length || fields!.some(field => theirs!.includes(field)) ? crewOf(work) : []
+}
+
 /** The draft as it can be opened; nothing where its work is a colleague's by now, and is left to him. */
 export async function unlessWithOthers(draft: Draft): Promise<Draft | undefined> {
   const { _id, before: _, opened, ...typed } = draft
-  if (!_id || !opened || !(await isMissing(_id))) return draft
+  if (!_id || !opened) return draft
+  if (!(await isMissing(_id))) {
+    const others = await finishedMeanwhile(draft)
+    if (!others.length) return draft
+    const { driver_id, coworkers } = opened
+    const isElsewhere = (id: string | null | undefined) => others.includes(id)
+    // their hours stand in their own record
+    const own = {
+      driver_id: isElsewhere(driver_id) ? undefined : driver_id,
+      coworkers: coworkers?.filter(id => !isElsewhere(id)),
+    }
+    return (await wantsItTwice()) ? { ...writtenAnew({ ...opened, ...own }, typed), beside: true } : undefined
+  }
   const fields = fieldsIn(typed.land_areas ?? opened.land_areas)
   if (!(await ActivitiesApi.isDoneByOthers.call(_id, fields))) return draft
   // its record is there, and goes on beside this one

@@ -8,11 +8,12 @@ import { type Divided, dividedOff, NOT_DIVIDED } from '../data/dividedWork.ts'
 import type { ActivityEdits } from '../data/saving.ts'
 import { partsOfTime } from '../data/timeOfWork.ts'
 import { editsOf, editsToSend, isEdited, withChanges, withNews } from './edits.ts'
+import { type Draft, unlessWithOthers } from './missingWork.ts'
 import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import type { ActivitiesState } from './state.ts'
 import { holdInForm, nextInForm } from './waitingWorks.ts'
-import { type LandAreaRow, toSave, type WorkingCopy } from './workingCopy.ts'
+import { formCopy, type LandAreaRow, toSave, type WorkingCopy } from './workingCopy.ts'
 
 const lengthOf = (typed: LandAreaRow['water_length']): number =>
   typeof typed === 'string' ? (readNumber(typed) ?? NaN) : (typed ?? NaN)
@@ -149,6 +150,17 @@ export const savingActions = {
     void act('activitiesStore/loadStatistics')
     state.stillPlanned = left
     return undefined
+  },
+
+  /** Whether the form holds a work of its own by now, as a colleague has done the same. Fails if that is to be left to him. */
+  async writeBeside({ state }: ActivitiesContext): Promise<boolean> {
+    if (!state.began) return false
+    const edits = editsToSend(state.began, state.activity) as Draft
+    const own = await unlessWithOthers(edits)
+    if (own === edits) return false
+    if (!own) throw new Failure('activity.not_saved', 'activities.form.doneByOthers')
+    void act('activitiesStore/goOn', { activity: formCopy(own), began: undefined })
+    return true
   },
 
   /** Whoever leaves the form by "Zrušit" doesn't want what waits to be written down later on. */

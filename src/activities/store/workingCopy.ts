@@ -101,6 +101,7 @@ export interface WorkingCopy extends Partial<
   /** What else was harvested: it gets a record of its own as soon as this one is saved. */
   other_crops?: HarvestedCrop[] | undefined
   known_as?: string | undefined
+  beside?: boolean | undefined
   inputs?: CopiedInput[]
   activity_data?: ActivityData
   left_behind?: Record<string, { land_areas?: LandAreaRow[]; inputs?: CopiedInput[] } | undefined>

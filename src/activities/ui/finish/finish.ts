@@ -1,12 +1,15 @@
 import { failureText, loadStores } from '../../../platform/browser.ts'
+import { Failure } from '../../../platform/data.ts'
 import { $dialog } from '../../../shell/offers.ts'
 import { feedback, feedbackWithUndo } from '../../../widgets/offers.ts'
 import { type Activity, ActivitiesApi } from '../../data/activities.ts'
 import { timesOfFinished } from '../../data/finishing.ts'
 import { crewOfDay } from '../../data/peopleOfDay.ts'
+import type { ActivityEdits } from '../../data/saving.ts'
 import { typeQuestions } from '../../data/typesOfWork.ts'
 import { minutesBetween } from '../../data/workTime.ts'
 import { began, editsToSend } from '../../store/edits.ts'
+import { type Draft, unlessWithOthers } from '../../store/missingWork.ts'
 import type { WorkingCopy } from '../../store/workingCopy.ts'
 
 /** Asks for the time and the diesel of a plan that is carried out now, or of one where they were left for later. */
@@ -31,6 +34,17 @@ export const asDone = (plan: Activity): WorkingCopy => ({
   done: true,
   ...(plan.done ? {} : timesDone(plan)),
 })
+
+/** Whether it was stored beside the work of a colleague who has finished the same plan. Fails if that is to be left to him. */
+export async function finishBeside(plan: Activity, work: WorkingCopy): Promise<boolean> {
+  const edits = editsToSend(began(plan), work) as Draft
+  const own = await unlessWithOthers(edits)
+  if (own === edits) return false
+  if (!own) throw new Failure('activity.not_saved', 'activities.form.doneByOthers')
+  await ActivitiesApi.submitActivity.call(own as ActivityEdits)
+  feedback('activities.form.saved')
+  return true
+}
 
 const send = (stored: Activity, work: WorkingCopy): Promise<Activity> =>
   ActivitiesApi.submitActivity.call(editsToSend(began(stored), work))

@@ -6,7 +6,7 @@ import { copy } from '../../../platform/data.ts'
 import { freshStores } from '../../../platform/testing/browser/freshStores.ts'
 import type { Activity } from '../../data/activities.ts'
 import activitiesStore from '../../store/activitiesStore.ts'
-import { began, editsOf } from '../../store/edits.ts'
+import { began, editsOf, withNews } from '../../store/edits.ts'
 import { editedActivity } from '../editedActivity.ts'
 import { useShareOfPlan } from './shareOfPlan.ts'
 
@@ -39,6 +39,12 @@ beforeEach(() => {
 
 const kept = (fields: string) => () => void (editedActivity().land_areas = on(fields))
 const done = (isDone: boolean) => () => void (editedActivity().done = isDone)
+/** A colleague has done so meanwhile, and what stands in the form is to hold. */
+const changed = (dose: number) => () => {
+  const store = stateOf('activitiesStore')
+  const inputs = [{ ...plan.inputs![0]!, dose }, plan.inputs![1]!]
+  store.began = withNews(store.began!, { inputs }).from
+}
 const used = (dose: number) => () => void (editedActivity().inputs![0]!.dose = dose)
 
 test.each([
@@ -48,6 +54,7 @@ test.each([
   ['all of it after all', [done(true), kept('a'), kept('abcd')], 800, 400, undefined],
   ['a part of it, and says how much he has used', [kept('a'), done(true), used(250), kept('ab')], 250, 200, 250],
   ['a part of it, which took all there was', [kept('a'), done(true), used(800)], 800, 100, 800],
+  ['all of it, as it was before a colleague changed it,', [done(true), changed(600)], 800, 400, 800],
   ['nothing, but leaves fields out', [kept('a')], 800, 400, undefined],
 ])('whoever has done %s of a plan reads what is stored', async (_, steps, dose, price, sent) => {
   const store = stateOf('activitiesStore')

@@ -34,9 +34,10 @@ export function useShareOfPlan(isLoading: () => boolean): void {
     return plan && { ...plan, ...shareDone(plan, edits) }
   }
   watch(
-    amounts,
-    (now, before = planned()) => {
-      if (!now || !before || same(before, now)) return
+    [amounts, planned] as const,
+    ([now, plan], [before = plan, former = plan]) => {
+      // what a colleague has made of the plan is settled by then, and stands in the form as it is to hold
+      if (!now || !before || plan !== former || same(before, now)) return
       follow(editedActivity() as Parts, before, now)
       void act('activitiesStore/recomputeNutrients')
     },
