@@ -4,6 +4,7 @@ import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { Client } from '../src/platform/testing/server/client.ts'
 import { openPage, people, type Person, picture, startFarm } from './help/farm.ts'
+import { findField, growOn, WHEAT } from './help/fields.ts'
 import { openLine } from './help/line.ts'
 
 interface SentActivity {
@@ -32,6 +33,8 @@ const stockOf = async (_id: string) =>
 
 const save = (page: Page) => page.getByRole('button', { name: 'Uložit aktivitu' })
 const dialog = (page: Page) => page.getByRole('dialog')
+/** Until it shows, the list that is being left names works of these kinds too. */
+const typesToChoose = (page: Page) => page.getByText('Vyberte typ aktivity')
 const product = (page: Page, name = 'Přípravek') => page.getByRole('textbox', { name })
 const found = (page: Page) => dialog(page).getByRole('listitem').getByRole('button')
 
@@ -51,8 +54,9 @@ function thumb(page: Page) {
   }
 }
 
-async function pickFields(page: Page, count: number) {
+async function pickFields(page: Page, count: number, name?: string) {
   await page.getByRole('button', { name: 'Přidat pole' }).click()
+  if (name) await findField(dialog(page), name, count)
   // a field that has been chosen is none of these any more
   const free = dialog(page).getByRole('listitem').getByRole('button', { pressed: false })
   for (let i = 0; i < count; i++) await free.first().click()
@@ -65,6 +69,7 @@ test('on a phone, spraying three fields from the spray cabinet takes at most 11 
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   const { tap, type, count } = thumb(page)
   await tap(page.getByRole('button', { name: 'Nová aktivita' }))
+  await typesToChoose(page).waitFor()
   await tap(page.getByRole('button', { name: '23 - Postřikování', exact: true }))
   const free = page.getByRole('listitem').locator('[aria-pressed=false]')
   for (let i = 0; i < 3; i++) await tap(free.first())
@@ -94,6 +99,7 @@ test('on a phone that stands on a field, that is chosen already', async () => {
   await page.context().setGeolocation({ longitude, latitude, accuracy: 5 })
   const { tap, type, count } = thumb(page)
   await tap(page.getByRole('button', { name: 'Nová aktivita' }))
+  await typesToChoose(page).waitFor()
   await tap(page.getByRole('button', { name: '22 - Hnojení', exact: true }))
   await page.getByText(`Stojíte na poli ${field.name}`).waitFor()
   await picture(page, 'activity-place')
@@ -109,6 +115,7 @@ test('on a phone that stands on a field, that is chosen already', async () => {
 
   // whoever taps another field has worked on that alone
   await page.getByRole('button', { name: 'Nová aktivita' }).click()
+  await typesToChoose(page).waitFor()
   await page.getByRole('button', { name: '22 - Hnojení', exact: true }).click()
   const here = page.getByText(`Stojíte na poli ${field.name}`)
   await here.waitFor()
@@ -197,8 +204,9 @@ test('what is missing is shown where it is missing, also in another tab', async 
 })
 
 test('a harvest goes into the granary, and manure is spread by the tonne', async () => {
+  await growOn(farm, { 'Na pšenici': [[WHEAT, 200, -4]] })
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/harvesting?view=form', width: 390 })
-  await pickFields(page, 1)
+  await pickFields(page, 1, 'Na pšenici')
   await page.getByLabel('Výnos').fill('5,8')
   await page.keyboard.press('Tab')
   await page.getByText(/^Sýpka \/ /).waitFor()

@@ -4,8 +4,11 @@ import { Client } from '../src/platform/testing/server/client.ts'
 import { openPage, people, picture, startFarm } from './help/farm.ts'
 import { choose } from './help/filters.ts'
 import { BARLEY, findField, growOn, WHEAT } from './help/fields.ts'
+import { fieldsOf } from './help/map.ts'
 
 const farm = await startFarm()
+const WHEAT_FIELD = 'Pod lipou'
+await growOn(farm, { [WHEAT_FIELD]: [[WHEAT, 200, -40]] }, 20)
 
 const dialog = (page: Page) => page.getByRole('dialog')
 const found = (page: Page) => dialog(page).getByRole('listitem').getByRole('button')
@@ -95,14 +98,14 @@ test('a harvest is on what the crop that is left has of its field', async () => 
 
 test('what was harvested and is in the store isn’t taken there once more by whoever carries it', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/harvesting?view=form' })
-  await pickField(page, 'Pšenice ozimá')
+  await pickField(page, WHEAT_FIELD, true)
   await page.getByLabel('Výnos').fill('5')
   await page.getByText('Sýpka / Pšenice ozimá').waitFor()
   await page.getByRole('button', { name: 'Uložit aktivitu' }).click()
   await page.getByText('Aktivita je uložená.').waitFor()
 
   const carrying = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/moving?view=form', width: 390 })
-  await pickField(carrying, 'Pšenice ozimá')
+  await pickField(carrying, WHEAT_FIELD, true)
   await carrying.getByLabel('Množství').fill('52,4')
   await carrying.getByText(/^Úroda odsud je na skladě už od .* zvolte „Neukládat do skladu“/).waitFor()
   expect(await carrying.getByText('Sýpka / Pšenice ozimá').count()).toBe(0)
@@ -131,7 +134,7 @@ test('a fertiliser that is kept in litres leaves the store also when it is dosed
   })
   client.close()
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/fertilizing?view=form' })
-  await pickField(page, 'Pšenice ozimá')
+  await pickField(page, WHEAT_FIELD, true)
   await page.getByRole('textbox', { name: 'Hnojivo' }).click()
   await dialog(page).getByRole('textbox').first().fill('DAM 390')
   await found(page).filter({ hasText: 'DAM 390' }).first().click()
@@ -173,7 +176,7 @@ test('the day that fields are chosen for is that of the work', async () => {
 
 test('while a dose is typed, the form shows what is left of the stock', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/spraying?view=form', width: 390 })
-  await pickField(page, 'Pšenice ozimá')
+  await pickField(page, WHEAT_FIELD, true)
   await page.getByRole('textbox', { name: 'Přípravek' }).click()
   await found(page).first().click()
   await page.getByText(/^Na skladě zůstane \d/).waitFor()
@@ -207,8 +210,30 @@ test('one tap takes over who did this kind of work last, and with what', async (
 })
 
 test('the last mix comes back whole, from the store that holds it, also out of the search that a phone opens', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const sprayed = (await fieldsOf(farm, 'farmer')).find(({ name }) => name === WHEAT_FIELD)!
+  const day = new Date()
+  await client.call('Kelmora_Activities_SubmitActivity', {
+    activity_type: 'spraying',
+    done: true,
+    from_date: day,
+    to_date: day,
+    land_areas: [{ land_area_id: sprayed._id, covered_area: 20 }],
+    inputs: [
+      {
+        input_type: 'protection',
+        input_id: 'u5027',
+        dose: 1,
+        dose_unit: 'l/ha',
+        store_item_id: '0',
+        protection: { targetOrganism: 'fuzariózy klasů', selected_rules: [], is_efficient: true },
+      },
+    ],
+  })
+  client.close()
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/spraying?view=form', width: 390 })
-  await pickField(page, 'Pšenice ozimá')
+  await pickField(page, WHEAT_FIELD, true)
   await page.getByRole('textbox', { name: 'Přípravek' }).click()
   const offer = dialog(page).getByRole('button', { name: /^Stejně jako / })
   const [, product, dose] = /: (.+?) ([\d,]+)\sl\/ha/.exec(await offer.innerText()) ?? []
@@ -248,6 +273,25 @@ test('the mix that was taken over is not left without a question', async () => {
 })
 
 test('diesel is taken from the tank that the machine was filled from last, unless somebody says otherwise', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const cards = await client.call<{ _id: string; type?: string }[]>('Orvana_StoreItems_GetStoreItems', {})
+  const kind = { activityType: 'fertilizing', limit: 1 }
+  const [last] = await client.call<[{ machine_id: string; land_areas: object[] }]>(
+    'Kelmora_Activities_GetTimeline',
+    kind,
+  )
+  const day = new Date()
+  await client.call('Kelmora_Activities_SubmitActivity', {
+    activity_type: 'fertilizing',
+    done: true,
+    from_date: day,
+    to_date: day,
+    machine_id: last.machine_id,
+    land_areas: last.land_areas,
+    fuel: { consumed: 5, unit: 'l', store_item_id: cards.find(({ type }) => type === 'fuel')!._id },
+  })
+  client.close()
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/fertilizing?view=form' })
   await page.getByRole('button', { name: /^Jako minule: / }).click()
   const tank = page.locator('.v-select').filter({ hasText: 'Nafta ze skladu' })
@@ -348,7 +392,7 @@ test('the end of new work goes along with its beginning until it is set', async 
 
   // what can't be read is not stored as the time before it
   await page.getByLabel('Konec').fill('25')
-  await pickField(page, 'Pšenice ozimá')
+  await pickField(page, WHEAT_FIELD, true)
   await page.getByRole('button', { name: 'Uložit aktivitu' }).click()
   await page.getByText('Opravte prosím označená pole').waitFor()
   await page.getByLabel('Konec').fill('24:00')

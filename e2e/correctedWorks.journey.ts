@@ -4,7 +4,7 @@ import { addDays, dayOf, endOfDay, startOfDay } from '../src/core/data/dates.ts'
 import { formatDate } from '../src/core/data/formatting.ts'
 import { Client } from '../src/platform/testing/server/client.ts'
 import { openPage, people, picture, startFarm } from './help/farm.ts'
-import { fieldsOf } from './help/map.ts'
+import { findField } from './help/fields.ts'
 
 const farm = await startFarm()
 
@@ -44,36 +44,18 @@ test('a sowing that was on another day, or on another field, takes its crop alon
   const [day, earlier] = [addDays(new Date(), -3), addDays(new Date(), -5)]
   const range = { fromDate: addDays(day, -400), toDate: addDays(day, 700) }
   const cropsOn = (fieldId: string) => client.call<Crop[]>('Orvana_FieldCrops_GetFieldCrops', { fieldId, ...range })
-  const all = await fieldsOf(farm, 'farmer')
-  const crops = await Promise.all(all.map(({ _id }) => cropsOn(_id)))
-  const wheat = crops.flat().find(({ crop_name }) => crop_name === 'Pšenice ozimá')!
-  const [sown, meant] = all.filter((_, i) => crops[i]!.some(({ crop_id }) => crop_id === wheat.crop_id))
-  for (const { _id } of [sown!, meant!])
-    for (const crop of await cropsOn(_id)) await client.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id: crop._id })
+  const newField = async (name: string) => {
+    const field = { name, size: 5, valid_from: addDays(day, -400) }
+    return { name, _id: await client.call<string>('Orvana_Fields_CreateField', field) }
+  }
+  const [sown, meant] = [await newField('Za stodolou'), await newField('Za potokem')]
   await client.call('Orvana_FieldCrops_SubmitFieldsCrop', {
-    land_area_id: sown!._id,
-    crop_id: wheat.crop_id,
+    land_area_id: sown._id,
+    crop_id: seeds.wheat[0],
     valid_from: startOfDay(day),
     valid_to: endOfDay(addDays(day, 240)),
   })
-  const { _id } = await client.call<{ _id: string }>('Kelmora_Activities_SubmitActivity', {
-    activity_type: 'planting',
-    done: true,
-    from_date: day,
-    to_date: day,
-    land_areas: [{ land_area_id: sown!._id, covered_area: 1 }],
-    inputs: [
-      {
-        id: 'seed',
-        input_type: 'crop',
-        input_id: wheat.crop_id,
-        input_name: wheat.crop_name,
-        dose: 1,
-        dose_unit: 'kg/ha',
-        store_item_id: '-1',
-      },
-    ],
-  })
+  const _id = await sow(client, sown._id, 'wheat', day)
 
   const page = await openPage(farm, { as: 'farmer', path: `/aktivity/uprava/${_id}` })
   await page.getByLabel('Začátek', { exact: true }).fill(`${formatDate(earlier, 'DD. MM. YYYY')} 08:00`)
@@ -83,36 +65,37 @@ test('a sowing that was on another day, or on another field, takes its crop alon
   await picture(page, 'sown-earlier')
   await dialog(page).getByRole('button', { name: 'Opravit plodinu' }).click()
   await page.getByText('Plodina na poli je opravená.').waitFor()
-  expect((await cropsOn(sown!._id)).map(crop => dayOf(crop.valid_from))).toEqual([dayOf(earlier)])
+  expect((await cropsOn(sown._id)).map(crop => dayOf(crop.valid_from))).toEqual([dayOf(earlier)])
 
   await page.goto(`/aktivity/uprava/${_id}`)
-  await page.getByRole('button', { name: `Odebrat: ${sown!.name}` }).click()
+  await page.getByRole('button', { name: `Odebrat: ${sown.name}` }).click()
   await page.getByRole('button', { name: 'Přidat pole' }).click()
-  await dialog(page).getByRole('listitem').filter({ hasText: meant!.name! }).getByRole('button').first().click()
+  await findField(dialog(page), meant.name, 1)
+  await dialog(page).getByRole('listitem').getByRole('button').first().click()
   await dialog(page)
     .getByRole('button', { name: /^Použít \d/ })
     .click()
   await save(page)
-  await dialog(page).getByText(`${sown!.name}: Pšenice ozimá se odebere`).waitFor()
+  await dialog(page).getByText(`${sown.name}: Pšenice ozimá se odebere`).waitFor()
   await picture(page, 'sown-elsewhere')
   await dialog(page).getByRole('button', { name: 'Opravit plodinu' }).click()
   await page.getByText('Plodina na poli je opravená.').waitFor()
-  expect(await cropsOn(sown!._id)).toEqual([])
-  expect((await cropsOn(meant!._id)).map(crop => dayOf(crop.valid_from))).toEqual([dayOf(earlier)])
+  expect(await cropsOn(sown._id)).toEqual([])
+  expect((await cropsOn(meant._id)).map(crop => dayOf(crop.valid_from))).toEqual([dayOf(earlier)])
 
-  await page.goto(`/pole/${meant!._id}`)
+  await page.goto(`/pole/${meant._id}`)
   await page.locator(`li[data-id="${_id}"]`).getByRole('button', { name: 'Co s aktivitou' }).click()
   await page.getByText('Archivovat', { exact: true }).last().click()
-  await dialog(page).getByText(`${meant!.name}: Pšenice ozimá se odebere`).waitFor()
+  await dialog(page).getByText(`${meant.name}: Pšenice ozimá se odebere`).waitFor()
   await picture(page, 'sown-never')
   await dialog(page).getByRole('button', { name: 'Opravit plodinu' }).click()
   await page.getByText('Plodina na poli je opravená.').waitFor()
-  expect(await cropsOn(meant!._id)).toEqual([])
+  expect(await cropsOn(meant._id)).toEqual([])
 
   await page.getByRole('button', { name: 'Vrátit zpět' }).click()
   await dialog(page).getByRole('button', { name: 'Zapsat plodinu' }).click()
   await page.getByText('Plodina je na poli zapsaná.').waitFor()
-  expect((await cropsOn(meant!._id)).map(crop => dayOf(crop.valid_from))).toEqual([dayOf(earlier)])
+  expect((await cropsOn(meant._id)).map(crop => dayOf(crop.valid_from))).toEqual([dayOf(earlier)])
   client.close()
 })
 

@@ -47,7 +47,7 @@ test('a farmer finds a field by a part of its name, and sees its crop, its last 
     .filter({ hasText: /Pšenice/ })
     .first()
     .waitFor()
-  expect(await card(page, 'Klínek').count()).toBe(0)
+  expect(await page.getByRole('listitem').filter({ hasText: 'Ječmen' }).count()).toBe(0)
 })
 
 test('a field goes to the archive and comes back, and the sums follow', async () => {

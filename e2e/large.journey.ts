@@ -18,8 +18,10 @@ test('a field is found among six hundred, and its page has what was done there',
   await page.getByRole('link', { name: 'U lesa 15' }).click()
   await page.getByRole('heading', { name: 'U lesa 15' }).waitFor()
   // what grows there now may have been sown yesterday
-  const lastYear = new RegExp(` ${new Date().getFullYear() - 1}$`)
-  await page.getByRole('button', { name: lastYear }).click()
+  await page
+    .getByRole('button', { name: / \d{4}$/ })
+    .first()
+    .click()
   await page
     .getByRole('listitem')
     .getByRole('link', { name: /^\d\d\.\d\d\.\d{4}/ })

@@ -48,7 +48,9 @@ test('a lease fills itself from the property sheet of spouses, is paid each year
   await page.waitForURL(/pachtovni-smlouvy$/)
 
   await page.getByRole('navigation', { name: 'Hlavní menu' }).getByRole('link', { name: 'Platby' }).click()
-  const row = page.locator('tr').filter({ hasText: TODAY }).filter({ hasText: names[0]! })
+  // another may have been ordered from the bank today
+  const isDueToday = { name: new RegExp(`^${TODAY}`) }
+  const row = page.getByRole('row', isDueToday).filter({ hasText: names[0]! })
   await expect.poll(() => row.count()).toBe(1)
   expect((await row.innerText()).replace(/\s/g, '')).toContain(price)
 
@@ -60,7 +62,7 @@ test('a lease fills itself from the property sheet of spouses, is paid each year
   expect(file[1]).toBe('1 1501 001000 0800')
   await expect.poll(() => row.innerText()).toContain('V příkazu pro banku')
   const colleague = await openPage(farm, { as: 'farmer', path: '/nemovitosti/platby' })
-  const theirs = colleague.locator('tr').filter({ hasText: TODAY }).filter({ hasText: names[0]! })
+  const theirs = colleague.getByRole('row', isDueToday).filter({ hasText: names[0]! })
   await theirs.getByText('V příkazu pro banku').waitFor()
   const left = await colleague.locator('.page-sum').innerText()
   await page.getByRole('button', { name: 'Označit všechny jako zaplacené' }).click()

@@ -75,7 +75,7 @@ test('work is begun without a signal after the phone has ended the program, and 
   await alone.getByRole('button', { name: /^Pokračovat/ }).click()
   // the form begins with the choice of the product
   await alone.getByRole('dialog').getByRole('textbox').first().fill('lav 27')
-  await alone.getByRole('dialog').getByText('Ledek amonný s vápencem').click()
+  await alone.getByRole('dialog').getByRole('listitem').getByText('Ledek amonný s vápencem').click()
   await alone.getByRole('dialog').waitFor({ state: 'detached' })
   await alone.getByLabel('Poznámka').fill('začato bez signálu')
   await expect.poll(() => alone.evaluate(() => JSON.stringify(localStorage))).toContain('začato bez signálu')
@@ -222,7 +222,7 @@ async function beginWith(page: Page, type: string, product?: string): Promise<st
   // under the field stands what grows there
   await page
     .locator('.line-name')
-    .getByText(/Ječmen|Kukuřice/)
+    .getByText(/Pšenice|Ječmen|Kukuřice|Hrách|Řepka/)
     .waitFor()
   await expect.poll(async () => JSON.stringify(await proposed(page))).toContain('Řidič: Jana')
   return proposed(page)
@@ -236,6 +236,21 @@ async function throwAway(page: Page) {
 
 test('without a signal a form proposes what it does with one', async () => {
   const works = [['fertilizing', 'Hnůj skotu'], ['spraying', 'Tebukonazol 250 EW'], ['harvesting']] as const
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const [field] = await fieldsOf(farm, 'farmer')
+  const day = new Date()
+  // the phone knows the latest works alone, and out of season none of a kind may be among them
+  for (const [activity_type] of works)
+    await client.call('Kelmora_Activities_SubmitActivity', {
+      activity_type,
+      done: true,
+      from_date: day,
+      to_date: day,
+      land_areas: [{ land_area_id: field!._id, covered_area: 1 }],
+      fuel: { consumed: 5, unit: 'l', store_item_id: '-1' },
+    })
+  client.close()
   const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   await isReady(page)

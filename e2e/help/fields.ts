@@ -15,15 +15,15 @@ export async function allFields(page: Page): Promise<Page> {
 export const [WHEAT, BARLEY] = ['105', '96']
 
 type Grown = [crop: string, from: number, to: number, covered_area?: number]
-/** New fields of two hectares, whose crops began and ended so many days ago: what the sample's grow depends on the season. */
-export async function growOn(farm: Farm, fields: Record<string, Grown[]>): Promise<void> {
+/** New fields, whose crops began and ended so many days ago: what the sample's grow depends on the season. */
+export async function growOn(farm: Farm, fields: Record<string, Grown[]>, size = 2): Promise<void> {
   const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000)
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.farmer, farm.password)
   for (const [name, crops] of Object.entries(fields)) {
     const land_area_id = await client.call<string>('Orvana_Fields_CreateField', {
       name,
-      size: 2,
+      size,
       valid_from: daysAgo(400),
     })
     for (const [crop_id, from, to, covered_area] of crops) {

@@ -1,6 +1,4 @@
-// Books begin with this year, of which there may be nothing to read yet.
-import { addDays } from '../../src/core/data/dates.ts'
-
-const year = addDays(new Date(), -120).getFullYear()
-/** What the address of a book says of the last year with a harvest. */
-export const HARVEST_YEAR = `dateFrom=${year}-01-01&dateTo=${year}-12-31`
+/** This year may have only begun; the last one has all its works. */
+export const lastYear = new Date().getFullYear() - 1
+/** So the address of a book names it. */
+export const LAST_YEAR = `dateFrom=${lastYear}-01-01&dateTo=${lastYear}-12-31`

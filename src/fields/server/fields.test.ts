@@ -210,7 +210,7 @@ test('who saves second is told what the first has made of it, and may insist', a
   const bufferId = await jana.call<string>('Orvana_Fields_SubmitBuffer', buffer)
   const group = FieldsGroups.findOne({ company_id: companyId })!._id
   const crop = FieldCrops.findOne({ land_area_id: _id })!._id
-  const [first, second] = [new Date(2027, 0, 1), new Date(2028, 0, 1)]
+  const [first, second] = [1, 2].map(years => new Date(new Date().getFullYear() + years, 0, 1))
   const grown = { _id: crop, land_area_id: _id, crop_id: 'hemp', valid_from }
 
   for (const [name, before, one, other] of [

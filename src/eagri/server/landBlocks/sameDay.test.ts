@@ -88,7 +88,8 @@ test.each([
     const _id = asUser(jana.userId, () => {
       EagriLandAreas.insert({ size, land_area, polygon })
       const field = Fields.insert({ name: 'Lán', size, valid_from: new Date(2020, 0, 1), land_area, polygon })
-      const crop = { crop_id: '105', crop_name: 'Pšenice ozimá', valid_from: new Date(today.getTime() - 60 * DAY) }
+      // clover is fed at any time of the year, and what is spread on wheat in summer is the next crop's
+      const crop = { crop_id: '72', crop_name: 'Jetel luční', valid_from: new Date(today.getTime() - 60 * DAY) }
       FieldCrops.insert({ ...crop, land_area_id: field, covered_area: size })
       return field
     })
@@ -111,7 +112,7 @@ test.each([
     expect(joined).toMatchObject([{ size }])
     expect(joined[0]!._id).not.toBe(_id)
     const crops = FieldCrops.find({ land_area_id: joined[0]!._id, archived: null }).fetch()
-    expect(crops).toMatchObject([{ crop_id: '105' }])
+    expect(crops).toMatchObject([{ crop_id: '72' }])
     const balance = await jana.call<{ nutrients: { N: number } }>('Orvana_Reports_GetCropFertilizersReport', {
       fieldCropId: crops[0]!._id,
     })
