@@ -1,6 +1,5 @@
-import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { Units } from '../../core/data/units.ts'
-import { type ChangedMeanwhile, currentCaller, Failure, idFrom, newId, owned, ownedWhere } from '../../platform/data.ts'
+import { type ChangedMeanwhile, currentCaller, Failure, idFrom, owned, ownedWhere } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import {
   asFinished,
@@ -19,20 +18,6 @@ import { type ActivityEdits, mayChange, type Part, saveActivity } from './saving
 // What one form tells may be several works. A record has one product, and each crop its own card, so what was harvested of two
 // crops is written down as two; and what somebody has left out of a plan is still to be done.
 
-/** One spraying of two crops has the same hours, products and water. Against what it was, is said of each crop. */
-function sprayedToo({ from_date, to_date, inputs, water }: ActivityDraft): ActivityDraft {
-  const isOfAllLand = Units.ABSOLUTE_UNIT_VALUES.includes(water?.unit ?? Units.L.value)
-  return {
-    from_date,
-    to_date,
-    ...(water && !isOfAllLand && { water }),
-    inputs: (inputs ?? []).map(({ item_move_id: _, added: __, protection, ...input }) => {
-      const { is_efficient, selected_rules } = protection ?? {}
-      return { ...input, id: newId(), ...(protection && { protection: { is_efficient, selected_rules } }) }
-    }),
-  }
-}
-
 /** The next work: the same people and machines went on where they had ended, and took as much diesel for each hectare. */
 export function nextHarvest(work: ActivityDraft, land_areas: ActivityDraft['land_areas']): ActivityDraft {
   const { consumed, unit, store_item_id } = work.fuel ?? {}
@@ -44,7 +29,6 @@ export function nextHarvest(work: ActivityDraft, land_areas: ActivityDraft['land
     land_areas,
     inputs: [],
     activity_data: { yield_unit: work.activity_data?.yield_unit },
-    ...(work.activity_type === ActivityType.SPRAYING && sprayedToo(work)),
   }
 }
 

@@ -509,25 +509,6 @@ test('what a divided harvest leaves out gets its record together with it, or nei
   await save({ _id: rest._id, land_areas: [field('ječmen', 1)], before: { land_areas: [barley] } })
 })
 
-test('what was sprayed on two crops is told of the second as well, but for its reason', async () => {
-  const from_date = at('08:00', '2026-05-24')
-  const [wheat, rape] = [field('pšenice', 2), field('řepka', 2)]
-  const product = {
-    input_type: 'protection',
-    input_name: 'Tebukonazol',
-    dose: 1,
-    dose_unit: 'l/ha',
-    store_item_id: '-1',
-  }
-  const inputs = [{ ...product, protection: { targetOrganism: 'fuzariózy klasů', is_efficient: true } }]
-  const same = { from_date, to_date: at('12:00', '2026-05-24'), water: { amount: 200, unit: 'l/ha' } }
-  const spraying = { activity_type: 'spraying', ...same, land_areas: [wheat], inputs }
-  const { next } = (await save({ ...spraying, other_crops: [{ rows: [rape] }] })) as unknown as { next: Activity }
-  const used = [{ ...product, protection: { is_efficient: true } }]
-  expect(next).toMatchObject({ ...same, land_areas: [rape], inputs: used })
-  expect(next.inputs![0]!.protection).not.toHaveProperty('targetOrganism')
-})
-
 test('whoever wants land in a harvest is told what of it a colleague has divided off, and has a record by now', async () => {
   const from_date = at('08:00', '2026-07-22')
   const [wheat, barley, rape] = [field('pšenice', 2), field('ječmen', 2), field('řepka', 2)]

@@ -48,9 +48,9 @@ export function takeCropBeside(crop_id: string): void {
 }
 
 /** Fields by what grew there, first the crop that somebody has chosen; those of which nobody knows it go with the first. */
-function cropsIn(type: string): HarvestedCrop[] {
+export const harvestedCrops = computed((): HarvestedCrop[] => {
   const { activity_type, land_areas = [], activity_data } = editedActivity()
-  if (activity_type !== type || getterOf('activitiesStore/isBulkMode')) return []
+  if (activity_type !== ActivityType.HARVESTING || getterOf('activitiesStore/isBulkMode')) return []
   const crops = new Map<string, HarvestedCrop>()
   const unknown: LandAreaRow[] = []
   for (const row of land_areas) {
@@ -62,10 +62,7 @@ function cropsIn(type: string): HarvestedCrop[] {
   const chosen = crops.get(activity_data?.crop_id ?? '')
   const [first, ...others] = new Set([...(chosen ? [chosen] : []), ...crops.values()])
   return first ? [{ ...first, rows: [...first.rows, ...unknown] }, ...others] : []
-}
-export const harvestedCrops = computed(() => cropsIn(ActivityType.HARVESTING))
-/** Against what something was sprayed, may be another matter on each of them. */
-export const sprayedCrops = computed(() => cropsIn(ActivityType.SPRAYING))
+})
 
 /** Whether nothing is recorded on any of the fields, so that only its people know what was harvested. */
 export const grewUnrecorded = computed((): boolean => {
@@ -87,7 +84,7 @@ export function cropWithFields({ name, rows }: HarvestedCrop): string {
 
 /** Leaves the first crop in this work; the fields of the others are written down as soon as it is saved. */
 export function keepFirstCrop(): void {
-  const [first, ...others] = harvestedCrops.value.length ? harvestedCrops.value : sprayedCrops.value
+  const [first, ...others] = harvestedCrops.value
   leaveCardOfOther(first!.id)
   editedActivity().other_crops = [...otherCropsOf(editedActivity()), ...others]
   void act('activitiesStore/chooseFields', typedLand(first!.rows))
