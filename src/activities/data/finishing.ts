@@ -35,7 +35,7 @@ function doerOf(
   driverId: string | null | undefined,
 ): string | undefined {
   const wasPlan = done === false
-  // a colleague may have been faster; whoever may write down his own work alone says by that that he was there
+  // a colleague may have finished it before: who saves it then was there too, unless he may edit the works of others
   if (assignees.includes(userId) && (wasPlan || !userIsInRoleOrIsCompanyAdmin('activities.edit'))) return userId
   return wasPlan && !driverId && assignees.length === 1 ? assignees[0] : undefined
 }

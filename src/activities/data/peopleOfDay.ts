@@ -32,7 +32,7 @@ export function leftBefore(stored: Partial<Activity>, given: ActivityDraft): str
   return [...new Set(named)].filter(id => !belongedOn(Users.findOne(id) ?? {}, work.from_date ?? undefined))
 }
 
-/** The people of a stored work without those: whoever was gone has neither driven nor helped. */
+/** What changes in the crew when those are taken out: whoever was gone has neither driven nor helped. */
 export function crewOfDay(stored: Activity, given: ActivityDraft): { driver_id?: null; coworkers?: string[] } {
   const gone = leftBefore(stored, given)
   const { driver_id, coworkers } = { ...stored, ...given }

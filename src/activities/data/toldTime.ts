@@ -7,9 +7,11 @@ import { endAfter, endWorked, isOfShifts, isOneNight, isWithHerd, minutesBetween
 
 // How the times of a work follow from what somebody tells of them, in whichever order:
 // 1. Beginning, end and length stay as he has told them; where he tells all three, the beginning and the newer of the others.
-// 2. A day that is chosen, with its hour left as it stood, moves the whole work there, and says nothing of its hours.
+// 2. A day that is chosen for the beginning, with its hour left as it stood, moves the whole work there, and says nothing of its
+//    hours. One chosen for the end does so only where no beginning is told, or where it comes before that.
 // 3. An hour alone at the end is the first such hour after the beginning: a night that would still be to come was the last.
-// 4. What nobody has told is the usual: work of today was done until now, and that of another day since the morning.
+// 4. What nobody has told is the usual: a length alone was worked until now, or on another day since the morning; an end alone
+//    began in the morning; a beginning alone has no length yet.
 // 5. Animals stay from a day to a day: each of the two is told by itself, and the other moves only where it would be passed.
 
 type Moment = Date | null | undefined

@@ -98,8 +98,9 @@ export interface PlacedWork {
   /** Where it was done, and the field that it stands with. */
   land: Readonly<Field>
   on: Readonly<Field>
-  /** How much of the work on that land it is, and how much of the ground here came from there: 1 is all of it. */
+  /** How much of the work on that land it is: 1 is all of it. */
   part: number
+  /** How much of the field it stands with that would be, had all of that land been worked. */
   cover: number
   /** What of `part` stands here in the books, and not with the crop on later fields. */
   left: number
@@ -396,7 +397,7 @@ function workedOn(ground: Ground): (activity: Activity) => number {
 /** `worked` is how much of the field was. */
 function placeOwn({ field, stands, bare, became }: Ground, activity: Activity, worked: number): Parcel[] {
   const whole = { activity, land: field, on: field, part: 1, cover: 1, left: 1 }
-  const stand = (where: PlacedWork[], share: number): PlacedWork => {
+  const put = (where: PlacedWork[], share: number): PlacedWork => {
     const standing = { ...scaled(whole, share), left: share }
     where.push(standing)
     return standing
@@ -406,11 +407,11 @@ function placeOwn({ field, stands, bare, became }: Ground, activity: Activity, w
   const goingOn: Parcel[] = []
   for (const [{ growing, works }, share] of found)
     if (isLate && growing.next.size) {
-      const from = stand(bare, share)
+      const from = put(bare, share)
       goingOn.push({ ...from, growing, from })
-    } else stand(works, share)
+    } else put(works, share)
   if (!restOf(found)) return goingOn
-  const from = stand(bare, restOf(found))
+  const from = put(bare, restOf(found))
   return [...goingOn, { ...from, from }]
 }
 
@@ -486,7 +487,10 @@ function puttingOn(field: Readonly<Field>): (where: PlacedWork[], parcel: Parcel
 /** Fractions leave a trace of what is gone. */
 export const countsHere = ({ left }: PlacedWork): boolean => left > 1e-9
 
-/** The work as a book tells it of a crop on a share of the field: what stands here, or all that was for it here. */
+/**
+ * The work as a book tells it of a crop on `share` of the field: what of it stands here, or `wholly` all that was for the crop, also
+ * what later fields tell.
+ */
 export const workOf = (
   { activity, land, part, cover, left }: PlacedWork,
   share = cover,

@@ -1,6 +1,6 @@
-// What the book of plant protection tells of each spraying. A column stands here once, for the file and for the page,
-// which is printed too; one that lacks either doesn't compile. Its value has to be in the rows, which
-// ../server/protections.ts makes: what is missing there stays empty.
+// What the book of plant protection tells of each spraying. A column stands here once, for the file and for the page, which is
+// printed too; one of a work or a product that lacks either doesn't compile. What is told of the field, the page has in
+// ../ui/book/FieldCell.vue. A value has to be in the rows, which ../server/protections.ts makes: what is missing there stays empty.
 import { formatDatesFromTo, number, preciseNumber, semiPreciseNumber } from '../../core/data/formatting.ts'
 import { toLocaleFixed } from '../../core/data/numbers.ts'
 import { Units } from '../../core/data/units.ts'

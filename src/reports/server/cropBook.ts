@@ -47,7 +47,8 @@ export type RowOf<Row> = (place: FieldAndCrop, works: ActivityShare[], shown: (a
  * crop is known for stands in a row of its own, so that nothing done on the land is left out.
  *
  * For example a field has wheat until August 2026 and rape after it. A book of 2026 has a row for each. Whoever asks for one
- * driver reads his works alone, but the sums of the wheat are those of all that it got, also in the autumn before.
+ * driver reads his works alone, but the sums of the wheat are those of all that it got, also in the autumn before. `which` are the
+ * works that the book is about, as those with a fertiliser.
  */
 export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
   filters: CropBookFilters,
@@ -114,7 +115,7 @@ function entriesOn(field: Readonly<Field>, asked: Asked, history: History, until
 
   const harvests = history.standsOn(field._id).flatMap(stand => {
     const listed = stand.works.filter(work => countsHere(work) && asked.wasForUs(work) && asked.hasWork(work))
-    // a crop that grew on when its field was divided or joined is told there, once the book has come to that
+    // a crop that grew on when its field was divided or joined is told on the new fields, once the book has come to that
     const isToldHere = endsLater || !goesOn(stand)
     const isOfField = hasField && touches(stand.harvest, asked.period) && isToldHere
     return listed.length || isOfField ? [{ stand, listed, crop: entryOf(stand.growing) }] : []
@@ -173,12 +174,12 @@ function onBlockOfWork(field: FieldInBook, day: Day, listed: readonly PlacedWork
 const sharesOf = (works: readonly PlacedWork[], shareOfField: number, shareOfCrop?: number): ActivityShare[] =>
   works.map(work => scaled(workOf(work, shareOfCrop), shareOfField)).sort(inOrder)
 
-export type OnLand<Asked> = Asked & Pick<CropBookFilters, 'ofCustomers'>
+export type OnLand<Filters> = Filters & Pick<CropBookFilters, 'ofCustomers'>
 
 /** The book as it is opened. An empty one tells whether that is because it leaves customers' land out. */
-export async function openedBook<Asked extends object, W extends { fromDate: Date }, Row extends { activities: W[] }>(
-  book: (asked: OnLand<Asked>) => Promise<Row[]>,
-  asked: Asked,
+export async function openedBook<Filters extends object, W extends { fromDate: Date }, Row extends { activities: W[] }>(
+  book: (asked: OnLand<Filters>) => Promise<Row[]>,
+  asked: Filters,
   sumsOf: (work: Row['activities'][number]) => Sums,
 ): Promise<Overview<Row[]>> {
   const opened = cropOverview(await book(asked), sumsOf)

@@ -2,8 +2,8 @@
 //
 // What a device tells may come late, but never early: a time that is still to come shows that the clock is ahead, at least by
 // so much. It may be the fault of this one message, so at first only such times are set right. When the device says the same
-// a second time, its clock is believed to be ahead, and older times, which could be right, are told by it too. A clock that is
-// less far ahead than before is found in the same way.
+// two minutes later, or of several times at once, its clock is believed to be ahead, and older times, which could be right, are
+// told by it too. A clock that is less far ahead than before is found in the same way.
 //
 // For example a station shows local time in summer. At 10:00 it tells of "12:00", which is taken for 10:00. At 10:03 it tells
 // of "12:03". From then on two hours are taken off all its times: "9:30" had to wait since 7:30.
@@ -81,7 +81,10 @@ function withoutPastDoubt(clock: Clock, now: number): Clock {
   return doubted && doubted.time <= now ? { ...others, formerlyDoubted: doubted.ahead } : clock
 }
 
-/** What comes after a silence was measured in it. By a clock that has been set right that is so, by the former one it isn't. */
+/**
+ * After a silence a device tells what it measured in it. Where its times fall into the silence as they are, but before it once the
+ * shift is taken off, the clock has been set right.
+ */
 function isSetRight({ shift, heard }: Clock, times: readonly number[], now: number): boolean {
   if (!shift || heard === undefined || now - heard < MOST_AHEAD) return false
   const oldest = times.reduce((first, time) => Math.min(first, time))
