@@ -9,7 +9,6 @@ import { withFormerLand } from '../data/lineage.ts'
 import { ownFirms } from '../data/ownFirms.ts'
 import { byCode, EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
 import { alive, currentLand, validAt } from '../data/validity.ts'
-import { goOnFromArchived } from './drawnAnew.ts'
 
 const NAMED = { name: 1, size: 1, 'land_area.ZKOD': 1, 'land_area.CTVEREC': 1 } as const
 const customers = { ...alive, 'land_area.customer': 1 } as const
@@ -80,11 +79,7 @@ answer(FieldsApi.getCustomersLandAreas, customer => {
     .map(field => field._id)
 })
 
-answer(FieldsApi.createDrawnField, field => {
-  const _id = FieldsApi.createField.here(field)
-  goOnFromArchived(Fields.findOne(_id)!)
-  return withOutline(Fields.findOne(_id)!)
-})
+answer(FieldsApi.createDrawnField, field => withOutline(Fields.findOne(FieldsApi.createField.here(field))!))
 
 answer(FieldsSettingsApi.getSettings, () => {
   const profile = Users.findOne(currentCaller().userId)?.profile as { fields?: object } | undefined

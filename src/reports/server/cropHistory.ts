@@ -293,23 +293,15 @@ const enteredAs = (crop: Readonly<FieldCrop>, field: Readonly<Field>): Grown => 
   formerEnd: undefined,
 })
 
-const earlier = (one: Date, other: Date | null | undefined) => (other && other < one ? other : one)
-
 /** Finds the crop on a later field that this one became a part of: the same one, harvested in the same year. */
 function goOn(crop: Grown, later: readonly Grown[]): void {
   const { field, cropId } = crop
-  const { valid_from, valid_to, passed_on } = crop.crop
-  // one that was archived and drawn anew has its crops as they stood, and they were entered once more
-  const redrawn = !crop.isPlan && !passed_on && !field.valid_to && field.archived
-  const at = crop.isPlan ? crop.crop.archived : redrawn ? earlier(redrawn, valid_to) : passed_on && valid_to
+  const at = crop.isPlan ? crop.crop.archived : crop.crop.passed_on && crop.crop.valid_to
   if (!at) return
-  const since = redrawn ? valid_from : at
   const year = harvestYear(crop.crop, at)
   // what somebody has entered for a part of a meadow is the same grass
   const isSame = (next: Grown) => next.cropId === cropId || (!isEntered(crop.crop) && !!next.isMown)
-  const same = later.filter(
-    next => isSame(next) && harvestYear(next.crop, at) === year && !(next.crop.valid_to! < since),
-  )
+  const same = later.filter(next => isSame(next) && harvestYear(next.crop, at) === year && !(next.crop.valid_to! < at))
   const others = same.filter(next => !next.former.some(former => former.field === field))
   const next = others.find(({ byGroup }) => byGroup === crop.byGroup) ?? others[0] ?? same[0]
   if (!next) return

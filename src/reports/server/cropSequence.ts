@@ -117,18 +117,18 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
     isBetween(harvest, asked.dateHarvestingFrom, asked.dateHarvestingTo)
   const cropsOn = (fieldId: string) =>
     history.cropsOn(fieldId).filter((growing, _, onField) => countsIn(growing, onField, from, to))
+  const listed = listedLand(fields, history.lineage, cropsOn, id => (shares ? (shares.get(id) ?? 0) : 1))
   const isThere = ({ field: { archived }, stands }: Growing) => !archived || hasGrown(stands, archived, { from, to })
-  const grewOn = (fieldId: string) => cropsOn(fieldId).filter(isThere)
-  const listed = listedLand(fields, history.lineage, grewOn, id => (shares ? (shares.get(id) ?? 0) : 1))
-  const land = await archivedOnce(listed, fields, grewOn)
+  const land = await archivedOnce(listed, fields, id => cropsOn(id).filter(isThere))
 
   const rows = fields.filter(isListed).flatMap(field => {
     const bare = land.bareOn(field._id)
     const isBare = isSome(bare) && !names.size && isAsked({}) && !field.archived && hadLand(field, time.to)
-    const crops = grewOn(field._id).flatMap(growing => {
+    const crops = cropsOn(field._id).flatMap(growing => {
       const { crop } = growing
       const share = land.grownOn(growing)
       if (!isSome(share) || (names.size && !names.has(crop.crop_name?.toLowerCase() ?? ''))) return []
+      if (!isThere(growing)) return []
       const isIt = (seed: string) => isSownWith(crop, seed)
       const ends = sownAndHarvested(worksFor(growing, from, to).filter(seen), { begun: growing.sown, isIt })
       const day = lastDay(growing, until)

@@ -2,9 +2,9 @@ import { afterAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../activities/server/index.ts'
 import '../../eagri/server/index.ts'
-import { addDays, dayOf } from '../../core/data/dates.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { type CropsCoverages, FieldCrops } from '../../fields/data/fieldCrops.ts'
-import { type Field, Fields } from '../../fields/data/fields.ts'
+import { Fields } from '../../fields/data/fields.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import '../../fields/server/index.ts'
 import { Machines } from '../../machines/data/machines.ts'
@@ -534,52 +534,6 @@ test.each<[what: string, since: Since[], told: string[]]>([
     for (const crop of crops) grow(later, ...crop)
   }
   expect(await sequence(code, 2025)).toEqual(told)
-})
-
-/** Archives a field, and draws other ones from its western end on, with so much of its land. */
-async function drawAnew(field: string, shares: readonly number[], grown: readonly [from: Date, to: Date]) {
-  const start = 13 + shares[0]!
-  const strip = (west: number, east: number) => {
-    const corners = [west, east, east, west, west].map((x, i) => [x, i === 2 || i === 3 ? 49.01 : 49])
-    return { type: 'Polygon' as const, coordinates: [corners] }
-  }
-  asUser(jana.userId, () => Fields.update(field, { $set: { polygon: strip(start, start + 0.01) } }))
-  grow(field, 'wheat', dayOf(grown[0]), dayOf(grown[1]))
-  await jana.call('Orvana_Fields_ArchiveField', { _id: field })
-  const made: Field[] = []
-  let west = start
-  for (const share of shares) {
-    const drawn = { name: `Překreslené ${share}`, polygon: strip(west, west + 0.01 * share), valid_from: grown[0] }
-    made.push(await jana.call<Field>('Orvana_Eagri_CreateField', drawn))
-    west += 0.01 * share
-  }
-  return made
-}
-
-test.each([
-  ['anew', [0.9], ['wheat 230']],
-  ['in part', [0.3], ['wheat 110', 'wheat 120']],
-  ['for the most part', [0.7], ['wheat 110', 'wheat 120']],
-  ['as two fields', [0.6, 0.4], ['wheat 230', 'wheat 230']],
-  ['as two fields, the smaller one first', [0.35, 0.65], ['wheat 230', 'wheat 230']],
-])('what a crop got on an archived field counts for its limit on land that is drawn %s', async (how, shares, told) => {
-  const field = newField(`Znovu ${how}`, 81)
-  feed({ [field]: 81 }, '2026-03-05', 120)
-  const made = await drawAnew(field, shares, [new Date('2025-09-25'), new Date('2026-08-10')])
-  for (const { _id, size } of made) {
-    grow(_id, 'wheat', '2025-09-20', '2026-08-15')
-    feed({ [_id]: size! }, '2026-04-15', 110)
-  }
-  expect((await fed([field, ...made.map(({ _id }) => _id)])).sort()).toEqual(told)
-})
-
-test('land that is drawn anew is bare until its crop is entered again', async () => {
-  const harvest = addDays(new Date(), 100)
-  const [made] = await drawAnew(newField('Zatím bez plodiny', 81), [0.95], [addDays(harvest, -200), harvest])
-  const year = { from: new Date(harvest.getFullYear(), 0, 1), to: new Date(harvest.getFullYear(), 11, 31) }
-  const rows = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', year)
-  const told = rows.filter(row => row._id === made!._id).map(({ crop, code }) => [crop, code])
-  expect(told).toEqual([[undefined, 'Zatím bez plodiny']])
 })
 
 test('a field that gets land while its crop stands there has one figure of it in the book and in the plan', async () => {
