@@ -181,7 +181,7 @@ test('a crop that is renamed is called so on the fields where it grows, alone or
     renamed,
     { crop_name: 'Směs', crops: [{ crop_name: 'Oves' }, renamed] },
   ])
-  expect(ItemMoves.findOne(move)!.crop_areas).toMatchObject([renamed, { crop_name: 'Oves' }])
+  await expect.poll(() => ItemMoves.findOne(move)!.crop_areas).toMatchObject([renamed, { crop_name: 'Oves' }])
 })
 
 const compost = {
@@ -236,7 +236,8 @@ test.each([
       company_id,
     } as never)
     await jana.call(submit, { ...given, _id, [key]: 'Z Lhoty' })
-    expect(Activities.findOne(work)!.inputs!.map(({ input_name }) => input_name)).toEqual(['Z Lhoty', 'Jiný'])
+    const named = () => Activities.findOne(work)!.inputs!.map(({ input_name }) => input_name)
+    await expect.poll(named).toEqual(['Z Lhoty', 'Jiný'])
     expect(cards.map(id => StoreItems.findOne(id)!.name)).toEqual(['Z Lhoty', 'Hromada za stodolou'])
   },
 )

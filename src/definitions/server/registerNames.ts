@@ -1,31 +1,24 @@
-import { Activities } from '../../activities/data/activityRecords.ts'
+import { Activities, type Activity } from '../../activities/data/activityRecords.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { offered } from '../../eagri/data/codeLists/entries.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
 import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
-import { ownedWhere } from '../../platform/data.ts'
-import { ItemMoves } from '../../stores/data/itemMoves.ts'
+import { afterCommit, type Collection, type Document, ownedWhere } from '../../platform/data.ts'
+import { readInTurns, transact } from '../../platform/server.ts'
+import { type ItemMove, ItemMoves } from '../../stores/data/itemMoves.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { mustBeNew } from './records.ts'
 
 // Of what farms add to the registers the names stand in many records, which are looked for by them: what was renamed, or
 // named as something else is, would be two. The state's own entries come as they are.
 
-interface Renamed {
-  _id: string
-  name: string | undefined
-  before: string | undefined
-}
-
 const fertilizers = () => EagriFertilizersNitro.find(offered()).map(({ NAZ }) => NAZ)
 EagriFertilizersNitro.before.insert.push(({ user_id, NAZ }) => user_id && mustBeNew('NAZ', NAZ, undefined, fertilizers))
 EagriFertilizersNitro.before.update.push(
   ({ user_id, NAZ }, before) => user_id && mustBeNew('NAZ', NAZ, before.NAZ, fertilizers),
 )
-EagriFertilizersNitro.after.update.push(({ _id, user_id, NAZ: name }, before) => {
-  if (user_id) rename({ _id, name, before: before.NAZ }, 'fertilizer_id')
-})
+whenRenamed(EagriFertilizersNitro, ({ NAZ }) => NAZ, 'fertilizer_id')
 
 const protections = () => EagriPlantsProtections.find(offered(), { fields: { OJP: 1 } }).map(({ OJP }) => OJP)
 EagriPlantsProtections.before.insert.push(
@@ -34,32 +27,37 @@ EagriPlantsProtections.before.insert.push(
 EagriPlantsProtections.before.update.push(
   ({ user_id, OJP }, before) => user_id && mustBeNew('OJP', OJP, before.OJP, protections),
 )
-EagriPlantsProtections.after.update.push(({ _id, user_id, OJP: name }, before) => {
-  if (user_id) rename({ _id, name, before: before.OJP }, 'plants_protection_id')
-})
+whenRenamed(EagriPlantsProtections, ({ OJP }) => OJP, 'plants_protection_id')
 
-EagriCrops.after.update.push(({ _id, user_id, 'lpi:NAZEV': name }, before) => {
-  if (user_id) rename({ _id, name, before: before['lpi:NAZEV'] }, 'crop_id')
-})
+whenRenamed(EagriCrops, crop => crop['lpi:NAZEV'], 'crop_id')
 
-/** In work and on the cards of the stores, and of a crop also where it grows. A card that the farm calls its own way stays. */
-function rename(entry: Renamed, onCard: 'fertilizer_id' | 'plants_protection_id' | 'crop_id'): void {
-  const { _id, name, before } = entry
-  if (!name || name === before) return
-  const used = [{ 'inputs.input_id': _id }, { 'activity_data.fertilizer_id': _id }]
-  for (const { _id: work, inputs, activity_data } of Activities.find(ownedWhere({ $or: used })).fetch()) {
-    const renamed = {
-      ...(inputs && { inputs: inputs.map(input => (input.input_id === _id ? { ...input, input_name: name } : input)) }),
-      ...(activity_data?.fertilizer_id === _id && { activity_data: { ...activity_data, fertilizer_name: name } }),
+/**
+ * In work and on the cards of the stores, and of a crop also where it grows. A card that the farm calls its own way stays. In
+ * work the name follows a moment later: all that a farm has done in ten years is looked through, and others are served meanwhile.
+ */
+function whenRenamed<D extends Document>(
+  register: Collection<D, never>,
+  nameOf: (entry: Readonly<D>) => string | undefined,
+  onCard: 'fertilizer_id' | 'plants_protection_id' | 'crop_id',
+): void {
+  register.after.update.push((entry, before) => {
+    const [{ _id }, name] = [entry, nameOf(entry)]
+    if (!entry.user_id || !name || name === nameOf(before)) return
+    StoreItems.update(ownedWhere({ [onCard]: _id, name: nameOf(before) }), { $set: { name } }, { multi: true })
+    const grown = onCard === 'crop_id' ? renameGrown(_id, name) : []
+    const isStillNamed = () => {
+      const now = register.findOne(_id)
+      return !!now && nameOf(now) === name
     }
-    // no stock moves by it
-    Activities.direct.update(work, { $set: renamed })
-  }
-  StoreItems.update(ownedWhere({ [onCard]: _id, name: before }), { $set: { name } }, { multi: true })
-  if (onCard === 'crop_id') renameGrown(_id, name)
+    afterCommit(async () => {
+      await renameInEach(Activities, work => renamedInWork(work, _id, name), isStillNamed)
+      if (grown.length) await renameInEach(ItemMoves, move => renamedInMove(move, grown, name), isStillNamed)
+    })
+  })
 }
 
-function renameGrown(crop_id: string, crop_name: string): void {
+/** Gives the fields' crops that are called so now. */
+function renameGrown(crop_id: string, crop_name: string): string[] {
   const grown = FieldCrops.find(ownedWhere({ crop_id })).map(({ _id }) => _id)
   FieldCrops.update(ownedWhere({ crop_id }), { $set: { crop_name } }, { multi: true })
   for (const { _id, crops } of FieldCrops.find(ownedWhere({ 'crops.crop_id': crop_id })).fetch()) {
@@ -68,8 +66,41 @@ function renameGrown(crop_id: string, crop_name: string): void {
     )
     FieldCrops.update(_id, { $set: { crops: named } })
   }
-  for (const { _id, crop_areas = [] } of ItemMoves.find(ownedWhere({ 'crop_areas.crop_id': { $in: grown } })).fetch()) {
-    const named = crop_areas.map(area => (grown.includes(area.crop_id) ? { ...area, crop_name } : area))
-    ItemMoves.direct.update(_id, { $set: { crop_areas: named } })
+  return grown
+}
+
+/** `renamed` gives what changes of a record, if anything does. */
+async function renameInEach<D extends Document>(
+  records: Collection<D, never>,
+  renamed: (record: Readonly<D>) => Partial<D> | undefined,
+  isStillNamed: () => boolean,
+): Promise<void> {
+  for await (const record of readInTurns(records.find(ownedWhere()))) {
+    if (!renamed(record)) continue
+    const isOver = transact(() => {
+      if (!isStillNamed()) return true
+      // somebody may have changed it since it was read
+      const now = records.findOne(record._id)
+      const changed = now && renamed(now)
+      // no stock moves by it
+      if (changed) records.direct.update(record._id, { $set: changed })
+      return false
+    })
+    if (isOver) return
   }
+}
+
+function renamedInWork({ inputs, activity_data }: Readonly<Activity>, id: string, name: string) {
+  const isInput = inputs?.some(({ input_id, input_name }) => input_id === id && input_name !== name)
+  const isCarried = activity_data?.fertilizer_id === id && activity_data.fertilizer_name !== name
+  if (!isInput && !isCarried) return undefined
+  return {
+    ...(isInput && { inputs: inputs!.map(input => (input.input_id === id ? { ...input, input_name: name } : input)) }),
+    ...(isCarried && { activity_data: { ...activity_data, fertilizer_name: name } }),
+  }
+}
+
+function renamedInMove({ crop_areas = [] }: Readonly<ItemMove>, crops: readonly string[], crop_name: string) {
+  if (!crop_areas.some(area => crops.includes(area.crop_id) && area.crop_name !== crop_name)) return undefined
+  return { crop_areas: crop_areas.map(area => (crops.includes(area.crop_id) ? { ...area, crop_name } : area)) }
 }

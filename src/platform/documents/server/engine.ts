@@ -74,9 +74,9 @@ export const hasWritten = (): boolean => theStore().hasWritten()
 /** What the running transaction has written so far. */
 export const written = (): readonly Noted[] => theStore().written()
 
-/** About how long all documents are that a farm has of a kind, each taken for at least so long. */
-export const lengthOf = (of: AnyCollection, farm: string, least: number): number =>
-  open(of).table.length({ [farmIn(of)!]: farm }, least)
+/** About how long all documents are that a farm has of a kind. */
+export const lengthOf = (of: AnyCollection, farm: string, counted: Parameters<Table['length']>[1]): number =>
+  open(of).table.length({ [farmIn(of)!]: farm }, counted)
 
 /** What all documents take, with what the running transaction has written so far. */
 export const storedBytes = (): number => theStore().bytes()
@@ -153,17 +153,25 @@ function open(of: AnyCollection): Opened {
  */
 const MOST_READ = { always: 10_000_000, withRoom: 60_000_000 }
 
+/**
+ * Characters that one question looks through, also those of documents that it doesn't give: others wait for two seconds then.
+ * All works of the largest farms have half of them.
+ */
+const MOST_LOOKED_THROUGH = 300_000_000
+
 /** Each time that so many more are read, the memory is looked at. */
 const WORTH_ASKING = 100_000
 
-/** For one question: whether there is room for so many characters. */
-function room(): (characters: number) => boolean {
+/** For one question: whether there is room for what it has read and for what it gives. */
+function room(): (read: number, given: number) => boolean {
   let next = WORTH_ASKING
-  return characters => {
-    if (characters < next) return true
-    next = characters + WORTH_ASKING
+  return (read, characters) => {
+    if (read < next) return true
+    next = read + WORTH_ASKING
     // the server's own questions may be about all farms, and what is to be changed is never refused
     if (!currentCaller().userId || theStore().transacting()) return true
+    if (read > MOST_LOOKED_THROUGH) return false
+    if (characters < WORTH_ASKING) return true
     const { used_heap_size: used, heap_size_limit: all } = getHeapStatistics()
     // garbage is collected before it takes half of what is free, so much of this is in use
     if (used > all * 0.75) return false

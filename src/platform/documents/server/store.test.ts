@@ -340,7 +340,8 @@ test('documents that would fill the memory are refused, as is counting those tha
   expect(() => table.find({}, {}, hasRoom)).toThrow(refused)
   expect(() => table.count({ tags: { $ne: 'b' } }, hasRoom)).toThrow(refused)
   expect(table.find({}, { limit: 5 }, hasRoom)).toHaveLength(5)
-  expect(table.find({ tags: 'b' }, {}, () => false)).toEqual([])
+  const mayLookThrough = (read: number) => read < 9000
+  expect(() => table.find({ tags: { $all: ['b'] } }, {}, mayLookThrough)).toThrow(refused)
   expect(table.count({}, () => false)).toBe(10)
 })
 

@@ -26,18 +26,19 @@ interface Declared {
   references?: readonly string[]
 }
 
-type Room = (characters: number) => boolean
+/** Whether so many characters may be read, of which so many are given. */
+type Room = (read: number, given: number) => boolean
 
 /** Documents that nobody else holds: the caller may change them. */
 export interface Table {
   /**
    * A limit of 0 is none. Without a sort no order is promised. Documents are refused as soon as there is no room for the
-   * characters of all that have been read.
+   * characters of all that have been read so far.
    */
   find(selector: Selector, options?: Options, hasRoom?: Room): Document[]
   count(selector: Selector, hasRoom?: Room): number
-  /** About how long those that match are without their outlines, each taken for at least so long. */
-  length(selector: Selector, least: number): number
+  /** About how long those that match are without their outlines, each by so much shorter and taken for at least so long. */
+  length(selector: Selector, counted: { free: number; least: number }): number
   byId(id: string): Document | undefined
   /** False if there is a document with this id already. */
   add(document: Document): boolean
@@ -259,10 +260,10 @@ function openTable(
       if (!exact) return find(selector, {}, hasRoom).length
       return Number(prepared(`SELECT count(*) AS count FROM ${table} WHERE ${text}`).get(...args)!.count)
     },
-    length(selector, least) {
+    length(selector, { free, least }) {
       const { text, args } = where(selector, kinds)
       // of a long document this reads the beginning alone
-      const sql = `SELECT total(max(octet_length(doc), ${least})) AS length FROM ${table} WHERE ${text}`
+      const sql = `SELECT total(max(octet_length(doc) - ${free}, ${least})) AS length FROM ${table} WHERE ${text}`
       return Number(prepared(sql).get(...args)!.length)
     },
     byId(id) {
@@ -291,14 +292,17 @@ function decided(
   const end = limit ? skip + limit : Infinity
   const shown = fields ? projector(fields) : (document: Document) => document
   const found: Document[] = []
-  let length = 0
+  const length = { read: 0, given: 0 }
   for (const row of rows) {
     const document = read(row)
-    if (!matches(document)) continue
+    const characters = (row.doc as string).length + ((row.outlines as string | null | undefined)?.length ?? 0)
+    const isGiven = matches(document)
+    length.read += characters
+    if (isGiven) length.given += characters
+    if (!hasRoom(length.read, length.given)) throw new Failure(413, 'common.tooManyRecords')
+    if (!isGiven) continue
     // whoever asks for the names of all machines needn't hold all that is known of them
     found.push(sort ? document : shown(document))
-    length += (row.doc as string).length + ((row.outlines as string | null | undefined)?.length ?? 0)
-    if (!hasRoom(length)) throw new Failure(413, 'common.tooManyRecords')
     if (!sort && found.length === end) break
   }
   if (!sort) return found.slice(skip, end)

@@ -287,6 +287,12 @@ test('a farm has only so much of a kind that is read all at once, and can still 
   await petr.call('Test_Tools_Change', first, 'y'.repeat(50_100))
   await expect(petr.call('Test_Tools_Change', first, 'y'.repeat(500_000))).rejects.toMatchObject(refused)
   await Promise.all([add(jana, 'Tools'), ...Array.from({ length: 30 }, () => add(petr, 'Moves'))])
+  // of what grows with the years there may be any number of short ones
+  const long = await Promise.allSettled(
+    Array.from({ length: 12 }, () => petr.call('Test_Moves_Add', 'y'.repeat(900_000))),
+  )
+  expect(long.filter(({ status }) => status === 'fulfilled')).toHaveLength(10)
+  await Promise.all([add(jana, 'Moves'), petr.call('Test_Moves_Add', 'y'.repeat(9000))])
   await petr.call('Test_Tools_Remove', first)
   await add(petr, 'Tools')
   settings.farmKindMegabytes = before

@@ -1,5 +1,5 @@
 import { callersFarm } from '../../accounts/server/throttle.ts'
-import { collections } from '../../documents/collection.ts'
+import { type AnyCollection, collections } from '../../documents/collection.ts'
 import { farmIn, lengthOf, written } from '../../documents/server/engine.ts'
 import type { Document } from '../../documents/types.ts'
 import { diskFull, isDiskFull } from '../../files/server/disk.ts'
@@ -18,8 +18,23 @@ const grownSinceFull = new Map<string, number>()
 
 /** By farm and kind: the room that was left when its records were measured, less what has come since. */
 const left = new Map<string, number>()
-/** A short record has to be read as well. */
-const LEAST = 500
+
+/** How the length of one record counts against the room for its kind. */
+interface Weighing {
+  /** Characters that don't count. */
+  free: number
+  /** A short record has to be read as well. */
+  least: number
+  /** How many times `FARM_KIND_MB` a farm may have. */
+  room: number
+}
+const READ_WHOLE: Weighing = { free: 0, least: 500, room: 1 }
+/**
+ * Of what grows with the years some hundred are read at once. Work is told in a thousand characters, and in 80,000 if it is on
+ * all fields of a large farm: of those there is room for 700.
+ */
+const READ_IN_PORTIONS: Weighing = { free: 10_000, least: 0, room: 10 }
+const weighingOf = (of: AnyCollection) => (of.grows ? READ_IN_PORTIONS : READ_WHOLE)
 
 /**
  * One farm could otherwise fill the disk in an hour, and many of them together. To be called at the end of a transaction,
@@ -47,7 +62,7 @@ function grow(sums: Map<string, number>, farm: string, bytes: number, megabytes:
 
 /**
  * All machines or all people of a farm are often read at once, and everybody else waits meanwhile. So a farm has only so much
- * of each kind, but for those that grow with the years.
+ * of each kind, and of those that grow with the years only so many long ones.
  */
 function countKinds(farm: string): void {
   for (const [name, { length, isNew }] of growthByKind()) {
@@ -56,30 +71,35 @@ function countKinds(farm: string): void {
     let room = (left.get(kind) ?? 0) - length
     if (room < 0) room = roomFor(name, farm)
     // what is there can still be changed, archived and deleted
-    if (room < (isNew ? 0 : -mostOfKind() / 4)) throw kindFull()
+    if (room < (isNew ? 0 : -mostOf(name) / 4)) throw kindFull()
     left.set(kind, room)
   }
 }
 
-const mostOfKind = () => settings.farmKindMegabytes * MEGABYTE
-const roomFor = (name: string, farm: string) => mostOfKind() - lengthOf(collections.get(name)!, farm, LEAST)
+const mostOf = (kind: string) => weighingOf(collections.get(kind)!).room * settings.farmKindMegabytes * MEGABYTE
+function roomFor(kind: string, farm: string): number {
+  const of = collections.get(kind)!
+  return mostOf(kind) - lengthOf(of, farm, weighingOf(of))
+}
 const kindFull = () => new Failure(413, 'common.farmKindFull')
 
 /** For whoever adds so many records at once that others would wait while they are written, only to be undone. */
 export function mustHaveRoom({ name }: { name: string }, records: number): void {
-  if (records * LEAST > Math.max(0, roomFor(name, callersFarm()))) throw kindFull()
+  if (records * READ_WHOLE.least > Math.max(0, roomFor(name, callersFarm()))) throw kindFull()
 }
 
 function growthByKind(): Map<string, { length: number; isNew: boolean }> {
   const kinds = new Map<string, { length: number; isNew: boolean }>()
   for (const { collection: name, before, after } of written()) {
     const of = collections.get(name)!
-    if (of.grows || !farmIn(of)) continue
+    if (!farmIn(of)) continue
+    const weighing = weighingOf(of)
     const { length, isNew } = kinds.get(name) ?? { length: 0, isNew: false }
-    kinds.set(name, { length: length + lengthOfOne(after) - lengthOfOne(before), isNew: isNew || !before })
+    const more = weight(after, weighing) - weight(before, weighing)
+    kinds.set(name, { length: length + more, isNew: isNew || !before })
   }
   return kinds
 }
 
-const lengthOfOne = (document: Document | undefined) =>
-  document ? Math.max(LEAST, JSON.stringify(document).length) : 0
+const weight = (document: Document | undefined, { free, least }: Weighing) =>
+  document ? Math.max(least, JSON.stringify(document).length - free) : 0
