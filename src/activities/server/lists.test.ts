@@ -188,6 +188,8 @@ test('a list of a crop follows what others write on its land', async () => {
     Activities.insert({ _id: 'new on peas', ...on('P') })
   })
   await colleague.until(() => shown() === 'new on peas, on peas')
+  const second = { limit: 1, skip: 1, activityCropNames: ['Hrách setý'] }
+  expect(await colleague.call('Orvana_Activities_GetPage', second)).toEqual({ ids: ['on peas'], totalItems: 2 })
   asJana(() => Activities.update('on peas', { $set: { archived: day(12) } }))
   await colleague.until(() => shown() === 'new on peas')
   asJana(() => Activities.remove({ activity_type: 'spraying' }))

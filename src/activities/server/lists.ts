@@ -179,13 +179,16 @@ publish(PUB.LIST_FILTERED, filter => {
   return [pageOf(filter, grew), ...(grew ? [fromNowOn(filter, grew)] : [])]
 })
 answer(ActivitiesApi.getPage, async filter => {
-  const grew = cropsOf(filter)
-  const ids = pageOf(filter, grew, { fields: { _id: 1 } })
-    .frozen()
-    .map(work => work._id)
-  const query = matching(filter)
-  const totalItems = grew ? (await idsOf(query, filter)).length : await countInPortions(query, filter)
-  return { ids, totalItems }
+  const [query, grew, { skip = 0, limit }] = [matching(filter), cropsOf(filter), filter]
+  const ofCrop = grew && (await idsOf(query, filter))
+  const { from_date: way } = sortOf(filter)
+  if (ofCrop && way) {
+    // a late page would have to be looked for among all works at once
+    const ids = way < 0 ? ofCrop.reverse() : ofCrop
+    return { ids: ids.slice(skip, skip + (limit || LATEST)), totalItems: ids.length }
+  }
+  const page = pageOf(filter, grew, { fields: { _id: 1 } }).frozen()
+  return { ids: page.map(work => work._id), totalItems: ofCrop?.length ?? (await countInPortions(query, filter)) }
 })
 publish(PUB.ALL, (id, types) => {
   if (id) return Activities.find(visible({ _id: id }))

@@ -26,14 +26,13 @@ export interface ActivityPage {
 export type ByName = Parameters<typeof ActivitiesApi.getPageByName.call>[1]
 interface Page extends PageOfIds {
   /** No publication gives such a page as a whole. */
-  isByName?: boolean
+  isOfIds: boolean
 }
-const pageByName = async (filter: ActivityFilter, order: ByName): Promise<Page> => ({
-  ...(await ActivitiesApi.getPageByName.call(filter, order)),
-  isByName: true,
-})
+/** What is told by other records, as names and crops are, can't be asked for page by page without reading all works. */
+const isOfIds = ({ skip, activityCropNames }: ActivityFilter, order: ByName | undefined) =>
+  !!order || (!!skip && !!activityCropNames?.length)
 
-/** Whatever comes to a page by names, from wherever in the list, was written just then. */
+/** Whatever comes to such a page, from wherever in the list, was written just then. */
 const LAST_WRITTEN = { skip: 0, sort: { last_update: -1 } } as const
 
 /** Follows each of the records by itself. */
@@ -60,14 +59,15 @@ export function useActivityPage(
 ): ActivityPage {
   const following = useSubscription(ActivitiesApi.PUB.LIST_FILTERED, () => {
     const asked = filter()
-    return asked && [byName?.() ? { ...asked, ...LAST_WRITTEN } : asked]
+    return asked && [isOfIds(asked, byName?.()) ? { ...asked, ...LAST_WRITTEN } : asked]
   })
   const page = useAnswer<Page>(() => {
     const [asked, order] = [filter(), byName?.()]
     if (!asked) return undefined
-    return order ? pageByName(asked, order) : ActivitiesApi.getPage.call(asked)
+    const answer = order ? ActivitiesApi.getPageByName.call(asked, order) : ActivitiesApi.getPage.call(asked)
+    return answer.then(found => ({ ...found, isOfIds: isOfIds(asked, order) }))
   })
-  const each = useEach(() => (page.value?.isByName ? page.value.ids : []))
+  const each = useEach(() => (page.value?.isOfIds ? page.value.ids : []))
   const isThere = () => following.ready() && each.ready()
 
   // the subscription tells that something came or went, the question what the page is now
