@@ -33,7 +33,7 @@ import type { PassedLand } from '../../fields/data/lineage.ts'
 import { getCoveredArea } from './areas.ts'
 import type { ActivityShare } from './commonRows.ts'
 import { isGroundWork, isHaymaking, isProtection, isWithStraw } from './groundWork.ts'
-import { ENTERED_WITHIN, isEnteredAs, isSownWith, seedsOf, type Sowing } from './sowings.ts'
+import { ENTERED_WITHIN, isEnteredAs, isSameKind, isSownWith, nameOfSeed, seedsOf, type Sowing } from './sowings.ts'
 
 /** A crop on one field. */
 export interface Growing {
@@ -145,8 +145,9 @@ const ENTERED_AROUND = 30
 function sownOf(work: Doing, stands: readonly Stand[], day: Day): Stand[] {
   const seeds = seedsOf(work)
   if (!seeds.length) return []
-  const there = stands.filter(({ growing }) => growing.sown <= daysAfter(day, ENTERED_AROUND))
-  const entered = there.filter(({ growing }) => growing.sown >= daysAfter(day, -ENTERED_AROUND))
+  const [first, last] = [daysAfter(day, -ENTERED_AROUND), daysAfter(day, ENTERED_AROUND)]
+  const there = stands.filter(({ growing }) => growing.sown <= last)
+  const entered = there.filter(({ growing }) => growing.sown >= first)
   const later = ofSeeds(seeds, stands)
   const isMown = ({ growing }: Stand) => !!growing.isMown
   const undersown = entered.some(isMown) ? [] : later.filter(isMown)
@@ -158,7 +159,9 @@ function sownOf(work: Doing, stands: readonly Stand[], day: Day): Stand[] {
 const ofSeeds = (seeds: readonly string[], stands: readonly Stand[]): Stand[] =>
   seeds.flatMap(seed => {
     const same = stands.filter(({ growing }) => isEnteredAs(growing.crop, seed))
-    return same.length ? same : stands.filter(({ growing }) => isSownWith(growing.crop, seed))
+    if (same.length || !stands.length) return same
+    const name = nameOfSeed(seed)
+    return stands.filter(({ growing }) => isSameKind(name, growing.crop.crop_name))
   })
 
 function newest(stands: readonly Stand[]): Stand[] {

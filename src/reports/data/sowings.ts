@@ -20,7 +20,9 @@ export const isEnteredAs = ({ crop_id, crops }: Readonly<FieldCrop>, seed: strin
 
 /** Whether a sowing that names this seed may have been that of the crop. */
 export const isSownWith = (crop: Readonly<FieldCrop>, seed: string): boolean =>
-  isEnteredAs(crop, seed) || isSameKind(EagriCrops.findOne(seed)?.['lpi:NAZEV'], crop.crop_name)
+  isEnteredAs(crop, seed) || isSameKind(nameOfSeed(seed), crop.crop_name)
+
+export const nameOfSeed = (seed: string): string | undefined => EagriCrops.findOne(seed)?.['lpi:NAZEV']
 
 /** The varieties of a crop as its sowing tells them, else as somebody has entered them with the crop. */
 export function varietiesOf(crop: Readonly<FieldCrop>, { inputs = [] }: Sowing = {}): string[] {
