@@ -6,6 +6,7 @@ import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts
 import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { Users } from '../../platform/data.ts'
+import { startJobs, stopJobs } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
@@ -18,12 +19,16 @@ let server: Awaited<ReturnType<typeof testServer>>
 let jana: Client, petr: Client, karel: Client
 beforeAll(async () => {
   server = await testServer()
+  startJobs()
   jana = await server.person('jana@farma.cz')
   const farm = Users.findOne(jana.userId)!.companyId!
   petr = await server.person('petr@farma.cz', { companyId: farm, roles: { [farm]: ['activities.view'] } })
   karel = await server.person('karel@statek.cz')
 })
-afterAll(() => server.close())
+afterAll(() => {
+  stopJobs()
+  return server.close()
+})
 
 const call = <R = { _id: string }>(by: Client, method: string, asked: object) =>
   by.call<R>(`Orvana_CustomAttributes_${method}`, asked)

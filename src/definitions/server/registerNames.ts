@@ -4,14 +4,18 @@ import { offered } from '../../eagri/data/codeLists/entries.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
 import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
-import { afterCommit, type Collection, type Document, ownedWhere } from '../../platform/data.ts'
-import { readInTurns, transact } from '../../platform/server.ts'
+import { type Collection, type Document, ownedWhere } from '../../platform/data.ts'
+import { job, readInTurns, transact } from '../../platform/server.ts'
 import { type ItemMove, ItemMoves } from '../../stores/data/itemMoves.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { mustBeNew } from './records.ts'
 
 // Of what farms add to the registers the names stand in many records, which are looked for by them: what was renamed, or
 // named as something else is, would be two. The state's own entries come as they are.
+
+type OnCard = 'fertilizer_id' | 'plants_protection_id' | 'crop_id'
+/** By the field of the cards that names an entry: how that is called now. */
+const registers = new Map<OnCard, (id: string) => string | undefined>()
 
 const fertilizers = () => EagriFertilizersNitro.find(offered()).map(({ NAZ }) => NAZ)
 EagriFertilizersNitro.before.insert.push(({ user_id, NAZ }) => user_id && mustBeNew('NAZ', NAZ, undefined, fertilizers))
@@ -31,34 +35,26 @@ whenRenamed(EagriPlantsProtections, ({ OJP }) => OJP, 'plants_protection_id')
 
 whenRenamed(EagriCrops, crop => crop['lpi:NAZEV'], 'crop_id')
 
-/**
- * In work and on the cards of the stores, and of a crop also where it grows. A card that the farm calls its own way stays. In
- * work the name follows a moment later: all that a farm has done in ten years is looked through, and others are served meanwhile.
- */
+/** In work and on the cards of the stores, and of a crop also where it grows. A card that the farm calls its own way stays. */
 function whenRenamed<D extends Document>(
   register: Collection<D, never>,
   nameOf: (entry: Readonly<D>) => string | undefined,
-  onCard: 'fertilizer_id' | 'plants_protection_id' | 'crop_id',
+  onCard: OnCard,
 ): void {
+  registers.set(onCard, id => {
+    const entry = register.findOne(id)
+    return entry && nameOf(entry)
+  })
   register.after.update.push((entry, before) => {
     const [{ _id }, name] = [entry, nameOf(entry)]
     if (!entry.user_id || !name || name === nameOf(before)) return
     StoreItems.update(ownedWhere({ [onCard]: _id, name: nameOf(before) }), { $set: { name } }, { multi: true })
-    const grown = onCard === 'crop_id' ? renameGrown(_id, name) : []
-    const isStillNamed = () => {
-      const now = register.findOne(_id)
-      return !!now && nameOf(now) === name
-    }
-    afterCommit(async () => {
-      await renameInEach(Activities, work => renamedInWork(work, _id, name), isStillNamed)
-      if (grown.length) await renameInEach(ItemMoves, move => renamedInMove(move, grown, name), isStillNamed)
-    })
+    if (onCard === 'crop_id') renameGrown(_id, name)
+    renaming.start({ _id, name, onCard })
   })
 }
 
-/** Gives the fields' crops that are called so now. */
-function renameGrown(crop_id: string, crop_name: string): string[] {
-  const grown = FieldCrops.find(ownedWhere({ crop_id })).map(({ _id }) => _id)
+function renameGrown(crop_id: string, crop_name: string): void {
   FieldCrops.update(ownedWhere({ crop_id }), { $set: { crop_name } }, { multi: true })
   for (const { _id, crops } of FieldCrops.find(ownedWhere({ 'crops.crop_id': crop_id })).fetch()) {
     const named = (crops as { crop_id?: string }[]).map(crop =>
@@ -66,8 +62,18 @@ function renameGrown(crop_id: string, crop_name: string): string[] {
     )
     FieldCrops.update(_id, { $set: { crops: named } })
   }
-  return grown
 }
+
+/** All that a farm has done in ten years is looked through, so the name follows there a moment later, and others are served meanwhile. */
+const renaming = job(
+  'definitions.renaming',
+  async ({ _id, name, onCard }: { _id: string; name: string; onCard: OnCard }) => {
+    const isStillNamed = () => registers.get(onCard)?.(_id) === name
+    await renameInEach(Activities, work => renamedInWork(work, _id, name), isStillNamed)
+    const grown = onCard === 'crop_id' ? FieldCrops.find(ownedWhere({ crop_id: _id })).map(crop => crop._id) : []
+    if (grown.length) await renameInEach(ItemMoves, move => renamedInMove(move, grown, name), isStillNamed)
+  },
+)
 
 /** `renamed` gives what changes of a record, if anything does. */
 async function renameInEach<D extends Document>(
@@ -76,17 +82,15 @@ async function renameInEach<D extends Document>(
   isStillNamed: () => boolean,
 ): Promise<void> {
   for await (const record of readInTurns(records.find(ownedWhere()))) {
+    if (!isStillNamed()) return
     if (!renamed(record)) continue
-    const isOver = transact(() => {
-      if (!isStillNamed()) return true
+    transact(() => {
       // somebody may have changed it since it was read
       const now = records.findOne(record._id)
       const changed = now && renamed(now)
       // no stock moves by it
       if (changed) records.direct.update(record._id, { $set: changed })
-      return false
     })
-    if (isOver) return
   }
 }
 

@@ -16,5 +16,10 @@ const [FIRST_DAY, LAST_DAY] = [Date.parse('0000-01-01'), Date.parse('+030000-01-
 /** For an object whose keys nobody checks: `free().check(smallerThan(20_000, 'machines.attributes.tooLarge'))`. */
 export const smallerThan = (length: number, refusal: string) => (value: object) => isShort(value, length) || refusal
 
-export const isShort = (value: unknown, length = largest.free): boolean =>
-  length === Infinity || JSON.stringify(value).length <= length
+export function isShort(value: unknown, length = largest.free): boolean {
+  if (length === Infinity) return true
+  const written = JSON.stringify(value)
+  // an object or a list takes as much memory as so many characters, also an empty one
+  return written.length + 50 * countOf('{', written) + 20 * countOf('[', written) <= length
+}
+const countOf = (sign: string, text: string) => text.split(sign).length - 1

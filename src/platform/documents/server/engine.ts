@@ -152,6 +152,8 @@ function open(of: AnyCollection): Opened {
  * are read while half of it is free.
  */
 const MOST_READ = { always: 10_000_000, withRoom: 60_000_000 }
+/** A short list is read even then, or somebody who has filled the memory would end everybody's work. */
+const SHORT = 2_000_000
 
 /**
  * Characters that one question looks through, also those of documents that it doesn't give: others wait for two seconds then.
@@ -174,7 +176,7 @@ function room(): (read: number, given: number) => boolean {
     if (characters < WORTH_ASKING) return true
     const { used_heap_size: used, heap_size_limit: all } = getHeapStatistics()
     // garbage is collected before it takes half of what is free, so much of this is in use
-    if (used > all * 0.75) return false
+    if (used > all * 0.75) return characters < SHORT && used < all * 0.9
     return characters < MOST_READ.always || (characters < MOST_READ.withRoom && used < all / 2)
   }
 }

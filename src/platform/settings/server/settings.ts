@@ -31,10 +31,10 @@ export const settings = {
   /** How much the files of one farm may take together; those of a new one may take less. */
   farmFilesMegabytes: Number(env.FARM_FILES_MB || 20_000),
   /**
-   * How much the records of one farm may grow by in a month: twice what ten seasons of the largest farms take. What devices
-   * measure, and what the server does by itself, isn't counted.
+   * How much the records of one farm may grow by in a month. All land of the largest farms takes 40, and a season of work 20.
+   * What devices measure, and what the server does by itself, isn't counted.
    */
-  farmRecordsMegabytes: Number(env.FARM_RECORDS_MB || 500),
+  farmRecordsMegabytes: Number(env.FARM_RECORDS_MB || 80),
   /**
    * How much a farm may have of one kind of records that is often read all together, as machines and people are: ten times
    * what the largest farms have.
