@@ -10,7 +10,7 @@ import {
   type Zone,
 } from './protectedLand.ts'
 
-const land = (given: Partial<ParcelParams>): ParcelParams => ({ ...parcelParams(undefined), ...given })
+const land = (given: Partial<ParcelParams>): ParcelParams => ({ ...parcelParams(undefined, new Date()), ...given })
 const edge = (vzdalenost: number): Zone => ({ hash: 'e', od: 'okraj pozemku', vzdalenost })
 const water = (vzdalenost: number): Zone => ({ hash: 'w', od: 'povrchová voda', vzdalenost })
 
@@ -45,6 +45,16 @@ test('nozzles decide on the distance, and whether the product may be used', () =
   expect([usable('BEZ_REDUKCE'), usable('TRYSKA_50'), usable('TRYSKA_90')]).toEqual([false, true, true])
   expect(chosenZones([spray], 'TRYSKA_50')[0]!.vzdalenost).toBe(8)
   expect(chosenZones([{ ...spray, protection: { selected_rules: [] } }], 'TRYSKA_50')).toEqual([])
+})
+
+test('a work is held against what its field had on the day', () => {
+  const PARCELAVERZE = [
+    { PARCELAVERZEOD: '2015-05-01', PARCELAVERZEDO: '2025-03-09', VYMERA: '6.00' },
+    { PARCELAVERZEOD: '2025-03-10', VYMERA: '3.00' },
+  ]
+  const field = { size: 3, can_update: true, parcel: { PARCELAVERZE } }
+  const sizes = ['2024-06-01', '2025-06-01'].map(day => parcelParams(field, new Date(day)).SIZE)
+  expect(sizes).toEqual([6, 3])
 })
 
 test('steep land by water forbids what a rule keeps away from it', () => {

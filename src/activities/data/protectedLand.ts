@@ -4,6 +4,7 @@ import { toDate } from '../../core/data/dates.ts'
 import type { ProtectiveZone } from '../../eagri/data/codeLists/restrictions.ts'
 import { extractCurrentParcelVersion } from '../../eagri/data/landBlockVersions.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
+import { hectaresOn } from '../../fields/data/pastLand.ts'
 import { fertilizersRulesList, fluidManures, type WaterDistance } from './tables/waterDistances.ts'
 
 // What protective distances leave of a field. It warns and proposes; what is written down is up to the farmer.
@@ -26,23 +27,23 @@ interface BasicValue {
   PLATNOSTOD?: string
   PLATNOSTDO?: string | null
 }
-type KnownField = Pick<Field, 'size' | 'parcel' | 'land_area'> | undefined
+type KnownField = Pick<Field, 'size' | 'parcel' | 'land_area' | 'can_update'> | undefined
 
-/** By the registry's codes: of the parcel as it is now, else of its land block. */
-export function getFieldInfo(field: KnownField): Partial<ParcelParams> {
+/** By the registry's codes: of the parcel as it is now, else of its land block; with the hectares of the day of the work. */
+export function getFieldInfo(field: KnownField, day: Date): Partial<ParcelParams> {
   if (!field) return {}
   const parcel = extractCurrentParcelVersion(field.parcel)
   const values = (parcel?.ZAKLADNI ?? field.land_area?.ZAKLADNI) as OneOrMany<BasicValue>
   const known = filterMainInfoToDisplay([...asList(values)]).map(({ KOD, HODNOTANUM }) => [KOD, Number(HODNOTANUM)])
-  return { SIZE: field.size ?? 0, ...(Object.fromEntries(known) as Partial<ParcelParams>) }
+  return { SIZE: hectaresOn(field, day) ?? 0, ...(Object.fromEntries(known) as Partial<ParcelParams>) }
 }
 
-export const parcelParams = (field: KnownField): ParcelParams => ({
+export const parcelParams = (field: KnownField, day: Date): ParcelParams => ({
   SIZE: 0,
   SKLONITOST: 0,
   MINVZDALVODA: 0,
   OBVOD: 0,
-  ...getFieldInfo(field),
+  ...getFieldInfo(field, day),
 })
 
 export type Zone = Partial<Omit<ProtectiveZone, 'hash'>> & { hash: string }

@@ -45,7 +45,8 @@ const fieldInfos = computed<ParcelParams[]>(() => {
       .frozen()
       .map(field => [field._id, field]),
   )
-  return rows.map(row => parcelParams(fields.get(row.land_area_id ?? '')))
+  const day = editedActivity().from_date ?? new Date()
+  return rows.map(row => parcelParams(fields.get(row.land_area_id ?? ''), day))
 })
 const flatProtectionsRules = computed(() =>
   chosenZones(editedActivity().inputs ?? [], editedActivity().drift_reduction),

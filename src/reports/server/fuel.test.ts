@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
-import { Activities, type ActivityDraft } from '../../activities/data/activities.ts'
+import { Activities, type Activity, type ActivityDraft } from '../../activities/data/activities.ts'
 import { ActivitySystemTypes, UserActivities } from '../../activities/data/userActivities.ts'
 import '../../activities/server/index.ts'
 import { readNumber } from '../../core/data/numbers.ts'
@@ -108,6 +108,34 @@ test('the sum of the book is that of its lines, and a work on several fields los
   expect(report.overall.consumption).toBeCloseTo(124.01, 6)
   expect([briefReport.overallConsumption, taxReport.consumption]).toEqual([report.overall.consumption, '124,01'])
 })
+
+test.each([
+  ['the registry', { can_update: true }],
+  ['the farmer', {}],
+])(
+  'a work that is corrected and put right has its hectares again on a field that %s has measured anew',
+  async (_, how) => {
+    const _id = newField('Nově změřené', 12.21)
+    const day = '2026-07-01'
+    const versions = [
+      { PARCELAVERZEOD: '2015-01-01', PARCELAVERZEDO: '2026-06-30', VYMERA: '12.21' },
+      { PARCELAVERZEOD: day, VYMERA: '11.96' },
+    ]
+    const time = { from_date: new Date(`${day}T08:00`), to_date: new Date(`${day}T09:00`) }
+    const on = (covered_area: number) => [{ land_area_id: _id, covered_area }]
+    const fuel = { consumed: 10, unit: 'l/ha' }
+    const save = (work: object) => jana.call<Activity>('Kelmora_Activities_SubmitActivity', work)
+    const work = await save({ activity_type: 'tilling', machine_id: zetor, fuel, ...time, land_areas: on(12.21) })
+    asJana(() => Fields.update(_id, { $set: { size: 11.96, ...how, parcel: { PARCELAVERZE: versions } } }))
+    const before = (await book(during(day))).report.report
+    let { land_areas } = work
+    for (const hectares of [6, 12.21]) {
+      const now = land_areas!.map(area => ({ ...area, covered_area: hectares }))
+      ;({ land_areas } = await save({ _id: work._id, before: { land_areas }, land_areas: now }))
+    }
+    expect((await book(during(day))).report.report).toEqual(before)
+  },
+)
 
 test('works of the same time stand in the same order in each page and file', async () => {
   const field = newField('Klínek', 4)

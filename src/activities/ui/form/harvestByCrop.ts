@@ -2,6 +2,7 @@ import { computed } from 'vue'
 import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { Fields } from '../../../fields/data/fieldRecords.ts'
+import { hectaresOn } from '../../../fields/data/pastLand.ts'
 import { act, getterOf, stateOf } from '../../../platform/browser.ts'
 import { StoreItems } from '../../../stores/data/storeItems.ts'
 import { nameOfField } from '../../data/fieldName.ts'
@@ -30,7 +31,7 @@ function leaveCardOfOther(crop_id: string): void {
 /** Which of these it is, and the hectares that are left of it, unless somebody has typed others. */
 export function takeCropBeside(crop_id: string): void {
   leaveCardOfOther(crop_id)
-  const { land_areas = [], activity_data } = editedActivity()
+  const { land_areas = [], activity_data, from_date } = editedActivity()
   const { crop_name } = cropsBeside.value.find(crop => crop.crop_id === crop_id)!
   editedActivity().activity_data = { ...activity_data, crop_id, crop_name }
   const { began } = stateOf('activitiesStore')
@@ -40,7 +41,8 @@ export function takeCropBeside(crop_id: string): void {
     const id = row.land_area_id ?? ''
     const { beside = [] } = stateOf('activitiesStore').fieldCrops[id] ?? {}
     const part = beside.find(crop => crop.crop_id === crop_id)
-    const filledIn = [0, Fields.findOne(id)?.size, ...beside.flatMap(crop => [crop.hectares, proposed(crop)])]
+    const whole = hectaresOn(Fields.findOne(id) ?? {}, from_date ?? new Date())
+    const filledIn = [0, whole, ...beside.flatMap(crop => [crop.hectares, proposed(crop)])]
     if (part && (row.land_areas_group_id || filledIn.includes(hectaresIn(row.covered_area))))
       row.covered_area = proposed(part)
   }

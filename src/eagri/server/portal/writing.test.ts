@@ -1012,6 +1012,15 @@ test.each<[string, drawn: string[], springs: PortalBlock[][], fields: string[]]>
     ],
     ['1 5.82', '2 3', '2 1 0.97'],
   ],
+  [
+    'a narrow block is leased, and gives most of a strip to the large one beside it',
+    [],
+    [
+      [block('1', 0, 6), block('2', 600, 4), block('9', 1000, 0.5, spring)],
+      [block('1', 0, 6), block('2', 600, 4.2, next), block('9', 1020, 0.3, next)],
+    ],
+    ['1 6', '2 4.2', '9 0.3'],
+  ],
 ])('each piece of land is in one field, which is on its block, when %s', async (how, drawn, springs, expected) => {
   const { as, update, fields, change, grown } = await farm(`${how.length}.jednou@farma.cz`)
   await update([block('1', 0, 6), block('2', 600, 4)])

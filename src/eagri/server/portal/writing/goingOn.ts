@@ -262,7 +262,8 @@ export function* goOnFromWholes(blocks: OwnBlocks): Generator<() => void> {
 function goOnFromWhole(field: Field, blocks: OwnBlocks): void {
   const { _id, created: _c, previous_field_id: _p, whole, ...part } = field
   const land = whole!.polygon!
-  const since = startOfDay(part.land_area?.PLATNOSTOD ?? part.last_update ?? part.valid_from)
+  // what was there before has a past of its own, though it may have got a strip of this land
+  const since = part.last_update ?? part.valid_from
   const others = Fields.find(ownedWhere({ ...madeSince(since), _id: { $ne: _id } }), { sort: { valid_from: 1 } })
     .fetch()
     .filter(({ polygon, land_area }) => polygon && mayHaveGot(field, land_area) && reaches(land, polygon))
