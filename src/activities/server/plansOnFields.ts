@@ -1,5 +1,12 @@
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
-import { hangsOnField, onLandAgain, onMerged, onOwnParts, onReturned } from '../../fields/data/hangsOnField.ts'
+import {
+  hangsOnField,
+  onLandAgain,
+  onMerged,
+  onOwnParts,
+  onResized,
+  onReturned,
+} from '../../fields/data/hangsOnField.ts'
 import { Activities, type Activity } from '../data/activities.ts'
 
 // Work that was done stays with the field that it was done on. What is still to be done passes to the field's successors.
@@ -34,6 +41,7 @@ hangsOnField<Activity>({
         .map(({ land_area_id, covered_area }) => ({ land_area_id, covered_area }))
       return onMerged(areas, merger).map(area => (area.land_area_id === merger.made._id ? { ...area, joined } : area))
     }),
+  resized: (activity, correction) => pass(activity, areas => onResized(areas, correction)),
   returned: (activity, what) =>
     move(activity, areas => {
       if (!isToDo(activity)) return onLandAgain(areas, what)

@@ -49,4 +49,56 @@ test.each<[line: string, block: Position[][][], corners: Position[], listed: num
     expect(hectares(one)).toBeCloseTo(sum(apart.filter(({ polygon }) => polygon === one).map(({ size }) => size)), 0)
 })
 
+/** West and east of a drawn border; the new field has taken land from both, and only the outline of their block. */
+const [west, east, block] = [rectangle(0, 0, 4, 5), rectangle(4, 0, 8, 5), rectangle(0, 0, 8, 5)].map(ring =>
+  landOf([ring]),
+)
+const [bend, eastward] = [
+  (...corners: Position[]) => corners,
+  (y: number, from = -1, to = 9): Position[] => [from, to].map(x => [x, y]),
+]
+type Sizes = Record<'west' | 'east' | 'new', number>
+const sizes = (west: number, east: number): Sizes => ({ west, east, new: 40 - west - east })
+
+test.each<[string, lines: Partial<Record<keyof Sizes, Position[]>>, listed: Sizes, drawn?: Sizes]>([
+  ['its own border', { new: eastward(4) }, sizes(16, 16)],
+  ['its own border, far from its hectares', { new: eastward(3) }, sizes(16, 16), sizes(12, 12)],
+  ['its own border, with more of one field', { new: bend([-1, 3], [4, 3], [4.1, 4.5], [9, 4.5]) }, sizes(12, 18)],
+  ['its own border, through the middle of both', { new: eastward(2.5) }, sizes(10, 10)],
+  ['both of its borders, as it lies between them', { new: northward(3), east: northward(5) }, sizes(15, 15)],
+  ['the borders of the drawn ones', { west: eastward(4, -1, 4), east: eastward(4, 4) }, sizes(16, 16)],
+  [
+    'the border of one, then its own',
+    { east: eastward(3, 4), new: bend([-1, 4.5], [4, 4.5], [4.01, 2]) },
+    sizes(18, 12),
+  ],
+])('a field that has taken land from two drawn ones gets it by a line: %s', (_, lines, listed, drawn = listed) => {
+  const land_area = { ZKOD: '1', CTVEREC: '660-1120' }
+  const outlines = { west: west!, east: east!, new: block! }
+  const idsOf = <V extends object>(all: V) => Object.keys(all) as (keyof Sizes)[]
+  let fields = idsOf(outlines).map(_id => ({ _id, polygon: outlines[_id], land_area, size: listed[_id] }))
+  for (const id of idsOf(lines)) {
+    const asked = fields.find(({ _id }) => _id === id)!
+    const line = { type: 'LineString' as const, coordinates: lines[id]!.map(place) }
+    const apart = drawnApart(asked, fields, partsAlong(cutByLine(asked.polygon, line), line))
+    fields = fields.map(field => {
+      const { polygon, size } = apart.find(each => each.field === field) ?? field
+      return { ...field, polygon, size }
+    })
+  }
+  for (const { _id, polygon, size } of fields) {
+    expect(size).toBeCloseTo(drawn[_id], 0)
+    expect(hectares(polygon)).toBeCloseTo(drawn[_id], 0)
+  }
+  expect(hectares(oturf.unionAll(fields.map(({ polygon }) => polygon)))).toBeCloseTo(40, 0)
+})
+
+test('a line that would leave land to nobody is no border', () => {
+  const land_area = { ZKOD: '1', CTVEREC: '660-1120' }
+  const drawn = { _id: 'west', polygon: west!, size: 16, land_area }
+  const listed = { _id: 'new', polygon: block!, size: 24, land_area }
+  const corner = { type: 'LineString' as const, coordinates: bend([7, 6], [7, 4], [9, 4]).map(place) }
+  expect(drawnApart(listed, [drawn, listed], cutByLine(block!, corner))).toEqual([])
+})
+
 const sum = (numbers: number[]) => numbers.reduce((all, one) => all + one, 0)

@@ -64,6 +64,8 @@ interface Hanging<D> {
   /** The field takes its place again. A record that hung on two of its parts is told once. */
   returned?: Told<Return, D>
   corrected?: Told<Correction, D>
+  /** The field has other hectares from now on, whether those before were wrong or not. */
+  resized?: Told<Correction, D>
 }
 
 const everything: Hanging<unknown>[] = []
@@ -143,6 +145,8 @@ export function fieldCorrected(what: Correction): void {
   tell([what.field], what, hanging => hanging.corrected)
 }
 
+export const fieldResized = (what: Correction): void => tell([what.field], what, hanging => hanging.resized)
+
 interface Member {
   land_area_id: string
   /** Hectares of the field that are meant. */
@@ -188,6 +192,14 @@ export const onOwnParts = <M extends Member>(members: readonly M[], division: Di
   members.flatMap(member => {
     const own = member.land_area_id === division.field._id && ownPart(member.covered_area, division)
     return own ? [{ ...onto(member, own), covered_area: own.size }] : onParts([member], division)
+  })
+
+/** A record's list of fields for the hectares that one of them has now, if it was for all of that. */
+export const onResized = <M extends Member>(members: readonly M[], { field, size }: Correction): M[] =>
+  members.map(member => {
+    if (member.land_area_id !== field._id) return member
+    const isAll = !!field.size && !!member.covered_area && !mayBeOtherLand(field.size, member.covered_area)
+    return { ...onto(member, { ...field, size }), ...(isAll && { covered_area: size }) }
   })
 
 /** A record's list of fields with the merged one in place of those that it is made of, and their hectares together. */

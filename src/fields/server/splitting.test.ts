@@ -3,12 +3,14 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { testServer } from '../../platform/testing.ts'
 import { asUser } from '../../platform/server.ts'
+import { Activities } from '../../activities/data/activities.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import { FieldBuffers } from '../data/buffers.ts'
 import { type CropsCoverages, FieldCrops } from '../data/fieldCrops.ts'
 import { type FieldsGroup, groupOn } from '../data/fieldsGroups.ts'
 import { type Field, Fields } from '../data/fields.ts'
 import { knowCrops } from './testing.ts'
+import '../../activities/server/index.ts'
 import './index.ts'
 import '../../eagri/server/index.ts'
 
@@ -356,9 +358,16 @@ test.each<[what: string, listed: number[], cut: number, sides: (0 | 1)[]]>([
         const land_area_id = Fields.insert({ ...block, name: `Díl ${i}`, size })
         const harvested = { valid_from: new Date(year - 2, 8, 20), valid_to: new Date(year - 1, 6, 20) }
         FieldCrops.insert({ ...harvested, land_area_id, crop_id: `${i}`, crop_name: `${i}`, covered_area: size })
+        const plan = (covered_area: number, done = false) =>
+          Activities.insert({ planned: true, done, land_areas: [{ land_area_id, covered_area, full_area: size }] })
+        plan(size)
+        plan(size / 2)
+        plan(size, true)
         return land_area_id
       }),
     )
+    const worked = (id: string, done: boolean) =>
+      Activities.find({ 'land_areas.land_area_id': id, done }).map(work => work.land_areas![0]!.covered_area)
     const lastSeason = () => jana.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', { season: year - 1 })
     const grown = await lastSeason()
     await jana.call('Orvana_Fields_DrawBorder', ids[0], parts)
@@ -369,6 +378,10 @@ test.each<[what: string, listed: number[], cut: number, sides: (0 | 1)[]]>([
       const onSide = listed.filter((_, other) => sides[other] === side).reduce((sum, part) => sum + part, 0)
       const size = ((listed[i]! * [cut, 20 - cut][side]!) / onSide) * hectares
       expect(fields[i]).toMatchObject({ polygon: parts[side], size: expect.closeTo(size, 1) as number })
+      // what is still to be done on all of the field goes with it
+      const had = listed[i]! * hectares
+      expect(new Set(worked(ids[i]!, false))).toEqual(new Set([fields[i]!.size, had / 2]))
+      expect(worked(ids[i]!, true)).toEqual([had])
     }
   },
 )

@@ -7,7 +7,7 @@ import { answer, transact } from '../../platform/server.ts'
 import { drawnApart } from '../data/drawnApart.ts'
 import { fieldToChange } from '../data/endedFields.ts'
 import { type Field, Fields, FieldsApi, withOutline } from '../data/fields.ts'
-import { fieldCorrected, fieldDivided } from '../data/hangsOnField.ts'
+import { fieldCorrected, fieldDivided, fieldResized } from '../data/hangsOnField.ts'
 import { mustBeCutSoon } from '../data/passedOn.ts'
 import { hectaresOfPart, setOutlineCheck, soundOutline } from '../data/outlineCheck.ts'
 import { measuredByFarmer } from '../data/pastLand.ts'
@@ -148,6 +148,7 @@ answer(FieldsApi.drawBorder, (fieldId, polygons) =>
       Fields.change(ownedAlive(field._id), { $set: { ...measured, polygon, last_updated: now } })
       // what is on the other side from now on was in its crops before
       if (!since || size >= MEASURED * (field.size ?? 0)) fieldCorrected({ field, size })
+      if (size !== field.size) fieldResized({ field, size })
       return withOutline(Fields.findOne(field._id)!)
     })
   }),

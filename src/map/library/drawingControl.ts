@@ -23,6 +23,8 @@ const look = {
   zIndex: 1000,
 }
 
+const isFinger = ({ domEvent }: google.maps.PolyMouseEvent) => (domEvent as PointerEvent).pointerType === 'touch'
+
 /** What the user draws on the map to be saved: fields, objects of his own, and a field worked out from tracks. */
 export class DrawingControl extends BaseControl {
   readonly markers = new Map<string, google.maps.Marker>()
@@ -87,6 +89,9 @@ export class DrawingControl extends BaseControl {
     if ('getPath' in shape) snapCorners(this.map.map, shape)
     shape.addListener('click', (event: google.maps.PolyMouseEvent) => {
       if (!this.map.takesClicks) return
+      const isGrip = event.vertex !== undefined || event.edge !== undefined
+      // a finger rests on what it is about to pull
+      if (isGrip && isFinger(event) && this.drawingManager?.mayBegin) return
       // a corner is meant exactly, however far from it the finger lies
       if (event.vertex === undefined) this.map.passClick(event)
       else maps.event.trigger(this.map.map, 'click', { latLng: event.latLng })

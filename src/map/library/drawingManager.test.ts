@@ -106,9 +106,10 @@ test.each([
 
 const at = ([lat = 0, lng = 0]: number[]) => new maps.LatLng(lat, lng)
 
-function press(element: Element) {
+function press(element: Element, pointerType = 'mouse') {
+  const pointer = { pointerId: 1, isPrimary: true, pointerType }
   for (const name of ['pointerdown', 'pointerup'])
-    element.dispatchEvent(Object.assign(new MouseEvent(name, { bubbles: true }), { pointerId: 1, isPrimary: true }))
+    element.dispatchEvent(Object.assign(new MouseEvent(name, { bubbles: true }), pointer))
 }
 
 test('a field that is drawn after its neighbour begins and ends at the same corner', () => {
@@ -124,6 +125,21 @@ test('a field that is drawn after its neighbour begins and ends at the same corn
   const [first, second] = control.getDrawnObjects().map(({ overlay }) => (overlay as google.maps.Polygon).getPath())
   expect(second?.getArray().map(place => place.lng())).toEqual([15, 14.999, 14.999])
   expect(first!.getArray().some(corner => corner.equals(second!.getAt(0)))).toBe(true)
+})
+
+test.each([
+  ['begins the next shape for a mouse', 'mouse', [], 1],
+  ['is only held by a finger', 'touch', [], 0],
+  ['is the next corner of what a finger draws', 'touch', [[49, 14.999]], 2],
+])('a corner of a finished shape %s', (_, pointerType, begun, drawnSince) => {
+  pencil.setMap(null)
+  const control = fam.getDrawingControl()
+  control.enableDrawing(['polygon'], 'polygon', undefined, { polygonOptions: { editable: true } })
+  click(0, 1, 2)
+  control.complete()
+  for (const place of begun) maps.event.trigger(map, 'click', { latLng: at(place) })
+  press(document.querySelector('.orv-grip:not(.orv-grip-edge)')!, pointerType)
+  expect(control.corners).toHaveLength(drawnSince)
 })
 
 test('a corner of a hole that is moved counts as the outline does', () => {
@@ -392,4 +408,27 @@ test('a few square metres that a strip cuts off stay with what they touch', () =
   const parts = editor.getNewPolygons()!.map(part => TurfHelpers.area(part))
   expect(parts).toHaveLength(2)
   expect(parts[0]! + parts[1]!).toBeCloseTo(TurfHelpers.area(editor.getEditedPolygon()), 3)
+})
+
+describe('a line that cuts a field', () => {
+  /** Metres to the east and the north. */
+  const place = ([x = 0, y = 0]: number[]) => ({ lat: 49 + y / 111_210, lng: 15 + x / 73_170 })
+  const part = (west: number, east: number) => [[west, 0], [east, 0], [east, 100], [west, 100]].map(place) // prettier-ignore
+  /** Northward, with a bend of six metres. */
+  const along = (x: number) => [[x, -9], [x, 20], [x + 6, 50], [x, 80], [x, 109]] // prettier-ignore
+
+  test.each<[string, Place[][], number[][], number[]]>([
+    ['on a road and strays beside it', [part(0, 100), part(104, 204)], along(102), [1, 1]],
+    ['along the border and strays over it', [part(0, 100)], along(-2), [1]],
+    ['across it', [part(0, 100)], along(50), [0.52, 0.48]],
+  ])('leaves no piece that is too small to be worked: %s', (_, parts, line, hectares) => {
+    const editor = fam.getFieldEditControl()
+    const rings = parts.map(ring => [ring.map(({ lat, lng }) => [lng, lat])])
+    editor.editField(parts, [], undefined, { type: 'MultiPolygon', coordinates: rings })
+    editor.setFieldCutMode()
+    for (const corner of line) maps.event.trigger(map, 'click', { latLng: new maps.LatLng(place(corner)) })
+    const pieces = editor.getNewPolygons()!.map(piece => Math.round(TurfHelpers.area(piece) * 100) / 100)
+    expect(pieces).toEqual(hectares)
+    editor.unsetFieldCutMode()
+  })
 })

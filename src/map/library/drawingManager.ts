@@ -103,6 +103,11 @@ export class DrawingManager {
     return !!this.sketch?.length
   }
 
+  /** The next click would be the first corner of a shape. */
+  get mayBegin(): boolean {
+    return !!this.mode && this.mode !== 'marker' && !this.isBegun
+  }
+
   /** Ends the shape that is being drawn, as far as it is one. False while it has too few corners. */
   complete(): boolean {
     if (this.sketch?.isComplete) this.sketch.finish()

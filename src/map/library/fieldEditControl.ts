@@ -235,7 +235,7 @@ export class FieldEditControl extends BaseControl {
     const line: LineString = JstsFieldHelpers.getGeoJsonFromPath(polyline.getPath())
     // while the line is being drawn the pieces of its last good shape stay
     if (!land || cutLineFault(land, line)) return
-    this.showPieces(cutByLine(land, line))
+    this.showPieces(withoutSlivers(cutByLine(land, line), land))
     this.newPolygonsLine = line
   }
 
@@ -264,11 +264,17 @@ export class FieldEditControl extends BaseControl {
 const isInside = (place: LatLng, land: Land) =>
   oturf.booleanPointInPolygon([place.lng(), place.lat()], land, { ignoreBoundary: true })
 
-/** In a bend of the border a strip cuts off a few square metres, which are no field: they stay with what they touch. */
-function withoutSlivers(pieces: readonly Polygon[]): Polygon[] {
+/**
+ * In a bend of the border a strip or a line cuts off a few square metres, which are no field: they stay with what they touch, be it
+ * across the line, which has a width of its own in the `land`.
+ */
+function withoutSlivers(pieces: Polygon[], land?: Land): Polygon[] {
   const fields = pieces.filter(piece => TurfHelpers.area(piece) >= smallestField)
+  if (fields.length === pieces.length) return pieces
+  const cuts = land ? partsOf(oturf.difference(land, oturf.unionAll(pieces))) : []
   for (const sliver of pieces.filter(piece => !fields.includes(piece))) {
-    const joined = fields.map(field => partsOf(oturf.union(field, sliver)))
+    const beside = cuts.filter(cut => partsOf(oturf.union(cut, sliver)).length === 1)
+    const joined = fields.map(field => partsOf(oturf.unionAll([field, sliver, ...beside])))
     const touched = joined.findIndex(parts => parts.length === 1)
     if (touched < 0) fields.push(sliver)
     else fields[touched] = joined[touched]![0]!

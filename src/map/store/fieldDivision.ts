@@ -72,12 +72,15 @@ export function fieldDivision(screen: MapScreen, farm: FarmFields, { edited, ope
     return (editor.getNewPolygons() ?? []).map(part => hectaresOfPart(whole, part))
   }
 
+  function sidesOfLine(): readonly Land[] {
+    const line = editor.newPolygonsLine
+    return line ? partsAlong(editor.getNewPolygons() ?? [], line) : []
+  }
+
   /** The fields between which the line is the border, as it crosses the block in whose list they were made. */
   function drawnBeside() {
-    const field = edited()
-    const line = editor.newPolygonsLine
-    if (!field || !line || unsentOutline(field._id)) return []
-    return drawnApart(field, farm.fields.values(), partsAlong(editor.getNewPolygons() ?? [], line))
+    const [field, sides] = [edited(), sidesOfLine()]
+    return field && sides.length && !unsentOutline(field._id) ? drawnApart(field, farm.fields.values(), sides) : []
   }
 
   /** The parts begin where the field ends; nothing has changed unless the server has taken them. */
@@ -89,13 +92,12 @@ export function fieldDivision(screen: MapScreen, farm: FarmFields, { edited, ope
       feedback('packages.ui-map.pages.Map_page.alerts.failedToLoadNewLandAreas', 6000)
       return false
     }
-    const onSides = [...new Set(drawnBeside().map(({ polygon }) => polygon))]
-    const isBorder = onSides.length > 0
+    const isBorder = drawnBeside().length > 0
     let created: Field[]
     try {
       const { drawBorder, createNewFieldsFromPolygons } = FieldsApi
       created = await (isBorder
-        ? drawBorder.call(field._id, onSides)
+        ? drawBorder.call(field._id, [...sidesOfLine()])
         : createNewFieldsFromPolygons.call(field._id, parts))
     } catch (failure) {
       if ((failure as Failure).error === 'link.cancelled') return false

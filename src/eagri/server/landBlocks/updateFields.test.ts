@@ -200,6 +200,43 @@ test('a part that is made in the list has the outline and the past of the field 
   expect(placeOf('Nový 10')).toEqual([from(15.012, 15.02), east])
 })
 
+test.each<[string, drawn: number[], left: number[], added: number[], places: string]>([
+  ['the rest of the block', [6], [6], [4], '6-10'],
+  ['the rest of the block, among several new ones', [6], [6], [3, 1], '6-10 6-10'],
+  ['land of two drawn fields', [6, 4], [5, 3], [2], '0-10'],
+  ['land of one drawn field, and the rest', [4, 4], [4, 3], [3], '4-10'],
+])(
+  'a field that is made in the list has the outline of what it takes: %s',
+  async (what, drawn, left, added, places) => {
+    // a thousandth of a degree has some eight hectares
+    const slice = (from: number, to: number) => ({
+      type: 'Polygon' as const,
+      coordinates: [[from, to, to, from, from].map((x, i) => [15 + x / 1000, i === 2 || i === 3 ? 49.41 : 49.4])],
+    })
+    const unit = storedHectares(slice(0, 1))
+    const land_area = { IDDPB: what, ZKOD: what, CTVEREC: square }
+    asUser(jana.userId, () => {
+      EagriLandAreas.insert({ size: 10 * unit, land_area, polygon: slice(0, 10) })
+      drawn.reduce((from, size, i) => {
+        const polygon = slice(from, from + size)
+        Fields.insert({ name: `Díl ${i}`, size: size * unit, valid_from: since, land_area, polygon })
+        return from + size
+      }, 0)
+    })
+    const { fields } = await onBlock(what)
+    const kept = fields.map(field => ({ ...field, size: left[Number(field.name.at(-1))]! * unit }))
+    const made = added.map((size, i) => ({ name: `Nový ${i}`, size: size * unit, valid_from: new Date() }))
+    await save(what, [...kept, ...made], fields)
+    const now = (await onBlock(what)).fields.filter(({ name }) => name.startsWith('Nový'))
+    const lands = now.map(({ _id }) => {
+      const corners = Fields.findOne(_id!)!.polygon!.coordinates.flat(9) as number[]
+      const longitudes = corners.filter(degrees => degrees < 20).map(degrees => Math.round((degrees - 15) * 1000))
+      return `${Math.min(...longitudes)}-${Math.max(...longitudes)}`
+    })
+    expect(lands.join(' ')).toBe(places)
+  },
+)
+
 test('what was divided on the map today is joined and divided anew the same day, and its land never counts twice', async () => {
   const part = (west: number) => ({
     type: 'Polygon' as const,

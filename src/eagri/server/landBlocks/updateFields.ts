@@ -8,7 +8,7 @@ import { sameInstant } from '../../../fields/data/endedFields.ts'
 import { momentOf } from '../../../fields/data/fieldsOnBlock.ts'
 import { fieldCorrected, fieldDivided, fieldEnded, fieldsMerged } from '../../../fields/data/hangsOnField.ts'
 import { landUseOf, mayChooseLandUse } from '../../../fields/data/landUses.ts'
-import { hectaresWithin, mustHaveLand, storedHectares } from '../../../fields/data/outlineCheck.ts'
+import { borneOut, hectaresWithin, mustHaveLand, storedHectares } from '../../../fields/data/outlineCheck.ts'
 import { formerOf, lineageOf } from '../../../fields/data/lineage.ts'
 import { mustBeCutSoon } from '../../../fields/data/passedOn.ts'
 import { measuredByFarmer } from '../../../fields/data/pastLand.ts'
@@ -49,7 +49,7 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
       now,
       // of several fields none is all of the block
       whole: rows.length === 1 ? block : undefined,
-      land: () => (land ??= usedAs(current, landOf(code, square))),
+      land: () => (land ??= besideDrawn(plan.rows, usedAs(current, landOf(code, square)))),
     }
     const ended = plan.rows.flatMap(({ field, fate }) => (field && fate === 'ends' ? field : []))
     const parts = [...gone, ...ended]
@@ -215,6 +215,20 @@ function landOf(code: string, square: string): Pick<Field, 'land_area' | 'polygo
   const field = Fields.findOne(onBlock, { sort: { size: -1 } })
   if (!field) throw new Failure(404, 'fields.blocks.unknown')
   return { land_area: field.land_area, polygon: field.polygon }
+}
+
+/**
+ * New fields lie where no drawn one does. Only what has taken land from several of these may be anywhere on it, until its border
+ * is drawn.
+ */
+function besideDrawn(rows: readonly PlannedRow[], land: Pick<Field, 'land_area' | 'polygon'>): typeof land {
+  const hectaresOf = (some: readonly PlannedRow[]) => some.reduce((sum, { given }) => sum + (given.size ?? 0), 0)
+  const made = rows.filter(({ fate, giver }) => fate === 'begins' && !giver)
+  const kept = rows.flatMap(({ field, fate }) =>
+    field?.polygon && fate === 'stays' && !field.valid_to ? { polygon: field.polygon, size: field.size } : [],
+  )
+  const polygon = land.polygon && freeLand(land.polygon, kept)
+  return polygon && hectaresOf(made) <= storedHectares(polygon) * (1 + borneOut) ? { ...land, polygon } : land
 }
 
 /** What the farmer himself has said of the use of his land holds for its parts too. */
