@@ -297,7 +297,6 @@ test.each<[string, (page: Page, id: string, colleague: () => Promise<unknown>) =
         .fill('1:00')
       await colleague()
       await finish(page).click()
-      await page.getByRole('button', { name: 'Zapsat i moji' }).click()
     },
   ],
   [
@@ -309,7 +308,6 @@ test.each<[string, (page: Page, id: string, colleague: () => Promise<unknown>) =
       await colleague()
       await save(page)
       await picture(page, 'finished-by-both-390')
-      await page.getByRole('button', { name: 'Zapsat i moji' }).click()
     },
   ],
   [
@@ -327,45 +325,57 @@ test.each<[string, (page: Page, id: string, colleague: () => Promise<unknown>) =
       await page.context().setOffline(false)
       await page.getByRole('button', { name: 'Zobrazit', exact: true }).click()
       await page.getByRole('button', { name: 'Otevřít a opravit' }).click()
-      await page.getByRole('button', { name: 'Zapsat i moji' }).click()
+    },
+  ],
+])(
+  'who tells %s what a colleague has just finished leaves it to him, or has his own hours beside his',
+  async (way, tell) => {
+    const driver = await Client.connect(Number(new URL(farm.url).port))
+    await driver.signIn(people.driver, farm.password)
+    const mine = driver.userId!
+    const theirs = await asFarmer(async ({ userId }) => userId!)
+    const page = await openPage(offline, { as: 'driver', width: 390 })
+    async function tellAndAnswer(note: string, answer: string) {
+      const id = await plan({ assignees: [theirs, mine], note, fuel: { consumed: 9, unit: 'l' } })
+      const opened = await stored(id)
+      const to_date = new Date(opened.from_date!.getTime() + hour / 2)
+      const before = { done: false, to_date: opened.to_date }
+      const theirWork = { _id: id, done: true, to_date, before, opened }
+      await page.goto('/aktivity/')
+      await tell(page, id, () => asFarmer(office => office.call('Kelmora_Activities_SubmitActivity', theirWork)))
+      await page.getByRole('button', { name: answer }).click()
+    }
+    const works = () =>
+      asFarmer(office =>
+        office.call<(Work & { note?: string })[]>('Kelmora_Activities_Filter', { activityType: 'tilling' }),
+      )
+    const halfHours = async (note: string) =>
+      (await works())
+        .filter(work => work.note === note)
+        .map(work => [work.driver_id, Math.round((work.to_date!.getTime() - work.from_date!.getTime()) / (hour / 2))])
+        .sort((one, other) => Number(one[1]) - Number(other[1]))
+
+    await tellAndAnswer(`${way}, jen jeho`, 'Nezapisovat')
+    await sheet(page).waitFor({ state: 'detached' })
+    await page.waitForURL(({ pathname }) => pathname === '/aktivity/')
+    // neither as a change that was refused nor as a form that was begun
+    const kept = () => page.evaluate(() => Object.keys(localStorage).filter(key => /^orvana.(change|begun)/.test(key)))
+    await expect.poll(kept).toEqual([])
+    expect(await page.getByText('se neuložila').count()).toBe(0)
+    expect(await halfHours(`${way}, jen jeho`)).toEqual([[theirs, 1]])
+
+    await tellAndAnswer(way, 'Zapsat i moji')
+    if (way === 'without a signal') {
       await sheet(page).getByText('Nová aktivita').waitFor()
       await save(page)
       await page.getByText('1 práce se neuložila').waitFor({ state: 'detached' })
-    },
-  ],
-])('who tells %s what a colleague has just finished has his own hours beside his', async (way, tell) => {
-  const driver = await Client.connect(Number(new URL(farm.url).port))
-  await driver.signIn(people.driver, farm.password)
-  const mine = driver.userId!
-  const theirs = await asFarmer(async ({ userId }) => userId!)
-  const id = await plan({ assignees: [theirs, mine], note: way })
-  const opened = await stored(id)
-  const { from_date } = opened
-  const to_date = new Date(from_date!.getTime() + hour / 2)
-  const page = await openPage(offline, { as: 'driver', path: '/aktivity/', width: 390 })
-  await tell(page, id, () =>
-    asFarmer(office =>
-      office.call('Kelmora_Activities_SubmitActivity', {
-        _id: id,
-        done: true,
-        to_date,
-        before: { done: false, to_date: opened.to_date },
-        opened,
-      }),
-    ),
-  )
-  const works = () =>
-    asFarmer(office =>
-      office.call<(Work & { note?: string })[]>('Kelmora_Activities_Filter', { activityType: 'tilling' }),
-    )
-  const halfHours = async () =>
-    (await works())
-      .filter(({ note }) => note === way)
-      .map(work => [work.driver_id, Math.round((work.to_date!.getTime() - work.from_date!.getTime()) / (hour / 2))])
-      .sort((one, other) => Number(one[1]) - Number(other[1]))
-  await expect.poll(halfHours).toEqual([
-    [theirs, 1],
-    [mine, 2],
-  ])
-  driver.close()
-})
+    }
+    await expect
+      .poll(() => halfHours(way))
+      .toEqual([
+        [theirs, 1],
+        [mine, 2],
+      ])
+    driver.close()
+  },
+)

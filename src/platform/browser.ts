@@ -58,12 +58,13 @@ export {
   cancel,
   changeOf,
   correct,
+  mendedReason,
   mendedSeed,
   openRoad,
   waitingChanges,
   waitsForSignal,
 } from './link/browser/calls.ts'
-export { holdsSecret, keepInHand, settleRefusal } from './link/browser/kept.ts'
+export { holdsSecret, keepInHand, settleChange, settleRefusal } from './link/browser/kept.ts'
 export {
   connected,
   isBlank,

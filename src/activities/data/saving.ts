@@ -4,7 +4,7 @@ import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { type Attributes, withAttributes } from '../../definitions/data/attributeChanges.ts'
 import { CustomObjects } from '../../definitions/data/customObjects.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
-import { hectaresOn } from '../../fields/data/pastLand.ts'
+import { hectaresOn, wasAll } from '../../fields/data/pastLand.ts'
 import { MImplements } from '../../machines/data/implementRecords.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
 import { Departments } from '../../people/data/departments.ts'
@@ -44,7 +44,7 @@ export const MERGED = 'activities.mergedMeanwhile'
 /** The change was meant for what had been proposed, which is a colleague's work by now. */
 export const CONFIRMED = 'activities.confirmedMeanwhile'
 /** It was given to a colleague, and whoever sees his own work alone doesn't find it any more. */
-const WITH_OTHERS = 'activities.withOthers.told'
+export const WITH_OTHERS = 'activities.withOthers.told'
 export const gone = () => new Failure('activity.not_saved', GONE)
 /** There is nothing left of what was to be changed, whatever the change. */
 export const isGone = (failure: unknown): boolean =>
@@ -220,16 +220,21 @@ function mustHaveBeenThere(work: ActivityDraft, stored: Activity | undefined): v
  */
 function withWholeFields(areas: NonNullable<ActivityDraft['land_areas']>, day: Date, stored: Activity | undefined) {
   const fields = Fields.find(owned(areas.map(({ land_area_id }) => land_area_id)), { fields: measured }).frozen()
-  const sizes = new Map(fields.map(field => [field._id, hectaresOn(field, day)]))
+  const byId = new Map(fields.map(field => [field._id, field]))
   return areas.map(area => {
     const known = stored?.land_areas?.find(({ land_area_id }) => land_area_id === area.land_area_id)
     // a plan was made for what the field had then
     const isCorrected = known && (stored?.planned || known.covered_area !== area.covered_area)
-    const size = sizes.get(area.land_area_id)
-    const full_area = (isCorrected && size) || area.full_area || size
+    const field = byId.get(area.land_area_id)
+    const size = field && hectaresOn(field, day)
+    const corrected = field && size && allThatWas(field, size, area.covered_area ?? 0)
+    const full_area = (isCorrected && corrected) || area.full_area || size
     return full_area ? { ...area, full_area } : area
   })
 }
+/** Who has worked a field on the day on which it was measured anew may say of it what it had before. */
+const allThatWas = (field: Parameters<typeof wasAll>[0], size: number, worked: number) =>
+  worked > size && wasAll(field, worked) ? worked : size
 const measured = { size: 1, parcel: 1, can_update: 1 } as const
 
 /** What a form sends of a stored activity: the changed fields, and what stood in them when editing began. */

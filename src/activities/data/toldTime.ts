@@ -2,7 +2,7 @@ import { addDays, type Day, dayOf, daysBetween, localInstant, startOfDay } from 
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { same } from '../../platform/data.ts'
 import { endsAhead, timesOfFinished } from './finishing.ts'
-import { MORNING, usualEnd } from './usualStart.ts'
+import { DAWN, firstBegin, MORNING, usualEnd } from './usualStart.ts'
 import { endAfter, endWorked, isOfShifts, isOneNight, isWithHerd, minutesBetween, toMinute } from './workTime.ts'
 
 // How the times of a work follow from what somebody tells of them, in whichever order:
@@ -244,9 +244,6 @@ function endOfBegun(begin: Date, shown: Shown): Date {
   return hour ?? (isEndLeft ? to_date : endAfter(begin, minutesBetween(from_date, to_date)))
 }
 
-/** Before that nobody has begun the new day, nor plans it: what he writes down was yesterday. */
-const DAWN = '04:00'
-
 /** Nobody has worked later than now: a night that would still be to come was the last, and so was an evening before dawn. */
 function factsOfDone(told: ToldTime, { done }: TimedWork): Facts {
   const { came, hasDay, at } = told
@@ -288,7 +285,7 @@ export const isOtherLength = ({ came, as, facts }: ToldTime, { done }: TimedWork
 
 /**
  * A work of another length began when it did, unless it would last into the next one or into the future: then it began earlier.
- * Before dawn it did so only where nothing else can be true: the day before has hours and wages of its own.
+ * Before dawn it did so only where nothing else can be true.
  */
 function besideOthers(span: Span, stoodUntil: Date, others: readonly Span[], at: Date): Span {
   // the next one may have been put right before
@@ -298,8 +295,7 @@ function besideOthers(span: Span, stoodUntil: Date, others: readonly Span[], at:
   const isPast = ({ to_date }: Span) => to_date <= at
   const isFree = ({ from_date, to_date }: Span) =>
     !others.some(other => toMinute(other.from_date) < to_date && toMinute(other.to_date) > from_date)
-  const dawn = localInstant(dayOf(span.from_date), DAWN)
-  const isSameDay = ({ from_date }: Span) => from_date >= (span.from_date < dawn ? startOfDay(span.from_date) : dawn)
+  const isSameDay = ({ from_date }: Span) => from_date >= firstBegin(span.from_date)
   const possible = [span, earlier].filter(isPast)
   return possible.find(each => isFree(each) && isSameDay(each)) ?? possible[0] ?? span
 }

@@ -24,8 +24,15 @@ test.each([
   ['now, though its rounded length begins within the last one', '15:00', 180, ['07:00–12:05'], '15:00'],
   ['now, beside what has no time yet', '15:00', 120, ['14:30–14:30'], '15:00'],
   ['now, where today has no room left', '15:00', 240, ['03:00–15:00'], '15:00'],
+  ['now, where there is room only on the evening before', '07:46', 180, ['02:00–07:46'], '07:46'],
+  ['now, where there is room only in the night', '07:46', 180, ['04:30–07:46'], '07:46'],
+  ['now, where yesterday’s work lies behind that', '07:46', 150, ['05-03 22:30–05-03 23:30', '01:30–07:46'], '07:46'],
+  ['before a whole night of work', '05:52', 90, ['05-03 22:00–00:30', '00:30–05:45'], '05-03 22:00'],
 ])('work of which only the length is told ended %s', (_, now, minutes, spans, end) => {
-  const at = (time: string) => localInstant('2026-05-04', time)
+  const at = (text: string) => {
+    const [time = '', day = '05-04'] = text.split(' ').reverse()
+    return localInstant(`2026-${day}`, time)
+  }
   const works = spans.map(span => span.split('–').map(at)).map(([from_date, to_date]) => ({ from_date, to_date }))
   expect(usualEnd(works as { from_date: Date; to_date: Date }[], at(now), minutes)).toEqual(at(end))
 })

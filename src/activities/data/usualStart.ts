@@ -1,11 +1,20 @@
-import { type Day, dayOf, localInstant } from '../../core/data/dates.ts'
+import { type Day, dayOf, localInstant, startOfDay } from '../../core/data/dates.ts'
 import { endAfter, toMinute } from './workTime.ts'
 
 /** When a day's work begins, as long as nobody says otherwise. */
 export const MORNING = '07:00'
 
+/** Before that nobody has begun the new day, nor plans it: what he writes down was yesterday. */
+export const DAWN = '04:00'
+
 /** Minutes: whoever writes down his evening after midnight means the hours before it. */
 const TONIGHT = 12 * 60
+
+/** Room for a work of this time is looked for since dawn: the night and the day before have hours and wages of their own. */
+export function firstBegin(time: Date, ofNight = startOfDay(time)): Date {
+  const dawn = localInstant(dayOf(time), DAWN)
+  return time < dawn ? ofNight : dawn
+}
 
 interface Span {
   from_date: Date
@@ -46,9 +55,13 @@ export function usualEnd(works: readonly Span[], by: Date | Day, minutes: number
     return dayOf(end) === by ? end : endAfter(morning, minutes)
   }
   const latest = toMinute(by)
-  const earliest = Math.max(+since, Math.min(+localInstant(dayOf(latest)), +endAfter(latest, -TONIGHT)))
   let end = latest
   for (const { from_date, to_date } of others.reverse())
     if (from_date < end && toMinute(to_date) > endAfter(end, -least)) end = toMinute(from_date)
-  return +endAfter(end, -minutes) >= earliest ? end : latest
+  const [midnight, evening] = [startOfDay(latest), endAfter(latest, -TONIGHT)]
+  // who has worked through the night may have begun on the evening before
+  const isOfNight =
+    end < midnight && others.some(({ from_date, to_date }) => from_date < midnight && to_date > midnight)
+  const earliest = isOfNight ? evening : firstBegin(latest, evening)
+  return +endAfter(end, -minutes) >= Math.max(+since, +earliest) ? end : latest
 }

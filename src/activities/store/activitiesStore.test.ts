@@ -15,7 +15,12 @@ import { ActivityHelpers } from './feeding.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import { withField, type WorkingCopy } from './workingCopy.ts'
 
-const [feedback, cancel, waitingChanges] = vi.hoisted(() => [vi.fn(), vi.fn(), vi.fn(() => [] as object[])])
+const [feedback, cancel, waitingChanges, mendedReason] = vi.hoisted(() => [
+  vi.fn(),
+  vi.fn(),
+  vi.fn(() => [] as object[]),
+  vi.fn<() => string | undefined>(),
+])
 vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/store/browser/answers.ts')),
   ...(await import('../../platform/store/browser/modules.ts')),
@@ -24,6 +29,7 @@ vi.mock('../../platform/browser.ts', async () => ({
   waitingChanges,
   ...(await import('../../platform/forms/browser/takeAlong.ts')),
   correct: () => false,
+  mendedReason,
   failureText: (failure: Error) => failure.message,
   userId: () => 'jana',
 }))
@@ -309,6 +315,18 @@ test('what was refused for a colleague is sent anew as it was written, so that h
   expect(state().activity.custom_attributes).toEqual({ dozor: 'Jan', smena: 2 })
   await act('activitiesStore/saveActivity')
   expect(editsSent()).toEqual([typed])
+})
+
+test.each([
+  ['was deleted', 'common.changedMeanwhile', 'activities.form.deletedMeanwhile'],
+  ['is a colleague’s by now', 'activities.withOthers.told', 'activities.withOthers.told'],
+  ['was never stored', 'shell.connection.followed', 'shell.connection.followed'],
+])('whoever mends what he has changed in a work that %s is told so', async (_, refused, told) => {
+  mendedReason.mockReturnValue(refused)
+  const draft = { _id: 'a', note: 'večer', before: { note: 'ráno' }, opened: spraying }
+  await act('activitiesStore/openDraft', draft as never)
+  expect(feedback).toHaveBeenCalledWith(told, 10_000)
+  expect(state().activity).toMatchObject({ note: 'večer', known_as: 'a' })
 })
 
 test.each([

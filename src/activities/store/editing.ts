@@ -8,7 +8,7 @@ import { FieldsGroups, FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts
 import type { ChosenField } from '../../fields/offers.ts'
 import { MImplementsApi } from '../../machines/data/implements.ts'
 import { MachinesApi } from '../../machines/data/machines.ts'
-import { act, failureText, latest } from '../../platform/browser.ts'
+import { act, failureText, latest, mendedReason } from '../../platform/browser.ts'
 import { call, copy, Failure, only } from '../../platform/data.ts'
 import { subsCache } from '../../shell/offers.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
@@ -18,6 +18,7 @@ import { ActivitiesApi } from '../data/activities.ts'
 import { fuelUnitsFor } from '../data/fuelUnits.ts'
 import { turnedInto } from '../data/landAndInputsOfType.ts'
 import { changedInFinished } from '../data/meantOfPlan.ts'
+import { WITH_OTHERS } from '../data/saving.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
 import { ifThere } from './optionalAnswer.ts'
 import { done } from './commands.ts'
@@ -111,6 +112,9 @@ function rowsOf(group: GroupOption, present: readonly LandAreaRow[]): LandAreaRo
     )
 }
 
+/** Why a change may be refused whose record isn't there for whoever made it, though nobody has deleted it. */
+const NOT_DELETED = [WITH_OTHERS, 'shell.connection.followed', 'common.unauthorized']
+
 const asOption = (group: object) => group as GroupOption
 
 export const editingActions = {
@@ -127,7 +131,8 @@ export const editingActions = {
   async openDraft(context: ActivitiesContext, { _id, before, opened, ...typed }: Draft): Promise<void> {
     const { custom_attributes: attributes, ...values } = typed
     if (_id && opened && (await isMissing(_id))) {
-      feedback('activities.form.deletedMeanwhile', 10_000)
+      const reason = mendedReason()
+      feedback(reason && NOT_DELETED.includes(reason) ? reason : 'activities.form.deletedMeanwhile', 10_000)
       return act('activitiesStore/openDraft', writtenAnew(opened, typed))
     }
     if (_id) {

@@ -152,13 +152,13 @@ export const savingActions = {
     return undefined
   },
 
-  /** Whether the form holds a work of its own by now, as a colleague has done the same. Fails if that is to be left to him. */
-  async writeBeside({ state }: ActivitiesContext): Promise<boolean> {
+  /** Whether the form holds a work of its own by now, as a colleague has done the same; 'left' if it is to be left to him. */
+  async writeBeside({ state }: ActivitiesContext): Promise<boolean | 'left'> {
     if (!state.began) return false
     const edits = editsToSend(state.began, state.activity) as Draft
     const own = await unlessWithOthers(edits)
     if (own === edits) return false
-    if (!own) throw new Failure('activity.not_saved', 'activities.form.doneByOthers')
+    if (!own) return 'left'
     void act('activitiesStore/goOn', { activity: formCopy(own), began: undefined })
     return true
   },

@@ -1,5 +1,4 @@
 import { failureText, loadStores } from '../../../platform/browser.ts'
-import { Failure } from '../../../platform/data.ts'
 import { $dialog } from '../../../shell/offers.ts'
 import { feedback, feedbackWithUndo } from '../../../widgets/offers.ts'
 import { type Activity, ActivitiesApi } from '../../data/activities.ts'
@@ -35,12 +34,12 @@ export const asDone = (plan: Activity): WorkingCopy => ({
   ...(plan.done ? {} : timesDone(plan)),
 })
 
-/** Whether it was stored beside the work of a colleague who has finished the same plan. Fails if that is to be left to him. */
-export async function finishBeside(plan: Activity, work: WorkingCopy): Promise<boolean> {
+/** Whether it was stored beside the work of a colleague who has finished the same plan; 'left' if it is to be left to him. */
+export async function finishBeside(plan: Activity, work: WorkingCopy): Promise<boolean | 'left'> {
   const edits = editsToSend(began(plan), work) as Draft
   const own = await unlessWithOthers(edits)
   if (own === edits) return false
-  if (!own) throw new Failure('activity.not_saved', 'activities.form.doneByOthers')
+  if (!own) return 'left'
   await ActivitiesApi.submitActivity.call(own as ActivityEdits)
   feedback('activities.form.saved')
   return true

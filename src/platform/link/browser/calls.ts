@@ -14,6 +14,7 @@ import {
   changesElsewhere,
   dropChange,
   followsRefused,
+  joinRefused,
   keepChange,
   keepRefused,
   type KeptChange,
@@ -90,6 +91,8 @@ export const announce = (): void => changes.forEach((_, work) => announced.add(w
 /** Somebody is mending this one, which the server had refused. */
 let reopened: Change | undefined
 export const mendedSeed = () => reopened?.seed
+/** Key of the reason why that was refused. */
+export const mendedReason = () => reopened?.refused
 /** `open` ends when the form is closed. What was saved in it takes the place of what was refused. */
 export async function reopen(change: Change, open: () => Promise<unknown>): Promise<void> {
   reopened = change
@@ -146,6 +149,7 @@ function wasRefused(change: Change, failure: Failure, wasAnnounced: boolean): vo
   const why = !others && followsRefused(change) ? 'shell.connection.followed' : reason
   if (keepRefused(change.seed, why, wasAnnounced, isStranded)) {
     if (others) changeKept(change.seed, { others })
+    joinRefused(change.seed)
     return noteRefusal(failure, change.seed)
   }
   forget(change)

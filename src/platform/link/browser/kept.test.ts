@@ -417,6 +417,37 @@ test('whoever corrects a work that waits has one work waiting', async () => {
   expect([page.waitingChanges().length, page.waitingFor('jana')]).toEqual([5, 3])
 })
 
+test.each([
+  ['the same', { name: 'druhá' }, { name: 'první' }, { name: 'druhá' }],
+  [
+    'something else too',
+    { name: 'druhá', roof: 'plech' },
+    { name: 'první', roof: 'taška' },
+    { name: 'druhá', roof: 'plech' },
+  ],
+])('whoever corrects %s before a work is sent is asked once what holds, with what he typed last', async (...row) => {
+  const [, typed, before, last] = row
+  const first = await openPage('jana')
+  first.rename({ _id: 'k', name: 'první', key: 'moje', before: { name: 'stará', key: 'stará' } } as never)
+  first.rename({ _id: 'k', ...typed, before })
+  first.rename({ _id: 'jiná', name: 'první', before: { name: 'stará' } })
+  const page = await openPage('jana')
+  const { addAreas } = await import('../../areas/browser/area.ts')
+  const form = () => Promise.resolve({ default: () => Promise.resolve() })
+  addAreas([{ name: 'barns', changes: { Test_KeptBarns_Rename: { label: '', open: form } } }])
+  const reason = 'common.changedMeanwhile'
+  for (const { id } of [...(await page.connect())]) {
+    const details = { fields: ['name'], now: { name: 'cizí' } }
+    Line.last.tell({ msg: 'result', id, error: { error: reason, reason, message: '', details } })
+    await worked()
+  }
+  const stood = { ...before, name: 'stará', key: 'stará' }
+  expect(page.refusedChanges()).toMatchObject([
+    { params: [{ _id: 'k', key: 'moje', ...last, before: stood }], others: { name: 'cizí' } },
+    { params: [{ _id: 'jiná' }] },
+  ])
+})
+
 test('what goes on with a refused work is offered after that, and nobody is told that its record is gone', async () => {
   const first = await openPage('jana')
   first.add('jižní')

@@ -4,7 +4,7 @@ import { randomId } from '../../documents/ids.ts'
 import { decode, encode } from '../wire.ts'
 import { keepText, lastingKeys, lastingText, lastingTexts, removeText } from './lasting.ts'
 import { aliveTabs, tellAlive, thisTab } from './tabs.ts'
-import { buildsOn, byWork } from './works.ts'
+import { buildsOn, byWork, joined } from './works.ts'
 
 /** A change that the server has not confirmed, as the device keeps it for whoever made it. */
 export interface KeptChange {
@@ -220,6 +220,15 @@ export function keepRefused(seed: string, reason: string, isMissed: boolean, isS
   })
   if (isKept && !isInHand && mends) settleChange(mends)
   return isKept
+}
+
+/** Whoever has corrected a work before it was sent is asked about it once. What a form still has is asked there. */
+export function joinRefused(seed: string): void {
+  const last = refused.value.find(change => change.seed === seed && !change.forms)
+  for (const first of last ? refused.value : []) {
+    const whole = first.seed !== seed && !first.forms && joined(first, last!)
+    if (whole && changeKept(seed, whole)) return settleChange(first.seed)
+  }
 }
 
 export function startKeeping(): void {
