@@ -12,6 +12,12 @@ test('the book of fertilisers tells each crop’s nitrogen, prints whole, and fo
   const field = page.getByRole('row').filter({ hasText: grown }).first()
   await field.getByText('175,000').waitFor()
   await field.getByText(/v limitu \d+/).waitFor()
+  // what is printed from a phone tells as much
+  for (const width of [390, 1280]) {
+    await page.setViewportSize({ width, height: 800 })
+    await field.getByText('13,380').waitFor()
+    await page.getByRole('row').filter({ hasText: 'Močovina 46' }).first().getByText('3 345,000 kg').waitFor()
+  }
 
   const saving = page.waitForEvent('download')
   await page.getByRole('button', { name: 'Export', exact: true }).click()

@@ -9,7 +9,7 @@ import { type Amounts, amountsOf, decimal, type Nutrient } from './nutrients.ts'
 
 export type ActivityInput = NonNullable<Activity['inputs']>[number]
 
-const reasons = ['area', 'weight', 'fertilizer', 'feedingCategory', 'time'] as const
+const reasons = ['area', 'weight', 'fertilizer', 'feedingCategory', 'time', 'dose'] as const
 type Missing = (typeof reasons)[number]
 export const whyMissing = textTable('reports.missing.', reasons)
 
@@ -92,13 +92,16 @@ export function fertilizerRow(
   hectares: number,
   fertilizer: Fertilizer | undefined,
 ): FertilizerInputRow {
-  const amount = given ?? 0
-  const { dose, dose_unit } = Units.transformToRelative(amount, unit, hectares)
+  const fertilizerSource = fertilizer?.NAZ ?? input_name
+  // what nobody has filled in yet is no zero
+  if (typeof given !== 'number')
+    return { fertilizerSource, ...nothing(), ...(fertilizer && { rates: ratesOf(fertilizer) }), missing: 'dose' }
+  const { dose, dose_unit } = Units.transformToRelative(given, unit, hectares)
   const row: FertilizerInputRow = {
     dose,
     dose_unit,
-    fertilizerSource: fertilizer?.NAZ ?? input_name,
-    absoluteValueInput: Units.transformToAbsolute(amount, unit, hectares),
+    fertilizerSource,
+    absoluteValueInput: Units.transformToAbsolute(given, unit, hectares),
     ...nothing(),
   }
   const byWeight = Units.WEIGHT_VALUES.includes(dose_unit)

@@ -70,8 +70,11 @@ test.each([
 test.each([
   ['a fertiliser that nobody knows any more', { input_id: 'gone', dose: 30, dose_unit: 't/ha' }],
   ['sacks that nobody has weighed', { input_id: 'nitrate', dose: 3, dose_unit: 'ks/ha' }],
+  ['a dose that is still to be filled in', { input_id: 'nitrate', dose_unit: 'kg/ha' }],
+  ['a fertiliser that is still to be filled in', undefined],
 ])('a crop is in order only when all that it got is counted: %s', (_, input) => {
-  const works = [spread(20, 100), spread(20, 0, { inputs: [{ input_type: 'fertilizer', ...input }] })]
+  const inputs = input && [{ input_type: 'fertilizer', ...input }]
+  const works = [spread(20, 100), spread(20, 0, { inputs })]
   const row = rowOf({ ...wheat, crop_id: '260' }, works)
   expect(row).toMatchObject({ nitrogenInputLimit: 230, averageN: 27 })
   expect([isInLimit(row), isOverLimit(row)]).toEqual([false, false])
@@ -79,6 +82,7 @@ test.each([
 
 test.each([
   ['lime in sacks', { input_id: 'lime', dose: 3, dose_unit: 'ks/ha' }],
+  ['lime without a dose', { input_id: 'lime', dose_unit: 't/ha' }],
   ['what was never spread', { input_id: 'gone', dose: 0, dose_unit: 't/ha' }],
 ])('%s has no nitrogen, whatever else nobody knows of it', (_, input) => {
   const works = [spread(20, 100), spread(20, 0, { inputs: [{ input_type: 'fertilizer', ...input }] })]

@@ -139,6 +139,8 @@ export function createReportRow(
   const catchCrop = !!crop?.fertilizer
   let [towardsLimit, averageN] = [0, 0]
   const uncounted: FertilizerInputRow[] = []
+  /** Somebody has still to fill in what he spread, or which herd has grazed. */
+  let isUntold = false
   const { covered_area: sown } = crop ?? {}
   // the field may have got more land since the sowing
   const onPart = sown && field.size && sown < MEASURED * field.size ? sown : Infinity
@@ -147,6 +149,7 @@ export function createReportRow(
     const hectares = Math.min(row.fieldAreaHa || row.landAreaHa || 0, onPart)
     const share = hectares ? Math.min(1, row.coveredAreaHa / hectares) : 0
     const counts = !catchCrop && !row.straw_decomposition
+    isUntold ||= counts && !row.inputs.length
     if (!share) {
       if (counts) uncounted.push(...row.inputs.filter(mayHoldNitrogen))
       return { ...row, inputs: row.inputs.map(input => ({ missing: 'area', ...input, nutrients: {} })) }
@@ -184,7 +187,7 @@ export function createReportRow(
     })
   }
   const fertilised = works
-    .filter(({ activity }) => activity.inputs && isFertilising(activity))
+    .filter(({ activity }) => isFertilising(activity))
     .map(work => {
       const { activity_type, straw_decomposition, activity_data } = work.activity
       const tillingFromDate = activity_data?.tilling_from_date ?? undefined
@@ -204,7 +207,7 @@ export function createReportRow(
     limitN: towardsLimit,
     averageN,
     catchCrop,
-    ...(uncounted.length > 0 && { isIncomplete: true as const }),
+    ...((isUntold || uncounted.length > 0) && { isIncomplete: true as const }),
     activities: [...fertilised, ...grazed].filter(row => shownIds.has(row.activity_id)),
     ...limitOf(place, towardsLimit, registers),
   }
