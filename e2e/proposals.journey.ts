@@ -88,9 +88,27 @@ test('a proposal waits for a kind, and whoever confirms it second is told what i
   await second.getByText(/^Návrh mezitím potvrdil někdo jiný jako „.*Obdělávání“/).waitFor()
 })
 
+test.each([390, 1280])(
+  'what stands above the list stays there when its notice comes late, at %d pixels',
+  async width => {
+    const line = await openLine(farm)
+    line.delayAnswer('Kelmora_Activities_Count', 1500)
+    const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width })
+    const filters = page.getByRole('button', { name: /^Filtry/ })
+    const top = async () => (await filters.boundingBox())!.y
+    const before = await top()
+    const notice = page.getByRole('link', { name: /z GPS ček/ })
+    expect(await notice.count()).toBe(0)
+    await notice.waitFor()
+    expect(await top()).toBe(before)
+  },
+)
+
 /** Selects the first proposals of the list. */
-async function pick(page: Page, count = 2) {
+async function pick(page: Page, count = 2, look = () => Promise.resolve<unknown>(undefined)) {
   await page.getByRole('link', { name: /z GPS ček/ }).click()
+  await page.getByRole('button', { name: 'Potvrdit více najednou' }).waitFor()
+  await look()
   const proposed = page.locator('.entry').filter({ has: page.getByRole('button', { name: /^Druh práce/ }) })
   await proposed.nth(count - 1).waitFor()
   const known = await Promise.all(
@@ -114,7 +132,8 @@ test('several proposals are confirmed at once, each as what its implement tells'
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   // they are those that were in sight, whatever the list of works was filtered by before
   await filterBy(page, 'Druhy práce', /Setí \/ sázení$/)
-  const ids = await pick(page)
+  // by then the device alone knows that filter
+  const ids = await pick(page, 2, () => page.reload())
   await picture(page, 'confirm-many')
   await page.getByRole('button', { name: 'Potvrdit', exact: true }).click()
   await page.getByText('Potvrzeno: 2').waitFor()

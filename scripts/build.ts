@@ -28,7 +28,8 @@ function sources(): string {
 /** Builds where something changed since the last time; answers with what went wrong. */
 export async function build(): Promise<string | undefined> {
   const now = sources()
-  if (existsSync(mark) && readFileSync(mark, 'utf8') === now) return undefined
+  const isBuilt = () => existsSync(mark) && readFileSync(mark, 'utf8') === now
+  if (isBuilt()) return undefined
   // the old page stays whole until the new one is
   const fresh = join(cache, `page-${process.pid}`)
   // a test that builds has another environment, and the page would carry all its warnings for developers
@@ -49,11 +50,27 @@ export async function build(): Promise<string | undefined> {
     const starter = writePreloads(fresh)
     writeWorker(fresh, now.slice(0, 12), starter)
     writeFileSync(join(fresh, '.vite', 'sources'), now)
-    rmSync(dist, { recursive: true, force: true })
-    renameSync(fresh, dist)
+    replaceBy(fresh, isBuilt)
   }
   rmSync(fresh, { recursive: true, force: true })
   return code === 0 ? undefined : output.trim()
+}
+
+/** Another start may have built the same page meanwhile, and put it there at any moment between these steps. */
+function replaceBy(fresh: string, isBuilt: () => boolean): void {
+  const former = `${fresh}-former`
+  try {
+    renameSync(dist, former)
+  } catch (failure) {
+    // some file systems move no folder; else there is none yet, or none any more
+    if ((failure as NodeJS.ErrnoException).code !== 'ENOENT') rmSync(dist, { recursive: true, force: true })
+  }
+  try {
+    renameSync(fresh, dist)
+  } catch (failure) {
+    if (!isBuilt()) throw failure
+  }
+  rmSync(former, { recursive: true, force: true })
 }
 
 /**

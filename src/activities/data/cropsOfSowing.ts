@@ -197,23 +197,31 @@ function cropOfSowing(
 
   return (fieldId, byThen = recorded => recorded) => {
     const field = fields.find(each => each._id === fieldId)
-    const [was, is] = [before, after].map(sowing => (sowing?.fieldIds.includes(fieldId) ? sowing : undefined))
-    const isResized = isSame(was, is) && hectaresIn(was, fieldId) !== hectaresIn(is, fieldId)
-    if (!field || (isSame(was, is) && !isResized) || (is && isGrassThere(is, field))) return []
+    const [was, now] = [before, after].map(sowing => (sowing?.fieldIds.includes(fieldId) ? sowing : undefined))
+    const isCorrected = !isSame(was, now) || hectaresIn(was, fieldId) !== hectaresIn(now, fieldId)
+    if (!field || !isCorrected || (now && isGrassThere(now, field))) return []
 
     const { shareOf, sownAs, hectaresOf, recorded, harvests } = knownOf(field)
     // where others have sown the same crop too it stays, whatever this work turns out to have been
-    const isOthers = !!was && sownAs(was).some(work => work._id !== _id)
+    const others = was ? sownAs(was).filter(work => work._id !== _id) : []
+    const rest = was && others[0] && { ...was, day: others[0].from_date }
+    const is = now ?? rest
+    const isResized = isSame(was, now) || (!now && !!rest)
+    // several works sow one crop, from the first of their days on
+    const together = (sowing: Sowing | undefined): Sowing | undefined => {
+      const days = [sowing, ...others.map(work => ({ day: work.from_date }))].map(each => Number(each?.day))
+      return sowing && { ...sowing, day: new Date(Math.min(...days)) }
+    }
+    const [founding, sown] = isResized ? [together(was), together(is)] : [rest ? undefined : was, is]
     const hectares = is ? hectaresOf(sownAs(is)) : 0
     const share = shareOf(hectares)
     const isNext = (crop: Grown, i: number) =>
       crop.crop_id === was?.crop_id && recorded.slice(0, i).some(other => areOneCrop(other, crop))
     const once = recorded.filter((crop, i) => !isNext(crop, i))
-    const corrected = (now?: Parameters<typeof correctedCrop>[1]) =>
-      correctedCrop(isOthers ? undefined : was, now, byThen(once), harvests)
+    const corrected = (by?: Parameters<typeof correctedCrop>[1]) => correctedCrop(founding, by, byThen(once), harvests)
     // what it turns out to be may be recorded already, and then the other crop was never sown
     const isThere = !!is && is.crop_id !== was?.crop_id && once.some(crop => isRecorded(crop, is))
-    const change = corrected(is && { ...is, share }) ?? (isThere ? corrected() : undefined)
+    const change = corrected(sown && { ...sown, share }) ?? (isThere ? corrected() : undefined)
     // a group's crop is no matter of one of its fields
     const isOwn = ({ land_area_id: id, parent_id }: FieldCrop) => !!id && !parent_id && isLandOf(fieldId, id, lineage)
     if (!change || (change.crop && !isOwn(change.crop))) return []
@@ -228,8 +236,8 @@ function cropOfSowing(
     const isOnAll = !!crop && (!was || isResized)
     const place = (beside || isOnAll) && { hectares: beside }
     const own = { ...change, fieldId, name: nameOfField(field), sown: is?.crop_id, ...place }
-    const others = recorded.filter(other => crop && !once.includes(other) && areOneCrop(other, crop))
-    return [own, ...others.map(other => ({ ...own, crop: other, ends: [] }))]
+    const onOtherParts = recorded.filter(other => crop && !once.includes(other) && areOneCrop(other, crop))
+    return [own, ...onOtherParts.map(other => ({ ...own, crop: other, ends: [] }))]
   }
 }
 

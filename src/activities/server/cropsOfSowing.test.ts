@@ -57,6 +57,14 @@ async function record({ fieldId, crop, days, hectares, ends }: CropOfSowing, cro
     alone: true,
   })
 }
+/** Deletes a sowing, and says yes to what is asked then. */
+async function takeBack(saved: Activity) {
+  await jana.call(ActivitiesApi.removeActivity.name, { id: saved._id })
+  const changes = await jana.call<CropOfSowing[]>(ActivitiesApi.getCropsOfSowing.name, { before: sowingIn(saved) })
+  for (const change of changes)
+    if (change.days) await record(change, Number(change.crop!.crop_id))
+    else await jana.call(FieldCropsApi.removeFieldsCrop.name, { _id: change.crop!._id })
+}
 const crops = async (fieldId: string) => {
   const asked = { fieldId, fromDate: at('2025-01-01'), toDate: at('2035-01-01') }
   const found = await jana.call<CropOfSowing['ends'][number]['crop'][]>('Orvana_FieldCrops_GetFieldCrops', asked)
@@ -111,9 +119,7 @@ test.each([
   const before = await onLand()
   const { saved, change } = await store(sowing(field, 105, '2025-09-28'))
   await record(change!, 105)
-  await jana.call(ActivitiesApi.removeActivity.name, { id: saved._id })
-  const gone = await jana.call<CropOfSowing[]>(ActivitiesApi.getCropsOfSowing.name, { before: sowingIn(saved) })
-  for (const { crop } of gone) await jana.call(FieldCropsApi.removeFieldsCrop.name, { _id: crop!._id })
+  await takeBack(saved)
   expect(await onLand()).toEqual(before)
 })
 
@@ -165,6 +171,31 @@ test('a crop on a part of the field stands beside the other, with all that is so
   await record((await sow(field, 97, '2026-10-08', 5))!, 97)
   expect(await crops(field)).toEqual(['Ječmen ozimý 2026-10-05 2027-08-31', 'Pšenice ozimá 2026-09-25 2026-10-04'])
 })
+
+test.each([
+  ['the first', 0, '2026-10-06 2027-08-31 2 ha'],
+  ['the second', 1, '2026-10-05 2027-08-31 3 ha'],
+])(
+  'where two works have sown a crop on parts of a field it keeps what is left of it without %s',
+  async (_, i, left) => {
+    const field = await tenHectares('Široký lán')
+    const wheat = 'Pšenice ozimá 2026-09-25 2027-08-31'
+    await record((await sow(field, 105, '2026-09-25', 5))!, 105)
+    const first = await store(sowing(field, 97, '2026-10-05', 3))
+    await record(first.change!, 97)
+    const second = await store(sowing(field, 97, '2026-10-06', 4))
+    await record(second.change!, 97)
+    const less = await store(sowing(field, 97, '2026-10-06', 2), second.saved)
+    await record(less.change!, 97)
+    expect(await crops(field)).toEqual(['Ječmen ozimý 2026-10-05 2027-08-31 5 ha', wheat])
+
+    const works = [first.saved, less.saved]
+    await takeBack(works[i]!)
+    expect(await crops(field)).toEqual([`Ječmen ozimý ${left}`, wheat])
+    await takeBack(works[1 - i]!)
+    expect(await crops(field)).toEqual([wheat])
+  },
+)
 
 test('lucerne on a part of the field has no more than that, until the rest is sown too', async () => {
   const field = await tenHectares('Na mezi')

@@ -1,10 +1,13 @@
-import { nextTick, watch } from 'vue'
+import { nextTick, shallowRef, watch } from 'vue'
 import { act, commit, go, loadStores, stateOf } from '../../platform/browser.ts'
 import { same } from '../../platform/data.ts'
 import { noActivityFilters } from '../../widgets/data/activityFilters.ts'
 import type { Filters } from '../../widgets/data/filters.ts'
 import type { Activity } from '../data/activities.ts'
 import { ActivityFilters } from '../data/tables/activityFilters.ts'
+
+/** The list of works is open, with the filters used last or the user's own set. */
+export const isListOpen = shallowRef(false)
 
 /** Opens the list with nothing but these works, to choose among them. What it was filtered by comes back after that. */
 async function select(
@@ -14,12 +17,10 @@ async function select(
   await loadStores(['activitiesStore', 'filterSetsStore'])
   // whoever comes once more has ended his former choice
   commit('activitiesStore/setSelection', false)
+  await go('activities')
+  if (!isListOpen.value) await new Promise(opened => watch(isListOpen, opened, { once: true }))
   const own = stateOf('filterSetsStore').filters
   await act('filterSetsStore/resetFilterSet')
-  // a list that opens takes up the filters used last, or the user's own set, unless its filters have changed by then
-  await act('filterSetsStore/resetFilters')
-  await go('activities')
-  await nextTick()
   const asked = { ...noActivityFilters(), ...filters }
   commit('filterSetsStore/filters', asked)
   // the list drops its selection when its filters change
