@@ -1,8 +1,8 @@
 import { Activities, type Activity } from '../../activities/data/activityRecords.ts'
 import { round } from '../../core/data/numbers.ts'
 import { Units } from '../../core/data/units.ts'
-import { Failure } from '../../platform/data.ts'
-import { answer, inPortions, Places, readInTurns, transact } from '../../platform/server.ts'
+import { Failure, ownedWhere } from '../../platform/data.ts'
+import { answer, transact } from '../../platform/server.ts'
 import { StoreItems } from '../data/storeItems.ts'
 import { StoreItemsApi } from '../data/storeItemsApi.ts'
 import { worksNaming } from './bookedWork/renameCard.ts'
@@ -24,12 +24,12 @@ function renamed(
   return { amount: round(inCardsUnit, 6), unit: right }
 }
 
-/** What changes of a work, so that it says what its moves say. */
-function relabelled(
-  { inputs = [], activity_data: data }: Readonly<Activity>,
+/** Works say what their moves say. They are written past their hooks: what was booked stays as it is. */
+function relabelWork(
+  { _id, inputs = [], activity_data: data }: Activity,
   card: string,
   units: readonly [from: string, to: string],
-): Record<string, unknown> {
+): void {
   const set: Record<string, unknown> = {}
   inputs.forEach((input, place) => {
     if (input.store_item_id !== card) return
@@ -44,38 +44,30 @@ function relabelled(
     const moved = renamed(data.amount, data.unit, units)
     if (moved) Object.assign(set, { 'activity_data.amount': moved.amount, 'activity_data.unit': moved.unit })
   }
-  return set
+  if (Object.keys(set).length) Activities.direct.update(_id, { $set: set })
 }
 
-/** So many works are changed in one transaction. */
-const PORTION = 100
+/** Others wait while so many works are changed at once. In portions, a restart would leave works of either unit. */
+const MOST = 3000
 
 /** Bagged fertiliser was received as 3,000 l, and 3,000 kg were meant: no amount changes, only what it is called. */
 async function relabelCard(id: string, unit: string): Promise<void> {
-  const { type, unit: before } = liveCard(id)
-  if (!StoreItems.getStoreItemUnitsOptions(type).some(({ value }) => value === unit))
-    throw new Failure(422, 'common.badArguments')
-  const change = (works: readonly string[]) => {
-    if (!before || before === unit) return
-    for (const work of Activities.find({ _id: { $in: [...works] } }).fetch()) {
-      const set = relabelled(work, id, [before, unit])
-      // past the hooks: what was booked stays as it is
-      if (Object.keys(set).length) Activities.direct.update(work._id, { $set: set })
-    }
-  }
-  const works = before && before !== unit ? await worksNaming(id) : []
-  // a work that can't be called so refuses the unit, before any other has it
-  for await (const work of readInTurns(Activities.find({ _id: { $in: works } }))) relabelled(work, id, [before!, unit])
-  for await (const portion of inPortions(works, { items: PORTION })) transact(() => change([...portion]))
-  const known = new Set(works)
-  const writtenMeanwhile = works.length ? (await worksNaming(id)).filter(work => !known.has(work)) : []
+  const begun = new Date()
+  const works = await worksNaming(liveCard(id)._id)
+  if (works.length > MOST) throw new Failure(413, 'stores.refusals.unitOfMany')
   transact(() => {
-    liveCard(id)
-    change(writtenMeanwhile)
+    const card = liveCard(id)
+    if (!StoreItems.getStoreItemUnitsOptions(card.type).some(({ value }) => value === unit))
+      throw new Failure(422, 'common.badArguments')
+    if (card.unit && card.unit !== unit) {
+      const named = ['inputs.store_item_id', 'activity_data.store_item_id'].map(path => ({ [path]: id }))
+      const writtenMeanwhile = Activities.find(ownedWhere({ last_update: { $gte: begun }, $or: named })).fetch()
+      const known = Activities.find({ _id: { $in: works } }).fetch()
+      const all = new Map([...known, ...writtenMeanwhile].map(work => [work._id, work]))
+      for (const work of all.values()) relabelWork(work, id, [card.unit, unit])
+    }
     StoreItems.change(id, { $set: { unit } })
   })
 }
 
-/** A farm relabels one card after the other: of two units given at once, the works would have some of each. */
-const places = new Places(Infinity)
-answer(StoreItemsApi.relabel, ({ _id, unit }) => places.take(() => relabelCard(_id, unit)))
+answer(StoreItemsApi.relabel, ({ _id, unit }) => relabelCard(_id, unit))

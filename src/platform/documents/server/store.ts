@@ -138,7 +138,7 @@ function openTable(
     const end = limit && Number(skip) + Number(limit)
     const question = { selector, sort, ordered, end, ...alternatives(selector, sort) }
     const { text, args, exact } =
-      ofIds(question) ?? firstPage(question) ?? holding(selector)(ofOwners(question) ?? whole(question))
+      ofIds(question) ?? firstPage(question, hasRoom) ?? holding(selector)(ofOwners(question) ?? whole(question))
 
     const inSql = exact && ordered !== undefined
     const shown = shownBySql(outlines, fields, inSql ? undefined : { $and: [selector, sort] })
@@ -177,7 +177,7 @@ function openTable(
    * `{ $or: [{ user: 'a' }, { company: 'b' }], done: true }, { sort: { day: -1 }, limit: 12 }`: an index has what each owner
    * has in this order, so reading stops when the page is full. SQL itself would read and sort all that both own.
    */
-  function firstPage({ selector, owners, rest, ordered, end }: Question): Where | undefined {
+  function firstPage({ selector, owners, rest, ordered, end }: Question, hasRoom?: Room): Where | undefined {
     if (!owners || !end || ordered === undefined) return undefined
     const hold = holding(selector)
     const parts = owners.map((owner): Where => {
@@ -189,6 +189,7 @@ function openTable(
         prepared(`SELECT id, ${shownBySql(outlines, { _id: 1 }, selector)} ${rows}`).iterate(...args),
         selector,
         { limit: end },
+        hasRoom,
       )
       const ids = JSON.stringify(found.map(({ _id }) => _id))
       return {
