@@ -100,8 +100,8 @@ export function takeFromPlans(work: Activity, stored: Activity | undefined): voi
   const added = fieldsIn(work.land_areas).filter(field => !before.includes(field))
   const isOfWhole = !!stored || !!work.divided_from
   if (!isOfWhole || work.done === false || !added.length) return
-  const plans = Activities.find(ownedWhere(all(live, onFields(added), { done: false }))).fetch()
-  for (const plan of plans.filter(each => wholeOf(each) === wholeOf(work))) {
+  for (const plan of partsOf(work)) {
+    if (plan.done !== false || !fieldsIn(plan.land_areas).some(field => added.includes(field))) continue
     const left = plan.land_areas!.filter(area => !added.includes(area.land_area_id))
     if (left.length) Activities.change(plan._id, { $set: planOn(plan, left) })
     else Activities.remove(plan._id)

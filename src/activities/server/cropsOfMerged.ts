@@ -75,9 +75,8 @@ function onTheirHectares(works: readonly Activity[]): (work: Activity, crops: Cr
     const isSown = ({ valid_from }: TreatedCrop) => valid_from <= work.from_date
     return ofHectares(found, worked, isSown).map(([crop, share]) => ({ ...crop, share }))
   }
-  function onField(id: string, work: Activity, crops: CropsByField): TreatedCrop[] {
-    if (crops[id]?.length === 1 && crops[id][0]!.share === 1) return [...crops[id]]
-    const inGoes = workedInGoes(
+  const goesOn = (id: string, crops: CropsByField) =>
+    workedInGoes(
       works.filter(({ land_areas }) => land_areas?.some(area => area.land_area_id === id)),
       each => shareOf(each, id),
       (each, worked) => {
@@ -85,6 +84,14 @@ function onTheirHectares(works: readonly Activity[]): (work: Activity, crops: Cr
         return others.length || (crop && crop.share < 1) ? undefined : (crop?._id ?? BARE)
       },
     )
+  /** Fifty works on all fields of a large farm ask for the same again and again. */
+  const known = new WeakMap<CropsByField, Map<string, ReturnType<typeof goesOn>>>()
+  function onField(id: string, work: Activity, crops: CropsByField): TreatedCrop[] {
+    if (crops[id]?.length === 1 && crops[id][0]!.share === 1) return [...crops[id]]
+    const goes = known.get(crops) ?? new Map<string, ReturnType<typeof goesOn>>()
+    known.set(crops, goes)
+    const inGoes = goes.get(id) ?? goesOn(id, crops)
+    goes.set(id, inGoes)
     return meantOn(id, work, crops, inGoes.get(work._id) ?? shareOf(work, id))
   }
   return (work, crops) => Object.fromEntries(fieldsOf([work]).map(id => [id, onField(id, work, crops)]))

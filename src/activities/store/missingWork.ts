@@ -38,6 +38,8 @@ const wantsItTwice = () =>
       props: {
         title: t('activities.withOthers.title'),
         message: t('activities.withOthers.twice'),
+        // either answer decides what becomes of typed hours
+        persistent: true,
         buttonCancelText: t('activities.withOthers.leave'),
         // a second record is the exception
         buttonCancelColor: 'primary',

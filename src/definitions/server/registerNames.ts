@@ -35,7 +35,7 @@ whenRenamed(EagriPlantsProtections, ({ OJP }) => OJP, 'plants_protection_id')
 
 whenRenamed(EagriCrops, crop => crop['lpi:NAZEV'], 'crop_id')
 
-/** In work and on the cards of the stores, and of a crop also where it grows. A card that the farm calls its own way stays. */
+/** The new name comes to work and to the cards of the stores, of a crop also to where it grows. A card that the farm calls its own way stays. */
 function whenRenamed<D extends Document>(
   register: Collection<D, never>,
   nameOf: (entry: Readonly<D>) => string | undefined,

@@ -120,10 +120,10 @@ test.each<[AnyField, unknown, string[]]>([
   [record({}), { a: 1 }, ['a keyNotInSchema: a není povolené schématem']],
   [record({ a: number() }).open(), { a: 1, b: { c: 2 } }, []],
   [anything(), null, [' required:  je povinný údaj']],
-  [free(), { a: 'a'.repeat(500_000) }, [' maxSize:  má víc údajů, než jde uložit']],
+  [free(), { a: 'a'.repeat(700_000) }, [' maxSize:  má víc údajů, než jde uložit']],
   [free(20), { a: 'a'.repeat(20) }, [' maxSize:  má víc údajů, než jde uložit']],
-  [anything(), 'a'.repeat(500_000), [' maxSize:  má víc údajů, než jde uložit']],
-  [record({ a: text() }).open(), { a: 'a', b: 'b'.repeat(500_000) }, [' maxSize:  má víc údajů, než jde uložit']],
+  [anything(), 'a'.repeat(700_000), [' maxSize:  má víc údajů, než jde uložit']],
+  [record({ a: text() }).open(), { a: 'a', b: 'b'.repeat(700_000) }, [' maxSize:  má víc údajů, než jde uložit']],
   [anything(), Array(1001).fill('a'), [' maxCount: Nesmí být vícekrát než 1000']],
   [
     record({ from: number(), to: number().check((to, all: { from: number }) => to >= all.from || 'wrong.order') }),

@@ -4,7 +4,7 @@
  * causes is measured with as many entries. An object whose keys nobody checks is counted in characters: a message has room for
  * two, a record and what it was before.
  */
-export const largest = { text: 20_000, list: 1000, any: 1000, geometry: 10_000, keys: 10_000, free: 500_000 }
+export const largest = { text: 20_000, list: 1000, any: 1000, geometry: 10_000, keys: 10_000, free: 700_000 }
 
 /**
  * What the farm's clock says on days far beyond can't be told, so no question has an answer there. A year with a digit too
@@ -16,10 +16,13 @@ const [FIRST_DAY, LAST_DAY] = [Date.parse('0000-01-01'), Date.parse('+030000-01-
 /** For an object whose keys nobody checks: `free().check(smallerThan(20_000, 'machines.attributes.tooLarge'))`. */
 export const smallerThan = (length: number, refusal: string) => (value: object) => isShort(value, length) || refusal
 
-export function isShort(value: unknown, length = largest.free): boolean {
-  if (length === Infinity) return true
-  const written = JSON.stringify(value)
-  // an object or a list takes as much memory as so many characters, also an empty one
-  return written.length + 50 * countOf('{', written) + 20 * countOf('[', written) <= length
-}
-const countOf = (sign: string, text: string) => text.split(sign).length - 1
+export const isShort = (value: unknown, length = largest.free): boolean =>
+  length === Infinity || weightOf(JSON.stringify(value)) <= length
+
+/** Memory that objects and lists take, also empty ones, in characters of the text that they are written as. */
+export const WEIGHTS = { '{': 50, '[': 20 } as const
+export const weightOf = (written: string): number =>
+  Object.entries(WEIGHTS).reduce(
+    (sum, [sign, weight]) => sum + (written.split(sign).length - 1) * weight,
+    written.length,
+  )

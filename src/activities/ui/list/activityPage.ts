@@ -29,8 +29,8 @@ interface Page extends PageOfIds {
   isOfIds: boolean
 }
 /** What is told by other records, as names and crops are, can't be asked for page by page without reading all works. */
-const isOfIds = ({ skip, activityCropNames }: ActivityFilter, order: ByName | undefined) =>
-  !!order || (!!skip && !!activityCropNames?.length)
+const isOfIds = ({ activityCropNames }: ActivityFilter, order: ByName | undefined) =>
+  !!order || !!activityCropNames?.length
 
 /** Whatever comes to such a page, from wherever in the list, was written just then. */
 const LAST_WRITTEN = { skip: 0, sort: { last_update: -1 } } as const

@@ -32,7 +32,7 @@ export function usedFertilizer(
   hectares: number,
   entry: Fertilizer | undefined,
 ): Used<PFFertilizer> {
-  const { dose = 0, dose_unit = '', rates } = fertilizerRow(input, hectares, entry)
+  const { dose = 0, dose_unit = input.dose_unit ?? '', rates } = fertilizerRow(input, hectares, entry)
   const name = entry?.NAZ ?? input.input_name ?? ''
   const { N = 0, P = 0, K = 0, Ca = 0, Mg = 0, S = 0 } = rates
   return {

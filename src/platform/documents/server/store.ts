@@ -4,6 +4,7 @@ import { DatabaseSync, type StatementSync } from 'node:sqlite'
 import { Failure } from '../../methods/failure.ts'
 import { isOperators, matcher, projector, sorter } from '../selector.ts'
 import type { Document, Options, Selector, Sort } from '../types.ts'
+import { WEIGHTS } from '../../schema/sizes.ts'
 import { lockFor } from './lock.ts'
 import { idsAskedFor, referencesOf, setReferences } from './references.ts'
 import { transactions, type Transactions } from './transactions.ts'
@@ -37,7 +38,7 @@ export interface Table {
    */
   find(selector: Selector, options?: Options, hasRoom?: Room): Document[]
   count(selector: Selector, hasRoom?: Room): number
-  /** About how long those that match are without their outlines, each by so much shorter and taken for at least so long. */
+  /** About how much those that match weigh without their outlines, each by so much less and taken for at least so much. */
   length(selector: Selector, counted: { free: number; least: number }): number
   byId(id: string): Document | undefined
   /** False if there is a document with this id already. */
@@ -263,8 +264,13 @@ function openTable(
     },
     length(selector, { free, least }) {
       const { text, args } = where(selector, kinds)
-      // of a long document this reads the beginning alone
-      const sql = `SELECT total(max(octet_length(doc) - ${free}, ${least})) AS length FROM ${table} WHERE ${text}`
+      const signs = Object.entries(WEIGHTS).map(
+        ([sign, weight]) => `${weight} * (length(doc) - length(replace(doc, '${sign}', '')))`,
+      )
+      const weight = ['length(doc)', ...signs].join(' + ')
+      // of the short ones, which are nearly all, this reads the beginning alone
+      const counted = `iif(octet_length(doc) < ${free / 10}, ${least}, max(${weight} - ${free}, ${least}))`
+      const sql = `SELECT total(${counted}) AS length FROM ${table} WHERE ${text}`
       return Number(prepared(sql).get(...args)!.length)
     },
     byId(id) {

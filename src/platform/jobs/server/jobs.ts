@@ -4,6 +4,7 @@ import { collection } from '../../documents/collection.ts'
 import { settled } from '../../documents/server/engine.ts'
 import { asUser } from '../../link/server/context.ts'
 import { turn } from '../../link/server/turns.ts'
+import type { Failure } from '../../methods/failure.ts'
 import { currentCaller } from '../../rights/caller.ts'
 import { date, free, record, text, whole } from '../../schema/schema.ts'
 
@@ -87,6 +88,10 @@ export function job<Given extends object, Reached extends object = Record<string
   }
 }
 
+/** Somebody may have filled the memory for a while, which is no fault of the job. */
+const isMemoryFull = (error: unknown) => (error as Partial<Failure> | undefined)?.reason === 'common.tooManyRecords'
+const MOST_TRIES = 10
+
 const begin = (id: string): void => void run(id).catch(console.error)
 
 async function run(id: string): Promise<void> {
@@ -104,6 +109,11 @@ async function run(id: string): Promise<void> {
   try {
     await asUser(found.user_id, () => body(found.given as never, running), found.place)
   } catch (error) {
+    if (isMemoryFull(error) && found.tries < MOST_TRIES) {
+      Jobs.update({ _id: id, state: 'running' }, { $set: { state: 'waiting' } })
+      setTimeout(() => begin(id), 60_000).unref()
+      return
+    }
     console.error(`The job ${found.name} failed:`, error)
     failure = String((error as Error).message ?? error)
   }

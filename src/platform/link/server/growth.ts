@@ -4,6 +4,7 @@ import { farmIn, lengthOf, written } from '../../documents/server/engine.ts'
 import type { Document } from '../../documents/types.ts'
 import { diskFull, isDiskFull } from '../../files/server/disk.ts'
 import { Failure } from '../../methods/failure.ts'
+import { weightOf } from '../../schema/sizes.ts'
 import { settings } from '../../settings/server/settings.ts'
 import { type Context, within } from './context.ts'
 
@@ -19,7 +20,7 @@ const grownSinceFull = new Map<string, number>()
 /** By farm and kind: the room that was left when its records were measured, less what has come since. */
 const left = new Map<string, number>()
 
-/** How the length of one record counts against the room for its kind. */
+/** How the weight of one record counts against the room for its kind. */
 interface Weighing {
   /** Characters that don't count. */
   free: number
@@ -30,8 +31,8 @@ interface Weighing {
 }
 const READ_WHOLE: Weighing = { free: 0, least: 500, room: 1 }
 /**
- * Of what grows with the years some hundred are read at once. Work is told in a thousand characters, and in 80,000 if it is on
- * all fields of a large farm: of those there is room for 700.
+ * Of what grows with the years some hundred are read at once. Most work weighs less than two thousand characters, and 100,000 if
+ * it is on all fields of a large farm: of those there is room for 500.
  */
 const READ_IN_PORTIONS: Weighing = { free: 10_000, least: 0, room: 10 }
 const weighingOf = (of: AnyCollection) => (of.grows ? READ_IN_PORTIONS : READ_WHOLE)
@@ -102,4 +103,4 @@ function growthByKind(): Map<string, { length: number; isNew: boolean }> {
 }
 
 const weight = (document: Document | undefined, { free, least }: Weighing) =>
-  document ? Math.max(least, JSON.stringify(document).length - free) : 0
+  document ? Math.max(least, weightOf(JSON.stringify(document)) - free) : 0
