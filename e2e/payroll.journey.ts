@@ -65,6 +65,16 @@ test('a month of wages goes to the accounting once, with the hours that were cor
   await page.getByText(/znovu mezi novými/).waitFor()
 })
 
+test('a number that a colleague has in the accounting is not given to another without a word', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/lide/' })
+  await page.getByRole('button', { name: 'Upravit: Petr Skála' }).click()
+  const form = page.getByRole('dialog')
+  await form.getByText('Nové číslo založíte v Nastavení → Číselníky → Pracovníci.').waitFor()
+  await form.getByRole('combobox', { name: 'Pracovník v účetnictví' }).click()
+  await page.getByRole('option', { name: /Dvořák/ }).click()
+  await form.getByRole('alert').filter({ hasText: 'Toto číslo už má Tomáš Dvořák.' }).waitFor()
+})
+
 test('who may not see wages is not led to them', async () => {
   const page = await openPage(farm, { as: 'storekeeper', path: '/evidence/ekosoft-export/' })
   await page.getByRole('heading').first().waitFor()

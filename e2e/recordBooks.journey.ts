@@ -167,22 +167,30 @@ test('the evidence of manures judges a year, and is kept as a sheet that a later
 })
 
 test.each([
-  ['Tabulka', '.list-table tbody tr', 10, 'Vytisknout všech'],
-  ['Karty', '[data-id]', 12, 'Vytisknout'],
-])('a list that shows a part of its works prints all of them, and goes back: %s', async (view, row, shown, print) => {
-  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/' })
-  await page.getByRole('button', { name: view }).click()
-  const rows = page.locator(row)
-  await expect.poll(() => rows.count()).toBe(shown)
-  await page.evaluate(row => {
-    window.print = () => {
-      dispatchEvent(new Event('beforeprint'))
-      document.body.dataset.printed = String(document.querySelectorAll(row).length)
-      dispatchEvent(new Event('afterprint'))
-    }
-  }, row)
-  const all = parseInt((await page.locator('.page-sum').innerText()).replace(/\s/g, ''))
-  await page.getByRole('button', { name: print }).last().click()
-  await expect.poll(() => page.locator('body').getAttribute('data-printed'), { timeout: 30_000 }).toBe(String(all))
-  await expect.poll(() => rows.count()).toBe(shown)
-})
+  ['Tabulka', '.list-table tbody tr', 10, 'Vytisknout všech', 'Od'],
+  // the order of names stands in other records
+  ['Tabulka', '.list-table tbody tr', 10, 'Vytisknout všech', 'Pole'],
+  ['Karty', '[data-id]', 12, 'Vytisknout', undefined],
+])(
+  'a list that shows a part of its works prints all of them, and goes back: %s',
+  async (view, row, shown, print, by) => {
+    const page = await openPage(farm, { as: 'farmer', path: '/aktivity/' })
+    await page.getByRole('button', { name: view }).click()
+    if (by) await page.getByRole('columnheader', { name: by, exact: true }).getByRole('button').click()
+    const rows = page.locator(row)
+    await expect.poll(() => rows.count()).toBe(shown)
+    await page.evaluate(row => {
+      window.print = () => {
+        dispatchEvent(new Event('beforeprint'))
+        const printed = [...document.querySelectorAll(row)]
+        const named = printed.filter(({ textContent }) => !textContent.includes('Neznámé pole'))
+        document.body.dataset.printed = String(named.length)
+        dispatchEvent(new Event('afterprint'))
+      }
+    }, row)
+    const all = parseInt((await page.locator('.page-sum').innerText()).replace(/\s/g, ''))
+    await page.getByRole('button', { name: print }).last().click()
+    await expect.poll(() => page.locator('body').getAttribute('data-printed'), { timeout: 30_000 }).toBe(String(all))
+    await expect.poll(() => rows.count()).toBe(shown)
+  },
+)

@@ -158,6 +158,8 @@ export const activityPublications = {
   }),
   /** One record, or the latest of some types. */
   ALL: publication('Orvana_Activities_All', { args: [text().optional(), ids().optional()], may: SEE_ACTIVITIES }),
+  /** All of a page that is known by its ids. */
+  BY_IDS: publication('Orvana_Activities_ByIds', { args: [chosen()], may: SEE_ACTIVITIES }),
   /** Drives of the machines, to be shown on the map. */
   ALL_TRANSPORTS_FOR_MACHINES: publication('Orvana_Activities_AllTransportsForMachine', {
     args: [types(), date().optional(), date().optional(), number().optional()],

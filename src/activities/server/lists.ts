@@ -195,6 +195,7 @@ publish(PUB.ALL, (id, types) => {
   const ofTypes = all({ activity_type: { $in: types ?? [] } }, live)
   return Activities.find(visible(ofTypes), { sort: newestFirst, limit: LATEST })
 })
+publish(PUB.BY_IDS, ids => Activities.find(visible({ _id: { $in: [...ids] } })))
 publish(PUB.ALL_TRANSPORTS_FOR_MACHINES, (machines, from, to, minutes = 0) => {
   const ids = picked(machines)
   if (from && to) return Activities.find(visible(trackSearch(ids, from, to, minutes)), { sort: newestFirst })

@@ -4,6 +4,7 @@ import { same } from '../../platform/data.ts'
 import { noActivityFilters } from '../../widgets/data/activityFilters.ts'
 import type { Filters } from '../../widgets/data/filters.ts'
 import type { Activity } from '../data/activities.ts'
+import type { ActivityFilter } from '../data/schemas/filters.ts'
 import { ActivityFilters } from '../data/tables/activityFilters.ts'
 
 /** The list of works is open, with the filters used last or the user's own set. */
@@ -46,9 +47,11 @@ export const selectForMerging = ({ _id, closed, is_not_confirmed, land_areas = [
   )
 
 /** What machines' tracks propose: many of them get their kind of work, and are confirmed by that, at once. */
-export const selectProposals = ({ field, machine }: { field?: unknown; machine?: unknown }): Promise<void> =>
+export const selectProposals = ({ activityFields, machines, from, to }: ActivityFilter): Promise<void> =>
   select({
     confirmed: ActivityFilters.NOT_CONFIRMED,
-    ...(typeof field === 'string' && { fields: [field] }),
-    ...(typeof machine === 'string' && { machines: [machine] }),
+    ...(activityFields && { fields: activityFields }),
+    ...(machines && { machines }),
+    ...(from && { dateFrom: from }),
+    ...(to && { dateTo: to }),
   })

@@ -173,6 +173,17 @@ export const EkosoftExportApi = {
     gives: as<UnsettledLine[]>(),
   }),
 
+  /**
+   * How many works of these days nobody has confirmed yet, which no wage counts. Whoever pays the wages may not even see the
+   * works.
+   */
+  unconfirmed: method('Orvana_Reports_EkosoftUnconfirmed', {
+    args: [record({ from: date(), to: date() }).period('from', 'to')],
+    may: () => maySeePayroll(),
+    on: 'server',
+    gives: as<number>(),
+  }),
+
   /** Whoever may take the wages to the accounting marks what he has taken. */
   markActivityAsExported: method('Orvana_Reports_MarkActivityAsExported', {
     args: [SeenLine],

@@ -682,6 +682,17 @@ test('the rate that attendance pays a person is that of his payroll', async () =
   expect(await rowsOf('2026-07')).toMatchObject([{ sazba: 250, mzda: 2000 }])
 })
 
+test('work that nobody has confirmed is in no wage, and is told of in its own period alone', async () => {
+  write('2019-03-10 06:00', '2019-03-10 14:00', { is_not_confirmed: true })
+  write('2019-03-11 06:00', '2019-03-11 14:00', { is_not_confirmed: true, archived: at('2019-03-12 08:00') })
+  expect(await rowsOf('2019-03')).toEqual([])
+  const waiting = (name: string, by = jana) => {
+    const { dateFrom: from, dateTo: to } = month(name)
+    return by.call('Orvana_Reports_EkosoftUnconfirmed', { from, to })
+  }
+  expect([await waiting('2019-03'), await waiting('2019-04'), await waiting('2019-03', karel)]).toEqual([1, 0, 0])
+})
+
 test('wages are for those who may see them, and for nobody from elsewhere', async () => {
   write('2026-02-10 06:00', '2026-02-10 14:00')
   const [row] = await rowsOf('2026-02')

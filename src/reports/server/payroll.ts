@@ -1,3 +1,5 @@
+import { Activities, ActivityFilters } from '../../activities/data/activities.ts'
+import { all, genFilterQuery } from '../../activities/data/filterQuery.ts'
 import { daysBetween, endOfDay, localInstant, startOfDay } from '../../core/data/dates.ts'
 import { Failure, owned, ownedWhere, unchangedSince } from '../../platform/data.ts'
 import { answer, inPortions, transact, turn } from '../../platform/server.ts'
@@ -39,6 +41,11 @@ answer(EkosoftExportApi.export, async ({ dateFrom, dateTo, driver }) => {
 })
 
 answer(EkosoftExportApi.unsettled, () => unsettledOf(changedLines()))
+
+answer(EkosoftExportApi.unconfirmed, ({ from, to }) => {
+  const proposed = genFilterQuery({ activityConfirmed: ActivityFilters.NOT_CONFIRMED, ...wholeDays(from, to) })
+  return Activities.find(all(ownedWhere(), proposed)).count()
+})
 
 answer(EkosoftApi.recount, async ({ from, to, users }) => {
   const period = wholeDays(from, to)

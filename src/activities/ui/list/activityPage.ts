@@ -35,16 +35,20 @@ const isOfIds = ({ activityCropNames }: ActivityFilter, order: ByName | undefine
 /** Whatever comes to such a page, from wherever in the list, was written just then. */
 const LAST_WRITTEN = { skip: 0, sort: { last_update: -1 } } as const
 
-/** Follows each of the records by itself. */
-function useEach(ids: () => readonly string[]): { ready(): boolean } {
-  const held = shallowRef<ReadonlyMap<string, Subscription>>(new Map())
+/** Follows all of them by one subscription: a page for paper has more works than a link may have subscriptions. */
+function useByIds(ids: () => readonly string[]): { ready(): boolean } {
+  const held = shallowRef<{ ids: ReadonlySet<string>; subscription: Subscription }>()
+  const holds = (wanted: readonly string[]) => wanted.every(id => held.value?.ids.has(id))
   watch(ids, now => {
     const former = held.value
-    held.value = new Map(now.map(id => [id, former.get(id) ?? subscribeByName(ActivitiesApi.PUB.ALL.name, [id])]))
-    for (const [id, subscription] of former) if (!held.value.has(id)) subscription.stop()
+    if (holds(now) && now.length === (former?.ids.size ?? 0)) return
+    held.value = now.length
+      ? { ids: new Set(now), subscription: subscribeByName(ActivitiesApi.PUB.BY_IDS.name, [now]) }
+      : undefined
+    former?.subscription.stop()
   })
-  onScopeDispose(() => held.value.forEach(subscription => subscription.stop()))
-  return { ready: () => ids().every(id => held.value.get(id)?.ready()) }
+  onScopeDispose(() => held.value?.subscription.stop())
+  return { ready: () => holds(ids()) && (held.value?.subscription.ready() ?? true) }
 }
 
 /**
@@ -67,8 +71,8 @@ export function useActivityPage(
     const answer = order ? ActivitiesApi.getPageByName.call(asked, order) : ActivitiesApi.getPage.call(asked)
     return answer.then(found => ({ ...found, isOfIds: isOfIds(asked, order) }))
   })
-  const each = useEach(() => (page.value?.isOfIds ? page.value.ids : []))
-  const isThere = () => following.ready() && each.ready()
+  const listed = useByIds(() => (page.value?.isOfIds ? page.value.ids : []))
+  const isThere = () => following.ready() && listed.ready()
 
   // the subscription tells that something came or went, the question what the page is now
   const seen = computed(() =>
@@ -88,7 +92,7 @@ export function useActivityPage(
   let shown: readonly string[] = []
   const works = computed<readonly Activity[]>(former => {
     if (former && waits()) return former
-    if (each.ready()) shown = page.value?.ids ?? []
+    if (listed.ready()) shown = page.value?.ids ?? []
     return shown.flatMap(id => {
       const work = Activities.findOne(id) ?? known.get(id)
       if (work) known.set(id, work)

@@ -73,6 +73,8 @@ export function usePayroll() {
 
   /** Exported lines that no longer agree with their work, whichever month is shown. */
   const unsettled = computed(() => answer.value?.unsettled ?? [])
+  /** Works of the period that no wage counts before somebody has confirmed them. */
+  const unconfirmed = computed(() => answer.value?.unconfirmed ?? 0)
   /** Chooses what can go now; the others stay here as they are. */
   function leaveOutFaulty() {
     selected.value = exportedItems.value.filter(row => !checkErrors(row).length)
@@ -133,6 +135,7 @@ export function usePayroll() {
     exportedItems,
     faulty,
     unsettled,
+    unconfirmed,
     leaveOutFaulty,
     getCsvData,
     recounting,
@@ -142,6 +145,8 @@ export function usePayroll() {
 
 async function askLines(asked: Parameters<typeof EkosoftExportApi.export.call>[0]) {
   const rows = await EkosoftExportApi.export.call(asked)
+  const { dateFrom: from, dateTo: to } = asked
+  const unconfirmed = await EkosoftExportApi.unconfirmed.call({ from, to })
   // the server has just looked which of them still don't agree
-  return { rows, unsettled: await EkosoftExportApi.unsettled.call() }
+  return { rows, unconfirmed, unsettled: await EkosoftExportApi.unsettled.call() }
 }
