@@ -16,7 +16,10 @@ test('the book of fertilisers tells each crop’s nitrogen, prints whole, and fo
   for (const width of [390, 1280]) {
     await page.setViewportSize({ width, height: 800 })
     await field.getByText('13,380').waitFor()
-    await page.getByRole('row').filter({ hasText: 'Močovina 46' }).first().getByText('3 345,000 kg').waitFor()
+    const spread = page.getByRole('row').filter({ hasText: 'Močovina 46' }).first()
+    await spread.getByText('3 345,000 kg').waitFor()
+    // the dose behind it would read as one number with that of the name
+    if (width === 390) await expect.poll(() => spread.innerText()).toMatch(/Močovina 46\s*\n/)
   }
 
   const saving = page.waitForEvent('download')

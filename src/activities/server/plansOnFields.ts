@@ -7,6 +7,7 @@ import {
   onResized,
   onReturned,
 } from '../../fields/data/hangsOnField.ts'
+import { hasNotedWrong, hectaresOn } from '../../fields/data/pastLand.ts'
 import { Activities, type Activity } from '../data/activities.ts'
 
 // Work that was done stays with the field that it was done on. What is still to be done passes to the field's successors.
@@ -41,6 +42,15 @@ hangsOnField<Activity>({
         .map(({ land_area_id, covered_area }) => ({ land_area_id, covered_area }))
       return onMerged(areas, merger).map(area => (area.land_area_id === merger.made._id ? { ...area, joined } : area))
     }),
+  corrected({ _id, from_date, land_areas = [] }, { field, now }) {
+    const isWrong = (area: Areas[number]) =>
+      area.land_area_id === field._id && hasNotedWrong(area, from_date, field, now)
+    if (!land_areas.some(isWrong)) return
+    const full_area = hectaresOn(now, from_date)
+    const areas = land_areas.map(area => (isWrong(area) ? { ...area, full_area } : area))
+    // past the hooks: as much was worked, and what was booked stays as it is
+    Activities.direct.update(_id, { $set: { land_areas: areas } })
+  },
   resized: (activity, correction) => pass(activity, areas => onResized(areas, correction)),
   returned: (activity, what) =>
     move(activity, areas => {

@@ -49,6 +49,11 @@ export interface Correction {
   size: number
 }
 
+/** The same once it is written, with the field as it stands now: some past days may have kept their hectares. */
+interface Corrected extends Correction {
+  now: Field
+}
+
 type Told<W, D = unknown> = (record: D, what: W, all: readonly D[]) => void
 
 interface Hanging<D> {
@@ -63,7 +68,7 @@ interface Hanging<D> {
   merged?: Told<Merger, D>
   /** The field takes its place again. A record that hung on two of its parts is told once. */
   returned?: Told<Return, D>
-  corrected?: Told<Correction, D>
+  corrected?: Told<Corrected, D>
   /** The field has other hectares from now on, whether those before were wrong or not. */
   resized?: Told<Correction, D>
 }
@@ -142,7 +147,8 @@ function keepShare(field: Field): void {
 
 export function fieldCorrected(what: Correction): void {
   keepShare(what.field)
-  tell([what.field], what, hanging => hanging.corrected)
+  const now = Fields.findOne(owned(what.field._id))
+  if (now) tell([what.field], { ...what, now }, hanging => hanging.corrected)
 }
 
 export const fieldResized = (what: Correction): void => tell([what.field], what, hanging => hanging.resized)

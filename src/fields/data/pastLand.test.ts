@@ -1,5 +1,5 @@
 import { afterAll, expect, test, vi } from 'vitest'
-import { hectaresForWork, hectaresOn, measuredByFarmer } from './pastLand.ts'
+import { hasNotedWrong, hectaresForWork, hectaresOn, measuredByFarmer } from './pastLand.ts'
 
 vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-10-15T09:00Z') })
 afterAll(() => void vi.useRealTimers())
@@ -56,4 +56,17 @@ test.each<
     field,
   )
   expect(days.map(day => hectaresOn(measured, day))).toEqual(had)
+})
+
+test.each<[what: string, field: Parameters<typeof measuredByFarmer>[0], size: number, noted: object, wrong: boolean]>([
+  ['a part of hectares that were wrong', { size: 10 }, 5, { covered_area: 5, full_area: 10 }, true],
+  ['all that there was', { size: 10 }, 12, { covered_area: 10, full_area: 10 }, false],
+  ['a part, and it is measured a little otherwise', { size: 10 }, 9.6, { covered_area: 5, full_area: 10 }, false],
+  ['a part of other land that it was then', { size: 10 }, 5, { covered_area: 5, full_area: 22 }, false],
+  ['a part of what the registry had', { size: 3, parcel }, 2, { covered_area: 2, full_area: 6 }, false],
+])('a work has noted wrong hectares or not: %s', (_, field, size, noted, wrong) => {
+  const now = { ...field, ...measuredByFarmer(field, size) }
+  expect(hasNotedWrong(noted, days[0]!, field, now)).toBe(wrong)
+  // since a day there is less or more land
+  expect(hasNotedWrong(noted, days[0]!, field, { ...field, ...measuredByFarmer(field, size, days[1]) })).toBe(false)
 })

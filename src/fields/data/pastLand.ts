@@ -3,7 +3,7 @@ import { ALWAYS } from '../../crops/data/harvests.ts'
 import type { Field } from './fieldRecords.ts'
 import { withUseOn } from './landUses.ts'
 import type { FormerBlock, LandArea, Parcel, ParcelVersion } from './schemas/fields.ts'
-import { mayBeOtherLand } from './sizeChange.ts'
+import { mayBeOtherLand, MEASURED } from './sizeChange.ts'
 
 type Measured = Pick<Field, 'parcel' | 'size' | 'can_update'>
 
@@ -108,6 +108,22 @@ export function hectaresForWork(
   const hectares = noted || known
   return hectares && Math.max(hectares, worked)
 }
+
+/**
+ * Whether a work of the day has noted hectares of its field that were a mistake, as is known `now`. What was done on all of the
+ * field still is, also in several goes where two measurings differ by a little.
+ */
+export function hasNotedWrong(
+  { covered_area = 0, full_area = 0 }: { covered_area?: number | undefined; full_area?: number | undefined },
+  day: Date,
+  before: Measured,
+  now: Measured,
+): boolean {
+  const [had = 0, has = 0] = [before, now].map(field => hectaresOn(field, day))
+  const isPart = mayBeOtherLand(full_area, covered_area)
+  return isPart && isMeasuredAlike(full_area, had) && !isMeasuredAlike(full_area, has)
+}
+const isMeasuredAlike = (one: number, other: number) => Math.min(one, other) >= MEASURED * Math.max(one, other)
 
 export type OnBlock = Pick<Field, 'land_area' | 'former_blocks' | 'former_users'>
 

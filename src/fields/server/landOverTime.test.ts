@@ -634,6 +634,30 @@ test('a field that is divided where two crops meet has each on its part, as it w
   expect(plansOf(farm)).toEqual(plans)
 })
 
+test('a border that is drawn after a division in the list tells what each part had before', async () => {
+  const farm = await farmOf('mez', overWinter)
+  farm.as(() =>
+    Activities.insert({
+      activity_type: 'tilling',
+      from_date: new Date('2026-10-10T08:00'),
+      to_date: new Date('2026-10-10T10:00'),
+      land_areas: [{ land_area_id: farm.field, covered_area: size }],
+    }),
+  )
+  const before = await seasonOf(farm, 2026)
+  const { code, square, fields } = await onBlock(farm)
+  const parts = [{ ...fields[0], size: 16 }, { name: 'Nové', size: 8.4 }] // prettier-ignore
+  const asked = { code, square, before: { fields }, validIn: new Date(), fields: parts }
+  await farm.jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', asked)
+  const tilled = async () => (await seasonOf(farm, 2026)).worked.filter(row => row.startsWith('rye')).sort()
+  expect(await tilled()).toEqual(['rye 16 of 16', 'rye 8.4 of 8.4'])
+  later()
+  const part = Fields.findOne({ name: 'Nové', user_id: farm.jana.userId })!
+  await farm.jana.call('Orvana_Fields_DrawBorder', part._id, [strip(15, 15.006), strip(15.006, 15.01)])
+  expect(await tilled()).toEqual(['rye 14.64 of 14.64', 'rye 9.76 of 9.76'])
+  expect((await seasonOf(farm, 2026)).costs).toEqual(before.costs)
+})
+
 test('who deletes a crop from a part where it never was leaves all of that to the one beside it', async () => {
   const farm = await sideBySide('jinudy')
   const before = await seasonOf(farm, 2026)

@@ -2,7 +2,15 @@ import type { Position } from 'geojson'
 import { dayOf } from '../../core/data/dates.ts'
 import { metresPerDegree } from '../../core/data/geometry/ellipsoid.ts'
 import { cutWidth, isTangled, type Land, oturf, outlineFault, partsOf } from '../../core/data/geometry/index.ts'
-import { companyIdByUser, currentCaller, Failure, ownedAlive, securityQueryWrapper } from '../../platform/data.ts'
+import {
+  companyIdByUser,
+  currentCaller,
+  Failure,
+  owned,
+  ownedAlive,
+  ownedWhere,
+  securityQueryWrapper,
+} from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { drawnApart } from '../data/drawnApart.ts'
 import { fieldToChange } from '../data/endedFields.ts'
@@ -141,9 +149,10 @@ answer(FieldsApi.drawBorder, (fieldId, polygons) =>
     const drawn = drawnApart(asked, Fields.find(currentLand()).fetch(), parts)
     if (!drawn.length) throw new Failure('common.changedMeanwhile')
     const now = new Date()
-    return drawn.map(({ field, polygon, size }) => {
+    const isOfToday = ({ valid_from }: Field) => dayOf(valid_from) >= dayOf(now)
+    const made = drawn.map(({ field, polygon, size }) => {
       // what was harvested on either side of the border stays as it was
-      const since = dayOf(field.valid_from) < dayOf(now) ? now : undefined
+      const since = isOfToday(field) ? undefined : now
       const measured = measuredByFarmer(field, size, since)
       Fields.change(ownedAlive(field._id), { $set: { ...measured, polygon, last_updated: now } })
       // what is on the other side from now on was in its crops before
@@ -151,8 +160,19 @@ answer(FieldsApi.drawBorder, (fieldId, polygons) =>
       if (size !== field.size) fieldResized({ field, size })
       return withOutline(Fields.findOne(field._id)!)
     })
+    shareAnew(made.filter(isOfToday))
+    return made
   }),
 )
+
+/** Where a border lies between all parts of a field, it tells what each had of that; their hectares were typed until then. */
+function shareAnew(parts: readonly Field[]): void {
+  for (const previous_field_id of new Set(parts.flatMap(part => part.previous_field_id ?? []))) {
+    const all = Fields.find(ownedWhere({ ...alive, previous_field_id }), { fields: { _id: 1 } }).frozen()
+    if (all.every(({ _id }) => parts.some(part => part._id === _id)))
+      Fields.update(owned(previous_field_id), { $unset: { parts_began_with: true } })
+  }
+}
 
 answer(FieldsApi.createNewFieldsFromPolygons, (fieldId, polygons) =>
   createFieldsFromPolygons(currentCaller().userId, fieldId, polygons).map(withOutline),

@@ -24,6 +24,8 @@ export interface PlantProtectionInput {
    * went there.
    */
   dose: number | undefined
+  /** Nobody has filled it in yet. */
+  lacksDose?: true
   doseUnit: string
   /** What the form noted with the product, often all that it was approved against then. */
   reason: string | undefined

@@ -212,6 +212,7 @@ test.each<[what: string, size: number, goes: number[], corrected: number[]]>([
   ['done in two goes', 19.2, [11, 9], [11, 9]],
   ['done in two goes, of which one was corrected too', 19.2, [11, 9], [10.56, 9]],
   ['done on a field that has more', 21.5, [20], [20]],
+  ['done on all that there is, which was taken for a half', 10, [10], [10]],
 ])('a hectare has what was spread there after its field is corrected: %s', async (what, size, goes, corrected) => {
   const name = `Opravené: ${what}`
   await jana.call('Orvana_Fields_CreateField', { name, size: 20, valid_from: since })
@@ -547,6 +548,8 @@ test('what was sprayed is written down with its substances, also once the regist
   })
   const fromCards = [0.1, 0.2].map(dose => product('herbicide', dose, 'l/ha', { store_item_id: `card ${dose}` }))
   spread('2025-09-11', { [field]: 3 }, '', 0, 'l', { activity_type: 'spraying', inputs: fromCards })
+  const unknown = [1, 2].map(card => ({ ...product('herbicide', 0, 'l/ha', { store_item_id: `${card}` }), dose: null }))
+  spread('2025-09-12', { [field]: 3 }, '', 0, 'l', { activity_type: 'spraying', inputs: [...fromCards, ...unknown] })
   const asked = { season: 2025, from: date('2025-09-01'), to: date('2025-09-30'), fieldIds: [field], machineId: '-1' }
   const rows = await jana.call<PlantProtectionRow[]>('Orvana_Reports_GetPlantsProtectionReport', asked)
   expect(rows).toMatchObject([
@@ -573,9 +576,11 @@ test('what was sprayed is written down with its substances, also once the regist
           ],
         },
         { applicationType: 'tank', inputs: [{ name: 'Travin', dose: 0.3 }] },
+        { inputs: [{ dose: 0.3 }, { name: 'Travin', lacksDose: true }] },
       ],
     },
   ])
+  expect(protectionsCsv(rows)).toContain('"Travin";;;"glyfosát')
 })
 
 test('the hours of a work are shared out among its fields', async () => {

@@ -58,16 +58,15 @@ function productsOf(works: Iterable<{ inputs?: ActivityInput[] | undefined }>): 
   )
 }
 
-type SprayedInput = PlantProtectionInput & { dose: number }
-
-function inputRow(input: ActivityInput, hectares: number, known: Known | undefined): SprayedInput {
+function inputRow(input: ActivityInput, hectares: number, known: Known | undefined): PlantProtectionInput {
   const { dose, dose_unit } = Units.transformToRelative(input.dose ?? 0, input.dose_unit ?? '', hectares)
   const { reason, is_efficient } = input.protection ?? {}
   // what has left the register was sprayed all the same
   const { approved = [], ...product } = known ?? { name: input.input_name, targetOrganism: null, activeSubs: null }
   return {
     ...product,
-    dose,
+    // what nobody has filled in yet is no zero
+    ...(typeof input.dose === 'number' ? { dose } : { dose: undefined, lacksDose: true }),
     doseUnit: dose_unit,
     reason,
     purposes: purposesOf(input, approved),
@@ -76,12 +75,12 @@ function inputRow(input: ActivityInput, hectares: number, known: Known | undefin
 }
 
 /** What was taken from two cards was sprayed as one: lines that differ by nothing but their doses are added up. */
-function addedUp(inputs: readonly SprayedInput[]): SprayedInput[] {
-  const lines: SprayedInput[] = []
+function addedUp(inputs: readonly PlantProtectionInput[]): PlantProtectionInput[] {
+  const lines: PlantProtectionInput[] = []
   for (const input of inputs) {
     const line = lines.find(each => same(each, { ...input, dose: each.dose }))
-    if (line) line.dose = round(line.dose + input.dose, 9)
-    else lines.push(input)
+    if (!line) lines.push(input)
+    else if (line.dose !== undefined && input.dose !== undefined) line.dose = round(line.dose + input.dose, 9)
   }
   return lines
 }
