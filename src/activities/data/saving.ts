@@ -1,10 +1,10 @@
-import { dayOf, toDate } from '../../core/data/dates.ts'
+import { addDays, dayOf, toDate } from '../../core/data/dates.ts'
 import { formatDate } from '../../core/data/formatting.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { type Attributes, withAttributes } from '../../definitions/data/attributeChanges.ts'
 import { CustomObjects } from '../../definitions/data/customObjects.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
-import { hectaresOn, wasAll } from '../../fields/data/pastLand.ts'
+import { hectaresOn } from '../../fields/data/pastLand.ts'
 import { MImplements } from '../../machines/data/implementRecords.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
 import { Departments } from '../../people/data/departments.ts'
@@ -227,14 +227,14 @@ function withWholeFields(areas: NonNullable<ActivityDraft['land_areas']>, day: D
     const isCorrected = known && (stored?.planned || known.covered_area !== area.covered_area)
     const field = byId.get(area.land_area_id)
     const size = field && hectaresOn(field, day)
-    const corrected = field && size && allThatWas(field, size, area.covered_area ?? 0)
+    const before = field && hectaresOn(field, addDays(day, -1))
+    // who has worked a field on the day on which it was measured anew may say of it what it had before
+    const isAsBefore = !!size && !!before && before > size && area.covered_area === before
+    const corrected = isAsBefore ? before : size
     const full_area = (isCorrected && corrected) || area.full_area || size
     return full_area ? { ...area, full_area } : area
   })
 }
-/** Who has worked a field on the day on which it was measured anew may say of it what it had before. */
-const allThatWas = (field: Parameters<typeof wasAll>[0], size: number, worked: number) =>
-  worked > size && wasAll(field, worked) ? worked : size
 const measured = { size: 1, parcel: 1, can_update: 1 } as const
 
 /** What a form sends of a stored activity: the changed fields, and what stood in them when editing began. */

@@ -226,7 +226,8 @@ export function keepRefused(seed: string, reason: string, isMissed: boolean, isS
 export function joinRefused(seed: string): void {
   const last = refused.value.find(change => change.seed === seed && !change.forms)
   for (const first of last ? refused.value : []) {
-    const whole = first.seed !== seed && !first.forms && joined(first, last!)
+    // the one that another tab refused last may be older
+    const whole = first.at < last!.at && !first.forms && joined(first, last!)
     if (whole && changeKept(seed, whole)) return settleChange(first.seed)
   }
 }
