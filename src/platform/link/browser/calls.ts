@@ -12,6 +12,7 @@ import { KEPT } from '../wire.ts'
 import {
   changeKept,
   changesElsewhere,
+  CORRECTED,
   dropChange,
   followsRefused,
   joinRefused,
@@ -19,6 +20,8 @@ import {
   keepRefused,
   type KeptChange,
   noteRefusal,
+  refusalOf,
+  savedBelow,
   settleChange,
   startKeeping,
 } from './kept.ts'
@@ -26,6 +29,7 @@ import { callServer, connected, disconnect, takeBackCall } from './link.ts'
 import { tellOutcome, tellSuccess } from './outcome.ts'
 import { isSilent } from './pulse.ts'
 import { begunWork, revocable } from './revocable.ts'
+import { refusedWith } from './works.ts'
 
 /** Set while a method is tried on the mirror, ahead of the server's answer. */
 let trying: Pick<Caller, 'newId'> | undefined
@@ -49,7 +53,7 @@ const cancels = new WeakMap<Promise<unknown>, () => void>()
 /** A change as its list names and opens it. */
 export type Change = Pick<
   KeptChange,
-  'seed' | 'method' | 'params' | 'written' | 'refused' | 'others' | 'mends' | 'corrected' | 'rest'
+  'seed' | 'method' | 'params' | 'written' | 'refused' | 'others' | 'mends' | 'after' | 'corrected' | 'rest'
 > & {
   isKept?: boolean
   isTakenBack?: boolean
@@ -103,7 +107,6 @@ export async function reopen(change: Change, open: () => Promise<unknown>): Prom
   }
 }
 
-const CORRECTED = 'shell.connection.corrected'
 const ofRecord = ({ params }: Change) => (params[0] ?? {}) as { _id?: string; before?: object }
 /** Somebody has to look at it before it is sent: it was meant for what the server would make of the first. */
 function keepCorrection({ seed, method, corrected, rest }: Change, result: unknown): boolean {
@@ -211,6 +214,12 @@ function seedOf(method: AnyMethod, mended: Change | undefined): string {
 const changesSomething = (method: AnyMethod, trace: Tried | undefined): boolean =>
   method.run ? !trace || trace.written.length > 0 : !method.byReader && !!begunWork()
 
+/** Why a change can't stand, once the saves that it was made on are answered; nothing if it can. */
+async function refusedBelow(change: Change, saves: readonly string[]): Promise<Failure | undefined> {
+  const refused = await Promise.all(saves.map(refusalOf))
+  return refused.map(first => first && refusedWith(change, first)).find(failure => !!failure)
+}
+
 /** A call is tried here and made there; the trial's traces go once the server's own have arrived. */
 function made(method: AnyMethod, args: unknown[], kept?: KeptChange, mended?: Change): Promise<unknown> {
   const seed = kept?.seed ?? seedOf(method, mended)
@@ -226,12 +235,15 @@ function made(method: AnyMethod, args: unknown[], kept?: KeptChange, mended?: Ch
     rest: kept?.rest,
     written: trace?.written ?? kept?.written,
   })
-  let isOut = kept?.isOut ?? connected()
+  if (isChange) change.after = kept ? kept.after : savedBelow(change)
+  let isOut = kept?.isOut ?? (connected() && !change.after)
   change.isKept = isChange && (!!kept || keepChange({ ...change, isOut }, method.args))
   const answer = callServer(method.name, args, seed, {
     isKept: change.isKept,
     // the server is asked about an earlier answer only if there may be one: it doesn't keep them for ever
     again: !!kept && (!!kept.isOut || Date.now() - idTime(seed).getTime() > KEPT),
+    // else it would be written into what a colleague has made of the record
+    after: change.after && refusedBelow(change, change.after),
     setsOut() {
       if (change.isKept && !isOut) isOut = changeKept(seed, { isOut: true })
     },

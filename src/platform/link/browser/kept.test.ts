@@ -448,6 +448,99 @@ test.each([
   ])
 })
 
+test.each([
+  ['a part, not knowing of the other', { wide: 2 }, { wide: 1 }, { high: 3, wide: 2 }, { high: 2, wide: 1 }],
+  ['the whole field, over the other', { wide: 2 }, { high: 3 }, { wide: 2 }, { high: 2 }],
+])('of two refused saves the last one holds for %s', async (_, typed, seen, wanted, stood) => {
+  await openPage('jana')
+  const { addAreas } = await import('../../areas/browser/area.ts')
+  const form = () => Promise.resolve({ default: () => Promise.resolve() })
+  addAreas([{ name: 'barns', changes: { gate: { label: '', open: form } } }])
+  const { joined } = await import('./works.ts')
+  const saved = (gate: object, before: object) => ({
+    method: 'gate',
+    params: [{ _id: 'k', gate, before: { gate: before } }],
+  })
+  const one = joined(saved({ high: 3 }, { high: 2 }), saved(typed, seen))
+  expect(one?.params).toEqual([{ _id: 'k', gate: wanted, before: { gate: stood } }])
+})
+
+test.each([
+  ['in the same page', 0],
+  ['in a page that has ended', 1],
+  ['in another tab', 2],
+])('what was typed over a save %s that is refused is asked about with it, and not stored alone', async (_, way) => {
+  const rename = 'Test_KeptBarns_Rename'
+  const open = async (before?: () => void) => {
+    const page = await openPage('jana', before)
+    const { addAreas } = await import('../../areas/browser/area.ts')
+    const form = () => Promise.resolve({ default: () => Promise.resolve() })
+    addAreas([{ name: 'barns', changes: { [rename]: { label: '', open: form } } }])
+    return page
+  }
+  const beats = () => Object.entries({ ...localStorage }).filter(([key]) => key.startsWith('orvana.tab.'))
+  const first = await open()
+  first.rename({ _id: 'k', name: 'první', before: { name: 'stará' } })
+  const [beat] = beats()
+  const page = way ? await open(() => way === 2 && localStorage.setItem(...beat!)) : first
+  page.rename({ _id: 'k', key: 'druhá', before: { key: 'stará' } } as never)
+  page.rename({ _id: 'jiná', name: 'hned', before: { name: 'stará' } })
+  page.announce()
+  const sent = () => Line.last.calls.map(({ params }) => params![0] as object)
+  await page.connect()
+  const other = { _id: 'jiná' }
+  expect(sent()).toMatchObject(way === 2 ? [other] : [{ name: 'první' }, other])
+
+  if (way === 2) {
+    localStorage.removeItem(beat![0])
+    page.sendAgain(await page.takeOver('jana'))
+  } else {
+    // nobody knows yet what has become of the first
+    await Line.last.cut()
+    await page.connect()
+  }
+  const { id } = Line.last.calls.find(({ params }) => (params![0] as { name?: string }).name === 'první')!
+  const reason = 'common.changedMeanwhile'
+  const details = { fields: ['name'], now: { name: 'cizí' } }
+  Line.last.tell({ msg: 'result', id, error: { error: reason, reason, message: '', details } })
+  await worked()
+  const before = { name: 'stará', key: 'stará' }
+  expect(page.refusedChanges()).toMatchObject([
+    { params: [{ _id: 'k', name: 'první', key: 'druhá', before }], others: { name: 'cizí' } },
+  ])
+  expect(sent()).toHaveLength(2)
+})
+
+test('what is done with several records waits for the saves of each', async () => {
+  const page = await openPage('jana')
+  const { addAreas } = await import('../../areas/browser/area.ts')
+  const form = () => Promise.resolve({ default: () => Promise.resolve() })
+  addAreas([{ name: 'barns', changes: { Test_KeptBarns_Rename: { label: '', open: form } } }])
+  const { savesBelow } = await import('./works.ts')
+  const save = (_id: string, name: string) => ({ method: 'Test_KeptBarns_Rename', params: [{ _id, name }] })
+  const waiting = [save('k', '1'), save('j', '1'), save('k', '2'), save('i', '1')]
+  const bulk = { method: 'archive', params: [{ id: ['k', 'j'] }] }
+  expect(savesBelow(bulk, waiting)).toEqual([save('k', '2'), save('j', '1')])
+  expect(page.waitingChanges()).toEqual([])
+})
+
+test('what was typed over a save goes out once that is stored, and what is done with the record after it', async () => {
+  const page = await openPage('jana')
+  const { addAreas } = await import('../../areas/browser/area.ts')
+  const form = () => Promise.resolve({ default: () => Promise.resolve() })
+  addAreas([{ name: 'barns', changes: { Test_KeptBarns_Rename: { label: '', open: form } } }])
+  for (const name of ['první', 'druhá']) page.rename({ _id: 'k', name, before: { name: 'stará' } })
+  page.correctStored({ _id: 'k', name: 'pak' })
+  await page.connect()
+  const names = () => Line.last.calls.map(({ params }) => (params![0] as { name: string }).name)
+  for (const expected of [['první'], ['první', 'druhá'], ['první', 'druhá', 'pak']]) {
+    expect(names()).toEqual(expected)
+    Line.last.tell({ msg: 'result', id: Line.last.calls.at(-1)!.id, result: '' })
+    await worked()
+  }
+  expect([page.waitingChanges(), page.refusedChanges()]).toEqual([[], []])
+})
+
 test('what goes on with a refused work is offered after that, and nobody is told that its record is gone', async () => {
   const first = await openPage('jana')
   first.add('jižní')

@@ -4,7 +4,7 @@ import { randomId } from '../../documents/ids.ts'
 import { decode, encode } from '../wire.ts'
 import { keepText, lastingKeys, lastingText, lastingTexts, removeText } from './lasting.ts'
 import { aliveTabs, tellAlive, thisTab } from './tabs.ts'
-import { buildsOn, byWork, joined } from './works.ts'
+import { buildsOn, byWork, joined, savesBelow } from './works.ts'
 
 /** A change that the server has not confirmed, as the device keeps it for whoever made it. */
 export interface KeptChange {
@@ -21,6 +21,8 @@ export interface KeptChange {
   isOut?: boolean | undefined
   /** The refused change that it takes the place of. */
   mends?: string | undefined
+  /** The saves of the same records that it was made on, which have to be answered first. */
+  after?: readonly string[] | undefined
   /** Ids of the records that it makes or changes, as far as the page could try it. */
   written?: readonly string[] | undefined
   /** What was typed after it had set out, and is to hold in the end. */
@@ -40,6 +42,8 @@ export interface KeptChange {
 }
 
 const PREFIX = 'orvana.change.'
+/** Why what was typed while a change was on its way has to be looked at; the change itself stands. */
+export const CORRECTED = 'shell.connection.corrected'
 
 let person: string | undefined
 const refused = shallowRef<readonly KeptChange[]>([])
@@ -85,6 +89,32 @@ function lookAgain(): void {
   const mended = new Set(changes.map(({ mends }) => mends))
   refused.value = changes.filter(({ refused, seed }) => refused && !mended.has(seed))
   elsewhere.value = changes.filter(change => change.tab !== thisTab && waits(change))
+  awaited.forEach(look => look())
+}
+
+/** Of changes that others were made on. */
+const awaited = new Set<() => void>()
+/** Ends once the server has answered this change, whichever page had sent it. Gives it if it was refused. */
+export async function refusalOf(seed: string): Promise<KeptChange | undefined> {
+  const now = () => stored().find(change => change.seed === seed)
+  await new Promise<void>(answered => {
+    const look = () => {
+      const change = now()
+      if (change && !change.refused) return
+      awaited.delete(look)
+      answered()
+    }
+    awaited.add(look)
+    look()
+  })
+  // by now it also has what others have written meanwhile
+  const change = now()
+  return change?.refused === CORRECTED ? undefined : change
+}
+/** The saves that have to be answered before this change is sent, if there are any. */
+export function savedBelow(change: Parameters<typeof savesBelow>[0]): string[] | undefined {
+  const below = savesBelow(change, own().filter(waits))
+  return below.length ? below.map(({ seed }) => seed) : undefined
 }
 
 /** Passwords don't lie about on a device. */
@@ -108,15 +138,16 @@ export function keepChange(
     params,
     mends,
     written,
+    after,
     isOut,
-  }: Pick<KeptChange, 'seed' | 'method' | 'params' | 'mends' | 'written' | 'isOut'>,
+  }: Pick<KeptChange, 'seed' | 'method' | 'params' | 'mends' | 'written' | 'after' | 'isOut'>,
   args: readonly AnyField[],
 ): boolean {
   if (!person || args.some(holdsSecret)) return false
   // the clock of a phone may be set back, and what builds on another change still has to follow it
   const at = Math.max(Date.now(), 1 + (stored().at(-1)?.at ?? 0))
   const forms = formsBeingSaved.size ? [...formsBeingSaved.keys()] : undefined
-  const change: KeptChange = { seed, method, params, mends, written, person, at, tab: thisTab, isOut, forms }
+  const change: KeptChange = { seed, method, params, mends, written, after, person, at, tab: thisTab, isOut, forms }
   if (!keepText(PREFIX + seed, encode(change))) return false
   formsBeingSaved.forEach((handOver, form) => {
     handOver()

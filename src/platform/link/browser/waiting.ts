@@ -19,6 +19,8 @@ interface Call {
   /** Names it for good, so that it can be sent again; what has no seed is sent once. */
   seed: string | undefined
   isOut: boolean
+  /** It goes on with what still has to be answered. */
+  isHeld: boolean
   losses: number
   isKept: boolean
   setsOut: (() => void) | undefined
@@ -31,6 +33,8 @@ export interface Sending {
   isKept: boolean
   /** An earlier page may have sent it. */
   again: boolean
+  /** It is sent once this has ended, or fails with what this gives. */
+  after: Promise<Failure | undefined> | undefined
   /** Told ahead of each time that it is sent. */
   setsOut(): void
 }
@@ -60,7 +64,7 @@ type Road = () => Post | undefined
 function add(
   message: MethodMessage | CancelMessage,
   road: Road,
-  { isKept = false, again = false, setsOut }: Partial<Sending> = {},
+  { isKept = false, again = false, after, setsOut }: Partial<Sending> = {},
 ): { id: string; call: Call; result: Promise<unknown> } {
   // written down now: what the caller does to his values afterwards is not a part of it
   const text = encode(message)
@@ -71,6 +75,7 @@ function add(
       text,
       seed: randomSeed as string | undefined,
       isOut: false,
+      isHeld: !!after,
       losses: again ? 1 : 0,
       isKept,
       setsOut,
@@ -79,8 +84,20 @@ function add(
     }
   })
   calls.set(id, call)
-  const post = road()
-  if (post) send(call, post)
+  const setOut = () => {
+    const post = road()
+    if (post) send(call, post)
+  }
+  if (after) {
+    void after.then(failure => {
+      call.isHeld = false
+      // somebody may have taken it back
+      if (!calls.has(id)) return
+      if (!failure) return setOut()
+      calls.delete(id)
+      call.failed(failure)
+    })
+  } else setOut()
   return { id, call, result }
 }
 
@@ -176,7 +193,7 @@ export const awaitsAnswer = (): boolean => [...calls.values()].some(({ isOut }) 
 
 /** What waits goes out in the order in which it was asked. */
 export function sendCalls(post: Post): void {
-  for (const call of calls.values()) if (!call.isOut) send(call, post)
+  for (const call of calls.values()) if (!call.isOut && !call.isHeld) send(call, post)
 }
 
 /** Of somebody who has left: nothing of it is sent, and there is nobody to be told. */

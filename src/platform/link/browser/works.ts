@@ -1,5 +1,5 @@
 import { areas } from '../../areas/browser/area.ts'
-import { same } from '../../documents/selector.ts'
+import { Failure } from '../../methods/failure.ts'
 import type { KeptChange } from './kept.ts'
 
 type Saved = Pick<KeptChange, 'method' | 'params' | 'written' | 'refused' | 'others'>
@@ -16,6 +16,15 @@ export function buildsOn(change: Saved, other: Saved): boolean {
   const id = recordOf(change)
   const isOfForm = other.method === change.method && hasForm(change.method)
   return isOfForm && !!id && recordOf(other) !== id && !!other.written?.includes(id)
+}
+
+/** Of the saves that wait, the last one of each record that this change goes on with: what it was made on may not come to stand. */
+export function savesBelow<Save extends Saved>(change: Saved, waiting: readonly Save[]): Save[] {
+  const { _id, id } = editsIn(change)
+  const ids = new Set([_id, id, change.written].flat())
+  const saves = waiting.filter(({ method }) => hasForm(method))
+  const last = [...ids].map(id => (id ? saves.filter(save => recordOf(save) === id).at(-1) : undefined))
+  return last.filter(save => !!save)
 }
 
 /**
@@ -36,24 +45,46 @@ export function byWork<Change extends Saved>(changes: readonly Change[]): Change
   return works
 }
 
-const partsOf = (value: unknown) =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? Object.keys(value).sort() : []
+const areOfOneRecord = (first: Saved, last: Saved) =>
+  first.method === last.method && !!recordOf(first) && recordOf(first) === recordOf(last) && hasForm(last.method)
+
+/** Why a save can't stand that was made on this refused one; nothing for what is done with the record otherwise. */
+export function refusedWith(save: Saved, { refused, ...first }: Saved): Failure | undefined {
+  if (!refused || !areOfOneRecord(first, save)) return undefined
+  const { others } = first
+  return others
+    ? new Failure('common.changedMeanwhile', refused, { fields: Object.keys(others), now: others })
+    : new Failure('link.refused', refused)
+}
+
+const isHolder = (value: unknown): value is object =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Date)
+
+/** Fields of which only the changed parts are saved: the last save doesn't know those that the first has changed. */
+const savedInParts = (first: Edits, last: Edits): string[] =>
+  Object.keys(first.before ?? {}).filter(field => {
+    const [one, other, seen] = [first[field], last[field], last.before?.[field]]
+    return isHolder(one) && isHolder(other) && !Object.keys(one).every(part => isHolder(seen) && part in seen)
+  })
 
 /**
  * Two saves of one record that were refused for the same reason, as one: the last word on each field, over what had stood there
- * first. Nothing where they aren't, or where each has changed other parts of a field.
+ * first. Nothing where they aren't.
  */
 export function joined(first: Saved, last: Saved): Pick<KeptChange, 'params' | 'others'> | undefined {
   const [one, other] = [editsIn(first), editsIn(last)]
-  const isOfSame = first.method === last.method && !!one._id && one._id === other._id && first.refused === last.refused
-  if (!isOfSame || !hasForm(last.method)) return undefined
+  if (!areOfOneRecord(first, last) || first.refused !== last.refused) return undefined
   const { before = {}, opened = other.opened } = one
-  if (Object.keys(before).some(field => field in other && !same(partsOf(one[field]), partsOf(other[field]))))
-    return undefined
+  const inParts = savedInParts(one, other)
+  const laidOver = (below: Edits, above: Edits): Edits => ({
+    ...below,
+    ...above,
+    ...Object.fromEntries(inParts.map(field => [field, { ...(below[field] as object), ...(above[field] as object) }])),
+  })
   // what only the first had changed is nobody else's change
   const theirs = Object.entries(last.others ?? {}).filter(([path]) => !(path in before))
   return {
-    params: [{ ...one, ...other, before: { ...other.before, ...before }, ...(!!opened && { opened }) }],
+    params: [{ ...laidOver(one, other), before: laidOver(other.before ?? {}, before), ...(!!opened && { opened }) }],
     others: { ...Object.fromEntries(theirs), ...first.others },
   }
 }
