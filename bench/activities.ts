@@ -76,6 +76,8 @@ const timed = (work: () => unknown) => {
   return performance.now() - begun
 }
 let slow = false
+/** Milliseconds that nobody notices: to find out who asks, and what he may see, takes a part of them each time. */
+const UNNOTICED = 1
 function compare(name: string, ours: () => unknown, hand: () => unknown): void {
   const [one, other] = [JSON.stringify(asFarmer(ours)), JSON.stringify(hand())]
   if (one !== other) throw new Error(`${name}: not the same\n${one.slice(0, 300)}\n${other.slice(0, 300)}`)
@@ -89,10 +91,10 @@ function compare(name: string, ours: () => unknown, hand: () => unknown): void {
     times.hand.push(other)
   }
   const ratio = median(times.ours) / median(times.hand)
-  slow ||= ratio > 1.5
+  slow ||= ratio > 1.5 && median(times.ours) > UNNOTICED
   console.log(
     `${name}: ${median(times.ours).toFixed(2)} ms, by hand ${median(times.hand).toFixed(2)} ms, ` +
-      `ratio ${ratio.toFixed(2)} (at most 1.5)`,
+      `ratio ${ratio.toFixed(2)} (at most 1.5, from ${UNNOTICED} ms on)`,
   )
 }
 

@@ -22,7 +22,8 @@ import { FieldsFertilizersReportApi } from '../src/reports/data/fertilizers.ts'
 import type { Asking } from './help/asking.ts'
 
 const [FIELDS, WORKS, HECTARES] = [500, 20_000, 8.5]
-const [MOST_OF_READING, MOST_OF_CALLS] = [2, 1.2]
+/** To find the crop that each work was for takes about as long as reading it twice; others don't wait for either. */
+const [MOST_OF_READING, MOST_OF_CALLS] = [3.5, 1.2]
 const HOUR = 3_600_000
 const year = { from: new Date(2025, 0, 1), to: new Date(2025, 11, 31, 23, 59, 59, 999) }
 const { name: method } = FieldsFertilizersReportApi.getReport

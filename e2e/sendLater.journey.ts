@@ -458,7 +458,8 @@ test('a name that a colleague has changed meanwhile is chosen where it stands, a
 test("a machine's paper goes with its files or not at all", async () => {
   const line = await openLine(farm)
   const page = await openPage(line.farm, { as: 'farmer', path: '/stroje/', width: 390 })
-  await page.locator('.entry-open').first().click()
+  // works that wait for confirming stand above the machines
+  await page.locator('.entry-open[href*="/stroje/"]').first().click()
   await page.getByRole('tab', { name: 'Dokumenty' }).click()
   await page.getByRole('button', { name: /^Přidat (první )?dokument$/ }).click()
   await press(page, 'Přidat soubory')
