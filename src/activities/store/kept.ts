@@ -171,17 +171,20 @@ function withNewer(works: Activity[], newer: readonly Activity[]): Activity[] {
     if (!(Number(known.get(work._id)?.last_update) > Number(work.last_update))) known.set(work._id, work)
   return [...known.values()].sort((one, other) => Number(other.from_date) - Number(one.from_date))
 }
-/** All that the device knows. It has the only word of those that still wait for a signal. */
+const inSight = () => Activities.find(genFilterQuery({}), { sort: { from_date: -1 }, limit: LATEST }).frozen()
+/**
+ * All that the device knows, also what a list shows that has just come. It has the only word of those that still wait for a
+ * signal.
+ */
 const withUnsent = (works: Activity[]): Activity[] =>
   withNewer(
-    works.map(work => withWaiting(work._id, work)),
+    withNewer(works, inSight()).map(work => withWaiting(work._id, work)),
     unsentWorks(),
   )
 const amongWorks = <Asked extends unknown[], Told>(find: (works: Activity[], ...asked: Asked) => Told) => ({
   in: ActivitiesApi.getTimeline.name,
   find: (works: Activity[], ...asked: Asked) => find(withUnsent(works), ...asked),
 })
-const inSight = () => Activities.find(genFilterQuery({}), { sort: { from_date: -1 }, limit: LATEST }).frozen()
 
 const wholeList = { page: 1, itemsPerPage: 0, sortBy: ['name'], sortDesc: [false] }
 
