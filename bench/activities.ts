@@ -15,6 +15,7 @@ import { matching } from '../src/activities/server/lists.ts'
 import { asUser, settled, transact } from '../src/platform/server.ts'
 import { testServer } from '../src/platform/testing.ts'
 import { Client } from '../src/platform/testing/server/client.ts'
+import { UNNOTICED } from './help/unnoticed.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'bench-'))
 const server = await testServer(folder)
@@ -76,8 +77,6 @@ const timed = (work: () => unknown) => {
   return performance.now() - begun
 }
 let slow = false
-/** Milliseconds that nobody notices: to find out who asks, and what he may see, takes a part of them each time. */
-const UNNOTICED = 1
 function compare(name: string, ours: () => unknown, hand: () => unknown): void {
   const [one, other] = [JSON.stringify(asFarmer(ours)), JSON.stringify(hand())]
   if (one !== other) throw new Error(`${name}: not the same\n${one.slice(0, 300)}\n${other.slice(0, 300)}`)

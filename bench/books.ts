@@ -20,6 +20,7 @@ import { asUser, settled, transact } from '../src/platform/server.ts'
 import { Client, testServer } from '../src/platform/testing.ts'
 import { FieldsFertilizersReportApi } from '../src/reports/data/fertilizers.ts'
 import type { Asking } from './help/asking.ts'
+import { UNNOTICED } from './help/unnoticed.ts'
 
 const [FIELDS, WORKS, HECTARES] = [500, 20_000, 8.5]
 /** To find the crop that each work was for takes about as long as reading it twice; others don't wait for either. */
@@ -199,9 +200,9 @@ const [quiet, busy] = [median(slowest.map(each => each.quiet)), median(slowest.m
 const slower = busy / quiet
 console.log(
   `the 95th percentile of small calls meanwhile: ${busy.toFixed(2)} ms, without the book ${quiet.toFixed(2)} ms, ` +
-    `ratio ${slower.toFixed(2)} (at most ${MOST_OF_CALLS})`,
+    `ratio ${slower.toFixed(2)} (at most ${MOST_OF_CALLS}, from ${UNNOTICED} ms on)`,
 )
 colleague.close()
 await running.end()
 rmSync(folder, { recursive: true, force: true })
-process.exit(ratio > MOST_OF_READING || slower > MOST_OF_CALLS ? 1 : 0)
+process.exit(ratio > MOST_OF_READING || (slower > MOST_OF_CALLS && busy > UNNOTICED) ? 1 : 0)
