@@ -521,6 +521,9 @@ test('what is done with several records waits for the saves of each', async () =
   const waiting = [save('k', '1'), save('j', '1'), save('k', '2'), save('i', '1')]
   const bulk = { method: 'archive', params: [{ id: ['k', 'j'] }] }
   expect(savesBelow(bulk, waiting)).toEqual([save('k', '2'), save('j', '1')])
+  // a part of a plan is done, which was corrected without a signal, and then the rest
+  const part = { ...save('k', '3'), written: ['k', 'rest'], after: ['2'] }
+  expect(savesBelow(save('rest', '1'), [...waiting, part])).toEqual([part])
   expect(page.waitingChanges()).toEqual([])
 })
 

@@ -2,7 +2,7 @@ import { areas } from '../../areas/browser/area.ts'
 import { Failure } from '../../methods/failure.ts'
 import type { KeptChange } from './kept.ts'
 
-type Saved = Pick<KeptChange, 'method' | 'params' | 'written' | 'refused' | 'others'>
+type Saved = Pick<KeptChange, 'method' | 'params' | 'written' | 'after' | 'refused' | 'others'>
 /** Of a stored record the changed fields, with what had stood there `before`. */
 type Edits = Record<string, unknown> & { _id?: string; before?: Record<string, unknown> }
 
@@ -21,9 +21,14 @@ export function buildsOn(change: Saved, other: Saved): boolean {
 /** Of the saves that wait, the last one of each record that this change goes on with: what it was made on may not come to stand. */
 export function savesBelow<Save extends Saved>(change: Saved, waiting: readonly Save[]): Save[] {
   const { _id, id } = editsIn(change)
-  const ids = new Set([_id, id, change.written].flat())
+  const own = new Set([_id, id].flat())
   const saves = waiting.filter(({ method }) => hasForm(method))
-  const last = [...ids].map(id => (id ? saves.filter(save => recordOf(save) === id).at(-1) : undefined))
+  // what a save that waits itself makes of others, as the rest of a plan, isn't there before it either
+  const isMadeBy = ({ after, written }: Save, id: unknown) =>
+    !!after && own.has(id) && !!written?.includes(id as string)
+  const last = [...new Set([...own, ...(change.written ?? [])])].map(id =>
+    id ? saves.filter(save => recordOf(save) === id || isMadeBy(save, id)).at(-1) : undefined,
+  )
   return last.filter(save => !!save)
 }
 
