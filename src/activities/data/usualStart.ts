@@ -11,9 +11,9 @@ export const DAWN = '04:00'
 const TONIGHT = 12 * 60
 
 /** Room for a work of this time is looked for since dawn: the night and the day before have hours and wages of their own. */
-export function firstBegin(time: Date, ofNight = startOfDay(time)): Date {
+export function firstBegin(time: Date): Date {
   const dawn = localInstant(dayOf(time), DAWN)
-  return time < dawn ? ofNight : dawn
+  return time < dawn ? startOfDay(time) : dawn
 }
 
 interface Span {
@@ -59,9 +59,10 @@ export function usualEnd(works: readonly Span[], by: Date | Day, minutes: number
   for (const { from_date, to_date } of others.reverse())
     if (from_date < end && toMinute(to_date) > endAfter(end, -least)) end = toMinute(from_date)
   const [midnight, evening] = [startOfDay(latest), endAfter(latest, -TONIGHT)]
-  // who has worked through the night may have begun on the evening before
+  // who has worked through the night may have begun on the evening before, and writes that down as he comes home
   const isOfNight =
-    end < midnight && others.some(({ from_date, to_date }) => from_date < midnight && to_date > midnight)
-  const earliest = isOfNight ? evening : firstBegin(latest, evening)
+    latest < localInstant(dayOf(latest), MORNING) ||
+    (end < midnight && others.some(({ from_date, to_date }) => from_date < midnight && to_date > midnight))
+  const earliest = isOfNight ? evening : firstBegin(latest)
   return +endAfter(end, -minutes) >= Math.max(+since, +earliest) ? end : latest
 }
