@@ -162,7 +162,7 @@ function sourceOnPage({ fertilizerSource, inputType, animalsCount, animalsCountU
 const unitOf = ({ nitrogenDoseUnit, dose_unit = '' }: FertilizerInputRow) => nitrogenDoseUnit ?? dose_unit
 const isInLitres = (input: FertilizerInputRow) => Units.LIQUID_VALUES.includes(unitOf(input))
 const writtenDose = (input: FertilizerInputRow) =>
-  `${semiPreciseNumber(input.nitrogenDose ?? input.dose)} ${unitOf(input)}`
+  [semiPreciseNumber(input.nitrogenDose ?? input.dose), unitOf(input)].filter(Boolean).join(' ')
 
 /** Where there is no number, why, and what can be told all the same. */
 function limitOf(row: FertilizerReportRow): Text {

@@ -50,6 +50,8 @@ test('a fertiliser that the register has lost keeps its name and its dose', () =
     missing: 'fertilizer',
     absoluteValueInput: { dose: 300, dose_unit: 'kg' },
   })
+  // what nobody has filled in leaves no commas behind
+  expect(pageTexts({ input: fertilizerRow({ ...input, dose: undefined }, 3, nitrate) }).dose).toEqual(['', ''])
 })
 
 const cattle = { feeding_category_ids: ['9'], manures_t_y: 19, n_kg_t: 3.2, p2o5_kg_t: 1.5, k2o_kg_t: 4.8 }

@@ -36,7 +36,12 @@ function relabelWork(
     const right = renamed(input.dose, input.dose_unit, units)
     if (!right) return
     const added = input.added?.map(each => ({ ...each, dose: renamed(each.dose, input.dose_unit, units)!.amount }))
-    set[`inputs.${place}`] = { ...input, dose: right.amount, dose_unit: right.unit, ...(added && { added }) }
+    set[`inputs.${place}`] = {
+      ...input,
+      dose: input.dose && right.amount,
+      dose_unit: right.unit,
+      ...(added && { added }),
+    }
   })
   if (data?.store_item_id === card) {
     const harvest = renamed(data.yield, data.yield_unit, units, Units.SOLID_VALUES)

@@ -458,6 +458,8 @@ test('a card that was kept in the wrong unit is relabelled, and the works with i
   await jana.call('Orvana_ItemMoves_SubmitItemMove', { store_item_id: bag, direction: 1, amount: 3000, unit_price: 9 })
   const other = { ...input(await addCard('l'), 2, 'l/ha'), id: 'b' }
   const id = add({ land_areas: land(8), inputs: [input(bag, 150, 'l/ha'), other] })
+  const untold = { ...input(bag, 0, 'l/ha'), dose: undefined }
+  const unfilled = add({ land_areas: land(1), inputs: [untold] })
   const inMillilitres = add({ land_areas: land(1), inputs: [input(bag, 2000, 'ml/ha')] })
   const relabel = (unit: string, by = jana) => by.call('Orvana_StoreItems_Relabel', { _id: bag, unit })
   const neighbour = await server.person('soused@statek.cz')
@@ -470,6 +472,8 @@ test('a card that was kept in the wrong unit is relabelled, and the works with i
   expect((await cards()).find(({ _id }) => _id === bag)).toMatchObject({ unit: 'kg', current_amount: 1798 })
   const doses = (work: string) => Activities.findOne(work)!.inputs!.map(({ dose, dose_unit }) => `${dose} ${dose_unit}`)
   expect([doses(id), doses(inMillilitres)]).toEqual([['150 kg/ha', '2 l/ha'], ['2 kg/ha']])
+  // what nobody has filled in yet is no zero
+  expect(doses(unfilled)).toEqual(['undefined kg/ha'])
   // and goes on from there
   change(id, { 'inputs.0.dose': 100 })
   expect(await left(bag)).toBe(2198)
