@@ -8,6 +8,7 @@ import {
   onReturned,
 } from '../../fields/data/hangsOnField.ts'
 import { hasNotedWrong, hectaresOn } from '../../fields/data/pastLand.ts'
+import { mayBeOtherLand } from '../../fields/data/sizeChange.ts'
 import { Activities, type Activity } from '../data/activities.ts'
 
 // Work that was done stays with the field that it was done on. What is still to be done passes to the field's successors.
@@ -46,8 +47,10 @@ hangsOnField<Activity>({
     const isWrong = (area: Areas[number]) =>
       area.land_area_id === field._id && hasNotedWrong(area, from_date, field, now)
     if (!land_areas.some(isWrong)) return
-    const full_area = hectaresOn(now, from_date)
-    const areas = land_areas.map(area => (isWrong(area) ? { ...area, full_area } : area))
+    const size = hectaresOn(now, from_date) ?? 0
+    // what is all of the field by that may be a part again, if this was the mistake: then the field itself tells its hectares
+    const full = ({ covered_area = 0 }: Areas[number]) => (mayBeOtherLand(size, covered_area) ? size : undefined)
+    const areas = land_areas.map(area => (isWrong(area) ? { ...area, full_area: full(area) } : area))
     // past the hooks: as much was worked, and what was booked stays as it is
     Activities.direct.update(_id, { $set: { land_areas: areas } })
   },

@@ -145,13 +145,14 @@ function keepShare(field: Field): void {
   )
 }
 
+export const fieldResized = (what: Correction): void => tell([what.field], what, hanging => hanging.resized)
+
 export function fieldCorrected(what: Correction): void {
   keepShare(what.field)
   const now = Fields.findOne(owned(what.field._id))
   if (now) tell([what.field], { ...what, now }, hanging => hanging.corrected)
+  fieldResized(what)
 }
-
-export const fieldResized = (what: Correction): void => tell([what.field], what, hanging => hanging.resized)
 
 interface Member {
   land_area_id: string

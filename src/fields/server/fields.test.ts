@@ -1,5 +1,6 @@
 import type { Polygon } from 'geojson'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { Activities } from '../../activities/data/activities.ts'
 import { Nitro2016 } from '../../core/data/nitrateLimits.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import { asUser } from '../../platform/server.ts'
@@ -10,6 +11,7 @@ import { FieldsGroups } from '../data/fieldsGroups.ts'
 import { fieldDivided, fieldsMerged } from '../data/hangsOnField.ts'
 import { hectaresOn } from '../data/pastLand.ts'
 import '../../accounts/server/index.ts'
+import '../../activities/server/index.ts'
 import { knowCrops } from './testing.ts'
 import './index.ts'
 import '../../eagri/server/index.ts'
@@ -73,9 +75,12 @@ test('hectares that were typed wrong are put right, also for the crop; land that
     const group = FieldsGroups.findOne({ name: 'Hon', user_id: jana.userId })!
     return [...(await Promise.all(seasons)).map(({ crops }) => crops[0]?.land_area_ha), group.covered_area]
   }
+  const areas = [{ land_area_id: _id, covered_area: 3, full_area: 3 }]
+  const plan = asUser(jana.userId, () => Activities.insert({ planned: true, done: false, land_areas: areas }))
   expect(await grown()).toEqual([3, 3, 3])
   await resize(30, { before: { size: 3 } })
   expect(await grown()).toEqual([30, 30, 30])
+  expect(Activities.findOne(plan)).toMatchObject({ covered_area: 30, land_areas: [{ full_area: 30 }] })
   await expect(resize(4, { before: { size: 3 } })).rejects.toMatchObject({ error: 'common.changedMeanwhile' })
   await expect(resize(0)).rejects.toMatchObject({ reason: 'fields.list.sizeTooSmall' })
   await expect(resize(2001)).rejects.toMatchObject({ reason: 'fields.list.sizeTooLarge' })

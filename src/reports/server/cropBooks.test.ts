@@ -235,6 +235,22 @@ test.each<[what: string, size: number, goes: number[], corrected: number[]]>([
   expect(row!.averageN).toEqual(near(135))
 })
 
+test.each([10, 12, 8])(
+  'hectares that were mistyped for a while, as %d, leave a half of the field a half',
+  async size => {
+    const name = `Překlep ${size}`
+    await jana.call('Orvana_Fields_CreateField', { name, size: 20, valid_from: since })
+    const field = Fields.findOne({ name })!._id
+    grow(field, 'Pšenice ozimá', '105', '2025-09-20', '2026-07-31')
+    spread('2026-03-10', { [field]: 10 }, 'nitrate', 500, 'kg/ha', {
+      land_areas: [{ land_area_id: field, covered_area: 10, full_area: 20 }],
+    })
+    for (const typed of [size, 20]) await jana.call('Orvana_Fields_ResizeField', { _id: field, size: typed })
+    const [row] = await book('2026-01-01', '2026-12-31', { fieldIds: [field] })
+    expect(row!.averageN).toEqual(near(67.5))
+  },
+)
+
 test.each([
   ['a year', '2025-01-01', '2025-12-31', [30]],
   ['half a year', '2025-07-01', '2025-12-31', [30]],
