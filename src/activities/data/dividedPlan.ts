@@ -2,10 +2,10 @@ import { round } from '../../core/data/numbers.ts'
 import { Units } from '../../core/data/units.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
-import { currentCaller, Failure, idFrom, only, owned, ownedWhere, same, t } from '../../platform/data.ts'
+import { currentCaller, Failure, idFrom, only, owned, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import { nameOfField } from './fieldName.ts'
-import { all, live, onFields } from './filterQuery.ts'
+import { all, live } from './filterQuery.ts'
 import { finishedBy } from './finishing.ts'
 import { waysOfWork } from './joiningRules.ts'
 import type { ActivityEdits, Part } from './saving.ts'
@@ -74,10 +74,10 @@ const toldIn = ({ land_areas, other_crops = [], opened }: ActivityEdits): string
 export function leftToDo(edits: ActivityEdits, stored: Activity | undefined): string[] {
   const { done, land_areas, before, opened } = edits
   const plan = opened ?? stored
-  const told = toldIn(edits)
+  const told = new Set(toldIn(edits))
   // a plan that turned out to be a drive has no fields at all
-  if (!done || plan?.done !== false || !land_areas || !told.length) return []
-  return fieldsIn(before?.land_areas ?? plan.land_areas).filter(field => !told.includes(field))
+  if (!done || plan?.done !== false || !land_areas || !told.size) return []
+  return fieldsIn(before?.land_areas ?? plan.land_areas).filter(field => !told.has(field))
 }
 
 /** The amounts of a plan that are others on those of its fields that are done; none where no field is left out. */
@@ -108,11 +108,24 @@ export function takeFromPlans(work: Activity, stored: Activity | undefined): voi
   }
 }
 
+/** Ids that are worked out for one question: so many take a quarter of a second, in which everybody else waits. */
+const MOST_TRIED = 200_000
+/** To read a work takes as long as so many of them. */
+const READING = 200
+
+/** The work from which a device without a signal has divided this rest; the id of a rest begins like that of its work. */
+export function dividedFor(rest: string, fields: readonly string[], which: Selector = {}): Activity | undefined {
+  const begin = rest.slice(0, 8)
+  const alike = { _id: { $gte: begin, $lt: `${begin}g` } }
+  const limit = Math.ceil(MOST_TRIED / Math.max(fields.length, READING))
+  return Activities.find(ownedWhere(all(alike, live, which)), { limit })
+    .fetch()
+    .find(({ _id }) => fields.some(field => idFrom(_id, field) === rest))
+}
+
 /** Of a rest that only the phone knows which has made it without a signal, the work that it was to be divided off. */
 function wholeKnownBy(id: string, fields: readonly string[]): string {
-  const works = Activities.find(ownedWhere(all(live, onFields(fields), { planned: true }))).fetch()
-  const isItsRest = (work: string) => fields.some(field => idFrom(work, field) === id)
-  const part = works.find(work => [work, ...(work.divided_from ? partsOf(work) : [])].some(({ _id }) => isItsRest(_id)))
+  const part = dividedFor(id, fields)
   return part ? wholeOf(part) : id
 }
 
@@ -145,12 +158,12 @@ export function inWhatIsLeft(edits: ActivityEdits, stored: Activity | undefined)
   if (!_id || !before || !given.done || opened?.done !== false) return edits
   const isLive = !!stored && !stored.archived
   if (stored && (!leftToDo(edits, stored).length || (isLive && stored.done === false))) return edits
-  const had = fieldsIn(before.land_areas ?? opened.land_areas)
-  const told = toldIn(edits).filter(field => had.includes(field))
+  const had = new Set(fieldsIn(before.land_areas ?? opened.land_areas))
+  const told = toldIn(edits).filter(field => had.has(field))
   // who has done the same may tell more of it
   if (isLive && same(fieldsIn(stored.land_areas).sort(), [...told].sort())) return edits
 
-  const parts = partsOf(stored ?? { _id: wholeKnownBy(_id, had) })
+  const parts = partsOf(stored ?? { _id: wholeKnownBy(_id, [...had]) })
   const done = parts.filter(part => part.done !== false).flatMap(part => fieldsIn(part.land_areas))
   const twice = told.filter(field => done.includes(field))
   if (twice.length) refuseDone(twice, twice.length === told.length)

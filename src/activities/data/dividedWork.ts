@@ -1,8 +1,9 @@
 import { Units } from '../../core/data/units.ts'
-import { type ChangedMeanwhile, currentCaller, Failure, idFrom, owned, ownedWhere } from '../../platform/data.ts'
+import { type ChangedMeanwhile, currentCaller, Failure, idFrom, owned } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import {
   asFinished,
+  dividedFor,
   fieldsIn,
   inWhatIsLeft,
   keepPlanned,
@@ -11,7 +12,7 @@ import {
   takeFromPlans,
   wholeOf,
 } from './dividedPlan.ts'
-import { all, live, onFields } from './filterQuery.ts'
+import { onFields } from './filterQuery.ts'
 import { ofEachPiece } from './joiningRules.ts'
 import { type ActivityEdits, mayChange, type Part, saveActivity } from './saving.ts'
 
@@ -58,10 +59,7 @@ export const NOT_DIVIDED = 'activities.form.notDivided'
 /** The work that still has the fields of a rest that was to be divided off it. */
 function undivided(rest: string, land_areas: ActivityDraft['land_areas']): Activity | undefined {
   const fields = land_areas?.flatMap(({ land_area_id: id }) => id ?? []) ?? []
-  const isWhole = ({ _id }: Activity) => fields.some(field => idFrom(_id, field) === rest)
-  return Activities.find(ownedWhere(all(live, onFields(fields))))
-    .fetch()
-    .find(isWhole)
+  return dividedFor(rest, fields, onFields(fields))
 }
 
 /** A work that is a colleague's by now, or gone, with all that it was divided into. */

@@ -35,13 +35,19 @@ export async function* inPortions(
     const end: Date | undefined = next && new Date(Math.max(next.getTime(), begin.getTime() + 1))
     // of several limits to one date the database looks in its index for the first alone
     const portion = { from_date: { $gte: begin, ...(end ? { $lt: end } : to && { $lte: to }) } }
-    yield Activities.find(all(portion, query), {
-      sort: { from_date: 1, to_date: 1 },
-      ...(fields && { fields }),
-    }).frozen()
+    const shown = { sort: { from_date: 1, to_date: 1 }, ...(fields && { fields }) } as const
+    if (next && next <= begin) yield* ofOneMoment(portion, query, shown)
+    else yield Activities.find(all(portion, query), shown).frozen()
     begin = end
     await turn()
   }
+}
+
+/** What was imported may all have begun at midnight. */
+async function* ofOneMoment(moment: Selector, query: Selector, shown: Options) {
+  const begun = Activities.find(ownedWhere(moment), { sort: shown.sort!, fields: { _id: 1 } }).frozen()
+  for await (const some of portionsOf(begun, { items: PORTION }))
+    yield Activities.find(all({ _id: { $in: [...some].map(({ _id }) => _id) } }, query), shown).frozen()
 }
 
 /** Of these works the ones that the caller may see; somebody may have chosen thousands. */
@@ -52,6 +58,9 @@ export async function chosenWorks(ids: readonly string[], fields: Options['field
   return found
 }
 
+/** Works of one month that are counted at once, though the database may have to leave that to us. */
+const MOST_COUNTED = 10 * PORTION
+
 /** A month after the other: to count works takes less than to find where a portion ends. */
 export async function countInPortions(query: Selector, { from = EVER, to }: Period = {}): Promise<number> {
   currentCaller().unblock()
@@ -61,7 +70,10 @@ export async function countInPortions(query: Selector, { from = EVER, to }: Peri
     const end = addDays(begin, MONTH)
     const isLast = to && end > to
     const part = { from_date: { $gte: begin, ...(isLast ? { $lte: to } : { $lt: end }) } }
-    count += Activities.find(all(part, query)).count()
+    if (Activities.find(ownedWhere(part)).count() <= MOST_COUNTED) count += Activities.find(all(part, query)).count()
+    else
+      for await (const works of inPortions(all(part, query), { from: begin, to: isLast ? to : end }, { _id: 1 }))
+        count += works.length
     begin = isLast ? undefined : firstFrom(end)
     await turn()
   }

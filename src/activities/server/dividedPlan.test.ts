@@ -5,6 +5,7 @@ import '../../fields/server/index.ts'
 import '../../machines/server/index.ts'
 import '../../stores/server/index.ts'
 import { addTexts, type Failure, idFrom, only } from '../../platform/data.ts'
+import { asUser, transact } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { Activities, type Activity, type ActivityDraft } from '../data/activities.ts'
 import type { SavedWork } from '../data/dividedWork.ts'
@@ -203,6 +204,23 @@ test('a phone has finished a plan in two parts, and the first is refused as a co
   await change(eva!, rest, { done: true, from_date: day(4, 9), to_date: day(4, 10) })
   await finish(eva!, plan, 'a')
   expect(told()).toBe('a done, b done, cd done')
+})
+
+test('a phone has finished the rest of a plan that nobody knows here, and whoever has hundreds of its fields is told at once', async () => {
+  const fields = Array.from({ length: 400 }, (_, i) => `pole ${i}`)
+  const { _id: divided_from, ...part } = plan
+  const on = (land_area_id: string) => ({ land_areas: [{ land_area_id, covered_area: 1 }] })
+  asUser(jana!.userId, () =>
+    transact(() => fields.forEach(field => Activities.direct.insert({ ...part, ...on(field), divided_from }))),
+  )
+  const rest = {
+    ...plan,
+    _id: idFrom(idFrom('unknown'), 'a'),
+    land_areas: fields.flatMap(field => on(field).land_areas),
+  }
+  await expect(change(eva!, rest, { done: true, ...on('pole 1') })).rejects.toMatchObject({
+    error: 'activity.not_saved',
+  })
 })
 
 test.each<[string, () => Client, () => Promise<unknown>, fields: string, string]>([

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../eagri/server/index.ts'
+import '../../people/server/index.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
@@ -153,6 +154,30 @@ test('whether thousands of works are the caller’s own lets others in between',
   ])
   expect(await turnsDuring(() => areMine(own))).toBeGreaterThan(5)
   Activities.remove({ _id: { $in: [...own, other] } })
+})
+
+test('thousands of works that began at one moment let others in between', async () => {
+  const from_date = new Date(2018, 0, 5)
+  const work = { activity_type: 'tilling', from_date, to_date: from_date, driver_id: jana.userId! }
+  const on = { land_areas: [{ land_area_id: 'D', covered_area: 1 }] }
+  const added = asJana(() =>
+    transact(() => Array.from({ length: 3300 }, () => Activities.direct.insert({ ...work, ...on }))),
+  )
+  const period = { from: from_date, to: new Date(2018, 0, 6) }
+  const asked: [string, ...unknown[]][] = [
+    ['Kelmora_Activities_GetStatistics', period],
+    ['Kelmora_Activities_Filter', period],
+    ['Kelmora_Activities_GetActivitiesByFieldCount', { land_area_id: 'D' }],
+    ['Orvana_Activities_GetPageByName', period, { by: 'field', desc: false }],
+    ['Orvana_Users_AttendanceGetWorkedHours', period],
+  ]
+  const answers: unknown[] = []
+  const turns: number[] = []
+  for (const [name, ...args] of asked)
+    turns.push(await turnsDuring(async () => void answers.push(await jana.call(name, ...args))))
+  expect(Math.min(...turns)).toBeGreaterThan(10)
+  expect(answers).toMatchObject([[{ coveredArea: 3300 }], { length: 3300 }, 3300, { totalItems: 3300 }, {}])
+  Activities.remove({ _id: { $in: added } })
 })
 
 test('a list grows by pages, and follows what others write', async () => {

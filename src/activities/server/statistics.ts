@@ -1,9 +1,9 @@
 import { currentUser, type User } from '../../accounts/data/users.ts'
-import { addDays, endOfDay, startOfDay } from '../../core/data/dates.ts'
+import { endOfDay, startOfDay } from '../../core/data/dates.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
 import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
-import { currentCaller, owned, ownedWhere } from '../../platform/data.ts'
+import { owned } from '../../platform/data.ts'
 import { answer, turn } from '../../platform/server.ts'
 import { Activities, ActivitiesApi, ActivitiesHelpers, ActivityFilters, type Activity } from '../data/activities.ts'
 import { all } from '../data/filterQuery.ts'
@@ -36,9 +36,15 @@ export function getStatistics(filter: ActivityFilter): TypeStatistics[] {
   const recent = !filter.from && !filter.to && { from_date: { $gte: aYearAgo() } }
   // whole records: to cut them down takes longer than to read them
   const found = Activities.find(all(carriedOut(filter), recent)).frozen()
-  const names = filter.activityCropNames
+  return sumsOf(found.filter(grewAsAsked(filter)))
+}
+
+const grewAsAsked = ({ activityCropNames: names }: ActivityFilter): ((work: Activity) => boolean) =>
+  names?.length ? grewThere(names) : () => true
+
+function sumsOf(works: readonly Activity[]): TypeStatistics[] {
   const sums = new Map<string, TypeStatistics>()
-  for (const work of names?.length ? found.filter(grewThere(names)) : found) {
+  for (const work of works) {
     const _id = work.activity_type ?? ''
     const sum = sums.get(_id) ?? {
       _id,
@@ -58,28 +64,13 @@ export function getStatistics(filter: ActivityFilter): TypeStatistics[] {
   return [...sums.values()]
 }
 
-const PORTION = 60
-
-/** Two months after the other, so that others get their turn while the works of many years are added up. */
+/** Others get their turn while the works of many years are added up. */
 async function getStatisticsInPortions(filter: ActivityFilter): Promise<TypeStatistics[]> {
-  currentCaller().unblock()
-  const { to } = filter
-  const begin = filter.from ?? (to ? new Date(0) : aYearAgo())
-  const begun = (since: Date) => ownedWhere({ from_date: { $gte: since, ...(to && { $lte: to }) } })
-  const nextSince = (since: Date) =>
-    Activities.find(begun(since), { sort: { from_date: 1 }, limit: 1 }).frozen()[0]?.from_date
-  const last = to ?? new Date()
+  const { from = filter.to ? undefined : aYearAgo(), to } = filter
+  const grew = grewAsAsked(filter)
   const sums = new Map<string, TypeStatistics>()
-  for (let from = nextSince(begin); from;) {
-    const next: Date = addDays(from, PORTION)
-    const isLast = next > last
-    // without an end, plans for later count too where they are asked for
-    const portion = getStatistics({ ...filter, from, to: isLast ? to : new Date(next.getTime() - 1) })
-    for (const { _id, ...more } of portion) sums.set(_id, added(sums.get(_id), { _id, ...more }))
-    if (isLast) break
-    from = nextSince(next)
-    await turn()
-  }
+  for await (const works of inPortions(carriedOut(filter), { from, to }))
+    for (const { _id, ...more } of sumsOf(works.filter(grew))) sums.set(_id, added(sums.get(_id), { _id, ...more }))
   return [...sums.values()]
 }
 

@@ -14,13 +14,15 @@ import { addDays } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { machineName, Machines } from '../../machines/data/machineRecords.ts'
 import { addUnder, currentCaller, owned, ownedWhere, type Selector } from '../../platform/data.ts'
-import { answer, inTurns, turn } from '../../platform/server.ts'
+import { answer, inPortions, inTurns, turn } from '../../platform/server.ts'
 import { AttendanceApi, type WorkedHours } from '../data/attendance.ts'
 import { type Attendance, type PaidAttendance, pricedBy } from '../data/attendancePay.ts'
 import { ownMinutes } from '../data/attendanceTime.ts'
 
 /** Others get their turn after so many days of work. */
 const PORTION = 30
+/** Of a day with very many works, so many are read at once. */
+const AT_ONCE = 300
 
 /** Paid work that began in the period, the earliest first. */
 async function* begunIn(from: Date, to: Date, whose: Selector): AsyncGenerator<readonly Readonly<Activity>[]> {
@@ -33,9 +35,12 @@ async function* begunIn(from: Date, to: Date, whose: Selector): AsyncGenerator<r
     const end = addDays(first, PORTION)
     const isLast = end > to
     const began = { $gte: first, ...(isLast ? { $lte: to } : { $lt: end }) }
-    yield Activities.find(all(ownedWhere({ from_date: began }), paid, whose), {
-      sort: { from_date: 1, to_date: 1 },
-    }).frozen()
+    const sort = { from_date: 1, to_date: 1 } as const
+    const works = Activities.find(ownedWhere({ from_date: began }), { sort, fields: { _id: 1 } }).frozen()
+    for await (const some of inPortions(works, { items: AT_ONCE })) {
+      const _id = { $in: [...some].map(work => work._id) }
+      yield Activities.find(all(ownedWhere({ _id }), paid, whose), { sort }).frozen()
+    }
     first = isLast ? undefined : firstSince(end)
     await turn()
   }

@@ -2,7 +2,7 @@ import { Activities, type Activity } from '../../activities/data/activityRecords
 import { round } from '../../core/data/numbers.ts'
 import { Units } from '../../core/data/units.ts'
 import { Failure, ownedWhere } from '../../platform/data.ts'
-import { answer, transact } from '../../platform/server.ts'
+import { answer, inPortions, transact } from '../../platform/server.ts'
 import { StoreItems } from '../data/storeItems.ts'
 import { StoreItemsApi } from '../data/storeItemsApi.ts'
 import { worksNaming } from './bookedWork/renameCard.ts'
@@ -53,13 +53,21 @@ function relabelWork(
 }
 
 /** Others wait while so many works are changed at once. In portions, a restart would leave works of either unit. */
-const MOST = 3000
+const MOST = { works: 3000, characters: 10_000_000 }
+
+async function lengthOf(works: readonly string[]): Promise<number> {
+  let length = 0
+  for await (const some of inPortions(works, { items: 100 }))
+    length += JSON.stringify(Activities.find({ _id: { $in: [...some] } }).frozen()).length
+  return length
+}
 
 /** Bagged fertiliser was received as 3,000 l, and 3,000 kg were meant: no amount changes, only what it is called. */
 async function relabelCard(id: string, unit: string): Promise<void> {
   const begun = new Date()
   const works = await worksNaming(liveCard(id)._id)
-  if (works.length > MOST) throw new Failure(413, 'stores.refusals.unitOfMany')
+  if (works.length > MOST.works || (await lengthOf(works)) > MOST.characters)
+    throw new Failure(413, 'stores.refusals.unitOfMany')
   transact(() => {
     const card = liveCard(id)
     if (!StoreItems.getStoreItemUnitsOptions(card.type).some(({ value }) => value === unit))

@@ -54,6 +54,20 @@ test('a job goes on however often the server was stopped amid it', async () => {
   stopJobs()
 })
 
+test('a job that waits for memory goes on however often the server has ended meanwhile', async () => {
+  let begun = 0
+  const full = () => Promise.reject(new Failure(413, 'common.tooManyRecords'))
+  const trial = job('waiting', () => (begun++, full()), { mostEnds: 0 })
+  startJobs()
+  const id = trial.start({})
+  for (const times of [1, 2, 3]) {
+    await expect.poll(() => begun).toBe(times)
+    startJobs()
+  }
+  trial.stop(id)
+  stopJobs()
+})
+
 test('a job has its turns with all that comes from its caller’s address, also after a restart', async () => {
   const places: string[] = []
   const trial = job('placed', () => new Promise(() => void places.push(callersPlace())))

@@ -162,9 +162,11 @@ export function startJobs(): void {
   )
   const month = new Date(Date.now() - 30 * 86_400_000)
   Jobs.remove({ state: { $in: ['done', 'failed', 'stopped'] }, created: { $lt: month } })
-  for (const { _id, name, tries, given, reached } of Jobs.find({ state: { $in: ['waiting', 'running'] } }).fetch()) {
+  const unfinished = Jobs.find({ state: { $in: ['waiting', 'running'] } }).fetch()
+  for (const { _id, name, state, tries, given, reached } of unfinished) {
     const { mostEnds, givenUp } = kinds.get(name)?.bounds ?? USUAL
-    if (tries <= mostEnds) {
+    // one that only waited, as for memory, has not ended the server
+    if (state === 'waiting' || tries <= mostEnds) {
       Jobs.update(_id, { $set: { state: 'waiting' } })
       begin(_id)
     } else {

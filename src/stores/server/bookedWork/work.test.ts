@@ -8,7 +8,7 @@ import { round } from '../../../core/data/numbers.ts'
 import { CustomObjects } from '../../../definitions/data/customObjects.ts'
 import { EagriFertilizersNitro } from '../../../eagri/data/codeLists/fertilizers.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
-import { asUser } from '../../../platform/server.ts'
+import { asUser, transact } from '../../../platform/server.ts'
 import { type Client, testServer, turnsDuring } from '../../../platform/testing.ts'
 import type { ItemMove } from '../../data/itemMoves.ts'
 import type { StoreItem } from '../../data/storeItems.ts'
@@ -477,4 +477,9 @@ test('a card that was kept in the wrong unit is relabelled, and the works with i
   // and goes on from there
   change(id, { 'inputs.0.dose': 100 })
   expect(await left(bag)).toBe(2198)
+
+  // others would wait while so much is written anew
+  const { _id, ...long } = { ...Activities.findOne(id)!, note: 'x'.repeat(19_000) }
+  as(() => transact(() => Array.from({ length: 550 }, () => Activities.direct.insert(long))))
+  await expect(relabel('l')).rejects.toMatchObject({ reason: 'stores.refusals.unitOfMany' })
 })
