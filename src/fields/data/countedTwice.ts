@@ -25,16 +25,16 @@ export interface MeasuredLand {
   size?: number | null | undefined
 }
 
-/** Hectares. Neighbours that were drawn by hand overlap in places. */
-const LEAST = 0.05
-/** Of a new field that is hardly larger than that. */
-const LEAST_SHARE = 0.1
-/** What is less would be told as no hectares at all. */
-const TOLD = 0.005
-/** Metres. Along a common border hands and registers differ, however long it is. */
-const BORDER = 2
-/** As many as a sentence can name. */
-const NAMED = 5
+/** Neighbours that were drawn by hand overlap in places: nobody is told of less. */
+const LEAST_OVERLAP_HA = 0.05
+/** The same as a share of the land that is asked about, for fields that are hardly larger than that. */
+const LEAST_OVERLAP_SHARE = 0.1
+/** Less would be shown as 0,00 ha. */
+const LEAST_SHOWN_HA = 0.005
+/** Hands and registers differ along a common border, however long it is: a strip of this width is no land of its own. */
+const BORDER_METRES = 2
+/** Fields that one sentence can name. */
+const MOST_NAMED = 5
 
 /** Fields that were made in the list of a block all have its outline, and each only some of its hectares. */
 function unusedIn(measured: number, size: MeasuredLand['size']): number {
@@ -60,8 +60,8 @@ export function freeLand(land: Land, others: readonly MeasuredLand[]): Land | un
 /** Also those that hang on real land: they run along all borders that two have in common. */
 function withoutThreads(land: Land): Land | undefined {
   const metres = { units: 'meters' } as const
-  const core = oturf.buffer(land, -BORDER / 2, metres)
-  return core ? oturf.intersect(land, oturf.buffer(core, BORDER, metres))?.geometry : undefined
+  const core = oturf.buffer(land, -BORDER_METRES / 2, metres)
+  return core ? oturf.intersect(land, oturf.buffer(core, BORDER_METRES, metres))?.geometry : undefined
 }
 
 /**
@@ -97,7 +97,8 @@ interface Place extends BoxedLand {
 type Twice = [Place, number]
 
 /** Hectares by which the land of a field, or of a soil block, has to be off before anybody is told. */
-export const leastTold = (hectares: number): number => Math.max(TOLD, Math.min(LEAST, hectares * LEAST_SHARE))
+export const leastTold = (hectares: number): number =>
+  Math.max(LEAST_SHOWN_HA, Math.min(LEAST_OVERLAP_HA, hectares * LEAST_OVERLAP_SHARE))
 
 function worthTelling({ polygon }: MeasuredLand, found: readonly Twice[], then?: Map<Place, number>): LandBelow[] {
   const least = leastTold(storedHectares(polygon))
@@ -163,7 +164,7 @@ export class KnownLand {
     const unused = unusedIn(storedHectares(polygon), size)
     for (const place of this.around(asked)) {
       const shared = sharedWith(place, asked)
-      const hectares = shared && widthOfStrip(shared) >= BORDER ? storedHectares(shared) : 0
+      const hectares = shared && widthOfStrip(shared) >= BORDER_METRES ? storedHectares(shared) : 0
       yield [place, Math.max(0, hectares - unused - unusedIn(storedHectares(place.polygon), place.size))]
     }
   }
@@ -233,7 +234,7 @@ export async function fieldsWithoutOutline(
 /** "Za humny (1,25 ha), Klínek (0,30 ha)" */
 export function namesOfLand(below: readonly LandBelow[]): string {
   const named = below
-    .slice(0, NAMED)
+    .slice(0, MOST_NAMED)
     .map(({ name, hectares }) => `${name || t('fields.list.unnamed')} (${formatHectares(hectares)}\u00a0ha)`)
-  return named.join(', ') + (below.length > NAMED ? t('fields.land.others') : '')
+  return named.join(', ') + (below.length > MOST_NAMED ? t('fields.land.others') : '')
 }

@@ -101,4 +101,12 @@ test('a line that would leave land to nobody is no border', () => {
   expect(drawnApart(listed, [drawn, listed], cutByLine(block!, corner))).toEqual([])
 })
 
+test('a drawn field stays where it lies when a corner of the new one beside it is cut off', () => {
+  const land_area = { ZKOD: '1', CTVEREC: '660-1120' }
+  const drawn = { _id: 'west', polygon: landOf([rectangle(0, 0, 0.6, 5)]), size: 3, land_area }
+  const listed = { _id: 'new', polygon: block!, size: 37, land_area }
+  const line = { type: 'LineString' as const, coordinates: northward(7).map(place) }
+  expect(drawnApart(listed, [drawn, listed], cutByLine(block!, line))).toEqual([])
+})
+
 const sum = (numbers: number[]) => numbers.reduce((all, one) => all + one, 0)

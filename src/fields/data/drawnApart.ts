@@ -6,10 +6,18 @@ import { same } from '../../platform/data.ts'
 import { freeLand } from './countedTwice.ts'
 import type { Field } from './fieldRecords.ts'
 import { borneOut, measuredHectares, storedHectares } from './outlineCheck.ts'
+import { areOnOneBlock } from './pastLand.ts'
 import { boxed, sharedHectares } from './sharedLand.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 
-type Listed = Readonly<Pick<Field, '_id' | 'polygon' | 'size' | 'land_area'>>
+// Fields that were made in the list of their soil block all have the outline of that, and each only some of its hectares. A line
+// across the block is the border between them. Nobody says which field lies on which side: their hectares tell.
+//
+// For example a block of 40 ha has the fields A with 12 ha, B with 19 and C with 9. A line leaves 28 ha in the west and 12 in the
+// east, so B and C lie in the west, and A in the east. A has an outline of its own from now on; B and C share that of the west
+// until there is a line between them, too. Had A 14 ha and B 17, it would get the 12 that are there, and they the 28.
+
+type FieldOfBlock = Readonly<Pick<Field, '_id' | 'polygon' | 'size' | 'land_area'>>
 
 /** A field with the outline that is its own once a border is drawn, and its hectares. */
 export interface DrawnApart<F> {
@@ -18,93 +26,135 @@ export interface DrawnApart<F> {
   size: number
 }
 
-/** Twelve fields on two sides of a line. */
-const MOST_CHOICES = 4096
-/** Where a drawn field lies is known, so that its own hectares tell its side before those of all on it do. */
-const DRAWN = 10
-
-/**
- * Fields that were made in the list of their block all have the outline of that, also over drawn ones whose land they have taken.
- * A line across it is the border between them: which of them is on which side, their hectares tell. None are named where land
- * would be left to nobody.
- */
-export function drawnApart<F extends Listed>(asked: F, fields: Iterable<F>, parts: readonly Land[]): DrawnApart<F>[] {
-  const { polygon: land, size = 0 } = asked
-  if (!land || !size || !mayBeOtherLand(storedHectares(land), size)) return []
-  // what an outline bears out is all of one field
-  const isShared = measuredHectares(land, size) !== size
-  const there = [...fields].filter(
-    field => field.size && (same(field.polygon, land) || (isShared && areOnOneBlock(field, asked))),
-  )
-  const within = (block: Land) => there.filter(({ polygon }) => polygon && liesIn(polygon, block))
-  const listed = within(land)
-  if (listed.length > 1) return onSides(listed, land, parts).drawn
-
-  // one that was drawn, and has given land away, leaves all beyond the line to whoever has taken it
-  const taker = there.find(({ polygon }) => polygon && !same(polygon, land) && liesIn(land, polygon))?.polygon
-  if (!taker) return []
-  const ways = parts.flatMap(part => {
-    const rest = freeLand(taker, [{ polygon: part }])
-    return rest ? onSides(within(taker), taker, [part, rest]) : []
-  })
-  return ways.sort((one, other) => one.off - other.off)[0]?.drawn ?? []
+/** The fields on both sides of a border, and how badly their hectares fit these sides. */
+interface Border<F> {
+  drawn: DrawnApart<F>[]
+  off: number
 }
 
-const areOnOneBlock = ({ land_area: one }: Listed, { land_area: other }: Listed) =>
-  !!one?.ZKOD && one.ZKOD === other?.ZKOD && one.CTVEREC === other.CTVEREC
+/**
+ * The fields between which a line is the border, as they are once it is drawn; `parts` are what it leaves of the outline of the
+ * `asked` one. None are named where land would be left to nobody.
+ */
+export function drawnApart<F extends FieldOfBlock>(
+  asked: F,
+  fields: Iterable<F>,
+  parts: readonly Land[],
+): DrawnApart<F>[] {
+  const { polygon: outline, size = 0 } = asked
+  if (!outline || !size || !mayBeOtherLand(storedHectares(outline), size)) return []
+  // an outline that bears out the hectares is all of this one field
+  const isShared = measuredHectares(outline, size) !== size
+  const there = [...fields].filter(
+    field => field.size && (same(field.polygon, outline) || (isShared && areOnOneBlock(field, asked))),
+  )
+  const fieldsIn = (land: Land) => there.filter(({ polygon }) => polygon && liesIn(polygon, land))
+  const sharing = fieldsIn(outline)
+  if (sharing.length > 1) return borderBetween(sharing, outline, parts)?.drawn ?? []
+
+  // a drawn field that has given land to one from the list keeps one part, and all the rest of the block is beyond the line
+  const block = there.find(({ polygon }) => polygon && !same(polygon, outline) && liesIn(outline, polygon))?.polygon
+  if (!block) return []
+  const borders = parts.flatMap(part => {
+    const rest = freeLand(block, [{ polygon: part }])
+    return (rest && borderBetween(fieldsIn(block), block, [part, rest])) ?? []
+  })
+  return leastOff(borders)?.drawn ?? []
+}
 
 const liesIn = (land: Land, other: Land) =>
   same(land, other) || sharedHectares(boxed(land), boxed(other)) >= storedHectares(land) * (1 - borneOut)
 
-/** The fields of a block on those sides that fit their hectares best, and by how many these are `off`. */
-function onSides<F extends Listed>(fields: readonly F[], block: Land, parts: readonly Land[]) {
-  const choices = parts.length ** fields.length
-  if (choices > MOST_CHOICES) return { off: Infinity, drawn: [] }
-  const measured = parts.map(storedHectares)
-  const plots = fields.map(field => plotOf(field, block, parts))
-  let [best, least]: [(typeof plots)[], number] = [[], Infinity]
-  for (let choice = 0; choice < choices; choice++) {
-    const sideOf = (i: number) => Math.floor(choice / parts.length ** i) % parts.length
-    const sides = parts.map((_, side) => plots.filter((_, i) => sideOf(i) === side))
-    const apart = plots.reduce((sum, { offs }, i) => sum + (offs[sideOf(i)] ?? 0), 0)
-    const off = sides.reduce((sum, side, i) => sum + Math.abs(measured[i]! - hectaresOf(side)), apart * DRAWN)
-    if (off < least && sides.every(({ length }) => length)) [best, least] = [sides, off]
-  }
-  const drawn = best.flatMap((side, i) => {
-    const isListed = side.some(({ isDrawn }) => !isDrawn)
-    return side.map(({ field, lands }) => {
-      const polygon = lands[i] ?? parts[i]!
-      // as long as one of them has no border yet, all on its side share that
-      const together = isListed ? side : side.filter(other => same(other.field.polygon, field.polygon))
-      return { field, polygon, whole: isListed ? parts[i]! : polygon, hectares: hectaresOf(together) }
-    })
-  })
-  type Drawn = (typeof drawn)[number]
-  const measuredOf = ({ field, whole, hectares }: Drawn) => (storedHectares(whole) * field.size!) / hectares
-  // a border gives hectares from one side to the other, and adds none
-  const used = hectaresOf(fields) / drawn.reduce((sum, each) => sum + measuredOf(each), 0)
-  // nor does it leave any to nobody
-  if (used > 1 + borneOut) return { off: Infinity, drawn: [] }
-  const areBorneOut = drawn.every(({ whole, hectares }) => measuredHectares(whole, hectares) === hectares)
-  const sizeOf = (each: Drawn) => round(areBorneOut ? each.field.size! : measuredOf(each) * used, 4)
-  return { off: least, drawn: drawn.map(each => ({ field: each.field, polygon: each.polygon, size: sizeOf(each) })) }
+const leastOff = <T extends { off: number }>(all: readonly T[]): T | undefined =>
+  [...all].sort((one, other) => one.off - other.off)[0]
+
+/** Ways to place fields that are tried: twelve fields on two sides have as many. */
+const MOST_WAYS = 4096
+
+/** The border whose sides fit the hectares of the fields best; nothing where it would leave land to nobody. */
+function borderBetween<F extends FieldOfBlock>(
+  fields: readonly F[],
+  block: Land,
+  parts: readonly Land[],
+): Border<F> | undefined {
+  if (parts.length ** fields.length > MOST_WAYS) return undefined
+  const sides = parts.map(land => ({ land, hectares: storedHectares(land) }))
+  const ways = waysToPlace(fields.map(field => placesOf(field, block, sides)))
+  const possible = ways.filter(way => sides.every(side => way.some(place => place.side === side)))
+  const best = leastOff(possible.map(way => ({ way, off: offBy(way, sides) })))
+  if (!best) return undefined
+
+  const placed = sides.flatMap(side => best.way.filter(place => place.side === side))
+  const sizes = sizesOf(placed)
+  const drawn = sizes?.map((size, i) => ({ field: placed[i]!.field, polygon: placed[i]!.outline, size }))
+  return drawn && { drawn, off: best.off }
 }
 
-/** What a field has on each side, and by how many hectares it is `off` there. Without an outline of its own it may be anywhere. */
-function plotOf<F extends Listed>(field: F, block: Land, parts: readonly Land[]) {
+interface Side {
+  land: Land
+  hectares: number
+}
+
+/** A field on one side of the line, with the outline that it would have there. */
+interface Place<F> {
+  field: F
+  /** Hectares that the field has had so far. */
+  size: number
+  side: Side
+  outline: Land
+  /** It was drawn before. One that has only the outline of its block may lie anywhere in that. */
+  isDrawn: boolean
+  /** By how many hectares a drawn field's own land on this side differs from its `size`. */
+  off: number
+}
+
+function placesOf<F extends FieldOfBlock>(field: F, block: Land, sides: readonly Side[]): Place<F>[] {
   const { polygon, size = 0 } = field
-  if (!polygon || same(polygon, block)) return { field, size, isDrawn: false, lands: parts, offs: [] }
-  const lands = parts.map(part =>
-    freeLand(
-      polygon,
-      parts.filter(other => other !== part).map(polygon => ({ polygon })),
-    ),
-  )
-  const offs = lands.map(land => Math.abs(size - (land ? storedHectares(land) : 0)))
-  return { field, size, isDrawn: true, lands, offs }
+  if (!polygon || same(polygon, block))
+    return sides.map(side => ({ field, size, side, outline: side.land, isDrawn: false, off: 0 }))
+  return sides.flatMap(side => {
+    const beyond = sides.filter(other => other !== side).map(({ land }) => ({ polygon: land }))
+    const own = freeLand(polygon, beyond)
+    return own ? { field, size, side, outline: own, isDrawn: true, off: Math.abs(size - storedHectares(own)) } : []
+  })
 }
 
-const hectaresOf = (fields: readonly Pick<Field, 'size'>[]) => fields.reduce((sum, { size = 0 }) => sum + size, 0)
+/** All ways to give each field one of its places. */
+const waysToPlace = <F>(fields: readonly Place<F>[][]): Place<F>[][] =>
+  fields.reduce<Place<F>[][]>((ways, places) => places.flatMap(place => ways.map(way => [...way, place])), [[]])
+
+/** Where a drawn field lies is known, so its own hectares count so many times as much as those of all on its side. */
+const DRAWN = 10
+
+/** How badly the hectares of the fields fit the sides on which they are placed. */
+function offBy(way: readonly Place<unknown>[], sides: readonly Side[]): number {
+  const ofDrawn = way.reduce((sum, { off }) => sum + off, 0)
+  return sides.reduce(
+    (sum, side) => sum + Math.abs(side.hectares - hectaresOf(way.filter(place => place.side === side))),
+    ofDrawn * DRAWN,
+  )
+}
+
+const hectaresOf = (places: readonly Place<unknown>[]) => places.reduce((sum, { size }) => sum + size, 0)
+
+/** The hectares of each field once the border is drawn; nothing where the fields had more than all land that they get. */
+function sizesOf(placed: readonly Place<FieldOfBlock>[]): number[] | undefined {
+  const shares = placed.map(place => commonLandOf(place, placed))
+  const measured = placed.map(({ size }, i) => (storedHectares(shares[i]!.land) * size) / shares[i]!.hectares)
+  // a border gives hectares from one side to the other, and adds none
+  const used = hectaresOf(placed) / measured.reduce((sum, size) => sum + size, 0)
+  if (used > 1 + borneOut) return undefined
+  const areBorneOut = shares.every(({ land, hectares }) => measuredHectares(land, hectares) === hectares)
+  return placed.map(({ size }, i) => round(areBorneOut ? size : measured[i]! * used, 4))
+}
+
+/** The land that a field has in common with others, or alone, and the hectares that all of them have had. */
+function commonLandOf({ side, field, outline }: Place<FieldOfBlock>, placed: readonly Place<FieldOfBlock>[]) {
+  const there = placed.filter(place => place.side === side)
+  // as long as one of them has no border yet, all on its side share that
+  if (!there.every(({ isDrawn }) => isDrawn)) return { land: side.land, hectares: hectaresOf(there) }
+  return { land: outline, hectares: hectaresOf(there.filter(other => same(other.field.polygon, field.polygon))) }
+}
 
 /**
  * A block may lie on both sides of a road, or bend so that a line crosses it twice: each piece belongs to the side of the line on

@@ -2,7 +2,7 @@ import { addUnder, owned, ownedWhere, type Selector } from '../../platform/data.
 import { FieldCrops } from './cropRecords.ts'
 import { notTakenBack } from './endedFields.ts'
 import { type Field, Fields, withoutOutline } from './fieldRecords.ts'
-import { hectaresAtFirst } from './pastLand.ts'
+import { areOnOneBlock, hectaresAtFirst } from './pastLand.ts'
 import { alive } from './validity.ts'
 
 /** Land of one field that is another's since. */
@@ -129,13 +129,9 @@ function joinedLongAgo(fields: readonly Readonly<Field>[]): [former: Readonly<Fi
   if (!crops.length) return []
   const ended = new Map(crops.map(({ land_area_id = '', valid_to }) => [land_area_id, valid_to?.getTime()]))
   const former = Fields.find(ownedWhere({ _id: { $in: [...ended.keys()] } })).frozen()
-  const isSame = (one: Readonly<Field>, other: Readonly<Field>) =>
-    !!one.land_area?.ZKOD &&
-    one.land_area.ZKOD === other.land_area?.ZKOD &&
-    one.land_area.CTVEREC === other.land_area.CTVEREC
   return fields.flatMap(field =>
     former
-      .filter(one => ended.get(one._id) === field.valid_from.getTime() && isSame(one, field))
+      .filter(one => ended.get(one._id) === field.valid_from.getTime() && areOnOneBlock(one, field))
       .map((one): [Readonly<Field>, Readonly<Field>] => [one, field]),
   )
 }

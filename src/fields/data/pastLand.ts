@@ -125,6 +125,12 @@ export function hasNotedWrong(
 }
 const isMeasuredAlike = (one: number, other: number) => Math.min(one, other) >= MEASURED * Math.max(one, other)
 
+/** Whether two fields lie on one soil block: its code is its own only within a square of the register's map. */
+export const areOnOneBlock = (
+  { land_area: one }: Readonly<Pick<Field, 'land_area'>>,
+  { land_area: other }: Readonly<Pick<Field, 'land_area'>>,
+): boolean => !!one?.ZKOD && one.ZKOD === other?.ZKOD && one.CTVEREC === other.CTVEREC
+
 export type OnBlock = Pick<Field, 'land_area' | 'former_blocks' | 'former_users'>
 
 /** Whose a field was on a day, if its land has passed to another firm since. */
