@@ -7,8 +7,11 @@ import {
   onResized,
   onReturned,
 } from '../../fields/data/hangsOnField.ts'
+import { wholeOf } from '../../fields/data/endedFields.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
 import { hasNotedWrong, hectaresOn } from '../../fields/data/pastLand.ts'
 import { mayBeOtherLand } from '../../fields/data/sizeChange.ts'
+import { owned } from '../../platform/data.ts'
 import { Activities, type Activity } from '../data/activities.ts'
 
 // Work that was done stays with the field that it was done on. What is still to be done passes to the field's successors.
@@ -38,9 +41,10 @@ hangsOnField<Activity>({
   divided: (activity, division) => pass(activity, areas => onOwnParts(areas, division)),
   merged: (activity, merger) =>
     pass(activity, areas => {
-      const joined = areas
-        .filter(onAnyOf(merger.fields))
-        .map(({ land_area_id, covered_area }) => ({ land_area_id, covered_area }))
+      const joined = areas.filter(onAnyOf(merger.fields)).map(({ land_area_id, covered_area }) => ({
+        land_area_id: wholeOf(Fields.findOne(owned(land_area_id))!),
+        covered_area,
+      }))
       return onMerged(areas, merger).map(area => (area.land_area_id === merger.made._id ? { ...area, joined } : area))
     }),
   corrected({ _id, from_date, land_areas = [] }, { field, now }) {

@@ -32,6 +32,15 @@ const parts = (share: number) => (fields: ListedField[]) => {
 /** The first of them gets the land of the second. */
 const joined = ([one, other, ...others]: ListedField[]) =>
   one && other && [{ ...one, size: one.size! + other.size! }, ...others]
+/** The two largest give land to a new one. */
+const third = (share: number) => (fields: ListedField[]) => {
+  const [one, other, ...others] = fields.toSorted((one, other) => other.size! - one.size!)
+  if (!one || !other || other.size! < 1) return undefined
+  const less = [one, other].map(field => ({ ...field, size: Math.round(field.size! * share * 100) / 100 }))
+  const size = one.size! + other.size! - less[0]!.size - less[1]!.size
+  return [...less, ...others, { name: `Třetí ${one.name}`, size, valid_from: startOfDay(new Date()) }]
+}
+const onListed = () => Fields.find({ archived: null, valid_to: null, 'land_area.ZKOD': code }).fetch()
 
 export const life: LifeOfArea = {
   async begin(life) {
@@ -53,6 +62,27 @@ export const life: LifeOfArea = {
       keeps: 'past',
       async take(life, share) {
         return (await editList(life, parts(share))) ? `at ${share}` : undefined
+      },
+    }),
+    'a new field takes land of two in the list of the block': step({
+      given: fc.integer({ min: 2, max: 8 }).map(tenths => tenths / 10),
+      keeps: 'past',
+      async take(life, share) {
+        return (await editList(life, third(share))) ? `of ${share}` : undefined
+      },
+    }),
+    'a new field takes land of two in the list of the block, and that is taken back': step({
+      given: fc.integer({ min: 2, max: 8 }).map(tenths => tenths / 10),
+      keeps: 'everything',
+      async take(life, share) {
+        const before = onListed()
+        if (!(await editList(life, third(share)))) return undefined
+        const now = onListed().map(({ _id }) => _id)
+        for (const _id of now.filter(id => !before.some(field => field._id === id)))
+          await life.call(FieldsApi.archiveField, { _id })
+        for (const { _id, valid_from } of before.filter(field => !now.includes(field._id)))
+          await life.call(FieldsApi.updateFieldValidity, { _id, valid_from })
+        return `of ${share}`
       },
     }),
     'join in the list of the block': step({

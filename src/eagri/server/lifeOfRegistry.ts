@@ -163,7 +163,10 @@ function mustBeOnBlocks(): void {
   }
 }
 /** What still has some of its land on its own block, or lies nobody knows where in it, would leave that to nobody. */
-const mayEnd = ({ mend }: LostField): boolean => ['end', 'choose', 'divide'].includes(mend)
+function mayEnd({ mend, field = '' }: LostField): boolean {
+  const own = Fields.findOne(field)?.land_area?.IDDPB
+  return mend === 'end' || (['choose', 'divide'].includes(mend) && !registry.some(({ id }) => String(id) === own))
+}
 /** The farmer ends fields on lost blocks, on the last day on which he had their land. */
 async function endAsTold(life: Life, lost: readonly LostField[]): Promise<void> {
   for (const { field: _id = '', until = new Date() } of lost.filter(mayEnd)) {

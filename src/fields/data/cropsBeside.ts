@@ -34,6 +34,10 @@ function mostDuring({ valid_from, valid_to }: Beside, crops: readonly Beside[]):
   return Math.max(0, ...begun.map(day => hectaresOf(at(day))))
 }
 
+/** Whether a crop and those beside it have all of a field of so many hectares. */
+export const haveAll = (crop: Beside, crops: readonly Beside[], size: number): boolean =>
+  !mayBeOtherLand(size, mostDuring(crop, crops))
+
 /**
  * What the others of a field have, by their ids, once one of them was deleted: its land too, each in proportion, as far as
  * there is room beside what comes later.

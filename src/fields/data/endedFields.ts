@@ -85,15 +85,41 @@ export function successorsOf(field: Linked): Linked[] {
 export const isGivenUpBefore = (year: number, field: Linked): boolean =>
   !!field.valid_to && yearReaped(dayOf(field.valid_to)) < year && !successorsOf(field).length
 
+/** Land that was cut off a field only to be joined with that of others at once. */
+const isForAnInstant = ({ valid_from, valid_to }: Pick<Linked, 'valid_from' | 'valid_to'>) =>
+  Number(valid_to) === Number(valid_from)
+
+/** The field, or the one that its land was cut off for an instant. */
+export const wholeOf = (field: Pick<Linked, '_id' | 'valid_from' | 'valid_to' | 'previous_field_id'>): string =>
+  (isForAnInstant(field) && field.previous_field_id) || field._id
+
 /**
- * The fields that had the land last after this one, archived or not, those that had it meanwhile, and when it was written down
- * that it became others.
+ * All that became others together with a field, and what they began as: it was joined with them, or with what each gave away. Whose
+ * rest is still there has not come back with it.
+ */
+function endedWith(field: Linked, next: readonly Linked[]): { wholes: string[]; next: readonly Linked[] } {
+  const cutOff = next.find(each => each.joined_into && isForAnInstant(each))
+  const joined = cutOff?.joined_into ?? next.find(({ _id }) => _id === field.joined_into)?._id
+  if (!joined) return { wholes: [field._id], next }
+  const former = Fields.find(ownedWhere({ joined_into: joined }), { fields: LINKED }).fetch()
+  const began = former
+    .filter(isForAnInstant)
+    .map(({ previous_field_id, valid_from }) => ({ previous_field_id, valid_from }))
+  const parts = began.length ? Fields.find(ownedWhere({ $and: [{ $or: began }] }), { fields: LINKED }).fetch() : []
+  if (parts.some(({ archived }) => !archived)) return { wholes: [field._id], next }
+  return { wholes: former.map(wholeOf), next: [...next, ...parts] }
+}
+
+/**
+ * All fields that became others together with this one, those that had their land last, archived or not, and meanwhile, and when
+ * that was written down.
  */
 export function lastOnLand(
   field: Linked,
-): { ids: string[]; meanwhile: string[]; joined: boolean; told: Date } | undefined {
-  const next = successorsOf(field)
-  if (!next.length) return undefined
+): { wholes: string[]; ids: string[]; meanwhile: string[]; told: Date } | undefined {
+  const successors = successorsOf(field)
+  if (!successors.length) return undefined
+  const { wholes, next } = endedWith(field, successors)
   const last = new Set<string>()
   const meanwhile = new Set<string>()
   const follow = (fields: readonly Linked[]) => {
@@ -108,9 +134,9 @@ export function lastOnLand(
   }
   follow(next)
   return {
+    wholes,
     ids: [...last],
     meanwhile: [...meanwhile],
-    joined: next.some(({ _id }) => _id === field.joined_into),
     told: new Date(Math.min(...next.map(({ created }) => Number(created)))),
   }
 }

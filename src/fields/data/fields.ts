@@ -138,7 +138,7 @@ export const FieldsApi = {
       if (!last) return
       const sized = { fields: { size: 1 } } as const
       const parts = Fields.find(owned(last.ids), sized).fetch()
-      const wholes = last.joined ? Fields.find(ownedWhere({ joined_into: field.joined_into }), sized).fetch() : [field]
+      const wholes = Fields.find(owned(last.wholes), sized).fetch()
       const meanwhile = Fields.find(owned(last.meanwhile), sized).fetch()
       Fields.update(owned(_id), { $set: { returned: new Date() } })
       fieldReturned({ field, wholes, parts, meanwhile, at, told: last.told })

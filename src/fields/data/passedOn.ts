@@ -11,7 +11,7 @@ import { Failure, owned, ownedWhere } from '../../platform/data.ts'
 import { FieldBuffers } from './buffers.ts'
 import { type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
 import { countsFrom, harvestYear, onNewLand } from './cropReports.ts'
-import { partsOfCrops } from './cropsBeside.ts'
+import { haveAll, partsOfCrops } from './cropsBeside.ts'
 import { Fields } from './fieldRecords.ts'
 import {
   type FieldsGroup,
@@ -185,8 +185,14 @@ hangsOnField({
     const begun = { valid_from, show_first_year_in_report }
     growToo(crop, { land_area_id: field._id, ...begun, covered_area: isWhole ? undefined : covered_area })
   },
-  corrected(crop, correction) {
-    const { covered_area } = corrected(crop, correction)
+  corrected(crop, correction, crops) {
+    const { field, size } = correction
+    const beside = crops.filter(({ land_area_id, parent_id }) => land_area_id === field._id && !parent_id)
+    const isPart = !!crop.covered_area && !!field.size && mayBeOtherLand(field.size, crop.covered_area)
+    const covered_area =
+      isPart && !crop.parent_id && haveAll(crop, beside, field.size!)
+        ? (crop.covered_area! * size) / field.size!
+        : corrected(crop, correction).covered_area
     if (covered_area !== crop.covered_area) FieldCrops.update(crop._id, { $set: { covered_area } })
   },
 })

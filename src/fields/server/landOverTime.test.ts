@@ -206,6 +206,21 @@ const ministry = ({ as, code }: Farm) =>
     writeBlock({ record: now, versions })
   })
 
+/** Divides the field in the list of its block, and has both parts give land to a third one there. */
+async function takeFromBoth(farm: Farm) {
+  const save = async (change: (fields: FieldsOnBlock['fields']) => object[]) => {
+    const { code, square, fields } = await onBlock(farm)
+    const asked = { code, square, before: { fields }, validIn: new Date(), fields: change(fields) }
+    await farm.jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', asked)
+    later()
+  }
+  await save(([whole]) => [{ ...whole, size: 14.4 }, { name: 'Druhé', size: 10 }]) // prettier-ignore
+  await save(parts => [
+    ...parts.map(part => ({ ...part, size: part.size - (part.name === 'Druhé' ? 3 : 5) })),
+    { name: 'Třetí', size: 8 },
+  ])
+}
+
 const later = () => vi.setSystemTime(Date.now() + 60_000)
 afterEach(() => void vi.setSystemTime(new Date('2026-10-15T09:00Z')))
 const halve = (farm: Farm) => divide(farm, farm.field, [15, 15.003], [15.003, 15.01])
@@ -270,6 +285,15 @@ const changes: [what: string, change: (farm: Farm) => unknown, until: number][] 
       later()
       await divide(farm, (await onBlock(farm)).fields[0]!._id!, [15, 15.002], [15.002, 15.005])
       later()
+      await takeBack(farm)
+    },
+    2027,
+  ],
+  ['is divided in the list, and both parts give land to a third one', takeFromBoth, 2026],
+  [
+    'is divided in the list, both parts give land to a third one, and all is taken back',
+    async farm => {
+      await takeFromBoth(farm)
       await takeBack(farm)
     },
     2027,
@@ -632,6 +656,12 @@ test('a field that is divided where two crops meet has each on its part, as it w
   await takeBack(farm)
   expect(await seasons()).toEqual(before)
   expect(plansOf(farm)).toEqual(plans)
+})
+
+test('crops that have all of their field together still do when it is measured anew', async () => {
+  const farm = await sideBySide('mereno')
+  await farm.jana.call('Orvana_Fields_UpdateFieldGeometryPath', { _id: farm.field, polygon: strip(15, 15.009) })
+  expect((await seasonOf(farm, 2027)).crops).toEqual(['rape 8.79', 'rye 13.18'])
 })
 
 test('a border that is drawn after a division in the list tells what each part had before', async () => {

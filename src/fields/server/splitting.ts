@@ -157,7 +157,7 @@ answer(FieldsApi.drawBorder, (fieldId, polygons) =>
       Fields.change(ownedAlive(field._id), { $set: { ...measured, polygon, last_updated: now } })
       // what is on the other side from now on was in its crops before
       if (!since || size >= MEASURED * (field.size ?? 0)) fieldCorrected({ field, size })
-      if (size !== field.size) fieldResized({ field, size })
+      else fieldResized({ field, size })
       return withOutline(Fields.findOne(field._id)!)
     })
     shareAnew(made.filter(isOfToday))

@@ -200,14 +200,17 @@ test('a part that is made in the list has the outline and the past of the field 
   expect(placeOf('Nový 10')).toEqual([from(15.012, 15.02), east])
 })
 
-test.each<[string, drawn: number[], left: number[], added: number[], places: string]>([
-  ['the rest of the block', [6], [6], [4], '6-10'],
-  ['the rest of the block, among several new ones', [6], [6], [3, 1], '6-10 6-10'],
-  ['land of two drawn fields', [6, 4], [5, 3], [2], '0-10'],
-  ['land of one drawn field, and the rest', [4, 4], [4, 3], [3], '4-10'],
+test.each<[string, drawn: number[], left: number[], added: number[], places: string, crops: string[]]>([
+  ['the rest of the block', [6], [6], [4], '6-10', ['']],
+  ['the rest of the block, among several new ones', [6], [6], [3, 1], '6-10 6-10', ['', '']],
+  ['land of two drawn fields', [6, 4], [5, 2], [3], '0-10', ['0: 1, 1: 2']],
+  ['land of two drawn fields beside a third one', [4, 3, 3], [3, 3, 1], [3], '0-10', ['0: 1, 2: 2']],
+  ['land of two drawn fields for two new ones', [6, 4], [4, 2], [3, 1], '0-10 0-6', ['0: 1, 1: 2', '0: 1']],
+  ['a whole drawn field, and land of another one', [4, 6], [0, 5], [5], '0-10', ['0: 4, 1: 1']],
+  ['land of one drawn field, and the rest', [4, 4], [4, 3], [3], '4-10', ['1: 3']],
 ])(
-  'a field that is made in the list has the outline of what it takes: %s',
-  async (what, drawn, left, added, places) => {
+  'a field that is made in the list has the outline and the crops of what it takes: %s',
+  async (what, drawn, left, added, places, crops) => {
     // a thousandth of a degree has some eight hectares
     const slice = (from: number, to: number) => ({
       type: 'Polygon' as const,
@@ -219,12 +222,15 @@ test.each<[string, drawn: number[], left: number[], added: number[], places: str
       EagriLandAreas.insert({ size: 10 * unit, land_area, polygon: slice(0, 10) })
       drawn.reduce((from, size, i) => {
         const polygon = slice(from, from + size)
-        Fields.insert({ name: `Díl ${i}`, size: size * unit, valid_from: since, land_area, polygon })
+        const field = { name: `Díl ${i}`, size: size * unit, valid_from: since, land_area, polygon }
+        FieldCrops.insert({ land_area_id: Fields.insert(field), crop_id: `${i}`, crop_name: `${i}`, valid_from: since })
         return from + size
       }, 0)
     })
     const { fields } = await onBlock(what)
-    const kept = fields.map(field => ({ ...field, size: left[Number(field.name.at(-1))]! * unit }))
+    const kept = fields
+      .map(field => ({ ...field, size: left[Number(field.name.at(-1))]! * unit }))
+      .filter(({ size }) => size)
     const made = added.map((size, i) => ({ name: `Nový ${i}`, size: size * unit, valid_from: new Date() }))
     await save(what, [...kept, ...made], fields)
     const now = (await onBlock(what)).fields.filter(({ name }) => name.startsWith('Nový'))
@@ -234,6 +240,12 @@ test.each<[string, drawn: number[], left: number[], added: number[], places: str
       return `${Math.min(...longitudes)}-${Math.max(...longitudes)}`
     })
     expect(lands.join(' ')).toBe(places)
+    const grown = now.map(({ _id, size }) =>
+      FieldCrops.find({ land_area_id: _id, archived: null }, { sort: { crop_id: 1 } })
+        .map(({ crop_id, covered_area = size }) => `${crop_id}: ${Math.round((covered_area * 100) / unit) / 100}`)
+        .join(', '),
+    )
+    expect(grown).toEqual(crops)
   },
 )
 

@@ -253,25 +253,33 @@ function replace(former: readonly Field[], made: readonly Field[], at: Date): vo
     Fields.update(one._id, { $unset: { previous_field_id: true } })
     fieldsMerged({ fields: former, made: one, at })
   } else {
-    const partsOf = ({ _id }: Field) => made.filter(({ previous_field_id }) => previous_field_id === _id)
+    const cutOff: Field[] = []
+    const partsOf = ({ _id }: Field) => [...made, ...cutOff].filter(part => part.previous_field_id === _id)
     const gone = former.filter(each => !partsOf(each).length)
     const begun = made.filter(({ previous_field_id }) => !previous_field_id)
-    // where all former fields have a rest, what is new has been cut off the one that lost most
     const lost = (each: Field) => partsOf(each).reduce((left, { size = 0 }) => left - size, each.size ?? 0)
-    const [giver] = gone.length ? [] : former.toSorted((one, other) => lost(other) - lost(one))
-    if (giver)
+    const taken = begun.reduce((sum, { size = 0 }) => sum + size, 0)
+    const isGiver = (each: Field) => lost(each) > 0 && mayBeOtherLand(taken, taken - lost(each))
+    const givers = former.filter(each => !gone.includes(each) && isGiver(each))
+    // what is new has land of each that has less now, and of all that are gone
+    if (begun.length && gone.length + givers.length > 1)
+      for (const each of givers) cutOff.push(forAnInstant([{ ...each, size: lost(each) }], at, each._id))
+    else if (!gone.length) {
+      const [giver] = former.toSorted((one, other) => lost(other) - lost(one))
       for (const part of begun) {
-        part.previous_field_id = giver._id
-        Fields.update(part._id, { $set: { previous_field_id: giver._id } })
+        part.previous_field_id = giver!._id
+        Fields.update(part._id, { $set: { previous_field_id: giver!._id } })
       }
+    }
     for (const each of former) if (!gone.includes(each)) fieldDivided({ field: each, parts: partsOf(each), at })
 
-    if (gone.length > 1 && begun.length > 1) {
-      // which of the new ones has whose land, nobody has said: each has a share of all that is gone
-      const whole = [joinedFor(gone, at)]
-      replace(gone, whole, at)
+    const given = [...gone, ...cutOff]
+    if (given.length > 1 && begun.length > 1) {
+      // which of the new ones has whose land, nobody has said: each has a share of all that was given
+      const whole = [forAnInstant(given, at)]
+      replace(given, whole, at)
       replace(whole, begun, at)
-    } else if (gone.length && begun.length) replace(gone, begun, at)
+    } else if (given.length && begun.length) replace(given, begun, at)
     else for (const each of gone) fieldEnded({ field: each, at })
   }
 
@@ -280,10 +288,12 @@ function replace(former: readonly Field[], made: readonly Field[], at: Date): vo
     else if (!valid_to || valid_to >= at) Fields.updateValidTo(currentCaller().userId, _id, new Date(at.getTime() - 1))
 }
 
-/** The land of several fields for the instant in which it is divided anew. */
-const joinedFor = (fields: readonly Field[], valid_from: Date): Field =>
+/** Land for the instant in which it passes on: what several fields have together, or one of them gives away. */
+const forAnInstant = (fields: readonly Field[], valid_from: Date, previous_field_id?: string): Field =>
   insert({
     valid_from,
+    valid_to: valid_from,
+    previous_field_id,
     land_area: fields[0]?.land_area,
     can_update: false,
     last_update: new Date(),

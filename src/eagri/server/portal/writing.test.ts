@@ -2420,6 +2420,13 @@ test.each<[string, made: keyof typeof made, after: PortalBlock[], told: string[]
   ],
   ['is gone', 'listed', [], ['A end', 'B end'], []],
   ['is divided', 'drawn', halves, ['B divide'], ['A 2', 'B - nová parcela (1) 1', 'B - nová parcela (2) 3']],
+  [
+    'is divided, and half of it keeps its number',
+    'drawn',
+    [block('1', 0, 3, next), halves[1]!],
+    ['B divide'],
+    ['A 2', 'B - nová parcela (1) 1', 'B - nová parcela (2) 3'],
+  ],
   ['is smaller', 'drawn', [block('1', 0, 3, next)], ['B redraw'], ['A 2', 'B 1']],
   ['is smaller', 'drawn before the block', [block('1', 0, 3, next)], ['B redraw'], ['A 2', 'B 1']],
   ['is gone', 'drawn before the block', [], ['A end', 'B end'], []],

@@ -4,6 +4,7 @@ import type { Land } from '../../../../core/data/geometry/shapes.ts'
 import { freeLand } from '../../../../fields/data/countedTwice.ts'
 import { type Field, Fields } from '../../../../fields/data/fields.ts'
 import { borneOut, storedHectares } from '../../../../fields/data/outlineCheck.ts'
+import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
 import { boxed, sharedHectares } from '../../../../fields/data/sharedLand.ts'
 import { overlapping } from '../../../../fields/data/validity.ts'
 import { ownedWhere } from '../../../../platform/data.ts'
@@ -12,6 +13,7 @@ import type { FieldLeft, LostField, Mend } from '../../../data/portal/leftOut.ts
 import { companiesOf, isEagriFilledIn } from '../../../data/portal/portalAccounts.ts'
 import {
   followsBlock,
+  isWithin,
   type LandOfBlock,
   onBlocks,
   type OwnBlocks,
@@ -108,13 +110,29 @@ function mendOf(field: Field, on: readonly LandOfBlock[], { blocks, lands, crowd
     return on.every(({ record }) => record === block?.record) ? 'resize' : 'place'
   }
   if (!isGone && (!block || on.length)) {
-    if (followsBlock(field) || !hasLostLand(field, blocks, lands)) return undefined
-    return on.length ? 'redraw' : 'end'
+    if (followsBlock(field)) return undefined
+    if (hasLostLand(field, blocks, lands)) return on.length ? 'redraw' : 'end'
+    if (!block || !isSplit(field, on, block)) return undefined
+    return on.length > 1 ? 'divide' : 'choose'
   }
   if (!on.length) return 'end'
   if (followsBlock(field)) return 'choose'
   if (!landLost(field.polygon, blocks).isAllThere) return 'redraw'
   return on.length > 1 ? 'divide' : 'choose'
+}
+
+/**
+ * Whether a new block has land of the field's own one since that was drawn. A border that creeps into it is no matter of the field,
+ * nor are blocks across which the farmer has drawn it.
+ */
+function isSplit(field: Field, on: readonly LandOfBlock[], { record: own }: LandOfBlock): boolean {
+  const { lost } = EagriLandAreas.findEagriLandAreaByIDDPB(own.IDDPB!) ?? {}
+  const [since] = lost ? lostUnder(field, [lost]) : []
+  const drawn = field.last_updated ?? field.created
+  const isNew = ({ IDDPB = '' }: LandArea) => EagriLandAreas.findEagriLandAreaByIDDPB(IDDPB)!.created > drawn
+  return (
+    !!since && on.some(({ record, polygon }) => record !== own && isNew(record) && isWithin(polygon, since.polygon))
+  )
 }
 
 /** What the farm has on no block any more, of a field whose block was maybe only divided. */
