@@ -222,20 +222,22 @@ function withWholeFields(areas: NonNullable<ActivityDraft['land_areas']>, day: D
   const fields = Fields.find(owned(areas.map(({ land_area_id }) => land_area_id)), { fields: measured }).frozen()
   const byId = new Map(fields.map(field => [field._id, field]))
   return areas.map(area => {
-    const known = stored?.land_areas?.find(({ land_area_id }) => land_area_id === area.land_area_id)
+    const noted = stored?.land_areas?.find(({ land_area_id }) => land_area_id === area.land_area_id)
     // a plan was made for what the field had then
-    const isCorrected = known && (stored?.planned || known.covered_area !== area.covered_area)
+    const isCorrected = noted && (stored?.planned || noted.covered_area !== area.covered_area)
     const field = byId.get(area.land_area_id)
-    const size = field && hectaresOn(field, day)
-    const before = field && hectaresOn(field, addDays(day, -1))
-    // who has worked a field on the day on which it was measured anew may say of it what it had before
-    const isAsBefore = !!size && !!before && before > size && area.covered_area === before
-    const corrected = isAsBefore ? before : size
-    const full_area = (isCorrected && corrected) || area.full_area || size
+    const corrected = isCorrected && field && hectaresWorkedOn(field, day, area.covered_area)
+    const full_area = corrected || area.full_area || (field && hectaresOn(field, day))
     return full_area ? { ...area, full_area } : area
   })
 }
 const measured = { size: 1, parcel: 1, can_update: 1 } as const
+
+/** Who has worked a field on the day on which it was measured anew may say of it what it had until then. */
+function hectaresWorkedOn(field: Parameters<typeof hectaresOn>[0], day: Date, worked: number | null | undefined) {
+  const [size, before] = [hectaresOn(field, day), hectaresOn(field, addDays(day, -1))]
+  return size && before && before > size && worked === before ? before : size
+}
 
 /** What a form sends of a stored activity: the changed fields, and what stood in them when editing began. */
 export type ActivityEdits = ActivityDraft & {
@@ -246,7 +248,7 @@ export type ActivityEdits = ActivityDraft & {
   other_crops?: readonly { rows: NonNullable<ActivityDraft['land_areas']> }[] | undefined
   /** Of a work that is written down anew, as its record is not there: the id that the device had for it. */
   known_as?: string | undefined
-  /** That one is a colleague's work, who has done the same: this is a record of its own, whoever may change his. */
+  /** The work `known_as` that is a colleague's, who has done the same: this one gets a record of its own, whoever may change his. */
   beside?: boolean | undefined
 }
 

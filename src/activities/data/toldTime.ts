@@ -2,7 +2,7 @@ import { addDays, type Day, dayOf, daysBetween, localInstant, startOfDay } from 
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { same } from '../../platform/data.ts'
 import { endsAhead, timesOfFinished } from './finishing.ts'
-import { DAWN, firstBegin, MORNING, usualEnd } from './usualStart.ts'
+import { DAWN, firstBegin, MORNING, usualEndOfWork } from './usualStart.ts'
 import { endAfter, endWorked, isOfShifts, isOneNight, isWithHerd, minutesBetween, toMinute } from './workTime.ts'
 
 // How the times of a work follow from what somebody tells of them, in whichever order:
@@ -313,7 +313,7 @@ export function timesTold(told: ToldTime, work: TimedWork, others: readonly Span
       to_date: end === undefined ? endFrom(begin, came, work) : end,
     }
   const by = doneBy(told, work)
-  const to_date = by ? usualEnd(others, by, minutes, since) : end
+  const to_date = by ? usualEndOfWork(others, by, minutes, since) : end
   if (to_date) return { from_date: endAfter(to_date, -minutes), to_date }
   const from_date = begin ?? beginOf(told)
   if (!from_date) return came

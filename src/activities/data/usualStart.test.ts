@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { localInstant } from '../../core/data/dates.ts'
-import { usualEnd, usualStart } from './usualStart.ts'
+import { usualEndOfWork, usualStart } from './usualStart.ts'
 
 test.each([
   ['in the morning', '14:20', [], '07:00'],
@@ -35,7 +35,7 @@ test.each([
     return localInstant(`2026-${day}`, time)
   }
   const works = spans.map(span => span.split('–').map(at)).map(([from_date, to_date]) => ({ from_date, to_date }))
-  expect(usualEnd(works as { from_date: Date; to_date: Date }[], at(now), minutes)).toEqual(at(end))
+  expect(usualEndOfWork(works as { from_date: Date; to_date: Date }[], at(now), minutes)).toEqual(at(end))
 })
 
 test.each([
@@ -47,5 +47,5 @@ test.each([
   const at = (time: string) => localInstant('2026-05-04', time)
   const works = spans.map(span => span.split('–').map(at) as [Date, Date])
   const others = works.map(([from_date, to_date]) => ({ from_date, to_date }))
-  expect(usualEnd(others, '2026-05-04', minutes)).toEqual(at(end))
+  expect(usualEndOfWork(others, '2026-05-04', minutes)).toEqual(at(end))
 })

@@ -41,28 +41,33 @@ const OVERLAP = 0.1
  * When work of this length has ended that was done by now, or on an earlier day: beside the other works of the same person,
  * since nobody does two at once. Where there is no room for it after `since`, as if there were no others.
  */
-export function usualEnd(works: readonly Span[], by: Date | Day, minutes: number, since = new Date(0)): Date {
+export function usualEndOfWork(works: readonly Span[], by: Date | Day, minutes: number, since = new Date(0)): Date {
   const others = works
     .filter(({ from_date, to_date }) => toMinute(from_date) < toMinute(to_date))
     .sort((one, other) => Number(one.from_date) - Number(other.from_date))
-  const least = minutes * (1 - OVERLAP)
-  if (typeof by === 'string') {
-    const morning = new Date(Math.max(+since, +localInstant(by, MORNING)))
-    let begin = morning
-    for (const { from_date, to_date } of others)
-      if (to_date > begin && from_date < endAfter(begin, least)) begin = toMinute(to_date)
-    const end = endAfter(begin, minutes)
-    return dayOf(end) === by ? end : endAfter(morning, minutes)
-  }
-  const latest = toMinute(by)
-  let end = latest
-  for (const { from_date, to_date } of others.reverse())
-    if (from_date < end && toMinute(to_date) > endAfter(end, -least)) end = toMinute(from_date)
-  const [midnight, evening] = [startOfDay(latest), endAfter(latest, -TONIGHT)]
+  return typeof by === 'string' ? endOnDay(others, by, minutes, since) : endUntil(others, toMinute(by), minutes, since)
+}
+
+/** In the first pause since the morning that is long enough. */
+function endOnDay(others: readonly Span[], day: Day, minutes: number, since: Date): Date {
+  const morning = new Date(Math.max(+since, +localInstant(day, MORNING)))
+  let begin = morning
+  for (const { from_date, to_date } of others)
+    if (to_date > begin && from_date < endAfter(begin, minutes * (1 - OVERLAP))) begin = toMinute(to_date)
+  const end = endAfter(begin, minutes)
+  return dayOf(end) === day ? end : endAfter(morning, minutes)
+}
+
+/** In the last pause until `now` that is long enough. */
+function endUntil(others: readonly Span[], now: Date, minutes: number, since: Date): Date {
+  let end = now
+  for (const { from_date, to_date } of [...others].reverse())
+    if (from_date < end && toMinute(to_date) > endAfter(end, -minutes * (1 - OVERLAP))) end = toMinute(from_date)
+  const [midnight, evening] = [startOfDay(now), endAfter(now, -TONIGHT)]
   // who has worked through the night may have begun on the evening before, and writes that down as he comes home
   const isOfNight =
-    latest < localInstant(dayOf(latest), MORNING) ||
+    now < localInstant(dayOf(now), MORNING) ||
     (end < midnight && others.some(({ from_date, to_date }) => from_date < midnight && to_date > midnight))
-  const earliest = isOfNight ? evening : firstBegin(latest)
-  return +endAfter(end, -minutes) >= Math.max(+since, +earliest) ? end : latest
+  const earliest = isOfNight ? evening : firstBegin(now)
+  return +endAfter(end, -minutes) >= Math.max(+since, +earliest) ? end : now
 }

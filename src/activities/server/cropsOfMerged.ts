@@ -75,7 +75,8 @@ function onTheirHectares(works: readonly Activity[]): (work: Activity, crops: Cr
     const isSown = ({ valid_from }: TreatedCrop) => valid_from <= work.from_date
     return ofHectares(found, worked, isSown).map(([crop, share]) => ({ ...crop, share }))
   }
-  const goesOn = (id: string, crops: CropsByField) =>
+  /** How much of a field was worked in all the goes of each work. */
+  const sharesInGoes = (id: string, crops: CropsByField) =>
     workedInGoes(
       works.filter(({ land_areas }) => land_areas?.some(area => area.land_area_id === id)),
       each => shareOf(each, id),
@@ -85,14 +86,14 @@ function onTheirHectares(works: readonly Activity[]): (work: Activity, crops: Cr
       },
     )
   /** Fifty works on all fields of a large farm ask for the same again and again. */
-  const known = new WeakMap<CropsByField, Map<string, ReturnType<typeof goesOn>>>()
+  const known = new WeakMap<CropsByField, Map<string, ReturnType<typeof sharesInGoes>>>()
   function onField(id: string, work: Activity, crops: CropsByField): TreatedCrop[] {
     if (crops[id]?.length === 1 && crops[id][0]!.share === 1) return [...crops[id]]
-    const goes = known.get(crops) ?? new Map<string, ReturnType<typeof goesOn>>()
-    known.set(crops, goes)
-    const inGoes = goes.get(id) ?? goesOn(id, crops)
-    goes.set(id, inGoes)
-    return meantOn(id, work, crops, inGoes.get(work._id) ?? shareOf(work, id))
+    const byField = known.get(crops) ?? new Map<string, ReturnType<typeof sharesInGoes>>()
+    known.set(crops, byField)
+    const shares = byField.get(id) ?? sharesInGoes(id, crops)
+    byField.set(id, shares)
+    return meantOn(id, work, crops, shares.get(work._id) ?? shareOf(work, id))
   }
   return (work, crops) => Object.fromEntries(fieldsOf([work]).map(id => [id, onField(id, work, crops)]))
 }

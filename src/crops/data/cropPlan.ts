@@ -1,8 +1,9 @@
 import { season } from '../../core/data/schemas/defs.ts'
 import type { FieldCrop, SentCrop } from '../../fields/data/fieldCrops.ts'
 import { EDIT_CROPS, SEE_FIELDS } from '../../fields/data/permissions.ts'
+import { CropPlace } from '../../fields/data/schemas/fieldCrops.ts'
 import type { EditedCrop } from './edits.ts'
-import { as, date, free, list, method, record, text } from '../../platform/data.ts'
+import { as, free, list, method, text } from '../../platform/data.ts'
 
 /** For each of the crops why it was refused, in the server's words; null once it is done. */
 type Refusals = (string | null)[]
@@ -32,17 +33,7 @@ export const CropPlanApi = {
   }),
   /** For each of them the first other crop that its field has at the same time. */
   findOverlays: method('Orvana_CropPlan_FindOverlays', {
-    args: [
-      list(
-        record({
-          _id: text().optional(),
-          land_area_id: text().optional(),
-          land_areas_group_id: text().optional(),
-          valid_from: date(),
-          valid_to: date().optional(),
-        }),
-      ).max(20_000),
-    ],
+    args: [list(CropPlace).max(20_000)],
     may: SEE_FIELDS,
     on: 'reader',
     gives: as<(FieldCrop | null)[]>(),

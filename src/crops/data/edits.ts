@@ -1,6 +1,6 @@
 import { endOfDay, startOfDay } from '../../core/data/dates.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/fieldCrops.ts'
-import { FieldCropsSchema } from '../../fields/data/schemas/fieldCrops.ts'
+import { FieldCropsSchema, SOWN } from '../../fields/data/schemas/fieldCrops.ts'
 import { copy, date, type Doc, list, number, record, text } from '../../platform/data.ts'
 
 const labels = 'packages.ui-crops.components.Crop.labels.'
@@ -43,16 +43,8 @@ export const NewInSeasonsForm = CropForm.omit('_id').extend(acrossNewYear)
 
 export type EditedCrop = Partial<Doc<typeof CropForm>>
 
-/** The crop itself, apart from its place and time. */
-export const SOWN = [
-  'crop_id',
-  'fertilizer',
-  'mixture',
-  'show_first_year_in_report',
-  'varieties',
-  'nitro',
-  'crops',
-] as const
+/** What forms say of the crop itself, apart from its place and time. */
+export const SAID_OF_CROP = [...SOWN, 'show_first_year_in_report'] as const
 
 const mixedInto = (_id: string | undefined, crops: EditedCrop['crops'] = []) =>
   crops.map(crop => ({ ...FieldCrops.createNew(), ...crop, parent_id: _id }))
@@ -105,7 +97,7 @@ export function saidOf({ nitro = {}, ...edited }: EditedCrop): Record<string, un
 /** A crop chosen anew has nothing of what was sown before it; without one, only what was said changes. */
 export function sownBy(edited: EditedCrop, before: FieldCrop | undefined): EditedCrop {
   const of = (crop: object) =>
-    copy(Object.fromEntries(SOWN.map(name => [name, (crop as Record<string, unknown>)[name]]))) as EditedCrop
+    copy(Object.fromEntries(SAID_OF_CROP.map(name => [name, (crop as Record<string, unknown>)[name]]))) as EditedCrop
   if (edited.crop_id || !before) return of(edited)
   const said = Object.entries(edited).filter(([name, value]) => name !== 'nitro' && isSaid(value))
   const nitro = Object.entries(edited.nitro ?? {}).filter(([, flag]) => flag)
@@ -136,4 +128,4 @@ export function changeOf(crop: FieldCrop, edited: EditedCrop, period: Pick<Field
 
 /** What somebody knows of a crop that he wants to delete. */
 export const asSeen = (crop: FieldCrop): Record<string, unknown> =>
-  Object.fromEntries(([...SOWN, 'valid_from', 'valid_to'] as const).map(name => [name, crop[name] ?? null]))
+  Object.fromEntries(([...SAID_OF_CROP, 'valid_from', 'valid_to'] as const).map(name => [name, crop[name] ?? null]))

@@ -10,7 +10,7 @@ import { Failure, ownedAlive, ownedWhere, same, type Selector } from '../../plat
 import { answer, inTurns, transact } from '../../platform/server.ts'
 import { endBefore } from '../data/clashes.ts'
 import { type ChangedCrop, CropPlanApi, type FollowingCrop, type SentCrop } from '../data/cropPlan.ts'
-import { asSeen, SOWN, sownBy, wholeCrop } from '../data/edits.ts'
+import { asSeen, SAID_OF_CROP, sownBy, wholeCrop } from '../data/edits.ts'
 import { endInstead } from '../data/endInstead.ts'
 import { standBeside } from '../data/enteredCrops.ts'
 
@@ -42,7 +42,7 @@ function upon({ _id, said, before, ...period }: ChangedCrop): SentCrop {
   if (!stored) throw new Failure(404, 'common.notFound')
   const { valid_from = stored.valid_from, valid_to = endOf(stored, said.crop_id) } = period
   const crop = wholeCrop(sownBy(said, stored), { valid_from, valid_to: valid_to ?? undefined }, _id)
-  return { ...crop, ...filledUp(SOWN, crop), nitro: filledUp(ANSWERS, crop.nitro), valid_to, _id, before }
+  return { ...crop, ...filledUp(SAID_OF_CROP, crop), nitro: filledUp(ANSWERS, crop.nitro), valid_to, _id, before }
 }
 
 /** What stands beside a stored crop, on other parts of its field. */

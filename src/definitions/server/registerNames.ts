@@ -14,8 +14,8 @@ import { mustBeNew } from './records.ts'
 // named as something else is, would be two. The state's own entries come as they are.
 
 type OnCard = 'fertilizer_id' | 'plants_protection_id' | 'crop_id'
-/** By the field of the cards that names an entry: how that is called now. */
-const registers = new Map<OnCard, (id: string) => string | undefined>()
+/** What an entry is called now, by the field in which cards name those of its register. */
+const namesNow = new Map<OnCard, (id: string) => string | undefined>()
 
 const fertilizers = () => EagriFertilizersNitro.find(offered()).map(({ NAZ }) => NAZ)
 EagriFertilizersNitro.before.insert.push(({ user_id, NAZ }) => user_id && mustBeNew('NAZ', NAZ, undefined, fertilizers))
@@ -41,7 +41,7 @@ function whenRenamed<D extends Document>(
   nameOf: (entry: Readonly<D>) => string | undefined,
   onCard: OnCard,
 ): void {
-  registers.set(onCard, id => {
+  namesNow.set(onCard, id => {
     const entry = register.findOne(id)
     return entry && nameOf(entry)
   })
@@ -68,7 +68,7 @@ function renameGrown(crop_id: string, crop_name: string): void {
 const renaming = job(
   'definitions.renaming',
   async ({ _id, name, onCard }: { _id: string; name: string; onCard: OnCard }) => {
-    const isStillNamed = () => registers.get(onCard)?.(_id) === name
+    const isStillNamed = () => namesNow.get(onCard)?.(_id) === name
     await renameInEach(Activities, work => renamedInWork(work, _id, name), isStillNamed)
     const grown = onCard === 'crop_id' ? FieldCrops.find(ownedWhere({ crop_id: _id })).map(crop => crop._id) : []
     if (grown.length) await renameInEach(ItemMoves, move => renamedInMove(move, grown, name), isStillNamed)

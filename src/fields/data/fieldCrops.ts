@@ -41,7 +41,7 @@ import {
 } from './lateCrops.ts'
 import { Refusals } from './refusals.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
-import { FieldCropsSchema } from './schemas/fieldCrops.ts'
+import { CropPlace, FieldCropsSchema, SOWN } from './schemas/fieldCrops.ts'
 import { alive, overlapping, validAt } from './validity.ts'
 
 export { type FieldCrop, FieldCrops, type ListedCrop } from './cropRecords.ts'
@@ -55,13 +55,8 @@ const CropChange = FieldCropsSchema.pick(
   'valid_from',
   'valid_to',
   'covered_area',
-  'crop_id',
-  'fertilizer',
-  'mixture',
   'show_first_year_in_report',
-  'varieties',
-  'nitro',
-  'crops',
+  ...SOWN,
 )
 type CropChange = Partial<Input<typeof CropChange>>
 export type SentCrop = { [F in keyof CropChange]: CropChange[F] | null } & {
@@ -191,8 +186,6 @@ function clashAt(crop: Partial<FieldCrop> & { valid_from: Date }, before: FieldC
   }
   return clashOf({ ...crop, _id: before?._id }, which) ?? clashLater(crop, which)
 }
-
-const SOWN = ['crop_id', 'fertilizer', 'mixture', 'crops', 'varieties', 'nitro'] as const
 
 /** What somebody puts right. */
 function changedIn(before: FieldCrop, given: Partial<FieldCrop>) {
@@ -383,15 +376,7 @@ export const FieldCropsApi = {
 
   /** A crop that the field has already in a part of the range. */
   hasCrop: method('Orvana_FieldCrops_HasCrop', {
-    args: [
-      record({
-        _id: text().optional(),
-        land_area_id: text().optional(),
-        land_areas_group_id: text().optional(),
-        valid_from: date(),
-        valid_to: date().optional(),
-      }),
-    ],
+    args: [CropPlace],
     may: SEE_FIELDS,
     refused: Refusals.signIn,
     run: (crop): FieldCrop | undefined => clashOf(crop),

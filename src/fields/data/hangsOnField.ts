@@ -201,7 +201,7 @@ export const onOwnParts = <M extends Member>(members: readonly M[], division: Di
     return own ? [{ ...onto(member, own), covered_area: own.size }] : onParts([member], division)
   })
 
-/** A record's list of fields for the hectares that one of them has now, if it was for all of that. */
+/** A record's list of fields once one of them has other hectares: what was for all of that field still is. */
 export const onResized = <M extends Member>(members: readonly M[], { field, size }: Correction): M[] =>
   members.map(member => {
     if (member.land_area_id !== field._id) return member

@@ -268,7 +268,7 @@ function workedParts(parts: [Stand, number][], work: Doing, worked: number | und
     .sort(([, one], [, other]) => other - one)
 }
 
-/** The parts of a field, each with the crop that a work on all of it was for there. */
+/** The parts of a field, each with the crop that a work on all of it was for there; of crops that it names, those alone. */
 function partsOf(stands: readonly Stand[], work: Doing): [Stand, number][] {
   const day = dayOf(work.from_date)
   // on the day of a harvest the next crop has its first work, but not in place of what stands beside
@@ -277,20 +277,30 @@ function partsOf(stands: readonly Stand[], work: Doing): [Stand, number][] {
     .filter(each => isFor(each, work, day))
     .sort((one, other) => toBeSown(one).localeCompare(toBeSown(other)))
   const named = meantIn(work, there, day)
-  const all = [...new Set([...stubbleOf(stands, work, day), ...(named.length ? named : there)])]
-  // of two on as many hectares the second follows the first on its part, or stands under it, unless there is room beside
-  const isAsLarge = (one: Stand, other: Stand) => Math.abs(one.growing.share - other.growing.share) < TRACE
-  const second = all.filter((stand, i) => all.slice(0, i).some(first => isAsLarge(first, stand)))
+  const crops = new Set([...stubbleOf(stands, work, day), ...(named.length ? named : there)])
+  const parts = sideBySide([...crops])
+  const worked = named.length ? wholeOf(parts) : 1
+  return parts.map(([stand, share]) => [stand, share / worked])
+}
+
+/** Gives each crop its part of the field, in their order, as long as there is room beside the others. */
+function sideBySide(crops: readonly Stand[]): [Stand, number][] {
   const parts: [Stand, number][] = []
-  for (const stand of new Set([...all.filter(each => !second.includes(each)), ...second])) {
-    const { share } = stand.growing
-    if ((restOf(parts) || !second.includes(stand)) && fitBeside(wholeOf(parts) + share)) parts.push([stand, share])
+  const isOnAsMuch = (one: Stand, other: Stand) => Math.abs(one.growing.share - other.growing.share) < TRACE
+  // of two on as many hectares the second has mostly followed the first on its part, or stands under it
+  const isSecond = (crop: Stand, i: number) => crops.slice(0, i).some(first => isOnAsMuch(first, crop))
+  function place(crop: Stand): void {
+    const { share } = crop.growing
+    if (fitBeside(wholeOf(parts) + share)) parts.push([crop, share])
   }
+  for (const [i, crop] of crops.entries()) if (!isSecond(crop, i)) place(crop)
+  // where the others leave land bare it stands there, as the second half of a field does
+  for (const [i, crop] of crops.entries()) if (isSecond(crop, i) && restOf(parts)) place(crop)
+
   // a crop on more of the field than these, as clover under barley, has the rest to itself
-  const larger = all.find(({ growing }) => growing.share > wholeOf(parts) + TRACE)
-  if (larger) parts.push([larger, larger.growing.share - wholeOf(parts)])
-  const whole = named.length ? wholeOf(parts) : 1
-  return parts.map(([stand, share]) => [stand, share / whole])
+  const placed = wholeOf(parts)
+  const larger = crops.find(({ growing }) => growing.share > placed + TRACE)
+  return larger ? [...parts, [larger, larger.growing.share - placed]] : parts
 }
 
 /**

@@ -97,24 +97,27 @@ function hoursOf(works: readonly PaidWork[]): ReadonlyMap<PaidWork, number> {
 export const DAY = 86_400_000
 
 /**
- * Days that works begun on one day count for, asked one day after the other. Each counts on the day on which it began, also
- * a night's; one that went on for longer than a day counts for all that it took, but for those on which other work began.
+ * How many days the works count for that a person has `begun` on each day; these come in their order. Each work counts on the day
+ * on which it began, also a night's; one that went on for longer than a day counts for all that it took, but for those on which
+ * other work began.
  */
-function countingDays(works: readonly PaidWork[], begun: Iterable<Day>): (day: Day) => number {
+function daysPaidFor(works: readonly PaidWork[], begun: readonly Day[]): ReadonlyMap<Day, number> {
   const taken = new Set(begun)
   const long = new Map<Day, PaidWork[]>()
   for (const work of works) if (+work.to - +work.from > DAY) addUnder(long, dayOf(work.from), work)
   // works side by side go through the same days, which are counted once
   let next: Date | undefined
-  return begins => {
+  const counted = new Map<Day, number>()
+  for (const day of begun) {
     const before = taken.size
-    for (const { from, to } of long.get(begins) ?? []) {
+    for (const { from, to } of long.get(day) ?? []) {
       const last = dayOf(new Date(+countedEnd(from, to) - 1))
       if (!next || from > next) next = from
       for (; dayOf(next) <= last; next = addDays(next, 1)) taken.add(dayOf(next))
     }
-    return 1 + taken.size - before
+    counted.set(day, 1 + taken.size - before)
   }
+  return counted
 }
 
 /** All lines of one person, the earliest day first. Work that was exported has lines of its own, for each export. */
@@ -126,7 +129,10 @@ export function linesOf(
   const days = new Map<Day, Map<string, Group>>()
   const hoursOfWork = hoursOf(works)
   const listed = new Set<string>()
-  const isNew = (...entry: unknown[]) => listed.size < listed.add(entry.join(' ')).size
+  const isNew = (...entry: unknown[]) => {
+    const key = entry.join(' ')
+    return !listed.has(key) && !!listed.add(key)
+  }
   for (const work of works) {
     // what was wholly spent on other work is paid as that, unless there is more to it than time;
     // a work without its times waits for somebody's hours
@@ -163,10 +169,12 @@ export function linesOf(
       group.works.push(...work.works.filter(id => isNew(name, id)))
     })
   }
-  const countDays = countingDays(works, days.keys())
-  return [...days]
-    .sort(([one], [other]) => (one < other ? -1 : 1))
-    .flatMap(([day, groups]) => linesOn(day, [...groups.values()], countDays(day), worker))
+  const inOrder = [...days].sort(([one], [other]) => (one < other ? -1 : 1))
+  const paidFor = daysPaidFor(
+    works,
+    inOrder.map(([day]) => day),
+  )
+  return inOrder.flatMap(([day, groups]) => linesOn(day, [...groups.values()], paidFor.get(day)!, worker))
 }
 
 function linesOn(datpr: Day, groups: readonly Group[], days: number, worker: Worker): MadeLine[] {

@@ -138,8 +138,10 @@ async function worksOf({ from, to }: Period): Promise<(paid: Attendance, person:
   for await (const begun of inPortions(counted, { from: dayOf(from), to: dayOf(to) })) enter(begun)
   return (paid, person) => {
     const his = untold.get(keyOf(person, paid.from, paid.to)) ?? []
-    const alike = his.findIndex(({ shift }) => shift.activity_type === paid.activity_type)
-    return his.splice(Math.max(0, alike), 1)[0]
+    const ofSameKind = his.findIndex(({ shift }) => shift.activity_type === paid.activity_type)
+    // one person may have two works of the very same hours
+    const [found] = his.splice(Math.max(0, ofSameKind), 1)
+    return found
   }
 }
 

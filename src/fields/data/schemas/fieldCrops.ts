@@ -57,3 +57,15 @@ export const FieldCropsSchema = record({
   /** When it was removed another one stood on its land at the same time, so it may come back beside that. */
   stood_beside: flag().optional(),
 }).period('valid_from', 'valid_to')
+
+/** What was sown, apart from its place and time. */
+export const SOWN = ['crop_id', 'fertilizer', 'mixture', 'varieties', 'nitro', 'crops'] as const
+
+/** The place and time of a crop, for which others are looked for that are there. */
+export const CropPlace = record({
+  _id: text().optional(),
+  land_area_id: text().optional(),
+  land_areas_group_id: text().optional(),
+  valid_from: date(),
+  valid_to: date().optional(),
+})

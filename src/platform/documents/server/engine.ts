@@ -147,13 +147,11 @@ function open(of: AnyCollection): Opened {
 }
 
 /**
- * Characters of the documents that one question of somebody gives. On a farm of 600 fields none needs even the lesser number,
- * which is read unless the memory is nearly used up; up to the greater, which is about what can be sent to one person, they
- * are read while half of it is free.
+ * Characters of the documents that one question of somebody gives. On a farm of 600 fields none needs even what is given `usually`.
+ * `whileHalfIsFree` of the memory, it is about what can be sent to one person at all. A short list is given also while the memory
+ * is `nearlyFull`, or somebody who has filled it would end everybody's work.
  */
-const MOST_READ = { always: 10_000_000, withRoom: 60_000_000 }
-/** A short list is read even then, or somebody who has filled the memory would end everybody's work. */
-const SHORT = 2_000_000
+const MOST_GIVEN = { whileHalfIsFree: 60_000_000, usually: 10_000_000, nearlyFull: 2_000_000 }
 
 /**
  * Characters that one question looks through, also those of documents that it doesn't give: others wait for two seconds then.
@@ -161,23 +159,23 @@ const SHORT = 2_000_000
  */
 const MOST_LOOKED_THROUGH = 300_000_000
 
-/** Each time that so many more are read, the memory is looked at. */
-const WORTH_ASKING = 100_000
+/** Each time that so many more characters are read, the memory is looked at. */
+const BETWEEN_LOOKS = 100_000
 
 /** For one question: whether there is room for what it has read and for what it gives. */
 function room(): (read: number, given: number) => boolean {
-  let next = WORTH_ASKING
-  return (read, characters) => {
-    if (read < next) return true
-    next = read + WORTH_ASKING
+  let nextLook = BETWEEN_LOOKS
+  return (read, given) => {
+    if (read < nextLook) return true
+    nextLook = read + BETWEEN_LOOKS
     // the server's own questions may be about all farms, and what is to be changed is never refused
     if (!currentCaller().userId || theStore().transacting()) return true
     if (read > MOST_LOOKED_THROUGH) return false
-    if (characters < WORTH_ASKING) return true
+    if (given < BETWEEN_LOOKS) return true
     const { used_heap_size: used, heap_size_limit: all } = getHeapStatistics()
     // garbage is collected before it takes half of what is free, so much of this is in use
-    if (used > all * 0.75) return characters < SHORT && used < all * 0.9
-    return characters < MOST_READ.always || (characters < MOST_READ.withRoom && used < all / 2)
+    if (used > all * 0.75) return given < MOST_GIVEN.nearlyFull && used < all * 0.9
+    return given < (used < all / 2 ? MOST_GIVEN.whileHalfIsFree : MOST_GIVEN.usually)
   }
 }
 
