@@ -1,6 +1,6 @@
 import { computed, shallowRef, watch } from 'vue'
 import { addDays, endOfDay, startOfDay } from '../../../core/data/dates.ts'
-import { instantAt, yearOf } from '../../../core/data/clock.ts'
+import { yearOf } from '../../../core/data/clock.ts'
 import { currentRoute, useSubscription } from '../../../platform/browser.ts'
 import { harvestYear } from '../../data/cropReports.ts'
 import { type FieldCrop, FieldCrops, FieldCropsApi } from '../../data/fieldCrops.ts'
@@ -9,6 +9,7 @@ import { FieldsGroups, FieldsGroupsApi, groupOn } from '../../data/fieldsGroups.
 import { begunOn, eachOnce } from '../../data/passedOnCrops.ts'
 import { useFormerLand } from './formerLand.ts'
 import { eachSeason, isSameSeason } from './seasons.ts'
+import { withoutCrop } from './seasonWork.ts'
 
 export interface FieldOrGroup {
   id: string
@@ -83,7 +84,7 @@ export function useFieldPage() {
   const shown = computed(() => crops.value.filter(isShown))
   const begun = (crop: FieldCrop) => begunOn(crop, recorded.value)
   const period = computed(() => {
-    if (!shown.value.length) return { from: instantAt(season.value, 1), to: endOfDay(instantAt(season.value, 12, 31)) }
+    if (!shown.value.length) return withoutCrop(crops.value, day.value)
     const ends = shown.value.map(({ valid_to }) => valid_to)
     const first = Math.min(...shown.value.map(each => begun(each).getTime()))
     const last = ends.every(end => !!end) ? new Date(Math.max(...ends.map(Number))) : undefined
@@ -103,7 +104,7 @@ export function useFieldPage() {
     crop,
     day,
     season,
-    /** What is asked for of a season: the time of its crop, or the year of a field that has none. */
+    /** What is asked for of a season: the time of its crop, or that since the last one left. */
     period,
     begun,
     seasons,

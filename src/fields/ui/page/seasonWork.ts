@@ -3,7 +3,10 @@ import { type Activity, Activities, ActivitiesApi } from '../../../activities/da
 import { genFilterQuery } from '../../../activities/data/filterQuery.ts'
 import type { ActivityFilter } from '../../../activities/data/schemas/filters.ts'
 import { ActivityFilters } from '../../../activities/data/tables/activityFilters.ts'
+import { instantAt, yearOf } from '../../../core/data/clock.ts'
+import { endOfDay } from '../../../core/data/dates.ts'
 import { hasPage, useSubscription } from '../../../platform/browser.ts'
+import type { FieldCrop } from '../../data/cropRecords.ts'
 
 /** A time on the field: that of a crop, or a year. */
 export interface Period {
@@ -12,6 +15,16 @@ export interface Period {
 }
 
 const newestFirst = { from_date: -1, to_date: -1 } as const
+
+/**
+ * The time of land on which no crop is entered: its year, and what was done before that since the last one left. A meadow may
+ * never have had any.
+ */
+export function withoutCrop(crops: readonly Pick<FieldCrop, 'valid_to'>[], day: Date): Period {
+  const ends = crops.flatMap(({ valid_to }) => (valid_to && valid_to < day ? valid_to.getTime() : []))
+  const [first, last] = [instantAt(yearOf(day), 1), instantAt(yearOf(day), 12, 31)]
+  return { from: new Date(Math.min(first.getTime(), Math.max(0, ...ends))), to: endOfDay(last) }
+}
 
 /** Up to a chosen day: within the season, or all that was done before it began where the day lies before that. */
 export function upTo({ from, to }: Period, chosen: Date | null | undefined): Partial<Period> {
