@@ -80,6 +80,15 @@ test.each([
   expect([isInLimit(row), isOverLimit(row)]).toEqual([false, false])
 })
 
+test('of what isn’t counted the book names the days that it doesn’t list', () => {
+  const autumn = new Date(2025, 9, 10)
+  const manure = spread(20, 0, { from_date: autumn, inputs: [{ input_type: 'fertilizer', input_id: 'nitrate' }] })
+  const works = [spread(20, 100), manure]
+  const ofSpring = ({ _id }: Activity) => _id === '100'
+  const daysNamed = [rowOf(wheat, works, ofSpring, () => true), rowOf(wheat, works, ofSpring), rowOf(wheat, works)]
+  expect(daysNamed.map(row => row.uncounted)).toEqual([[autumn], undefined, undefined])
+})
+
 test.each([
   ['lime in sacks', { input_id: 'lime', dose: 3, dose_unit: 'ks/ha' }],
   ['lime without a dose', { input_id: 'lime', dose_unit: 't/ha' }],
@@ -98,11 +107,12 @@ test.each([
   expect(countsMoreNitrogen(rowOf(wheat, works, ({ _id }) => _id === '100'))).toBe(counts)
 })
 
-function rowOf(crop: object, works: Activity[], shown?: (work: Activity) => boolean) {
+type Which = (work: Activity) => boolean
+function rowOf(crop: object, works: Activity[], shown?: Which, named?: Which) {
   const field = { _id: 'A', size: 20 }
   const areas = { getAreaByActivityDate: () => 20, getFieldAreaByActivityDate: () => 20 }
   const done = works.map(activity => ({ activity, land: field, part: 1 }))
-  return createReportRow({ field, crop: crop as FieldCrop }, done, areas, knowsNitrate, shown)
+  return createReportRow({ field, crop: crop as FieldCrop }, done, areas, knowsNitrate, shown, named)
 }
 const knowsNitrate = {
   fertilizer: (id: string) =>

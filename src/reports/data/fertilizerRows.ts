@@ -66,6 +66,8 @@ export interface FertilizerReportRow extends CropRow, NitrogenLimit {
   catchCrop: boolean
   /** Something was spread whose nitrogen nobody can tell: the crop got more than the sums say. */
   isIncomplete?: true
+  /** When that was, of works that aren't listed: manure of last autumn is in no line of this year. */
+  uncounted?: Date[]
   activities: FertilizerActivityRow[]
 }
 
@@ -124,7 +126,8 @@ const mayHoldNitrogen = ({ inputType, rates, dose }: FertilizerInputRow) =>
 
 /**
  * The balance of a crop from all the works that count for it. `shown` says which of them are listed: whatever period
- * and filters a reader has chosen, the sums and the limit stay those of the whole harvest.
+ * and filters a reader has chosen, the sums and the limit stay those of the whole harvest. Of the others `named` says which
+ * he may know of, where their nitrogen is missing in the sums.
  */
 export function createReportRow(
   place: FieldAndCrop,
@@ -132,15 +135,14 @@ export function createReportRow(
   areas: AreasOnDay,
   registers: Registers,
   shown: (activity: Activity) => boolean = () => true,
+  named: (activity: Activity) => boolean = () => false,
 ): FertilizerReportRow {
   const { field, crop } = place
   const values = emptyLists()
   const shares = emptyLists()
   const catchCrop = !!crop?.fertilizer
   let [towardsLimit, averageN] = [0, 0]
-  const uncounted: FertilizerInputRow[] = []
-  /** Somebody has still to fill in what he spread, or which herd has grazed. */
-  let isUntold = false
+  const uncounted = new Set<string>()
   const { covered_area: sown } = crop ?? {}
   // the field may have got more land since the sowing
   const onPart = sown && field.size && sown < MEASURED * field.size ? sown : Infinity
@@ -149,15 +151,15 @@ export function createReportRow(
     const hectares = Math.min(row.fieldAreaHa || row.landAreaHa || 0, onPart)
     const share = hectares ? Math.min(1, row.coveredAreaHa / hectares) : 0
     const counts = !catchCrop && !row.straw_decomposition
-    isUntold ||= counts && !row.inputs.length
+    // somebody may have still to fill in what he spread, or which herd has grazed
+    const isUncounted = !row.inputs.length || row.inputs.some(each => (!share || each.missing) && mayHoldNitrogen(each))
+    if (counts && isUncounted) uncounted.add(row.activity_id)
     if (!share) {
-      if (counts) uncounted.push(...row.inputs.filter(mayHoldNitrogen))
       return { ...row, inputs: row.inputs.map(input => ({ missing: 'area', ...input, nutrients: {} })) }
     }
     for (const input of row.inputs) {
-      const { nutrients, missing } = input
+      const { nutrients } = input
       if (counts) {
-        if (missing && mayHoldNitrogen(input)) uncounted.push(input)
         towardsLimit += nutrients.N ?? 0
         averageN += (nutrients.N ?? 0) * share
       }
@@ -199,6 +201,9 @@ export function createReportRow(
     .map(work => rowOf(work, 'pasture', { pasture: true }))
 
   const shownIds = new Set(works.filter(work => shown(work.activity)).map(work => work.activity._id))
+  const isNamed = ({ activity }: ActivityShare) =>
+    uncounted.has(activity._id) && !shownIds.has(activity._id) && named(activity)
+  const unlisted = works.filter(isNamed).map(({ activity }) => activity.from_date)
   return {
     ...cropRow(field, crop),
     nutrients: sums(nutrient => NumberHelpers.weightedSum(values[nutrient], shares[nutrient])),
@@ -207,7 +212,8 @@ export function createReportRow(
     limitN: towardsLimit,
     averageN,
     catchCrop,
-    ...((isUntold || uncounted.length > 0) && { isIncomplete: true as const }),
+    ...(uncounted.size && { isIncomplete: true as const }),
+    ...(unlisted.length && { uncounted: unlisted }),
     activities: [...fertilised, ...grazed].filter(row => shownIds.has(row.activity_id)),
     ...limitOf(place, towardsLimit, registers),
   }

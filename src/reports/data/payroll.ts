@@ -138,6 +138,8 @@ export interface EkosoftExportRow extends PayrollLine {
   activities: EkosoftRowActivity[]
   person_id: string
   person_name: string
+  /** All who have his number in the accounting, if he isn't the only one: they would be paid as one. */
+  sameNumber?: string[] | undefined
   hasLeft: boolean
 }
 

@@ -29,7 +29,8 @@ const registers = (works: Iterable<Activity>) =>
 const wholeBook = ({ activityType, driverId, ...asked }: OnLand<FertilizersAsked>): Promise<FertilizerReportRow[]> =>
   cropBook({ ...asked, activityTypes: activityType, driverIds: driverId }, fertilising, (works, areas) => {
     const entries = registers(works)
-    return (place, worksOfCrop, shown) => createReportRow(place, worksOfCrop, areas, entries, shown)
+    const seen = seenWorks()
+    return (place, worksOfCrop, shown) => createReportRow(place, worksOfCrop, areas, entries, shown, seen)
   })
 answer(FieldsFertilizersReportApi.getReport, wholeBook)
 answer(FieldsFertilizersReportApi.getOverview, asked => {

@@ -155,6 +155,16 @@ test('whoever has no number is named with what to do, and can not be exported', 
   await expect(jana.call(MARK, { activity_id: row!._id })).rejects.toMatchObject({ error: 409 })
 })
 
+test('who have one number in the accounting are named, also those who have not worked in that month', async () => {
+  write('2016-03-10 06:00', '2016-03-10 10:00')
+  const named = async () => (await rowsOf('2016-03')).map(({ sameNumber, errors }) => [sameNumber, errors])
+  expect(await named()).toEqual([[undefined, []]])
+  const give = (number: unknown) => Users.update(vera.userId, { $set: { 'profile.custom_attributes': number } })
+  give(Users.findOne(petr.userId)!.profile!.custom_attributes)
+  expect(await named()).toEqual([[['petr', 'vera'], []]])
+  give({})
+})
+
 test('a correction stays with the line until its work changes, or the lines are counted anew', async () => {
   const id = write('2026-05-10 06:00', '2026-05-10 10:00')
   const [row] = await rowsOf('2026-05')

@@ -1,6 +1,14 @@
 import { type User, Users } from '../../accounts/data/users.ts'
 import { dayOf } from '../../core/data/dates.ts'
-import { companyIdByUser, currentCaller, owned, ownedWhere, same } from '../../platform/data.ts'
+import {
+  addUnder,
+  companyIdByUser,
+  currentCaller,
+  owned,
+  ownedWhere,
+  same,
+  type Selector,
+} from '../../platform/data.ts'
 import { transact, whenFree } from '../../platform/server.ts'
 import { PayrollDoubts, PayrollLines, PayrollTypedWorks, type StoredLine } from '../data/payroll.ts'
 import { followed, type MadeLine, type PaidWork, type Worker } from '../data/payrollLines.ts'
@@ -9,13 +17,26 @@ import { type AccountingCodes, accountingCodes } from './payrollCodes.ts'
 import { doubted, monthsOf } from './payrollDoubts.ts'
 import { paidWorks, type Period } from './payrollWork.ts'
 
-/** Everybody who is paid by the caller's farm, also those who have left it since. */
-export function peopleOf(ids: readonly string[]): ReadonlyMap<string, User> {
+function colleagues(): Selector {
   const { userId } = currentCaller()
   const companyId = companyIdByUser(userId)
-  const colleagues = companyId ? { companyId } : { _id: userId }
-  const people = Users.find({ $and: [{ _id: { $in: [...ids] } }, colleagues] }).fetch()
+  return companyId ? { companyId } : { _id: userId }
+}
+
+/** Everybody who is paid by the caller's farm, also those who have left it since. */
+export function peopleOf(ids: readonly string[]): ReadonlyMap<string, User> {
+  const people = Users.find({ $and: [{ _id: { $in: [...ids] } }, colleagues()] }).fetch()
   return new Map(people.map(person => [person._id, person]))
+}
+
+/** Who works on the farm, by the numbers that they have in its accounting. */
+export function peopleByNumber(codes: AccountingCodes): ReadonlyMap<string, User[]> {
+  const people = new Map<string, User[]>()
+  for (const person of Users.find({ $and: [{ deleted: null }, colleagues()] }).fetch()) {
+    const { cprac } = workerOf(person, codes)
+    if (cprac) addUnder(people, cprac, person)
+  }
+  return people
 }
 
 /** His record can't be changed any more. */

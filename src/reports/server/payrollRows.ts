@@ -3,7 +3,7 @@ import type { User } from '../../accounts/data/users.ts'
 import { getUserName } from '../../accounts/data/userNames.ts'
 import { getActivityTypeLabel } from '../../activities/data/typeLooks.ts'
 import { UserActivities } from '../../activities/data/userActivities.ts'
-import { inCzech } from '../../core/data/czech.ts'
+import { inCzech, sortedInCzech } from '../../core/data/czech.ts'
 import { formatDateShort } from '../../core/data/formatting.ts'
 import { round } from '../../core/data/numbers.ts'
 import { ownedWhere, t } from '../../platform/data.ts'
@@ -12,7 +12,7 @@ import { payrollColumns } from '../data/payrollColumns.ts'
 import { hasChanged } from '../data/payrollLines.ts'
 import { dayPaidIn, heldBackBy } from '../data/payrollPaid.ts'
 import { type AccountingCodes, accountingCodes } from './payrollCodes.ts'
-import { type Followed, hasLeftFarm, peopleOf } from './payrollFollow.ts'
+import { type Followed, hasLeftFarm, peopleByNumber, peopleOf } from './payrollFollow.ts'
 
 /** A year of a large farm's lines goes back to the server in one message, so each is told in a few letters. */
 export function versionOf(line: StoredLine): string {
@@ -100,6 +100,11 @@ function maybePaidIn(exported: readonly StoredLine[]): string {
 export function rowsOf({ lines, changed }: Followed): EkosoftExportRow[] {
   const codes = accountingCodes()
   const people = peopleOf([...new Set(lines.map(line => line.person_id))])
+  const byNumber = peopleByNumber(codes)
+  const namesWithNumberOf = ({ cprac, person_id }: StoredLine) => {
+    const others = (byNumber.get(cprac ?? '') ?? []).filter(({ _id }) => _id !== person_id)
+    return others.length ? sortedInCzech([people.get(person_id), ...others].map(nameOf), name => name) : undefined
+  }
   const holding = heldBackBy(changed)
   const ownTypes = new Map(
     UserActivities.find(ownedWhere())
@@ -131,6 +136,7 @@ export function rowsOf({ lines, changed }: Followed): EkosoftExportRow[] {
         version: versionOf(line),
         exported: !!exported,
         person_name,
+        sameNumber: namesWithNumberOf(line),
         hasLeft,
         errors: [...errors],
         ...(paidIn.length && { dayPaidIn: paidIn }),
