@@ -154,12 +154,12 @@ export const RefuelingApi = {
   }),
   /** The name of diesel at the farm's stations; none before it has filled up any. */
   getDieselName: method('Orvana_Refueling_GetDieselName', { args: [], ...seeing, gives: as<string | undefined>() }),
-  /** Whether stations have told of the machine's fillings lately: then nobody has to write down its litres. */
-  fillsUp: method('Orvana_Refueling_FillsUp', {
-    args: [record({ machine_id: text() })],
+  /** Machines of which stations have told fillings lately: nobody has to write down their litres. */
+  getFilledUp: method('Orvana_Refueling_GetFilledUp', {
+    args: [],
     may: 'signedIn',
     on: 'server',
-    gives: as<boolean>(),
+    gives: as<string[]>(),
   }),
   getPairingKeys: method('Orvana_Refueling_GetPairingKeys', { args: [], ...seeing, gives: as<PairingKeys>() }),
 

@@ -39,10 +39,10 @@ answer(RefuelingApi.getDrivers, () => Refueling.getDrivers({ company_id: myCompa
 answer(RefuelingApi.getFuelStations, () => Refueling.getFuelStations({ company_id: myCompany() }))
 answer(RefuelingApi.getFuelTypes, () => Refueling.getFuelTypes({ company_id: myCompany() }))
 answer(RefuelingApi.getDieselName, () => Refueling.getFuelTypes({ company_id: myCompany() }).find(isDiesel))
-answer(RefuelingApi.fillsUp, ({ machine_id }) => {
+answer(RefuelingApi.getFilledUp, () => {
   const company_id = currentCaller().user?.companyId
-  const lately = { 'machine._id': machine_id, trans_date: { $gte: addDays(new Date(), -90) } }
-  return !!company_id && !!Refueling.findOne({ company_id, ...lately })
+  const lately = { trans_date: { $gte: addDays(new Date(), -90) } }
+  return company_id ? (Refueling.distinct('machine._id', { company_id, ...lately }) as string[]) : []
 })
 answer(RefuelingApi.getPairingKeys, () => Refueling.getPairingKeys({ company_id: myCompany() }))
 
