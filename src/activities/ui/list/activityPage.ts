@@ -63,7 +63,10 @@ export function useActivityPage(
 ): ActivityPage {
   const following = useSubscription(ActivitiesApi.PUB.LIST_FILTERED, () => {
     const asked = filter()
-    return asked && [isOfIds(asked, byName?.()) ? { ...asked, ...LAST_WRITTEN } : asked]
+    if (!asked) return undefined
+    // what comes right after the last work is shown nowhere, but then there is more to show
+    const followed = { ...asked, ...(asked.limit && { limit: asked.limit + 1 }) }
+    return [isOfIds(asked, byName?.()) ? { ...followed, ...LAST_WRITTEN } : followed]
   })
   const page = useAnswer<Page>(() => {
     const [asked, order] = [filter(), byName?.()]

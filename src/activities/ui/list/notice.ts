@@ -1,5 +1,12 @@
-import { computed, watch } from 'vue'
+import { computed, onScopeDispose, watch } from 'vue'
 import { type Answer, useAnswer } from '../../../platform/browser.ts'
+
+/** Milliseconds that a list waits for the notices above it; what comes later pushes it down. */
+const PATIENCE = 1000
+export function afterPatience(show: () => void): void {
+  const waiter = setTimeout(show, PATIENCE)
+  onScopeDispose(() => clearTimeout(waiter))
+}
 
 interface Notice<T> {
   /** Whether there is anything that the user could do about it. */
