@@ -303,6 +303,62 @@ test('what was written on a work that somebody has archived meanwhile is still t
   client.close()
 })
 
+test.each([
+  ['his own holds', 'Moje úprava', { note: 'z traktoru', water: { amount: 150 } }, false],
+  [
+    'his own holds, though the phone has ended the page',
+    'Moje úprava',
+    { note: 'z traktoru', water: { amount: 150 } },
+    true,
+  ],
+  ["the colleague's holds", 'Úprava kolegy', { note: 'z kanceláře', water: { amount: 150 } }, false],
+  ["the colleague's holds, and there is nothing else", 'Úprava kolegy', { note: 'z kanceláře' }, false],
+])(
+  'who has saved a work twice without a signal is asked once what a colleague has changed: %s',
+  async (_, answer, holds, isPageLost) => {
+    const driver = await Client.connect(Number(new URL(farm.url).port))
+    await driver.signIn(people.driver, farm.password)
+    const office = await Client.connect(Number(new URL(farm.url).port))
+    await office.signIn(people.farmer, farm.password)
+    const work = { activity_type: 'irrigating', done: true, driver_id: driver.userId, from_date: begun, to_date: begun }
+    const { _id } = await office.call<{ _id: string }>('Kelmora_Activities_SubmitActivity', work)
+    const line = await openLine(offline)
+    const path = `/aktivity/uprava/${_id}`
+    const page = await openPage(line.farm, { as: 'driver', path, width: 390 })
+    await isReady(page)
+    line.cut()
+    await note(page).fill('z pole')
+    if ('water' in holds) await page.getByLabel('Množství').fill('150')
+    await press(page, 'Uložit aktivitu')
+    await press(page, 'Odeslat později')
+    await page.getByText('1 práce čeká na signál').waitFor()
+    await page.goto(path)
+    await note(page).fill('z traktoru')
+    await press(page, 'Uložit aktivitu')
+    await page.getByRole('button', { name: 'Odeslat později' }).waitFor()
+    await office.call('Kelmora_Activities_UpdateActivity', { id: _id, torso: { note: 'z kanceláře' } })
+    line.mend()
+    const question = page.getByText('Co má platit?')
+    await question.waitFor()
+    expect(await page.getByText('se neuložila').count()).toBe(0)
+    if (isPageLost) {
+      await page.waitForTimeout(600)
+      await page.reload()
+      await expect.poll(() => note(page).inputValue()).toBe('z traktoru')
+      await press(page, 'Uložit aktivitu')
+    }
+    await picture(page, 'saved-twice-contested')
+    await press(page, answer)
+    await page.waitForURL(({ pathname }) => pathname === '/aktivity/')
+    const stands = () => office.call<Work>('Orvana_Activities_GetById', _id)
+    await expect.poll(stands).toMatchObject(holds)
+    const kept = () => page.evaluate(() => Object.keys(localStorage).filter(key => /^orvana.(change|begun)/.test(key)))
+    await expect.poll(kept).toEqual([])
+    expect(await page.getByText('se neuložila').count()).toBe(0)
+    for (const client of [driver, office]) client.close()
+  },
+)
+
 test('what else was harvested is written down next, though the first crop still waits for a signal', async () => {
   await growOn(farm, { 'Mezipole pšenice': [[WHEAT, 200, -4]], 'Mezipole ječmene': [[BARLEY, 200, -4]] })
   const line = await openLine(offline)

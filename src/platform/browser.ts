@@ -64,7 +64,7 @@ export {
   waitingChanges,
   waitsForSignal,
 } from './link/browser/calls.ts'
-export { holdsSecret, keepInHand, settleChange, settleRefusal } from './link/browser/kept.ts'
+export { holdsSecret, keepInHand, settleChange, settleRefusal, takeInEarlier } from './link/browser/kept.ts'
 export {
   connected,
   isBlank,

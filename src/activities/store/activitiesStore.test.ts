@@ -446,7 +446,7 @@ test.each<[string, opened: object, now: object, isOwn: boolean]>([
   storedAs(now)
   await act('activitiesStore/getActivity', { loadActivity: opened })
   Object.assign(state().activity, { done: true, note: 'moje', from_date: at(27, 8), to_date: at(27, 9) })
-  expect(await act('activitiesStore/writeBeside')).toBe(isOwn)
+  expect(await act('activitiesStore/writeBeside')).toBe(isOwn ? 'begun' : undefined)
   const own = { known_as: 'a', beside: true, driver_id: 'jana', to_date: at(27, 9) }
   expect(state().activity).toMatchObject({ note: 'moje', ...(isOwn && own) })
   expect(state().activity._id).toBe(isOwn ? undefined : 'a')

@@ -1,6 +1,6 @@
 import { readNumber } from '../../core/data/numbers.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
-import { act, cancel, correct, failureText, takeAlong, userId, written } from '../../platform/browser.ts'
+import { act, cancel, correct, failureText, takeAlong, takeInEarlier, userId, written } from '../../platform/browser.ts'
 import { copy, Failure, only, same, t } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
@@ -13,7 +13,7 @@ import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import type { ActivitiesState } from './state.ts'
 import { holdInForm, nextInForm } from './waitingWorks.ts'
-import { formCopy, type LandAreaRow, toSave, type WorkingCopy } from './workingCopy.ts'
+import { formCopy, type HarvestedCrop, type LandAreaRow, toSave, type WorkingCopy } from './workingCopy.ts'
 
 const lengthOf = (typed: LandAreaRow['water_length']): number =>
   typeof typed === 'string' ? (readNumber(typed) ?? NaN) : (typed ?? NaN)
@@ -152,15 +152,32 @@ export const savingActions = {
     return undefined
   },
 
-  /** Whether the form holds a work of its own by now, as a colleague has done the same; 'left' if it is to be left to him. */
-  async writeBeside({ state }: ActivitiesContext): Promise<boolean | 'left'> {
-    if (!state.began) return false
+  /**
+   * The form has shown an earlier save as stored, which was refused together with its own. True once it has all that was typed
+   * in both: that is to be saved as one, and the server has not judged it yet.
+   */
+  takeInEarlier({ state }: ActivitiesContext, failure: Failure): boolean {
+    // of a work that is gone the list of changes makes a new one, which the form can't
+    const isContested = failure.error === 'common.changedMeanwhile'
+    const earlier = state.began && isContested && (takeInEarlier(failure) as ActivityEdits | undefined)
+    if (!earlier) return false
+    const { before = {}, opened, other_crops } = earlier
+    const { from } = withNews(state.began!, before)
+    // the same work goes on in the same form
+    Object.assign(state.began!, from, opened && { stored: opened })
+    if (other_crops) state.activity.other_crops ??= other_crops as HarvestedCrop[]
+    return true
+  },
+
+  /** A colleague has done the same: the form has 'begun' a work of its own, which is still to be saved, or he is 'left' his. */
+  async writeBeside({ state }: ActivitiesContext): Promise<'begun' | 'left' | undefined> {
+    if (!state.began) return undefined
     const edits = editsToSend(state.began, state.activity) as Draft
     const own = await unlessWithOthers(edits)
-    if (own === edits) return false
+    if (own === edits) return undefined
     if (!own) return 'left'
     void act('activitiesStore/goOn', { activity: formCopy(own), began: undefined })
-    return true
+    return 'begun'
   },
 
   /** Whoever leaves the form by "Zrušit" doesn't want what waits to be written down later on. */

@@ -34,15 +34,15 @@ export const asDone = (plan: Activity): WorkingCopy => ({
   ...(plan.done ? {} : timesDone(plan)),
 })
 
-/** Whether it was stored beside the work of a colleague who has finished the same plan; 'left' if it is to be left to him. */
-export async function finishBeside(plan: Activity, work: WorkingCopy): Promise<boolean | 'left'> {
+/** A colleague has finished the same plan: this is 'stored' beside his work, or it is 'left' to him. */
+export async function finishBeside(plan: Activity, work: WorkingCopy): Promise<'stored' | 'left' | undefined> {
   const edits = editsToSend(began(plan), work) as Draft
   const own = await unlessWithOthers(edits)
-  if (own === edits) return false
+  if (own === edits) return undefined
   if (!own) return 'left'
   await ActivitiesApi.submitActivity.call(own as ActivityEdits)
   feedback('activities.form.saved')
-  return true
+  return 'stored'
 }
 
 const send = (stored: Activity, work: WorkingCopy): Promise<Activity> =>

@@ -263,6 +263,19 @@ export function joinRefused(seed: string): void {
   }
 }
 
+/**
+ * The form of this refused change shows an earlier one as stored, which was refused too: both are one from now on. Gives what
+ * the earlier one had sent; nothing where there is none.
+ */
+export function takeInEarlier(failure: object): object | undefined {
+  const last = refused.value.find(({ seed }) => seed === refusals.get(failure))
+  const first = refused.value.find(({ seed, forms }) => !forms && last?.after?.includes(seed))
+  const whole = first && joined(first, last!)
+  if (!whole || !changeKept(last!.seed, whole)) return undefined
+  settleChange(first.seed)
+  return first.params[0] as object
+}
+
 export function startKeeping(): void {
   tellAlive()
   void lastingTexts()
