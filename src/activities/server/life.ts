@@ -106,7 +106,8 @@ async function writeDown(
   writer = life.farmer,
 ): Promise<string> {
   const from_date = new Date(life.day(-daysAgo).getTime() + 7 * HOUR)
-  const there = fieldsOn(from_date)
+  // whoever writes late may choose from the fields of today, and say the day then
+  const there = fieldsOn(chosen % 4 ? from_date : new Date())
   const land = [...new Set(Array.from({ length: fields }, (_, i) => life.pick(there, chosen + i)!))]
   await life.callAs(writer, ActivitiesApi.submitActivity, {
     activity_type: kind,

@@ -32,6 +32,7 @@ import {
   cameFromOthersToo,
   comeBack,
   correctSown,
+  earlierPlaces,
   goOnWithLand,
   isEnteredAnew,
   isReplacedThere,
@@ -166,11 +167,10 @@ export function clashOf(
 
 /** The same on what the field has become since: fields that were joined may each bring a crop for some of it. */
 export const clashLater = (crop: Partial<FieldCrop> & { valid_from: Date }, which: Selector = {}) =>
-  crop.land_area_id
-    ? laterPlaces(crop)
-        .map(place => clashOf(place, { covered_area: null, ...which }))
-        .find(other => !!other)
-    : undefined
+  crop.land_area_id ? clashOnAll(laterPlaces(crop), which) : undefined
+
+const clashOnAll = (places: ReturnType<typeof laterPlaces>, which: Selector) =>
+  places.map(place => clashOf(place, { covered_area: null, ...which })).find(other => !!other)
 
 const isMoved = (before: FieldCrop, now: { valid_from: Date; valid_to?: Date | null | undefined }) =>
   Number(before.valid_from) !== Number(now.valid_from) || Number(before.valid_to ?? 0) !== Number(now.valid_to ?? 0)
@@ -184,7 +184,9 @@ function clashAt(crop: Partial<FieldCrop> & { valid_from: Date }, before: FieldC
     // and what has stood beside it already may stay
     ...(before && { $nor: [overlapping(before.valid_from, before.valid_to)] }),
   }
-  return clashOf({ ...crop, _id: before?._id }, which) ?? clashLater(crop, which)
+  // a stored one may be dated back to its sowing, which was on the former field
+  const earlier = before || !crop.land_area_id ? [] : earlierPlaces(crop)
+  return clashOf({ ...crop, _id: before?._id }, which) ?? clashLater(crop, which) ?? clashOnAll(earlier, which)
 }
 
 /** What somebody puts right. */

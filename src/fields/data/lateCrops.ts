@@ -1,8 +1,10 @@
+import { dayOf } from '../../core/data/dates.ts'
 import { owned, ownedWhere, same } from '../../platform/data.ts'
 import { type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
 import { successorsOf } from './endedFields.ts'
 import { Fields, withoutOutline } from './fieldRecords.ts'
 import { type Division, enteredLate, type Merger } from './hangsOnField.ts'
+import { lineageOf } from './lineage.ts'
 import { eachWhole } from './passedOnCrops.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 import { alive, overlapping, validAt } from './validity.ts'
@@ -46,6 +48,17 @@ export function laterPlaces(crop: Place): Place[] {
   const valid_from = sinceThen(crop, became)
   const places = landOf(became).map(land_area_id => ({ land_area_id, valid_from, valid_to: crop.valid_to }))
   return [...places, ...places.flatMap(laterPlaces)]
+}
+
+/** Where and when it would have stood before its field began. */
+export function earlierPlaces({ land_area_id = '', valid_from, valid_to }: Place): Place[] {
+  const field = Fields.findOne(owned(land_area_id), withoutOutline)
+  if (!field || dayOf(field.valid_from) <= dayOf(valid_from)) return []
+  const until = valid_to && valid_to < field.valid_from ? valid_to : field.valid_from
+  const places = lineageOf([field])
+    .madeOf(field._id)
+    .map(({ from }) => ({ land_area_id: from._id, valid_from, valid_to: until }))
+  return [...places, ...places.flatMap(earlierPlaces)]
 }
 
 /** What grows on a field in a range, or on what that becomes in it: each crop as it was sown, until it leaves the land. */

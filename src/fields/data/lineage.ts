@@ -1,3 +1,4 @@
+import { type Day, dayOf } from '../../core/data/dates.ts'
 import { addUnder, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { FieldCrops } from './cropRecords.ts'
 import { notTakenBack } from './endedFields.ts'
@@ -65,6 +66,20 @@ export const formerOf = (ids: readonly string[], { madeOf }: Lineage): Set<strin
 /** What they became, and what that became since. */
 export const laterOf = (ids: readonly string[], { became }: Lineage): Set<string> =>
   reached(ids, id => became(id).map(({ to }) => to._id))
+
+/** Which fields had the land of this one on an earlier day: how much of each went to it, and how much of it came from each. */
+export function landBefore(id: string, day: Day, lineage: Lineage): Omit<PassedLand, 'to'>[] {
+  const found = new Map<string, Omit<PassedLand, 'to'>>()
+  for (const { from, given, taken } of lineage.madeOf(id)) {
+    const wasThere = dayOf(from.valid_from) <= day
+    for (const each of wasThere ? [{ from, given: 1, taken: 1 }] : landBefore(from._id, day, lineage)) {
+      const known = found.get(each.from._id) ?? { given: 0, taken: 0 }
+      const shares = { given: known.given + each.given * given, taken: known.taken + each.taken * taken }
+      found.set(each.from._id, { from: each.from, ...shares })
+    }
+  }
+  return [...found.values()]
+}
 
 /** The fields with all that they were made of, the latest first, and how much of each went to them: 1 is all of it. */
 export const withFormerLand = (fieldIds: readonly string[]): ReadonlyMap<string, number> =>

@@ -90,6 +90,8 @@ export interface CropActivityRow {
   toDate: Date
   /** The field that it was when the work was done, if that has been divided or merged since. */
   formerField?: string | undefined
+  /** The one that it has become since, if the work was written down on that. */
+  laterField?: string | undefined
   /** The block of the day, where the crop stands under another one: inspectors look a work up by that. */
   blockThen?: string | undefined
 }
@@ -113,6 +115,7 @@ export function activityRow(
   const day = activity.from_date
   const blockThen = otherBlockOn(dayOf(day), land, field)
   const hectares = hectaresForWork(land, activity, areas.getFieldAreaByActivityDate(land, day))
+  const isLater = !!land.valid_from && !!field.valid_from && land.valid_from > field.valid_from
   return {
     activity_id: activity._id,
     fromDate: day,
@@ -120,7 +123,7 @@ export function activityRow(
     landAreaHa: areas.getAreaByActivityDate(land, day),
     fieldAreaHa: hectares && hectares * whole,
     coveredAreaHa: getCoveredArea(activity, land._id) * part,
-    ...(land._id !== field._id && { formerField: land.name ?? '' }),
+    ...(land._id !== field._id && { [isLater ? 'laterField' : 'formerField']: land.name ?? '' }),
     ...(blockThen && { blockThen }),
   }
 }

@@ -682,3 +682,66 @@ test('whoever asks for a crop or a part of a field gets its share of each work i
   // what reached a hectare is the same on each part
   expect(await fed([small!])).toEqual(['barley 27', 'rye 27'])
 })
+
+/** Fields that became others, with what grew on them and since; then what was fertilised on one day, on the fields of today. */
+test.each<
+  [
+    what: string,
+    before: [size: number, ...Sown[]][],
+    made: [size: number, ...Sown[]][],
+    fed: number[],
+    told: string[],
+    inSummer?: string[],
+  ]
+>([
+  ['both parts, under what was harvested since', [[10, ['barley', '2025-03-15', '2025-08-05']]], [[6], [4]], [6, 4], ['barley 60']], // prettier-ignore
+  ['one part', [[10, ['barley', '2025-03-15', '2025-08-05']]], [[6], [4]], [6], ['barley 36']], // prettier-ignore
+  ['a part with another crop by now', [[10, ['barley', '2025-03-15', '2025-08-05']]], [[6, ['rape', '2025-11-02', '2026-07-20']], [4]], [6], ['barley 36']], // prettier-ignore
+  ['a joined field', [[6, ['barley', '2025-03-15', '2025-08-05']], [4, ['wheat', '2024-10-01', '2025-08-05']]], [[10]], [10], ['barley 60', 'wheat 60']], // prettier-ignore
+  ['a part whose crop grows on', [[10, ['clover', '2024-04-01', '2027-10-01']]], [[6], [4]], [6], ['clover 60'], ['clover 36']], // prettier-ignore
+  ['a part that has the crop of that time itself', [[10]], [[6, ['barley', '2025-03-15', '2025-08-05']], [4]], [6], ['barley 60']], // prettier-ignore
+  ['a part, where nobody knows of a crop', [[10]], [[6], [4]], [6], ['60']], // prettier-ignore
+])('work is written down late on %s', async (what, before, made, hectares, told, inSummer = told) => {
+  const code = `Pozdě: ${what}`
+  const former = before.map(([size, ...crops], i) => {
+    const field = newField(`${code} ${i}`, size, code)
+    for (const crop of crops) grow(field, ...crop)
+    return field
+  })
+  const fields = await arrange(code, made.map(([size], i) => [`${i}`, size]), '2025-11-01') // prettier-ignore
+  for (const [i, [, ...crops]] of made.entries()) for (const crop of crops) grow(fields[i]!, ...crop)
+  feed(Object.fromEntries(hectares.map((size, i) => [fields[i]!, size])), '2025-05-12', 60)
+  const year = { from: new Date('2025-01-01T00:00'), to: new Date('2025-12-31T23:59') }
+  expect((await fed([...former, ...fields], year)).sort()).toEqual(told)
+  // also in a book that ends before the land was changed
+  const summer = { ...year, to: new Date('2025-09-30T23:59') }
+  expect((await fed([...former, ...fields], summer)).sort()).toEqual(inSummer)
+})
+
+test('a part tells what grew on its land before it was one, to its page and to whoever writes down work late', async () => {
+  const whole = newField('Za humny')
+  grow(whole, 'barley', '2025-03-15', '2025-08-05')
+  feed({ [whole]: 10 }, '2025-04-02', 60)
+  const [part] = await arrange('Za humny', [['I', 6], ['II', 4]], '2025-11-01') // prettier-ignore
+  const { _id: fieldCropId } = FieldCrops.findOne({ land_area_id: whole })!
+  const day = new Date('2025-05-12T08:00')
+  const ofPage = await jana.call('Orvana_Reports_GetCropFertilizersReport', { fieldId: part, fieldCropId })
+  const fields = [{ fieldId: part }]
+  const [ofForm] = await jana.call<unknown[]>('Orvana_Reports_GetCropsFertilizersReport', { day, fields })
+  for (const told of [ofPage, ofForm])
+    expect(told).toMatchObject({ field_crop_id: fieldCropId, nutrients: { N: expect.closeTo(60) as number } })
+  const asked = { fieldIds: [part], fromDate: day, toDate: day, activity_type: 'fertilizing' }
+  expect(await jana.call('Orvana_Activities_GetCropsOfFields', asked)).toMatchObject({ [part!]: { _id: fieldCropId } })
+
+  feed({ [part!]: 6 }, '2025-05-12', 30)
+  const [row] = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsFertilizersReport', {
+    season: 2025,
+    fieldIds: [whole],
+  })
+  const listed = row?.activities.map(({ coveredAreaHa, fieldAreaHa, laterField }) => [
+    coveredAreaHa,
+    fieldAreaHa,
+    laterField,
+  ])
+  expect(listed).toEqual([[10, 10, undefined], [6, expect.closeTo(10), 'I']]) // prettier-ignore
+})

@@ -344,6 +344,21 @@ test('what a field has become may have another crop by then, which stays alone',
   await submit({ land_area_id: field, crop_id: wheat, valid_to: new Date('2025-10-31T00:00') })
 })
 
+test.each(changes)('no second crop is entered for a time before its field %s', async (...row) => {
+  const [what, sizes, change] = row
+  const code = `Dřívější ${what}`
+  for (const land_area_id of fieldsOf(code, sizes))
+    await submit({ land_area_id, crop_id: wheat, valid_to: new Date('2025-10-20T23:59:59.999') })
+  await change(code)
+  const before = await told(code)
+  const { _id: land_area_id } = Fields.findOne({ 'land_area.ZKOD': code, valid_to: null, archived: null })!
+  const second = { land_area_id, crop_id: rye, valid_to: new Date('2025-10-25T23:59:59.999') }
+  await expect(submit(second)).rejects.toMatchObject({ error: 409 })
+  expect(await told(code)).toEqual(before)
+  // once the first was harvested the land was free
+  await submit({ ...second, valid_from: new Date('2025-10-21T00:00') })
+})
+
 test('what is put right on a field leaves alone another crop that its land has by now', async () => {
   const code = 'Dvakrát spojené'
   const [first, second, third] = fieldsOf(code, [6, 4, 5])

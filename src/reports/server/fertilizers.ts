@@ -9,6 +9,7 @@ import { isEntered } from '../../crops/data/meadows.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
 import { FieldCrops } from '../../fields/data/cropRecords.ts'
 import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
+import { formerOf } from '../../fields/data/lineage.ts'
 import { registeredOn } from '../../fields/data/pastLand.ts'
 import { currentCaller, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
@@ -100,15 +101,18 @@ async function cropsReport(asked: readonly Asked[], omit: string | undefined, of
     fieldId: fieldId ?? crops.find(crop => crop._id === given.fieldCropId)?.land_area_id,
   }))
   const fields = Fields.find(owned(placed.flatMap(({ fieldId }) => fieldId ?? []))).frozen()
-  const { cropsOn, standsOn, balance } = await balancesOn(fields, { from, to: day }, omit)
-  const sizes = new Map(fields.map(({ _id, size }) => [_id, size]))
+  const { cropsOn, standsOn, formerlyFor, lineage, balance } = await balancesOn(fields, { from, to: day }, omit)
+  const known = new Map(fields.map(field => [field._id, field]))
   const work = { activity_type: ActivityType.FERTILIZING, from_date }
   return placed.map(({ fieldId = '', fieldCropId, covered_area }) => {
-    const covered = covered_area && covered_area / (sizes.get(fieldId) || NaN)
-    const growing = fieldCropId && cropsOn(fieldId).find(({ crop }) => crop._id === fieldCropId)
+    const field = known.get(fieldId)
+    const covered = covered_area && covered_area / (field?.size || NaN)
+    // the page of a field shows what grew on its land before, too
+    const grown = fieldCropId ? [fieldId, ...formerOf([fieldId], lineage)].flatMap(id => cropsOn(id)) : []
+    const growing = grown.find(({ crop }) => crop._id === fieldCropId)
     const stand = fieldCropId
       ? growing && harvestAt(firstHarvested(allStandsOf(growing)), day)
-      : standsFor(standsOn(fieldId), work, covered)[0]?.[0]
+      : ((field && formerlyFor(work, field, covered)[0]?.[0]) ?? standsFor(standsOn(fieldId), work, covered)[0]?.[0])
     return stand ? balance(stand) : null
   })
 }

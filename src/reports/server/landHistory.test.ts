@@ -191,7 +191,7 @@ test('each hectare, minute, litre and kilogram of a work stands in every book on
   const sprayed = await ask<PlantProtectionRow>('GetPlantsProtectionReport')
   const spread = await ask<FertilizerReportRow>('GetFieldsFertilizersReport', [{ season: 2024 }])
   for (const { activities } of [...works, ...sprayed, ...spread]) {
-    const lines = activities.map(each => `${each.activity_id} ${each.formerField}`)
+    const lines = activities.map(each => `${each.activity_id} ${each.formerField ?? each.laterField}`)
     expect(new Set(lines).size).toBe(lines.length)
   }
   const fuel = await jana.call<Given<typeof FuelReportApi.getReport.call>>('Orvana_Reports_GetFuelReport', {})

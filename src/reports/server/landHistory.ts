@@ -1,9 +1,10 @@
+import type { Activity } from '../../activities/data/activities.ts'
 import { likeThese, timeOfGoes } from '../../activities/data/goes.ts'
 import { type Day, dayOf, localInstant } from '../../core/data/dates.ts'
 import { aYearBefore, type Harvest, yearIn } from '../../crops/data/harvests.ts'
 import { isEntered } from '../../crops/data/meadows.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
-import { formerOf, type Lineage, lineageOf, type PassedLand } from '../../fields/data/lineage.ts'
+import { formerOf, landBefore, type Lineage, lineageOf, type PassedLand } from '../../fields/data/lineage.ts'
 import { hectaresOn } from '../../fields/data/pastLand.ts'
 import type { Selector } from '../../platform/data.ts'
 import { inTurns, whenFree } from '../../platform/server.ts'
@@ -15,6 +16,7 @@ import {
   onSomePart,
   placeWorks,
   type Stand,
+  standsFor,
   type PlacedWork,
 } from '../data/activitiesUnderCrops.ts'
 import { periodOf } from '../data/periods.ts'
@@ -30,7 +32,10 @@ export interface History {
   /** The harvests on a field, the earliest first, with the works for them; and the works that no crop is known for. */
   standsOn(fieldId: string): readonly Stand[]
   bareOn(fieldId: string): readonly PlacedWork[]
+  /** The harvests on former fields that a work is for which is written down on what their land has become, with its shares. */
+  formerlyFor(work: Doing, field: Readonly<Field>, worked?: number): [Stand, number][]
 }
+type Doing = Parameters<typeof standsFor>[1]
 
 /** What has grown on fields from one day to another, and the works of some kind that were done for it. */
 export async function historyOf(
@@ -62,6 +67,20 @@ export async function historyOf(
     const [became, done] = [lineage.became(_id), works.on(_id)]
     grounds.set(_id, { field, stands, works: done, goes: [], became, endsLater: endsAfter(field, to), bare: [] })
   }
+  const before = (work: Doing, field: Readonly<Field>, worked: number | undefined) =>
+    harvestsBefore(work, field, worked, lineage, id => grounds.get(id)!)
+  for (const ground of grounds.values())
+    if (lineage.madeOf(ground.field._id).length) ground.works = ground.works.filter(work => !standBefore(work, ground))
+  function standBefore(activity: Activity, { field, bare }: Ground): boolean {
+    const worked = getCoveredArea(activity, field._id) / (field.size || NaN)
+    const found = before(activity, field, worked || undefined)
+    const work = { activity, land: field }
+    for (const { stand, part, cover } of found)
+      stand.works.push({ ...work, on: stand.growing.field, part, cover, left: part })
+    const rest = found.reduce((left, { part }) => left - part, 1)
+    if (found.length) bare.push({ ...work, on: field, part: rest, cover: rest, left: rest })
+    return found.length > 0
+  }
   await findGoes([...grounds.values()])
   placeWorks([...grounds.values()])
   return {
@@ -73,7 +92,31 @@ export async function historyOf(
       return stands.filter(({ growing }) => endsLater || !growing.isPlan)
     },
     bareOn: id => grounds.get(id)?.bare ?? [],
+    formerlyFor: (work, field, worked) => before(work, field, worked).map(({ stand, part }) => [stand, part]),
   }
+}
+
+/**
+ * Work may be written down on a field of today for a day on which its land was other fields. It is for what grew there then, if
+ * that was harvested before the field began; what went on with the land is found on the field itself. A book that ends before
+ * that tells all of it as it was.
+ */
+function harvestsBefore(
+  work: Doing,
+  { _id, valid_from }: Readonly<Field>,
+  worked: number | undefined,
+  lineage: Lineage,
+  groundOf: (fieldId: string) => Ground,
+): { stand: Stand; part: number; cover: number }[] {
+  if (work.from_date >= valid_from) return []
+  const [day, begun] = [dayOf(work.from_date), dayOf(valid_from)]
+  if (day === begun) return []
+  return landBefore(_id, day, lineage).flatMap(({ from, given, taken }) => {
+    const { stands, endsLater } = groundOf(from._id)
+    const found = standsFor(stands, work, worked && worked * given)
+    const isOver = endsLater || found.every(([{ harvest }]) => harvest.to < begun)
+    return isOver ? found.map(([stand, share]) => ({ stand, part: share * taken, cover: share * given })) : []
+  })
 }
 
 /** Whether a field was there all of a day, and has ended since. */

@@ -45,7 +45,7 @@ async function told<R extends CropRow & { activities: readonly { formerField?: s
       if (!row.activities.length) continue
       let name = `${book.season} ${row.fieldName} ${row.crop ?? ''}`
       while (name in rows) name += ' again'
-      const activities = row.activities.map(work => ({ ...work, formerField: undefined }))
+      const activities = row.activities.map(work => ({ ...work, formerField: undefined, laterField: undefined }))
       // until when a crop grows is told once it has ended
       rows[name] = { ...row, activities, crop_to: row.crop_to && row.crop_to <= book.to ? row.crop_to : undefined }
     }

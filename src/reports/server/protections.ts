@@ -12,7 +12,7 @@ import { EagriPlantsProtections, type Product } from '../../eagri/data/codeLists
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { owned, ownedWhere, same, t } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
-import { standsFor } from '../data/activitiesUnderCrops.ts'
+import { type Stand, standsFor } from '../data/activitiesUnderCrops.ts'
 import { activityRow, cropRow, objectRow } from '../data/commonRows.ts'
 import type { ActivityInput } from '../data/fertilizerInputs.ts'
 import {
@@ -151,21 +151,22 @@ answer(PlantsProtectionsReportApi.getTreatedCrops, async ({ fieldIds, at, cropId
   const { activity_type = ActivityType.SPRAYING, land_areas = [], seeds = [] } = asked
   const day = dayOf(at)
   const fields = Fields.find(owned(fieldIds)).frozen()
-  const { standsOn } = await historyOf(fields, { from: day, to: day }, { _id: { $in: [] } })
+  const { standsOn, formerlyFor } = await historyOf(fields, { from: day, to: day }, { _id: { $in: [] } })
   const inputs = seeds.map(input_id => ({ input_type: 'crop', input_id }))
   const work = { activity_type, from_date: at, activity_data: { crop_id: cropId, product_name: product }, inputs }
   const hectares = new Map(land_areas.map(area => [area.land_area_id, area.covered_area]))
   return Object.fromEntries(
-    fields.map(({ _id, size }) => [
-      _id,
-      standsFor(
-        standsOn(_id).filter(({ growing }) => isEntered(growing.crop)),
-        work,
-        hectares.has(_id) ? hectares.get(_id)! / (size || NaN) : undefined,
-      ).map(([{ growing }, share]) => {
+    fields.map(field => {
+      const { _id, size } = field
+      const worked = hectares.has(_id) ? hectares.get(_id)! / (size || NaN) : undefined
+      const isOfCrop = ({ growing }: Stand) => isEntered(growing.crop)
+      const former = formerlyFor(work, field, worked).filter(([stand]) => isOfCrop(stand))
+      const found = former.length ? former : standsFor(standsOn(_id).filter(isOfCrop), work, worked)
+      const crops = found.map(([{ growing }, share]) => {
         const { _id, crop_id, crop_name, valid_from } = growing.crop
         return { _id, crop_id, crop_name, valid_from, share }
-      }),
-    ]),
+      })
+      return [_id, crops]
+    }),
   )
 })
