@@ -52,7 +52,7 @@ export interface SowingOfWork extends AskedSowing {
 export interface CropOfSowing extends CropChange<FieldCrop> {
   fieldId: string
   name: string
-  /** Of a crop that has a part of the field; null for one that has all of it by now. */
+  /** Of a crop that stands beside others; null for one that has all of the field by now. */
   hectares?: number | null
   /** The crop that was sown; none where another one only makes way for it. */
   sown?: string | undefined
@@ -227,13 +227,14 @@ function cropOfSowing(
     if (!change || (change.crop && !isOwn(change.crop))) return []
 
     const { crop, days, ends, under } = change
-    // what nothing was sown on is nobody's, until the rest is sown too; an edge that stays bare is no part
-    const onPart = days && is && !areOnWhole([{ share }]) ? round(hectares, 2) : null
+    // clover counts for all that it was entered for, whatever is sown on the rest
+    const isOnPart = !!is && isCloverOrGrass(is.crop_id) && !areOnWhole([{ share }])
+    const beside = days && (days.isBeside || isOnPart) ? round(hectares, 2) : null
     const isAsSown = !!crop && !!days && crop.crop_id === is?.crop_id && isOfDays(crop, days)
-    const isOfSize = !!crop && (crop.share ? crop.covered_area : null) === onPart
+    const isOfSize = !!crop && (crop.share ? crop.covered_area : null) === beside
     if (isResized ? !crop || (isOfSize && !ends.length) : was && isAsSown && !ends.length && !under) return []
-    const isOnAll = !!crop && (!was || isResized || !!crop.share)
-    const place = (onPart || isOnAll) && { hectares: onPart }
+    const isOnAll = !!crop && (!was || isResized)
+    const place = (beside || isOnAll) && { hectares: beside }
     const own = { ...change, fieldId, name: nameOfField(field), sown: is?.crop_id, ...place }
     const onOtherParts = recorded.filter(other => crop && !once.includes(other) && areOneCrop(other, crop))
     return [own, ...onOtherParts.map(other => ({ ...own, crop: other, ends: [] }))]

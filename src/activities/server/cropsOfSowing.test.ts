@@ -156,11 +156,11 @@ test('a crop on a part of the field stands beside the other, with all that is so
   const field = await tenHectares('Dlouhý lán')
   await record((await sow(field, 105, '2026-09-25', 5))!, 105)
   await record((await sow(field, 97, '2026-10-05', 3))!, 97)
-  const wheat = 'Pšenice ozimá 2026-09-25 2027-08-31 5 ha'
+  const wheat = 'Pšenice ozimá 2026-09-25 2027-08-31'
   expect(await crops(field)).toEqual(['Ječmen ozimý 2026-10-05 2027-08-31 3 ha', wheat])
   await record((await sow(field, 97, '2026-10-06', 2))!, 97)
   expect(await crops(field)).toEqual(['Ječmen ozimý 2026-10-05 2027-08-31 5 ha', wheat])
-  expect(await sow(field, 105, '2026-10-07', 1)).toMatchObject({ hectares: 6 })
+  expect(await sow(field, 105, '2026-10-07', 1)).toBeUndefined()
   const asked = { season: 2027, validIn: at('2027-06-01') }
   const grown = await jana.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', asked)
   const hectares = grown.crops.flatMap(crop =>
@@ -169,7 +169,7 @@ test('a crop on a part of the field stands beside the other, with all that is so
   expect(hectares.sort()).toEqual(['Ječmen ozimý 5', 'Pšenice ozimá 5'])
 
   await record((await sow(field, 97, '2026-10-08', 5))!, 97)
-  expect(await crops(field)).toEqual(['Ječmen ozimý 2026-10-05 2027-08-31', 'Pšenice ozimá 2026-09-25 2026-10-04 5 ha'])
+  expect(await crops(field)).toEqual(['Ječmen ozimý 2026-10-05 2027-08-31', 'Pšenice ozimá 2026-09-25 2026-10-04'])
 })
 
 test.each([
@@ -179,7 +179,7 @@ test.each([
   'where two works have sown a crop on parts of a field it keeps what is left of it without %s',
   async (_, i, left) => {
     const field = await tenHectares('Široký lán')
-    const wheat = 'Pšenice ozimá 2026-09-25 2027-08-31 5 ha'
+    const wheat = 'Pšenice ozimá 2026-09-25 2027-08-31'
     await record((await sow(field, 105, '2026-09-25', 5))!, 105)
     const first = await store(sowing(field, 97, '2026-10-05', 3))
     await record(first.change!, 97)
@@ -197,19 +197,13 @@ test.each([
   },
 )
 
-test.each([
-  [93, 'Vojtěška setá 2026-04-10 –'],
-  [96, 'Ječmen jarní 2026-04-10 2026-12-31'],
-] as const)(
-  'a crop on a part of the field has no more than that, until the rest is sown too but for an edge: %d',
-  async (crop, recorded) => {
-    const field = await tenHectares('Na mezi')
-    await record((await sow(field, crop, '2026-04-10', 4))!, crop)
-    expect(await crops(field)).toEqual([`${recorded} 4 ha`])
-    await record((await sow(field, crop, '2026-04-11', 5.5))!, crop)
-    expect(await crops(field)).toEqual([recorded])
-  },
-)
+test('lucerne on a part of the field has no more than that, until the rest is sown too', async () => {
+  const field = await tenHectares('Na mezi')
+  await record((await sow(field, 93, '2026-04-10', 4))!, 93)
+  expect(await crops(field)).toEqual(['Vojtěška setá 2026-04-10 – 4 ha'])
+  await record((await sow(field, 93, '2026-04-11', 6))!, 93)
+  expect(await crops(field)).toEqual(['Vojtěška setá 2026-04-10 –'])
+})
 
 test('a crop has as much of the field as its sowing, once that is put right', async () => {
   const field = await tenHectares('Vymrzlý kout')
@@ -237,19 +231,11 @@ test('a sowing that turns out to be of the crop around it leaves no other one be
   expect([corrected.change?.crop?.crop_name, corrected.change?.days]).toEqual(['Pšenice ozimá', undefined])
 })
 
-test('a crop that has all of its field is asked about again where a part stayed bare, and not for an edge', async () => {
+test('a crop that has its field to itself is not asked for again, whatever hectares were sown', async () => {
   const field = await tenHectares('Pod lesem')
   const { saved, change } = await store(sowing(field, 96, '2026-03-22'))
   await record(change!, 96)
-  expect((await store(sowing(field, 96, '2026-03-22', 9), saved)).change).toBeUndefined()
-  expect((await store(sowing(field, 96, '2026-03-22', 6), saved)).change).toMatchObject({ hectares: 6 })
-})
-
-test('a crop on a part of the field has all of it once another one turns out to have been sown there', async () => {
-  const field = await tenHectares('U rybníka')
-  const { saved, change } = await store(sowing(field, 105, '2026-09-25', 6))
-  await record(change!, 105)
-  expect((await store(sowing(field, 97, '2026-09-25'), saved)).change).toMatchObject({ sown: '97', hectares: null })
+  expect((await store(sowing(field, 96, '2026-03-22', 6), saved)).change).toBeUndefined()
 })
 
 test.each([

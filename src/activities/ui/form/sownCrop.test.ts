@@ -98,7 +98,7 @@ test.each<[what: string, sown: Sown[], recorded: string[]]>([
       ['wheat', '2025-10-01', 5],
       ['barley', '2026-03-20', 5],
     ],
-    ['Pšenice ozimá 2025-10-01 2026-08-31 5 ha', 'Ječmen jarní 2026-03-20 2026-12-31 5 ha'],
+    ['Pšenice ozimá 2025-10-01 2026-08-31', 'Ječmen jarní 2026-03-20 2026-12-31 5 ha'],
   ],
   [
     'barley in place of wheat that froze',
@@ -143,11 +143,7 @@ test.each<[what: string, sown: Sown[], recorded: string[]]>([
       ['wheat', '2025-10-01', 6],
       ['clover and barley', '2026-03-20', 4],
     ],
-    [
-      'Pšenice ozimá 2025-10-01 2026-08-31 6 ha',
-      'Ječmen jarní 2026-03-20 2026-08-31 4 ha',
-      'Jetel luční 2026-09-01 – 4 ha',
-    ],
+    ['Pšenice ozimá 2025-10-01 2026-08-31', 'Ječmen jarní 2026-03-20 2026-08-31 4 ha', 'Jetel luční 2026-09-01 – 4 ha'],
   ],
 ])('without a signal the device knows of the crop that was recorded before: %s', async (_, sown, recorded) => {
   const land_area_id = tenHectares()
