@@ -109,4 +109,18 @@ test('a drawn field stays where it lies when a corner of the new one beside it i
   expect(drawnApart(listed, [drawn, listed], cutByLine(block!, line))).toEqual([])
 })
 
+test('a new field gets its border to two that still have one outline', () => {
+  const land_area = { ZKOD: '1', CTVEREC: '660-1120' }
+  const shared = [9, 5].map((size, i) => ({ _id: `west ${i}`, polygon: west!, size, land_area }))
+  const listed = { _id: 'new', polygon: block!, size: 26, land_area }
+  const line = { type: 'LineString' as const, coordinates: northward(2.8).map(place) }
+  const apart = drawnApart(listed, [...shared, listed], cutByLine(block!, line))
+  const told = apart.map(({ field, polygon, size }) => [field._id, Math.round(size), Math.round(hectares(polygon))])
+  expect(told.sort()).toEqual([
+    ['new', 26, 26],
+    ['west 0', 9, 14],
+    ['west 1', 5, 14],
+  ])
+})
+
 const sum = (numbers: number[]) => numbers.reduce((all, one) => all + one, 0)

@@ -79,7 +79,7 @@ function borderBetween<F extends FieldOfBlock>(
 ): Border<F> | undefined {
   if (parts.length ** fields.length > MOST_WAYS) return undefined
   const sides = parts.map(land => ({ land, hectares: storedHectares(land) }))
-  const ways = waysToPlace(fields.map(field => placesOf(field, block, sides)))
+  const ways = waysToPlace(fields.map(field => placesOf(field, block, sides, fields)))
   const possible = ways.filter(way => sides.every(side => way.some(place => place.side === side)))
   const best = leastOff(possible.map(way => ({ way, off: offBy(way, sides) })))
   if (!best) return undefined
@@ -108,14 +108,24 @@ interface Place<F> {
   off: number
 }
 
-function placesOf<F extends FieldOfBlock>(field: F, block: Land, sides: readonly Side[]): Place<F>[] {
+function placesOf<F extends FieldOfBlock>(
+  field: F,
+  block: Land,
+  sides: readonly Side[],
+  fields: readonly F[],
+): Place<F>[] {
   const { polygon, size = 0 } = field
   if (!polygon || same(polygon, block))
     return sides.map(side => ({ field, size, side, outline: side.land, isDrawn: false, off: 0 }))
+  const isShared = fields.some(other => other !== field && same(other.polygon, polygon))
   return sides.flatMap(side => {
     const beyond = sides.filter(other => other !== side).map(({ land }) => ({ polygon: land }))
     const own = freeLand(polygon, beyond)
-    return own ? { field, size, side, outline: own, isDrawn: true, off: Math.abs(size - storedHectares(own)) } : []
+    if (!own) return []
+    const more = storedHectares(own) - size
+    // what others have of the same outline is theirs
+    const off = isShared ? Math.max(0, -more) : Math.abs(more)
+    return { field, size, side, outline: own, isDrawn: true, off }
   })
 }
 
