@@ -333,6 +333,8 @@ export const life: LifeOfArea = {
         const changes = [one, other].map(({ what, amount }) => work && corrections[what](work, { life, amount }))
         const [first, second] = changes.map(change => change || undefined)
         if (!work || !first || !second || Object.keys(first).some(key => key in second)) return undefined
+        // a station tells what it has filled up until that day
+        if ('fuel' in first && 'from_date' in second) return undefined
         // both have it open as it was
         const save = (change: Partial<Activity>) => {
           const before = Object.fromEntries(Object.keys(change).map(key => [key, work[key as 'note']]))
