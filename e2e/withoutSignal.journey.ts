@@ -321,9 +321,12 @@ test.each([
   await page.getByText('Zůstanou v tomto zařízení').waitFor()
   await picture(page, 'without-signal')
 
+  const form = page.url()
   const next = await end(page)
   line.mend()
-  await next.goto('/aktivity/')
+  await next.goto(form)
+  // a blank form would be taken for a work that was lost
+  await next.waitForURL(({ pathname }) => pathname === '/aktivity/')
   await next.getByText('Spojení je zpět a vše je uložené.').waitFor()
   await next.reload()
   await next.getByRole('button', { name: 'Nová aktivita' }).waitFor()

@@ -64,7 +64,14 @@ export {
   waitingChanges,
   waitsForSignal,
 } from './link/browser/calls.ts'
-export { holdsSecret, keepInHand, settleChange, settleRefusal, takeInEarlier } from './link/browser/kept.ts'
+export {
+  holdsSecret,
+  keepInHand,
+  settleChange,
+  settleRefusal,
+  takeInEarlier,
+  wasSavedHere,
+} from './link/browser/kept.ts'
 export {
   connected,
   isBlank,

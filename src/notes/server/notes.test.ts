@@ -3,6 +3,8 @@ import '../../accounts/server/index.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { asUser } from '../../platform/server.ts'
 import { testServer, turnsDuring } from '../../platform/testing.ts'
+import { randomId, seededIds } from '../../platform/documents/ids.ts'
+import { Comments } from '../data/comments.ts'
 import { NoteLists } from '../data/noteLists.ts'
 import { type Note, NoteAttachments, Notes, NotesApi } from '../data/notes.ts'
 import './index.ts'
@@ -174,6 +176,31 @@ test('a neighbour reaches nothing, and only its author changes a comment', async
   ] as const)
     await expect(karel.call(`Orvana_${method}`, argument), method).rejects.toMatchObject({ error: 404 })
   expect(await karel.call('Orvana_Notes_GetNotes', { sortBy: [], sortDesc: [] })).toEqual([])
+})
+
+test.each([
+  ['without a signal', 24, 24],
+  ['on a phone whose clock is ahead', -24, 0],
+  ['as an answer, on a phone whose clock is behind', 24, 2, 2],
+])('a comment counts from when it was written, also %s', async (_, told, hours, answered = 0) => {
+  const jana = await server.person(`jana@komentar${told}${answered}.cz`)
+  const list = await addList(jana, 'Nákup')
+  /** Gives the id of the record that the call makes, which by the clock of the phone was made so many hours ago. */
+  const make = async (ago: number, method: string, argument: object) => {
+    const second = Math.floor(Date.now() / 1000) - ago * 3600
+    const randomSeed = second.toString(16) + randomId().slice(8)
+    jana.send({ msg: 'method', method: `Orvana_Notes_${method}`, params: [argument], id: randomSeed, randomSeed })
+    const _id = seededIds(randomSeed)()
+    await expect.poll(() => Notes.findOne(_id) ?? Comments.findOne(_id)).toBeTruthy()
+    return _id
+  }
+  const note_id = await make(48, 'SubmitNote', { title: 'Osivo', note_list_id: list })
+  const after = answered ? await make(answered, 'SubmitComment', { note_id, content: 'Koupíš ho?' }) : undefined
+  const id = await make(told, 'SubmitComment', { note_id, content: 'Zítra ráno', ...(after && { after }) })
+  const { created, last_update } = Comments.findOne(id)!
+  expect(last_update).toEqual(created)
+  expect(Math.round((Date.now() - created.getTime()) / 3_600_000)).toBe(hours)
+  if (after) expect(Comments.findOne(after)!.created < created).toBe(true)
 })
 
 test('a field has one note, also when two ask for it at once', async () => {

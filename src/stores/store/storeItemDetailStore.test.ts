@@ -8,12 +8,14 @@ import type { StoreItem } from '../data/storeItems.ts'
 import storeItemDetailStore from './storeItemDetailStore.ts'
 import storesStore from './storesStore.ts'
 
+const device = vi.hoisted(() => ({ answers: false }))
 vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/forms/browser/latestAnswer.ts')),
   ...(await import('../../platform/store/browser/answers.ts')),
   ...(await import('../../platform/store/browser/fieldPaths.ts')),
   ...(await import('../../platform/store/browser/modules.ts')),
   currentRoute: () => ({ name: 'storeItem.detail' }),
+  isRemembering: () => device.answers,
 }))
 
 const wheat = {
@@ -70,6 +72,23 @@ test('a card and its moves are shown with the names of what they speak of', asyn
   })
   await act('storeItemDetailStore/fetchInitialData', { id: 'smazana' })
   expect(stateOf('storeItemDetailStore')).toMatchObject({ storeItem: null, failure: { error: 404 } })
+})
+
+test('the stock of a card that was opened without a signal is as new as its moves', async () => {
+  let signal = () => {}
+  const returns = new Promise<void>(resolve => (signal = resolve))
+  device.answers = true
+  setRoad(async ({ name }, [asked]) => {
+    if (name === 'Orvana_ItemMoves_GetItemMovesPage') await returns
+    const remembered = device.answers && name === 'Orvana_StoreItems_GetStats' && { psenice: { amount: 0 } }
+    return remembered || answers[name]!(asked as { list?: string[] })
+  })
+  const shown = act('storeItemDetailStore/fetchInitialData', { id: 'psenice' })
+  await new Promise(resolve => setTimeout(resolve))
+  device.answers = false
+  signal()
+  await shown
+  expect(stateOf('storeItemDetailStore').storeItem).toMatchObject({ left: 3 })
 })
 
 test('callers outside the program name a card by themselves', async () => {

@@ -1,5 +1,5 @@
 import type { Module, MutationTree } from 'vuex'
-import { act, fieldPaths, latest, type ModuleContext } from '../../platform/browser.ts'
+import { act, fieldPaths, isRemembering, latest, type ModuleContext } from '../../platform/browser.ts'
 import { Failure, same } from '../../platform/data.ts'
 import { ItemMovesApi } from '../data/itemMovesApi.ts'
 import { movesFeatures } from '../data/moveFigures.ts'
@@ -61,10 +61,16 @@ async function load(context: StoreItemDetailContext, id: string): Promise<void> 
   const { filters, options } = current
   const isWhole = same(filters, current.defaultFilters)
   const ask = async () => {
+    const moves = ItemMovesApi.getItemMovesPage.call({ store_item_id: id, filters, ...options })
+    /** Without a signal the device tells this at once, while the moves come once there is one: they may be newer. */
+    const besideMoves = async <T>(question: () => Promise<T>): Promise<T> => {
+      const answer = await question()
+      return isRemembering() ? moves.then(question) : answer
+    }
     const [[storeItem], found, stats] = await Promise.all([
-      StoreItemsApi.getStoreItems.call({ list: [id] }),
-      ItemMovesApi.getItemMovesPage.call({ store_item_id: id, filters, ...options }),
-      StoreItemsApi.getStats.call({ _id: id, date_to: new Date() }),
+      besideMoves(() => StoreItemsApi.getStoreItems.call({ list: [id] })),
+      moves,
+      besideMoves(() => StoreItemsApi.getStats.call({ _id: id, date_to: new Date() })),
       act('storesStore/fetchMachinesOptions'),
       act('storesStore/fetchItemMovesTypesOptions'),
       act('storesStore/fetchCompanyBranchesOptions'),

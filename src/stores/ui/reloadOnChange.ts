@@ -1,4 +1,5 @@
-import { useSubscription, whenSettled } from '../../platform/browser.ts'
+import { watch } from 'vue'
+import { isRemembering, useSubscription, whenSettled } from '../../platform/browser.ts'
 import { StoreItems } from '../data/storeItems.ts'
 import { Stores } from '../data/stores.ts'
 
@@ -8,4 +9,6 @@ export function useFollowing(load: () => unknown): void {
   const versions = () =>
     [...Stores.find().frozen(), ...StoreItems.find().frozen()].map(({ _id, updated }) => `${_id} ${+(updated ?? 0)}`)
   whenSettled(() => (lists.every(list => list.ready()) ? versions().join() : undefined), load)
+  // what the device has told without a signal may be older than the cards that the page has
+  watch(isRemembering, is => is || load())
 }

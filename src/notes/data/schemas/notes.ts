@@ -48,6 +48,6 @@ export const LabelsSchema = record({
 export const CommentsSchema = record({
   ...SchemaDefs.base(),
   note_id: text(),
-  last_update: date().onSave(() => new Date()),
+  last_update: date().onInsert(() => new Date()),
   content: text().max(5000).label('content'),
 })

@@ -211,3 +211,21 @@ test.each([
   dispatchEvent(new Event('pagehide'))
   expect((await openPage()).texts()).toEqual([])
 })
+
+test.each([
+  ['was still open', () => {}, '/sklepy/novy', [true, false]],
+  ['had been left', (page: Page) => page.close(), '/sklepy/novy', [false, false]],
+  ['was still open, but not there', () => {}, '/sklepy', [false, false]],
+])('a page that begins where a form %s knows whether it waits, saved, for a signal', async (_, leave, place, told) => {
+  history.replaceState(null, '', '/sklepy/novy')
+  const page = await openPage()
+  page.name.value = 'Kolna'
+  void page.save()
+  await worked()
+  leave(page)
+  dispatchEvent(new Event('pagehide'))
+  history.replaceState(null, '', place)
+  const next = await openPage()
+  history.replaceState(null, '', '/sklepy/novy')
+  expect([next.wasSavedHere(), next.wasSavedHere()]).toEqual(told)
+})

@@ -33,6 +33,8 @@ export interface KeptChange {
   isTakenBack?: boolean | undefined
   /** Texts of begun forms that it takes the place of. */
   forms?: string[] | undefined
+  /** Address of the page on which one of these forms is still open. */
+  openAt?: string | undefined
   /** Key of the reason why the server would not take it. What was typed waits here for somebody to mend it. */
   refused?: string
   /** What others have written in the same fields meanwhile, if it was refused for that. */
@@ -46,6 +48,7 @@ const PREFIX = 'orvana.change.'
 export const CORRECTED = 'shell.connection.corrected'
 
 let person: string | undefined
+const address = () => location.pathname + location.search
 const refused = shallowRef<readonly KeptChange[]>([])
 const elsewhere = shallowRef<readonly KeptChange[]>([])
 /** What this person's other tabs have in hand and the server has not confirmed; also that of one that has just ended. */
@@ -147,7 +150,21 @@ export function keepChange(
   // the clock of a phone may be set back, and what builds on another change still has to follow it
   const at = Math.max(Date.now(), 1 + (stored().at(-1)?.at ?? 0))
   const forms = formsBeingSaved.size ? [...formsBeingSaved.keys()] : undefined
-  const change: KeptChange = { seed, method, params, mends, written, after, person, at, tab: thisTab, isOut, forms }
+  const openAt = forms && address()
+  const change: KeptChange = {
+    seed,
+    method,
+    params,
+    mends,
+    written,
+    after,
+    person,
+    at,
+    tab: thisTab,
+    isOut,
+    forms,
+    openAt,
+  }
   if (!keepText(PREFIX + seed, encode(change))) return false
   formsBeingSaved.forEach((handOver, form) => {
     handOver()
@@ -158,13 +175,19 @@ export function keepChange(
   return true
 }
 
-/** Either the form has written down again what was refused of it, or that waits in the list of changes from now on. */
-export function letGoOf(form: string, isWritten: boolean): void {
-  if (!formsInHand.delete(form)) return
+function handBack(form: string, isWritten: boolean): void {
   for (const { seed, forms } of refused.value)
     if (!forms?.includes(form)) continue
     else if (isWritten) dropChange(seed)
     else changeKept(seed, { forms: undefined })
+}
+
+/** Either the form has written down again what was refused of it, or that waits in the list of changes from now on. */
+export function letGoOf(form: string, isWritten: boolean): void {
+  if (!formsInHand.delete(form)) return
+  handBack(form, isWritten)
+  for (const { seed, forms, openAt } of own())
+    if (openAt && forms?.includes(form)) changeKept(seed, { openAt: undefined })
 }
 
 /** The form has all that was typed. Where nobody may find the form again, the list has it too as soon as the page ends. */
@@ -174,7 +197,7 @@ export function writtenDown(form: string): void {
 
 /** As soon as the device has the next attempt, nobody needs the one that was refused. */
 export function saveAnew(form: string): void {
-  letGoOf(form, true)
+  if (formsInHand.has(form)) handBack(form, true)
   formsInHand.add(form)
 }
 
@@ -282,16 +305,27 @@ export function startKeeping(): void {
   addEventListener('storage', ({ key }) => key?.startsWith(PREFIX) && lookAgain())
 }
 
+/** Where this page began in place of one that had ended with a saved form still open. */
+let savedAt: string | undefined
+/** Whether that is here: whoever found a blank form would take what he has saved for lost. It is said once. */
+export function wasSavedHere(): boolean {
+  const isHere = savedAt === address()
+  savedAt = undefined
+  return isHere
+}
+
 /** What ended pages have left of this person, to be sent by this one. Tabs that are open see to their own. */
 export async function takeOver(who: string | undefined): Promise<KeptChange[]> {
+  const isBeginning = person !== who
   person = who
   await lastingTexts()
   lookAgain()
   const isAlive = await aliveTabs()
   const left = own().filter(({ tab }) => tab !== thisTab && !isAlive(tab))
+  if (isBeginning) savedAt = left.find(({ refused, openAt }) => !refused && openAt === address())?.openAt
   for (const change of left) {
     if (!change.refused) change.forms?.forEach(removeText)
-    keepText(PREFIX + change.seed, encode({ ...change, tab: thisTab }))
+    keepText(PREFIX + change.seed, encode({ ...change, tab: thisTab, openAt: undefined }))
   }
   if (left.length) lookAgain()
   return left.filter(change => !change.refused)
