@@ -52,7 +52,7 @@ beforeAll(async () => {
       from_date: ago(3, '08:00:40'),
       to_date: ago(3, '08:30:10'),
       user_confirmed: true,
-      land_areas: [on('A', 12), on('B', 3), on('a field that is gone', 1)],
+      land_areas: [on('A', 12), on('B', 3), { land_area_id: 'a field that is gone', covered_area: 1 }],
     })
     Activities.insert({ ...tilling, from_date: ago(2), to_date: ago(2, '10:00:00'), driver_id: driver.userId })
     Activities.insert({ ...tilling, is_not_confirmed: true, from_date: ago(2), to_date: ago(2, '10:00:00') })
@@ -99,7 +99,7 @@ const work = {
   totalDuration: 2.5 * HOUR,
   totalDistance: 8000,
   totalCoveredArea: 16,
-  totalFullArea: 60,
+  totalFullArea: 41, // where a work has noted nothing else, what was worked
   totalCroppedCoveredArea: 13, // 10 ha of A, as its soil block had no more that day
 }
 const base = { confirmed: ActivityFilters.CONFIRMED, dateFrom: ago(30) }

@@ -175,7 +175,8 @@ async function sumsBy<Id extends object>(
       sum.totalDistance += work.distance ?? 0
       sum.totalCoveredArea += computeActivityCompleteArea(work)
       sum.totalCroppedCoveredArea += cropped
-      sum.totalFullArea += areas.reduce((total, { full_area = 0 }) => total + full_area, 0)
+      // a work on all of a field may have noted no more than what was worked
+      sum.totalFullArea += areas.reduce((total, { covered_area = 0, full_area = covered_area }) => total + full_area, 0)
     }
   }
   for await (const portion of works) {
