@@ -51,10 +51,10 @@ async function* ofOneMoment(moment: Selector, query: Selector, shown: Options) {
 }
 
 /** Of these works the ones that the caller may see; somebody may have chosen thousands. */
-export async function chosenWorks(ids: readonly string[], fields: Options['fields']): Promise<Readonly<Activity>[]> {
+export async function chosenWorks(ids: readonly string[], fields?: Options['fields']): Promise<Readonly<Activity>[]> {
   const found: Readonly<Activity>[] = []
   for await (const some of portionsOf([...new Set(ids)], { items: PORTION }))
-    found.push(...Activities.find(visible({ _id: { $in: [...some] } }), { fields }).frozen())
+    found.push(...Activities.find(visible({ _id: { $in: [...some] } }), { ...(fields && { fields }) }).frozen())
   return found
 }
 

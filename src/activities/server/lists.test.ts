@@ -167,6 +167,8 @@ test('thousands of works that began at one moment let others in between', async 
   const asked: [string, ...unknown[]][] = [
     ['Kelmora_Activities_GetStatistics', period],
     ['Kelmora_Activities_Filter', period],
+    ['Kelmora_Activities_Filter', { ...period, limit: 3300 }],
+    ['Kelmora_Activities_GetTimeline', { ...period, limit: 3300 }],
     ['Kelmora_Activities_GetActivitiesByFieldCount', { land_area_id: 'D' }],
     ['Orvana_Activities_GetPageByName', period, { by: 'field', desc: false }],
     ['Orvana_Users_AttendanceGetWorkedHours', period],
@@ -176,7 +178,10 @@ test('thousands of works that began at one moment let others in between', async 
   for (const [name, ...args] of asked)
     turns.push(await turnsDuring(async () => void answers.push(await jana.call(name, ...args))))
   expect(Math.min(...turns)).toBeGreaterThan(10)
-  expect(answers).toMatchObject([[{ coveredArea: 3300 }], { length: 3300 }, 3300, { totalItems: 3300 }, {}])
+  // to write out so many takes some twenty by itself
+  expect(Math.min(...turns.slice(1, 4))).toBeGreaterThan(25)
+  const all = { length: 3300 }
+  expect(answers).toMatchObject([[{ coveredArea: 3300 }], all, all, all, 3300, { totalItems: 3300 }, {}])
   Activities.remove({ _id: { $in: added } })
 })
 

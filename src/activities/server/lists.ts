@@ -23,7 +23,7 @@ import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import { Machines } from '../../machines/data/machines.ts'
 import { trackSearch } from '../../machines/data/trackSearch.ts'
 import { grewThere } from './crops.ts'
-import { countInPortions, inPortions, type Period } from './activitiesInPortions.ts'
+import { chosenWorks, countInPortions, inPortions, type Period } from './activitiesInPortions.ts'
 
 const newestFirst = { from_date: -1, to_date: -1 } as const
 const MINUTE = 60_000
@@ -40,6 +40,14 @@ async function whole(query: Selector, period: Period, fields?: Options['fields']
     if (found.length > MOST) throw new Failure(501, 'activities.tooMany')
   }
   return found
+}
+
+/** The first that match. It may be thousands, which are found at once, but read in portions. */
+async function firstWorks(query: Selector, sort: Sort, limit: number): Promise<Readonly<Activity>[]> {
+  const found = Activities.find(query, { sort, limit, fields: { _id: 1 } }).frozen()
+  const works = await chosenWorks(found.map(({ _id }) => _id))
+  const byId = new Map(works.map(work => [work._id, work]))
+  return found.flatMap(({ _id }) => byId.get(_id) ?? [])
 }
 
 /** The caller's activities that a filter lets through. */
@@ -206,7 +214,7 @@ publish(PUB.ALL_TRANSPORTS_FOR_MACHINES, (machines, from, to, minutes = 0) => {
 answer(ActivitiesApi.count, filter => countInPortions(matching(filter), filter))
 answer(ActivitiesApi.filter, filter =>
   filter.limit
-    ? Activities.find(matching(filter), { sort: inOrder, limit: filter.limit }).fetch()
+    ? firstWorks(matching(filter), inOrder, filter.limit)
     : whole(genFilterQuery(filter, currentCaller().userId), filter),
 )
 const IN_CALENDAR = {
@@ -229,9 +237,7 @@ answer(ActivitiesApi.getCalendar, async filter => {
       return { _id, activity_type, planned, done, from_date, to_date, land: landOf(work) }
     })
 })
-answer(ActivitiesApi.getTimeline, filter =>
-  Activities.find(matching(filter), { sort: newestFirst, limit: filter.limit || LATEST }).fetch(),
-)
+answer(ActivitiesApi.getTimeline, filter => firstWorks(matching(filter), newestFirst, filter.limit || LATEST))
 
 /** For choosing all pages at once, the newest first: who may change his own work alone gets no other. */
 answer(ActivitiesApi.getAllIds, async filter => {

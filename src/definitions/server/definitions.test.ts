@@ -5,8 +5,8 @@ import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
 import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
-import { Users } from '../../platform/data.ts'
-import { startJobs, stopJobs } from '../../platform/server.ts'
+import { collections, Users } from '../../platform/data.ts'
+import { asUser, startJobs, stopJobs, transact } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
@@ -240,10 +240,20 @@ test.each([
       user_id: petr.userId!,
       company_id,
     } as never)
-    await jana.call(submit, { ...given, _id, [key]: 'Z Lhoty' })
+    await jana.call(submit, { ...given, _id, [key]: 'Od cesty' })
+    const rename = (name: string) => register.update(_id, { $set: { [key]: name } })
+    asUser(jana.userId!, () => transact(() => ['Z kopce', 'Od lesa', 'Z Lhoty'].forEach(rename)))
     const named = () => Activities.findOne(work)!.inputs!.map(({ input_name }) => input_name)
     await expect.poll(named).toEqual(['Z Lhoty', 'Jiný'])
     expect(cards.map(id => StoreItems.findOne(id)!.name)).toEqual(['Z Lhoty', 'Hromada za stodolou'])
+    // all work of the farm is looked through for the last name alone
+    const renamings = () =>
+      collections
+        .get('Jobs')!
+        .find({ 'given._id': _id })
+        .map(job => job['state'])
+        .slice(-3)
+    await expect.poll(renamings).toEqual(['stopped', 'stopped', 'done'])
   },
 )
 

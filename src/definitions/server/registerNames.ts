@@ -5,7 +5,7 @@ import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts
 import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { type Collection, type Document, ownedWhere } from '../../platform/data.ts'
-import { job, readInTurns, transact } from '../../platform/server.ts'
+import { job, Places, readInTurns, transact } from '../../platform/server.ts'
 import { type ItemMove, ItemMoves } from '../../stores/data/itemMoves.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { mustBeNew } from './records.ts'
@@ -14,8 +14,6 @@ import { mustBeNew } from './records.ts'
 // named as something else is, would be two. The state's own entries come as they are.
 
 type OnCard = 'fertilizer_id' | 'plants_protection_id' | 'crop_id'
-/** What an entry is called now, by the field in which cards name those of its register. */
-const namesNow = new Map<OnCard, (id: string) => string | undefined>()
 
 const fertilizers = () => EagriFertilizersNitro.find(offered()).map(({ NAZ }) => NAZ)
 EagriFertilizersNitro.before.insert.push(({ user_id, NAZ }) => user_id && mustBeNew('NAZ', NAZ, undefined, fertilizers))
@@ -41,15 +39,13 @@ function whenRenamed<D extends Document>(
   nameOf: (entry: Readonly<D>) => string | undefined,
   onCard: OnCard,
 ): void {
-  namesNow.set(onCard, id => {
-    const entry = register.findOne(id)
-    return entry && nameOf(entry)
-  })
   register.after.update.push((entry, before) => {
     const [{ _id }, name] = [entry, nameOf(entry)]
     if (!entry.user_id || !name || name === nameOf(before)) return
     StoreItems.update(ownedWhere({ [onCard]: _id, name: nameOf(before) }), { $set: { name } }, { multi: true })
     if (onCard === 'crop_id') renameGrown(_id, name)
+    // its former names needn't come to any more work
+    for (const { id, given } of renaming.unfinished()) if (given._id === _id) renaming.stop(id)
     renaming.start({ _id, name, onCard })
   })
 }
@@ -64,25 +60,30 @@ function renameGrown(crop_id: string, crop_name: string): void {
   }
 }
 
+/** A farm may have renamed hundreds of entries at once, and each takes a place for as long as its work is looked through. */
+const places = new Places(4)
+
 /** All that a farm has done in ten years is looked through, so the name follows there a moment later, and others are served meanwhile. */
 const renaming = job(
   'definitions.renaming',
-  async ({ _id, name, onCard }: { _id: string; name: string; onCard: OnCard }) => {
-    const isStillNamed = () => namesNow.get(onCard)?.(_id) === name
-    await renameInEach(Activities, work => renamedInWork(work, _id, name), isStillNamed)
-    const grown = onCard === 'crop_id' ? FieldCrops.find(ownedWhere({ crop_id: _id })).map(crop => crop._id) : []
-    if (grown.length) await renameInEach(ItemMoves, move => renamedInMove(move, grown, name), isStillNamed)
-  },
+  ({ _id, name, onCard }: { _id: string; name: string; onCard: OnCard }, running) =>
+    places.take(async () => {
+      const stopped = () => running.stopped()
+      await renameInEach(Activities, work => renamedInWork(work, _id, name), stopped)
+      const grown = onCard === 'crop_id' ? FieldCrops.find(ownedWhere({ crop_id: _id })).map(crop => crop._id) : []
+      if (grown.length) await renameInEach(ItemMoves, move => renamedInMove(move, grown, name), stopped)
+    }),
 )
 
 /** `renamed` gives what changes of a record, if anything does. */
 async function renameInEach<D extends Document>(
   records: Collection<D, never>,
   renamed: (record: Readonly<D>) => Partial<D> | undefined,
-  isStillNamed: () => boolean,
+  stopped: () => boolean,
 ): Promise<void> {
+  if (stopped()) return
   for await (const record of readInTurns(records.find(ownedWhere()))) {
-    if (!isStillNamed()) return
+    if (stopped()) return
     if (!renamed(record)) continue
     transact(() => {
       // somebody may have changed it since it was read
