@@ -1,6 +1,6 @@
 import * as fc from 'fast-check'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
-import { FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { type FieldCrop, FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { type Field, Fields } from '../../fields/data/fields.ts'
 import type { Failure } from '../../platform/data.ts'
 import { type Life, step } from '../../platform/testing.ts'
@@ -75,6 +75,17 @@ async function divideHarvest(life: Life, { _id, land_areas = [] }: Activity, fie
   })
 }
 
+/** Days between the usual end of a crop and the one that somebody has entered. */
+const MOST_DAYS_OFF = 31
+/** A crop that had ended for a sown one has its usual end again. Work may have been done since its former one, so that is put back. */
+async function endAsBefore(life: Life, crops: readonly FieldCrop[]): Promise<void> {
+  for (const { _id, valid_to } of crops) {
+    const end = FieldCrops.findOne({ _id, archived: null })?.valid_to
+    const daysOff = end && valid_to ? Math.abs(+end - +valid_to) / (24 * HOUR) : 0
+    if (daysOff && daysOff < MOST_DAYS_OFF) await life.call(FieldCropsApi.createOrUpdateFieldsCrop, { _id, valid_to })
+  }
+}
+
 /** What people do with crops by writing down works. */
 export const cropSteps = {
   'sow and take it back': step({
@@ -86,7 +97,6 @@ export const cropSteps = {
       way: fc.constantFrom('deleted', 'archived', 'planned', 'corrected and deleted'),
     }),
     weight: 2,
-    // a crop that had ended for the sown one has its usual end again, which may be some days from the former one
     keeps: [
       'fields: past harvests',
       'fields: hectares of crops',
@@ -101,6 +111,7 @@ export const cropSteps = {
       const from_date = WINTER_CROPS.includes(input_id) ? new Date(year - 1, 8, 25, 7) : new Date(year, 2, 25, 7)
       const field = life.pick(fieldsOn(from_date), chosen)
       if (!field || from_date > new Date()) return undefined
+      const there = FieldCrops.find({ archived: null, land_area_id: field._id }).fetch()
       const seed = seedOf(input_id)
       const work = await life.call(ActivitiesApi.submitActivity, {
         activity_type: 'planting',
@@ -126,6 +137,7 @@ export const cropSteps = {
         await life.call(ActivitiesApi.submitActivity, { _id, done: false, before: { done: true } })
       else await life.call(ActivitiesApi.removeActivity, { id: _id })
       await recordCrops(life, { _id, before: sowing })
+      await endAsBefore(life, there)
       return `${seed.input_name} on ${share} of ${field.name} for ${year}, ${way}`
     },
   }),

@@ -176,13 +176,22 @@ async function endAsTold(life: Life, lost: readonly LostField[]): Promise<void> 
     await life.call(FieldsApi.updateFieldValidity, { _id, valid_from, valid_to })
   }
 }
-/** Of land that the farm has anew nothing is left out. */
-function mustBeInFields(block: Block): void {
+function hectaresInFields(block: Block): number {
   const land = boxed(outlineOf(block))
   const there = Fields.find({ $and: [currentLand(tomorrow())], polygon: { $ne: null } }).fetch()
-  const covered = there.reduce((sum, { polygon }) => sum + sharedHectares(boxed(polygon!), land), 0)
-  const { hectares } = block.measured.at(-1)!
-  if (covered < hectares * 0.9) throw new Error(`Of ${hectares} ha of ${block.code}, ${covered} ha are in fields`)
+  return there.reduce((sum, { polygon }) => sum + sharedHectares(boxed(polygon!), land), 0)
+}
+/** Of land that the farm has anew nothing is left out, but for what the farmer had cut off its fields `before`. */
+function mustBeInFields(block: Block, before: number): void {
+  const [covered, { hectares }] = [hectaresInFields(block), block.measured.at(-1)!]
+  if (covered < Math.min(before || hectares, hectares) * 0.9)
+    throw new Error(`Of ${hectares} ha of ${block.code}, ${covered} ha are in fields`)
+}
+/** A field that was ended after its block had been divided goes on with the next update, whatever that tells. */
+async function goesOnAnyway(life: Life): Promise<boolean> {
+  const known = Fields.find().count()
+  await update(life, registry)
+  return Fields.find().count() > known
 }
 /** What the registry changes is the same land: nothing of it gets lost. */
 async function follow(life: Life, blocks: readonly Block[], failing?: number): Promise<void> {
@@ -225,6 +234,7 @@ const changes = {
     given: fc.constant(0),
     keeps: 'everything',
     async take(life) {
+      if (await goesOnAnyway(life)) return undefined
       await follow(
         life,
         registry.map(each => ({ ...each, id: ++lastId })),
@@ -237,7 +247,7 @@ const changes = {
     keeps: sameLand,
     async take(life, { chosen, keepsCode }) {
       const one = life.pick(registry, chosen)
-      if (!one) return undefined
+      if (!one || (await goesOnAnyway(life))) return undefined
       // the border is drawn elsewhere, and back again the next time; beyond it is the neighbour's land
       const drawn = { ...one, lacksStrip: !one.lacksStrip }
       const measured = { since: dayOf(life.day(0)), hectares: storedHectares(outlineOf(drawn)) }
@@ -359,6 +369,7 @@ const changes = {
       )
       if (!one) return undefined
       const others = registry.filter(each => each !== one)
+      const before = asUser(life.farmer.userId, () => hectaresInFields(one))
       const { lost = [] } = await update(life, others)
       if (over === 'ended') await endAsTold(life, lost)
       if (over === 'archived')
@@ -369,7 +380,7 @@ const changes = {
       const since = { since: began, hectares: one.measured.at(-1)!.hectares }
       const again = { ...one, id, code: keepsCode ? one.code : `${one.code}/${id}`, measured: [...one.measured, since] }
       await update(life, [...others, again])
-      asUser(life.farmer.userId, () => mustBeInFields(again))
+      asUser(life.farmer.userId, () => mustBeInFields(again, before))
       return `${one.code}, as ${again.code} after ${days} days since ${began}${over ? `, its fields ${over}` : ''}`
     },
   }),
@@ -380,7 +391,7 @@ const changes = {
       const ofSameFirm = (each: Block) => neighbourOf(each)?.firm === each.firm
       const one = life.pick(registry.filter(ofSameFirm), chosen)
       const other = one && neighbourOf(one)
-      if (!one || !other) return undefined
+      if (!one || !other || (await goesOnAnyway(life))) return undefined
       const whole = block(`${one.code}+`, one.west, other.east, dayOf(life.day(0)), one.firm)
       await follow(
         life,

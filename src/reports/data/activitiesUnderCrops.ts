@@ -86,7 +86,7 @@ export interface Ground {
   /** What may be goes of works on some part of the field, whichever works were asked for. */
   goes: Activity[]
   became: readonly PassedLand[]
-  /** The field was there until after the time of the book. */
+  /** The field was there until after the time of the book, or its land in no other one. */
   endsLater: boolean
   /** What no crop is known for. */
   bare: PlacedWork[]

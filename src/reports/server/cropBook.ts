@@ -111,7 +111,7 @@ interface Entry extends FieldAndCrop {
 function entriesOn(field: Readonly<Field>, asked: Asked, history: History, until: Day): Entry[] {
   const { lineage } = history
   const hasField = asked.hasField(field)
-  const endsLater = endsAfter(field, until)
+  const endsLater = endsAfter(field, until, lineage.became(field._id))
 
   const harvests = history.standsOn(field._id).flatMap(stand => {
     const listed = stand.works.filter(work => countsHere(work) && asked.wasForUs(work) && asked.hasWork(work))

@@ -745,3 +745,23 @@ test('a part tells what grew on its land before it was one, to its page and to w
   ])
   expect(listed).toEqual([[10, 10, undefined], [6, expect.closeTo(10), 'I']]) // prettier-ignore
 })
+
+test.each([
+  ['2025-04-30', ['Ležící 10']],
+  ['2025-06-30', ['Ležící I 6', 'Ležící II 4']],
+])('land that lay in no field before it was divided is in the book until %s what it was then', async (until, told) => {
+  const code = `Ležící do ${until}`
+  const whole = newField('Ležící', 10, code)
+  grow(whole, 'barley', '2025-03-15', '2025-08-05')
+  feed({ [whole]: 10 }, '2025-04-02', 60)
+  await arrange(code, [['Ležící I', 6], ['Ležící II', 4]], '2025-06-06') // prettier-ignore
+  asUser(jana.userId, () => Fields.update(whole, { $set: { valid_to: new Date('2025-04-19T23:59:59.999') } }))
+  const rows = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsFertilizersReport', {
+    season: 2025,
+    from: new Date('2025-01-01T00:00'),
+    to: new Date(`${until}T23:59:59.999`),
+  })
+  const here = rows.filter(row => row.code === code)
+  const listed = here.map(({ fieldName, activities: [work] }) => `${fieldName} ${Math.round(work!.coveredAreaHa)}`)
+  expect(listed.sort()).toEqual(told)
+})

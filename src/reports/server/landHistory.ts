@@ -65,7 +65,8 @@ export async function historyOf(
       land.flatMap(id => works.sowingsOn(id)),
     )
     const [became, done] = [lineage.became(_id), works.on(_id)]
-    grounds.set(_id, { field, stands, works: done, goes: [], became, endsLater: endsAfter(field, to), bare: [] })
+    const endsLater = endsAfter(field, to, became)
+    grounds.set(_id, { field, stands, works: done, goes: [], became, endsLater, bare: [] })
   }
   const before = (work: Doing, field: Readonly<Field>, worked: number | undefined) =>
     harvestsBefore(work, field, worked, lineage, id => grounds.get(id)!)
@@ -119,9 +120,12 @@ function harvestsBefore(
   })
 }
 
-/** Whether a field was there all of a day, and has ended since. */
-export const endsAfter = ({ valid_to }: Readonly<Field>, day: Day): boolean =>
-  !!valid_to && valid_to >= localInstant(day, '23:59:59.999')
+/** Whether a field was there all of a day, and has ended since. Its land may have lain in none before it became others. */
+export function endsAfter({ valid_to }: Readonly<Field>, day: Day, became: readonly PassedLand[]): boolean {
+  const last = localInstant(day, '23:59:59.999')
+  const isOthersLater = became.length > 0 && became.every(({ to }) => to.valid_from > last)
+  return !!valid_to && (valid_to >= last || isOthersLater)
+}
 
 /** Whoever asks for a month, a machine or a person may miss the other goes of a work. */
 async function findGoes(grounds: readonly Ground[]): Promise<void> {
