@@ -120,7 +120,8 @@ export function activityRow(
     activity_id: activity._id,
     fromDate: day,
     toDate: activity.to_date,
-    landAreaHa: areas.getAreaByActivityDate(land, day),
+    // a part that is named before it was one says nothing of the field that it came from
+    landAreaHa: areas.getAreaByActivityDate(isLater ? field : land, day),
     fieldAreaHa: hectares && hectares * whole,
     coveredAreaHa: getCoveredArea(activity, land._id) * part,
     ...(land._id !== field._id && { [isLater ? 'laterField' : 'formerField']: land.name ?? '' }),

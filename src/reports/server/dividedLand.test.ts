@@ -718,6 +718,21 @@ test.each<
   expect((await fed([...former, ...fields], summer)).sort()).toEqual(inSummer)
 })
 
+test('a crop keeps the hectares of its field where late work names a part of that', async () => {
+  const whole = newField('U mostu')
+  grow(whole, 'barley', '2025-03-15', '2025-08-05')
+  const [part] = await arrange('U mostu', [['I', 6], ['II', 4]], '2025-11-01') // prettier-ignore
+  // drawn where the registry knows of no block
+  Fields.update({ 'land_area.ZKOD': 'U mostu' }, { $unset: { land_area: true } }, { multi: true })
+  feed({ [part!]: 6 }, '2025-03-20', 60)
+  const asked = { season: 2025, from: new Date('2025-01-01T00:00'), to: new Date('2025-12-31T23:59') }
+  const book = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsFertilizersReport', {
+    ...asked,
+    fieldIds: [whole],
+  })
+  expect(book.flatMap(row => row.activities.map(work => work.landAreaHa))).toEqual([10])
+})
+
 test('a part tells what grew on its land before it was one, to its page and to whoever writes down work late', async () => {
   const whole = newField('Za humny')
   grow(whole, 'barley', '2025-03-15', '2025-08-05')
