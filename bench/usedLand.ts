@@ -11,7 +11,8 @@ import { settled, transact } from '../src/platform/server.ts'
 import { testServer } from '../src/platform/testing.ts'
 
 const [SIDE, FIELDS] = [100, 500]
-const [MOST_OF_INTERSECTING, MOST_OF_FIRST] = [2, 0.01]
+/** After a change only one field is looked at anew, but what lies under all of them is put together again. */
+const [MOST_OF_INTERSECTING, MOST_OF_FIRST] = [2, 0.05]
 const [WEST, SOUTH, STEP] = [15.9, 49.4, 0.001]
 
 /** A square of land with a crooked edge, as land has it. */
