@@ -354,4 +354,9 @@ test('a list that ends with its first part tells of a plan that comes after it, 
   await card(page, _id).waitFor()
   await picture(page, 'more-without-signal')
   expect(await page.evaluate(() => scrollY)).toBeGreaterThan(500)
+  // whoever reads there stays there when the server's own list comes
+  line.mend()
+  await page.getByText('Naposledy načteno').waitFor({ state: 'detached' })
+  await card(page, _id).waitFor()
+  expect(await page.evaluate(() => scrollY)).toBeGreaterThan(500)
 })

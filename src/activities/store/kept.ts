@@ -38,7 +38,7 @@ import type { ActivityFilter } from '../data/schemas/filters.ts'
 import { bringingCrop, fillingNear, storedBy } from '../data/storedAlready.ts'
 import { getTypeNames } from '../data/typeNames.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
-import { unsentWorks, withWaiting } from './waitingWorks.ts'
+import { LATEST, unsentWorks, withWaiting } from './waitingWorks.ts'
 
 /** Products of each kind: those on the farm's cards come first, and a farm uses far fewer. */
 const MOST = 300
@@ -77,8 +77,6 @@ const searches = [
   InputSearchApi.plantsProtections,
 ]
 
-/** Works of the last weeks, to be looked up and corrected. */
-export const LATEST = 150
 function foundWork(works: Activity[], id: string): Activity {
   const work = works.find(({ _id }) => _id === id)
   if (!work) throw new Failure('link.lost', 'activities.form.needsSignal')

@@ -5,6 +5,9 @@ import { finishedBy } from '../data/finishing.ts'
 import type { ActivityEdits } from '../data/saving.ts'
 import { withChanges } from './edits.ts'
 
+/** Works of the last weeks, which the device knows without a signal. */
+export const LATEST = 150
+
 type Change = ReturnType<typeof waitingChanges>[number]
 
 const givenOf = ({ params }: Change) => (params[0] ?? {}) as ActivityEdits
