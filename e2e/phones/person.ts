@@ -54,9 +54,9 @@ export class Person {
 
   /** Does one thing; false where there is nothing left to answer or to finish. */
   async act(): Promise<boolean> {
-    const now = this.day.chance()
-    if (now < 0.2) return this.turnSignal()
-    if (now < 0.26) return this.beginAnew()
+    const chance = this.day.chance()
+    if (chance < 0.2) return this.turnSignal()
+    if (chance < 0.26) return this.beginAnew()
     return (await this.goOn(false)) || this.turnTo(this.pick([...this.day.works]))
   }
 
@@ -124,6 +124,7 @@ export class Person {
     offer: 'Zapsat i moji' | 'Moje úprava' | 'Odeslat později' | 'Doplním později' | 'Uložit aktivitu',
     isEnding: boolean,
   ): Promise<boolean> {
+    /** What leaves it to the colleague. */
     const theirs = { 'Zapsat i moji': 'Nezapisovat', 'Moje úprava': 'Úprava kolegy' }
     if (offer === 'Zapsat i moji' || offer === 'Moje úprava') {
       const chosen = isEnding || this.day.chance() < 0.6 ? offer : theirs[offer]

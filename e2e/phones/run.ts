@@ -7,8 +7,9 @@ import { type Day, Person } from './person.ts'
 import { faultOf, type Kind, kinds, PLAN, type Work } from './works.ts'
 
 const [MINUTE, HOUR] = [60_000, 3_600_000]
+/** What both do together on a day, before they finish what is open. */
 const STEPS = 22
-/** By then somebody who only answers and saves should have come to an end. */
+/** Times that each of them answers or saves something in the end: by then nothing should be open. */
 const MOST_ROUNDS = 25
 
 /** The same seed gives the same chances. */

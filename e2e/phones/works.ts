@@ -57,22 +57,23 @@ function lastWords(typed: readonly Typed[]): Typed[] {
 /** The first thing that is wrong with the records of a kind; `before` is what stood there in the morning. */
 export function faultOf(kind: Kind, before: Work | undefined, records: readonly Work[], all: readonly Typed[]) {
   const typed = all.filter(each => each.kind === kind)
-  const times = `${kind} stands there ${records.length} times`
+  const wrongCount = `${kind} stands there ${records.length} times`
   if (kind === PLAN) {
     const hours = records.map(entries['Doba práce (hh:mm)'].stored)
     const told = lastWords(typed.filter(({ entry }) => entry === 'Doba práce (hh:mm)'))
     const lost = told.find(({ value, isSaved, isGivenUp }) => isSaved === true && !isGivenUp && !hours.includes(value))
     if (lost) return `of the ${lost.by} ${kind} took ${lost.value}, and it stands there with ${hours.join(' and ')}`
-    return records.length > Math.max(1, new Set(told.map(({ by }) => by)).size) ? times : undefined
+    return records.length > Math.max(1, new Set(told.map(({ by }) => by)).size) ? wrongCount : undefined
   }
-  const isThere = !!before || typed.some(({ isSaved }) => isSaved === true)
-  const isMaybe = !isThere && typed.some(({ isSaved }) => isSaved)
+  const mustBeThere = !!before || typed.some(({ isSaved }) => isSaved === true)
+  const mayBeThere = !mustBeThere && typed.some(({ isSaved }) => isSaved)
   const [work, second] = records
-  if (second || (!work && isThere) || (work && !isThere && !isMaybe)) return times
+  if (second || (!work && mustBeThere) || (work && !mustBeThere && !mayBeThere)) return wrongCount
   if (!work) return undefined
   for (const [entry, { stored }] of Object.entries(entries) as [Entry, (typeof entries)[Entry]][]) {
     const here = typed.filter(each => each.entry === entry)
     const words = lastWords(here)
+    // nobody has surely saved it, so what stood there before may stay
     const isOpen = !words.some(({ isSaved }) => isSaved === true)
     // what a new form proposes by itself is nobody's word
     if (isOpen && !before) continue

@@ -26,11 +26,11 @@ export function partsOf(part: Member): Activity[] {
   return [owned(whole), ownedWhere({ divided_from: whole })].flatMap(which => Activities.find(all(which, live)).fetch())
 }
 
-/** Fields that another kind of work had, and groups that stand for fields: with them the whole land would come back. */
+/** What a part doesn't take over from the whole: with groups, or what another kind of work had, all the land would come back. */
 const OF_WHOLE = ['_id', 'created', 'left_behind', 'land_areas_groups', 'rewritten']
 
-const sums = Object.entries(waysOfWork).flatMap(([field, way]) => (way === 'sum' ? field : []))
-const AMOUNTS = ['inputs', 'fuel', 'water', 'activity_data', ...sums] as (keyof Activity)[]
+const summed = Object.entries(waysOfWork).flatMap(([field, way]) => (way === 'sum' ? field : []))
+const AMOUNTS = ['inputs', 'fuel', 'water', 'activity_data', ...summed] as (keyof Activity)[]
 /** What a part of a plan has other than the whole. */
 const BY_LAND = ['land_areas', 'covered_area', ...AMOUNTS]
 
@@ -42,12 +42,12 @@ function planOn(plan: Partial<Activity>, land_areas: Land): ActivityDraft {
   /** Without its move in the store, which is made once the work is done. */
   function withShare<P extends object>(part: P, amount: keyof P, unit: keyof P): P {
     const { item_move_id: _, ...own } = part as P & { item_move_id?: unknown }
-    const [whole, told] = [part[amount], part[unit] ?? Units.L.value]
-    const isOfWhole = typeof whole === 'number' && Units.ABSOLUTE_UNIT_VALUES.includes(told as string)
-    return { ...own, ...(isOfWhole && { [amount]: ofShare(whole) }) } as P
+    const [planned, plannedUnit] = [part[amount], part[unit] ?? Units.L.value]
+    const isForAllLand = typeof planned === 'number' && Units.ABSOLUTE_UNIT_VALUES.includes(plannedUnit as string)
+    return { ...own, ...(isForAllLand && { [amount]: ofShare(planned) }) } as P
   }
   const kept = Object.entries(plan).filter(([field]) => !OF_WHOLE.includes(field))
-  const shared = kept.filter(([field, value]) => sums.includes(field) && typeof value === 'number')
+  const shared = kept.filter(([field, value]) => summed.includes(field) && typeof value === 'number')
   const { inputs, fuel, water, activity_data: data } = plan
   return {
     ...Object.fromEntries(kept),
@@ -110,20 +110,21 @@ export function takeFromPlans(work: Activity, stored: Activity | undefined): voi
 
 /** Ids that are worked out for one question: so many take a quarter of a second, in which everybody else waits. */
 const MOST_TRIED = 200_000
-/** To read a work takes as long as so many of them. */
-const READING = 200
+/** To read one work takes as long as to work out so many ids. */
+const IDS_PER_WORK = 200
 
 /** The work from which a device without a signal has divided this rest; the id of a rest begins like that of its work. */
 export function dividedFor(rest: string, fields: readonly string[], which: Selector = {}): Activity | undefined {
   const begin = rest.slice(0, 8)
+  // no digit of an id comes after f
   const alike = { _id: { $gte: begin, $lt: `${begin}g` } }
-  const limit = Math.ceil(MOST_TRIED / Math.max(fields.length, READING))
+  const limit = Math.ceil(MOST_TRIED / Math.max(fields.length, IDS_PER_WORK))
   return Activities.find(ownedWhere(all(alike, live, which)), { limit })
     .fetch()
     .find(({ _id }) => fields.some(field => idFrom(_id, field) === rest))
 }
 
-/** Of a rest that only the phone knows which has made it without a signal, the work that it was to be divided off. */
+/** The whole of the work off which a phone without a signal has divided this rest; the server doesn't know the rest yet. */
 function wholeKnownBy(id: string, fields: readonly string[]): string {
   const part = dividedFor(id, fields)
   return part ? wholeOf(part) : id
@@ -158,16 +159,16 @@ export function inWhatIsLeft(edits: ActivityEdits, stored: Activity | undefined)
   if (!_id || !before || !given.done || opened?.done !== false) return edits
   const isLive = !!stored && !stored.archived
   if (stored && (!leftToDo(edits, stored).length || (isLive && stored.done === false))) return edits
-  const had = new Set(fieldsIn(before.land_areas ?? opened.land_areas))
-  const told = toldIn(edits).filter(field => had.has(field))
+  const planned = new Set(fieldsIn(before.land_areas ?? opened.land_areas))
+  const finished = toldIn(edits).filter(field => planned.has(field))
   // who has done the same may tell more of it
-  if (isLive && same(fieldsIn(stored.land_areas).sort(), [...told].sort())) return edits
+  if (isLive && same(fieldsIn(stored.land_areas).sort(), [...finished].sort())) return edits
 
-  const parts = partsOf(stored ?? { _id: wholeKnownBy(_id, [...had]) })
-  const done = parts.filter(part => part.done !== false).flatMap(part => fieldsIn(part.land_areas))
-  const twice = told.filter(field => done.includes(field))
-  if (twice.length) refuseDone(twice, twice.length === told.length)
-  const plan = parts.find(part => fieldsIn(part.land_areas).some(field => told.includes(field)))
+  const parts = partsOf(stored ?? { _id: wholeKnownBy(_id, [...planned]) })
+  const doneByOthers = parts.filter(part => part.done !== false).flatMap(part => fieldsIn(part.land_areas))
+  const twice = finished.filter(field => doneByOthers.includes(field))
+  if (twice.length) refuseDone(twice, twice.length === finished.length)
+  const plan = parts.find(part => fieldsIn(part.land_areas).some(field => finished.includes(field)))
   if (plan) {
     const changed = BY_LAND.filter(field => field in before || field === 'land_areas')
     const land = (given.land_areas ?? opened.land_areas) as Land

@@ -52,7 +52,7 @@ hangsOnField<Activity>({
       area.land_area_id === field._id && hasNotedWrong(area, from_date, field, now)
     if (!land_areas.some(isWrong)) return
     const size = hectaresOn(now, from_date) ?? 0
-    // what is all of the field by that may be a part again, if this was the mistake: then the field itself tells its hectares
+    // work on all of the field by its right hectares goes by what that has: should this be the mistake, it is on a part again later
     const full = ({ covered_area = 0 }: Areas[number]) => (mayBeOtherLand(size, covered_area) ? size : undefined)
     const areas = land_areas.map(area => (isWrong(area) ? { ...area, full_area: full(area) } : area))
     // past the hooks: as much was worked, and what was booked stays as it is

@@ -45,15 +45,15 @@ export function drawnApart<F extends FieldOfBlock>(
   if (!outline || !size || !mayBeOtherLand(storedHectares(outline), size)) return []
   // an outline that bears out the hectares is all of this one field
   const isShared = measuredHectares(outline, size) !== size
-  const there = [...fields].filter(
+  const onBlock = [...fields].filter(
     field => field.size && (same(field.polygon, outline) || (isShared && areOnOneBlock(field, asked))),
   )
-  const fieldsIn = (land: Land) => there.filter(({ polygon }) => polygon && liesIn(polygon, land))
+  const fieldsIn = (land: Land) => onBlock.filter(({ polygon }) => polygon && liesIn(polygon, land))
   const sharing = fieldsIn(outline)
   if (sharing.length > 1) return borderBetween(sharing, outline, parts)?.drawn ?? []
 
   // a drawn field that has given land to one from the list keeps one part, and all the rest of the block is beyond the line
-  const block = there.find(({ polygon }) => polygon && !same(polygon, outline) && liesIn(outline, polygon))?.polygon
+  const block = onBlock.find(({ polygon }) => polygon && !same(polygon, outline) && liesIn(outline, polygon))?.polygon
   if (!block) return []
   const borders = parts.flatMap(part => {
     const rest = freeLand(block, [{ polygon: part }])
@@ -133,15 +133,15 @@ function placesOf<F extends FieldOfBlock>(
 const waysToPlace = <F>(fields: readonly Place<F>[][]): Place<F>[][] =>
   fields.reduce<Place<F>[][]>((ways, places) => places.flatMap(place => ways.map(way => [...way, place])), [[]])
 
-/** Where a drawn field lies is known, so its own hectares count so many times as much as those of all on its side. */
-const DRAWN = 10
+/** Where a drawn field lies is known: a hectare by which its own land is off counts as much as so many of a whole side. */
+const WEIGHT_OF_DRAWN = 10
 
 /** How badly the hectares of the fields fit the sides on which they are placed. */
 function offBy(way: readonly Place<unknown>[], sides: readonly Side[]): number {
   const ofDrawn = way.reduce((sum, { off }) => sum + off, 0)
   return sides.reduce(
     (sum, side) => sum + Math.abs(side.hectares - hectaresOf(way.filter(place => place.side === side))),
-    ofDrawn * DRAWN,
+    ofDrawn * WEIGHT_OF_DRAWN,
   )
 }
 
@@ -149,12 +149,12 @@ const hectaresOf = (places: readonly Place<unknown>[]) => places.reduce((sum, { 
 
 /** The hectares of each field once the border is drawn; nothing where the fields had more than all land that they get. */
 function sizesOf(placed: readonly Place<FieldOfBlock>[]): number[] | undefined {
-  const shares = placed.map(place => commonLandOf(place, placed))
-  const measured = placed.map(({ size }, i) => (storedHectares(shares[i]!.land) * size) / shares[i]!.hectares)
-  // a border gives hectares from one side to the other, and adds none
+  const lands = placed.map(place => commonLandOf(place, placed))
+  const measured = placed.map(({ size }, i) => (storedHectares(lands[i]!.land) * size) / lands[i]!.hectares)
+  // how much of their land the fields have had: a border gives hectares from one side to the other, and adds none
   const used = hectaresOf(placed) / measured.reduce((sum, size) => sum + size, 0)
   if (used > 1 + borneOut) return undefined
-  const areBorneOut = shares.every(({ land, hectares }) => measuredHectares(land, hectares) === hectares)
+  const areBorneOut = lands.every(({ land, hectares }) => measuredHectares(land, hectares) === hectares)
   return placed.map(({ size }, i) => round(areBorneOut ? size : measured[i]! * used, 4))
 }
 
@@ -173,14 +173,14 @@ function commonLandOf({ side, field, outline }: Place<FieldOfBlock>, placed: rea
 export function partsAlong(pieces: readonly Polygon[], line: LineString): readonly Land[] {
   if (pieces.length < 3) return pieces
   const { coordinates: corners } = line
-  const endless = [beyond(corners), ...corners, beyond([...corners].reverse())]
+  const endless = [farBefore(corners), ...corners, farBefore([...corners].reverse())]
   const sides = cutByLine(countryAround(corners[0]!), { type: 'LineString', coordinates: endless })
   const besideLine = oturf.buffer(line, 2 * cutWidth, { units: 'meters' })
   const placed = pieces.map(piece => {
     // what the line itself has cut off may reach across it farther on
     const beside = oturf.intersect(piece, besideLine) ?? piece
-    const shares = sides.map(side => oturf.area(oturf.intersect(beside, side)))
-    return { piece, side: shares.indexOf(Math.max(...shares)) }
+    const squareMetres = sides.map(side => oturf.area(oturf.intersect(beside, side)))
+    return { piece, side: squareMetres.indexOf(Math.max(...squareMetres)) }
   })
   const parts = sides
     .map((_, i) => placed.filter(({ side }) => side === i))
@@ -190,17 +190,20 @@ export function partsAlong(pieces: readonly Polygon[], line: LineString): readon
 }
 
 /** Degrees that no block is wide. */
-const FAR = 0.5
+const FAR_DEGREES = 0.5
 
 const countryAround = ([x = 0, y = 0]: Position): Polygon => {
-  const [west, south, east, north] = [x - FAR, y - FAR, x + FAR, y + FAR]
+  const [west, south, east, north] = [x - FAR_DEGREES, y - FAR_DEGREES, x + FAR_DEGREES, y + FAR_DEGREES]
   return { type: 'Polygon', coordinates: [[[west, south], [east, south], [east, north], [west, north], [west, south]]] } // prettier-ignore
 }
 
-/** Where a line that begins at the first corner has come from. A finger that taps twice sets two corners side by side. */
-function beyond([first = [], ...others]: readonly Position[]): Position {
-  const next = others.find(corner => oturf.distance(corner, first) > 0.05) ?? others.at(-1) ?? first
+/** A finger that taps twice sets two corners side by side: nearer ones don't tell where a line comes from. */
+const LEAST_STEP_KM = 0.05
+
+/** A place outside the country around a line, from which that would have come straight to its first corner. */
+function farBefore([first = [], ...others]: readonly Position[]): Position {
+  const next = others.find(corner => oturf.distance(corner, first) > LEAST_STEP_KM) ?? others.at(-1) ?? first
   const [[x = 0, y = 0], [nextX = 0, nextY = 0]] = [first, next]
-  const times = (4 * FAR) / Math.max(Math.abs(x - nextX), Math.abs(y - nextY))
+  const times = (4 * FAR_DEGREES) / Math.max(Math.abs(x - nextX), Math.abs(y - nextY))
   return [x + (x - nextX) * times, y + (y - nextY) * times]
 }

@@ -36,6 +36,7 @@ const LINKED = {
   returned: 1,
 } as const
 
+/** Finds the fields that one was made of; `becameOf` those that took its place. */
 const madeOf = ({ _id, previous_field_id }: Linked): Selector[] => [
   { joined_into: _id },
   ...(previous_field_id ? [{ _id: previous_field_id }] : []),
@@ -45,7 +46,7 @@ const becameOf = ({ _id, joined_into }: Linked): Selector[] => [
   ...(joined_into ? [{ _id: joined_into }] : []),
 ]
 
-/** Also through fields that are archived: their own parts may still be there. */
+/** All that a field was made of, or became, step by step; also through archived ones, whose own parts may still be there. */
 function relatives(field: Linked, next: typeof madeOf, known = new Set([field._id])): Linked[] {
   const found = Fields.find(ownedWhere({ $and: [{ $or: next(field) }] }), { fields: LINKED })
     .fetch()
@@ -66,6 +67,7 @@ export function notTakenBack<F extends Later>(
   next: readonly F[],
 ): F[] {
   const latest = Math.max(...next.map(({ created }) => Number(created)))
+  // the field has gone on after these began, or was divided anew, or took its place again
   const isOver = ({ archived, valid_from, created }: F) =>
     !!archived && (!end || valid_from < end || Number(archived) < latest || (!!returned && created <= returned))
   return next.filter(each => !isOver(each))
@@ -85,7 +87,7 @@ export function successorsOf(field: Linked): Linked[] {
 export const isGivenUpBefore = (year: number, field: Linked): boolean =>
   !!field.valid_to && yearReaped(dayOf(field.valid_to)) < year && !successorsOf(field).length
 
-/** Land that was cut off a field only to be joined with that of others at once. */
+/** Land that was cut off a field only to be joined with that of others at once, or joined only to be divided anew. */
 const isForAnInstant = ({ valid_from, valid_to }: Pick<Linked, 'valid_from' | 'valid_to'>) =>
   Number(valid_to) === Number(valid_from)
 
@@ -94,25 +96,28 @@ export const wholeOf = (field: Pick<Linked, '_id' | 'valid_from' | 'valid_to' | 
   (isForAnInstant(field) && field.previous_field_id) || field._id
 
 /**
- * All that became others together with a field, and what they began as: it was joined with them, or with what each gave away. Whose
- * rest is still there has not come back with it.
+ * A field may have been joined with others, whole or only with what each of them gave away. `wholes` are all these fields as they
+ * were before, and `next` is what took their places, rests too. While a rest of one of them is still there, the field stands
+ * for itself alone.
  */
 function endedWith(field: Linked, next: readonly Linked[]): { wholes: string[]; next: readonly Linked[] } {
   const cutOff = next.find(each => each.joined_into && isForAnInstant(each))
-  const joined = cutOff?.joined_into ?? next.find(({ _id }) => _id === field.joined_into)?._id
-  if (!joined) return { wholes: [field._id], next }
-  const former = Fields.find(ownedWhere({ joined_into: joined }), { fields: LINKED }).fetch()
-  const began = former
+  const joinedId = cutOff?.joined_into ?? next.find(({ _id }) => _id === field.joined_into)?._id
+  if (!joinedId) return { wholes: [field._id], next }
+  const former = Fields.find(ownedWhere({ joined_into: joinedId }), { fields: LINKED }).fetch()
+  const divisions = former
     .filter(isForAnInstant)
     .map(({ previous_field_id, valid_from }) => ({ previous_field_id, valid_from }))
-  const parts = began.length ? Fields.find(ownedWhere({ $and: [{ $or: began }] }), { fields: LINKED }).fetch() : []
+  const parts = divisions.length
+    ? Fields.find(ownedWhere({ $and: [{ $or: divisions }] }), { fields: LINKED }).fetch()
+    : []
   if (parts.some(({ archived }) => !archived)) return { wholes: [field._id], next }
   return { wholes: former.map(wholeOf), next: [...next, ...parts] }
 }
 
 /**
- * All fields that became others together with this one, those that had their land last, archived or not, and meanwhile, and when
- * that was written down.
+ * What became of an ended field: `wholes` are all that became others together with it, `ids` the fields that had their land last,
+ * archived or not, and `meanwhile` those between. `told` is when somebody wrote down that they became others.
  */
 export function lastOnLand(
   field: Linked,

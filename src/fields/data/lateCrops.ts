@@ -50,7 +50,7 @@ export function laterPlaces(crop: Place): Place[] {
   return [...places, ...places.flatMap(laterPlaces)]
 }
 
-/** Where and when it would have stood before its field began. */
+/** Where and when a crop would have stood before its field began. */
 export function earlierPlaces({ land_area_id = '', valid_from, valid_to }: Place): Place[] {
   const field = Fields.findOne(owned(land_area_id), withoutOutline)
   if (!field || dayOf(field.valid_from) <= dayOf(valid_from)) return []

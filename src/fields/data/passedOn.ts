@@ -42,7 +42,7 @@ import {
 const isDone = ({ valid_to }: FieldCrop, at: Date) => !!valid_to && valid_to <= at
 
 /** What was on the whole field still is. */
-function corrected<M extends { covered_area?: number | undefined }>(record: M, { field, size }: Correction): M {
+function keepWhole<M extends { covered_area?: number | undefined }>(record: M, { field, size }: Correction): M {
   const { covered_area } = record
   if (covered_area === undefined || !field.size) return record
   const isOther = mayBeOtherLand(field.size, covered_area)
@@ -189,10 +189,11 @@ hangsOnField({
     const { field, size } = correction
     const beside = crops.filter(({ land_area_id, parent_id }) => land_area_id === field._id && !parent_id)
     const isPart = !!crop.covered_area && !!field.size && mayBeOtherLand(field.size, crop.covered_area)
+    // crops that had all of the field between them still have, each its share
     const covered_area =
       isPart && !crop.parent_id && haveAll(crop, beside, field.size!)
         ? (crop.covered_area! * size) / field.size!
-        : corrected(crop, correction).covered_area
+        : keepWhole(crop, correction).covered_area
     if (covered_area !== crop.covered_area) FieldCrops.update(crop._id, { $set: { covered_area } })
   },
 })
@@ -311,7 +312,7 @@ hangsOnField({
   },
   corrected(group, correction) {
     const right = <M extends Member>(members: readonly M[]) =>
-      members.map(member => (member.land_area_id === correction.field._id ? corrected(member, correction) : member))
+      members.map(member => (member.land_area_id === correction.field._id ? keepWhole(member, correction) : member))
     const land_areas = right(group.land_areas)
     const former = group.former?.map(then => ({ ...then, land_areas: right(then.land_areas) }))
     const covered_area = FieldsGroups.getGroupCoverage(land_areas)

@@ -20,9 +20,9 @@ import { type Attendance, type PaidAttendance, pricedBy } from '../data/attendan
 import { ownMinutes } from '../data/attendanceTime.ts'
 
 /** Others get their turn after so many days of work. */
-const PORTION = 30
+const DAYS_AT_ONCE = 30
 /** Of a day with very many works, so many are read at once. */
-const AT_ONCE = 300
+const WORKS_AT_ONCE = 300
 
 /** Paid work that began in the period, the earliest first. */
 async function* begunIn(from: Date, to: Date, whose: Selector): AsyncGenerator<readonly Readonly<Activity>[]> {
@@ -32,12 +32,12 @@ async function* begunIn(from: Date, to: Date, whose: Selector): AsyncGenerator<r
       limit: 1,
     }).frozen()[0]?.from_date
   for (let first = firstSince(from); first;) {
-    const end = addDays(first, PORTION)
+    const end = addDays(first, DAYS_AT_ONCE)
     const isLast = end > to
     const began = { $gte: first, ...(isLast ? { $lte: to } : { $lt: end }) }
     const sort = { from_date: 1, to_date: 1 } as const
     const works = Activities.find(ownedWhere({ from_date: began }), { sort, fields: { _id: 1 } }).frozen()
-    for await (const some of inPortions(works, { items: AT_ONCE })) {
+    for await (const some of inPortions(works, { items: WORKS_AT_ONCE })) {
       const _id = { $in: [...some].map(work => work._id) }
       yield Activities.find(all(ownedWhere({ _id }), paid, whose), { sort }).frozen()
     }

@@ -32,7 +32,7 @@ export interface History {
   /** The harvests on a field, the earliest first, with the works for them; and the works that no crop is known for. */
   standsOn(fieldId: string): readonly Stand[]
   bareOn(fieldId: string): readonly PlacedWork[]
-  /** The harvests on former fields that a work is for which is written down on what their land has become, with its shares. */
+  /** Of work that names a later field than was there on its day: the harvests on former ones that it is for, with its shares. */
   formerlyFor(work: Doing, field: Readonly<Field>, worked?: number): [Stand, number][]
 }
 type Doing = Parameters<typeof standsFor>[1]
@@ -68,13 +68,12 @@ export async function historyOf(
     const endsLater = endsAfter(field, to, became)
     grounds.set(_id, { field, stands, works: done, goes: [], became, endsLater, bare: [] })
   }
-  const before = (work: Doing, field: Readonly<Field>, worked: number | undefined) =>
+  const formerHarvests = (work: Doing, field: Readonly<Field>, worked: number | undefined) =>
     harvestsBefore(work, field, worked, lineage, id => grounds.get(id)!)
-  for (const ground of grounds.values())
-    if (lineage.madeOf(ground.field._id).length) ground.works = ground.works.filter(work => !standBefore(work, ground))
-  function standBefore(activity: Activity, { field, bare }: Ground): boolean {
+  /** Puts a work with the harvests on former fields that it is for; what is left of it stands bare. False if there are none. */
+  function placeOnFormer(activity: Activity, { field, bare }: Ground): boolean {
     const worked = getCoveredArea(activity, field._id) / (field.size || NaN)
-    const found = before(activity, field, worked || undefined)
+    const found = formerHarvests(activity, field, worked || undefined)
     const work = { activity, land: field }
     for (const { stand, part, cover } of found)
       stand.works.push({ ...work, on: stand.growing.field, part, cover, left: part })
@@ -82,6 +81,9 @@ export async function historyOf(
     if (found.length) bare.push({ ...work, on: field, part: rest, cover: rest, left: rest })
     return found.length > 0
   }
+  for (const ground of grounds.values())
+    if (lineage.madeOf(ground.field._id).length)
+      ground.works = ground.works.filter(work => !placeOnFormer(work, ground))
   await findGoes([...grounds.values()])
   placeWorks([...grounds.values()])
   return {
@@ -93,14 +95,14 @@ export async function historyOf(
       return stands.filter(({ growing }) => endsLater || !growing.isPlan)
     },
     bareOn: id => grounds.get(id)?.bare ?? [],
-    formerlyFor: (work, field, worked) => before(work, field, worked).map(({ stand, part }) => [stand, part]),
+    formerlyFor: (work, field, worked) => formerHarvests(work, field, worked).map(({ stand, part }) => [stand, part]),
   }
 }
 
 /**
  * Work may be written down on a field of today for a day on which its land was other fields. It is for what grew there then, if
- * that was harvested before the field began; what went on with the land is found on the field itself. A book that ends before
- * that tells all of it as it was.
+ * that was harvested before the field began; a crop that went on with the land is found on the field itself. In a book that ends
+ * before the former fields do, it is for what grew there in any case.
  */
 function harvestsBefore(
   work: Doing,
@@ -110,17 +112,17 @@ function harvestsBefore(
   groundOf: (fieldId: string) => Ground,
 ): { stand: Stand; part: number; cover: number }[] {
   if (work.from_date >= valid_from) return []
-  const [day, begun] = [dayOf(work.from_date), dayOf(valid_from)]
-  if (day === begun) return []
+  const [day, firstDay] = [dayOf(work.from_date), dayOf(valid_from)]
+  if (day === firstDay) return []
   return landBefore(_id, day, lineage).flatMap(({ from, given, taken }) => {
     const { stands, endsLater } = groundOf(from._id)
     const found = standsFor(stands, work, worked && worked * given)
-    const isOver = endsLater || found.every(([{ harvest }]) => harvest.to < begun)
+    const isOver = endsLater || found.every(([{ harvest }]) => harvest.to < firstDay)
     return isOver ? found.map(([stand, share]) => ({ stand, part: share * taken, cover: share * given })) : []
   })
 }
 
-/** Whether a field was there all of a day, and has ended since. Its land may have lain in none before it became others. */
+/** Whether a field has ended after this day. Land that lay in no field until others had it counts as its own for that time. */
 export function endsAfter({ valid_to }: Readonly<Field>, day: Day, became: readonly PassedLand[]): boolean {
   const last = localInstant(day, '23:59:59.999')
   const isOthersLater = became.length > 0 && became.every(({ to }) => to.valid_from > last)

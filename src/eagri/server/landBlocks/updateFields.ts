@@ -52,15 +52,17 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
       land: () => (land ??= besideDrawn(plan.rows, usedAs(current, landOf(code, square)))),
     }
     const ended = plan.rows.flatMap(({ field, fate }) => (field && fate === 'ends' ? field : []))
-    const parts = [...gone, ...ended]
-    const others = Fields.find(owned(current.map(({ _id }) => _id).filter(id => !parts.some(part => part._id === id))))
-    const joined = plan.joined && (undividedOutline(parts, others.fetch(), plan.joined) ?? plan.joined)
+    const ending = [...gone, ...ended]
+    const others = Fields.find(
+      owned(current.map(({ _id }) => _id).filter(id => !ending.some(field => field._id === id))),
+    )
+    const joined = plan.joined && (undividedOutline(ending, others.fetch(), plan.joined) ?? plan.joined)
     const written = plan.rows.map(row => write(row, { ...plan, joined }, place))
     const former = [...gone, ...written.flatMap(({ former }) => former ?? [])]
     const made = written.flatMap(({ made }) => made ?? [])
     if (made.length) {
-      const parts = made.map(({ polygon }) => polygon)
-      mustBeCutSoon(former, parts)
+      const outlines = made.map(({ polygon }) => polygon)
+      mustBeCutSoon(former, outlines)
       replace(former, made, plan.at)
     } else Fields.archiveFields(gone.map(({ _id }) => _id))
     if (block) mustFit(block, ever, fieldsEver(code, square))
@@ -112,8 +114,8 @@ function write(row: PlannedRow, { at, joined }: ListPlan, place: Place): { forme
 }
 
 /**
- * Parts of a field have its outline again when they are joined, but for what others have of it: along the cut their own ones lie
- * apart.
+ * Parts of a field have its outline again when they are joined, but for what others have of it: between their own outlines the
+ * cut would stay open.
  */
 function undividedOutline(parts: readonly Field[], others: readonly Field[], together: Land): Land | undefined {
   const lineage = lineageOf(parts)
@@ -253,13 +255,16 @@ function replace(former: readonly Field[], made: readonly Field[], at: Date): vo
     Fields.update(one._id, { $unset: { previous_field_id: true } })
     fieldsMerged({ fields: former, made: one, at })
   } else {
+    // several became several: what each former field has given away is a part of it, too
     const cutOff: Field[] = []
     const partsOf = ({ _id }: Field) => [...made, ...cutOff].filter(part => part.previous_field_id === _id)
     const gone = former.filter(each => !partsOf(each).length)
     const begun = made.filter(({ previous_field_id }) => !previous_field_id)
+    /** Hectares of a former field that none of its parts has. */
     const lost = (each: Field) => partsOf(each).reduce((left, { size = 0 }) => left - size, each.size ?? 0)
-    const taken = begun.reduce((sum, { size = 0 }) => sum + size, 0)
-    const isGiver = (each: Field) => lost(each) > 0 && mayBeOtherLand(taken, taken - lost(each))
+    const needed = begun.reduce((sum, { size = 0 }) => sum + size, 0)
+    // by so little two measurings of the same land differ: that is nothing that was given
+    const isGiver = (each: Field) => lost(each) > 0 && mayBeOtherLand(needed, needed - lost(each))
     const givers = former.filter(each => !gone.includes(each) && isGiver(each))
     // what is new has land of each that has less now, and of all that are gone
     if (begun.length && gone.length + givers.length > 1)

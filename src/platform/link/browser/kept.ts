@@ -31,7 +31,7 @@ export interface KeptChange {
   rest?: object | undefined
   /** It was taken back after it had set out; the server is still to say whether it stands. */
   isTakenBack?: boolean | undefined
-  /** Texts of begun forms that it takes the place of. */
+  /** Keys of the forms that it was saved from; it takes the place of what the device had kept of them. */
   forms?: string[] | undefined
   /** Address of the page on which one of these forms is still open. */
   openAt?: string | undefined
@@ -49,7 +49,7 @@ export const CORRECTED = 'shell.connection.corrected'
 
 let person: string | undefined
 const address = () => location.pathname + location.search
-const refused = shallowRef<readonly KeptChange[]>([])
+const allRefused = shallowRef<readonly KeptChange[]>([])
 const elsewhere = shallowRef<readonly KeptChange[]>([])
 /** What this person's other tabs have in hand and the server has not confirmed; also that of one that has just ended. */
 export const changesElsewhere = (): readonly KeptChange[] => elsewhere.value
@@ -62,14 +62,14 @@ const isInHand = ({ forms, tab }: KeptChange) =>
  * builds on a refused one comes after that.
  */
 export const refusedChanges = (): readonly KeptChange[] =>
-  refused.value.filter(change => !isInHand(change) && !followsRefused(change))
-/** It goes on with a record that was refused, too, and may be stored once that is mended. */
+  allRefused.value.filter(change => !isInHand(change) && !followsRefused(change))
+/** Whether a change goes on with a record that was refused itself: it may be stored once that is mended. */
 export const followsRefused = (change: Parameters<typeof buildsOn>[0]): boolean =>
-  refused.value.some(other => buildsOn(change, other))
-/** Also where a form says so itself, or another tab. */
-export const hasRefused = (): boolean => refused.value.length > 0
-/** What was saved from this form before it was refused. */
-export const isRefusedOf = (form: string): boolean => refused.value.some(({ forms }) => forms?.includes(form))
+  allRefused.value.some(other => buildsOn(change, other))
+/** Whether anything was refused, also what a form or another tab says itself. */
+export const hasRefused = (): boolean => allRefused.value.length > 0
+/** Whether something was refused that was saved from this form. */
+export const isRefusedOf = (form: string): boolean => allRefused.value.some(({ forms }) => forms?.includes(form))
 
 /** All that the device keeps, whoever made it, in the order in which it was made. */
 function stored(): KeptChange[] {
@@ -90,12 +90,12 @@ const own = () => stored().filter(change => change.person === person)
 function lookAgain(): void {
   const changes = own()
   const mended = new Set(changes.map(({ mends }) => mends))
-  refused.value = changes.filter(({ refused, seed }) => refused && !mended.has(seed))
+  allRefused.value = changes.filter(({ refused, seed }) => refused && !mended.has(seed))
   elsewhere.value = changes.filter(change => change.tab !== thisTab && waits(change))
   awaited.forEach(look => look())
 }
 
-/** Of changes that others were made on. */
+/** Each looks whether a change has been answered that others were made on. */
 const awaited = new Set<() => void>()
 /** Ends once the server has answered this change, whichever page had sent it. Gives it if it was refused. */
 export async function refusalOf(seed: string): Promise<KeptChange | undefined> {
@@ -175,14 +175,15 @@ export function keepChange(
   return true
 }
 
+/** What was refused of a form is dropped where the form has it written down again; else the list of changes shows it. */
 function handBack(form: string, isWritten: boolean): void {
-  for (const { seed, forms } of refused.value)
+  for (const { seed, forms } of allRefused.value)
     if (!forms?.includes(form)) continue
     else if (isWritten) dropChange(seed)
     else changeKept(seed, { forms: undefined })
 }
 
-/** Either the form has written down again what was refused of it, or that waits in the list of changes from now on. */
+/** From now on the form doesn't stand for what was saved from it; `isWritten` also where that was thrown away. */
 export function letGoOf(form: string, isWritten: boolean): void {
   if (!formsInHand.delete(form)) return
   handBack(form, isWritten)
@@ -192,7 +193,7 @@ export function letGoOf(form: string, isWritten: boolean): void {
 
 /** The form has all that was typed. Where nobody may find the form again, the list has it too as soon as the page ends. */
 export function writtenDown(form: string): void {
-  if (!refused.value.some(({ forms, isStranded }) => isStranded && forms?.includes(form))) letGoOf(form, true)
+  if (!allRefused.value.some(({ forms, isStranded }) => isStranded && forms?.includes(form))) letGoOf(form, true)
 }
 
 /** As soon as the device has the next attempt, nobody needs the one that was refused. */
@@ -212,7 +213,7 @@ export function settleRefusal(failure: object): void {
 /** The form says itself why this was refused, beside what was typed; until it lets go, the list of changes doesn't. */
 export function takeInHand(failure: object, form: string): void {
   const seed = refusals.get(failure)
-  if (!refused.value.some(change => change.seed === seed && !change.forms)) return
+  if (!allRefused.value.some(change => change.seed === seed && !change.forms)) return
   formsInHand.add(form)
   changeKept(seed!, { forms: [form] })
 }
@@ -263,23 +264,23 @@ export function changeKept(seed: string, said: Partial<KeptChange>): boolean {
 export function keepRefused(seed: string, reason: string, isMissed: boolean, isStranded = false): boolean {
   const { forms, params, corrected, mends } = own().find(each => each.seed === seed) ?? {}
   if (!isMissed && !forms) return false
-  const isInHand = !!forms?.some(form => formsInHand.has(form))
+  const isInForm = !!forms?.some(form => formsInHand.has(form))
   const isKept = changeKept(seed, {
     params: corrected ?? params!,
     corrected: undefined,
     rest: undefined,
     refused: reason,
     isStranded,
-    forms: isInHand ? forms : undefined,
+    forms: isInForm ? forms : undefined,
   })
-  if (isKept && !isInHand && mends) settleChange(mends)
+  if (isKept && !isInForm && mends) settleChange(mends)
   return isKept
 }
 
 /** Whoever has corrected a work before it was sent is asked about it once. What a form still has is asked there. */
 export function joinRefused(seed: string): void {
-  const last = refused.value.find(change => change.seed === seed && !change.forms)
-  for (const first of last ? refused.value : []) {
+  const last = allRefused.value.find(change => change.seed === seed && !change.forms)
+  for (const first of last ? allRefused.value : []) {
     // the one that another tab refused last may be older
     const whole = first.at < last!.at && !first.forms && joined(first, last!)
     if (whole && changeKept(seed, whole)) return settleChange(first.seed)
@@ -291,8 +292,8 @@ export function joinRefused(seed: string): void {
  * the earlier one had sent; nothing where there is none.
  */
 export function takeInEarlier(failure: object): object | undefined {
-  const last = refused.value.find(({ seed }) => seed === refusals.get(failure))
-  const first = refused.value.find(({ seed, forms }) => !forms && last?.after?.includes(seed))
+  const last = allRefused.value.find(({ seed }) => seed === refusals.get(failure))
+  const first = allRefused.value.find(({ seed, forms }) => !forms && last?.after?.includes(seed))
   const whole = first && joined(first, last!)
   if (!whole || !changeKept(last!.seed, whole)) return undefined
   settleChange(first.seed)
@@ -305,9 +306,9 @@ export function startKeeping(): void {
   addEventListener('storage', ({ key }) => key?.startsWith(PREFIX) && lookAgain())
 }
 
-/** Where this page began in place of one that had ended with a saved form still open. */
+/** The address of this page, if it began in place of one that had ended with a saved form still open. */
 let savedAt: string | undefined
-/** Whether that is here: whoever found a blank form would take what he has saved for lost. It is said once. */
+/** Whether a form was saved here before the page ended: whoever found it blank would take that for lost. It is said once. */
 export function wasSavedHere(): boolean {
   const isHere = savedAt === address()
   savedAt = undefined

@@ -23,7 +23,7 @@ export function savesBelow<Save extends Saved>(change: Saved, waiting: readonly 
   const { _id, id } = editsIn(change)
   const own = new Set([_id, id].flat())
   const saves = waiting.filter(({ method }) => hasForm(method))
-  // what a save that waits itself makes of others, as the rest of a plan, isn't there before it either
+  // a save that waits for others may make more than its own record, as the rest of a plan: that isn't there before it either
   const isMadeBy = ({ after, written }: Save, id: unknown) =>
     !!after && own.has(id) && !!written?.includes(id as string)
   const last = [...new Set([...own, ...(change.written ?? [])])].map(id =>

@@ -127,11 +127,12 @@ function mendOf(field: Field, on: readonly LandOfBlock[], { blocks, lands, crowd
  */
 function isSplit(field: Field, on: readonly LandOfBlock[], { record: own }: LandOfBlock): boolean {
   const { lost } = EagriLandAreas.findEagriLandAreaByIDDPB(own.IDDPB!) ?? {}
-  const [since] = lost ? lostUnder(field, [lost]) : []
+  const [lostSince] = lost ? lostUnder(field, [lost]) : []
   const drawn = field.last_updated ?? field.created
   const isNew = ({ IDDPB = '' }: LandArea) => EagriLandAreas.findEagriLandAreaByIDDPB(IDDPB)!.created > drawn
   return (
-    !!since && on.some(({ record, polygon }) => record !== own && isNew(record) && isWithin(polygon, since.polygon))
+    !!lostSince &&
+    on.some(({ record, polygon }) => record !== own && isNew(record) && isWithin(polygon, lostSince.polygon))
   )
 }
 
