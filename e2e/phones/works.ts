@@ -61,8 +61,10 @@ export function faultOf(kind: Kind, before: Work | undefined, records: readonly 
   if (kind === PLAN) {
     const hours = records.map(entries['Doba práce (hh:mm)'].stored)
     const told = lastWords(typed.filter(({ entry }) => entry === 'Doba práce (hh:mm)'))
-    const lost = told.find(({ value, isSaved, isGivenUp }) => isSaved === true && !isGivenUp && !hours.includes(value))
-    if (lost) return `of the ${lost.by} ${kind} took ${lost.value}, and it stands there with ${hours.join(' and ')}`
+    const certain = told.filter(({ isSaved, isGivenUp }) => isSaved === true && !isGivenUp)
+    // whoever opens what the other one has finished corrects that, so not all of them need stand there
+    if (certain.length && !told.some(({ value }) => hours.includes(value)))
+      return `${kind} took ${told.map(({ value }) => value).join(' or ')}, and it stands there with ${hours.join(' and ')}`
     return records.length > Math.max(1, new Set(told.map(({ by }) => by)).size) ? wrongCount : undefined
   }
   const mustBeThere = !!before || typed.some(({ isSaved }) => isSaved === true)
