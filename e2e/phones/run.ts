@@ -1,5 +1,6 @@
 // Random days of two people whose phones lose their signal: they write down and correct the same works, save them at once or
 // later, answer what they are asked, and their pages end at any moment. In the end each work has what was said last.
+import * as fc from 'fast-check'
 import { build } from '../../scripts/build.ts'
 import { Client } from '../../src/platform/testing/server/client.ts'
 import { people, picture, startFarm } from '../help/farm.ts'
@@ -12,15 +13,13 @@ const STEPS = 22
 /** Times that each of them answers or saves something in the end: by then nothing should be open. */
 const MOST_ROUNDS = 25
 
+/** More than a day takes. */
+const CHANCES = 5000
 /** The same seed gives the same chances. */
-function chancesOf(seed: number): () => number {
-  let state = seed >>> 0
-  return () => {
-    state = (state + 0x6d2b79f5) >>> 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
-  }
+async function chancesOf(seed: number): Promise<() => number> {
+  const drawn = await fc.sample<number>(fc.nat(999_999), { seed, numRuns: CHANCES, plugins: [fc.unbiased()] })
+  let taken = 0
+  return () => drawn[taken++]! / 1_000_000
 }
 
 /** Plays days from this seed on, each with works of its own. False if one of them went wrong. */
@@ -102,7 +101,7 @@ export async function playPhones(seed: number, minutes: number): Promise<boolean
   for (; Date.now() < end; seed++) {
     const [one, other, ...left] = (Object.keys(kinds) as Kind[]).filter(kind => kind !== PLAN)
     const before = await writeDown([one!, other!])
-    const day: Day = { chance: chancesOf(seed), works: new Set(before.keys()), left, typed: [], told: [] }
+    const day: Day = { chance: await chancesOf(seed), works: new Set(before.keys()), left, typed: [], told: [] }
     const both = [await Person.of(farm, 'farmer', day), await Person.of(farm, 'driver', day)]
     const fault = await play(day, both, before).catch((failure: Error) => failure.stack)
     if (fault) {
