@@ -59,6 +59,14 @@ test('without a signal a work opens that the list has just got from a colleague'
   setSent(Activities.name, work._id, () => undefined)
 })
 
+test('without a signal a work opens that was changed on a page which has ended at once', () => {
+  const opened = { activity_type: 'tilling', note: 'po dešti', done: false, from_date: day('08-10') }
+  const edits = { _id: 'plan', done: true, before: { done: false }, opened }
+  waitingChanges.mockReturnValue([{ seed: 'a', method: 'Kelmora_Activities_SubmitActivity', params: [edits] }])
+  expect(answerTo('Orvana_Activities_GetById', [], 'plan')).toMatchObject({ ...opened, _id: 'plan', done: true })
+  waitingChanges.mockReturnValue([])
+})
+
 test('diesel that was taken from the tank without a signal is not taken by the next work once more', () => {
   setCallerSource(
     () => ({ userId: 'jana' }) as Caller,

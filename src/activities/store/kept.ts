@@ -38,7 +38,7 @@ import type { ActivityFilter } from '../data/schemas/filters.ts'
 import { bringingCrop, fillingNear, storedBy } from '../data/storedAlready.ts'
 import { getTypeNames } from '../data/typeNames.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
-import { LATEST, unsentWorks, withWaiting } from './waitingWorks.ts'
+import { LATEST, openedWorks, unsentWorks, withWaiting } from './waitingWorks.ts'
 
 /** Products of each kind: those on the farm's cards come first, and a farm uses far fewer. */
 const MOST = 300
@@ -171,12 +171,12 @@ function withNewer(works: Activity[], newer: readonly Activity[]): Activity[] {
 }
 const inSight = () => Activities.find(genFilterQuery({}), { sort: { from_date: -1 }, limit: LATEST }).frozen()
 /**
- * All that the device knows, also what a list shows that has just come. It has the only word of those that still wait for a
- * signal.
+ * All that the device knows, also what a list shows that has just come, or was shown by a page that soon ended. It has the
+ * only word of those that still wait for a signal.
  */
 const withUnsent = (works: Activity[]): Activity[] =>
   withNewer(
-    withNewer(works, inSight()).map(work => withWaiting(work._id, work)),
+    withNewer(works, [...openedWorks(), ...inSight()]).map(work => withWaiting(work._id, work)),
     unsentWorks(),
   )
 const amongWorks = <Asked extends unknown[], Told>(find: (works: Activity[], ...asked: Asked) => Told) => ({

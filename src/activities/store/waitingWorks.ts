@@ -33,6 +33,13 @@ export const withWaiting = <T extends object>(id: string, record: T): T =>
     return withChanges(work, { ...values, ...finishedBy(currentCaller().userId, work as unknown as Activity, values) })
   }, record)
 
+/** The stored works among what waits, each as it was when its form was opened. */
+export const openedWorks = (): Activity[] =>
+  waitingChanges().flatMap(change => {
+    const { _id, opened } = givenOf(change)
+    return isSave(change) && _id && opened ? [{ ...(opened as Activity), _id }] : []
+  })
+
 /** The save of the open form: what is asked there is asked about other works. */
 let inForm: Promise<unknown> | undefined
 export const holdInForm = (save: Promise<unknown> | undefined): void => void (inForm = save)

@@ -110,15 +110,16 @@ test('what screens have shown of a collection since then holds, and is there tho
 test('what was deleted here since then, or is about to be, is not told any more', async () => {
   const page = await openPage('jana')
   const { areas } = await import('../../areas/browser/area.ts')
+  const barns = ['a', 'b', 'c'].map(_id => ({ _id, name: _id }))
   const kept = {
     subscriptions: () => [],
     answers: () => [],
-    finders: { Barns_Find: { in: 'Barns_Find', find: (found: unknown) => found } },
+    // the page has a barn of its own in sight
+    finders: { Barns_Find: { in: 'Barns_Find', find: (found: object[]) => [...found, barns[1]] } },
     deletes: { Barns_Delete: ({ isBack }: { isBack?: boolean }) => !isBack },
     shown: { 'Test.MemoryBarns': () => [] },
   }
   ;(areas as unknown[]).push({ name: 'barns', keeps: () => Promise.resolve({ default: kept }) })
-  const barns = ['a', 'b', 'c'].map(_id => ({ _id, name: _id }))
   const documents: Memory['documents'] = [['Test.MemoryBarns', barns]]
   await page.remember({ ...known, documents, answers: [['Barns_Find', [], { result: [...barns, { name: 'd' }] }]] })
   const told = async () => {

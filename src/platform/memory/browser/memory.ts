@@ -134,17 +134,19 @@ export async function recall(): Promise<(StandIn & Pick<Memory, 'documents'>) | 
     if (!memory) return undefined
     const { at, subscriptions } = memory
     const { answers, documents, gone } = await withNews(memory)
-    const find = await allKept('finders')
+    const finders = await allKept('finders')
     return {
       at,
       subscriptions: new Map(Object.entries(subscriptions)),
       documents,
       answer(method, params) {
-        const finder = find[method]
+        const finder = finders[method]
         const held = [finder?.in ?? []].flat().map(each => answers.find(([name]) => name === each)?.[2])
         if (finder && held[0] && !held[0].error) {
           const known = held.map(answer => without(gone(), answer?.result))
-          return found(() => finder.find((known.length > 1 ? known : known[0]) as never, ...(params as never[])))
+          const find = () => finder.find((known.length > 1 ? known : known[0]) as never, ...(params as never[]))
+          // it may know more than was held
+          return found(() => without(gone(), find()))
         }
         return answers.find(([name, asked]) => name === method && questionOf(asked) === questionOf(params))?.[2]
       },
