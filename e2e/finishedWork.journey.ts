@@ -400,6 +400,8 @@ test.each<[string, Tell]>([
         [theirs, 1],
         [mine, 2],
       ])
+    // whoever opened it from there would write it down once more
+    expect(await page.getByText('se neuložila').count()).toBe(0)
     driver.close()
   },
 )
