@@ -257,6 +257,25 @@ test.each([
   },
 )
 
+test('several entries that are renamed at once get their names in work that used them all', async () => {
+  const names = ['Digestát', 'Fugát', 'Separát']
+  for (const NAZ of names) await jana.call('Orvana_UserFertilizers_Submit', { ...compost, NAZ })
+  const ids = names.map(NAZ => EagriFertilizersNitro.findOne({ NAZ })!._id)
+  const used = { input_type: 'fertilizer', store_item_id: 'DONT_USE_STORE', dose: 20 }
+  const inputs = ids.map((input_id, i) => ({ ...used, id: input_id, input_id, input_name: names[i] }))
+  const time = { from_date: new Date(2026, 3, 2, 8), to_date: new Date(2026, 3, 2, 9) }
+  const work = Activities.direct.insert({
+    activity_type: 'fertilizing',
+    ...time,
+    inputs,
+    user_id: jana.userId,
+  } as never)
+  const rename = (id: string, i: number) => EagriFertilizersNitro.update(id, { $set: { NAZ: `${names[i]} z Lhoty` } })
+  asUser(jana.userId!, () => transact(() => ids.forEach(rename)))
+  const named = () => Activities.findOne(work)!.inputs!.map(({ input_name }) => input_name)
+  await expect.poll(named).toEqual(names.map(name => `${name} z Lhoty`))
+})
+
 test.each([
   [
     'attribute of the same records',

@@ -4,8 +4,8 @@ import { offered } from '../../eagri/data/codeLists/entries.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
 import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
-import { type Collection, type Document, ownedWhere } from '../../platform/data.ts'
-import { job, Places, readInTurns, transact } from '../../platform/server.ts'
+import { type Collection, type Document, ownedWhere, type Selector } from '../../platform/data.ts'
+import { callersFarm, inPortions, type Job, job, Places, type Running, transact } from '../../platform/server.ts'
 import { type ItemMove, ItemMoves } from '../../stores/data/itemMoves.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { mustBeNew } from './records.ts'
@@ -46,7 +46,7 @@ function whenRenamed<D extends Document>(
     if (onCard === 'crop_id') renameGrown(_id, name)
     // its former names needn't come to any more work
     for (const { id, given } of renaming.unfinished()) if (given._id === _id) renaming.stop(id)
-    renaming.start({ _id, name, onCard })
+    renaming.start({ _id, name, onCard, farm: callersFarm() })
   })
 }
 
@@ -60,52 +60,92 @@ function renameGrown(crop_id: string, crop_name: string): void {
   }
 }
 
-/** A farm may have renamed hundreds of entries at once, and each takes a place for as long as its work is looked through. */
-const places = new Places(4)
+interface Renamed {
+  _id: string
+  name: string
+  onCard: OnCard
+  /** Whose it is. */
+  farm: string
+}
 
 /** All that a farm has done in ten years is looked through, so the name follows there a moment later, and others are served meanwhile. */
-const renaming = job(
+const renaming: Job<Renamed> = job(
   'definitions.renaming',
-  ({ _id, name, onCard }: { _id: string; name: string; onCard: OnCard }, running) =>
-    places.take(async () => {
-      const stopped = () => running.stopped()
-      await renameInEach(Activities, work => renamedInWork(work, _id, name), stopped)
-      const grown = onCard === 'crop_id' ? FieldCrops.find(ownedWhere({ crop_id: _id })).map(crop => crop._id) : []
-      if (grown.length) await renameInEach(ItemMoves, move => renamedInMove(move, grown, name), stopped)
-    }),
+  async (_, running) => {
+    // a farm may have renamed hundreds at once, and to look through its work for each by itself would take minutes
+    const all = renaming.unfinished().filter(({ id, given }) => id === running.id || given.farm === callersFarm())
+    const names = new Map(all.map(({ given: { _id, name } }) => [_id, name]))
+    const ids = { $in: [...names.keys()] }
+    const named = { $or: [{ 'inputs.input_id': ids }, { 'activity_data.fertilizer_id': ids }] }
+    await renameInEach(Activities, named, work => renamedInWork(work, names), running)
+    const grown = new Map(
+      all.some(({ given }) => given.onCard === 'crop_id')
+        ? FieldCrops.find(ownedWhere({ crop_id: ids })).map(crop => [crop._id, names.get(crop.crop_id)!])
+        : [],
+    )
+    const ofGrown = { 'crop_areas.crop_id': { $in: [...grown.keys()] } }
+    if (grown.size) await renameInEach(ItemMoves, ofGrown, move => renamedInMove(move, grown), running)
+    if (running.stopped()) return
+    for (const { id } of all) if (id !== running.id) renaming.stop(id)
+  },
+  { places: new Places(4) },
 )
 
-/** `renamed` gives what changes of a record, if anything does. */
+/** So many records are looked through at once, in some milliseconds. */
+const PORTION = 500
+
+/** `renamed` gives what changes of a record that names the entry, if anything does. */
 async function renameInEach<D extends Document>(
   records: Collection<D, never>,
+  named: Selector,
   renamed: (record: Readonly<D>) => Partial<D> | undefined,
-  stopped: () => boolean,
+  running: Running<object>,
 ): Promise<void> {
-  if (stopped()) return
-  for await (const record of readInTurns(records.find(ownedWhere()))) {
-    if (stopped()) return
-    if (!renamed(record)) continue
-    transact(() => {
-      // somebody may have changed it since it was read
-      const now = records.findOne(record._id)
-      const changed = now && renamed(now)
-      // no stock moves by it
-      if (changed) records.direct.update(record._id, { $set: changed })
-    })
+  const rename = ({ _id }: { _id: string }) => {
+    const now = records.findOne(_id)
+    const changed = now && renamed(now)
+    // no stock moves by it
+    if (changed) records.direct.update(_id, { $set: changed })
+    return !!changed
+  }
+  for await (const portion of inPortions(idsOf(records, ownedWhere()), { items: PORTION })) {
+    const _id = { $in: [...portion].map(record => record._id) }
+    for await (const some of inPortions(idsOf(records, { _id, ...named }))) {
+      if (running.stopped()) return
+      transact(() => {
+        let count = 0
+        for (const record of some) if (rename(record)) count++
+        // what has the new name keeps it, so whoever goes on after a restart is further
+        if (count) running.reach({})
+      })
+    }
   }
 }
 
-function renamedInWork({ inputs, activity_data }: Readonly<Activity>, id: string, name: string) {
-  const isInput = inputs?.some(({ input_id, input_name }) => input_id === id && input_name !== name)
-  const isCarried = activity_data?.fertilizer_id === id && activity_data.fertilizer_name !== name
+const idsOf = <D extends Document>(records: Collection<D, never>, selector: Selector) =>
+  records.find(selector, { fields: { _id: 1 } }).frozen()
+
+type Names = ReadonlyMap<string | undefined, string>
+
+function renamedInWork({ inputs, activity_data }: Readonly<Activity>, names: Names) {
+  const isOld = (id: string | undefined, name: string | undefined) => names.has(id) && names.get(id) !== name
+  const isInput = inputs?.some(({ input_id, input_name }) => isOld(input_id, input_name))
+  const carried = activity_data?.fertilizer_id
+  const isCarried = isOld(carried, activity_data?.fertilizer_name)
   if (!isInput && !isCarried) return undefined
+  const renamed = (input: NonNullable<typeof inputs>[number]) => ({
+    ...input,
+    input_name: names.get(input.input_id) ?? input.input_name,
+  })
   return {
-    ...(isInput && { inputs: inputs!.map(input => (input.input_id === id ? { ...input, input_name: name } : input)) }),
-    ...(isCarried && { activity_data: { ...activity_data, fertilizer_name: name } }),
+    ...(isInput && { inputs: inputs!.map(renamed) }),
+    ...(isCarried && { activity_data: { ...activity_data, fertilizer_name: names.get(carried) } }),
   }
 }
 
-function renamedInMove({ crop_areas = [] }: Readonly<ItemMove>, crops: readonly string[], crop_name: string) {
-  if (!crop_areas.some(area => crops.includes(area.crop_id) && area.crop_name !== crop_name)) return undefined
-  return { crop_areas: crop_areas.map(area => (crops.includes(area.crop_id) ? { ...area, crop_name } : area)) }
+function renamedInMove({ crop_areas = [] }: Readonly<ItemMove>, names: Names) {
+  const renamed = crop_areas.map(area => ({ ...area, crop_name: names.get(area.crop_id) ?? area.crop_name }))
+  return renamed.some(({ crop_name }, i) => crop_name !== crop_areas[i]!.crop_name)
+    ? { crop_areas: renamed }
+    : undefined
 }

@@ -1,8 +1,18 @@
 import { dayOf } from '../../core/data/dates.ts'
 import type { Land } from '../../core/data/geometry/shapes.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
-import { currentCaller, Failure, latinise, owned, ownedWhere, t } from '../../platform/data.ts'
-import { answer, fileData, inTurns, job, type Rows, type Running, transact, turn } from '../../platform/server.ts'
+import { Failure, latinise, owned, ownedWhere, t } from '../../platform/data.ts'
+import {
+  answer,
+  fileData,
+  inTurns,
+  job,
+  Places,
+  type Rows,
+  type Running,
+  transact,
+  turn,
+} from '../../platform/server.ts'
 import { fieldsWithoutOutline, KnownLand, type LandBelow, namesOfLand } from '../data/countedTwice.ts'
 import { Fields } from '../data/fields.ts'
 import { landUseOf } from '../data/landUses.ts'
@@ -160,25 +170,8 @@ function take(shapes: Rows<Shape>, asked: Asked, before: Reached, land: KnownLan
 
 const nothing: Came = { created: 0, hectares: 0, faults: [] }
 
-/** The last import of each farm: the next one has to know the land that it brings. */
-const last = new Map<string | undefined, Promise<void>>()
-async function myTurn(): Promise<() => void> {
-  const { user, userId } = currentCaller()
-  const farm = user?.companyId ?? userId
-  const before = last.get(farm)
-  let end = () => {}
-  const mine = new Promise<void>(resolve => (end = resolve))
-  last.set(farm, mine)
-  await before
-  return () => {
-    end()
-    if (last.get(farm) === mine) last.delete(farm)
-  }
-}
-
 async function importShapes(asked: Asked, running: Running<Reached>): Promise<void> {
   let reached: Reached = running.reached ?? { done: 0, ...(asked.earlier ?? nothing) }
-  const ended = await myTurn()
   try {
     const data = await fileData(ParcelFiles.name, asked.fileId)
     const shapes = await readShapefile(data, asked.encoding)
@@ -203,14 +196,14 @@ async function importShapes(asked: Asked, running: Running<Reached>): Promise<vo
     const { reason, message } = fault as Partial<Failure>
     tell(asked.fileId, { state: 'failed', total: reached.done, ...reached, failure: reason ?? message ?? '' })
     throw fault
-  } finally {
-    ended()
   }
 }
 
 const importing = job<Asked, Reached>('fields.shapefile', importShapes, {
   // the file may be what has ended the server
   mostEnds: 0,
+  // a farm's next import has to know the land that this one brings
+  places: new Places(Infinity),
   givenUp({ fileId, earlier }, reached = { done: 0, ...(earlier ?? nothing) }) {
     tell(fileId, { state: 'failed', total: reached.done, ...reached, failure: 'fields.import.serverEnded' })
   },

@@ -32,7 +32,11 @@ function archiveMoves(card: string, most: number): number {
 
 /** What is left on deleted cards: it counts for the years that it belongs to, as it will once it is archived. */
 const archiveRest = job<{ cards: string[] }>('stores.movesOfDeleted', async ({ cards }, running) => {
-  for (const card of cards) while (!running.stopped() && transact(() => archiveMoves(card, PORTION))) await turn()
+  const archiveNext = (card: string) => {
+    running.reach({ card })
+    return archiveMoves(card, PORTION)
+  }
+  for (const card of cards) while (!running.stopped() && transact(() => archiveNext(card))) await turn()
 })
 
 /** Everything that hangs on the cards; what went earlier keeps its day. */

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { callersPlace } from '../../accounts/server/throttle.ts'
 import { Context, within } from '../../link/server/context.ts'
+import { Places } from '../../link/server/turns.ts'
 import { testServer } from '../../testing.ts'
 import { Failure } from '../../methods/failure.ts'
 import { rowsApart, workApart } from './apart.ts'
@@ -65,6 +66,22 @@ test('a job that waits for memory goes on however often the server has ended mea
     startJobs()
   }
   trial.stop(id)
+  stopJobs()
+})
+
+test('a job that waits behind another isn’t given up with it', async () => {
+  const begun: number[] = []
+  const trial = job<{ n: number }>('queued', ({ n }) => new Promise(() => void begun.push(n)), {
+    mostEnds: 0,
+    places: new Places(1),
+  })
+  startJobs()
+  for (const n of [1, 2]) trial.start({ n })
+  await expect.poll(() => begun).toEqual([1])
+  startJobs()
+  const left = trial.unfinished()
+  expect(left).toMatchObject([{ given: { n: 2 } }])
+  trial.stop(left[0]!.id)
   stopJobs()
 })
 

@@ -3,7 +3,7 @@ import { callersPlace } from '../../accounts/server/throttle.ts'
 import { collection } from '../../documents/collection.ts'
 import { settled } from '../../documents/server/engine.ts'
 import { asUser } from '../../link/server/context.ts'
-import { turn } from '../../link/server/turns.ts'
+import { type Places, turn } from '../../link/server/turns.ts'
 import type { Failure } from '../../methods/failure.ts'
 import { currentCaller } from '../../rights/caller.ts'
 import { date, free, record, text, whole } from '../../schema/schema.ts'
@@ -44,6 +44,8 @@ type Body<Given extends object, Reached extends object> = (given: Given, running
 interface Bounds<Given, Reached> {
   /** The server may end this often while the job comes no further; one more time, and it isn't begun again. */
   mostEnds: number
+  /** Where it waits for its turn. Taken within the job, the wait would count as a try. */
+  places?: Places
   /** Tells whoever waits for the job. */
   givenUp?(given: Given, reached: Reached | undefined): void
 }
@@ -64,9 +66,9 @@ export interface Job<Given extends object> {
 export function job<Given extends object, Reached extends object = Record<string, unknown>>(
   name: string,
   body: Body<Given, Reached>,
-  bounds: Bounds<Given, Reached> = USUAL,
+  bounds: Partial<Bounds<Given, Reached>> = {},
 ): Job<Given> {
-  kinds.set(name, { body, bounds })
+  kinds.set(name, { body, bounds: { ...USUAL, ...bounds } })
   const unfinished = { name, state: { $in: ['waiting', 'running'] } }
   return {
     start(given) {
@@ -95,6 +97,13 @@ const MOST_TRIES = 10
 const begin = (id: string): void => void run(id).catch(console.error)
 
 async function run(id: string): Promise<void> {
+  const found = Jobs.findOne(id)
+  const places = found && kinds.get(found.name)?.bounds.places
+  if (places) await asUser(found.user_id, () => places.take(() => runNow(id)), found.place)
+  else await runNow(id)
+}
+
+async function runNow(id: string): Promise<void> {
   const found = Jobs.findOne({ _id: id, state: 'waiting' })
   const body = found && kinds.get(found.name)?.body
   if (!body || !open) return
