@@ -6,6 +6,7 @@ import { collection, currentCaller, list, method, publication, record, text, who
 import { answer, publish, renewPublication, settings, transact } from '../../server.ts'
 import { type Client, testServer, turnsDuring } from '../../testing.ts'
 import { decode, encode } from '../wire.ts'
+import { readGrowth } from './growth.ts'
 import { sessions } from './session.ts'
 import { Viewer } from './viewer.ts'
 
@@ -263,6 +264,10 @@ test.each([
   expect(kept.length).toBeGreaterThan(20)
   expect(Posts.find({ place: -1000 }).count()).toBe(kept.length)
   await expect(write(petr)).rejects.toMatchObject({ error: 413, reason: 'common.farmRecordsFull' })
+  // as after a restart
+  readGrowth()
+  const again = await Promise.allSettled(Array.from({ length: 10 }, () => write(petr)))
+  expect(again.filter(({ status }) => status === 'fulfilled').length).toBeLessThan(3)
   await write(jana)
   // what it deletes makes room
   await petr.call('Test_Posts_Remove', kept)

@@ -1,18 +1,40 @@
 import { callersFarm } from '../../accounts/server/throttle.ts'
-import { type AnyCollection, collections } from '../../documents/collection.ts'
+import { type AnyCollection, collection, collections } from '../../documents/collection.ts'
 import { farmIn, lengthOf, written } from '../../documents/server/engine.ts'
 import type { Document } from '../../documents/types.ts'
 import { diskFull, isDiskFull } from '../../files/server/disk.ts'
 import { Failure } from '../../methods/failure.ts'
+import { record, text, whole } from '../../schema/schema.ts'
 import { weightOf } from '../../schema/sizes.ts'
 import { settings } from '../../settings/server/settings.ts'
 import { type Context, within } from './context.ts'
 
 const MEGABYTE = 1024 * 1024
 
-/** Bytes that the records of each farm have grown by since the month began, or the server started. */
+/** Bytes that the records of each farm have grown by since the month began. */
 const grown = new Map<string, number>()
+const thisMonth = () => new Date().toISOString().slice(0, 'yyyy-mm'.length)
 let month = ''
+
+/** The same as it outlasts the server, by farm. It is written anew after each hundredth of what a farm may have. */
+const Growths = collection('Growths', record({ _id: text().optional(), month: text(), bytes: whole() }))
+const kept = new Map<string, number>()
+
+/** A restart would otherwise give each farm its month anew. */
+export function readGrowth(): void {
+  month = thisMonth()
+  for (const counts of [grown, kept]) {
+    counts.clear()
+    for (const { _id, bytes } of Growths.find({ month }).frozen()) counts.set(_id, bytes)
+  }
+}
+
+function keepGrowth(farm: string): void {
+  const bytes = grown.get(farm)!
+  if (Math.abs(bytes - (kept.get(farm) ?? 0)) < (settings.farmRecordsMegabytes * MEGABYTE) / 100) return
+  kept.set(farm, bytes)
+  Growths.update(farm, { $set: { month, bytes } }, { upsert: true })
+}
 
 /** The same since the disk is full, when each has one megabyte left: to sign in and to delete takes some, too. */
 const grownSinceFull = new Map<string, number>()
@@ -43,15 +65,15 @@ const weighingOf = (of: AnyCollection) => (of.grows ? READ_IN_PORTIONS : READ_WH
  */
 export function countGrowth(running: Context, bytes: number): void {
   if (running.address === 'server') return
-  const today = new Date().toISOString().slice(0, 'yyyy-mm'.length)
-  if (month !== today) [grown, left].forEach(counts => counts.clear())
-  month = today
+  if (month !== thisMonth()) [grown, kept, left].forEach(counts => counts.clear())
+  month = thisMonth()
   const farm = within(running, callersFarm)
   countKinds(farm)
   if (!bytes) return
   if (!isDiskFull()) grownSinceFull.clear()
   else if (!grow(grownSinceFull, farm, bytes, 1)) throw diskFull()
   if (!grow(grown, farm, bytes, settings.farmRecordsMegabytes)) throw new Failure(413, 'common.farmRecordsFull')
+  keepGrowth(farm)
 }
 
 function grow(sums: Map<string, number>, farm: string, bytes: number, megabytes: number): boolean {

@@ -12,7 +12,7 @@ import type { Noted } from '../../documents/server/transactions.ts'
 import type { Change } from '../../documents/types.ts'
 import { schedule } from '../../jobs/server/jobs.ts'
 import { Context, context, setUserReader } from '../../link/server/context.ts'
-import { countGrowth } from '../../link/server/growth.ts'
+import { countGrowth, readGrowth } from '../../link/server/growth.ts'
 import { announce } from '../../link/server/live.ts'
 import { forgetOldAnswers } from '../../link/server/repeatedCalls.ts'
 import { performed } from '../../link/server/perform.ts'
@@ -49,6 +49,7 @@ export function openPlatform(folder?: string): void {
   knowCallers()
   setChangerName((id, field) => nameOf(changerOf(id, field)))
   if (folder) mustFit(folder)
+  readGrowth()
 }
 
 /** An empty file would be taken for a new one, and the farms begin from nothing without a word. */
