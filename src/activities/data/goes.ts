@@ -77,10 +77,11 @@ function inGoes(works: readonly Activity[], shareOf: (work: Activity) => number,
   /** From each work on: which go is the next that isn't with it, and how many works are left without a part at best. */
   const ways: { next: number; left: number }[] = []
   ways[works.length] = { next: works.length, left: 0 }
+  const isLate = works.map((work, i) => i > 0 && daysBetween(works[i - 1]!.from_date, work.from_date) > APART)
   for (let first = works.length - 1; first >= 0; first--)
     for (let next = first + 1; next <= Math.min(works.length, first + MOST_GOES); next++) {
       const goes = works.slice(first, next)
-      if (goes.length > 1 && daysBetween(goes.at(-2)!.from_date, goes.at(-1)!.from_date) > APART) break
+      if (goes.length > 1 && isLate[next - 1]) break
       const part = partOfAll(goes, sumOf(goes, shareOf), partOf)
       if (!part && goes.length > 1) continue
       // half a crop may be as large as what is bare beside it

@@ -10,9 +10,8 @@ import { currentCaller, Failure, same, t, textTable } from '../../platform/data.
 import { getCoveredArea } from '../../reports/data/areas.ts'
 import { PlantsProtectionsReportApi, type TreatedCrop } from '../../reports/data/protections.ts'
 import { seedsOf } from '../../reports/data/sowings.ts'
-import { Activities, type Activity } from '../data/activities.ts'
+import type { Activity } from '../data/activities.ts'
 import { isSameAmount, productOf } from '../data/amountsOfFields.ts'
-import { all as allOf } from '../data/filterQuery.ts'
 import { BARE, likeThese, timeOfGoes, workedInGoes } from '../data/goes.ts'
 import { broughtBy, takesCrop } from '../data/harvestedCrop.ts'
 import { sizesOf } from '../data/joinedLand.ts'
@@ -20,6 +19,7 @@ import { baseFirst } from '../data/joining.ts'
 import { add } from '../data/joiningFields.ts'
 import { unready } from '../data/unreadyPiece.ts'
 import { shiftsOf } from '../data/workTime.ts'
+import { inPortions } from './activitiesInPortions.ts'
 
 // The books and the economics put all of a record under the crops that its fields had when it began.
 
@@ -38,7 +38,7 @@ const fieldsOf = (works: readonly Activity[]) =>
 const ofOtherCrops = () => new Failure('incorect_product', 'activities.merge.otherCrops')
 
 /** The crops that works were for, if they are for the same ones as a single record; and a harvest is that of one crop. */
-export async function cropsOfMerged(selected: readonly Activity[]): Promise<CropsByField> {
+export async function cropsOfMerged(selected: readonly Activity[], beside: readonly Activity[]): Promise<CropsByField> {
   const works = baseFirst(selected).filter(work => work.land_areas?.length && !work.is_not_confirmed)
   const [base] = works
   if (!base) return {}
@@ -48,7 +48,7 @@ export async function cropsOfMerged(selected: readonly Activity[]): Promise<Crop
   const ofWhole: CropsByField = await cropsOf([...new Set(fieldsOf(selected))], begun, base)
 
   const harvested = new Set<string>()
-  const onItsHectares = onTheirHectares(withGoes(works))
+  const onItsHectares = onTheirHectares([...works, ...goesOf(works, beside)])
   for (const work of works) {
     const isAsWhole = dayOf(work.from_date) === dayOf(begun) && same(doneIn(work), doneIn(base))
     const fieldIds = fieldsOf([work])
@@ -98,17 +98,47 @@ function onTheirHectares(works: readonly Activity[]): (work: Activity, crops: Cr
   return (work, crops) => Object.fromEntries(fieldsOf([work]).map(id => [id, onField(id, work, crops)]))
 }
 
-/** The works with all that may be goes of the same work. */
-function withGoes(works: readonly Activity[]): Activity[] {
+/** More works of one type, near to each other on a few fields, are goes of nothing, and everybody waits while they are compared. */
+const MOST_BESIDE = 1000
+const KNOWN_OF_GOES = {
+  activity_type: 1,
+  activity_data: 1,
+  from_date: 1,
+  inputs: 1,
+  'land_areas.land_area_id': 1,
+  'land_areas.covered_area': 1,
+  'land_areas_docs.size': 1,
+} as const
+
+/** Other works that may be goes of the same work as one of these, those nearest in time. */
+export async function worksBeside(works: readonly Activity[]): Promise<readonly Activity[]> {
+  const fieldIds = fieldsOf(works)
+  if (!fieldIds.length) return []
+  const ids = new Set(works.map(({ _id }) => _id))
+  const begun = works.map(({ from_date }) => from_date.getTime())
+  const distance = ({ from_date }: Activity) => Math.min(...begun.map(time => Math.abs(time - from_date.getTime())))
+  let nearest: (readonly [work: Activity, distance: number])[] = []
+  for await (const portion of inPortions(likeThese(works, fieldIds), timeOfGoes(works), KNOWN_OF_GOES)) {
+    const others = portion.filter(({ _id }) => !ids.has(_id)).map(work => [work as Activity, distance(work)] as const)
+    nearest = [...nearest, ...others].sort(([, one], [, other]) => one - other).slice(0, MOST_BESIDE)
+  }
+  return nearest.map(([work]) => work)
+}
+
+function goesOf(works: readonly Activity[], beside: readonly Activity[]): Activity[] {
   const { from, to } = timeOfGoes(works)
-  const near = allOf({ from_date: { $gte: from, $lte: to } }, likeThese(works, fieldsOf(works)))
-  const others = Activities.find(near).frozen()
-  return [...works, ...others.filter(other => !works.some(({ _id }) => _id === other._id))]
+  const types = new Set(works.map(work => work.activity_type))
+  return beside.filter(other => types.has(other.activity_type) && other.from_date >= from && other.from_date <= to)
 }
 
 /** Gives the crops of the whole. Pieces may come to as many hectares as another crop has, and leave another go alone. */
-export function mustStayUnderTheirCrops(works: readonly Activity[], merged: Activity, all: CropsByField): CropsByField {
-  const [, ...others] = withGoes([merged])
+export function mustStayUnderTheirCrops(
+  works: readonly Activity[],
+  merged: Activity,
+  all: CropsByField,
+  beside: readonly Activity[],
+): CropsByField {
+  const others = goesOf([merged], beside)
   const finished = works.filter(({ is_not_confirmed }) => !is_not_confirmed)
   const [before, after] = [onTheirHectares([...finished, ...others]), onTheirHectares([merged, ...others])]
   const ofWhole = after(merged, all)

@@ -7,8 +7,8 @@ import { Fuel } from '../../core/data/fuel.ts'
 import { Units } from '../../core/data/units.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { addTexts, type Failure } from '../../platform/data.ts'
-import { asUser } from '../../platform/server.ts'
-import { type Client, testServer } from '../../platform/testing.ts'
+import { asUser, transact } from '../../platform/server.ts'
+import { type Client, testServer, turnsDuring } from '../../platform/testing.ts'
 import { Activities, type Activity, ActivitiesApi, type ActivityDraft } from '../data/activities.ts'
 import { REWRITTEN } from '../data/archiving.ts'
 import { CurrentActivities } from '../data/currentActivities.ts'
@@ -246,6 +246,17 @@ test('whoever can’t merge yet is told which work waits for what', async () => 
 test('more works than anybody would merge are refused before they are compared', async () => {
   const ids = Array.from({ length: 51 }, (_, i) => String(i))
   await expect(merge(...ids)).rejects.toMatchObject({ reason: expect.stringContaining('nejvýše 50') as string })
+})
+
+test('beside thousands of works like them two are merged while others have their turn', async () => {
+  const goes = [8, 11].map(from => add({ ...may(4, from), land_areas: [field('F1', 1)] }))
+  const { _id, ...work } = Activities.findOne(goes[0])!
+  asUser(jana.userId, () =>
+    transact(() => Array.from({ length: 3300 }, () => Activities.direct.insert({ ...work, from_date: hour(9) }))),
+  )
+  expect(await turnsDuring(() => jana.call(ActivitiesApi.previewMerge.name, { ids: goes }))).toBeGreaterThan(10)
+  await merge(...goes)
+  expect(Activities.findOne(_id)!.merged_to).toBeTruthy()
 })
 
 test('hired work that was merged costs what it did, tax too', async () => {

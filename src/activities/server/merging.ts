@@ -17,7 +17,13 @@ import type { MergePreview } from '../data/methods.ts'
 import { allWritable, gone } from '../data/saving.ts'
 import { saidOf } from '../data/unreadyPiece.ts'
 import { hoursOfPeople, movedAlong } from '../data/workTime.ts'
-import { type CropsByField, cropsOfMerged, mustLeaveCropsTheirCosts, mustStayUnderTheirCrops } from './cropsOfMerged.ts'
+import {
+  type CropsByField,
+  cropsOfMerged,
+  mustLeaveCropsTheirCosts,
+  mustStayUnderTheirCrops,
+  worksBeside,
+} from './cropsOfMerged.ts'
 import { mustLeaveGoodsTheirPrice } from './goodsOfMerged.ts'
 import { tryOnly } from './tryOnly.ts'
 
@@ -84,7 +90,7 @@ function mustAgreeWithStores(works: readonly Activity[]): void {
  * What a station has measured is shared anew among the work of a machine. A part that comes to another machine, or beyond
  * the next filling, has no share in it any more: other work would get its litres, or they would count twice.
  */
-function merge(ids: readonly string[], { works: asked, crops }: Checked): MergePreview {
+function merge(ids: readonly string[], { works: asked, beside, crops }: Checked): MergePreview {
   const works = allWritable(ids)
   if (!same(works, asked)) throw new Failure('common.changedMeanwhile', 'activities.merge.changedMeanwhile')
   if (works.length < 2) throw gone()
@@ -103,7 +109,7 @@ function merge(ids: readonly string[], { works: asked, crops }: Checked): MergeP
     throw new Failure('incorect_fuel', 'activities.merge.measured')
   const merged = Activities.findOne(_id)!
   mustLeaveFieldsTheirDiesel(works, merged)
-  mustLeaveCropsTheirCosts(works, merged, mustStayUnderTheirCrops(works, merged, crops))
+  mustLeaveCropsTheirCosts(works, merged, mustStayUnderTheirCrops(works, merged, crops, beside))
   const movedLitres = machineIds.flatMap(id => {
     const litres = after.byMachine.get(id)! - before.byMachine.get(id)!
     return differ(litres, 0) ? [{ machine: Machines.findOne(owned(id))?.name ?? '', litres }] : []
@@ -123,6 +129,7 @@ Activities.before.update.push((draft, before) => {
 /** Works as they were when their crops and goods were looked at. */
 interface Checked {
   works: readonly Activity[]
+  beside: readonly Activity[]
   crops: CropsByField
 }
 /** So many are joined in a quarter of a second, in which everybody else waits. What came of them can be merged again. */
@@ -133,9 +140,10 @@ async function check(ids: readonly string[], proposals?: readonly string[]): Pro
   if (ids.length > MOST) throw new Failure('incorect_count', t('activities.merge.tooMany', { most: MOST }))
   currentCaller().unblock()
   const works = allWritable(ids, proposals)
-  const crops = await cropsOfMerged(works)
+  const beside = await worksBeside(works)
+  const crops = await cropsOfMerged(works, beside)
   await mustLeaveGoodsTheirPrice(works, crops)
-  return { works, crops }
+  return { works, beside, crops }
 }
 
 answer(ActivitiesApi.mergeActivities, async ({ ids, proposals }) => {
