@@ -270,6 +270,10 @@ test.each([
   ['an operator in place of a driver', { activityDriver: { $ne: null } }],
   ['an operator among the attributes', { customAttributes: { a: { $gt: '' } } }],
   ['a path among the attributes', { customAttributes: { 'a.$where': 'x' } }],
+  [
+    'more attributes than anybody looks by',
+    { customAttributes: Object.fromEntries(Array.from({ length: 21 }, (_, i) => [`a${i}`, 'x'])) },
+  ],
   ['an endless page', { limit: 1e9 }],
 ])('%s is refused', async (_, filter) => {
   await expect(jana.call('Kelmora_Activities_Filter', filter)).rejects.toMatchObject({ error: 501 })

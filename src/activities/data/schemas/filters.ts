@@ -14,13 +14,17 @@ const flagOrText = () =>
     .check(value => typeof value === 'boolean' || typeof value === 'string' || 'common.badArguments')
     .optional()
 const isPlain = (value: unknown) => value === null || ['string', 'number', 'boolean'].includes(typeof value)
+/** More attributes than anybody looks by at once: everybody would wait while each work is compared with hundreds of them. */
+const MOST_ATTRIBUTES = 20
+const isFilledIn = (value: unknown) => (Array.isArray(value) ? value.length > 0 : !!value)
 /** Values by the ids of the farm's own attributes. */
 const attributes = () =>
   anything<Record<string, unknown>>()
     .check(values => {
       const sound = ([id, value]: [string, unknown]) =>
         /^\w+$/.test(id) && (isPlain(value) || (Array.isArray(value) && value.every(isPlain)))
-      return (typeof values === 'object' && Object.entries(values).every(sound)) || 'common.badArguments'
+      const isSound = typeof values === 'object' && Object.entries(values).every(sound)
+      return (isSound && Object.values(values).filter(isFilledIn).length <= MOST_ATTRIBUTES) || 'common.badArguments'
     })
     .optional()
 const ids = () => list(text()).optional()

@@ -181,13 +181,19 @@ function openTable(
   function firstPage({ selector, owners, rest, ordered, end }: Question, hasRoom?: Room): Where | undefined {
     if (!owners || !end || ordered === undefined) return undefined
     const hold = holding(selector)
-    const parts = owners.map((owner): Where => {
+    const parts = owners.map((owner, i): Where => {
       const { text, args, exact } = hold(where({ $and: [owner, ...rest] }, kinds))
-      const rows = `FROM ${table} WHERE ${text}${ordered}`
-      if (exact) return { text: `SELECT place FROM (SELECT place ${rows} LIMIT ${end})`, args, exact }
-      // lists, such as the coworkers of a work, are looked at here, document by document
+      if (exact)
+        return {
+          text: `SELECT place FROM (SELECT place FROM ${table} WHERE ${text}${ordered} LIMIT ${end})`,
+          args,
+          exact,
+        }
+      // lists, such as the coworkers of a work, are looked at here, document by document, and what several own only once
+      const unread = hold(where({ $and: [owner, { $nor: owners.slice(0, i) }, ...rest] }, kinds))
+      const shown = shownBySql(outlines, { _id: 1 }, selector)
       const found = decided(
-        prepared(`SELECT id, ${shownBySql(outlines, { _id: 1 }, selector)} ${rows}`).iterate(...args),
+        prepared(`SELECT id, ${shown} FROM ${table} WHERE ${unread.text}${ordered}`).iterate(...unread.args),
         selector,
         { limit: end },
         hasRoom,
