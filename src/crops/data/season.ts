@@ -1,4 +1,4 @@
-import { farmTime, instantAt } from '../../core/data/clock.ts'
+import { farmTime, instantAt, yearOf } from '../../core/data/clock.ts'
 
 /** A season is a calendar year. */
 export const seasonPeriod = (year: number): { from: Date; to: Date } => ({
@@ -10,6 +10,12 @@ const [JULY, AUGUST, SEPTEMBER] = [7, 8, 9]
 /** Whether a crop has no earlier season than this one: what is sown from July on is for the next year. */
 export const isSownFor = ({ valid_from }: { valid_from: Date }, year: number): boolean =>
   valid_from >= instantAt(year - 1, JULY)
+
+/** The last summer by a day: what was sown before it is for an earlier season. */
+export const summerBefore = (day: Date): Date => {
+  const year = yearOf(day)
+  return instantAt(day < instantAt(year, JULY) ? year - 1 : year, JULY)
+}
 
 /** By its name a crop that stands over the winter, and leaves the field for the next sowing. */
 export const isWinterCrop = (cropName = ''): boolean => /ozim/i.test(cropName)

@@ -1,5 +1,6 @@
 import { dayOf } from '../../core/data/dates.ts'
 import { season } from '../../core/data/schemas/defs.ts'
+import { summerBefore } from '../../crops/data/season.ts'
 import {
   as,
   currentCaller,
@@ -186,7 +187,13 @@ function clashAt(crop: Partial<FieldCrop> & { valid_from: Date }, before: FieldC
   }
   // a stored one may be dated back to its sowing, which was on the former field
   const earlier = before || !crop.land_area_id ? [] : earlierPlaces(crop)
-  return clashOf({ ...crop, _id: before?._id }, which) ?? clashLater(crop, which) ?? clashOnAll(earlier, which)
+  // there nobody ends last year's crop or a catch crop for it any more, and most entries last until the end of the year
+  const haveMadeWay = [{ valid_from: { $lt: summerBefore(crop.valid_from) } }, { fertilizer: true }]
+  return (
+    clashOf({ ...crop, _id: before?._id }, which) ??
+    clashLater(crop, which) ??
+    clashOnAll(earlier, { ...which, $nor: haveMadeWay })
+  )
 }
 
 /** What somebody puts right. */

@@ -359,6 +359,26 @@ test.each(changes)('no second crop is entered for a time before its field %s', a
   await submit({ ...second, valid_from: new Date('2025-10-21T00:00') })
 })
 
+test.each(changes)('a crop that was sown before its field %s has followed others with rough ends', async (...row) => {
+  const [what, sizes, change] = row
+  const code = `Po jarním ${what}`
+  const valid_to = new Date('2025-10-31T23:59:59.999')
+  const spring = { crop_id: rye, valid_from: new Date('2025-03-15T00:00'), valid_to }
+  const catchCrop = {
+    crop_id: rape,
+    fertilizer: true,
+    valid_from: new Date('2025-08-20T00:00'),
+    valid_to,
+    alone: false,
+  }
+  for (const land_area_id of fieldsOf(code, sizes))
+    for (const crop of [spring, catchCrop]) await submit({ land_area_id, ...crop })
+  await change(code)
+  const { _id: land_area_id } = Fields.findOne({ 'land_area.ZKOD': code, valid_to: null, archived: null })!
+  await submit({ land_area_id, crop_id: wheat })
+  expect(cropOf(land_area_id)).toMatchObject({ crop_id: wheat })
+})
+
 test('what is put right on a field leaves alone another crop that its land has by now', async () => {
   const code = 'Dvakrát spojené'
   const [first, second, third] = fieldsOf(code, [6, 4, 5])
