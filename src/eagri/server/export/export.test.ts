@@ -118,6 +118,9 @@ test('a field that is divided after its work was reported is not reported anew',
   expect((await prepare()).rows).toMatchObject([{ field: { name: 'Lán' }, crop_name: 'Pšenice ozimá' }])
   expect(await send(2)).toEqual({ STATUS: '1' })
   expect(await ends()).toEqual([done(1, 1, 0), done(1, 1, 1)])
+  // what is written down late on a part has the crop of that time, too
+  await list([asUser(client.userId, () => Activities.insert(spread(parts[0]!._id, '2026-03-18')))])
+  expect((await prepare()).rows.map(row => row.crop_name)).toEqual(['Pšenice ozimá', 'Pšenice ozimá'])
 })
 
 /** Hectares and dose of all that the portal has of the field that this work was done on, by their days. */

@@ -23,16 +23,18 @@ async function cropsOf(works: Works): Promise<ExportLookUps['crop']> {
   const [from, to] = [new Date(Math.min(...times)), new Date(Math.max(...times))]
   const activityTypes = [...new Set(works.flatMap(({ activity_type }) => activity_type ?? []))]
   const asked = { season: to.getFullYear(), from, to, activityTypes }
-  const found = new Map<string, { row: LandActivitiesRow; formerField: string | undefined }[]>()
+  /** `named` is the field of the work where its crop stands with another. */
+  const found = new Map<string, { row: LandActivitiesRow; named: string | undefined }[]>()
   for (const row of works.length ? await ActivitiesReportApi.getReport.call(asked) : [])
-    for (const { activity_id, formerField } of row.activities) addUnder(found, activity_id, { row, formerField })
+    for (const { activity_id, formerField, laterField } of row.activities)
+      addUnder(found, activity_id, { row, named: formerField ?? laterField })
 
   const sown = ({ row }: { row: LandActivitiesRow }) => row.crop_from?.getTime() ?? 0
   return (work, field): CropOnField | undefined => {
     const places = (found.get(work._id) ?? []).filter(({ row }) => row.field_crop_id)
-    const here = places.filter(({ row, formerField }) => formerField === undefined && row.field_id === field._id)
-    // a field that was divided or merged has passed its crop on
-    const since = here.length ? here : places.filter(({ formerField }) => formerField === (field.name ?? ''))
+    const here = places.filter(({ row, named }) => named === undefined && row.field_id === field._id)
+    // a field that was divided or merged has passed its crop on, and late work may be for what grew before that
+    const since = here.length ? here : places.filter(({ named }) => named === (field.name ?? ''))
     const [last] = since.sort((one, other) => sown(other) - sown(one))
     return last && { id: last.row.field_crop_id!, name: last.row.crop ?? '' }
   }
