@@ -90,8 +90,9 @@ function askedOf(filters: CropBookFilters, period: Harvest, lineage: Lineage) {
     hasCrop: (crop: FieldAndCrop['crop']) => !cropNames.size || cropNames.has(crop?.crop_name?.toLowerCase() ?? ''),
     hasField: (field: Readonly<Field>) =>
       isOfPeriod(field) && (hadLand(field, period.from) || hadLand(field, period.to)),
-    /** Of a field that was divided, what belongs to the chosen part. */
-    shareOfField: (field: Readonly<Field>) => shareOf({ land: field, on: field }) || 1,
+    /** Of a field that was divided, and of work on some `land` of it, what belongs to the chosen part. */
+    shareOfField: (field: Readonly<Field>, land = field) =>
+      shareOf({ land: field, on: field }) ? shareOf({ land, on: field }) : 1,
     hasWork: (work: PlacedWork) =>
       falls(dayOf(work.activity.from_date), period) && shareOf(work) > 0 && isChosen(work.activity),
     /** While the land was another's, it was worked for him; the crop has had it all the same. */
@@ -127,7 +128,7 @@ function entriesOn(field: Readonly<Field>, asked: Asked, history: History, until
       return {
         crop,
         field: fieldAtHarvest(field, stand, listed, asked, lineage),
-        works: sharesOf(works, asked.shareOfField(field), stand.growing.share),
+        works: sharesOf(works, land => asked.shareOfField(field, land), stand.growing.share),
         listed,
       }
     })
@@ -141,7 +142,7 @@ function entriesOn(field: Readonly<Field>, asked: Asked, history: History, until
   const bare: Entry = {
     crop: undefined,
     field: onBlockOfWork(registeredOn(field, to), to, listed, asked),
-    works: sharesOf(withoutCrop, asked.shareOfField(field)),
+    works: sharesOf(withoutCrop, land => asked.shareOfField(field, land)),
     listed,
   }
   return [...ofCrops, bare]
@@ -171,8 +172,19 @@ function onBlockOfWork(field: FieldInBook, day: Day, listed: readonly PlacedWork
 }
 
 /** Works as a row tells them of a share of the field, on which the crop may have had a part. */
-const sharesOf = (works: readonly PlacedWork[], shareOfField: number, shareOfCrop?: number): ActivityShare[] =>
-  works.map(work => scaled(workOf(work, shareOfCrop), shareOfField)).sort(inOrder)
+function sharesOf(
+  works: readonly PlacedWork[],
+  shareOfField: (land?: Readonly<Field>) => number,
+  shareOfCrop?: number,
+): ActivityShare[] {
+  const whole = shareOfField()
+  return works
+    .flatMap(work => {
+      const part = shareOfField(work.land)
+      return part ? scaled(workOf(work, shareOfCrop), part, whole) : []
+    })
+    .sort(inOrder)
+}
 
 export type OnLand<Filters> = Filters & Pick<CropBookFilters, 'ofCustomers'>
 
@@ -193,10 +205,10 @@ const AT_ONCE = 25
 
 const touches = (harvest: Harvest, period: Harvest) => harvest.from <= period.to && harvest.to >= period.from
 
-const scaled = ({ part, whole = 1, ...work }: ActivityShare, share: number): ActivityShare => ({
+const scaled = ({ part, whole = 1, ...work }: ActivityShare, ofWork: number, ofField: number): ActivityShare => ({
   ...work,
-  part: part * share,
-  whole: whole * share,
+  part: part * ofWork,
+  whole: whole * ofField,
 })
 
 type Whose = Pick<CropBookFilters, 'fieldIds' | 'eagriUserId' | 'ofCustomers' | 'customer' | 'districts'>

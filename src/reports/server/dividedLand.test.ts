@@ -698,6 +698,7 @@ test.each<
   ['one part', [[10, ['barley', '2025-03-15', '2025-08-05']]], [[6], [4]], [6], ['barley 36']], // prettier-ignore
   ['a part with another crop by now', [[10, ['barley', '2025-03-15', '2025-08-05']]], [[6, ['rape', '2025-11-02', '2026-07-20']], [4]], [6], ['barley 36']], // prettier-ignore
   ['a joined field', [[6, ['barley', '2025-03-15', '2025-08-05']], [4, ['wheat', '2024-10-01', '2025-08-05']]], [[10]], [10], ['barley 60', 'wheat 60']], // prettier-ignore
+  ['a joined field, where one crop grows on', [[6, ['barley', '2025-03-15', '2025-08-05']], [4, ['clover', '2024-04-01', '2027-10-01']]], [[10]], [10], ['barley 60', 'clover 60']], // prettier-ignore
   ['a part whose crop grows on', [[10, ['clover', '2024-04-01', '2027-10-01']]], [[6], [4]], [6], ['clover 60'], ['clover 36']], // prettier-ignore
   ['a part that has the crop of that time itself', [[10]], [[6, ['barley', '2025-03-15', '2025-08-05']], [4]], [6], ['barley 60']], // prettier-ignore
   ['a part, where nobody knows of a crop', [[10]], [[6], [4]], [6], ['60']], // prettier-ignore
@@ -737,7 +738,7 @@ test('a part tells what grew on its land before it was one, to its page and to w
   const whole = newField('Za humny')
   grow(whole, 'barley', '2025-03-15', '2025-08-05')
   feed({ [whole]: 10 }, '2025-04-02', 60)
-  const [part] = await arrange('Za humny', [['I', 6], ['II', 4]], '2025-11-01') // prettier-ignore
+  const [part, other] = await arrange('Za humny', [['I', 6], ['II', 4]], '2025-11-01') // prettier-ignore
   const { _id: fieldCropId } = FieldCrops.findOne({ land_area_id: whole })!
   const day = new Date('2025-05-12T08:00')
   const ofPage = await jana.call('Orvana_Reports_GetCropFertilizersReport', { fieldId: part, fieldCropId })
@@ -759,6 +760,9 @@ test('a part tells what grew on its land before it was one, to its page and to w
     laterField,
   ])
   expect(listed).toEqual([[10, 10, undefined], [6, expect.closeTo(10), 'I']]) // prettier-ignore
+  // nothing was spread on the other part then
+  const season = { season: 2025 }
+  expect([await fed([part!], season), await fed([other!], season)]).toEqual([['barley 90'], ['barley 60']])
 })
 
 test.each([

@@ -12,5 +12,11 @@ export function shareAsked(
   if (!fieldIds?.length) return () => 1
   const shares = sharesOfLand(fieldIds, lineage)
   const later = laterOf(fieldIds, lineage)
-  return ({ land, on }) => shares.get(on._id) ?? (later.has(on._id) ? (shares.get(land._id) ?? 0) : 0)
+  return ({ land, on }) => {
+    const share = shares.get(on._id)
+    if (share === undefined) return later.has(on._id) ? (shares.get(land._id) ?? 0) : 0
+    // what was written down late names the part of the field that it was done on
+    const isOfPart = share < 1 && land.valid_from > on.valid_from
+    return isOfPart ? (shares.get(land._id) ?? (later.has(land._id) ? 1 : 0)) : share
+  }
 }

@@ -1,6 +1,7 @@
 import type { Activity } from '../../activities/data/activities.ts'
 import { likeThese, timeOfGoes } from '../../activities/data/goes.ts'
 import { type Day, dayOf, localInstant } from '../../core/data/dates.ts'
+import { TRACE } from '../../crops/data/cropEnds.ts'
 import { aYearBefore, type Harvest, yearIn } from '../../crops/data/harvests.ts'
 import { isEntered } from '../../crops/data/meadows.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
@@ -70,16 +71,26 @@ export async function historyOf(
   }
   const formerHarvests = (work: Doing, field: Readonly<Field>, worked: number | undefined) =>
     harvestsBefore(work, field, worked, lineage, id => grounds.get(id)!)
-  /** Puts a work with the harvests on former fields that it is for; what is left of it stands bare. False if there are none. */
-  function placeOnFormer(activity: Activity, { field, bare }: Ground): boolean {
+  /**
+   * Puts a work with the harvests on former fields that it is for, and the rest of it with what has come to this one, or bare.
+   * False if there are none.
+   */
+  function placeOnFormer(activity: Activity, { field, stands, bare }: Ground): boolean {
     const worked = getCoveredArea(activity, field._id) / (field.size || NaN)
     const found = formerHarvests(activity, field, worked || undefined)
     const work = { activity, land: field }
     for (const { stand, part, cover } of found)
       stand.works.push({ ...work, on: stand.growing.field, part, cover, left: part })
-    const rest = found.reduce((left, { part }) => left - part, 1)
-    if (found.length) bare.push({ ...work, on: field, part: rest, cover: rest, left: rest })
-    return found.length > 0
+    if (!found.length) return false
+    let rest = found.reduce((left, { part }) => left - part, 1)
+    const put = (where: PlacedWork[], part: number) => where.push({ ...work, on: field, part, cover: part, left: part })
+    for (const [{ works }, share] of rest > TRACE ? standsFor(stands, activity, worked || undefined) : []) {
+      const part = Math.min(share, rest)
+      put(works, part)
+      rest -= part
+    }
+    put(bare, rest)
+    return true
   }
   for (const ground of grounds.values())
     if (lineage.madeOf(ground.field._id).length)
