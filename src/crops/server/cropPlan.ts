@@ -1,6 +1,7 @@
 import { dayOf, endOfDay } from '../../core/data/dates.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { clashLater, clashOf, type FieldCrop, FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { mayHaveCrops } from '../../fields/data/endedFields.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import { keptByFields } from '../../fields/data/grownCrops.ts'
@@ -89,10 +90,10 @@ function remove(_id: string, before: Readonly<Record<string, unknown>> | undefin
 
 /** On land that has gone meanwhile nothing grows, and what a colleague has sown or lengthened there since stays alone. */
 function mustHavePlace({ _id, land_area_id, land_areas_group_id, ...crop }: FieldCrop): void {
-  const place = land_area_id
-    ? Fields.find(ownedAlive(land_area_id))
-    : FieldsGroups.find(ownedAlive(land_areas_group_id ?? []))
-  if (!place.count()) throw new Failure(404, 'common.notFound')
+  const isThere = land_area_id
+    ? mayHaveCrops(land_area_id)
+    : FieldsGroups.find(ownedAlive(land_areas_group_id ?? [])).count()
+  if (!isThere) throw new Failure(404, 'common.notFound')
   const { valid_from, valid_to, archived, stood_beside } = crop
   const there = { _id, land_area_id, land_areas_group_id, valid_from, valid_to }
   const other = FieldCropsApi.hasCrop.here(there) ?? clashLater(there)

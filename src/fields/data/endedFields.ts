@@ -88,8 +88,14 @@ export const isGivenUpBefore = (year: number, field: Linked): boolean =>
   !!field.valid_to && yearReaped(dayOf(field.valid_to)) < year && !successorsOf(field).length
 
 /** Land that was cut off a field only to be joined with that of others at once, or joined only to be divided anew. */
-const isForAnInstant = ({ valid_from, valid_to }: Pick<Linked, 'valid_from' | 'valid_to'>) =>
+export const isForAnInstant = ({ valid_from, valid_to }: Pick<Linked, 'valid_from' | 'valid_to'>) =>
   Number(valid_to) === Number(valid_from)
+
+/** Whether crops can be put right there: also on land that was there for an instant, with which they went on to other fields. */
+export function mayHaveCrops(fieldId: string): boolean {
+  const field = Fields.findOne(owned(fieldId), { fields: LINKED })
+  return !!field && (!field.archived || isForAnInstant(field))
+}
 
 /** The field, or the one that its land was cut off for an instant. */
 export const wholeOf = (field: Pick<Linked, '_id' | 'valid_from' | 'valid_to' | 'previous_field_id'>): string =>
@@ -105,11 +111,14 @@ function endedWith(field: Linked, next: readonly Linked[]): { wholes: string[]; 
   const joinedId = cutOff?.joined_into ?? next.find(({ _id }) => _id === field.joined_into)?._id
   if (!joinedId) return { wholes: [field._id], next }
   const former = Fields.find(ownedWhere({ joined_into: joinedId }), { fields: LINKED }).fetch()
-  const divisions = former
-    .filter(isForAnInstant)
-    .map(({ previous_field_id, valid_from }) => ({ previous_field_id, valid_from }))
+  const cutOffs = former.filter(isForAnInstant)
+  const divisions = cutOffs.map(({ previous_field_id, valid_from }) => ({ previous_field_id, valid_from }))
+  // the same fields may have given land on that day before, which was taken back
+  const told = Math.min(...cutOffs.map(({ created }) => Number(created)))
   const parts = divisions.length
-    ? Fields.find(ownedWhere({ $and: [{ $or: divisions }] }), { fields: LINKED }).fetch()
+    ? Fields.find(ownedWhere({ $and: [{ $or: divisions }] }), { fields: LINKED })
+        .fetch()
+        .filter(({ archived }) => !archived || Number(archived) >= told)
     : []
   if (parts.some(({ archived }) => !archived)) return { wholes: [field._id], next }
   return { wholes: former.map(wholeOf), next: [...next, ...parts] }

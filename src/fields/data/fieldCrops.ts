@@ -23,6 +23,7 @@ import {
 } from '../../platform/data.ts'
 import { type FieldCrop, FieldCrops } from './cropRecords.ts'
 import { withLandOf } from './cropsBeside.ts'
+import { mayHaveCrops } from './endedFields.ts'
 import { Fields } from './fieldRecords.ts'
 import { keptByFields, keptFromGroup, sowOnFields } from './grownCrops.ts'
 import { type FieldsGroup, FieldsGroups, groupOn, wholeFields, withoutOutlines } from './groupRecords.ts'
@@ -126,9 +127,7 @@ function mixedIn(said: Partial<FieldCrop>, crop: Parameters<typeof asMixed>[0], 
 }
 
 function mustBeOwn(fieldId: string | undefined, groupId: string | undefined): void {
-  const strange =
-    (fieldId && !Fields.find(ownedAlive(fieldId)).count()) ||
-    (groupId && !FieldsGroups.find(ownedAlive(groupId)).count())
+  const strange = (fieldId && !mayHaveCrops(fieldId)) || (groupId && !FieldsGroups.find(ownedAlive(groupId)).count())
   if (strange) throw new Failure(404, 'common.notFound')
 }
 
@@ -251,6 +250,11 @@ export const sownAs = ({ crop_id, crop_name, fertilizer, mixture, crops, varieti
 function correctKept(kept: readonly FieldCrop[], before: FieldCrop): void {
   const now = FieldCrops.findOne(before._id)!
   for (const { _id, land_area_id = '', ...then } of kept) {
+    // land that was there for an instant only shows where the crop went on
+    if (same(then.valid_from, then.valid_to)) {
+      FieldCrops.update(_id, { $set: sownAs(now) })
+      continue
+    }
     const valid_from = Number(then.valid_from) === Number(before.valid_from) ? now.valid_from : then.valid_from
     const [next] = laterPlaces({ land_area_id, valid_from: then.valid_from, valid_to: now.valid_to })
     // to the instant, by which the crop is found again on the land that it went on with

@@ -7,12 +7,13 @@ import { effortOf } from '../../core/data/geometry/clip.ts'
 import { oturf } from '../../core/data/geometry/index.ts'
 import { linesOf } from '../../core/data/geometry/shapes.ts'
 import { shareLeft } from '../../crops/data/enteredCrops.ts'
-import { Failure, owned, ownedWhere } from '../../platform/data.ts'
+import { Failure, owned, ownedWhere, same } from '../../platform/data.ts'
 import { FieldBuffers } from './buffers.ts'
 import { type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
 import { countsFrom, harvestYear, onNewLand } from './cropReports.ts'
 import { haveAll, partsOfCrops } from './cropsBeside.ts'
-import { Fields } from './fieldRecords.ts'
+import { isForAnInstant } from './endedFields.ts'
+import { Fields, withoutOutline } from './fieldRecords.ts'
 import {
   type FieldsGroup,
   FieldsGroups,
@@ -51,12 +52,18 @@ function keepWhole<M extends { covered_area?: number | undefined }>(record: M, {
   return { ...record, covered_area: isOther ? Math.max(size, covered_area) : size }
 }
 
+/** There a crop stays on record all the same: by that it is found again on the land with which it went on. */
+function wasForAnInstant({ land_area_id = '', valid_from }: FieldCrop, at: Date): boolean {
+  const field = Fields.findOne(owned(land_area_id), withoutOutline)
+  return !!field && isForAnInstant(field) && same(valid_from, at)
+}
+
 /**
  * What the old land keeps of a crop that goes on. What was only planned has never been there. A crop of one summer still
  * counts in that, though its day of harvest is no longer known here.
  */
 const left = (crop: FieldCrop, at: Date): Partial<FieldCrop> =>
-  crop.valid_from < at
+  crop.valid_from < at || wasForAnInstant(crop, at)
     ? { valid_to: at, passed_on: true, show_first_year_in_report: countsFrom(crop) <= crop.valid_from }
     : { archived: at }
 const leave = (crop: FieldCrop, at: Date) =>
@@ -212,8 +219,9 @@ function growTogether(grown: FieldCrop, crop: FieldCrop, hectares = 0): void {
   FieldCrops.update(grown._id, { $inc: { covered_area: hectares } })
 }
 
-/** Whether the field has the group's crop by an entry of its own, too: that is what it has kept. */
-const isEnteredForField = (ofGroup: FieldCrop, { _id: land_area_id }: Plot): boolean =>
+/** Whether the field has all of the group's crop by an entry of its own, too: that is what it has kept. */
+const isEnteredForField = (ofGroup: FieldCrop, { _id: land_area_id, size = 0 }: Plot): boolean =>
+  !mayBeOtherLand(size, ofGroup.covered_area ?? size) &&
   FieldCrops.find({ land_area_id, crop_id: ofGroup.crop_id, archived: null })
     .fetch()
     .some(own => hasAllOf(own, ofGroup))
@@ -231,7 +239,7 @@ function keepSeasons(group: FieldsGroup, fields: readonly Plot[], at: Date): voi
       const { valid_to, covered_area } = grown
       const own = { land_areas_group_id: undefined, kept_of: crop._id, land_area_id: field._id, covered_area, valid_to }
       const since = onNewLand(grown, field.valid_from)
-      growToo(crop, { ...own, ...since, ...(!isDone(grown, at) && left({ ...grown, ...since }, at)) })
+      growToo(crop, { ...own, ...since, ...(!isDone(grown, at) && left({ ...grown, ...own, ...since }, at)) })
     }
 }
 

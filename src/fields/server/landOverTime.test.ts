@@ -206,16 +206,17 @@ const ministry = ({ as, code }: Farm) =>
     writeBlock({ record: now, versions })
   })
 
+async function saveList(farm: Farm, change: (fields: FieldsOnBlock['fields']) => object[]) {
+  const { code, square, fields } = await onBlock(farm)
+  const asked = { code, square, before: { fields }, validIn: new Date(), fields: change(fields) }
+  await farm.jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', asked)
+  later()
+}
+
 /** Divides the field in the list of its block, and has both parts give land to a third one there. */
 async function takeFromBoth(farm: Farm) {
-  const save = async (change: (fields: FieldsOnBlock['fields']) => object[]) => {
-    const { code, square, fields } = await onBlock(farm)
-    const asked = { code, square, before: { fields }, validIn: new Date(), fields: change(fields) }
-    await farm.jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', asked)
-    later()
-  }
-  await save(([whole]) => [{ ...whole, size: 14.4 }, { name: 'Druhé', size: 10 }]) // prettier-ignore
-  await save(parts => [
+  await saveList(farm, ([whole]) => [{ ...whole, size: 14.4 }, { name: 'Druhé', size: 10 }]) // prettier-ignore
+  await saveList(farm, parts => [
     ...parts.map(part => ({ ...part, size: part.size - (part.name === 'Druhé' ? 3 : 5) })),
     { name: 'Třetí', size: 8 },
   ])
@@ -294,6 +295,29 @@ const changes: [what: string, change: (farm: Farm) => unknown, until: number][] 
     'is divided in the list, both parts give land to a third one, and all is taken back',
     async farm => {
       await takeFromBoth(farm)
+      await takeBack(farm)
+    },
+    2027,
+  ],
+  [
+    'is divided in the list, its parts give land to a third one twice, and all is taken back each time',
+    async farm => {
+      await saveList(farm, ([whole]) => [{ ...whole, size: 14.4 }, { name: 'Druhé', size: 10 }]) // prettier-ignore
+      const onFarm = () => farm.as(() => Fields.find(landSince(new Date())).fetch())
+      const parts = onFarm().filter(({ name }) => name !== 'Klínek')
+      vi.setSystemTime(Date.now() + 86_400_000)
+      const valid_from = new Date('2026-10-16T00:00')
+      for (const _ of 'ab') {
+        await saveList(farm, listed => [
+          ...listed.map(part => ({ ...part, size: part.size - 4 })),
+          { name: 'Třetí', size: 8, valid_from },
+        ])
+        for (const { _id, name } of onFarm())
+          if (name !== 'Klínek') await farm.jana.call('Orvana_Fields_ArchiveField', { _id })
+        for (const part of parts)
+          await farm.jana.call('Orvana_Fields_UpdateFieldValidity', { _id: part._id, valid_from: part.valid_from })
+        later()
+      }
       await takeBack(farm)
     },
     2027,
@@ -688,6 +712,47 @@ test('a border that is drawn after a division in the list tells what each part h
   expect((await seasonOf(farm, 2026)).costs).toEqual(before.costs)
 })
 
+test.each([
+  { when: 'at once', began: 0, drawn: 0, beside: 6.72 },
+  { when: 'when these were divided long ago', began: 30, drawn: 0, beside: 6.4 },
+  { when: 'long afterwards', began: 0, drawn: 30, beside: 6.4 },
+])(
+  'a border that is drawn after two parts gave land to a third one holds for both when they are back: $when',
+  async ({ when, began, drawn, beside }) => {
+    const pass = (days: number) => vi.setSystemTime(Date.now() + days * 86_400_000)
+    const farm = await farmOf(`hranice${when.length}`, overWinter)
+    const land_areas = [{ land_area_id: farm.field, covered_area: size }]
+    const times = { from_date: new Date('2026-10-10T08:00'), to_date: new Date('2026-10-10T10:00') }
+    farm.as(() => Activities.insert({ activity_type: 'tilling', ...times, land_areas }))
+    const before = await seasonOf(farm, 2026)
+    await saveList(farm, ([whole]) => [
+      { ...whole, size: 10 },
+      { name: 'Druhé', size: 8 },
+      { name: 'Vedle', size: 6.4 },
+    ])
+    pass(began)
+    const onFarm = () => farm.as(() => Fields.find(landSince(new Date())).fetch())
+    const givers = onFarm().filter(({ name }) => name !== 'Vedle')
+    await saveList(farm, parts => [
+      ...parts.map(part => (part.name === 'Vedle' ? part : { ...part, size: part.size - 2 })),
+      { name: 'Třetí', size: 4 },
+    ])
+    pass(drawn)
+    const { _id: kept } = onFarm().find(({ name }) => name === 'Vedle')!
+    await farm.jana.call('Orvana_Fields_DrawBorder', kept, [strip(15, 15.0062), strip(15.0062, 15.01)])
+    later()
+    const { worked, costs } = await seasonOf(farm, 2026)
+    expect(worked).toContain(`rye ${beside} of ${beside}`)
+    expect(costs).toEqual(before.costs)
+
+    for (const { _id } of onFarm()) if (_id !== kept) await farm.jana.call('Orvana_Fields_ArchiveField', { _id })
+    for (const { _id, valid_from } of givers)
+      await farm.jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from })
+    expect(onFarm().map(field => are(field.size)).sort()).toEqual([10.26, 6.72, 7.42]) // prettier-ignore
+    expect((await seasonOf(farm, 2026)).costs).toEqual(before.costs)
+  },
+)
+
 test('who deletes a crop from a part where it never was leaves all of that to the one beside it', async () => {
   const farm = await sideBySide('jinudy')
   const before = await seasonOf(farm, 2026)
@@ -781,6 +846,28 @@ test('a crop of many years keeps them in a group, though this year it was entere
   expect(before).toEqual(YEARS.map(() => [34]))
   await halve(farm)
   expect(await seasons()).toEqual(before)
+})
+
+test('a group with half of a field keeps its crop there, though the field has the same one, too', async () => {
+  vi.setSystemTime(new Date('2026-05-20T09:00Z'))
+  const farm = await farmOf('pul-honu', overWinter, true)
+  const { land_areas } = FieldsGroups.findOne(farm.group!)!
+  const members = land_areas.map(({ land_area_id, covered_area = 0 }) => ({
+    land_area_id,
+    covered_area: covered_area / 2,
+  }))
+  await farm.jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { _id: farm.group, name: 'Hon', land_areas: members })
+  const [valid_from, valid_to] = [new Date('2025-09-30T00:00'), new Date('2026-07-20T23:59')]
+  const own = { land_area_id: farm.field, crop_id: 'rape', crop_name: 'rape', valid_from, valid_to }
+  farm.as(() => FieldCrops.insert(own))
+  const books = async () => {
+    const { spread, sprayed, costs } = await seasonOf(farm, 2026)
+    return { spread, sprayed, costs }
+  }
+  const before = await books()
+  later()
+  await drawSmaller(farm, '2026-05-20')
+  expect(await books()).toEqual(before)
 })
 
 test.each([

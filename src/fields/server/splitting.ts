@@ -2,20 +2,14 @@ import type { Position } from 'geojson'
 import { dayOf } from '../../core/data/dates.ts'
 import { metresPerDegree } from '../../core/data/geometry/ellipsoid.ts'
 import { cutWidth, isTangled, type Land, oturf, outlineFault, partsOf } from '../../core/data/geometry/index.ts'
-import {
-  companyIdByUser,
-  currentCaller,
-  Failure,
-  owned,
-  ownedAlive,
-  ownedWhere,
-  securityQueryWrapper,
-} from '../../platform/data.ts'
+import { companyIdByUser, currentCaller, Failure, owned, securityQueryWrapper } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
+import { round } from '../../core/data/numbers.ts'
 import { drawnApart } from '../data/drawnApart.ts'
 import { fieldToChange } from '../data/endedFields.ts'
 import { type Field, Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { fieldCorrected, fieldDivided, fieldResized } from '../data/hangsOnField.ts'
+import { formerOf, type Lineage, lineageOf } from '../data/lineage.ts'
 import { mustBeCutSoon } from '../data/passedOn.ts'
 import { hectaresOfPart, setOutlineCheck, soundOutline } from '../data/outlineCheck.ts'
 import { measuredByFarmer } from '../data/pastLand.ts'
@@ -148,29 +142,47 @@ answer(FieldsApi.drawBorder, (fieldId, polygons) =>
     mustAddUp(asked.polygon, parts)
     const drawn = drawnApart(asked, Fields.find(currentLand()).fetch(), parts)
     if (!drawn.length) throw new Failure('common.changedMeanwhile')
-    const now = new Date()
-    const isOfToday = ({ valid_from }: Field) => dayOf(valid_from) >= dayOf(now)
-    const made = drawn.map(({ field, polygon, size }) => {
-      // what was harvested on either side of the border stays as it was
-      const since = isOfToday(field) ? undefined : now
-      const measured = measuredByFarmer(field, size, since)
-      Fields.change(ownedAlive(field._id), { $set: { ...measured, polygon, last_updated: now } })
-      // what is on the other side from now on was in its crops before
-      if (!since || size >= MEASURED * (field.size ?? 0)) fieldCorrected({ field, size })
-      else fieldResized({ field, size })
-      return withOutline(Fields.findOne(field._id)!)
-    })
-    shareAnew(made.filter(isOfToday))
-    return made
+    const lineage = lineageOf(drawn.map(({ field }) => field))
+    for (const { field, polygon, size } of drawn) measure(field, size, polygon)
+    measureFormer(drawn, lineage)
+    return drawn.map(({ field }) => withOutline(Fields.findOne(field._id)!))
   }),
 )
 
-/** Where a border lies between all parts of a field, it tells what each had of that; their hectares were typed until then. */
-function shareAnew(parts: readonly Field[]): void {
-  for (const previous_field_id of new Set(parts.flatMap(part => part.previous_field_id ?? []))) {
-    const all = Fields.find(ownedWhere({ ...alive, previous_field_id }), { fields: { _id: 1 } }).frozen()
-    if (all.every(({ _id }) => parts.some(part => part._id === _id)))
-      Fields.update(owned(previous_field_id), { $unset: { parts_began_with: true } })
+const isOfToday = ({ valid_from }: Pick<Field, 'valid_from'>) => dayOf(valid_from) >= dayOf(new Date())
+
+function measure(field: Field, size: number, polygon = field.polygon): void {
+  const now = new Date()
+  // what was harvested on either side of the border stays as it was
+  const since = isOfToday(field) ? undefined : now
+  const measured = measuredByFarmer(field, size, since)
+  Fields.change(owned(field._id), { $set: { ...measured, polygon, last_updated: now } })
+  // what is on the other side from now on was in its crops before
+  if (!since || size >= MEASURED * (field.size ?? 0)) fieldCorrected({ field, size })
+  else fieldResized({ field, size })
+}
+
+/** Hectares that come of rounding alone. */
+const ROUNDING = 0.001
+
+/**
+ * Where a border lies between all parts of a field, it tells what each had of that; their hectares were typed until then. It tells
+ * so of parts that have become others since, too: they may take their places again.
+ */
+function measureFormer(drawn: readonly { field: Field; size: number }[], lineage: Lineage): void {
+  /** How many hectares there are for each that a field had. */
+  const growth = new Map(drawn.map(({ field, size }) => [field._id, size / field.size!]))
+  const former = formerOf([...growth.keys()], lineage)
+  for (const { _id } of lineage.fields.toReversed()) {
+    const parts = lineage.became(_id)
+    if (!former.has(_id) || !parts.every(({ to }) => growth.has(to._id))) continue
+    const field = Fields.findOne(owned(_id))!
+    const grown = parts.reduce((sum, { to, given }) => sum + given * growth.get(to._id)!, 0)
+    growth.set(_id, grown)
+    const { size: had = 0 } = field
+    const size = round(had * grown, 4)
+    if (Math.abs(size - had) > ROUNDING) measure(field, size)
+    if (parts.every(({ to }) => isOfToday(to))) Fields.update(_id, { $unset: { parts_began_with: true } })
   }
 }
 

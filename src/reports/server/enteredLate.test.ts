@@ -65,6 +65,28 @@ const changes: [what: string, sizes: number[], change: (code: string) => Promise
       await jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', { code, square: '660-1120', fields })
     },
   ],
+  [
+    'gave land to a new one, as its neighbour did',
+    [6, 4],
+    async code => {
+      const [one, other] = Fields.find({ 'land_area.ZKOD': code }, { sort: { size: -1 } }).fetch()
+      await arrange(code, [['I', 4, one!._id], ['II', 3, other!._id], ['III', 3]], '2025-11-01') // prettier-ignore
+    },
+  ],
+  [
+    'and its neighbour became two others',
+    [4, 3.5],
+    code => arrange(code, [['I', 5], ['II', 2.5]], '2025-11-01'), // prettier-ignore
+  ],
+  [
+    'was divided, and all parts were drawn anew',
+    [42],
+    async code => {
+      await arrange(code, [['I', 30], ['II', 12]], '2025-11-01') // prettier-ignore
+      // nobody says which of these has whose land
+      await arrange(code, [['A', 20], ['B', 14], ['C', 8]], '2025-12-01') // prettier-ignore
+    },
+  ],
   ['was joined with another', [4, 3.5], code => arrange(code, [['Spolu', 7.5]], '2025-11-01')],
   [
     'was joined with another, and divided anew',
@@ -77,17 +99,7 @@ const changes: [what: string, sizes: number[], change: (code: string) => Promise
 ]
 const fieldsOf = (code: string, sizes: number[]) => sizes.map((size, i) => newField(`${code} ${i}`, size, code))
 
-/** Nobody says which of the new ones has whose land. */
-const redrawn: (typeof changes)[number] = [
-  'was divided, and all parts were drawn anew',
-  [42],
-  async code => {
-    await arrange(code, [['I', 30], ['II', 12]], '2025-11-01') // prettier-ignore
-    await arrange(code, [['A', 20], ['B', 14], ['C', 8]], '2025-12-01') // prettier-ignore
-  },
-]
-
-test.each([...changes, redrawn])(
+test.each(changes)(
   'a crop that is entered once its field %s goes on as if it had been there',
   async (what, sizes, change) => {
     const [early, late] = [`Včas ${what}`, `Pozdě ${what}`]
@@ -228,10 +240,15 @@ test.each(changes.flatMap(change => [2025, 2026].map(season => [change[0], seaso
   },
 )
 
-/** Whose the crops of fields are, as noted and as found again where nobody has noted it. */
+/**
+ * Whose the crops of fields are, as noted and as found again where nobody has noted it. Land that was there for an instant had
+ * kept none then.
+ */
 function whoseCrops() {
   const told = () =>
     FieldCrops.find({ kept_of: { $ne: null }, archived: null })
+      .fetch()
+      .filter(({ valid_from, valid_to }) => Number(valid_from) !== Number(valid_to))
       .map(({ _id, kept_of }) => [_id, kept_of])
       .filter(([, ofGroup]) => !FieldCrops.findOne(ofGroup)!.archived)
   const noted = told()
@@ -417,6 +434,25 @@ test('what is put right on a part of a divided field grew there from the sowing,
   await putRight(_id, wheat)
   expect(await told('Jeden osev')).toEqual(before)
 })
+
+test.each(changes.filter(([what]) => what.includes('neighbour')))(
+  'what is put right on the last part grew there from the sowing, once its field %s',
+  async (what, sizes, change) => {
+    const code = `Poslední díl: ${what}`
+    for (const land_area_id of fieldsOf(code, sizes)) await submit({ land_area_id, crop_id: wheat })
+    await change(code)
+    const { sequence } = await told(code)
+    const onBlock = { 'land_area.ZKOD': code, valid_to: null, archived: null }
+    const part = Fields.findOne(onBlock, { sort: { name: -1 } })!
+    const { _id } = FieldCrops.findOne({ land_area_id: part._id, archived: null })!
+    await putRight(_id, rye)
+    const corrected = (await told(code)).sequence
+    expect(corrected).toContainEqual([rye, part.size, sown.valid_from])
+    expect(corrected).toHaveLength(sequence.length)
+    await putRight(_id, wheat)
+    expect((await told(code)).sequence).toEqual(sequence)
+  },
+)
 
 test.each([
   ['one part', 1],

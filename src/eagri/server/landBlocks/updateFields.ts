@@ -18,6 +18,7 @@ import { alive } from '../../../fields/data/validity.ts'
 import { type FieldOfBlock, fieldsEver, isAllOf, mustFit } from './covering.ts'
 import { mustBeUnchanged } from './changedMeanwhile.ts'
 import { type ListedRow, type ListPlan, type PlannedRow, planOf } from './listPlan.ts'
+import { type PassingLand, passagesOf } from './passages.ts'
 import { parcelOf } from '../portal/writing/partOfBlock.ts'
 import { outlineIn } from './outlines.ts'
 
@@ -243,65 +244,35 @@ function usedAs(
   return { ...land, land_area: { ...land.land_area, ...landUseOf(largest?.land_area?.KULTURA) } }
 }
 
-/** Passes on what grows where one became several, or several one, and ends the former fields. */
+/** Passes on what hangs on the former fields, and ends them. */
 function replace(former: readonly Field[], made: readonly Field[], at: Date): void {
-  const [field, one] = [former[0], made[0]]
-  if (!field || !one) return
-  if (former.length === 1) {
-    Fields.update(owned(made.map(part => part._id)), { $set: { previous_field_id: field._id } }, { multi: true })
-    fieldDivided({ field, parts: made, at })
-  } else if (made.length === 1) {
-    // of several that became one, none is the former one
-    Fields.update(one._id, { $unset: { previous_field_id: true } })
-    fieldsMerged({ fields: former, made: one, at })
-  } else {
-    // several became several: what each former field has given away is a part of it, too
-    const cutOff: Field[] = []
-    const partsOf = ({ _id }: Field) => [...made, ...cutOff].filter(part => part.previous_field_id === _id)
-    const gone = former.filter(each => !partsOf(each).length)
-    const begun = made.filter(({ previous_field_id }) => !previous_field_id)
-    /** Hectares of a former field that none of its parts has. */
-    const lost = (each: Field) => partsOf(each).reduce((left, { size = 0 }) => left - size, each.size ?? 0)
-    const needed = begun.reduce((sum, { size = 0 }) => sum + size, 0)
-    // by so little two measurings of the same land differ: that is nothing that was given
-    const isGiver = (each: Field) => lost(each) > 0 && mayBeOtherLand(needed, needed - lost(each))
-    const givers = former.filter(each => !gone.includes(each) && isGiver(each))
-    // what is new has land of each that has less now, and of all that are gone
-    if (begun.length && gone.length + givers.length > 1)
-      for (const each of givers) cutOff.push(forAnInstant([{ ...each, size: lost(each) }], at, each._id))
-    else if (!gone.length) {
-      const [giver] = former.toSorted((one, other) => lost(other) - lost(one))
-      for (const part of begun) {
-        part.previous_field_id = giver!._id
-        Fields.update(part._id, { $set: { previous_field_id: giver!._id } })
-      }
-    }
-    for (const each of former) if (!gone.includes(each)) fieldDivided({ field: each, parts: partsOf(each), at })
-
-    const given = [...gone, ...cutOff]
-    if (given.length > 1 && begun.length > 1) {
-      // which of the new ones has whose land, nobody has said: each has a share of all that was given
-      const whole = [forAnInstant(given, at)]
-      replace(given, whole, at)
-      replace(whole, begun, at)
-    } else if (given.length && begun.length) replace(given, begun, at)
-    else for (const each of gone) fieldEnded({ field: each, at })
+  const passing = new Map<PassingLand, Field>()
+  function fieldOf(land: Field | PassingLand): Field {
+    if ('_id' in land) return land
+    const field = passing.get(land) ?? insert({ ...land, ...forAnInstant(at) })
+    passing.set(land, field)
+    return field
   }
+  for (const { from, to } of passagesOf(former, made)) passOn(from.map(fieldOf), to.map(fieldOf), at)
 
+  Fields.archiveFields([...passing.values()].map(({ _id }) => _id))
   for (const { _id, valid_from, valid_to } of former)
     if (valid_from >= at) Fields.archiveFields([_id])
     else if (!valid_to || valid_to >= at) Fields.updateValidTo(currentCaller().userId, _id, new Date(at.getTime() - 1))
 }
 
-/** Land for the instant in which it passes on: what several fields have together, or one of them gives away. */
-const forAnInstant = (fields: readonly Field[], valid_from: Date, previous_field_id?: string): Field =>
-  insert({
-    valid_from,
-    valid_to: valid_from,
-    previous_field_id,
-    land_area: fields[0]?.land_area,
-    can_update: false,
-    last_update: new Date(),
-    name: fields.map(({ name }) => name).join(' + '),
-    size: fields.reduce((sum, { size = 0 }) => sum + size, 0),
-  })
+const forAnInstant = (at: Date) => ({ valid_from: at, valid_to: at, can_update: false, last_update: new Date() })
+
+function passOn(fields: readonly Field[], made: readonly Field[], at: Date): void {
+  const [[field], [one]] = [fields, made]
+  if (!field) return
+  if (!one) fieldEnded({ field, at })
+  else if (fields.length === 1) {
+    Fields.update(owned(made.map(part => part._id)), { $set: { previous_field_id: field._id } }, { multi: true })
+    fieldDivided({ field, parts: made, at })
+  } else {
+    // of several that became one, none is the former one
+    Fields.update(one._id, { $unset: { previous_field_id: true } })
+    fieldsMerged({ fields, made: one, at })
+  }
+}

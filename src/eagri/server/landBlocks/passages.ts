@@ -1,0 +1,57 @@
+import type { Field } from '../../../fields/data/fields.ts'
+import { mayBeOtherLand } from '../../../fields/data/sizeChange.ts'
+
+// Which land goes from which field to which when the list of a block is saved, as plain values that `updateFields.ts` carries out.
+
+/** Land for the instant in which it passes on: what several fields have together, or one of them gives away. */
+export type PassingLand = Pick<Field, 'name' | 'size' | 'land_area'>
+
+/** One field becomes several, several become one, or one ends and nothing takes its place. */
+export interface Passage {
+  from: readonly (Field | PassingLand)[]
+  to: readonly (Field | PassingLand)[]
+}
+
+/** New fields that were cut off a former one name it, as does what is left of that. */
+export function passagesOf(former: readonly Field[], made: readonly Field[]): Passage[] {
+  if (former.length < 2 || made.length < 2) return passagesBetween(former, made)
+  const partsOf = ({ _id }: Field) => made.filter(({ previous_field_id }) => previous_field_id === _id)
+  const begun = made.filter(({ previous_field_id }) => !previous_field_id)
+  const gone = former.filter(field => !partsOf(field).length)
+  const divided = former.filter(field => !gone.includes(field))
+
+  /** Hectares that none of its parts has. */
+  const lost = (field: Field) => (field.size ?? 0) - hectaresOf(partsOf(field))
+  const needed = hectaresOf(begun)
+  // by so little two measurings of the same land differ: that is nothing that was given
+  const givers = divided.filter(field => lost(field) > 0 && mayBeOtherLand(needed, needed - lost(field)))
+  // what is new has land of each that has less now, and of all that are gone
+  const isOfSeveral = begun.length > 0 && gone.length + givers.length > 1
+  const cutOff = new Map(isOfSeveral ? givers.map(field => [field, together([{ ...field, size: lost(field) }])]) : [])
+  const [giver] = isOfSeveral || gone.length ? [] : divided.toSorted((one, other) => lost(other) - lost(one))
+
+  const divisions = divided.map(field => {
+    const given = cutOff.get(field)
+    return { from: [field], to: [...partsOf(field), ...(given ? [given] : []), ...(field === giver ? begun : [])] }
+  })
+  return [...divisions, ...passagesBetween([...gone, ...cutOff.values()], begun)]
+}
+
+function passagesBetween(given: Passage['from'], begun: readonly Field[]): Passage[] {
+  if (!begun.length) return given.map(land => ({ from: [land], to: [] }))
+  if (given.length < 2 || begun.length < 2) return given.length ? [{ from: given, to: begun }] : []
+  // which of the new ones has whose land, nobody has said: each has a share of all that was given
+  const whole = together(given)
+  return [
+    { from: given, to: [whole] },
+    { from: [whole], to: begun },
+  ]
+}
+
+const hectaresOf = (land: Passage['from']) => land.reduce((sum, { size = 0 }) => sum + size, 0)
+
+const together = (land: Passage['from']): PassingLand => ({
+  name: land.map(({ name }) => name).join(' + '),
+  size: hectaresOf(land),
+  land_area: land[0]?.land_area,
+})
