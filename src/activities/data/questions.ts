@@ -84,6 +84,8 @@ export interface CropThere extends FieldCrop {
   next?: Pick<FieldCrop, 'crop_id' | 'crop_name'> | null
   /** Where several stand side by side, all that may be harvested then. */
   beside?: CropBeside[]
+  /** Names of the others that a work which takes none of them is on, too. */
+  others?: string[]
   /** Nothing tells which of them the work takes. */
   isUnsure?: boolean
   /** Hectares on which a harvest finds it, where it has a part of the field alone. */

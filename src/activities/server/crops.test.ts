@@ -178,6 +178,28 @@ test.each([
   }
 })
 
+test.each([
+  [9, 'Ječmen, Pšenice'],
+  [5, 'Ječmen'],
+  [4, 'Pšenice'],
+])('a spraying of %d ha where 5 and 4 ha stand side by side is on %s', async (covered_area, names) => {
+  const land_area_id = asUser(jana.userId, () => {
+    const field = Fields.insert({ name: 'Rybník', size: 9, valid_from: new Date(2020, 0, 1) })
+    const entry = { land_area_id: field, valid_from: new Date(2025, 8, 20), valid_to: new Date(2026, 6, 31) }
+    FieldCrops.insert({ ...entry, crop_id: '105', crop_name: 'Pšenice' })
+    FieldCrops.insert({ ...entry, crop_id: '97', crop_name: 'Ječmen', covered_area: 5 })
+    return field
+  })
+  const day = new Date(2026, 3, 10)
+  for (const activity_type of ['spraying', 'fertilizing']) {
+    const work = { fromDate: day, toDate: day, activity_type, land_areas: [{ land_area_id, covered_area }] }
+    const asked = { fieldIds: [land_area_id], ...work }
+    const crops = await jana.call<Record<string, CropThere>>('Orvana_Activities_GetCropsOfFields', asked)
+    const { crop_name, others = [] } = crops[land_area_id]!
+    expect([crop_name, ...others].join(', ')).toBe(names)
+  }
+})
+
 const taken = (day: Date, covered_area: number, more = {}) => ({ from_date: day, to_date: day, covered_area, ...more })
 const monday = new Date(2026, 6, 20, 9)
 test.each<

@@ -76,6 +76,9 @@ answer(ActivitiesApi.getCropsOfFields, async ({ fieldIds, fromDate, toDate, stor
     const crop = onDay && (!isInBook || onDay.beside) ? withHarvest(onDay, id, harvests, work) : ofBook
     if (!crop) continue
     crops[id] = crop
+    const names = new Set(crop === ofBook ? inBook?.flatMap(({ crop_name }) => crop_name ?? []) : [])
+    names.delete(crop.crop_name ?? '')
+    if (names.size) crops[id].others = [...names]
     // some enter a crop for a field and its group
     const isThis = ({ _id, crop_id, valid_from }: TreatedCrop) =>
       _id === crop._id || (crop_id === crop.crop_id && valid_from.getTime() === crop.valid_from.getTime())

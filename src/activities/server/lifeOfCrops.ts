@@ -86,8 +86,42 @@ async function endAsBefore(life: Life, crops: readonly FieldCrop[]): Promise<voi
   }
 }
 
+const dayOfSowing = (input_id: string, year: number) =>
+  WINTER_CROPS.includes(input_id) ? new Date(year - 1, 8, 25, 7) : new Date(year, 2, 25, 7)
+
+const sowOn = (life: Life, field: Field, share: number, input_id: string, from_date: Date) =>
+  life.call(ActivitiesApi.submitActivity, {
+    activity_type: 'planting',
+    from_date,
+    to_date: new Date(from_date.getTime() + HOUR),
+    done: true,
+    land_areas: [{ land_area_id: field._id, covered_area: field.size! * share }],
+    inputs: [seedOf(input_id)],
+  })
+
 /** What people do with crops by writing down works. */
 export const cropSteps = {
+  'sow a part, and maybe the rest the next day': step({
+    given: fc.record({
+      chosen,
+      crop: chosen,
+      year: fc.constantFrom(2025, 2026),
+      share: fc.constantFrom(0.3, 0.5, 0.8),
+      isWhole: fc.boolean(),
+    }),
+    weight: 2,
+    async take(life, { chosen, crop, year, share, isWhole }) {
+      const input_id = life.pick(CROPS, crop)!
+      const day = dayOfSowing(input_id, year)
+      const field = life.pick(fieldsOn(day), chosen)
+      if (!field || day > new Date()) return undefined
+      for (const [i, part] of (isWhole ? [share, 1 - share] : [share]).entries()) {
+        const work = await sowOn(life, field, part, input_id, new Date(day.getTime() + i * 24 * HOUR))
+        await recordCrops(life, { _id: work._id, after: sowingIn(work) })
+      }
+      return `${seedOf(input_id).input_name} on ${share} of ${field.name} for ${year}${isWhole ? ', and on the rest' : ''}`
+    },
+  }),
   'sow and take it back': step({
     given: fc.record({
       chosen,
@@ -108,19 +142,11 @@ export const cropSteps = {
     ],
     async take(life, { chosen, crop, year, share, way }) {
       const input_id = life.pick(CROPS, crop)!
-      const from_date = WINTER_CROPS.includes(input_id) ? new Date(year - 1, 8, 25, 7) : new Date(year, 2, 25, 7)
+      const from_date = dayOfSowing(input_id, year)
       const field = life.pick(fieldsOn(from_date), chosen)
       if (!field || from_date > new Date()) return undefined
       const there = FieldCrops.find({ archived: null, land_area_id: field._id }).fetch()
-      const seed = seedOf(input_id)
-      const work = await life.call(ActivitiesApi.submitActivity, {
-        activity_type: 'planting',
-        from_date,
-        to_date: new Date(from_date.getTime() + HOUR),
-        done: true,
-        land_areas: [{ land_area_id: field._id, covered_area: field.size! * share }],
-        inputs: [seed],
-      })
+      const work = await sowOn(life, field, share, input_id, from_date)
       const { _id } = work
       let sowing = sowingIn(work)
       await recordCrops(life, { _id, after: sowing })
@@ -138,7 +164,7 @@ export const cropSteps = {
       else await life.call(ActivitiesApi.removeActivity, { id: _id })
       await recordCrops(life, { _id, before: sowing })
       await endAsBefore(life, there)
-      return `${seed.input_name} on ${share} of ${field.name} for ${year}, ${way}`
+      return `${seedOf(input_id).input_name} on ${share} of ${field.name} for ${year}, ${way}`
     },
   }),
   'two people divide a harvest': step({

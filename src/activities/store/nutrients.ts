@@ -168,6 +168,7 @@ export const nutrientActions = {
       landArea,
       activity,
       fieldCrop: fieldCrop ?? undefined,
+      balance: state.remoteNutrients[fieldId],
     })
     commit(type.SET_CLIENT_NUTRIENTS, { fieldId, clientNutrients })
     return clientNutrients

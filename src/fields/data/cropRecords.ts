@@ -25,7 +25,7 @@ const latestEnd = { valid_to: -1, covered_area: -1, valid_from: -1, _id: -1 } as
 const latestStart = { valid_from: -1, valid_to: -1, covered_area: -1, _id: -1 } as const
 
 /** The same order as `latestStart`. */
-function byLatestStart(one: FieldCrop, other: FieldCrop): number {
+export function byLatestStart(one: FieldCrop, other: FieldCrop): number {
   const end = ({ valid_to }: FieldCrop) => valid_to?.getTime() ?? -Infinity
   const area = ({ covered_area }: FieldCrop) => covered_area ?? -Infinity
   return (
@@ -158,7 +158,13 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
 
 /** A new crop like this one, with the crops that it is a mixture of. */
 export function growToo({ _id, ...same }: FieldCrop, changes: Partial<FieldCrop>): void {
-  const parent_id = FieldCrops.insert({ ...same, on_each_part: undefined, ...changes, created: new Date() })
+  const parent_id = FieldCrops.insert({
+    ...same,
+    on_each_part: undefined,
+    was_on_part: undefined,
+    ...changes,
+    created: new Date(),
+  })
   for (const { _id: _, ...part } of FieldCrops.find({ parent_id: _id }).fetch())
     FieldCrops.insert({ ...part, ...changes, covered_area: part.covered_area, parent_id, created: new Date() })
 }

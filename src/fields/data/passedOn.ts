@@ -194,14 +194,22 @@ hangsOnField({
   },
   corrected(crop, correction, crops) {
     const { field, size } = correction
+    const { covered_area: had } = crop
+    if (!had || !field.size) return
     const beside = crops.filter(({ land_area_id, parent_id }) => land_area_id === field._id && !parent_id)
-    const isPart = !!crop.covered_area && !!field.size && mayBeOtherLand(field.size, crop.covered_area)
+    const isPart = mayBeOtherLand(field.size, had)
+    const isLessThan = (hectares: number) => had < hectares && mayBeOtherLand(hectares, had)
     // crops that had all of the field between them still have, each its share
     const covered_area =
-      isPart && !crop.parent_id && haveAll(crop, beside, field.size!)
-        ? (crop.covered_area! * size) / field.size!
-        : keepWhole(crop, correction).covered_area
-    if (covered_area !== crop.covered_area) FieldCrops.update(crop._id, { $set: { covered_area } })
+      isPart && !crop.parent_id && haveAll(crop, beside, field.size)
+        ? (had * size) / field.size
+        : crop.was_on_part
+          ? had
+          : keepWhole(crop, correction).covered_area
+    // this correction may be the mistake, and be put right itself
+    const was_on_part = covered_area === had && isLessThan(field.size) && !isLessThan(size)
+    if (was_on_part) FieldCrops.update(crop._id, { $set: { was_on_part } })
+    else if (covered_area !== had) FieldCrops.update(crop._id, { $set: { covered_area } })
   },
 })
 

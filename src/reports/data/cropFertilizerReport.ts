@@ -10,15 +10,17 @@ interface Written {
   landArea: FieldInBook
   fieldCrop: FieldCrop | undefined
   activity: Activity
+  /** The balance of the crop without it, which tells what of it counts there. */
+  balance?: FertilizerReportRow | null | undefined
 }
 
 /** What a work that is being written brings to a field. Fertilisers count that the form has asked the server for. */
-function getReportForActivity({ landArea, fieldCrop, activity }: Written): FertilizerReportRow {
+function getReportForActivity({ landArea, fieldCrop, activity, balance }: Written): FertilizerReportRow {
   const registers = registersFor(
     [activity],
     ids => ClientFertilizers.find({ _id: { $in: ids } }).fetch() as Fertilizer[],
   )
-  const works = [{ activity, land: landArea, part: 1 }]
+  const works = [{ activity, land: landArea, part: 1, ...balance?.ofWork }]
   return createReportRow({ field: landArea, crop: fieldCrop }, works, areasOnDay([landArea]), registers)
 }
 

@@ -1,14 +1,19 @@
 import { instantAt } from '../../core/data/clock.ts'
+import { addDays } from '../../core/data/dates.ts'
 import { Nitro2016, type YieldLevel } from '../../core/data/nitrateLimits.ts'
 import { NumberHelpers, round } from '../../core/data/numbers.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import type { Activity } from '../../activities/data/activities.ts'
+import { workedInGoes } from '../../activities/data/goes.ts'
+import { isSownAnew } from '../../crops/data/annualCrops.ts'
+import { haveLandOf } from '../../crops/data/cropEnds.ts'
+import { isCloverOrGrass } from '../../crops/data/enteredCrops.ts'
 import { isOnMeadow } from '../../crops/data/meadows.ts'
 import type { Fertilizer } from '../../eagri/data/codeLists/fertilizers.ts'
 import { MEASURED } from '../../fields/data/sizeChange.ts'
 import { t } from '../../platform/data.ts'
-import type { AreasOnDay } from './areas.ts'
+import { type AreasOnDay, getCoveredArea } from './areas.ts'
 import {
   type ActivityInput,
   type FeedingCategory,
@@ -27,6 +32,7 @@ import {
   type ActivityShare,
 } from './commonRows.ts'
 import { type Amounts, amountsOf, type Nutrient, NutrientsFacts } from './nutrients.ts'
+import { isSownWith, seedsOf } from './sowings.ts'
 
 const { NUTRIENTS } = NutrientsFacts
 
@@ -62,6 +68,10 @@ export interface FertilizerReportRow extends CropRow, NitrogenLimit {
   limitN: number
   /** The same on average over all that the crop stands on, as it is held against the limit. */
   averageN?: number
+  /** How much of the land that the crop was entered for it was sown on, if that is not all. */
+  partSown?: number
+  /** What counts here of a work that is still being written. */
+  ofWork?: Pick<ActivityShare, 'part' | 'whole'>
   /** An intercrop, which the limits don't hold for. */
   catchCrop: boolean
   /** Something was spread whose nitrogen nobody can tell: the crop got more than the sums say. */
@@ -124,6 +134,40 @@ function limitOf({ field, crop }: FieldAndCrop, towardsLimit: number, registers:
 const mayHoldNitrogen = ({ inputType, rates, dose }: FertilizerInputRow) =>
   inputType === 'pasture' || (rates.N !== 0 && dose !== 0)
 
+/** Days after the beginning of a crop's entry in which it is sown; what is sown later mends a crop that stands there. */
+const SOWN_WITHIN = 30
+
+/**
+ * How much of the land that a crop was entered for it was sown on: it is entered for all of a field also where the rest stays
+ * bare. It has all of it where nobody has written down its sowing, or where that has left the headlands alone. What else was
+ * sown there counts too, as nobody knows which of them was fertilised.
+ */
+function partSownOf({ field, crop }: FieldAndCrop, works: readonly ActivityShare[], areas: AreasOnDay): number {
+  const cropId = crop?.crop_id ?? ''
+  if (!crop || !isSownAnew({ cropId, isMown: isCloverOrGrass(cropId) })) return 1
+  const sowings = works.filter(({ activity }) => activity.activity_type === ActivityType.PLANTING)
+  const isFounding = ({ activity }: ActivityShare) =>
+    activity.from_date < addDays(crop.valid_from, SOWN_WITHIN) && seedsOf(activity).some(seed => isSownWith(crop, seed))
+  if (!sowings.some(isFounding)) return 1
+  const share = sowings.reduce((sum, work) => {
+    const { coveredAreaHa, fieldAreaHa } = activityRow(field, work, areas)
+    return sum + (fieldAreaHa ? coveredAreaHa / fieldAreaHa : 1)
+  }, 0)
+  return !share || haveLandOf({}, [{ share }]) ? 1 : share
+}
+
+/** Hectares that were worked in all the goes of each work, by the ids of these. */
+function hectaresInGoes(works: readonly ActivityShare[]): ReadonlyMap<string, number> {
+  const hectares = new Map<Activity, number>()
+  for (const { activity, land, part } of works)
+    hectares.set(activity, (hectares.get(activity) ?? 0) + getCoveredArea(activity, land._id) * part)
+  return workedInGoes(
+    [...hectares.keys()],
+    activity => hectares.get(activity)!,
+    () => true,
+  )
+}
+
 /**
  * The balance of a crop from all the works that count for it. `shown` says which of them are listed: whatever period
  * and filters a reader has chosen, the sums and the limit stay those of the whole harvest. Of the others `named` says which
@@ -146,9 +190,13 @@ export function createReportRow(
   const { covered_area: sown } = crop ?? {}
   // the field may have got more land since the sowing
   const onPart = sown && field.size && sown < MEASURED * field.size ? sown : Infinity
+  const partSown = partSownOf(place, works, areas)
+  const worked = partSown < 1 ? hectaresInGoes(works) : undefined
 
   function counted(row: FertilizerActivityRow): FertilizerActivityRow {
-    const hectares = Math.min(row.fieldAreaHa || row.landAreaHa || 0, onPart)
+    const entered = Math.min(row.fieldAreaHa || row.landAreaHa || 0, onPart)
+    // what was spread on more than the crop has was spread beside it too
+    const hectares = Math.min(entered, Math.max(entered * partSown, worked?.get(row.activity_id) ?? 0))
     const share = hectares ? Math.min(1, row.coveredAreaHa / hectares) : 0
     const counts = !catchCrop && !row.straw_decomposition
     // somebody may have still to fill in what he spread, or which herd has grazed
@@ -211,6 +259,7 @@ export function createReportRow(
     nutrientsCoveredAreaRates: shares,
     limitN: towardsLimit,
     averageN,
+    ...(partSown < 1 && { partSown }),
     catchCrop,
     ...(uncounted.size && { isIncomplete: true as const }),
     ...(unlisted.length && { uncounted: unlisted }),

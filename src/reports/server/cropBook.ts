@@ -48,12 +48,13 @@ export type RowOf<Row> = (place: FieldAndCrop, works: ActivityShare[], shown: (a
  *
  * For example a field has wheat until August 2026 and rape after it. A book of 2026 has a row for each. Whoever asks for one
  * driver reads his works alone, but the sums of the wheat are those of all that it got, also in the autumn before. `which` are the
- * works that the book is about, as those with a fertiliser.
+ * works that the book is about, as those with a fertiliser; `others` are none of its own, but its rows need to know of them.
  */
 export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
   filters: CropBookFilters,
   which: Selector,
   rowsOf: (works: Iterable<Activity>, areas: AreasOnDay) => RowOf<Row>,
+  others?: Selector,
 ): Promise<Row[]> {
   currentCaller().unblock() // whoever waits for a book of many years looks at something else
   const { fieldIds } = filters
@@ -61,10 +62,10 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
   const time = untilToday(period)
   // work may stand with what its field became after the period, and be written down on one that ended before
   const land = Fields.find(fieldIds?.length ? owned(fieldIds) : ownLand(filters), { fields: { polygon: 0 } }).frozen()
-  const history = await historyOf(land, time, which)
+  const history = await historyOf(land, time, others ? { $or: [which, others] } : which)
   const { fields } = history.lineage
   const rowOf = rowsOf(history.works.asked, areasOnDay(fields))
-  const asked = askedOf(filters, period, history.lineage)
+  const asked = askedOf(filters, which, period, history.lineage)
   const rows: Row[] = []
   for (const [i, field] of fields.entries()) {
     for (const { works, listed, ...place } of entriesOn(field, asked, history, time.to)) {
@@ -77,9 +78,9 @@ export async function cropBook<Row extends Pick<CropRow, 'landArea'>>(
 }
 
 /** What the reader of a book has asked for, as questions about its works, fields and crops. */
-function askedOf(filters: CropBookFilters, period: Harvest, lineage: Lineage) {
+function askedOf(filters: CropBookFilters, which: Selector, period: Harvest, lineage: Lineage) {
   const shareOf = shareAsked(filters.fieldIds, lineage)
-  const isChosen = chosenWorks(filters)
+  const [isOfBook, isChosen] = [matcher(which), chosenWorks(filters)]
   const [isOwn, isOfPeriod] = [matcher(ownLand(filters)), matcher(landOf(filters, period))]
   const hadLand = landHadBy(filters)
   const cropNames = new Set(filters.cropNames?.map(name => name.toLowerCase()))
@@ -94,7 +95,10 @@ function askedOf(filters: CropBookFilters, period: Harvest, lineage: Lineage) {
     shareOfField: (field: Readonly<Field>, land = field) =>
       shareOf({ land: field, on: field }) ? shareOf({ land, on: field }) : 1,
     hasWork: (work: PlacedWork) =>
-      falls(dayOf(work.activity.from_date), period) && shareOf(work) > 0 && isChosen(work.activity),
+      falls(dayOf(work.activity.from_date), period) &&
+      shareOf(work) > 0 &&
+      isOfBook(work.activity) &&
+      isChosen(work.activity),
     /** While the land was another's, it was worked for him; the crop has had it all the same. */
     wasForUs: ({ land, activity }: PlacedWork) => isOwn(land) && hadLand(land, activity.from_date),
   }

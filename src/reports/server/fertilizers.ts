@@ -23,16 +23,23 @@ import { cropBook, type OnLand, openedBook } from './cropBook.ts'
 import { allStandsOf, historyOf } from './landHistory.ts'
 
 const fertilising: Selector = { $or: [withInput('fertilizer'), withInput('pasture', true)] }
+/** They tell how much of a field a crop is on. */
+const sowing: Selector = { activity_type: ActivityType.PLANTING }
 
 const registers = (works: Iterable<Activity>) =>
   registersFor(works, ids => EagriFertilizersNitro.find(ownedWhere({ _id: { $in: ids } }, true)).frozen())
 
 const wholeBook = ({ activityType, driverId, ...asked }: OnLand<FertilizersAsked>): Promise<FertilizerReportRow[]> =>
-  cropBook({ ...asked, activityTypes: activityType, driverIds: driverId }, fertilising, (works, areas) => {
-    const entries = registers(works)
-    const seen = seenWorks()
-    return (place, worksOfCrop, shown) => createReportRow(place, worksOfCrop, areas, entries, shown, seen)
-  })
+  cropBook(
+    { ...asked, activityTypes: activityType, driverIds: driverId },
+    fertilising,
+    (works, areas) => {
+      const entries = registers(works)
+      const seen = seenWorks()
+      return (place, worksOfCrop, shown) => createReportRow(place, worksOfCrop, areas, entries, shown, seen)
+    },
+    sowing,
+  )
 answer(FieldsFertilizersReportApi.getReport, wholeBook)
 answer(FieldsFertilizersReportApi.getOverview, asked => {
   const over = new Map<FertilizerReportRow['activities'][number], number[]>()
@@ -47,7 +54,7 @@ answer(FieldsFertilizersReportApi.getOverview, asked => {
 /** The history of fields, with the balance of any harvest in it. */
 async function balancesOn(fields: readonly Readonly<Field>[], time: Harvest, omit?: string) {
   const others = !!omit && { _id: { $ne: omit } }
-  const history = await historyOf(fields, time, all(fertilising, others))
+  const history = await historyOf(fields, time, all({ $or: [fertilising, sowing] }, others))
   const areas = areasOnDay(history.lineage.fields)
   const entries = registers(history.works.asked)
   const shown = seenWorks()
@@ -81,6 +88,12 @@ function harvestAt(harvests: readonly Stand[], day: Day): Stand | undefined {
   )
 }
 
+/** The form adds what is being written as the books will count it. */
+const withOfWork = (row: FertilizerReportRow, { growing }: Stand, part = 1): FertilizerReportRow => ({
+  ...row,
+  ofWork: { part, whole: growing.share * (row.partSown ?? 1) },
+})
+
 interface Asked {
   fieldId?: string | undefined
   fieldCropId?: string | undefined
@@ -110,10 +123,14 @@ async function cropsReport(asked: readonly Asked[], omit: string | undefined, of
     // the page of a field shows what grew on its land before, too
     const grown = fieldCropId ? [fieldId, ...formerOf([fieldId], lineage)].flatMap(id => cropsOn(id)) : []
     const growing = grown.find(({ crop }) => crop._id === fieldCropId)
-    const stand = fieldCropId
-      ? growing && harvestAt(firstHarvested(allStandsOf(growing)), day)
-      : ((field && formerlyFor(work, field, covered)[0]?.[0]) ?? standsFor(standsOn(fieldId), work, covered)[0]?.[0])
-    return stand ? balance(stand) : null
+    if (fieldCropId) {
+      const stand = growing && harvestAt(firstHarvested(allStandsOf(growing)), day)
+      return stand ? withOfWork(balance(stand), stand) : null
+    }
+    const [former] = field ? formerlyFor(work, field, covered) : []
+    if (former) return balance(former[0])
+    const [[stand, part] = []] = standsFor(standsOn(fieldId), work, covered)
+    return stand ? withOfWork(balance(stand), stand, part) : null
   })
 }
 

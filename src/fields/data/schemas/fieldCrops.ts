@@ -54,6 +54,8 @@ export const FieldCropsSchema = record({
   kept_of: text().optional(),
   /** It was on some of a field that was divided, and each part has a share of it: nobody has said yet where it is not. */
   on_each_part: flag().optional(),
+  /** It has its hectares whatever becomes of its field's: it was on a part until those were corrected to no more than that. */
+  was_on_part: flag().optional(),
   /** When it was removed another one stood on its land at the same time, so it may come back beside that. */
   stood_beside: flag().optional(),
 }).period('valid_from', 'valid_to')

@@ -3,6 +3,7 @@ import { addDays, endOfDay, startOfDay } from '../../../core/data/dates.ts'
 import { yearOf } from '../../../core/data/clock.ts'
 import { currentRoute, useSubscription } from '../../../platform/browser.ts'
 import { harvestYear } from '../../data/cropReports.ts'
+import { byLatestStart } from '../../data/cropRecords.ts'
 import { type FieldCrop, FieldCrops, FieldCropsApi } from '../../data/fieldCrops.ts'
 import { type Field, Fields, FieldsApi } from '../../data/fields.ts'
 import { FieldsGroups, FieldsGroupsApi, groupOn } from '../../data/fieldsGroups.ts'
@@ -60,7 +61,9 @@ export function useFieldPage() {
     const all = worked.value.flatMap(id => FieldCrops.findByLandAreaIdWithGroups(id).fetch())
     const own = groupId.value ? FieldCrops.find({ land_areas_group_id: groupId.value, archived: null }).fetch() : []
     const each = new Map([...all, ...own].map(crop => [crop._id, crop]))
-    return [...each.values()].sort((one, other) => Number(one.valid_from) - Number(other.valid_from))
+    const byStart = (one: FieldCrop, other: FieldCrop) => Number(one.valid_from) - Number(other.valid_from)
+    // of crops side by side the page shows the one that lists name
+    return [...each.values()].sort(groupId.value ? byStart : (one, other) => byLatestStart(other, one))
   })
   /** The oldest first. */
   const crops = computed(() => eachOnce(recorded.value, former.value))

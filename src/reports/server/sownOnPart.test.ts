@@ -1,0 +1,173 @@
+import { afterAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../activities/server/index.ts'
+import { EagriFertilizersNitro } from '../../eagri/data/codeLists/index.ts'
+import '../../eagri/server/index.ts'
+import { Activities } from '../../activities/data/activities.ts'
+import { FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { Fields } from '../../fields/data/fields.ts'
+import '../../fields/server/index.ts'
+import { asUser } from '../../platform/server.ts'
+import { areasOnDay } from '../data/areas.ts'
+import { createReportRow, type FertilizerReportRow, mergeReports } from '../data/fertilizerRows.ts'
+import { registersFor } from '../data/registers.ts'
+import './index.ts'
+import { type Crop, names, testFarm } from './testFarm.ts'
+
+const { server, jana, newField, grow, work, feed, fed, arrange } = await testFarm()
+afterAll(() => server.close())
+
+const sow = (areas: Record<string, number>, day: string, ...crops: Crop[]) =>
+  work('planting', areas, day, {
+    inputs: crops.map(crop => ({ input_type: 'crop', input_id: names[crop], store_item_id: '-1' })),
+  })
+
+type Sown = [day: string, hectares: number, ...crops: Crop[]]
+type Entry = [crop: Crop, from: string, to?: string, covered_area?: number]
+const barley: Entry = ['barley', '2026-03-15', '2026-08-05']
+const wheat: Entry = ['wheat', '2025-10-01', '2026-08-05']
+
+/** Of a field of 10 ha; each of the works has brought 100 kg of nitrogen to a hectare. */
+test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string, hectares: number][], told: string[]]>([
+  ['on a part, which was fertilised', [barley], [['2026-03-15', 5, 'barley']], [['2026-04-10', 5]], ['barley 100']],
+  ['on a part, with all fertilised', [barley], [['2026-03-15', 5, 'barley']], [['2026-04-10', 10]], ['barley 100']],
+  [
+    'on a part, with all fertilised before in two goes',
+    [barley],
+    [['2026-03-15', 5, 'barley']],
+    [
+      ['2026-03-10', 5],
+      ['2026-03-11', 5],
+    ],
+    ['barley 100'],
+  ],
+  [
+    'on a part, half of which was fertilised',
+    [barley],
+    [['2026-03-15', 6, 'barley']],
+    [['2026-04-10', 3]],
+    ['barley 50'],
+  ],
+  ['on all but the headlands', [barley], [['2026-03-15', 9, 'barley']], [['2026-04-10', 5]], ['barley 50']],
+  [
+    'on one half and then on the other',
+    [barley],
+    [
+      ['2026-03-15', 5, 'barley'],
+      ['2026-03-25', 5, 'barley'],
+    ],
+    [['2026-04-10', 5]],
+    ['barley 50'],
+  ],
+  [
+    'on all, and on a part once more',
+    [barley],
+    [
+      ['2026-03-15', 10, 'barley'],
+      ['2026-04-05', 3, 'barley'],
+    ],
+    [['2026-04-10', 5]],
+    ['barley 50'],
+  ],
+  ['on a day that nobody has written down', [barley], [], [['2026-04-10', 5]], ['barley 50']],
+  [
+    'beside another one that isn’t entered',
+    [barley],
+    [
+      ['2026-03-15', 5, 'barley'],
+      ['2026-03-16', 5, 'rape'],
+    ],
+    [['2026-04-10', 5]],
+    ['barley 50'],
+  ],
+  [
+    'once more on a part that had frozen, which is all that is written down',
+    [wheat],
+    [['2026-03-10', 3, 'wheat']],
+    [['2026-04-10', 5]],
+    ['wheat 50'],
+  ],
+  ['after mustard on a part', [wheat], [['2025-08-15', 5, 'mustard']], [['2026-04-10', 5]], ['wheat 50']],
+  [
+    'again a year later, on all',
+    [['wheat', '2024-10-01', '2025-08-05'], wheat],
+    [
+      ['2024-10-01', 5, 'wheat'],
+      ['2025-10-01', 10, 'wheat'],
+    ],
+    [['2026-04-10', 5]],
+    ['wheat 50'],
+  ],
+  [
+    'with clover under it on a part',
+    [barley, ['clover', '2026-08-06', undefined, 5]],
+    [
+      ['2026-03-15', 10, 'barley'],
+      ['2026-03-16', 5, 'clover'],
+    ],
+    [['2026-04-10', 5]],
+    ['barley 50'],
+  ],
+  [
+    'long ago, and sown into on a part',
+    [['grass', '2020-04-01']],
+    [['2026-03-15', 5, 'grass']],
+    [['2026-04-10', 5]],
+    ['grass 50'],
+  ],
+])('a hectare has what was spread there where a crop was sown %s', async (what, crops, sown, fertilised, told) => {
+  const field = newField(what)
+  for (const [crop, from, to, covered_area] of crops) grow(field, crop, from, to, { covered_area })
+  for (const [day, hectares, ...seeds] of sown) sow({ [field]: hectares }, day, ...seeds)
+  const works = fertilised.map(([day, hectares]) => feed({ [field]: hectares }, day, 100))
+  expect(await fed([field])).toEqual(told)
+  const ofField = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldFertilizersReport', { fieldId: field })
+  const onPage = ofField.filter(row => row.activities.length)
+  expect(onPage.map(row => `${row.crop} ${Math.round(row.averageN!)}`)).toEqual(told)
+  // of the goes of one work the form knows its own alone
+  if (works.length === 1) expect(await inForm(works[0]!)).toEqual(told)
+})
+
+/** What the form of a work tells of its field: what the crop has got without it, and what it brings. */
+async function inForm(id: string): Promise<string[]> {
+  const activity = Activities.findOne(id)!
+  const [{ land_area_id: fieldId, covered_area }] = activity.land_areas as [
+    { land_area_id: string; covered_area: number },
+  ]
+  const asked = { omitActivityId: id, day: activity.from_date, fields: [{ fieldId, covered_area }] }
+  const [balance] = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetCropsFertilizersReport', asked)
+  const own = asUser(jana.userId, () => {
+    const [field, crop] = [Fields.findOne(fieldId)!, FieldCrops.findOne(balance!.field_crop_id!)]
+    const works = [{ activity, land: field, part: 1, ...balance!.ofWork }]
+    const registers = registersFor([activity], () => EagriFertilizersNitro.find({}).frozen())
+    return createReportRow({ field, crop }, works, areasOnDay([field]), registers)
+  })
+  const { crop, averageN } = mergeReports(balance, own)!
+  return [`${crop} ${Math.round(averageN!)}`]
+}
+
+const halves: [string, number][] = [
+  ['I', 5],
+  ['II', 5],
+]
+test('what a crop on a part of a field got stays when that is divided, also once one part is told to be bare', async () => {
+  const field = newField('Půle')
+  grow(field, 'barley', '2026-03-15', '2026-08-05')
+  sow({ [field]: 5 }, '2026-03-15', 'barley')
+  feed({ [field]: 5 }, '2026-04-10', 100)
+  const parts = await arrange('Půle', halves, '2026-05-01')
+  expect(await fed(parts)).toEqual(['barley 100', 'barley 100'])
+  const bare = FieldCrops.findOne({ land_area_id: parts[1]!, archived: null })!._id
+  await jana.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id: bare })
+  expect(await fed([field, ...parts])).toEqual(['barley 100', 'barley 100'])
+})
+
+test.each([10, 5, 40])('a crop on 10 of 20 ha has these also once the field was taken for %d ha', async size => {
+  const name = `Překlep ${size}`
+  await jana.call('Orvana_Fields_CreateField', { name, size: 20, valid_from: new Date(2015, 0, 1) })
+  const field = Fields.findOne({ name })!._id
+  const clover = grow(field, 'clover', '2026-01-01', undefined, { covered_area: 10 })
+  grow(field, 'wheat', '2025-10-01', '2026-08-05')
+  for (const typed of [size, 20]) await jana.call('Orvana_Fields_ResizeField', { _id: field, size: typed })
+  expect(FieldCrops.findOne(clover)!.covered_area).toBe(10)
+})
