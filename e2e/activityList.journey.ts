@@ -324,6 +324,13 @@ test.each([
   await notice.waitFor()
   expect(await top()).toBe(before)
   await picture(page, `newcomers-${width}`)
+  // whoever selects all has not seen it
+  await button(page, 'Vybrat').first().click()
+  await button(page, /^Vybrat vše/).click()
+  const all = Number(/\d+/.exec(await page.locator('.page-sum').innerText())![0])
+  await page.getByText(new RegExp(`Vybráno\\s${all - 1}\\sz\\s${all - 1}$`)).waitFor()
+  await picture(page, `newcomers-selected-${width}`)
+  await button(page, 'Vybrat').first().click()
   await notice.click()
   await card(page, _id).waitFor()
   expect(await top()).toBeGreaterThan(before)

@@ -203,3 +203,29 @@ test('proposals that a colleague confirms are no longer selected, and no questio
   expect(left.map(work => work?.activity_type)).toEqual(['harvesting', 'harvesting', undefined])
   for (const client of [farmer, driver]) client.close()
 })
+
+test.each([390, 1280])(
+  'what a colleague confirms keeps its place in the list of proposals, and the bin below throws away what it stands beside, at %d pixels',
+  async width => {
+    const [farmer, driver] = [await signedIn('farmer'), await signedIn('driver')]
+    const roles = { granted: ['activities.edit'], taken: ['activities.owner.view'] }
+    await farmer.call('Orvana_Roles_ChangeRoles', { userId: driver.userId, ...roles })
+    const page = await openPage(farm, { as: 'farmer', path: '/aktivity/ulozena-aktivita', width })
+    const rows = page.locator('li[data-id]')
+    await rows.nth(3).waitFor()
+    const [first, , meant, next] = await rows.evaluateAll(all => all.map(row => row.getAttribute('data-id')!))
+    const bin = page.locator(`[data-id="${meant}"]`).getByRole('button', { name: 'Vyřadit návrh' })
+    const { x, y } = (await bin.boundingBox())!
+    await driver.call('Kelmora_Activities_ChangeActivityType', { id: first, activityType: 'harvesting' })
+    await page.locator(`[data-id="${first}"]`).getByText('Tento návrh už je vyřízený.').waitFor()
+    await picture(page, `settled-proposal-${width}`)
+    await page.mouse.click(x + 10, y + 10)
+    await page.getByText('Návrh je vyřazený.').waitFor()
+    await page.locator(`[data-id="${meant}"]`).getByText('Tento návrh už je vyřízený.').waitFor()
+    const left = (await proposals()).map(({ _id }) => _id)
+    expect([meant, next].map(id => left.includes(id!))).toEqual([false, true])
+    await page.getByRole('button', { name: 'Vrátit zpět' }).click()
+    await bin.waitFor()
+    for (const client of [farmer, driver]) client.close()
+  },
+)

@@ -67,6 +67,21 @@ test('without a signal a work opens that was changed on a page which has ended a
   waitingChanges.mockReturnValue([])
 })
 
+test('without a signal a driver may change his own older works, and no others', () => {
+  const user = { _id: 'ota', companyId: 'farm', roles: { farm: ['activities.owner.edit'] } }
+  setCallerSource(
+    () => ({ userId: 'ota', user }) as unknown as Caller,
+    () => undefined,
+  )
+  const works = [
+    { _id: 'own', driver_id: 'ota' },
+    { _id: 'with', driver_id: 'jana', coworkers: ['ota'] },
+    { _id: 'hers', driver_id: 'jana' },
+  ].map(work => ({ ...work, activity_type: 'tilling', from_date: day('03-01'), to_date: day('03-01') }))
+  const areMine = (...ids: string[]) => answerTo('Kelmora_Activities_IsMy', works, { ids })
+  expect([areMine('own', 'with'), areMine('own', 'hers')]).toEqual([true, false])
+})
+
 test('diesel that was taken from the tank without a signal is not taken by the next work once more', () => {
   setCallerSource(
     () => ({ userId: 'jana' }) as Caller,

@@ -34,6 +34,7 @@ import {
 import type { SavedWork } from '../data/dividedWork.ts'
 import { cropsDuring, isGrown, takesCrop, withHarvest } from '../data/harvestedCrop.ts'
 import type { CropThere, Filling, Harvest, StoredCrop } from '../data/questions.ts'
+import { mayWrite } from '../data/rights.ts'
 import type { ActivityFilter } from '../data/schemas/filters.ts'
 import { bringingCrop, fillingNear, storedBy } from '../data/storedAlready.ts'
 import { getTypeNames } from '../data/typeNames.ts'
@@ -244,6 +245,10 @@ export default {
     [ActivitiesApi.getStoredCrop.name]: amongWorks(storedCrop),
     [ActivitiesApi.getFillingNear.name]: { in: ActivitiesApi.getLatestFillings.name, find: nearFilling },
     [ActivitiesApi.getById.name]: amongWorks(foundWork),
+    // whoever may change his own work alone ticks it among those that the device remembers
+    [ActivitiesApi.isMy.name]: amongWorks((works, { ids }: { ids: readonly string[] }) =>
+      ids.every(id => mayWrite(foundWork(works, id))),
+    ),
   },
   stored: {
     [ActivitiesApi.submitActivity.name]: {

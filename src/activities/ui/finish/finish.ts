@@ -7,7 +7,7 @@ import { crewOfDay } from '../../data/peopleOfDay.ts'
 import type { ActivityEdits } from '../../data/saving.ts'
 import { typeQuestions } from '../../data/typesOfWork.ts'
 import { minutesBetween } from '../../data/workTime.ts'
-import { began, editsToSend } from '../../store/edits.ts'
+import { began, editsToSend, withChanges } from '../../store/edits.ts'
 import { type Draft, unlessWithOthers } from '../../store/missingWork.ts'
 import type { WorkingCopy } from '../../store/workingCopy.ts'
 
@@ -53,7 +53,7 @@ const send = (stored: Activity, work: WorkingCopy): Promise<Activity> =>
  * (`seen`) can't: it would be gone.
  */
 export async function finish(plan: Activity, work: WorkingCopy, seen?: Partial<Activity>): Promise<void> {
-  const stored = await send({ ...plan, ...seen }, work)
+  const stored = await send(withChanges(plan, { ...seen }), work)
   if (plan.done || seen) {
     feedback('activities.form.saved')
     return

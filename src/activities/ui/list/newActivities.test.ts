@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { comeAbove, withoutThem } from './newActivities.ts'
+import { comeAbove, withGone, withoutThem } from './newActivities.ts'
 
 test.each([
   ['a new one on top', 'nab', 1],
@@ -20,4 +20,16 @@ test('while new ones wait, what is archived goes, and what they have pushed off 
   const listed = (ids: string) => [...ids].map(_id => ({ _id }))
   expect(withoutThem(listed('abcd'), listed('nacd'), 1)).toEqual(listed('acd'))
   expect(withoutThem(listed('abcd'), listed('nabc'), 1)).toEqual(listed('abcd'))
+})
+
+test.each([
+  ['a colleague settles one above', 'abc', 'bc', 'abc'],
+  ['the next ones too, and another comes in at the end', 'abcd', 'de', 'abcde'],
+  ['the last one is settled', 'abc', 'ab', 'ab'],
+  ['a new one pushes the last one off', 'abc', 'nbc', 'nabc'],
+  ['what was thrown away comes back', 'abc', 'abc', 'abc'],
+  ['nothing is left', 'abc', '', ''],
+])('proposals stay where they stand when %s', (_, shown, next, expected) => {
+  const listed = (ids: string) => [...ids].map(_id => ({ _id }))
+  expect(withGone(listed(shown), listed(next))).toEqual(listed(expected))
 })

@@ -13,3 +13,18 @@ export function withoutThem<T extends Listed>(shown: readonly T[], next: readonl
   const fresh = new Map(next.map(record => [record._id, record]))
   return shown.flatMap((record, i) => fresh.get(record._id) ?? (i < shown.length - count ? [] : [record]))
 }
+
+/**
+ * The list with what has left it still in its place: what stands below would come under a finger that is about to press. Below
+ * the last one that is there nothing moves.
+ */
+export function withGone<T extends Listed>(shown: readonly T[], next: readonly T[]): T[] {
+  const there = new Set(next.map(({ _id }) => _id))
+  let from = 0
+  return next.flatMap(record => {
+    const place = shown.findIndex(({ _id }) => _id === record._id)
+    const above = shown.slice(from, Math.max(from, place)).filter(({ _id }) => !there.has(_id))
+    from = Math.max(from, place + 1)
+    return [...above, record]
+  })
+}

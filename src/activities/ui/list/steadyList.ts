@@ -1,4 +1,4 @@
-import { nextTick, onScopeDispose, readonly, ref, type Ref, shallowRef, watch } from 'vue'
+import { nextTick, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { comeAbove, withoutThem } from './newActivities.ts'
 
 const RETRY = 100
@@ -23,12 +23,14 @@ function useFinger(): () => boolean {
   return () => isDown || Date.now() - lifted < AFTER_TAP
 }
 
-/** The records that can be read, with where they stand; none while the list's beginning is in sight. */
-function inSight(place: HTMLElement): [HTMLElement, number][] {
+/** The ids of the records that can be read, with where they stand; none while the list's beginning is in sight. */
+function inSight(place: HTMLElement): [string, number][] {
   const header = parseFloat(getComputedStyle(place).getPropertyValue('--v-layout-top')) || 0
   const cards = [...place.querySelectorAll<HTMLElement>('[data-id]')]
   const first = cards.findIndex(card => card.getBoundingClientRect().top >= header)
-  return first > 0 ? cards.slice(first, first + 20).map(card => [card, card.getBoundingClientRect().top]) : []
+  return first > 0
+    ? cards.slice(first, first + 20).map(card => [card.dataset.id!, card.getBoundingClientRect().top])
+    : []
 }
 
 interface List<T> {
@@ -46,7 +48,7 @@ interface List<T> {
 export interface Steady<T> {
   readonly shown: Readonly<Ref<readonly T[]>>
   /** New records that would push down what is in sight. They come in when the list is scrolled, or asked for. */
-  readonly waiting: Readonly<Ref<number>>
+  readonly waiting: Readonly<Ref<readonly T[]>>
   letIn(): void
 }
 
@@ -57,7 +59,7 @@ export interface Steady<T> {
 export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
   const { place, wanted, question, isAnswered, isPaged, isOwn } = list
   const shown = shallowRef(wanted())
-  const waiting = ref(0)
+  const waiting = shallowRef<readonly T[]>([])
   const isTouching = useFinger()
   const isBusy = () => isTouching() || !!document.querySelector('.v-menu.v-overlay--active')
   const seen = new Set<string>()
@@ -70,10 +72,10 @@ export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
     const next = wanted()
     const read = place.value ? inSight(place.value) : []
     const above = comeAbove(next, seen)
-    const news = isAsked || above.some(isOwn) ? 0 : above.length
-    waiting.value = isPaged() || !read.length ? news : 0
-    if (waiting.value) {
-      shown.value = withoutThem(shown.value, next, waiting.value)
+    const news = isAsked || above.some(isOwn) ? [] : above
+    waiting.value = isPaged() || !read.length ? news : []
+    if (waiting.value.length) {
+      shown.value = withoutThem(shown.value, next, waiting.value.length)
       return
     }
     if (isAnswered()) isAsked = false
@@ -82,15 +84,21 @@ export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
     document.documentElement.style.overflowAnchor = 'none'
     shown.value = next
     await nextTick()
-    const [card, top] = read.find(([card]) => card.isConnected) ?? []
-    if (card) scrollBy(0, card.getBoundingClientRect().top - top!)
+    for (const [id, top] of read) {
+      // another list may have taken the place of the one that was read
+      const card = place.value?.querySelector(`[data-id="${id}"]`)
+      if (card) {
+        scrollBy(0, card.getBoundingClientRect().top - top)
+        break
+      }
+    }
     requestAnimationFrame(() => (document.documentElement.style.overflowAnchor = ''))
   }
   function ask() {
     isAsked = true
     seen.clear()
   }
-  const scrolled = () => void (waiting.value && show())
+  const scrolled = () => void (waiting.value.length && show())
   addEventListener('scroll', scrolled, { passive: true })
   watch(question, ask, { flush: 'sync' })
   watch([wanted, isAnswered], show)
@@ -100,7 +108,7 @@ export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
   })
   return {
     shown,
-    waiting: readonly(waiting),
+    waiting,
     letIn() {
       ask()
       void show()
