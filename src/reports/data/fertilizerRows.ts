@@ -1,4 +1,4 @@
-import { instantAt } from '../../core/data/clock.ts'
+import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { addDays } from '../../core/data/dates.ts'
 import { Nitro2016, type YieldLevel } from '../../core/data/nitrateLimits.ts'
 import { NumberHelpers, round } from '../../core/data/numbers.ts'
@@ -11,6 +11,7 @@ import { haveLandOf } from '../../crops/data/cropEnds.ts'
 import { isCloverOrGrass } from '../../crops/data/enteredCrops.ts'
 import { isOnMeadow } from '../../crops/data/meadows.ts'
 import type { Fertilizer } from '../../eagri/data/codeLists/fertilizers.ts'
+import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import { MEASURED } from '../../fields/data/sizeChange.ts'
 import { t } from '../../platform/data.ts'
 import { type AreasOnDay, getCoveredArea } from './areas.ts'
@@ -134,8 +135,17 @@ function limitOf({ field, crop }: FieldAndCrop, towardsLimit: number, registers:
 const mayHoldNitrogen = ({ inputType, rates, dose }: FertilizerInputRow) =>
   inputType === 'pasture' || (rates.N !== 0 && dose !== 0)
 
-/** Days after the beginning of a crop's entry in which it is sown; what is sown later mends a crop that stands there. */
+const [MARCH, JUNE, AUGUST, DECEMBER] = [3, 6, 8, 12]
+/** Days after the beginning of a crop's entry in which it is sown. */
 const SOWN_WITHIN = 30
+/** What is sown later mends a crop that stands there. Many are entered from the beginning of a season, and sown in its midst. */
+function sownUntil({ valid_from }: FieldCrop): Date {
+  const year = yearOf(valid_from)
+  const season =
+    valid_from < instantAt(year, MARCH) ? JUNE : valid_from >= instantAt(year, AUGUST) ? DECEMBER : undefined
+  const end = addDays(valid_from, SOWN_WITHIN)
+  return season && instantAt(year, season) > end ? instantAt(year, season) : end
+}
 
 /**
  * How much of the land that a crop was entered for it was sown on: it is entered for all of a field also where the rest stays
@@ -147,7 +157,7 @@ function partSownOf({ field, crop }: FieldAndCrop, works: readonly ActivityShare
   if (!crop || !isSownAnew({ cropId, isMown: isCloverOrGrass(cropId) })) return 1
   const sowings = works.filter(({ activity }) => activity.activity_type === ActivityType.PLANTING)
   const isFounding = ({ activity }: ActivityShare) =>
-    activity.from_date < addDays(crop.valid_from, SOWN_WITHIN) && seedsOf(activity).some(seed => isSownWith(crop, seed))
+    activity.from_date < sownUntil(crop) && seedsOf(activity).some(seed => isSownWith(crop, seed))
   if (!sowings.some(isFounding)) return 1
   const share = sowings.reduce((sum, work) => {
     const { coveredAreaHa, fieldAreaHa } = activityRow(field, work, areas)
