@@ -21,7 +21,7 @@ import {
   text,
   unchangedSince,
 } from '../../platform/data.ts'
-import { type FieldCrop, FieldCrops } from './cropRecords.ts'
+import { byLatestStart, type FieldCrop, FieldCrops } from './cropRecords.ts'
 import { withLandOf } from './cropsBeside.ts'
 import { mayHaveCrops } from './endedFields.ts'
 import { Fields } from './fieldRecords.ts'
@@ -486,11 +486,9 @@ export const updateLandAreaCrop = method('Kelmora_Eagri_UpdateLandAreaCrop', {
   run({ _id, crop_id }) {
     mustBeOwn(_id, undefined)
     const own = ownedWhere({ ...alive, parent_id: null, land_area_id: _id, ...validAt(new Date()) })
-    const crop = FieldCrops.findOne(own, { sort: { valid_from: -1 } })
-    if (crop) {
-      FieldCrops.update(crop._id, { $set: { crop_id, crop_name: nameOfCrop(crop_id, crop) } })
-      return
-    }
-    FieldCropsApi.createOrUpdateFieldsCrop.here({ ...FieldCrops.createNew(_id), crop_id })
+    // of several side by side the page names the first
+    const [crop] = FieldCrops.find(own).fetch().sort(byLatestStart)
+    const changed = crop ? { _id: crop._id } : FieldCrops.createNew(_id)
+    FieldCropsApi.createOrUpdateFieldsCrop.here({ ...changed, crop_id })
   },
 })

@@ -175,6 +175,15 @@ test('two people change one crop, each something else, and both changes stay', a
   expect(stored()).toMatchObject({ mixture: false, crops: [], crop_id: 'wheat' })
 })
 
+test('who changes the crop on the page of its field changes the one that stands there, and none beside it', async () => {
+  const land_area_id = await newField('Půl na půl', 5)
+  await grow(land_area_id, 'wheat', '2026-10-01', undefined, { covered_area: 3 })
+  await grow(land_area_id, 'rape', '2026-10-01', undefined, { covered_area: 2 })
+  await jana.call('Kelmora_Eagri_UpdateLandAreaCrop', { _id: land_area_id, crop_id: 'beet' })
+  const grown = FieldCrops.find({ land_area_id }, { sort: { covered_area: -1 } }).map(crop => crop.crop_name)
+  expect(grown).toEqual(['beet', 'rape'])
+})
+
 test('a crop that the farm has deleted stays where it grows, and is chosen nowhere else', async () => {
   const submit = (crop: object) => jana.call('Orvana_UserCrop_Submit', crop)
   await submit({ NAZEV: 'Svazenka' })
