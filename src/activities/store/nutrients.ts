@@ -88,6 +88,7 @@ function balancesOf({ activity, fieldCrops }: ActivitiesState, asked: { fieldId:
   return FieldsFertilizersReportApi.getCropsReport.call({
     ...(omitActivityId && { omitActivityId }),
     ...(day && { day }),
+    ...(activity.activity_type === ActivityType.PLANTING && { isSowing: true }),
     fields,
   })
 }

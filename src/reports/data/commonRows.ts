@@ -69,6 +69,8 @@ export const withWork = <Row extends { activities: readonly unknown[] }>(rows: r
 export interface FieldAndCrop {
   field: FieldInBook
   crop: FieldCrop | undefined
+  /** Somebody is writing down a sowing, which may be the rest of it. */
+  isSowing?: boolean | undefined
 }
 
 /** A work on a field, or on land that has become a part of it since. */

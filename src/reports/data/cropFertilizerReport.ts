@@ -1,4 +1,5 @@
 import type { Activity } from '../../activities/data/activities.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import type { Fertilizer } from '../../eagri/data/codeLists/fertilizers.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
 import { ClientFertilizers } from '../../shell/data/clientFertilizers.ts'
@@ -21,7 +22,8 @@ function getReportForActivity({ landArea, fieldCrop, activity, balance }: Writte
     ids => ClientFertilizers.find({ _id: { $in: ids } }).fetch() as Fertilizer[],
   )
   const works = [{ activity, land: landArea, part: 1, ...balance?.ofWork }]
-  return createReportRow({ field: landArea, crop: fieldCrop }, works, areasOnDay([landArea]), registers)
+  const isSowing = activity.activity_type === ActivityType.PLANTING
+  return createReportRow({ field: landArea, crop: fieldCrop, isSowing }, works, areasOnDay([landArea]), registers)
 }
 
 /** The nutrient balance of a crop beside the form of an activity: the server's, without this one, and its own. */

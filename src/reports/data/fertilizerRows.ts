@@ -14,7 +14,7 @@ import type { Fertilizer } from '../../eagri/data/codeLists/fertilizers.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import { MEASURED } from '../../fields/data/sizeChange.ts'
 import { t } from '../../platform/data.ts'
-import { type AreasOnDay, getCoveredArea } from './areas.ts'
+import { type AreasOnDay, type FieldInBook, getCoveredArea } from './areas.ts'
 import {
   type ActivityInput,
   type FeedingCategory,
@@ -147,23 +147,39 @@ function sownUntil({ valid_from }: FieldCrop): Date {
   return season && instantAt(year, season) > end ? instantAt(year, season) : end
 }
 
-/**
- * How much of the land that a crop was entered for it was sown on: it is entered for all of a field also where the rest stays
- * bare. It has all of it where nobody has written down its sowing, or where that has left the headlands alone. What else was
- * sown there counts too, as nobody knows which of them was fertilised.
- */
-function partSownOf({ field, crop }: FieldAndCrop, works: readonly ActivityShare[], areas: AreasOnDay): number {
+/** When the crop was sown first, if it is told by sowings how much of its field it is on. */
+function sowingDayOf({ crop, isSowing }: FieldAndCrop, sowings: readonly ActivityShare[]): Date | undefined {
   const cropId = crop?.crop_id ?? ''
-  if (!crop || !isSownAnew({ cropId, isMown: isCloverOrGrass(cropId) })) return 1
-  const sowings = works.filter(({ activity }) => activity.activity_type === ActivityType.PLANTING)
+  if (!crop || isSowing || !isSownAnew({ cropId, isMown: isCloverOrGrass(cropId) })) return undefined
   const isFounding = ({ activity }: ActivityShare) =>
     activity.from_date < sownUntil(crop) && seedsOf(activity).some(seed => isSownWith(crop, seed))
-  if (!sowings.some(isFounding)) return 1
+  const founded = sowings.filter(isFounding).map(({ activity }) => activity.from_date.getTime())
+  return founded.length ? new Date(Math.min(...founded)) : undefined
+}
+
+/**
+ * How much of the land that a crop was entered for it was sown on: it is entered for all of a field also where the rest stays
+ * bare. Headlands that were left out count as sown. What else was sown there counts too, as nobody knows which of them was
+ * fertilised.
+ */
+function partSownOf(field: FieldInBook, day: Date, sowings: readonly ActivityShare[], areas: AreasOnDay): number {
+  // mustard of the autumn before has made way
+  const since = addDays(day, -SOWN_WITHIN)
   const share = sowings.reduce((sum, work) => {
+    if (work.activity.from_date < since) return sum
     const { coveredAreaHa, fieldAreaHa } = activityRow(field, work, areas)
     return sum + (fieldAreaHa ? coveredAreaHa / fieldAreaHa : 1)
   }, 0)
   return !share || haveLandOf({}, [{ share }]) ? 1 : share
+}
+
+/**
+ * Whether the crop may be on all of some land, though it was sown on a part: the field was divided since, most likely where the
+ * crop ends.
+ */
+function mayBeAllSown({ _id, size = 0 }: FieldInBook, sowings: readonly ActivityShare[]): boolean {
+  const hectares = sowings.reduce((sum, { activity, land }) => sum + getCoveredArea(activity, land._id), 0)
+  return sowings.every(({ land }) => land._id !== _id) && hectares >= MEASURED * size
 }
 
 /** Hectares that were worked in all the goes of each work, by the ids of these. */
@@ -200,13 +216,22 @@ export function createReportRow(
   const { covered_area: sown } = crop ?? {}
   // the field may have got more land since the sowing
   const onPart = sown && field.size && sown < MEASURED * field.size ? sown : Infinity
-  const partSown = partSownOf(place, works, areas)
-  const worked = partSown < 1 ? hectaresInGoes(works) : undefined
+  const sowings = works.filter(({ activity }) => activity.activity_type === ActivityType.PLANTING)
+  const sownOn = sowingDayOf(place, sowings)
+  const sownInAll = sownOn ? partSownOf(field, sownOn, sowings, areas) : 1
+  const partSownOn = (land: FieldInBook) => (sownInAll < 1 && mayBeAllSown(land, sowings) ? 1 : sownInAll)
+  const partSown = partSownOn(field)
+  // on the bare field people work all of it in several goes; later on they come back to what they have sown
+  const worked =
+    sownInAll < 1 ? hectaresInGoes(works.filter(({ activity }) => activity.from_date < sownOn!)) : undefined
 
-  function counted(row: FertilizerActivityRow): FertilizerActivityRow {
+  function counted(row: FertilizerActivityRow, land: FieldInBook): FertilizerActivityRow {
     const entered = Math.min(row.fieldAreaHa || row.landAreaHa || 0, onPart)
     // what was spread on more than the crop has was spread beside it too
-    const hectares = Math.min(entered, Math.max(entered * partSown, worked?.get(row.activity_id) ?? 0))
+    const hectares = Math.min(
+      entered,
+      Math.max(entered * partSownOn(land), worked?.get(row.activity_id) ?? row.coveredAreaHa),
+    )
     const share = hectares ? Math.min(1, row.coveredAreaHa / hectares) : 0
     const counts = !catchCrop && !row.straw_decomposition
     // somebody may have still to fill in what he spread, or which herd has grazed
@@ -236,15 +261,12 @@ export function createReportRow(
     const hectares = computeActivityCompleteArea(activity)
     const inputs = (activity.inputs ?? []).filter(input => input.input_type === type)
     const row = activityRow(field, work, areas)
-    return counted({
-      ...row,
-      ...more,
-      inputs: inputs.map(input =>
-        type === 'pasture'
-          ? herdRow(input, activity, hectares, registers)
-          : onField(fertilizerRow(input, hectares, registers.fertilizer(input.input_id ?? '')), row, hectares),
-      ),
-    })
+    const ofInputs = inputs.map(input =>
+      type === 'pasture'
+        ? herdRow(input, activity, hectares, registers)
+        : onField(fertilizerRow(input, hectares, registers.fertilizer(input.input_id ?? '')), row, hectares),
+    )
+    return counted({ ...row, ...more, inputs: ofInputs }, work.land)
   }
   const fertilised = works
     .filter(({ activity }) => isFertilising(activity))

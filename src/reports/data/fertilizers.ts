@@ -1,5 +1,5 @@
 import { PICK_FIELDS } from '../../fields/data/permissions.ts'
-import { as, date, type Doc, list, method, number, record, text } from '../../platform/data.ts'
+import { as, date, type Doc, flag, list, method, number, record, text } from '../../platform/data.ts'
 import type { FertilizerReportRow } from './fertilizerRows.ts'
 import { cropBookFilters } from './filters.ts'
 import type { Overview } from './overview.ts'
@@ -51,6 +51,8 @@ export const FieldsFertilizersReportApi = {
     args: [
       record({
         ...whichPart,
+        /** The open form tells of a sowing: how much of the field that and others come to, nobody knows yet. */
+        isSowing: flag().optional(),
         fields: list(
           record({ fieldId: text(), fieldCropId: text().optional(), covered_area: number().optional() }),
         ).max(2000),

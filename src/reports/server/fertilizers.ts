@@ -4,7 +4,7 @@ import { withInput } from '../../activities/data/finderQueries.ts'
 import { seenWorks } from '../../activities/data/rights.ts'
 import { dayOf, type Day } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
-import { falls, type Harvest } from '../../crops/data/harvests.ts'
+import { falls, type Harvest, latest } from '../../crops/data/harvests.ts'
 import { isEntered } from '../../crops/data/meadows.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
 import { FieldCrops } from '../../fields/data/cropRecords.ts'
@@ -52,7 +52,7 @@ answer(FieldsFertilizersReportApi.getOverview, asked => {
 })
 
 /** The history of fields, with the balance of any harvest in it. */
-async function balancesOn(fields: readonly Readonly<Field>[], time: Harvest, omit?: string) {
+async function balancesOn(fields: readonly Readonly<Field>[], time: Harvest, omit?: string, isSowing?: boolean) {
   const others = !!omit && { _id: { $ne: omit } }
   const history = await historyOf(fields, time, all({ $or: [fertilising, sowing] }, others))
   const areas = areasOnDay(history.lineage.fields)
@@ -61,9 +61,8 @@ async function balancesOn(fields: readonly Readonly<Field>[], time: Harvest, omi
   function balance({ growing, harvest, works }: Stand): FertilizerReportRow {
     const ofCrop = works.map(standing => workOf(standing, growing.share, true)).sort(inOrder)
     const crop = isEntered(growing.crop) ? growing.crop : undefined
-    return withoutEmpty(
-      createReportRow({ field: registeredOn(growing.field, harvest.to), crop }, ofCrop, areas, entries, shown),
-    )
+    const place = { field: registeredOn(growing.field, harvest.to), crop, isSowing }
+    return withoutEmpty(createReportRow(place, ofCrop, areas, entries, shown))
   }
   return { ...history, balance }
 }
@@ -100,7 +99,12 @@ interface Asked {
   covered_area?: number | undefined
 }
 
-async function cropsReport(asked: readonly Asked[], omit: string | undefined, of: Date | undefined) {
+async function cropsReport(
+  asked: readonly Asked[],
+  omit: string | undefined,
+  of: Date | undefined,
+  isSowing?: boolean,
+) {
   currentCaller().unblock() // whoever types on must not wait for it
   const from_date = of ?? new Date()
   const day = dayOf(from_date)
@@ -114,7 +118,9 @@ async function cropsReport(asked: readonly Asked[], omit: string | undefined, of
     fieldId: fieldId ?? crops.find(crop => crop._id === given.fieldCropId)?.land_area_id,
   }))
   const fields = Fields.find(owned(placed.flatMap(({ fieldId }) => fieldId ?? []))).frozen()
-  const { cropsOn, standsOn, formerlyFor, lineage, balance } = await balancesOn(fields, { from, to: day }, omit)
+  // work that is written down late is for what went on with its part of a field that was divided or joined since
+  const to = latest([day, ...fields.map(({ valid_from }) => dayOf(valid_from))])!
+  const { cropsOn, standsOn, formerlyFor, lineage, balance } = await balancesOn(fields, { from, to }, omit, isSowing)
   const known = new Map(fields.map(field => [field._id, field]))
   const work = { activity_type: ActivityType.FERTILIZING, from_date }
   return placed.map(({ fieldId = '', fieldCropId, covered_area }) => {
@@ -134,8 +140,8 @@ async function cropsReport(asked: readonly Asked[], omit: string | undefined, of
   })
 }
 
-answer(FieldsFertilizersReportApi.getCropsReport, ({ fields, omitActivityId, day }) =>
-  cropsReport(fields, omitActivityId, day),
+answer(FieldsFertilizersReportApi.getCropsReport, ({ fields, omitActivityId, day, isSowing }) =>
+  cropsReport(fields, omitActivityId, day, isSowing),
 )
 
 answer(FieldsFertilizersReportApi.getCropReport, async ({ omitActivityId, day, ...crop }) => {

@@ -62,6 +62,16 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
     [['2026-04-15', 5]],
     ['wheat 100'],
   ],
+  [
+    'on a part, which was fertilised twice in a week',
+    [barley],
+    [['2026-03-15', 5, 'barley']],
+    [
+      ['2026-04-10', 5],
+      ['2026-04-13', 5],
+    ],
+    ['barley 200'],
+  ],
   ['on all but the headlands', [barley], [['2026-03-15', 9, 'barley']], [['2026-04-10', 5]], ['barley 50']],
   [
     'on one half and then on the other',
@@ -102,6 +112,16 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
     ['wheat 50'],
   ],
   ['after mustard on a part', [wheat], [['2025-08-15', 5, 'mustard']], [['2026-04-10', 5]], ['wheat 50']],
+  [
+    'on a part, after mustard on all that nobody has entered',
+    [['maize', '2026-04-25', '2026-10-20']],
+    [
+      ['2025-08-20', 10, 'mustard'],
+      ['2026-04-25', 5, 'maize'],
+    ],
+    [['2026-05-20', 5]],
+    ['maize 100'],
+  ],
   [
     'again a year later, on all',
     [['wheat', '2024-10-01', '2025-08-05'], wheat],
@@ -148,17 +168,32 @@ async function inForm(id: string): Promise<string[]> {
   const [{ land_area_id: fieldId, covered_area }] = activity.land_areas as [
     { land_area_id: string; covered_area: number },
   ]
-  const asked = { omitActivityId: id, day: activity.from_date, fields: [{ fieldId, covered_area }] }
+  const isSowing = activity.activity_type === 'planting'
+  const asked = { omitActivityId: id, day: activity.from_date, fields: [{ fieldId, covered_area }], isSowing }
   const [balance] = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetCropsFertilizersReport', asked)
   const own = asUser(jana.userId, () => {
     const [field, crop] = [Fields.findOne(fieldId)!, FieldCrops.findOne(balance!.field_crop_id!)]
     const works = [{ activity, land: field, part: 1, ...balance!.ofWork }]
     const registers = registersFor([activity], () => EagriFertilizersNitro.find({}).frozen())
-    return createReportRow({ field, crop }, works, areasOnDay([field]), registers)
+    return createReportRow({ field, crop, isSowing }, works, areasOnDay([field]), registers)
   })
   const { crop, averageN } = mergeReports(balance, own)!
   return [`${crop} ${Math.round(averageN!)}`]
 }
+
+test('who sows the second half of a field with fertiliser is told once what each half gets', async () => {
+  const field = newField('Pod patu')
+  grow(field, 'maize', '2026-04-25', '2026-10-20')
+  const sowings = ['2026-04-25', '2026-04-26'].map(day => {
+    const id = feed({ [field]: 5 }, day, 100)
+    const seed = { input_type: 'crop', input_id: names.maize, store_item_id: '-1' }
+    const { inputs = [] } = Activities.findOne(id)!
+    Activities.update(id, { $set: { activity_type: 'planting', inputs: [...inputs, seed] } })
+    return id
+  })
+  expect(await fed([field])).toEqual(['maize 100'])
+  for (const id of sowings) expect(await inForm(id)).toEqual(['maize 100'])
+})
 
 const halves: [string, number][] = [
   ['I', 5],
@@ -174,6 +209,26 @@ test('what a crop on a part of a field got stays when that is divided, also once
   const bare = FieldCrops.findOne({ land_area_id: parts[1]!, archived: null })!._id
   await jana.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id: bare })
   expect(await fed([field, ...parts])).toEqual(['barley 100', 'barley 100'])
+})
+
+test('a part that was sown, and is a field of its own since, has on average what was spread on half of it', async () => {
+  const field = newField('Díl')
+  grow(field, 'barley', '2026-03-15', '2026-08-05')
+  sow({ [field]: 6 }, '2026-03-15', 'barley')
+  const [sown] = await arrange('Díl', [['III', 6], ['IV', 4]], '2026-04-01') // prettier-ignore
+  const work = feed({ [sown!]: 3 }, '2026-04-20', 100)
+  expect(await fed([sown!])).toEqual(['barley 50'])
+  expect(await inForm(work)).toEqual(['barley 50'])
+})
+
+test('work that is written down late on a joined field adds to what its crop has there, in the form too', async () => {
+  const former = [newField('Levá', 6, 'Spolu'), newField('Pravá', 4, 'Spolu')]
+  for (const field of former) grow(field, 'barley', '2026-03-15', '2026-08-05')
+  feed({ [former[0]!]: 6 }, '2026-03-17', 50)
+  const [joined] = await arrange('Spolu', [['Celá', 10]], '2026-04-01') // prettier-ignore
+  const work = feed({ [joined!]: 10 }, '2026-03-20', 30)
+  expect(await fed([joined!])).toEqual(['barley 60'])
+  expect(await inForm(work)).toEqual(['barley 60'])
 })
 
 test.each([10, 5, 40])('a crop on 10 of 20 ha has these also once the field was taken for %d ha', async size => {
