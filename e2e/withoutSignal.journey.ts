@@ -673,7 +673,10 @@ test('what a colleague has changed meanwhile is opened with what was typed, and 
   expect(await notes('tilling')).toEqual(['z traktoru'])
 })
 
-test('a plan that is corrected without a signal and then finished is asked about as one', async () => {
+test.each([
+  ['finished', 'is asked about as one'],
+  ['left unfinished', 'keeps its correction'],
+])('a plan that is corrected without a signal and then %s %s', async end => {
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.farmer, farm.password)
   const submit = 'Kelmora_Activities_SubmitActivity'
@@ -699,6 +702,16 @@ test('a plan that is corrected without a signal and then finished is asked about
   await client.call(submit, { _id, note: 'z kanceláře', before: { note: 'plán' } })
   line.mend()
   await dialog.getByText('Práci mezitím upravil někdo jiný').waitFor()
+  if (end === 'left unfinished') {
+    await page.keyboard.press('Escape')
+    await dialog.waitFor({ state: 'detached' })
+    // the finishing too, where he was quicker than he could have read why it was refused
+    await page.getByText(/^(1 práce se neuložila|2 práce se neuložily)/).waitFor()
+    await page.getByRole('button', { name: 'Zobrazit', exact: true }).click()
+    await page.getByRole('button', { name: 'Otevřít a opravit' }).first().click()
+    await expect.poll(() => page.getByLabel('Poznámka').inputValue()).toBe('z pole')
+    return client.close()
+  }
   await dialog.getByRole('button', { name: 'Hotovo' }).click()
   await dialog.waitFor({ state: 'detached' })
   const work = await client.call('Orvana_Activities_GetById', _id)

@@ -65,6 +65,7 @@ export {
   waitsForSignal,
 } from './link/browser/calls.ts'
 export {
+  earlierRefused,
   holdsSecret,
   keepInHand,
   settleChange,

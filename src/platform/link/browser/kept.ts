@@ -287,17 +287,29 @@ export function joinRefused(seed: string): void {
   }
 }
 
+/** An earlier refused change on which this one was made, and both as one. */
+function earlierOf(failure: object) {
+  const last = allRefused.value.find(({ seed }) => seed === refusals.get(failure))
+  const first = allRefused.value.find(({ seed, forms }) => !forms && last?.after?.includes(seed))
+  const whole = first && joined(first, last!)
+  return whole && { first, last: last!, whole }
+}
+
 /**
  * The form of this refused change shows an earlier one as stored, which was refused too: both are one from now on. Gives what
  * the earlier one had sent; nothing where there is none.
  */
 export function takeInEarlier(failure: object): object | undefined {
-  const last = allRefused.value.find(({ seed }) => seed === refusals.get(failure))
-  const first = allRefused.value.find(({ seed, forms }) => !forms && last?.after?.includes(seed))
-  const whole = first && joined(first, last!)
-  if (!whole || !changeKept(last!.seed, whole)) return undefined
-  settleChange(first.seed)
-  return first.params[0] as object
+  const found = earlierOf(failure)
+  if (!found || !changeKept(found.last.seed, found.whole)) return undefined
+  settleChange(found.first.seed)
+  return found.first.params[0] as object
+}
+
+/** The same for a window that asks about something else: whoever closes it still finds the earlier one, until it is settled. */
+export function earlierRefused(failure: object): { sent: object; settle(): void } | undefined {
+  const first = earlierOf(failure)?.first
+  return first && { sent: first.params[0] as object, settle: () => settleChange(first.seed) }
 }
 
 export function startKeeping(): void {
