@@ -22,7 +22,7 @@ export function sizesOf(works: readonly Pick<Activity, 'land_areas' | 'land_area
   const areas = works.flatMap(({ land_areas = [], land_areas_docs = [] }) =>
     land_areas.map(({ land_area_id }, i) => [land_area_id, land_areas_docs[i]?.size] as const),
   )
-  const known = Fields.find(owned(areas.map(([id]) => id)), { fields: { size: 1 } }).frozen()
+  const known = Fields.find(owned([...new Set(areas.map(([id]) => id))]), { fields: { size: 1 } }).frozen()
   const sizes = new Map(known.map(({ _id, size }) => [_id, Number(size) || 0]))
   for (const [id, size] of areas) if (size) sizes.set(id, size)
   return sizes

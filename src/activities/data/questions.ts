@@ -295,7 +295,7 @@ export const activityQuestions = {
     args: [record({ _id: text().optional(), before: sowing(), after: sowing() })],
     clean: true,
     may: EDIT_CROPS,
-    on: 'server',
+    on: 'reader',
     gives: as<CropOfSowing[]>(),
   }),
   /**

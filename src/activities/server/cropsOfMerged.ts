@@ -7,7 +7,6 @@ import { worksByCrop } from '../../crops/data/economics/cropRows.ts'
 import { hourlyRates, wagesOf } from '../../crops/data/economics/labour.ts'
 import { onItsLand } from '../../crops/data/economics/land.ts'
 import { currentCaller, Failure, same, t, textTable } from '../../platform/data.ts'
-import { getCoveredArea } from '../../reports/data/areas.ts'
 import { PlantsProtectionsReportApi, type TreatedCrop } from '../../reports/data/protections.ts'
 import { seedsOf } from '../../reports/data/sowings.ts'
 import type { Activity } from '../data/activities.ts'
@@ -69,7 +68,15 @@ export async function cropsOfMerged(selected: readonly Activity[], beside: reado
 /** Where crops stand side by side, the hectares of a work, or of all its goes, may say for which of them it was. */
 function onTheirHectares(works: readonly Activity[]): (work: Activity, crops: CropsByField) => CropsByField {
   const sizes = sizesOf(works)
-  const shareOf = (work: Activity, id: string) => getCoveredArea(work, id) / (sizes.get(id) || NaN)
+  /** By field the works on it, each with the part that it was on: there may be hundreds of both. */
+  const onFields = new Map<string, Map<Activity, number>>()
+  for (const work of works)
+    for (const { land_area_id: id, covered_area } of work.land_areas ?? []) {
+      const shares = onFields.get(id) ?? new Map<Activity, number>()
+      const share = (Number(covered_area) || 0) / (sizes.get(id) || NaN)
+      onFields.set(id, shares.set(work, (shares.get(work) ?? 0) + share))
+    }
+  const shareOf = (work: Activity, id: string) => onFields.get(id)!.get(work)!
   function meantOn(id: string, work: Activity, crops: CropsByField, worked: number): TreatedCrop[] {
     const found = (crops[id] ?? []).map((crop): [TreatedCrop, number] => [crop, crop.share])
     const isSown = ({ valid_from }: TreatedCrop) => valid_from <= work.from_date
@@ -78,7 +85,7 @@ function onTheirHectares(works: readonly Activity[]): (work: Activity, crops: Cr
   /** How much of a field was worked in all the goes of each work. */
   const sharesInGoes = (id: string, crops: CropsByField) =>
     workedInGoes(
-      works.filter(({ land_areas }) => land_areas?.some(area => area.land_area_id === id)),
+      [...onFields.get(id)!.keys()],
       each => shareOf(each, id),
       (each, worked) => {
         const [crop, ...others] = meantOn(id, each, crops, worked)
@@ -88,7 +95,8 @@ function onTheirHectares(works: readonly Activity[]): (work: Activity, crops: Cr
   /** Fifty works on all fields of a large farm ask for the same again and again. */
   const known = new WeakMap<CropsByField, Map<string, ReturnType<typeof sharesInGoes>>>()
   function onField(id: string, work: Activity, crops: CropsByField): TreatedCrop[] {
-    if (crops[id]?.length === 1 && crops[id][0]!.share === 1) return [...crops[id]]
+    if (!crops[id]?.length) return []
+    if (crops[id].length === 1 && crops[id][0]!.share === 1) return [...crops[id]]
     const byField = known.get(crops) ?? new Map<string, ReturnType<typeof sharesInGoes>>()
     known.set(crops, byField)
     const shares = byField.get(id) ?? sharesInGoes(id, crops)
@@ -98,8 +106,11 @@ function onTheirHectares(works: readonly Activity[]): (work: Activity, crops: Cr
   return (work, crops) => Object.fromEntries(fieldsOf([work]).map(id => [id, onField(id, work, crops)]))
 }
 
-/** More works of one type, near to each other on a few fields, are goes of nothing, and everybody waits while they are compared. */
-const MOST_BESIDE = 1000
+/**
+ * More works of one type, near to each other on a few fields, are goes of nothing, and everybody waits while they are compared.
+ * A work counts once for each of the fields.
+ */
+const MOST_BESIDE = 3000
 const KNOWN_OF_GOES = {
   activity_type: 1,
   activity_data: 1,
@@ -114,15 +125,25 @@ const KNOWN_OF_GOES = {
 export async function worksBeside(works: readonly Activity[]): Promise<readonly Activity[]> {
   const fieldIds = fieldsOf(works)
   if (!fieldIds.length) return []
-  const ids = new Set(works.map(({ _id }) => _id))
+  const [ids, fields] = [new Set(works.map(({ _id }) => _id)), new Set(fieldIds)]
   const begun = works.map(({ from_date }) => from_date.getTime())
   const distance = ({ from_date }: Activity) => Math.min(...begun.map(time => Math.abs(time - from_date.getTime())))
   let nearest: (readonly [work: Activity, distance: number])[] = []
   for await (const portion of inPortions(likeThese(works, fieldIds), timeOfGoes(works), KNOWN_OF_GOES)) {
-    const others = portion.filter(({ _id }) => !ids.has(_id)).map(work => [work as Activity, distance(work)] as const)
-    nearest = [...nearest, ...others].sort(([, one], [, other]) => one - other).slice(0, MOST_BESIDE)
+    const others = portion.filter(({ _id }) => !ids.has(_id))
+    const found = others.map(work => [onThese(work, fields), distance(work)] as const)
+    const inOrder = [...nearest, ...found].sort(([, one], [, other]) => one - other)
+    let count = 0
+    nearest = inOrder.filter(([{ land_areas }]) => (count += land_areas!.length) <= MOST_BESIDE)
   }
   return nearest.map(([work]) => work)
+}
+
+/** The work without its other fields. */
+function onThese(work: Activity, fields: ReadonlySet<string>): Activity {
+  const { land_areas = [], land_areas_docs = [] } = work
+  const isOn = (_: unknown, i: number) => fields.has(land_areas[i]?.land_area_id ?? '')
+  return { ...work, land_areas: land_areas.filter(isOn), land_areas_docs: land_areas_docs.filter(isOn) }
 }
 
 function goesOf(works: readonly Activity[], beside: readonly Activity[]): Activity[] {

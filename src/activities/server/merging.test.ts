@@ -248,11 +248,15 @@ test('more works than anybody would merge are refused before they are compared',
   await expect(merge(...ids)).rejects.toMatchObject({ reason: expect.stringContaining('nejvýše 50') as string })
 })
 
-test('beside thousands of works like them two are merged while others have their turn', async () => {
-  const goes = [8, 11].map(from => add({ ...may(4, from), land_areas: [field('F1', 1)] }))
+test.each([
+  ['thousands of works like them', 3300, 1],
+  ['hundreds on all fields of a large farm', 400, 600],
+])('beside %s two are merged while others have their turn', async (_, count, fields) => {
+  const land_areas = Array.from({ length: fields }, (_, i) => field(`F${i + 1}`, 1))
+  const goes = [8, 11].map(from => add({ ...may(4, from), land_areas }))
   const { _id, ...work } = Activities.findOne(goes[0])!
   asUser(jana.userId, () =>
-    transact(() => Array.from({ length: 3300 }, () => Activities.direct.insert({ ...work, from_date: hour(9) }))),
+    transact(() => Array.from({ length: count }, () => Activities.direct.insert({ ...work, from_date: hour(9) }))),
   )
   expect(await turnsDuring(() => jana.call(ActivitiesApi.previewMerge.name, { ids: goes }))).toBeGreaterThan(10)
   await merge(...goes)

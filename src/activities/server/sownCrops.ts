@@ -79,8 +79,7 @@ answer(ActivitiesApi.getUnaskedSowings, async () => {
     const { crop_id = '' } = asked.after ?? asked.before ?? {}
     const fieldIds = [...fieldsOf(asked)]
     if (fieldIds.some(id => (crops.get(id) ?? crop_id) !== crop_id)) continue
-    const changeOn = changesFor(asked)
-    if (fieldIds.some(id => changeOn(id).length)) {
+    if ((await ActivitiesApi.getCropsOfSowing.call(asked)).length) {
       for (const id of fieldIds) crops.set(id, crop_id)
       open.push(asked)
     } else Unasked.remove(owned(_id))

@@ -182,10 +182,9 @@ test('a crop that is renamed is called so on the fields where it grows, alone or
   const move = ItemMoves.insert({ store_item_id: 'seed', direction: 1, crop_areas, user_id: jana.userId!, company_id })
   await jana.call('Orvana_UserCrop_Submit', { _id, NAZEV: 'Svazenka vratičolistá' })
   const renamed = { crop_name: 'Svazenka vratičolistá' }
-  expect(ids.map(id => FieldCrops.findOne(id))).toMatchObject([
-    renamed,
-    { crop_name: 'Směs', crops: [{ crop_name: 'Oves' }, renamed] },
-  ])
+  await expect
+    .poll(() => ids.map(id => FieldCrops.findOne(id)))
+    .toMatchObject([renamed, { crop_name: 'Směs', crops: [{ crop_name: 'Oves' }, renamed] }])
   await expect.poll(() => ItemMoves.findOne(move)!.crop_areas).toMatchObject([renamed, { crop_name: 'Oves' }])
 })
 

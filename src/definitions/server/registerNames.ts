@@ -3,8 +3,8 @@ import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { offered } from '../../eagri/data/codeLists/entries.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
 import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
-import { FieldCrops } from '../../fields/data/fieldCrops.ts'
-import { type Collection, type Document, ownedWhere, type Selector } from '../../platform/data.ts'
+import { type FieldCrop, FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { type Collection, type Document, ownedWhere, same, type Selector } from '../../platform/data.ts'
 import { callersFarm, inPortions, type Job, job, Places, type Running, transact } from '../../platform/server.ts'
 import { type ItemMove, ItemMoves } from '../../stores/data/itemMoves.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
@@ -43,21 +43,10 @@ function whenRenamed<D extends Document>(
     const [{ _id }, name] = [entry, nameOf(entry)]
     if (!entry.user_id || !name || name === nameOf(before)) return
     StoreItems.update(ownedWhere({ [onCard]: _id, name: nameOf(before) }), { $set: { name } }, { multi: true })
-    if (onCard === 'crop_id') renameGrown(_id, name)
     // its former names needn't come to any more work
     for (const { id, given } of renaming.unfinished()) if (given._id === _id) renaming.stop(id)
     renaming.start({ _id, name, onCard, farm: callersFarm() })
   })
-}
-
-function renameGrown(crop_id: string, crop_name: string): void {
-  FieldCrops.update(ownedWhere({ crop_id }), { $set: { crop_name } }, { multi: true })
-  for (const { _id, crops } of FieldCrops.find(ownedWhere({ 'crops.crop_id': crop_id })).fetch()) {
-    const named = (crops as { crop_id?: string }[]).map(crop =>
-      crop.crop_id === crop_id ? { ...crop, crop_name } : crop,
-    )
-    FieldCrops.update(_id, { $set: { crops: named } })
-  }
 }
 
 interface Renamed {
@@ -76,12 +65,13 @@ const renaming: Job<Renamed> = job(
     const all = renaming.unfinished().filter(({ id, given }) => id === running.id || given.farm === callersFarm())
     const names = new Map(all.map(({ given: { _id, name } }) => [_id, name]))
     const ids = { $in: [...names.keys()] }
+    const isCrop = all.some(({ given }) => given.onCard === 'crop_id')
+    const ofCrops = { $or: [{ crop_id: ids }, { 'crops.crop_id': ids }] }
+    if (isCrop) await renameInEach(FieldCrops, ofCrops, crop => renamedInCrop(crop, names), running)
     const named = { $or: [{ 'inputs.input_id': ids }, { 'activity_data.fertilizer_id': ids }] }
     await renameInEach(Activities, named, work => renamedInWork(work, names), running)
     const grown = new Map(
-      all.some(({ given }) => given.onCard === 'crop_id')
-        ? FieldCrops.find(ownedWhere({ crop_id: ids })).map(crop => [crop._id, names.get(crop.crop_id)!])
-        : [],
+      isCrop ? FieldCrops.find(ownedWhere({ crop_id: ids })).map(crop => [crop._id, names.get(crop.crop_id)!]) : [],
     )
     const ofGrown = { 'crop_areas.crop_id': { $in: [...grown.keys()] } }
     if (grown.size) await renameInEach(ItemMoves, ofGrown, move => renamedInMove(move, grown), running)
@@ -141,6 +131,15 @@ function renamedInWork({ inputs, activity_data }: Readonly<Activity>, names: Nam
     ...(isInput && { inputs: inputs!.map(renamed) }),
     ...(isCarried && { activity_data: { ...activity_data, fertilizer_name: names.get(carried) } }),
   }
+}
+
+function renamedInCrop({ crop_id, crop_name, crops = [] }: Readonly<FieldCrop>, names: Names) {
+  const renamed = <C extends { crop_id?: string; crop_name?: string }>(crop: C): C => ({
+    ...crop,
+    crop_name: names.get(crop.crop_id) ?? crop.crop_name,
+  })
+  const now = { crop_name: names.get(crop_id) ?? crop_name, crops: crops.map(renamed) }
+  return same(now, { crop_name, crops }) ? undefined : now
 }
 
 function renamedInMove({ crop_areas = [] }: Readonly<ItemMove>, names: Names) {

@@ -1,5 +1,5 @@
 import type { MultiPolygon, Polygon } from 'geojson'
-import { owned, ownedWhere, type Selector } from '../../platform/data.ts'
+import { Failure, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { type Field, Fields } from './fieldRecords.ts'
 import { hectaresAtFirst } from './pastLand.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
@@ -57,7 +57,7 @@ interface Corrected extends Correction {
 type Told<W, D = unknown> = (record: D, what: W, all: readonly D[]) => void
 
 interface Hanging<D> {
-  collection: { find(selector: Selector): { fetch(): D[] } }
+  collection: { find(selector: Selector, options: { limit: number }): { fetch(): D[] } }
   /** Where a record names its field: "field_id", or "land_areas.land_area_id" for a list of fields. */
   by: string
   /** The field ends, maybe on a day to come, and nothing takes its place. */
@@ -90,6 +90,18 @@ interface Entered {
   _id: string
 }
 
+/**
+ * Of one field. Everybody waits while they are changed in one transaction, up to some seconds for so many. No field has as many
+ * in ten years, unless somebody writes them down to that end.
+ */
+const MOST = { records: 5000, characters: 20_000_000 }
+
+function mustBeChangedSoon(records: readonly unknown[], fields: number): void {
+  const length = () => records.reduce((sum: number, record) => sum + JSON.stringify(record).length, 0)
+  if (records.length > MOST.records * fields || length() > MOST.characters * fields)
+    throw new Failure(413, 'fields.tooManyRecords')
+}
+
 function tell<W>(
   fields: readonly Plot[],
   what: W,
@@ -101,7 +113,9 @@ function tell<W>(
     if (!change || (entered && hanging.collection !== entered.collection)) continue
     // one id at a time: an equality is looked for in the stored text, a list would have every record read
     const places = fields.map(({ _id }) => ({ [hanging.by]: _id }))
-    const records = hanging.collection.find(ownedWhere({ archived: null, $and: [{ $or: places }] })).fetch()
+    const onThem = ownedWhere({ archived: null, $and: [{ $or: places }] })
+    const records = hanging.collection.find(onThem, { limit: MOST.records * fields.length + 1 }).fetch()
+    mustBeChangedSoon(records, fields.length)
     for (const record of records) if (!entered || (record as Entered)._id === entered._id) change(record, what, records)
   }
 }

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { Activities } from '../../activities/data/activities.ts'
 import { Nitro2016 } from '../../core/data/nitrateLimits.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
-import { asUser } from '../../platform/server.ts'
+import { asUser, transact } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
 import { type CropsCoverages, FieldCrops } from '../data/fieldCrops.ts'
 import { Fields } from '../data/fields.ts'
@@ -91,6 +91,16 @@ test('hectares that were typed wrong are put right, also for the crop; land that
   await resize(20, { since: new Date(2025, 9, 1) })
   expect(await grown()).toEqual([31, 20, 20])
   await expect(resize(5)).rejects.toMatchObject({ reason: 'fields.ended' })
+})
+
+test('a field with more works than anybody writes down is refused before they are all changed', async () => {
+  const jana = await server.person('tisice@farma.cz')
+  const _id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', size: 3, valid_from })
+  const plan = { planned: true, done: false, land_areas: [{ land_area_id: _id, covered_area: 3 }] }
+  asUser(jana.userId, () => transact(() => Array.from({ length: 5001 }, () => Activities.direct.insert(plan))))
+  const resized = jana.call('Orvana_Fields_ResizeField', { _id, size: 4 })
+  await expect(resized).rejects.toMatchObject({ reason: 'fields.tooManyRecords' })
+  expect(Fields.findOne(_id)!.size).toBe(3)
 })
 
 const corner = [15.6, 49.4] as const

@@ -25,3 +25,10 @@ test.each([
   const found = spread(100, works, drives)
   expect(found && Object.fromEntries(found.shares)).toEqual(shares)
 })
+
+test('on very many works none gets fewer than no litres, and all together what was filled up', () => {
+  const works = Array.from({ length: 150 }, (_, i) => ({ ...field, _id: String(i) }))
+  const litres = [...spread(1, works, false)!.shares.values()]
+  expect(Math.min(...litres)).toBe(0)
+  expect(litres.reduce((sum, share) => sum + share, 0)).toBeCloseTo(1)
+})

@@ -92,10 +92,12 @@ export function spread(litres: number, works: readonly FuelledActivity[], drives
   const rest = Math.max(0, litres - [...shares.values()].reduce((sum, typed) => sum + typed, 0))
   const whole = others.reduce((sum, work) => sum + weight(work), 0)
   for (const work of others) shares.set(work._id, round((rest * weight(work)) / whole, 2))
-  const [largest] = [...others].sort((a, b) => weight(b) - weight(a))
-  if (largest) {
-    const given = others.reduce((sum, { _id }) => sum + shares.get(_id)!, 0)
-    shares.set(largest._id, round(shares.get(largest._id)! + rest - given, 2))
+  // what rounding leaves is the largest one's; should it take more than that has, the next one gives the rest
+  let left = rest - others.reduce((sum, { _id }) => sum + shares.get(_id)!, 0)
+  for (const { _id } of [...others].sort((a, b) => weight(b) - weight(a))) {
+    const share = shares.get(_id)!
+    shares.set(_id, Math.max(0, round(share + left, 2)))
+    left -= shares.get(_id)! - share
   }
   return { method: byArea ? DISTRIBUTION_METHOD.COVERED_AREA : DISTRIBUTION_METHOD.DISTANCE, shares }
 }

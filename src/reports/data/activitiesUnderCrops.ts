@@ -401,7 +401,9 @@ export const onSomePart = (ground: Pick<Ground, 'field' | 'stands' | 'works'>): 
 
 /** How much of the field was worked: what was done in several goes tells together for which crop it was. */
 function workedOn(ground: Ground): (activity: Activity) => number {
-  const shareOf = (activity: Activity) => shareWorked(ground, activity)
+  // each is asked for again and again, and may name hundreds of fields
+  const shares = new Map(ground.goes.map(work => [work, shareWorked(ground, work)]))
+  const shareOf = (activity: Activity) => shares.get(activity) ?? shareWorked(ground, activity)
   const parts = new Map(ground.goes.map(work => [work, partsOf(ground.stands, work)]))
   const inGoes = workedInGoes(ground.goes, shareOf, (work, worked) => partFor(parts.get(work)!, work, worked))
   return activity => inGoes.get(activity._id) ?? shareOf(activity)
