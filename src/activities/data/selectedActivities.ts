@@ -1,5 +1,5 @@
 import { chosen } from '../../core/data/schemas/defs.ts'
-import { as, list, method, record, text } from '../../platform/data.ts'
+import { as, flag, list, method, record, text } from '../../platform/data.ts'
 import { Activities, type Activity } from './activityRecords.ts'
 import { SEE_ACTIVITIES } from './rights.ts'
 
@@ -13,9 +13,12 @@ export const getClosed = method('Orvana_Activities_GetClosed', {
   gives: as<string[]>(),
 })
 
-/** Which of these proposals a colleague has confirmed since they were selected: they are no longer meant. */
+/**
+ * Which of these proposals a colleague has confirmed since they were selected: they are no longer meant. Whoever has thrown away
+ * none himself asks for those that are `gone` too.
+ */
 export const getTakenOver = method('Orvana_Activities_GetTakenOver', {
-  args: [record({ ids: list(text()).max(1000) })],
+  args: [record({ ids: list(text()).max(1000), gone: flag().optional() })],
   may: SEE_ACTIVITIES,
   on: 'server',
   gives: as<string[]>(),

@@ -245,6 +245,9 @@ test.each([
   expect(left).toEqual([id[1]])
   expect(await jana.call('Orvana_Activities_GetTakenOver', { ids: id })).toEqual(left)
   expect(await milan.call('Orvana_Activities_GetTakenOver', { ids: id })).toEqual([])
+  expect(new Set(await jana.call<string[]>('Orvana_Activities_GetTakenOver', { ids: id, gone: true }))).toEqual(
+    new Set(id),
+  )
 })
 
 test('a type chosen by mistake takes nothing away', async () => {

@@ -53,6 +53,10 @@ export function placeOf(work: Activity): LandText | undefined {
   return { before, names }
 }
 
+/** Of what has left the list while somebody was choosing from it. */
+export const goneText = ({ is_not_confirmed }: Activity): string =>
+  t(is_not_confirmed ? 'activities.proposal.settled' : 'activities.proposal.gone')
+
 /** Who did it. A plan is mostly given to somebody who isn't its driver yet. */
 export const doersOf = ({ driver_id, assignees = [], done }: Activity): string[] =>
   [...new Set([driver_id, ...(done === false ? assignees : [])])].filter(id => !!id) as string[]

@@ -26,6 +26,8 @@ test.each([
   ['a colleague settles one above', 'abc', 'bc', 'abc'],
   ['the next ones too, and another comes in at the end', 'abcd', 'de', 'abcde'],
   ['the last one is settled', 'abc', 'ab', 'ab'],
+  ['the last one of a page is settled, and the next page gives another', 'abc', 'abd', 'abcd'],
+  ['a whole page of new ones comes in', 'ab', 'no', 'no'],
   ['a new one pushes the last one off', 'abc', 'nbc', 'nabc'],
   ['what was thrown away comes back', 'abc', 'abc', 'abc'],
   ['nothing is left', 'abc', '', ''],

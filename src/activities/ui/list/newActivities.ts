@@ -20,9 +20,13 @@ export function withoutThem<T extends Listed>(shown: readonly T[], next: readonl
  */
 export function withGone<T extends Listed>(shown: readonly T[], next: readonly T[]): T[] {
   const there = new Set(next.map(({ _id }) => _id))
+  const places = new Map(shown.map(({ _id }, i) => [_id, i]))
+  const last = next.map(({ _id }) => places.has(_id)).lastIndexOf(true)
   let from = 0
-  return next.flatMap(record => {
-    const place = shown.findIndex(({ _id }) => _id === record._id)
+  return next.flatMap((record, i) => {
+    // what comes in at the end has the room of those that have left
+    const isNext = last >= 0 && i > last
+    const place = places.get(record._id) ?? (isNext ? shown.length : -1)
     const above = shown.slice(from, Math.max(from, place)).filter(({ _id }) => !there.has(_id))
     from = Math.max(from, place + 1)
     return [...above, record]

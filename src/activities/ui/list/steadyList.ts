@@ -1,5 +1,5 @@
 import { nextTick, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
-import { comeAbove, withoutThem } from './newActivities.ts'
+import { comeAbove, withGone, withoutThem } from './newActivities.ts'
 
 const RETRY = 100
 /** A tap is over only when what was tapped has had its turn. */
@@ -36,17 +36,24 @@ function inSight(place: HTMLElement): [string, number][] {
 interface List<T> {
   place: Readonly<Ref<HTMLElement | null>>
   wanted: () => readonly T[]
+  /** Which list it is. */
   question: () => string
+  /** How much of it is asked for. */
+  limit: () => number
   /** Whether `wanted` answers the latest question. */
   isAnswered: () => boolean
   /** What comes in above pushes the last ones out, so that no scrolling keeps the place. */
   isPaged: () => boolean
   /** Whoever has entered a record looks for it. */
   isOwn: (record: T) => boolean
+  /** Somebody is about to press one row after the other: none is to come where another one was. */
+  keepsPlaces: () => boolean
 }
 
 export interface Steady<T> {
   readonly shown: Readonly<Ref<readonly T[]>>
+  /** The same, with what has left the list since while places are kept. */
+  readonly rows: Readonly<Ref<readonly T[]>>
   /** New records that would push down what is in sight. They come in when the list is scrolled, or asked for. */
   readonly waiting: Readonly<Ref<readonly T[]>>
   letIn(): void
@@ -57,15 +64,22 @@ export interface Steady<T> {
  * the place where somebody reads, that place stays where it is. An answer to another question shows at once.
  */
 export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
-  const { place, wanted, question, isAnswered, isPaged, isOwn } = list
+  const { place, wanted, question, limit, isAnswered, isPaged, isOwn, keepsPlaces } = list
   const shown = shallowRef(wanted())
+  const rows = shallowRef(shown.value)
   const waiting = shallowRef<readonly T[]>([])
   const isTouching = useFinger()
   const isBusy = () => isTouching() || !!document.querySelector('.v-menu.v-overlay--active')
   const seen = new Set<string>()
   let isAsked = true
+  let answered = ''
   let timer: ReturnType<typeof setTimeout> | undefined
 
+  function put(records: readonly T[]) {
+    shown.value = records
+    rows.value = keepsPlaces() && answered === question() ? withGone(rows.value, records) : records
+    if (isAnswered()) answered = question()
+  }
   async function show() {
     clearTimeout(timer)
     if (!isAsked && isBusy()) return void (timer = setTimeout(show, RETRY))
@@ -75,14 +89,14 @@ export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
     const news = isAsked || above.some(isOwn) ? [] : above
     waiting.value = isPaged() || !read.length ? news : []
     if (waiting.value.length) {
-      shown.value = withoutThem(shown.value, next, waiting.value.length)
+      put(withoutThem(shown.value, next, waiting.value.length))
       return
     }
     if (isAnswered()) isAsked = false
     if (!isAsked) for (const { _id } of next) seen.add(_id)
     // browsers that hold the place themselves would do it twice
     document.documentElement.style.overflowAnchor = 'none'
-    shown.value = next
+    put(next)
     await nextTick()
     for (const [id, top] of read) {
       // another list may have taken the place of the one that was read
@@ -100,14 +114,16 @@ export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
   }
   const scrolled = () => void (waiting.value.length && show())
   addEventListener('scroll', scrolled, { passive: true })
-  watch(question, ask, { flush: 'sync' })
+  watch([question, limit], ask, { flush: 'sync' })
   watch([wanted, isAnswered], show)
+  watch(keepsPlaces, () => (rows.value = shown.value))
   onScopeDispose(() => {
     clearTimeout(timer)
     removeEventListener('scroll', scrolled)
   })
   return {
     shown,
+    rows,
     waiting,
     letIn() {
       ask()
