@@ -62,7 +62,7 @@ hangsOnField<Activity>({
   returned: (activity, what) =>
     move(activity, areas => {
       if (!isToDo(activity)) return onLandAgain(areas, what)
-      const joined = areas.find(area => area.joined && onAnyOf(what.parts)(area))?.joined ?? []
+      const joined = areas.filter(onAnyOf(what.parts)).flatMap(area => area.joined ?? [])
       const had = what.wholes.filter(({ _id }) => joined.some(area => area.land_area_id === _id))
       const isBack = onAnyOf(what.wholes)
       return onReturned(areas, what, had.length ? had : what.wholes).map(area =>

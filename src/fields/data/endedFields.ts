@@ -110,18 +110,32 @@ function endedWith(field: Linked, next: readonly Linked[]): { wholes: string[]; 
   const cutOff = next.find(each => each.joined_into && isForAnInstant(each))
   const joinedId = cutOff?.joined_into ?? next.find(({ _id }) => _id === field.joined_into)?._id
   if (!joinedId) return { wholes: [field._id], next }
-  const former = Fields.find(ownedWhere({ joined_into: joinedId }), { fields: LINKED }).fetch()
-  const cutOffs = former.filter(isForAnInstant)
+  const alone = { wholes: [field._id], next }
+  const joined = new Set([joinedId])
+  const wholes = new Set<string>()
+  const became = [...next]
+  // a set goes on to what is added meanwhile: land of one of them may have gone to several
+  for (const _id of joined) {
+    const former = Fields.find(ownedWhere({ joined_into: _id }), { fields: LINKED }).fetch()
+    const parts = dividedWith(former.filter(isForAnInstant))
+    const isThere = _id !== joinedId && !Fields.findOne(owned(_id), { fields: LINKED })?.archived
+    if (isThere || parts.some(({ archived }) => !archived)) return alone
+    for (const each of former) wholes.add(wholeOf(each))
+    for (const { joined_into } of parts.filter(isForAnInstant)) if (joined_into) joined.add(joined_into)
+    became.push(...parts)
+  }
+  return { wholes: [...wholes], next: became }
+}
+
+/** All parts of the fields that land was cut off for an instant, with that. */
+function dividedWith(cutOffs: readonly Linked[]): Linked[] {
+  if (!cutOffs.length) return []
   const divisions = cutOffs.map(({ previous_field_id, valid_from }) => ({ previous_field_id, valid_from }))
   // the same fields may have given land on that day before, which was taken back
   const told = Math.min(...cutOffs.map(({ created }) => Number(created)))
-  const parts = divisions.length
-    ? Fields.find(ownedWhere({ $and: [{ $or: divisions }] }), { fields: LINKED })
-        .fetch()
-        .filter(({ archived }) => !archived || Number(archived) >= told)
-    : []
-  if (parts.some(({ archived }) => !archived)) return { wholes: [field._id], next }
-  return { wholes: former.map(wholeOf), next: [...next, ...parts] }
+  return Fields.find(ownedWhere({ $and: [{ $or: divisions }] }), { fields: LINKED })
+    .fetch()
+    .filter(({ archived }) => !archived || Number(archived) >= told)
 }
 
 /**

@@ -120,6 +120,12 @@ function isSecondEntry(crop: FieldCrop, crops: readonly FieldCrop[], at: Date): 
 const drop = (crop: FieldCrop, archived: Date) =>
   FieldCrops.update(withParts(crop), { $set: { archived } }, { multi: true })
 
+/** A crop of an ended field may have been put right since that was `told`. What it has only since it is back was not there. */
+function wasThere({ created, land_area_id = '' }: FieldCrop, told: Date): boolean {
+  const returned = Fields.findOne(owned(land_area_id), withoutOutline)?.returned
+  return !returned || returned < told || created < returned
+}
+
 hangsOnField({
   collection: FieldCrops,
   by: 'land_area_id',
@@ -172,9 +178,10 @@ hangsOnField({
     )
     // of one that all parts have, the first speaks for all
     if (twins[0]?._id !== crop._id) return
-    const before = grownOn(wholes).filter(
-      ({ created, archived, land_area_id }) =>
-        (!archived && land_area_id === field._id) || (created < told && (!archived || archived >= at)),
+    const before = grownOn(wholes).filter(other =>
+      other.archived
+        ? other.created < told && other.archived >= at
+        : other.land_area_id === field._id || wasThere(other, told),
     )
     const own = before.filter(({ land_area_id }) => land_area_id === field._id)
     const stayed = own.find(({ archived }) => !archived)

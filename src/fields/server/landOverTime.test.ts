@@ -753,6 +753,124 @@ test.each([
   },
 )
 
+/** U Mlýna with barley and Za Humny with wheat, drawn beside one another on one block, and what the farm says of them. */
+async function neighbours(name: string) {
+  const farm = await farmOf(name, [])
+  const { jana, as, field } = farm
+  const { land_area } = Fields.findOne(field)!
+  const [west, east] = [
+    { polygon: strip(15, 15.004), size: 9.76 },
+    { polygon: strip(15.004, 15.01), size: 14.64 },
+  ]
+  Fields.update(field, { $set: { name: 'U Mlýna', ...west } })
+  const other = as(() => Fields.insert({ name: 'Za Humny', valid_from, land_area, ...east, can_update: true }))
+  const sown = { valid_from: new Date('2026-09-10T00:00'), valid_to: new Date('2027-08-10T23:59') }
+  as(() => {
+    FieldCrops.insert({ land_area_id: field, crop_id: 'barley', crop_name: 'barley', ...sown })
+    FieldCrops.insert({ land_area_id: other, crop_id: 'wheat', crop_name: 'wheat', ...sown })
+  })
+  const onFarm = () => as(() => Fields.find(landSince(new Date()), { sort: { name: 1 } }).fetch())
+  const takeAllBack = async () => {
+    for (const { _id } of onFarm()) await jana.call('Orvana_Fields_ArchiveField', { _id })
+    for (const _id of [field, other]) await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from })
+  }
+  return { farm, onFarm, takeAllBack }
+}
+const putRight = async (farm: Farm, field: Field, from: string, to: string) => {
+  const { _id } = FieldCrops.findOne({ land_area_id: field._id, crop_id: from, archived: null })!
+  await farm.jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { _id, crop_id: to })
+}
+
+test.each<[what: string, crops: string[], change: (farm: Farm, fields: Field[]) => unknown]>([
+  ['nothing else was said', ['barley 9.76', 'wheat 14.64'], () => undefined],
+  [
+    'a border was drawn',
+    ['barley 9.76', 'wheat 14.64'],
+    (farm, [made]) =>
+      farm.jana.call('Orvana_Fields_DrawBorder', made!._id, [
+        strip(15, 15.0035),
+        strip(15.0035, 15.0055),
+        strip(15.0055, 15.01),
+      ]),
+  ],
+  [
+    'the crop of one was put right',
+    ['barley 2', 'rye 7.76', 'wheat 14.64'],
+    (farm, [, one]) => putRight(farm, one!, 'barley', 'rye'),
+  ],
+  [
+    'a crop of the new one was put right',
+    ['barley 7.76', 'rye 2', 'wheat 14.64'],
+    (farm, [made]) => putRight(farm, made!, 'barley', 'rye'),
+  ],
+  [
+    'the new one turned out to have had another crop',
+    ['barley 7.76', 'rye 5', 'wheat 11.64'],
+    async ({ jana }, [made]) => {
+      const land_area_id = made!._id
+      for (const { _id } of FieldCrops.find({ land_area_id, archived: null }).fetch())
+        await jana.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id })
+      const sown = { valid_from: new Date('2026-09-12T00:00'), valid_to: new Date('2027-08-10T23:59') }
+      await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id, crop_id: 'rye', ...sown })
+    },
+  ],
+])(
+  'two drawn fields that gave land to a new one are as they were when that is taken back: %s',
+  async (what, crops, change) => {
+    const { farm, onFarm, takeAllBack } = await neighbours(`sousede${what.length}`)
+    const state = () => onFarm().map(({ name, size, can_update }) => [name, size, can_update])
+    const before = state()
+    await saveList(farm, fields => [
+      ...fields.map(each => ({ ...each, size: each.size - (each.name === 'U Mlýna' ? 2 : 3) })),
+      { name: 'Klín', size: 5 },
+    ])
+    await change(farm, onFarm())
+    later()
+    await takeAllBack()
+    expect(state()).toEqual(before)
+    expect((await seasonOf(farm, 2027)).crops).toEqual(crops)
+  },
+)
+
+test.each([
+  { when: 'on the same day', days: 0 },
+  { when: 'later', days: 3 },
+])(
+  'a field whose land two others take $when leaves them its plans, groups and crops, until all is taken back',
+  async ({ days }) => {
+    const { farm, onFarm, takeAllBack } = await neighbours(`rozebrane${days}`)
+    const { jana, as } = farm
+    const first = await seasonOf(farm, 2027)
+    const give = (fields: FieldsOnBlock['fields'], sign: number) =>
+      fields.map(each => ({ ...each, size: each.size + sign * (each.name === 'U Mlýna' ? 2 : 3) }))
+    await saveList(farm, fields => [...give(fields, -1), { name: 'Klín', size: 5 }])
+    const former = onFarm()
+    const land_areas = former.map(({ _id, size }) => ({ land_area_id: _id, covered_area: size! }))
+    const planned = { planned: true, done: false, from_date: new Date('2027-03-05'), to_date: new Date('2027-03-05') }
+    const plan = as(() => Activities.insert({ activity_type: 'spraying', ...planned, land_areas }))
+    await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Hon', land_areas })
+    const members = (list: readonly { land_area_id: string; covered_area?: number | undefined }[] = []) =>
+      list.map(({ land_area_id, covered_area }) => `${Fields.findOne(land_area_id)!.name} ${are(covered_area)}`).sort()
+    const inPlan = () => members(Activities.findOne(plan)?.land_areas)
+    const inGroup = () => members(FieldsGroups.findOne({ user_id: jana.userId })?.land_areas)
+    const before = [inPlan(), inGroup(), await seasonOf(farm, 2027)]
+
+    vi.setSystemTime(Date.now() + days * 86_400_000)
+    await saveList(farm, fields => give(fields.filter(({ name }) => name !== 'Klín'), 1)) // prettier-ignore
+    const each = ['U Mlýna 9.76', 'Za Humny 14.64']
+    expect([inPlan(), inGroup()]).toEqual([each, each])
+    expect((await seasonOf(farm, 2027)).crops).toEqual(first.crops)
+
+    for (const { _id } of onFarm()) await jana.call('Orvana_Fields_ArchiveField', { _id })
+    for (const { _id, valid_from } of former) await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from })
+    expect([inPlan(), inGroup(), await seasonOf(farm, 2027)]).toEqual(before)
+    later()
+    await takeAllBack()
+    expect([inPlan(), inGroup()]).toEqual([each, each])
+    expect((await seasonOf(farm, 2027)).crops).toEqual(first.crops)
+  },
+)
+
 test('who deletes a crop from a part where it never was leaves all of that to the one beside it', async () => {
   const farm = await sideBySide('jinudy')
   const before = await seasonOf(farm, 2026)

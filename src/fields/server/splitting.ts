@@ -11,9 +11,9 @@ import { type Field, Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { fieldCorrected, fieldDivided, fieldResized } from '../data/hangsOnField.ts'
 import { formerOf, type Lineage, lineageOf } from '../data/lineage.ts'
 import { mustBeCutSoon } from '../data/passedOn.ts'
-import { hectaresOfPart, setOutlineCheck, soundOutline } from '../data/outlineCheck.ts'
+import { hectaresOfPart, setOutlineCheck, soundOutline, storedHectares } from '../data/outlineCheck.ts'
 import { measuredByFarmer } from '../data/pastLand.ts'
-import { MEASURED } from '../data/sizeChange.ts'
+import { mayBeOtherLand, MEASURED } from '../data/sizeChange.ts'
 import { alive, currentLand } from '../data/validity.ts'
 
 setOutlineCheck(outlineFault)
@@ -162,6 +162,9 @@ function measure(field: Field, size: number, polygon = field.polygon): void {
   else fieldResized({ field, size })
 }
 
+/** Whether its own outline tells the hectares of a field: one that was made in the list of its block has the outline of that. */
+const isDrawn = ({ polygon, size = 0 }: Field) => !!polygon && !mayBeOtherLand(size, storedHectares(polygon))
+
 /** Hectares that come of rounding alone. */
 const ROUNDING = 0.001
 
@@ -177,9 +180,9 @@ function measureFormer(drawn: readonly { field: Field; size: number }[], lineage
     const parts = lineage.became(_id)
     if (!former.has(_id) || !parts.every(({ to }) => growth.has(to._id))) continue
     const field = Fields.findOne(owned(_id))!
-    const grown = parts.reduce((sum, { to, given }) => sum + given * growth.get(to._id)!, 0)
-    growth.set(_id, grown)
     const { size: had = 0 } = field
+    const grown = isDrawn(field) ? 1 : parts.reduce((sum, { to, given }) => sum + given * growth.get(to._id)!, 0)
+    growth.set(_id, grown)
     const size = round(had * grown, 4)
     if (Math.abs(size - had) > ROUNDING) measure(field, size)
     if (parts.every(({ to }) => isOfToday(to))) Fields.update(_id, { $unset: { parts_began_with: true } })

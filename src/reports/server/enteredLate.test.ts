@@ -79,6 +79,16 @@ const changes: [what: string, sizes: number[], change: (code: string) => Promise
     code => arrange(code, [['I', 5], ['II', 2.5]], '2025-11-01'), // prettier-ignore
   ],
   [
+    'and those beside it had the land of a third one',
+    [6, 4, 3],
+    code => {
+      const [one, other] = Fields.find({ 'land_area.ZKOD': code }, { sort: { size: -1 } }).fetch()
+      const fields = [{ _id: one!._id, name: 'I', size: 7 }, { _id: other!._id, name: 'II', size: 6 }] // prettier-ignore
+      const resizedSince = new Date('2025-11-01T00:00')
+      return jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', { code, square: '660-1120', fields, resizedSince })
+    },
+  ],
+  [
     'was divided, and all parts were drawn anew',
     [42],
     async code => {

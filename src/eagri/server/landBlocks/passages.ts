@@ -22,6 +22,7 @@ export function passagesOf(former: readonly Field[], made: readonly Field[]): Pa
 
   /** Hectares that none of its parts has. */
   const lost = (field: Field) => (field.size ?? 0) - hectaresOf(partsOf(field))
+  if (!begun.length) return passagesToGrown(gone, divided, partsOf)
   const needed = hectaresOf(begun)
   // by so little two measurings of the same land differ: that is nothing that was given
   const givers = divided.filter(field => lost(field) > 0 && mayBeOtherLand(needed, needed - lost(field)))
@@ -35,6 +36,29 @@ export function passagesOf(former: readonly Field[], made: readonly Field[]): Pa
     return { from: [field], to: [...partsOf(field), ...(given ? [given] : []), ...(field === giver ? begun : [])] }
   })
   return [...divisions, ...passagesBetween([...gone, ...cutOff.values()], begun)]
+}
+
+/** What is gone is divided among the fields that have more land now, by how much more each of them has. */
+function passagesToGrown(
+  gone: readonly Field[],
+  divided: readonly Field[],
+  partsOf: (field: Field) => readonly Field[],
+): Passage[] {
+  const gained = (field: Field) => hectaresOf(partsOf(field)) - (field.size ?? 0)
+  const grown = divided.filter(field => partsOf(field).length === 1 && gained(field) > 0)
+  const taken = grown.reduce((sum, field) => sum + gained(field), 0)
+  const takers = grown.filter(field => mayBeOtherLand(taken, taken - gained(field)))
+
+  const all = hectaresOf(gone) || 1
+  const divisions = gone.map(field => {
+    const share = (field.size ?? 0) / all
+    return { from: [field], to: takers.map(taker => together([{ ...field, size: gained(taker) * share }])) }
+  })
+  const passages = divided.map(field => {
+    const taker = takers.indexOf(field)
+    return { from: [field, ...divisions.flatMap(({ to }) => to[taker] ?? [])], to: partsOf(field) }
+  })
+  return [...divisions, ...passages]
 }
 
 function passagesBetween(given: Passage['from'], begun: readonly Field[]): Passage[] {
