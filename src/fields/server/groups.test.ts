@@ -4,7 +4,7 @@ import '../../eagri/server/index.ts'
 import { addDays, endOfDay } from '../../core/data/dates.ts'
 import { hectares } from '../../core/data/geometry/ellipsoid.ts'
 import { cornersOf } from '../../platform/data.ts'
-import { asUser } from '../../platform/server.ts'
+import { asUser, transact } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
 import { FieldCrops } from '../data/fieldCrops.ts'
 import { Fields } from '../data/fields.ts'
@@ -87,4 +87,23 @@ test('a field with a crop of its own joins no group that grows one at the same t
   await submit({ [lan!]: 10, [klin!]: 4 })
   await petr.call('Orvana_FieldCrops_SubmitFieldsCrop', { _id: own, valid_to: endOfDay(new Date()) })
   await submit({ [lan!]: 10, [klin!]: 10 })
+})
+
+test('a field of a large group can be drawn anew, also after many others have been', async () => {
+  const jana = await server.person('velka@farma.cz')
+  const as = <R>(work: () => R) => asUser(jana.userId, work)
+  const valid_from = new Date(2020, 0, 1)
+  const land_areas = as(() =>
+    transact(() =>
+      Array.from({ length: 600 }, () => ({
+        land_area_id: Fields.insert({ name: 'Lán', size: 12, valid_from }),
+        covered_area: 12,
+      })),
+    ),
+  )
+  const former = Array.from({ length: 50 }, (_, i) => ({ until: new Date(2021, 0, i), land_areas }))
+  const _id = as(() => FieldsGroups.insert({ name: 'Vše', land_areas, covered_area: 7200, former }))
+  const since = new Date(2025, 2, 1)
+  await jana.call('Orvana_Fields_ResizeField', { _id: land_areas[0]!.land_area_id, size: 10, since })
+  expect(FieldsGroups.findOne(_id)!.former).toHaveLength(51)
 })

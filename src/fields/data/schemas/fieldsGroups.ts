@@ -25,7 +25,10 @@ export const FieldsGroupsSchema = record({
       edited: flag().optional(),
       land_areas: list(record({ land_area_id: text(), covered_area: number().min(0).optional() })),
     }),
-  ).optional(),
+  )
+    // a group of 600 fields, of which in ten years 160 are divided or drawn anew: the next one takes most of a second
+    .max(100_000)
+    .optional(),
   note: text().optional(),
   covered_area: number(),
   lpis_parcel_id: text().optional(),
