@@ -49,7 +49,8 @@ function passagesToGrown(
   const taken = grown.reduce((sum, field) => sum + gained(field), 0)
   const takers = grown.filter(field => mayBeOtherLand(taken, taken - gained(field)))
 
-  const all = hectaresOf(gone) || 1
+  // they may have got other land too, of which nobody has said what it was
+  const all = Math.max(hectaresOf(gone), taken) || 1
   const divisions = gone.map(field => {
     const share = (field.size ?? 0) / all
     return { from: [field], to: takers.map(taker => together([{ ...field, size: gained(taker) * share }])) }
