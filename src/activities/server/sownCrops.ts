@@ -82,7 +82,8 @@ answer(ActivitiesApi.getUnaskedSowings, async () => {
     if ((await ActivitiesApi.getCropsOfSowing.call(asked)).length) {
       for (const id of fieldIds) crops.set(id, crop_id)
       open.push(asked)
-    } else Unasked.remove(owned(_id))
+      // its driver may have changed it meanwhile
+    } else if (same(askedOf(_id), asked)) Unasked.remove(owned(_id))
   }
   return open
 })

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../fields/server/index.ts'
 import '../../reports/server/index.ts'
@@ -212,4 +212,21 @@ test('of recorded sowings that a driver merges, or parts again, nobody is asked'
   await archive(petr, pieces[0]!, { returnFromArchive: true })
   const parted = await unaskedOn(land)
   expect([others, merged, parted]).toEqual([[], [], []])
+})
+
+test('a sowing that its driver puts right while the farmer’s question is being answered is asked about the next time', async () => {
+  const [land, other] = [await field(), await field()]
+  await record(land, 'wheat')
+  const { _id } = await save(petr, sowing(land, 'wheat'))
+  let answer: ((none: []) => void) | undefined
+  const answering = vi
+    .spyOn(ActivitiesApi.getCropsOfSowing, 'call')
+    .mockImplementation(asked => (asked._id === _id ? new Promise(resolve => (answer = resolve)) : Promise.resolve([])))
+  const first = unasked()
+  await expect.poll(() => answer).toBeDefined()
+  await save(petr, { ...sowing(other, 'wheat'), _id })
+  answer!([])
+  await first
+  answering.mockRestore()
+  expect(await unaskedOn(other)).toEqual([`Pšenice ozimá ${other}`])
 })

@@ -1,5 +1,5 @@
 import { instantAt, yearOf } from '../../core/data/clock.ts'
-import { addDays } from '../../core/data/dates.ts'
+import { addDays, endOfDay } from '../../core/data/dates.ts'
 import { Nitro2016, type YieldLevel } from '../../core/data/nitrateLimits.ts'
 import { NumberHelpers, round } from '../../core/data/numbers.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
@@ -221,9 +221,11 @@ export function createReportRow(
   const sownInAll = sownOn ? partSownOf(field, sownOn, sowings, areas) : 1
   const partSownOn = (land: FieldInBook) => (sownInAll < 1 && mayBeAllSown(land, sowings) ? 1 : sownInAll)
   const partSown = partSownOn(field)
-  // on the bare field people work all of it in several goes; later on they come back to what they have sown
+  // on the bare field people work all of it in several goes, the last one right before the drill; later on they come back to
+  // what they have sown
+  const bareUntil = sownOn && endOfDay(sownOn)
   const worked =
-    sownInAll < 1 ? hectaresInGoes(works.filter(({ activity }) => activity.from_date < sownOn!)) : undefined
+    sownInAll < 1 ? hectaresInGoes(works.filter(({ activity }) => activity.from_date <= bareUntil!)) : undefined
 
   function counted(row: FertilizerActivityRow, land: FieldInBook): FertilizerActivityRow {
     const entered = Math.min(row.fieldAreaHa || row.landAreaHa || 0, onPart)

@@ -42,6 +42,16 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
     ['barley 100'],
   ],
   [
+    'on a part, with all fertilised in two goes, the second on the same day',
+    [barley],
+    [['2026-03-15', 5, 'barley']],
+    [
+      ['2026-03-14', 5],
+      ['2026-03-15', 5],
+    ],
+    ['barley 100'],
+  ],
+  [
     'on a part, half of which was fertilised',
     [barley],
     [['2026-03-15', 6, 'barley']],
