@@ -85,6 +85,7 @@ test('one of forty-six machines is found on the map and in the list, and yesterd
 
   await page.goto('/stroje/')
   await page.getByRole('searchbox', { name: 'Hledat stroj' }).fill('č. 21')
-  await page.getByRole('link', { name: TRACTOR }).click()
+  // its rides may wait above the table
+  await page.getByRole('table').getByRole('link', { name: TRACTOR }).click()
   await page.getByRole('heading', { name: TRACTOR }).waitFor({ state: 'attached' })
 })
