@@ -1,7 +1,9 @@
 import type { Field } from '../../../fields/data/fields.ts'
 import { mayBeOtherLand } from '../../../fields/data/sizeChange.ts'
 
-// Which land goes from which field to which when the list of a block is saved, as plain values that `updateFields.ts` carries out.
+// The steps by which land goes from field to field when the list of a block is saved, as plain values that `updateFields.ts`
+// carries out in this order. For example A and B each give 2 ha to a new C: first each becomes its rest and a piece of 2 ha, then
+// both pieces become C.
 
 /** Land for the instant in which it passes on: what several fields have together, or one of them gives away. */
 export type PassingLand = Pick<Field, 'name' | 'size' | 'land_area'>

@@ -244,7 +244,10 @@ function usedAs(
   return { ...land, land_area: { ...land.land_area, ...landUseOf(largest?.land_area?.KULTURA) } }
 }
 
-/** Passes on what hangs on the former fields, and ends them. */
+/**
+ * Passes on what hangs on the former fields, and ends them. A piece between two steps is stored as a field for that instant, so
+ * that crops and works can hang on it.
+ */
 function replace(former: readonly Field[], made: readonly Field[], at: Date): void {
   const passing = new Map<PassingLand, Field>()
   function fieldOf(land: Field | PassingLand): Field {

@@ -306,7 +306,7 @@ export function takeInEarlier(failure: object): object | undefined {
   return found.first.params[0] as object
 }
 
-/** The same for a window that asks about something else: whoever closes it still finds the earlier one, until it is settled. */
+/** Only finds the earlier one, for a window that saves something else: it stays among the refused changes until it is settled. */
 export function earlierRefused(failure: object): { sent: object; settle(): void } | undefined {
   const first = earlierOf(failure)?.first
   return first && { sent: first.params[0] as object, settle: () => settleChange(first.seed) }
