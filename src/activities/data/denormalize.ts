@@ -1,4 +1,5 @@
 import { CustomObjects } from '../../definitions/data/customObjects.ts'
+import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
 import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
@@ -10,6 +11,7 @@ import { hasPurpose } from './lacking.ts'
 
 const entry = (id: string) => ownedWhere({ _id: id }, true)
 const nameOf = {
+  crop: (id: string) => EagriCrops.findOne(entry(id), { fields: { 'lpi:NAZEV': 1 } })?.['lpi:NAZEV'],
   fertilizer: (id: string) => EagriFertilizersNitro.findOne(entry(id), { fields: { NAZ: 1 } })?.NAZ,
   protection: (id: string) => EagriPlantsProtections.findOne(entry(id), { fields: { OJP: 1 } })?.OJP,
 }

@@ -2,7 +2,18 @@ import { round } from '../../core/data/numbers.ts'
 import { Units } from '../../core/data/units.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
-import { currentCaller, Failure, idFrom, only, owned, ownedWhere, same, type Selector, t } from '../../platform/data.ts'
+import {
+  addUnder,
+  currentCaller,
+  Failure,
+  idFrom,
+  only,
+  owned,
+  ownedWhere,
+  same,
+  type Selector,
+  t,
+} from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import { nameOfField } from './fieldName.ts'
 import { all, live } from './filterQuery.ts'
@@ -70,6 +81,24 @@ function doneOf(plan: Partial<Activity>, land_areas: Land, edits: ActivityEdits)
 const toldIn = ({ land_areas, other_crops = [], opened }: ActivityEdits): string[] =>
   [land_areas ?? opened?.land_areas, ...other_crops.map(crop => crop.rows)].flatMap(fieldsIn)
 
+/**
+ * Fields of some that aren't done: neither by themselves, nor because the office has made them since of done ones alone, by
+ * dividing or joining these.
+ */
+function notDone(fields: readonly string[], done: ReadonlySet<string>, asked = new Set<string>()): string[] {
+  const open = fields.filter(field => !done.has(field))
+  const unasked = open.filter(field => !asked.has(field))
+  if (!unasked.length) return open
+  for (const field of unasked) asked.add(field)
+  const divided = Fields.find(owned(unasked), { fields: { previous_field_id: 1 } }).fetch()
+  const joined = Fields.find(ownedWhere({ joined_into: { $in: unasked } }), { fields: { joined_into: 1 } }).fetch()
+  const madeOf = new Map<string, string[]>()
+  for (const { _id, previous_field_id: former } of divided) if (former) addUnder(madeOf, _id, former)
+  for (const { _id, joined_into } of joined) addUnder(madeOf, joined_into!, _id)
+  const notDoneBefore = new Set(notDone([...madeOf.values()].flat(), done, asked))
+  return open.filter(field => madeOf.get(field)?.some(former => notDoneBefore.has(former)) ?? true)
+}
+
 /** Fields of a plan that whoever says that it is done has left out. */
 export function leftToDo(edits: ActivityEdits, stored: Activity | undefined): string[] {
   const { done, land_areas, before, opened } = edits
@@ -77,7 +106,7 @@ export function leftToDo(edits: ActivityEdits, stored: Activity | undefined): st
   const told = new Set(toldIn(edits))
   // a plan that turned out to be a drive has no fields at all
   if (!done || plan?.done !== false || !land_areas || !told.size) return []
-  return fieldsIn(before?.land_areas ?? plan.land_areas).filter(field => !told.has(field))
+  return notDone(fieldsIn(before?.land_areas ?? plan.land_areas), told)
 }
 
 /** The amounts of a plan that are others on those of its fields that are done; none where no field is left out. */
@@ -168,7 +197,9 @@ export function inWhatIsLeft(edits: ActivityEdits, stored: Activity | undefined)
   const doneByOthers = parts.filter(part => part.done !== false).flatMap(part => fieldsIn(part.land_areas))
   const twice = finished.filter(field => doneByOthers.includes(field))
   if (twice.length) refuseDone(twice, twice.length === finished.length)
-  const plan = parts.find(part => fieldsIn(part.land_areas).some(field => finished.includes(field)))
+  const told = new Set(finished)
+  const hasDone = ({ land_areas }: Activity) => notDone(fieldsIn(land_areas), told).length < fieldsIn(land_areas).length
+  const plan = parts.find(part => part.done === false && hasDone(part))
   if (plan) {
     const changed = BY_LAND.filter(field => field in before || field === 'land_areas')
     const land = (given.land_areas ?? opened.land_areas) as Land

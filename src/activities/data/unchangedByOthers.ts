@@ -7,6 +7,8 @@ import { toldByBoth } from './timeOfWork.ts'
 type Fields = Partial<Record<keyof Activity, unknown>>
 interface Booked {
   id?: string
+  input_id?: string | null
+  input_name?: string | null
   store_item_id?: string | null
   item_move_id?: string | null
   protection?: { reason?: string; targetOrganism?: string } | null
@@ -22,6 +24,9 @@ const isRecord = (value: unknown): value is Booked =>
 function unbooked(part: unknown, stored: unknown): unknown {
   if (!isRecord(part)) return part
   const { item_move_id: _, ...own } = part
+  // the farm may have renamed its product meanwhile
+  const isSame = isRecord(stored) && !!own.input_id && own.input_id === stored.input_id
+  if (isSame && stored.input_name) own.input_name = stored.input_name
   const known = (isRecord(stored) && stored.protection) || {}
   if (own.protection || known.reason) {
     const { reason, targetOrganism, ...others } = own.protection ?? {}

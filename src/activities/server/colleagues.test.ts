@@ -1,11 +1,15 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
+import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
+import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
 import '../../eagri/server/index.ts'
 import '../../fields/server/index.ts'
 import '../../machines/server/index.ts'
 import '../../stores/server/index.ts'
+import type { Collection, Document } from '../../platform/data.ts'
+import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
-import type { Activity } from '../data/activities.ts'
+import { Activities, type Activity } from '../data/activities.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -92,6 +96,26 @@ test('what the stores have written into the work is nobody’s change, and a sav
   await edit(jana!, { ...work, ...changes }, { fuel: { ...changes.fuel, consumed: 6 } })
   expect((await stored(work._id)).fuel).toMatchObject({ consumed: 6, item_move_id: now.fuel!.item_move_id })
 })
+
+test.each([
+  ['fertiliser', 'fertilizer', EagriFertilizersNitro, 'NAZ', {}],
+  ['crop', 'crop', EagriCrops, 'lpi:NAZEV', { 'lpi:ID': 'naše' }],
+] as const)(
+  'a %s that is renamed while a form is open is nobody’s change',
+  async (_, input_type, register, name, given) => {
+    const entry = register as Collection<Document, never>
+    const own = { ...given, [name]: 'Naše', user_id: jana!.userId }
+    const input_id = asUser(jana!.userId, () => entry.insert(own as never))
+    const { _id } = await fertilised()
+    const inputs = [{ ...urea, input_type, input_id, input_name: 'Naše', store_item_id: '-1' }]
+    Activities.direct.update(_id, { $set: { inputs } })
+    const work = await stored(_id)
+    entry.update(input_id, { $set: { [name]: 'Naše z Lhoty' } })
+    Activities.direct.update(_id, { $set: { inputs: [{ ...inputs[0]!, input_name: 'Naše z Lhoty' }] } })
+    await edit(jana!, work, dosed(work, 150))
+    expect((await stored(_id)).inputs).toMatchObject([{ dose: 150, input_name: 'Naše z Lhoty' }])
+  },
+)
 
 const PLANNED = new Date(2026, 4, 4, 7)
 async function planned(): Promise<Activity> {

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../eagri/server/index.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
 import '../../fields/server/index.ts'
 import '../../machines/server/index.ts'
 import '../../stores/server/index.ts'
@@ -112,6 +113,17 @@ test.each<[string, () => Promise<unknown>, string, string?]>([
       await finish(tomas!, plan, 'ab')
     },
     'ab done, cde planned',
+  ],
+  [
+    'the office has divided a field meanwhile that is done',
+    async () => {
+      const part = { previous_field_id: 'a', valid_from: day(4) }
+      asUser(jana!.userId, () => ['x', 'y'].forEach(_id => Fields.insert({ ...part, _id })))
+      await change(jana!, plan, { land_areas: on('xybcd') })
+      await finish(tomas!, plan, 'b')
+      await finish(eva!, plan, 'ac')
+    },
+    'ac done, b done, d planned',
   ],
   [
     'the office has put its fields right in what somebody had done',

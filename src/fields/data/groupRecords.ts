@@ -59,6 +59,8 @@ export function withOutlines<M extends Member>(members: readonly M[]) {
 }
 
 export const FieldsGroups = collection('Orvana.FieldsGroups', FieldsGroupsSchema, {
+  // a large group notes all its fields at each change of land
+  grows: true,
   indexes: ['company_id', 'user_id'],
   helpers: {
     getGroupCoverage(): number {

@@ -101,9 +101,9 @@ test('a field of a large group can be drawn anew, also after many others have be
       })),
     ),
   )
-  const former = Array.from({ length: 50 }, (_, i) => ({ until: new Date(2021, 0, i), land_areas }))
+  const former = Array.from({ length: 150 }, (_, i) => ({ until: new Date(2021, 0, i), land_areas }))
   const _id = as(() => FieldsGroups.insert({ name: 'Vše', land_areas, covered_area: 7200, former }))
   const since = new Date(2025, 2, 1)
   await jana.call('Orvana_Fields_ResizeField', { _id: land_areas[0]!.land_area_id, size: 10, since })
-  expect(FieldsGroups.findOne(_id)!.former).toHaveLength(51)
+  expect(FieldsGroups.findOne(_id)!.former).toHaveLength(151)
 })
