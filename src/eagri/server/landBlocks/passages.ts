@@ -1,11 +1,13 @@
 import type { Field } from '../../../fields/data/fields.ts'
 import { mayBeOtherLand } from '../../../fields/data/sizeChange.ts'
 
-// The steps by which land goes from field to field when the list of a block is saved, as plain values that `updateFields.ts`
-// carries out in this order. For example A and B each give 2 ha to a new C: first each becomes its rest and a piece of 2 ha, then
-// both pieces become C.
+// The steps by which land goes from field to field when the list of a block is saved, as plain values. `updateFields.ts` carries
+// them out one after the other: a piece of land that one step makes is passed on by a later one.
 
-/** Land for the instant in which it passes on: what several fields have together, or one of them gives away. */
+/**
+ * Land for the instant in which it passes on: what several fields have together, or one of them gives away. Steps that mean the
+ * same piece have the same object, as it has no id.
+ */
 export type PassingLand = Pick<Field, 'name' | 'size' | 'land_area'>
 
 /** One field becomes several, several become one, or one ends and nothing takes its place. */
@@ -14,68 +16,103 @@ export interface Passage {
   to: readonly (Field | PassingLand)[]
 }
 
-/** New fields that were cut off a former one name it, as does what is left of that. */
-export function passagesOf(former: readonly Field[], made: readonly Field[]): Passage[] {
-  if (former.length < 2 || made.length < 2) return passagesBetween(former, made)
-  const partsOf = ({ _id }: Field) => made.filter(({ previous_field_id }) => previous_field_id === _id)
-  const begun = made.filter(({ previous_field_id }) => !previous_field_id)
-  const gone = former.filter(field => !partsOf(field).length)
-  const divided = former.filter(field => !gone.includes(field))
-
-  /** Hectares that none of its parts has. */
-  const lost = (field: Field) => (field.size ?? 0) - hectaresOf(partsOf(field))
-  if (!begun.length) return passagesToGrown(gone, divided, partsOf)
-  const needed = hectaresOf(begun)
-  // by so little two measurings of the same land differ: that is nothing that was given
-  const givers = divided.filter(field => lost(field) > 0 && mayBeOtherLand(needed, needed - lost(field)))
-  // what is new has land of each that has less now, and of all that are gone
-  const isOfSeveral = begun.length > 0 && gone.length + givers.length > 1
-  const cutOff = new Map(isOfSeveral ? givers.map(field => [field, together([{ ...field, size: lost(field) }])]) : [])
-  const [giver] = isOfSeveral || gone.length ? [] : divided.toSorted((one, other) => lost(other) - lost(one))
-
-  const divisions = divided.map(field => {
-    const given = cutOff.get(field)
-    return { from: [field], to: [...partsOf(field), ...(given ? [given] : []), ...(field === giver ? begun : [])] }
-  })
-  return [...divisions, ...passagesBetween([...gone, ...cutOff.values()], begun)]
+/** A former field with what is left of it and the new ones that were cut off it: these name it. */
+interface GoingOn {
+  field: Field
+  parts: readonly Field[]
+  /** Hectares that none of the parts has; fewer than none where they have got land. */
+  lost: number
 }
 
-/** What is gone is divided among the fields that have more land now, by how much more each of them has. */
-function passagesToGrown(
-  gone: readonly Field[],
-  divided: readonly Field[],
-  partsOf: (field: Field) => readonly Field[],
-): Passage[] {
-  const gained = (field: Field) => hectaresOf(partsOf(field)) - (field.size ?? 0)
-  const grown = divided.filter(field => partsOf(field).length === 1 && gained(field) > 0)
-  const taken = grown.reduce((sum, field) => sum + gained(field), 0)
-  const takers = grown.filter(field => mayBeOtherLand(taken, taken - gained(field)))
+/** Of joined land the share by which it may have less than its parts, as these were measured by themselves. */
+const MEASURED_APART = 0.1
+
+/** A of 5 ha has all 4 ha of B since: both become the A of 9 ha. In any other case land passes on in pieces, or to new fields. */
+export function passagesOf(former: readonly Field[], made: readonly Field[]): Passage[] {
+  if (!former.length) return []
+  if (former.length === 1 || areJoined(former, made)) return [{ from: former, to: made }]
+
+  const all = former.map(field => {
+    const parts = made.filter(({ previous_field_id }) => previous_field_id === field._id)
+    return { field, parts, lost: (field.size ?? 0) - hectaresOf(parts) }
+  })
+  const gone = all.flatMap(({ field, parts }) => (parts.length ? [] : field))
+  const goingOn = all.filter(({ parts }) => parts.length)
+  const begun = made.filter(({ previous_field_id }) => !previous_field_id)
+  if (!begun.length) return passagesToGrown(gone, goingOn)
+
+  const givers = goingOn.filter(({ lost }) => isGiven(lost, hectaresOf(begun)))
+  return gone.length + givers.length > 1
+    ? passagesFromSeveral(gone, goingOn, givers, begun)
+    : passagesFromOne(gone, goingOn, begun)
+}
+
+/** What is missing may be the measuring's, but not most of a small field beside a large one. */
+function areJoined(former: readonly Field[], made: readonly Field[]): boolean {
+  const missing = hectaresOf(former) - hectaresOf(made)
+  const smallest = Math.min(...former.map(({ size = 0 }) => size))
+  return made.length === 1 && missing <= Math.min(hectaresOf(former) * MEASURED_APART, smallest / 2)
+}
+
+/**
+ * B of 4 ha is gone, and A and C beside it have 2 ha more each: B becomes two pieces, then A becomes the larger A together with
+ * one of them, and C with the other.
+ */
+function passagesToGrown(gone: readonly Field[], goingOn: readonly GoingOn[]): Passage[] {
+  const gained = ({ lost }: GoingOn) => -lost
+  const grown = goingOn.filter(each => each.parts.length === 1 && gained(each) > 0)
+  const taken = grown.reduce((sum, each) => sum + gained(each), 0)
+  const takers = grown.filter(each => isGiven(gained(each), taken))
 
   // they may have got other land too, of which nobody has said what it was
   const all = Math.max(hectaresOf(gone), taken) || 1
   const divisions = gone.map(field => {
     const share = (field.size ?? 0) / all
-    return { from: [field], to: takers.map(taker => together([{ ...field, size: gained(taker) * share }])) }
+    return { from: [field], to: takers.map(taker => pieceOf(field, gained(taker) * share)) }
   })
-  const passages = divided.map(field => {
-    const taker = takers.indexOf(field)
-    return { from: [field, ...divisions.flatMap(({ to }) => to[taker] ?? [])], to: partsOf(field) }
+  const passages = goingOn.map(each => {
+    const taker = takers.indexOf(each)
+    return { from: [each.field, ...divisions.flatMap(({ to }) => to[taker] ?? [])], to: each.parts }
   })
   return [...divisions, ...passages]
 }
 
-function passagesBetween(given: Passage['from'], begun: readonly Field[]): Passage[] {
-  if (!begun.length) return given.map(land => ({ from: [land], to: [] }))
-  if (given.length < 2 || begun.length < 2) return given.length ? [{ from: given, to: begun }] : []
-  // which of the new ones has whose land, nobody has said: each has a share of all that was given
-  const whole = together(given)
+/** A gives 2 ha to a new C of 3 ha, of which the third lay in no field: A becomes its rest and C. Or B is gone, and becomes C. */
+function passagesFromOne(gone: readonly Field[], goingOn: readonly GoingOn[], begun: readonly Field[]): Passage[] {
+  const [giver] = gone.length ? [] : goingOn.toSorted((one, other) => other.lost - one.lost)
   return [
-    { from: given, to: [whole] },
-    { from: [whole], to: begun },
+    ...goingOn.map(each => ({ from: [each.field], to: each === giver ? [...each.parts, ...begun] : each.parts })),
+    ...gone.map(field => ({ from: [field], to: begun })),
   ]
 }
 
+/**
+ * A and B each give 2 ha to a new C: first each becomes its rest and a piece of 2 ha, then both pieces become C. If there is a new
+ * D too, they become one piece of 4 ha before, and that C and D: which of these has whose land, nobody has said.
+ */
+function passagesFromSeveral(
+  gone: readonly Field[],
+  goingOn: readonly GoingOn[],
+  givers: readonly GoingOn[],
+  begun: readonly Field[],
+): Passage[] {
+  const pieces = new Map(givers.map(giver => [giver, pieceOf(giver.field, giver.lost)]))
+  const divisions = goingOn.map(each => {
+    const piece = pieces.get(each)
+    return { from: [each.field], to: piece ? [...each.parts, piece] : each.parts }
+  })
+  const given = [...gone, ...pieces.values()]
+  if (begun.length === 1) return [...divisions, { from: given, to: begun }]
+  const whole = together(given)
+  return [...divisions, { from: given, to: [whole] }, { from: [whole], to: begun }]
+}
+
 const hectaresOf = (land: Passage['from']) => land.reduce((sum, { size = 0 }) => sum + size, 0)
+
+/** By a little two measurings of the same land differ: that is nothing that was given. */
+const isGiven = (hectares: number, all: number) => hectares > 0 && mayBeOtherLand(all, all - hectares)
+
+const pieceOf = ({ name, land_area }: Field, size: number): PassingLand => ({ name, size, land_area })
 
 const together = (land: Passage['from']): PassingLand => ({
   name: land.map(({ name }) => name).join(' + '),

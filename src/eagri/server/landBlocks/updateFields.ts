@@ -249,16 +249,16 @@ function usedAs(
  * that crops and works can hang on it.
  */
 function replace(former: readonly Field[], made: readonly Field[], at: Date): void {
-  const passing = new Map<PassingLand, Field>()
+  const pieces = new Map<PassingLand, Field>()
   function fieldOf(land: Field | PassingLand): Field {
     if ('_id' in land) return land
-    const field = passing.get(land) ?? insert({ ...land, ...forAnInstant(at) })
-    passing.set(land, field)
+    const field = pieces.get(land) ?? insert({ ...land, ...forAnInstant(at) })
+    pieces.set(land, field)
     return field
   }
   for (const { from, to } of passagesOf(former, made)) passOn(from.map(fieldOf), to.map(fieldOf), at)
 
-  Fields.archiveFields([...passing.values()].map(({ _id }) => _id))
+  Fields.archiveFields([...pieces.values()].map(({ _id }) => _id))
   for (const { _id, valid_from, valid_to } of former)
     if (valid_from >= at) Fields.archiveFields([_id])
     else if (!valid_to || valid_to >= at) Fields.updateValidTo(currentCaller().userId, _id, new Date(at.getTime() - 1))
@@ -266,16 +266,17 @@ function replace(former: readonly Field[], made: readonly Field[], at: Date): vo
 
 const forAnInstant = (at: Date) => ({ valid_from: at, valid_to: at, can_update: false, last_update: new Date() })
 
-function passOn(fields: readonly Field[], made: readonly Field[], at: Date): void {
-  const [[field], [one]] = [fields, made]
+/** One step: a field ends, is divided, or becomes one with others. */
+function passOn(from: readonly Field[], to: readonly Field[], at: Date): void {
+  const [[field], [made]] = [from, to]
   if (!field) return
-  if (!one) fieldEnded({ field, at })
-  else if (fields.length === 1) {
-    Fields.update(owned(made.map(part => part._id)), { $set: { previous_field_id: field._id } }, { multi: true })
-    fieldDivided({ field, parts: made, at })
+  if (!made) fieldEnded({ field, at })
+  else if (from.length === 1) {
+    Fields.update(owned(to.map(part => part._id)), { $set: { previous_field_id: field._id } }, { multi: true })
+    fieldDivided({ field, parts: to, at })
   } else {
     // of several that became one, none is the former one
-    Fields.update(one._id, { $unset: { previous_field_id: true } })
-    fieldsMerged({ fields, made: one, at })
+    Fields.update(made._id, { $unset: { previous_field_id: true } })
+    fieldsMerged({ fields: from, made, at })
   }
 }
