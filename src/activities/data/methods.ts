@@ -1,7 +1,7 @@
 import { chosen } from '../../core/data/schemas/defs.ts'
 import { Units } from '../../core/data/units.ts'
 import { idOrIds } from '../../fields/data/ids.ts'
-import { anything, as, flag, free, list, method, number, record, text } from '../../platform/data.ts'
+import { anything, as, flag, free, list, method, number, record, text, unchangedSince } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import { archive, remove } from './archiving.ts'
 import { changeType } from './changingType.ts'
@@ -32,12 +32,15 @@ export interface Fuelling {
   consumed?: number | null | undefined
   unit?: string | null | undefined
   store_item_id?: string | null | undefined
+  /** What was told of it when the change was begun. */
+  before?: Pick<Fuelling, 'consumed' | 'unit' | 'store_item_id'> | undefined
   proposals?: readonly string[] | undefined
 }
 
-function setFuel({ _id, consumed, unit, store_item_id, proposals }: Fuelling): void {
+function setFuel({ _id, consumed, unit, store_item_id, before, proposals }: Fuelling): void {
   if (!_id) return
-  writable(_id, proposals)
+  const { fuel } = writable(_id, proposals)
+  unchangedSince({ ...fuel, _id }, before, { consumed, unit, store_item_id })
   const amount = consumed !== undefined && { 'fuel.consumed': consumed, ...(unit && { 'fuel.unit': storedUnit(unit) }) }
   Activities.change(_id, {
     $set: { ...amount, ...(store_item_id && { 'fuel.store_item_id': store_item_id }), last_update: new Date() },
@@ -184,6 +187,7 @@ export const writingMethods = {
       record({
         _id: text().optional(),
         ...fuelChange,
+        before: free<NonNullable<Fuelling['before']>>().optional(),
         proposals: proposals(),
       }),
     ],

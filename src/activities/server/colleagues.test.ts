@@ -74,6 +74,23 @@ test('the second who changes the same is told of the first, and wins once he has
   expect((await stored(work._id)).inputs).toMatchObject([{ dose: 80 }])
 })
 
+test.each([
+  ['had none yet', undefined],
+  ['had another amount', { consumed: 32.37, unit: 'l', store_item_id: '-1' }],
+])('diesel that a colleague has told meanwhile is not overwritten where the work %s', async (_, fuel) => {
+  const work = await fertilised()
+  if (fuel) await edit(jana!, work, { fuel })
+  const before = { consumed: fuel?.consumed ?? null, unit: fuel?.unit ?? null }
+  const tell = (who: Client, consumed: number, known: object) =>
+    who.call('Kelmora_Activities_SubmitFuel', { _id: work._id, consumed, unit: 'l', before: known })
+  await tell(jana!, 77, before)
+  const refusal = await tell(petr!, 33, before).catch((failure: unknown) => failure)
+  expect(refusal).toMatchObject({ error: 'common.changedMeanwhile', details: { now: { consumed: 77 } } })
+  expect((await stored(work._id)).fuel).toMatchObject({ consumed: 77 })
+  await tell(petr!, 33, { ...before, ...(refusal as { details: { now: object } }).details.now })
+  expect((await stored(work._id)).fuel).toMatchObject({ consumed: 33 })
+})
+
 test('a phone may have waited with one end of a work alone, and is told when the whole of it is by now', async () => {
   const work = await fertilised()
   const hour = (hours: number) => new Date(+work.from_date + hours * 3_600_000)
