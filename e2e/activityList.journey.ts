@@ -104,8 +104,10 @@ test('many records change at once, three are merged, and restoring one undoes th
   const merged = (await works({ activityType: 'planting' })).find(work => work.merged_from)!
   expect([...merged.merged_from!].sort()).toEqual([...parts].sort())
 
-  await filterBy(page, 'Archivované záznamy', 'Archivované')
   await button(page, 'Vybrat').first().click()
+  await card(page, merged._id).getByRole('checkbox').check()
+  await filterBy(page, 'Archivované záznamy', 'Archivované')
+  await page.getByText('Změnou filtru se výběr zrušil.').waitFor()
   for (const id of parts.slice(1)) await card(page, id).getByRole('checkbox').check()
   expect(await button(page, /^(Archivovat|Sloučit|Upravit hromadně)$/).count()).toBe(0)
   await button(page, 'Obnovit z archivu').click()

@@ -192,6 +192,7 @@ test('proposals that a colleague confirms are no longer selected, and no questio
   await page.getByRole('button', { name: 'Smazat', exact: true }).click()
   const remove = page.getByRole('button', { name: 'Smazat (2)' })
   await remove.waitFor()
+  await picture(page, 'delete-selected')
   await confirm(second)
   await page.locator(`[data-id="${second}"]`).getByText('Tento návrh už je vyřízený.').waitFor()
   await remove.click()

@@ -11,6 +11,7 @@ import type { Activity } from '../../data/activities.ts'
 import { nameOfField } from '../../data/fieldName.ts'
 import type { ActivityInput } from '../../data/joinedInputs.ts'
 import { stallTypes } from '../../data/tables/stallTypes.ts'
+import { getActivityTypeLabel } from '../../data/typeLooks.ts'
 import { typeOfWork } from '../../data/typesOfWork.ts'
 import { type FormerShares, hectaresOn } from '../../data/workOnFields.ts'
 
@@ -52,6 +53,17 @@ export function placeOf(work: Activity): LandText | undefined {
   const before = activity_type === ActivityType.MOVING ? 'z' : objects && fields ? 'mezi' : objects ? 've' : 'na'
   return { before, names }
 }
+
+/** "Orba, 3. 5. 2026, Za humny" */
+export const nameOfWork = (work: Activity): string =>
+  joined(
+    [
+      getActivityTypeLabel(work.activity_type),
+      formatDatesFromToShort(work.from_date, work.to_date),
+      placeOf(work)?.names,
+    ],
+    ', ',
+  )
 
 /** Of what has left the list while somebody was choosing from it. */
 export const goneText = ({ is_not_confirmed }: Activity): string =>
