@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openPage, picture, startFarm } from './help/farm.ts'
+import { Client } from '../src/platform/testing/server/client.ts'
+import { openPage, people, picture, startFarm } from './help/farm.ts'
 import { openLine } from './help/line.ts'
 import { readSheet } from './help/sheet.ts'
 
@@ -223,4 +224,30 @@ test('a refused move is mended where somebody left it, and no other form offers 
   await next.reload()
   await button(next, 'Příjem').click()
   expect(await amount(next).inputValue()).toBe('')
+})
+
+test.each([1280, 390])('a colleague’s new move puts no other under the finger at %d pixels', async width => {
+  const port = Number(new URL(farm.url).port)
+  const [farmer, colleague] = await Promise.all([Client.connect(port), Client.connect(port)])
+  await farmer.signIn(people.farmer, farm.password)
+  await colleague.signIn(people.storekeeper, farm.password)
+  await farmer.call('Orvana_Roles_SetRole', { userId: colleague.userId, roleName: 'stores.edit', state: true })
+
+  const page = await openPage(farm, { as: 'farmer', path: '/sklady/', width })
+  await page.getByRole('link', { name: 'Nafta', exact: true }).first().click()
+  const removal = page.getByRole('button', { name: /^Smazat: / }).nth(2)
+  const top = async () => (await removal.boundingBox())!.y
+  const before = await top()
+  const store_item_id = page.url().split('/').at(-1)
+  const note = `do agregátu ${width}`
+  const move = { store_item_id, direction: -1, type: 'use', amount: 7, date: new Date(), note }
+  await colleague.call('Orvana_ItemMoves_SubmitItemMove', move)
+  const newcomer = page.getByText(note)
+  const notice = button(page, 'zobrazit 1 nový')
+  await notice.waitFor()
+  expect([await top(), await newcomer.count()]).toEqual([before, 0])
+  await picture(page, `new-move-${width}`)
+  await notice.click()
+  await newcomer.waitFor()
+  for (const client of [farmer, colleague]) client.close()
 })

@@ -4,6 +4,7 @@ import {
   subscribeByName,
   type Subscription,
   useAnswer,
+  userId,
   useSubscription,
   whenSettled,
 } from '../../../platform/browser.ts'
@@ -31,6 +32,14 @@ interface Page extends PageOfIds {
 /** What is told by other records, as names and crops are, can't be asked for page by page without reading all works. */
 const isOfIds = ({ activityCropNames }: ActivityFilter, order: ByName | undefined) =>
   !!order || !!activityCropNames?.length
+
+/**
+ * Whoever has just written a work down looks for it in the list. What was merged takes the place of works that were there; a ride
+ * is written down for the owner of the machine, though a colleague has confirmed it.
+ */
+export const isLookedFor = (work: Activity): boolean =>
+  !!work.merged_from?.length ||
+  (!work.is_not_confirmed && (work.proposed_by_scout ? work.confirmed_by : work.user_id) === userId())
 
 /** Whatever comes to such a page, from wherever in the list, was written just then. */
 const LAST_WRITTEN = { skip: 0, sort: { last_update: -1 } } as const

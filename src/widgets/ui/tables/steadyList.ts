@@ -1,5 +1,5 @@
-import { nextTick, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
-import { comeAbove, withGone, withoutThem } from './newActivities.ts'
+import { computed, nextTick, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
+import { comeAbove, withGone, withoutNewcomers } from './listChanges.ts'
 
 const RETRY = 100
 /** A tap is over only when what was tapped has had its turn. */
@@ -54,6 +54,8 @@ export interface Steady<T> {
   readonly shown: Readonly<Ref<readonly T[]>>
   /** The same, with what has left the list since while places are kept. */
   readonly rows: Readonly<Ref<readonly T[]>>
+  /** Of the rows those that have left it. */
+  readonly gone: Readonly<Ref<ReadonlySet<string>>>
   /** New records that would push down what is in sight. They come in when the list is scrolled, or asked for. */
   readonly waiting: Readonly<Ref<readonly T[]>>
   letIn(): void
@@ -71,29 +73,29 @@ export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
   const isTouching = useFinger()
   const isBusy = () => isTouching() || !!document.querySelector('.v-menu.v-overlay--active')
   const seen = new Set<string>()
-  let isAsked = true
-  let answered = ''
+  let showsAtOnce = true
+  let lastAnswered = ''
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function put(records: readonly T[]) {
     shown.value = records
-    rows.value = keepsPlaces() && answered === question() ? withGone(rows.value, records) : records
-    if (isAnswered()) answered = question()
+    rows.value = keepsPlaces() && lastAnswered === question() ? withGone(rows.value, records) : records
+    if (isAnswered()) lastAnswered = question()
   }
   async function show() {
     clearTimeout(timer)
-    if (!isAsked && isBusy()) return void (timer = setTimeout(show, RETRY))
+    if (!showsAtOnce && isBusy()) return void (timer = setTimeout(show, RETRY))
     const next = wanted()
     const read = place.value ? inSight(place.value) : []
     const above = comeAbove(next, seen)
-    const news = isAsked || above.some(isOwn) ? [] : above
+    const news = showsAtOnce || above.some(isOwn) ? [] : above
     waiting.value = isPaged() || !read.length ? news : []
     if (waiting.value.length) {
-      put(withoutThem(shown.value, next, waiting.value.length))
+      put(withoutNewcomers(shown.value, next, waiting.value.length))
       return
     }
-    if (isAnswered()) isAsked = false
-    if (!isAsked) for (const { _id } of next) seen.add(_id)
+    if (isAnswered()) showsAtOnce = false
+    if (!showsAtOnce) for (const { _id } of next) seen.add(_id)
     // browsers that hold the place themselves would do it twice
     document.documentElement.style.overflowAnchor = 'none'
     put(next)
@@ -109,7 +111,7 @@ export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
     requestAnimationFrame(() => (document.documentElement.style.overflowAnchor = ''))
   }
   function ask() {
-    isAsked = true
+    showsAtOnce = true
     seen.clear()
   }
   const scrolled = () => void (waiting.value.length && show())
@@ -121,9 +123,14 @@ export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
     clearTimeout(timer)
     removeEventListener('scroll', scrolled)
   })
+  const gone = computed(() => {
+    const there = new Set(shown.value.map(({ _id }) => _id))
+    return new Set(rows.value.flatMap(({ _id }) => (there.has(_id) ? [] : [_id])))
+  })
   return {
     shown,
     rows,
+    gone,
     waiting,
     letIn() {
       ask()

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { comeAbove, withGone, withoutThem } from './newActivities.ts'
+import { comeAbove, withGone, withoutNewcomers } from './listChanges.ts'
 
 test.each([
   ['a new one on top', 'nab', 1],
@@ -18,8 +18,8 @@ test.each([
 
 test('while new ones wait, what is archived goes, and what they have pushed off the page stays', () => {
   const listed = (ids: string) => [...ids].map(_id => ({ _id }))
-  expect(withoutThem(listed('abcd'), listed('nacd'), 1)).toEqual(listed('acd'))
-  expect(withoutThem(listed('abcd'), listed('nabc'), 1)).toEqual(listed('abcd'))
+  expect(withoutNewcomers(listed('abcd'), listed('nacd'), 1)).toEqual(listed('acd'))
+  expect(withoutNewcomers(listed('abcd'), listed('nabc'), 1)).toEqual(listed('abcd'))
 })
 
 test.each([

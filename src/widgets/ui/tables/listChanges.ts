@@ -9,14 +9,14 @@ export function comeAbove<T extends Listed>(records: readonly T[], seen: Readonl
 }
 
 /** The list without newcomers, of which `count` have pushed as many off its end. What has left it otherwise is gone. */
-export function withoutThem<T extends Listed>(shown: readonly T[], next: readonly T[], count: number): T[] {
+export function withoutNewcomers<T extends Listed>(shown: readonly T[], next: readonly T[], count: number): T[] {
   const fresh = new Map(next.map(record => [record._id, record]))
   return shown.flatMap((record, i) => fresh.get(record._id) ?? (i < shown.length - count ? [] : [record]))
 }
 
 /**
  * The list with what has left it still in its place: what stands below would come under a finger that is about to press. Below
- * the last one that is there nothing moves.
+ * the last one that is there nothing moves. When a colleague has settled b and d of "abcd", "abc" stays.
  */
 export function withGone<T extends Listed>(shown: readonly T[], next: readonly T[]): T[] {
   const there = new Set(next.map(({ _id }) => _id))
