@@ -34,6 +34,7 @@ import { getCoveredArea } from './areas.ts'
 import type { ActivityShare } from './commonRows.ts'
 import { isGroundWork, isHaymaking, isProtection, isWithStraw } from './groundWork.ts'
 import { ENTERED_WITHIN, isEnteredAs, isSameKind, isSownWith, nameOfSeed, seedsOf, type Sowing } from './sowings.ts'
+import { isFoundedBy } from './sownPart.ts'
 
 /** A crop on one field. */
 export interface Growing {
@@ -71,6 +72,8 @@ export interface Stand {
   reapedFrom: Date | undefined
   /** When the next crop was sown on its land, if that is written down. */
   resownFrom?: Date
+  /** How much of the field it was sown on there, if that is written down; it may have been entered for more. */
+  sownOn?: number
   /** Days on which some of it was harvested; where nobody has written that down, its last one. */
   takenOn: readonly Day[]
   works: PlacedWork[]
@@ -147,11 +150,13 @@ function sownOf(work: Doing, stands: readonly Stand[], day: Day): Stand[] {
   if (!seeds.length) return []
   const [first, last] = [daysAfter(day, -ENTERED_AROUND), daysAfter(day, ENTERED_AROUND)]
   const there = stands.filter(({ growing }) => growing.sown <= last)
+  const named = ofSeeds(seeds, there)
+  if (named.length) return named
   const entered = there.filter(({ growing }) => growing.sown >= first)
-  const later = ofSeeds(seeds, stands)
+  const later = there.length < stands.length ? ofSeeds(seeds, stands) : []
   const isMown = ({ growing }: Stand) => !!growing.isMown
   const undersown = entered.some(isMown) ? [] : later.filter(isMown)
-  const ways = [ofSeeds(seeds, there), undersown, newest(entered), later, newest(there)]
+  const ways = [undersown, newest(entered), later, newest(there)]
   return ways.find(found => found.length) ?? []
 }
 
@@ -196,16 +201,21 @@ const isNamedIn = ({ activity_data }: Doing, { growing: { crop } }: Stand) =>
  */
 export function endWhereSown({ field, stands }: Pick<Ground, 'field' | 'stands'>, sowings: readonly Activity[]): void {
   const followers = new Map(stands.map(stand => [stand, new Set<Growing>()]))
+  const sownOn = new Map<Stand, number>()
   const inOrder = [...sowings].sort((one, other) => one.from_date.getTime() - other.from_date.getTime())
   for (const sowing of inOrder) {
     const [day, begun] = [dayOf(sowing.from_date), sowing.from_date]
-    for (const [next] of standsFor(stands, sowing, shareWorked({ field }, sowing) || undefined)) {
+    const share = shareWorked({ field }, sowing)
+    for (const [next] of standsFor(stands, sowing, share || undefined)) {
+      if (isFoundedBy(next.growing.crop, sowing)) sownOn.set(next, (sownOn.get(next) ?? 0) + share)
       for (const [stand, sown] of followers)
         if (isFollowedBy(stand, next, begun) && haveLandOf(stand.growing, [...sown.add(next.growing)]))
           stand.resownFrom ??= begun
       if (day < next.harvest.from) next.harvest = { ...next.harvest, from: day }
     }
   }
+  // on what the field was made of there may have been other hectares
+  for (const [stand, share] of sownOn) if (share && !stand.growing.former.length) stand.sownOn = share
 }
 
 /** Clover and grass may have been sown under it. */
@@ -261,11 +271,31 @@ function workedParts(parts: [Stand, number][], work: Doing, worked: number | und
   const isChosen = ({ growing }: Stand) => isOfGroup(work, growing)
   const chosen = parts.filter(([stand]) => isChosen(stand))
   const isMeant = chosen.length ? isChosen : ({ growing }: Stand) => growing.sown <= day
-  const found = ofHectares([...new Set([...chosen, ...parts])], worked, isMeant)
+  const inOrder = [...new Set([...chosen, ...parts])]
+  const found = besideBareLand(inOrder, worked, isMeant) ?? ofHectares(inOrder, worked, isMeant)
   const whole = restOf(found) ? 1 : wholeOf(found)
   return found
     .map(([stand, share]): [Stand, number] => [stand, share / whole])
     .sort(([, one], [, other]) => other - one)
+}
+
+/**
+ * Where crops side by side were sown on less than they have by their entries, the land between them is nobody's: a work is for
+ * the crop that was sown on as many hectares, else for all of them, and on the bare land only with what they leave of it.
+ */
+function besideBareLand(
+  parts: [Stand, number][],
+  worked: number | undefined,
+  isMeant: (crop: Stand) => boolean,
+): [Stand, number][] | undefined {
+  const sown = parts.map(([stand, share]): [Stand, number] => [stand, Math.min(share, stand.sownOn ?? share)])
+  const [inAll, bare] = [wholeOf(sown), wholeOf(parts) - wholeOf(sown)]
+  if (worked === undefined || parts.length < 2 || restOf(parts) || bare < TRACE) return undefined
+  const meant = [sown, parts].map(crops => ofHectares(crops, worked, isMeant)).find(crops => crops.length === 1)
+  if (meant) return meant
+  const onBare = Math.min(1, Math.max(0, worked - inAll) / bare)
+  const all = inAll + onBare * bare
+  return sown.map(([stand, share], i) => [stand, (share + onBare * (parts[i]![1] - share)) / all])
 }
 
 /** The parts of a field, each with the crop that a work on all of it was for there; of crops that it names, those alone. */

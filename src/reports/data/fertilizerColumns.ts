@@ -41,6 +41,7 @@ const names = [
   'nitrogenEffect',
   'total',
   'blockThen',
+  'sown',
 ] as const
 const heading = textTable('packages.ui-reports.pages.Report_fields_fertilizers_page.exportHeaders.', names)
 const label = textTable('packages.ui-reports.pages.Report_fields_fertilizers_page.labels.', ['noCrop', 'pasture'])
@@ -143,6 +144,7 @@ const columns: Record<(typeof names)[number], Column> = {
     on: 'dose',
   },
   blockThen: { work: work => work.blockThen, on: 'period', page: blockThen },
+  sown: { crop: sownHectares },
 }
 
 /** "Krávy(pastva 10,00 ks)" */
@@ -163,6 +165,12 @@ const unitOf = ({ nitrogenDoseUnit, dose_unit = '' }: FertilizerInputRow) => nit
 const isInLitres = (input: FertilizerInputRow) => Units.LIQUID_VALUES.includes(unitOf(input))
 const writtenDose = (input: FertilizerInputRow) =>
   [semiPreciseNumber(input.nitrogenDose ?? input.dose), unitOf(input)].filter(Boolean).join(' ')
+
+/** Hectares that the nitrogen is held against, where the crop was sown on less than it was entered for. */
+function sownHectares({ partSown, activities: [work] }: FertilizerReportRow): Text {
+  const hectares = work?.fieldAreaHa ?? work?.landAreaHa
+  return partSown && hectares ? semiPreciseNumber(partSown * hectares) : undefined
+}
 
 /** Where there is no number, why, and what can be told all the same. */
 function limitOf(row: FertilizerReportRow): Text {

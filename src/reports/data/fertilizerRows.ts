@@ -1,20 +1,14 @@
-import { instantAt, yearOf } from '../../core/data/clock.ts'
-import { addDays, endOfDay } from '../../core/data/dates.ts'
+import { instantAt } from '../../core/data/clock.ts'
 import { Nitro2016, type YieldLevel } from '../../core/data/nitrateLimits.ts'
 import { NumberHelpers, round } from '../../core/data/numbers.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import type { Activity } from '../../activities/data/activities.ts'
-import { workedInGoes } from '../../activities/data/goes.ts'
-import { isSownAnew } from '../../crops/data/annualCrops.ts'
-import { haveLandOf } from '../../crops/data/cropEnds.ts'
-import { isCloverOrGrass } from '../../crops/data/enteredCrops.ts'
 import { isOnMeadow } from '../../crops/data/meadows.ts'
 import type { Fertilizer } from '../../eagri/data/codeLists/fertilizers.ts'
-import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import { MEASURED } from '../../fields/data/sizeChange.ts'
 import { t } from '../../platform/data.ts'
-import { type AreasOnDay, type FieldInBook, getCoveredArea } from './areas.ts'
+import type { AreasOnDay } from './areas.ts'
 import {
   type ActivityInput,
   type FeedingCategory,
@@ -33,7 +27,7 @@ import {
   type ActivityShare,
 } from './commonRows.ts'
 import { type Amounts, amountsOf, type Nutrient, NutrientsFacts } from './nutrients.ts'
-import { isSownWith, seedsOf } from './sowings.ts'
+import { sownPart } from './sownPart.ts'
 
 const { NUTRIENTS } = NutrientsFacts
 
@@ -135,65 +129,6 @@ function limitOf({ field, crop }: FieldAndCrop, towardsLimit: number, registers:
 const mayHoldNitrogen = ({ inputType, rates, dose }: FertilizerInputRow) =>
   inputType === 'pasture' || (rates.N !== 0 && dose !== 0)
 
-const [MARCH, JUNE, AUGUST, DECEMBER] = [3, 6, 8, 12]
-/** Days after the beginning of a crop's entry in which it is sown. */
-const SOWN_WITHIN = 30
-/** What is sown later mends a crop that stands there. Many are entered from the beginning of a season, and sown in its midst. */
-function sownUntil({ valid_from }: FieldCrop): Date {
-  const year = yearOf(valid_from)
-  const season =
-    valid_from < instantAt(year, MARCH) ? JUNE : valid_from >= instantAt(year, AUGUST) ? DECEMBER : undefined
-  const end = addDays(valid_from, SOWN_WITHIN)
-  return season && instantAt(year, season) > end ? instantAt(year, season) : end
-}
-
-/** When the crop was sown first, if it is told by sowings how much of its field it is on. */
-function sowingDayOf({ crop, isSowing }: FieldAndCrop, sowings: readonly ActivityShare[]): Date | undefined {
-  const cropId = crop?.crop_id ?? ''
-  if (!crop || isSowing || !isSownAnew({ cropId, isMown: isCloverOrGrass(cropId) })) return undefined
-  const isFounding = ({ activity }: ActivityShare) =>
-    activity.from_date < sownUntil(crop) && seedsOf(activity).some(seed => isSownWith(crop, seed))
-  const founded = sowings.filter(isFounding).map(({ activity }) => activity.from_date.getTime())
-  return founded.length ? new Date(Math.min(...founded)) : undefined
-}
-
-/**
- * How much of the land that a crop was entered for it was sown on: it is entered for all of a field also where the rest stays
- * bare. Headlands that were left out count as sown. What else was sown there counts too, as nobody knows which of them was
- * fertilised.
- */
-function partSownOf(field: FieldInBook, day: Date, sowings: readonly ActivityShare[], areas: AreasOnDay): number {
-  // mustard of the autumn before has made way
-  const since = addDays(day, -SOWN_WITHIN)
-  const share = sowings.reduce((sum, work) => {
-    if (work.activity.from_date < since) return sum
-    const { coveredAreaHa, fieldAreaHa } = activityRow(field, work, areas)
-    return sum + (fieldAreaHa ? coveredAreaHa / fieldAreaHa : 1)
-  }, 0)
-  return !share || haveLandOf({}, [{ share }]) ? 1 : share
-}
-
-/**
- * Whether the crop may be on all of some land, though it was sown on a part: the field was divided since, most likely where the
- * crop ends.
- */
-function mayBeAllSown({ _id, size = 0 }: FieldInBook, sowings: readonly ActivityShare[]): boolean {
-  const hectares = sowings.reduce((sum, { activity, land }) => sum + getCoveredArea(activity, land._id), 0)
-  return sowings.every(({ land }) => land._id !== _id) && hectares >= MEASURED * size
-}
-
-/** Hectares that were worked in all the goes of each work, by the ids of these. */
-function hectaresInGoes(works: readonly ActivityShare[]): ReadonlyMap<string, number> {
-  const hectares = new Map<Activity, number>()
-  for (const { activity, land, part } of works)
-    hectares.set(activity, (hectares.get(activity) ?? 0) + getCoveredArea(activity, land._id) * part)
-  return workedInGoes(
-    [...hectares.keys()],
-    activity => hectares.get(activity)!,
-    () => true,
-  )
-}
-
 /**
  * The balance of a crop from all the works that count for it. `shown` says which of them are listed: whatever period
  * and filters a reader has chosen, the sums and the limit stay those of the whole harvest. Of the others `named` says which
@@ -208,67 +143,36 @@ export function createReportRow(
   named: (activity: Activity) => boolean = () => false,
 ): FertilizerReportRow {
   const { field, crop } = place
-  const values = emptyLists()
-  const shares = emptyLists()
   const catchCrop = !!crop?.fertilizer
-  let [towardsLimit, averageN] = [0, 0]
-  const uncounted = new Set<string>()
-  const { covered_area: sown } = crop ?? {}
+  const sown = sownPart(place, works, areas)
+  const { covered_area: entered } = crop ?? {}
   // the field may have got more land since the sowing
-  const onPart = sown && field.size && sown < MEASURED * field.size ? sown : Infinity
-  const sowings = works.filter(({ activity }) => activity.activity_type === ActivityType.PLANTING)
-  const sownOn = sowingDayOf(place, sowings)
-  const sownInAll = sownOn ? partSownOf(field, sownOn, sowings, areas) : 1
-  const partSownOn = (land: FieldInBook) => (sownInAll < 1 && mayBeAllSown(land, sowings) ? 1 : sownInAll)
-  const partSown = partSownOn(field)
-  // on the bare field people work all of it in several goes, the last one right before the drill; later on they come back to
-  // what they have sown
-  const bareUntil = sownOn && endOfDay(sownOn)
-  const worked =
-    sownInAll < 1 ? hectaresInGoes(works.filter(({ activity }) => activity.from_date <= bareUntil!)) : undefined
+  const onPart = entered && field.size && entered < MEASURED * field.size ? entered : Infinity
 
-  function counted(row: FertilizerActivityRow, land: FieldInBook): FertilizerActivityRow {
-    const entered = Math.min(row.fieldAreaHa || row.landAreaHa || 0, onPart)
-    // what was spread on more than the crop has was spread beside it too
-    const hectares = Math.min(
-      entered,
-      Math.max(entered * partSownOn(land), worked?.get(row.activity_id) ?? row.coveredAreaHa),
-    )
-    const share = hectares ? Math.min(1, row.coveredAreaHa / hectares) : 0
-    const counts = !catchCrop && !row.straw_decomposition
-    // somebody may have still to fill in what he spread, or which herd has grazed
-    const isUncounted = !row.inputs.length || row.inputs.some(each => (!share || each.missing) && mayHoldNitrogen(each))
-    if (counts && isUncounted) uncounted.add(row.activity_id)
-    if (!share) {
-      return { ...row, inputs: row.inputs.map(input => ({ missing: 'area', ...input, nutrients: {} })) }
-    }
-    for (const input of row.inputs) {
-      const { nutrients } = input
-      if (counts) {
-        towardsLimit += nutrients.N ?? 0
-        averageN += (nutrients.N ?? 0) * share
-      }
-      for (const nutrient of NUTRIENTS) {
-        const amount = nutrients[nutrient]
-        if (amount === undefined) continue
-        values[nutrient].push(amount)
-        shares[nutrient].push(share)
-      }
-    }
-    return row
-  }
-
-  function rowOf(work: ActivityShare, type: 'fertilizer' | 'pasture', more: Partial<FertilizerActivityRow>) {
+  function spread(work: ActivityShare, type: 'fertilizer' | 'pasture', more: Partial<FertilizerActivityRow>): Spread {
     const { activity } = work
     const hectares = computeActivityCompleteArea(activity)
-    const inputs = (activity.inputs ?? []).filter(input => input.input_type === type)
     const row = activityRow(field, work, areas)
-    const ofInputs = inputs.map(input =>
-      type === 'pasture'
-        ? herdRow(input, activity, hectares, registers)
-        : onField(fertilizerRow(input, hectares, registers.fertilizer(input.input_id ?? '')), row, hectares),
-    )
-    return counted({ ...row, ...more, inputs: ofInputs }, work.land)
+    const inputs = (activity.inputs ?? [])
+      .filter(input => input.input_type === type)
+      .map(input =>
+        type === 'pasture'
+          ? herdRow(input, activity, hectares, registers)
+          : onField(fertilizerRow(input, hectares, registers.fertilizer(input.input_id ?? '')), row, hectares),
+      )
+    const ofCrop = sown.hectaresFor(row, work.land, Math.min(row.fieldAreaHa || row.landAreaHa || 0, onPart))
+    const share = ofCrop ? Math.min(1, row.coveredAreaHa / ofCrop) : 0
+    return {
+      row: {
+        ...row,
+        ...more,
+        inputs: share ? inputs : inputs.map(input => ({ missing: 'area', ...input, nutrients: {} })),
+      },
+      share,
+      counts: !catchCrop && !more.straw_decomposition,
+      // somebody may have still to fill in what he spread, or which herd has grazed
+      isUnknown: !inputs.length || inputs.some(each => (!share || !!each.missing) && mayHoldNitrogen(each)),
+    }
   }
   const fertilised = works
     .filter(({ activity }) => isFertilising(activity))
@@ -276,31 +180,66 @@ export function createReportRow(
       const { activity_type, straw_decomposition, activity_data } = work.activity
       const tillingFromDate = activity_data?.tilling_from_date ?? undefined
       const tillingToDate = activity_data?.tilling_to_date ?? undefined
-      return rowOf(work, 'fertilizer', { tillingFromDate, tillingToDate, activity_type, straw_decomposition })
+      return spread(work, 'fertilizer', { tillingFromDate, tillingToDate, activity_type, straw_decomposition })
     })
   const grazed = works
     .filter(({ activity }) => isGrazing(activity))
-    .map(work => rowOf(work, 'pasture', { pasture: true }))
+    .map(work => spread(work, 'pasture', { pasture: true }))
+  const all = [...fertilised, ...grazed]
 
+  const uncounted = new Set(all.flatMap(({ row, counts, isUnknown }) => (counts && isUnknown ? row.activity_id : [])))
   const shownIds = new Set(works.filter(work => shown(work.activity)).map(work => work.activity._id))
   const isNamed = ({ activity }: ActivityShare) =>
     uncounted.has(activity._id) && !shownIds.has(activity._id) && named(activity)
   const unlisted = works.filter(isNamed).map(({ activity }) => activity.from_date)
+  const balance = balanceOf(all)
   return {
     ...cropRow(field, crop),
-    nutrients: sums(nutrient => NumberHelpers.weightedSum(values[nutrient], shares[nutrient])),
-    nutrientsValues: values,
-    nutrientsCoveredAreaRates: shares,
-    limitN: towardsLimit,
-    averageN,
-    ...(partSown < 1 && { partSown }),
+    ...balance,
+    ...(sown.share < 1 && { partSown: sown.share }),
     catchCrop,
     ...(uncounted.size && { isIncomplete: true as const }),
     ...(unlisted.length && { uncounted: unlisted }),
-    activities: [...fertilised, ...grazed].filter(row => shownIds.has(row.activity_id)),
-    ...limitOf(place, towardsLimit, registers),
+    activities: all.flatMap(({ row }) => (shownIds.has(row.activity_id) ? row : [])),
+    ...limitOf(place, balance.limitN, registers),
   }
 }
+
+/** What a work brought to a crop. */
+interface Spread {
+  row: FertilizerActivityRow
+  /** Of the crop's land the part that was reached: 1 is all of it. */
+  share: number
+  /** Neither what feeds an intercrop nor what helps straw to rot counts towards the limit. */
+  counts: boolean
+  /** Nobody can tell all of its nitrogen. */
+  isUnknown: boolean
+}
+
+function balanceOf(spread: readonly Spread[]) {
+  const brought = spread.flatMap(({ row, ...how }) => row.inputs.map(({ nutrients }) => ({ nutrients, ...how })))
+  const listsOf = (of: (amount: number, share: number) => number) =>
+    ofEach(nutrient =>
+      brought.flatMap(({ nutrients: { [nutrient]: amount }, share }) =>
+        amount === undefined ? [] : of(amount, share),
+      ),
+    )
+  const nutrientsValues = listsOf(amount => amount)
+  const nutrientsCoveredAreaRates = listsOf((_, share) => share)
+  const towardsLimit = brought.filter(({ counts }) => counts)
+  return {
+    nutrients: ofEach(nutrient =>
+      NumberHelpers.weightedSum(nutrientsValues[nutrient], nutrientsCoveredAreaRates[nutrient]),
+    ),
+    nutrientsValues,
+    nutrientsCoveredAreaRates,
+    limitN: towardsLimit.reduce((sum, { nutrients: { N = 0 } }) => sum + N, 0),
+    averageN: towardsLimit.reduce((sum, { nutrients: { N = 0 }, share }) => sum + N * share, 0),
+  }
+}
+
+const ofEach = <T>(give: (nutrient: Nutrient) => T) =>
+  Object.fromEntries(NUTRIENTS.map(nutrient => [nutrient, give(nutrient)])) as Record<Nutrient, T>
 
 /** Of what was spread on all fields of a work, one has its share. */
 function onField(input: FertilizerInputRow, { coveredAreaHa }: CropActivityRow, hectares: number): FertilizerInputRow {
@@ -313,10 +252,6 @@ function herdRow(input: ActivityInput, activity: Activity, hectares: number, reg
   const code = feedingCodeOf(input) ?? ''
   return grazingRow(input, activity, hectares, registers.feedingCategory(code), registers.grazingManure(code))
 }
-
-const sums = (give: (nutrient: Nutrient) => number) => amountsOf(give) as Record<Nutrient, number>
-const emptyLists = () =>
-  Object.fromEntries(NUTRIENTS.map(nutrient => [nutrient, [] as number[]])) as Record<Nutrient, number[]>
 
 /** Of two balances of one crop: what both brought, and all the rest of the first. */
 export function mergeReports<Row extends { nutrients: Amounts; limitN?: number; averageN?: number }>(

@@ -51,7 +51,7 @@ export const FieldsFertilizersReportApi = {
     args: [
       record({
         ...whichPart,
-        /** The open form tells of a sowing: how much of the field that and others come to, nobody knows yet. */
+        /** The open form tells of a sowing, which says with the others how much of the field the crop is on. */
         isSowing: flag().optional(),
         fields: list(
           record({ fieldId: text(), fieldCropId: text().optional(), covered_area: number().optional() }),

@@ -14,10 +14,10 @@ import { registeredOn } from '../../fields/data/pastLand.ts'
 import { currentCaller, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { areasOnDay } from '../data/areas.ts'
-import { inOrder } from '../data/commonRows.ts'
+import { type ActivityShare, inOrder } from '../data/commonRows.ts'
 import { createReportRow, type FertilizerReportRow, isOverLimit } from '../data/fertilizerRows.ts'
 import { type FertilizersAsked, FieldsFertilizersReportApi } from '../data/fertilizers.ts'
-import { type Stand, standsFor, workOf } from '../data/activitiesUnderCrops.ts'
+import { type Growing, type Stand, standsFor, workOf } from '../data/activitiesUnderCrops.ts'
 import { registersFor } from '../data/registers.ts'
 import { cropBook, type OnLand, openedBook } from './cropBook.ts'
 import { allStandsOf, historyOf } from './landHistory.ts'
@@ -58,14 +58,36 @@ async function balancesOn(fields: readonly Readonly<Field>[], time: Harvest, omi
   const areas = areasOnDay(history.lineage.fields)
   const entries = registers(history.works.asked)
   const shown = seenWorks()
-  function balance({ growing, harvest, works }: Stand): FertilizerReportRow {
-    const ofCrop = works.map(standing => workOf(standing, growing.share, true)).sort(inOrder)
+  /** `sown` is the sowing that is being written, where its hectares are known. */
+  function balance({ growing, harvest, works }: Stand, sown?: Sown): FertilizerReportRow {
+    const ofCrop = works.map(standing => workOf(standing, growing.share, true))
+    if (sown) ofCrop.push(sowingOf(growing, sown))
     const crop = isEntered(growing.crop) ? growing.crop : undefined
-    const place = { field: registeredOn(growing.field, harvest.to), crop, isSowing }
-    return withoutEmpty(createReportRow(place, ofCrop, areas, entries, shown))
+    const place = { field: registeredOn(growing.field, harvest.to), crop, isSowing: isSowing && !sown }
+    return withoutEmpty(createReportRow(place, ofCrop.sort(inOrder), areas, entries, shown))
   }
   return { ...history, balance }
 }
+
+interface Sown {
+  from_date: Date
+  hectares: number
+}
+
+/** The sowing as it will be stored: with the others it tells how much of the field the crop is on. */
+const sowingOf = ({ crop, field, share }: Growing, { from_date, hectares }: Sown): ActivityShare => ({
+  activity: {
+    _id: '',
+    activity_type: ActivityType.PLANTING,
+    from_date,
+    to_date: from_date,
+    land_areas: [{ land_area_id: field._id, covered_area: hectares }],
+    inputs: [{ id: '', input_type: 'crop', input_id: crop.crop_id }],
+  } as Activity,
+  land: field,
+  part: 1,
+  whole: share,
+})
 
 /** The history of a crop lists what was spread; herds are in the sums alone. */
 function withoutEmpty(row: FertilizerReportRow): FertilizerReportRow {
@@ -126,6 +148,7 @@ async function cropsReport(
   return placed.map(({ fieldId = '', fieldCropId, covered_area }) => {
     const field = known.get(fieldId)
     const covered = covered_area && covered_area / (field?.size || NaN)
+    const sown = isSowing && covered_area ? { from_date, hectares: covered_area } : undefined
     // the page of a field shows what grew on its land before, too
     const grown = fieldCropId ? [fieldId, ...formerOf([fieldId], lineage)].flatMap(id => cropsOn(id)) : []
     const growing = grown.find(({ crop }) => crop._id === fieldCropId)
@@ -136,7 +159,7 @@ async function cropsReport(
     const [former] = field ? formerlyFor(work, field, covered) : []
     if (former) return balance(former[0])
     const [[stand, part] = []] = standsFor(standsOn(fieldId), work, covered)
-    return stand ? withOfWork(balance(stand), stand, part) : null
+    return stand ? withOfWork(balance(stand, sown), stand, part) : null
   })
 }
 
@@ -157,5 +180,7 @@ answer(FieldsFertilizersReportApi.getCropReport, async ({ omitActivityId, day, .
 answer(FieldsFertilizersReportApi.getFieldReport, async ({ fieldId }) => {
   const always = { from: '1970-01-01', to: dayOf(new Date()) }
   const { cropsOn, balance } = await balancesOn(Fields.find(owned(fieldId)).frozen(), always)
-  return firstHarvested(cropsOn(fieldId).flatMap(allStandsOf)).reverse().map(balance)
+  return firstHarvested(cropsOn(fieldId).flatMap(allStandsOf))
+    .reverse()
+    .map(stand => balance(stand))
 })

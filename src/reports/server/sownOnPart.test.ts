@@ -26,6 +26,12 @@ type Sown = [day: string, hectares: number, ...crops: Crop[]]
 type Entry = [crop: Crop, from: string, to?: string, covered_area?: number]
 const barley: Entry = ['barley', '2026-03-15', '2026-08-05']
 const wheat: Entry = ['wheat', '2025-10-01', '2026-08-05']
+/** With 2 ha between them that stay bare. */
+const barleyBeside: Entry = ['barley', '2026-03-25', '2026-12-31', 3]
+const sownBeside: Sown[] = [
+  ['2025-10-01', 5, 'wheat'],
+  ['2026-03-25', 3, 'barley'],
+]
 
 /** Of a field of 10 ha; each of the works has brought 100 kg of nitrogen to a hectare. */
 test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string, hectares: number][], told: string[]]>([
@@ -153,6 +159,34 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
     ['barley 50'],
   ],
   [
+    'on a part, and barley on less of the rest, with as much fertilised as the wheat has',
+    [wheat, barleyBeside],
+    sownBeside,
+    [['2026-04-10', 5]],
+    ['wheat 100'],
+  ],
+  [
+    'on a part, and barley later on less of the rest, with the wheat fertilised in autumn',
+    [wheat, barleyBeside],
+    sownBeside,
+    [['2025-10-10', 5]],
+    ['wheat 100'],
+  ],
+  [
+    'on a part, and barley on less of the rest, with both fertilised together',
+    [wheat, barleyBeside],
+    sownBeside,
+    [['2026-04-10', 8]],
+    ['wheat 100', 'barley 100'],
+  ],
+  [
+    'on a part, and barley on less of the rest, with all fertilised',
+    [wheat, barleyBeside],
+    sownBeside,
+    [['2026-04-10', 10]],
+    ['wheat 100', 'barley 100'],
+  ],
+  [
     'long ago, and sown into on a part',
     [['grass', '2020-04-01']],
     [['2026-03-15', 5, 'grass']],
@@ -167,9 +201,9 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
   expect(await fed([field])).toEqual(told)
   const ofField = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldFertilizersReport', { fieldId: field })
   const onPage = ofField.filter(row => row.activities.length)
-  expect(onPage.map(row => `${row.crop} ${Math.round(row.averageN!)}`)).toEqual(told)
-  // of the goes of one work the form knows its own alone
-  if (works.length === 1) expect(await inForm(works[0]!)).toEqual(told)
+  expect(onPage.map(row => `${row.crop} ${Math.round(row.averageN!)}`).sort()).toEqual([...told].sort())
+  // of the goes of one work the form knows its own alone, and of two crops it tells the one that has more of it
+  if (works.length === 1) expect(await inForm(works[0]!)).toEqual(told.slice(0, 1))
 })
 
 /** What the form of a work tells of its field: what the crop has got without it, and what it brings. */
@@ -191,18 +225,19 @@ async function inForm(id: string): Promise<string[]> {
   return [`${crop} ${Math.round(averageN!)}`]
 }
 
-test('who sows the second half of a field with fertiliser is told once what each half gets', async () => {
+test('who sows a field with fertiliser, one half after the other, is told each time what a sown hectare gets', async () => {
   const field = newField('Pod patu')
   grow(field, 'maize', '2026-04-25', '2026-10-20')
-  const sowings = ['2026-04-25', '2026-04-26'].map(day => {
+  const sowings: string[] = []
+  for (const day of ['2026-04-25', '2026-04-26']) {
     const id = feed({ [field]: 5 }, day, 100)
     const seed = { input_type: 'crop', input_id: names.maize, store_item_id: '-1' }
     const { inputs = [] } = Activities.findOne(id)!
     Activities.update(id, { $set: { activity_type: 'planting', inputs: [...inputs, seed] } })
-    return id
-  })
-  expect(await fed([field])).toEqual(['maize 100'])
-  for (const id of sowings) expect(await inForm(id)).toEqual(['maize 100'])
+    sowings.push(id)
+    expect(await fed([field])).toEqual(['maize 100'])
+    for (const each of sowings) expect(await inForm(each)).toEqual(['maize 100'])
+  }
 })
 
 const halves: [string, number][] = [

@@ -62,6 +62,7 @@ test('the fertiliser record is written cell by cell', () => {
     ...crop,
     nutrients: { N: 0 },
     limitN: 39,
+    partSown: 0.8,
     catchCrop: true,
     nitrogenInputLimit: 170,
     yieldLevel: 1,
@@ -73,9 +74,9 @@ test('the fertiliser record is written cell by cell', () => {
   expect(fertilizersCsv([weighed])).toContain('"LAV 27";"150,000";"";"30,000"')
   const csv = fertilizersCsv([row, { ...row, activities: [] }])
   expect(csv.split('\n').slice(1)).toEqual([
-    '"Horní Lhota";"640-1130";"7204/3";"Pšenice";"20.09.2025 - 31.07.2026";"x";;;;;;;;;;;"39,000";"170";"1";;;;',
-    ';;;;;;"x";"12,500";"10,000";"10.03.2026 08:00 - 17:00";;"DAM 390";"130,000";"100,000";"30,000";"39,00";"39,000";;;;"800,000 l";;',
-    ';;;;;;;;;;;"Krávy(pastva 10,00 ks)";"";"";"";;"";;;;;;',
+    '"Horní Lhota";"640-1130";"7204/3";"Pšenice";"20.09.2025 - 31.07.2026";"x";;;;;;;;;;;"39,000";"170";"1";;;;"10,000";',
+    ';;;;;;"x";"12,500";"10,000";"10.03.2026 08:00 - 17:00";;"DAM 390";"130,000";"100,000";"30,000";"39,00";"39,000";;;;"800,000 l";;;',
+    ';;;;;;;;;;;"Krávy(pastva 10,00 ks)";"";"";"";;"";;;;;;;',
     '',
   ])
   expect(csv.split(';').slice(0, 3)).toEqual(['Katastrální území', 'Čtverec', 'Kód PB'])

@@ -1,0 +1,103 @@
+// A crop is entered for all of a field also where the rest stays bare. Its sowings tell how much of that it stands on.
+import { instantAt, yearOf } from '../../core/data/clock.ts'
+import { addDays, endOfDay } from '../../core/data/dates.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import type { Activity } from '../../activities/data/activities.ts'
+import { workedInGoes } from '../../activities/data/goes.ts'
+import { isSownAnew } from '../../crops/data/annualCrops.ts'
+import { fitBeside } from '../../crops/data/cropEnds.ts'
+import { isCloverOrGrass } from '../../crops/data/enteredCrops.ts'
+import type { FieldCrop } from '../../fields/data/cropRecords.ts'
+import { MEASURED } from '../../fields/data/sizeChange.ts'
+import { type AreasOnDay, type FieldInBook, getCoveredArea } from './areas.ts'
+import { activityRow, type ActivityShare, type CropActivityRow, type FieldAndCrop } from './commonRows.ts'
+import { isSownWith, seedsOf } from './sowings.ts'
+
+const [MARCH, JUNE, AUGUST, DECEMBER] = [3, 6, 8, 12]
+/** Days after the beginning of a crop's entry in which it is sown. */
+const SOWN_WITHIN = 30
+/** What is sown later mends a crop that stands there. Many are entered from the beginning of a season, and sown in its midst. */
+function sownUntil({ valid_from }: Readonly<FieldCrop>): Date {
+  const year = yearOf(valid_from)
+  const season =
+    valid_from < instantAt(year, MARCH) ? JUNE : valid_from >= instantAt(year, AUGUST) ? DECEMBER : undefined
+  const end = addDays(valid_from, SOWN_WITHIN)
+  return season && instantAt(year, season) > end ? instantAt(year, season) : end
+}
+
+/** Whether the work has sown this crop, not into it. Clover and what stands for years counts for all that it was entered for. */
+export function isFoundedBy(crop: Readonly<FieldCrop>, work: Activity): boolean {
+  const { crop_id: cropId } = crop
+  const isAnew = isSownAnew({ cropId, isMown: isCloverOrGrass(cropId) })
+  return isAnew && work.from_date < sownUntil(crop) && seedsOf(work).some(seed => isSownWith(crop, seed))
+}
+
+/** Headlands that were left out count as sown. */
+export const isSownOnAll = (share: number): boolean => fitBeside(1 / share)
+
+/** How much of the land that a crop was entered for it stands on. */
+export interface SownPart {
+  /** 1 is all of it. */
+  share: number
+  /** Of the hectares of the crop's entry those that a work on some land counts for. */
+  hectaresFor(work: Pick<CropActivityRow, 'activity_id' | 'coveredAreaHa'>, land: FieldInBook, entered: number): number
+}
+
+export function sownPart(
+  { field, crop, isSowing }: FieldAndCrop,
+  works: readonly ActivityShare[],
+  areas: AreasOnDay,
+): SownPart {
+  const sowings = works.filter(({ activity }) => activity.activity_type === ActivityType.PLANTING)
+  const founded = crop && !isSowing ? sowings.filter(({ activity }) => isFoundedBy(crop, activity)) : []
+  if (!founded.length) return ON_ALL
+  const day = new Date(Math.min(...founded.map(({ activity }) => activity.from_date.getTime())))
+  const sown = shareSown(field, day, sowings, areas)
+  if (!sown || isSownOnAll(sown)) return ON_ALL
+
+  const shareOn = (land: FieldInBook) => (mayBeAllSown(land, sowings) ? 1 : sown)
+  // on the bare field people work all of it in several goes, the last one right before the drill; later on they come back to
+  // what they have sown
+  const bareUntil = endOfDay(day)
+  const inGoes = hectaresInGoes(works.filter(({ activity }) => activity.from_date <= bareUntil))
+  return {
+    share: shareOn(field),
+    // what was spread on more than the crop has was spread beside it too
+    hectaresFor: ({ activity_id, coveredAreaHa }, land, entered) =>
+      Math.min(entered, Math.max(entered * shareOn(land), inGoes.get(activity_id) ?? coveredAreaHa)),
+  }
+}
+
+const ON_ALL: SownPart = { share: 1, hectaresFor: (_work, _land, entered) => entered }
+
+/** What else was sown there counts too, as nobody knows which of them was fertilised. */
+function shareSown(field: FieldInBook, day: Date, sowings: readonly ActivityShare[], areas: AreasOnDay): number {
+  // mustard of the autumn before has made way
+  const since = addDays(day, -SOWN_WITHIN)
+  return sowings.reduce((sum, work) => {
+    if (work.activity.from_date < since) return sum
+    const { coveredAreaHa, fieldAreaHa } = activityRow(field, work, areas)
+    return sum + (fieldAreaHa ? coveredAreaHa / fieldAreaHa : 1)
+  }, 0)
+}
+
+/**
+ * Whether the crop may be on all of some land, though it was sown on a part: the field was divided since, most likely where the
+ * crop ends.
+ */
+function mayBeAllSown({ _id, size = 0 }: FieldInBook, sowings: readonly ActivityShare[]): boolean {
+  const hectares = sowings.reduce((sum, { activity, land }) => sum + getCoveredArea(activity, land._id), 0)
+  return sowings.every(({ land }) => land._id !== _id) && hectares >= MEASURED * size
+}
+
+/** Hectares that were worked in all the goes of each work, by the ids of these. */
+function hectaresInGoes(works: readonly ActivityShare[]): ReadonlyMap<string, number> {
+  const hectares = new Map<Activity, number>()
+  for (const { activity, land, part } of works)
+    hectares.set(activity, (hectares.get(activity) ?? 0) + getCoveredArea(activity, land._id) * part)
+  return workedInGoes(
+    [...hectares.keys()],
+    activity => hectares.get(activity)!,
+    () => true,
+  )
+}
