@@ -7,7 +7,7 @@ import {
   onResized,
   onReturned,
 } from '../../fields/data/hangsOnField.ts'
-import { wholeOf } from '../../fields/data/endedFields.ts'
+import { uncutFieldOf } from '../../fields/data/endedFields.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { hasNotedWrong, hectaresOn } from '../../fields/data/pastLand.ts'
 import { mayBeOtherLand } from '../../fields/data/sizeChange.ts'
@@ -42,7 +42,7 @@ hangsOnField<Activity>({
   merged: (activity, merger) =>
     pass(activity, areas => {
       const joined = areas.filter(onAnyOf(merger.fields)).map(({ land_area_id, covered_area }) => ({
-        land_area_id: wholeOf(Fields.findOne(owned(land_area_id))!),
+        land_area_id: uncutFieldOf(Fields.findOne(owned(land_area_id))!),
         covered_area,
       }))
       return onMerged(areas, merger).map(area => (area.land_area_id === merger.made._id ? { ...area, joined } : area))

@@ -43,11 +43,7 @@ export function drawnApart<F extends FieldOfBlock>(
 ): DrawnApart<F>[] {
   const { polygon: outline, size = 0 } = asked
   if (!outline || !size || !mayBeOtherLand(storedHectares(outline), size)) return []
-  // an outline that bears out the hectares is all of this one field
-  const isShared = measuredHectares(outline, size) !== size
-  const onBlock = [...fields].filter(
-    field => field.size && (same(field.polygon, outline) || (isShared && areOnOneBlock(field, asked))),
-  )
+  const onBlock = besideOnBlock(asked, fields)
   const fieldsIn = (land: Land) => onBlock.filter(({ polygon }) => polygon && liesIn(polygon, land))
   const sharing = fieldsIn(outline)
   if (sharing.length > 1) return borderBetween(sharing, outline, parts)?.drawn ?? []
@@ -60,6 +56,27 @@ export function drawnApart<F extends FieldOfBlock>(
     return (rest && borderBetween(fieldsIn(block), block, [part, rest])) ?? []
   })
   return leastOff(borders)?.drawn ?? []
+}
+
+/** The other fields that lie on a field's land as long as there is no border between them. */
+export const notDrawnApart = <F extends FieldOfBlock>(asked: F, fields: Iterable<F>): F[] =>
+  besideOnBlock(asked, fields).filter(
+    ({ _id, polygon }) =>
+      _id !== asked._id &&
+      !!polygon &&
+      !!asked.polygon &&
+      (liesIn(polygon, asked.polygon) || liesIn(asked.polygon, polygon)),
+  )
+
+/** The fields that may lie on a field's outline too, and itself. */
+function besideOnBlock<F extends FieldOfBlock>(asked: F, fields: Iterable<F>): F[] {
+  const { polygon: outline, size = 0 } = asked
+  if (!outline) return []
+  // an outline that bears out the hectares is all of this one field
+  const isShared = measuredHectares(outline, size) !== size
+  return [...fields].filter(
+    field => field.size && (same(field.polygon, outline) || (isShared && areOnOneBlock(field, asked))),
+  )
 }
 
 const liesIn = (land: Land, other: Land) =>

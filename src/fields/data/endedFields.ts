@@ -1,7 +1,8 @@
-import { Failure, owned, ownedAlive, ownedWhere, type Selector } from '../../platform/data.ts'
+import { Failure, owned, ownedAlive, ownedWhere } from '../../platform/data.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { yearReaped } from '../../crops/data/annualCrops.ts'
 import { type Field, Fields } from './fieldRecords.ts'
+import { BECAME, MADE_OF, nextTo, notTakenBack, relativesOf } from './relatives.ts'
 
 /** The field as it is, for whoever changes it. One that has ended stays as the seasons and record books know it. */
 export function fieldToChange(_id: string): Field {
@@ -36,48 +37,15 @@ const LINKED = {
   returned: 1,
 } as const
 
-/** Finds the fields that one was made of; `becameOf` those that took its place. */
-const madeOf = ({ _id, previous_field_id }: Linked): Selector[] => [
-  { joined_into: _id },
-  ...(previous_field_id ? [{ _id: previous_field_id }] : []),
-]
-const becameOf = ({ _id, joined_into }: Linked): Selector[] => [
-  { previous_field_id: _id },
-  ...(joined_into ? [{ _id: joined_into }] : []),
-]
-
-/** All that a field was made of, or became, step by step; also through archived ones, whose own parts may still be there. */
-function relatives(field: Linked, next: typeof madeOf, known = new Set([field._id])): Linked[] {
-  const found = Fields.find(ownedWhere({ $and: [{ $or: next(field) }] }), { fields: LINKED })
-    .fetch()
-    .filter(({ _id }) => !known.has(_id))
-  for (const { _id } of found) known.add(_id)
-  return found.flatMap(each => [each, ...relatives(each, next, known)])
-}
-
 /** Since when the farm has known the field, or what that was divided or joined from. */
 export const firstKnown = (field: Linked): Date =>
-  new Date(Math.min(...[field, ...relatives(field, madeOf)].map(({ created }) => created.getTime())))
-
-type Later = Pick<Field, 'archived' | 'valid_from' | 'created'>
-
-/** A division that was taken back is over, though its archived parts still name what they were made of. */
-export function notTakenBack<F extends Later>(
-  { valid_to: end, returned }: Pick<Field, 'valid_to' | 'returned'>,
-  next: readonly F[],
-): F[] {
-  const latest = Math.max(...next.map(({ created }) => Number(created)))
-  // the field has gone on after these began, or was divided anew, or took its place again
-  const isOver = ({ archived, valid_from, created }: F) =>
-    !!archived && (!end || valid_from < end || Number(archived) < latest || (!!returned && created <= returned))
-  return next.filter(each => !isOver(each))
-}
+  new Date(Math.min(...[field, ...relativesOf([field], MADE_OF)].map(({ created }) => created.getTime())))
 
 /** What took the field's place when it ended, archived or not. */
 export function successorsOf(field: Linked): Linked[] {
   const end = field.valid_to
   if (!end) return []
-  const next = Fields.find(ownedWhere({ $and: [{ $or: becameOf(field) }] }), { fields: LINKED })
+  const next = Fields.find(nextTo([field], [BECAME]), { fields: LINKED })
     .fetch()
     .filter(({ valid_from }) => valid_from >= end)
   return notTakenBack(field, next)
@@ -87,18 +55,22 @@ export function successorsOf(field: Linked): Linked[] {
 export const isGivenUpBefore = (year: number, field: Linked): boolean =>
   !!field.valid_to && yearReaped(dayOf(field.valid_to)) < year && !successorsOf(field).length
 
-/** Land that was cut off a field only to be joined with that of others at once, or joined only to be divided anew. */
+/**
+ * Land for an instant: what fields give to a new one, or have together before others divide it anew, is a field itself on the way
+ * there. It begins and ends at one instant and is archived, but crops, groups and plans pass through it as through any other, and
+ * the crops stay on record there: by that what is put right later finds its way.
+ */
 export const isForAnInstant = ({ valid_from, valid_to }: Pick<Linked, 'valid_from' | 'valid_to'>) =>
   Number(valid_to) === Number(valid_from)
 
-/** Whether crops can be put right there: also on land that was there for an instant, with which they went on to other fields. */
+/** Whether crops can be put right there: also on land for an instant, though it is archived. */
 export function mayHaveCrops(fieldId: string): boolean {
   const field = Fields.findOne(owned(fieldId), { fields: LINKED })
   return !!field && (!field.archived || isForAnInstant(field))
 }
 
 /** The field, or the one that its land was cut off for an instant. */
-export const wholeOf = (field: Pick<Linked, '_id' | 'valid_from' | 'valid_to' | 'previous_field_id'>): string =>
+export const uncutFieldOf = (field: Pick<Linked, '_id' | 'valid_from' | 'valid_to' | 'previous_field_id'>): string =>
   (isForAnInstant(field) && field.previous_field_id) || field._id
 
 /**
@@ -120,7 +92,7 @@ function endedWith(field: Linked, next: readonly Linked[]): { wholes: string[]; 
     const parts = dividedWith(former.filter(isForAnInstant))
     const isThere = _id !== joinedId && !Fields.findOne(owned(_id), { fields: LINKED })?.archived
     if (isThere || parts.some(({ archived }) => !archived)) return alone
-    for (const each of former) wholes.add(wholeOf(each))
+    for (const each of former) wholes.add(uncutFieldOf(each))
     for (const { joined_into } of parts.filter(isForAnInstant)) if (joined_into) joined.add(joined_into)
     became.push(...parts)
   }
@@ -171,8 +143,8 @@ export function lastOnLand(
 
 /** Land that was divided or joined would count twice if what it was and what it became were there at one time. */
 export function mustHaveItsLand(field: Linked): void {
-  const isThere = ({ archived, valid_from, valid_to }: Linked) =>
+  const isThere = ({ archived, valid_from, valid_to }: Readonly<Linked>) =>
     !archived && (!field.valid_to || valid_from < field.valid_to) && (!valid_to || valid_to > field.valid_from)
-  if ([...relatives(field, madeOf), ...relatives(field, becameOf)].some(isThere))
+  if ([...relativesOf([field], MADE_OF), ...relativesOf([field], BECAME)].some(isThere))
     throw new Failure(501, 'fields.landIsTaken')
 }

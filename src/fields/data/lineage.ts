@@ -1,9 +1,9 @@
 import { type Day, dayOf } from '../../core/data/dates.ts'
-import { addUnder, owned, ownedWhere, type Selector } from '../../platform/data.ts'
+import { addUnder, owned, ownedWhere } from '../../platform/data.ts'
 import { FieldCrops } from './cropRecords.ts'
-import { notTakenBack } from './endedFields.ts'
 import { type Field, Fields, withoutOutline } from './fieldRecords.ts'
 import { areOnOneBlock, hectaresAtFirst } from './pastLand.ts'
+import { BECAME, MADE_OF, notTakenBack, relativesOf } from './relatives.ts'
 import { alive } from './validity.ts'
 
 /** Land of one field that is another's since. */
@@ -24,13 +24,7 @@ export interface Lineage {
 
 /** The past and the future of fields: how their land was divided and joined, by its hectares. */
 export function lineageOf(fields: readonly Readonly<Field>[]): Lineage {
-  const known = new Map(fields.map(field => [field._id, field]))
-  const learn = (found: readonly Readonly<Field>[]) => {
-    const unknown = found.filter(({ _id }) => !known.has(_id))
-    for (const field of unknown) known.set(field._id, field)
-    return unknown
-  }
-  for (let next = fields; next.length;) next = learn(linkedTo(next, known))
+  const known = new Map([...fields, ...relativesOf(fields, MADE_OF, BECAME)].map(field => [field._id, field]))
 
   const links = new Links()
   const named = [...known.values()].flatMap(field => {
@@ -44,8 +38,10 @@ export function lineageOf(fields: readonly Readonly<Field>[]): Lineage {
   }
   const unlinked = [...known.values()].filter(field => !links.before(field._id).length)
   const joined = joinedLongAgo(unlinked).filter(([former]) => !links.after(former._id).length)
-  learn(joined.map(([former]) => former))
-  for (const [former, field] of joined) links.add(former._id, field._id)
+  for (const [former, field] of joined) {
+    known.set(former._id, former)
+    links.add(former._id, field._id)
+  }
 
   const order = formerFirst([...known.keys()], links).map(id => known.get(id)!)
   const passings = order.flatMap(from => {
@@ -119,18 +115,6 @@ class Links {
   after(id: string): string[] {
     return [...(this.later.get(id) ?? [])]
   }
-}
-
-function linkedTo(
-  fields: readonly Readonly<Field>[],
-  known: ReadonlyMap<string, Readonly<Field>>,
-): readonly Readonly<Field>[] {
-  const ids = fields.map(field => field._id)
-  const named = fields.flatMap(({ previous_field_id, joined_into }) => [previous_field_id ?? '', joined_into ?? ''])
-  const unknown = named.filter(id => id && !known.has(id))
-  const linked: Selector[] = [{ previous_field_id: { $in: ids } }, { joined_into: { $in: ids } }]
-  if (unknown.length) linked.push({ _id: { $in: unknown } })
-  return Fields.find(ownedWhere({ $and: [{ $or: linked }] }), withoutOutline).frozen()
 }
 
 /**

@@ -12,7 +12,7 @@ import { FieldBuffers } from './buffers.ts'
 import { type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
 import { countsFrom, harvestYear, onNewLand } from './cropReports.ts'
 import { haveAll, partsOfCrops } from './cropsBeside.ts'
-import { isForAnInstant } from './endedFields.ts'
+import { isForAnInstant, uncutFieldOf } from './endedFields.ts'
 import { Fields, withoutOutline } from './fieldRecords.ts'
 import {
   type FieldsGroup,
@@ -23,6 +23,7 @@ import {
   withoutOutlines,
 } from './groupRecords.ts'
 import { cropsOnFields, grownByGroup, sowOnFields } from './grownCrops.ts'
+import { cameFrom } from './lateCrops.ts'
 import { beginningOf, isOfGroup } from './passedOnCrops.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 import { validAt } from './validity.ts'
@@ -52,7 +53,7 @@ function keepWhole<M extends { covered_area?: number | undefined }>(record: M, {
   return { ...record, covered_area: isOther ? Math.max(size, covered_area) : size }
 }
 
-/** There a crop stays on record all the same: by that it is found again on the land with which it went on. */
+/** There a crop stays on record, though it has had no time of its own. */
 function wasForAnInstant({ land_area_id = '', valid_from }: FieldCrop, at: Date): boolean {
   const field = Fields.findOne(owned(land_area_id), withoutOutline)
   return !!field && isForAnInstant(field) && same(valid_from, at)
@@ -126,6 +127,63 @@ function wasThere({ created, land_area_id = '' }: FieldCrop, told: Date): boolea
   return !returned || returned < told || created < returned
 }
 
+/** Whether a crop came to what fields have been `since` with land of others alone, which are not back with them. */
+function cameWithOther(crop: FieldCrop, wholes: readonly Plot[], since: readonly Plot[]): boolean {
+  const isOn = (land: readonly Plot[]) => land.some(({ _id }) => _id === crop.land_area_id)
+  if (!isOn(since)) return !isOn(wholes)
+  const former = cameFrom(crop)
+  return former.length > 0 && former.every(each => cameWithOther(each, wholes, since))
+}
+
+/** Hectares of crops that stood on some land. */
+function hectaresOn(land: readonly Plot[], crops: readonly FieldCrop[]): number {
+  const sizeOf = (id: string | undefined) => land.find(({ _id }) => _id === id)?.size ?? 0
+  return crops.reduce((sum, each) => sum + (each.covered_area ?? sizeOf(each.land_area_id)), 0)
+}
+
+/** The record of a crop that `stayed` with its field until others took the place of that, or what a new one is to say. */
+type CropBack = { stayed: FieldCrop } | { stayed?: undefined; begun: Partial<FieldCrop>; hectares: number | undefined }
+
+/** What a field that is there again has of a crop which stands on what it had become; nothing where it has that already. */
+function cropBack(crop: FieldCrop, { field, wholes, parts, meanwhile, at, told }: Return): CropBack | undefined {
+  if (crop.parent_id) return undefined
+  const since = [...parts, ...meanwhile]
+  // parts that begin with a year have what grows in that
+  const passedOn = new Date(at.getTime() + 1)
+  const year = harvestYear(crop, passedOn)
+  const grownOn = (plots: readonly Plot[]) =>
+    FieldCrops.find({ land_area_id: { $in: plots.map(({ _id }) => _id) }, crop_id: crop.crop_id, parent_id: null })
+      .fetch()
+      .filter(other => harvestYear(other, passedOn) === year)
+
+  const alive = grownOn(since).filter(({ archived }) => !archived)
+  // what went on has a record on the land where it went, and what a group grew is the group's again
+  const isTwin = (one: FieldCrop) =>
+    (parts.some(({ _id }) => _id === one.land_area_id) || !(one.passed_on || isKeptFromGroup(one))) &&
+    !cameWithOther(one, wholes, since)
+  // of one that all parts have, the first speaks for all
+  if (alive.find(isTwin)?._id !== crop._id) return undefined
+
+  const before = grownOn(wholes).filter(other =>
+    other.archived
+      ? other.created < told && other.archived >= at
+      : other.land_area_id === field._id || wasThere(other, told),
+  )
+  const own = before.filter(({ land_area_id }) => land_area_id === field._id)
+  const stayed = own.find(({ archived }) => !archived)
+  if (stayed) return stayed.passed_on ? { stayed } : undefined
+  // what only grew on a field that had been joined with this one is not for this one
+  if (before.length && !own.length) return undefined
+
+  const places = before.length ? wholes.filter(({ _id }) => before.some(each => each.land_area_id === _id)) : wholes
+  const all = places.reduce((sum, place) => sum + (place.size ?? 0), 0)
+  const { size = 0 } = field
+  const hectares = hectaresOn(since, alive.filter(isTwin)) * returning(wholes, parts) * (all ? size / all : 1)
+  const isWhole = hectares >= size || !mayBeOtherLand(size, hectares)
+  const { valid_from, show_first_year_in_report } = beginningOf(crop, alive)
+  return { begun: { valid_from, show_first_year_in_report }, hectares: isWhole ? undefined : hectares }
+}
+
 hangsOnField({
   collection: FieldCrops,
   by: 'land_area_id',
@@ -161,43 +219,10 @@ hangsOnField({
     else growToo(crop, { land_area_id: made._id, ...since, covered_area: hectares })
     leave(crop, at)
   },
-  returned(crop, { field, wholes, parts, meanwhile, at, told }) {
-    if (crop.parent_id) return
-    const since = [...parts, ...meanwhile]
-    // parts that begin with a year have what grows in that
-    const passedOn = new Date(at.getTime() + 1)
-    const year = harvestYear(crop, passedOn)
-    const grownOn = (plots: readonly Plot[]) =>
-      FieldCrops.find({ land_area_id: { $in: plots.map(({ _id }) => _id) }, crop_id: crop.crop_id, parent_id: null })
-        .fetch()
-        .filter(other => harvestYear(other, passedOn) === year)
-    const alive = grownOn(since).filter(({ archived }) => !archived)
-    // what went on has a record on the land where it went, and what a group grew is the group's again
-    const twins = alive.filter(
-      one => parts.some(({ _id }) => _id === one.land_area_id) || !(one.passed_on || isKeptFromGroup(one)),
-    )
-    // of one that all parts have, the first speaks for all
-    if (twins[0]?._id !== crop._id) return
-    const before = grownOn(wholes).filter(other =>
-      other.archived
-        ? other.created < told && other.archived >= at
-        : other.land_area_id === field._id || wasThere(other, told),
-    )
-    const own = before.filter(({ land_area_id }) => land_area_id === field._id)
-    const stayed = own.find(({ archived }) => !archived)
-    if (stayed?.passed_on) growAgain(stayed, crop)
-    // what only grew on a field that had been joined with this one is not for this one
-    if (stayed || (before.length && !own.length)) return
-    const sizeOf = (id: string | undefined, plots: readonly Plot[]) => plots.find(({ _id }) => _id === id)?.size ?? 0
-    const hectares = twins.reduce((sum, each) => sum + (each.covered_area ?? sizeOf(each.land_area_id, since)), 0)
-    const places = before.length ? wholes.filter(({ _id }) => before.some(each => each.land_area_id === _id)) : wholes
-    const { size = 0 } = field
-    const all = places.reduce((sum, place) => sum + (place.size ?? 0), 0)
-    const covered_area = hectares * returning(wholes, parts) * (all ? size / all : 1)
-    const isWhole = covered_area >= size || !mayBeOtherLand(size, covered_area)
-    const { valid_from, show_first_year_in_report } = beginningOf(crop, alive)
-    const begun = { valid_from, show_first_year_in_report }
-    growToo(crop, { land_area_id: field._id, ...begun, covered_area: isWhole ? undefined : covered_area })
+  returned(crop, what) {
+    const back = cropBack(crop, what)
+    if (back?.stayed) growAgain(back.stayed, crop)
+    else if (back) growToo(crop, { land_area_id: what.field._id, ...back.begun, covered_area: back.hectares })
   },
   corrected(crop, correction, crops) {
     const { field, size } = correction
@@ -328,10 +353,22 @@ hangsOnField({
   returned(group, what) {
     takeSeasonsBack(group, what)
     const before = membersOn(group, new Date(what.at.getTime() - 1))
-    const had = what.wholes.filter(({ _id }) => before.some(member => member.land_area_id === _id))
-    setMembers(group, what.at, members =>
-      onReturned(members, what, had.length ? had : what.wholes).map(member => asMeasuredBefore(member, before)),
-    )
+    const wasMember = (id: string) => before.some(member => member.land_area_id === id)
+    const had = what.wholes.filter(({ _id }) => wasMember(_id))
+    const isAmong = (fields: readonly Plot[], id: string) => fields.some(({ _id }) => _id === id)
+    /** What the group has only as land of another member, which is not back, waits for that. */
+    function isOfOther({ land_area_id }: Member): boolean {
+      if (!isAmong(what.parts, land_area_id)) return false
+      const givers = Fields.find(ownedWhere({ joined_into: land_area_id }), withoutOutline)
+        .map(uncutFieldOf)
+        .filter(wasMember)
+      return givers.length > 0 && !givers.some(id => isAmong([...what.wholes, ...what.meanwhile], id))
+    }
+    setMembers(group, what.at, members => {
+      const own = members.filter(member => !isOfOther(member))
+      const back = onReturned(own, what, had.length ? had : what.wholes)
+      return [...members.filter(isOfOther), ...back.map(member => asMeasuredBefore(member, before))]
+    })
   },
   corrected(group, correction) {
     const right = <M extends Member>(members: readonly M[]) =>

@@ -16,6 +16,10 @@ test('a crop that grew on through two divisions is one, and began on the first f
   expect(begunOn(barley, all)).toEqual(sown)
   // the former field's own page has the same crop without its continuation
   expect(eachOnce(all.slice(0, 2))).toHaveLength(2)
+  // a part turned out to have had another crop: the barley went on beside it
+  const whole = all.slice(0, 2).map(crop => ({ ...crop, land_area_id: 'whole' }))
+  const rye = { ...grown('rye', first!, end!), land_area_id: 'part' }
+  expect(eachOnce([...whole, rye], ['whole'])).toEqual([whole[0], rye])
 })
 
 test('what a part of a divided field has by its group is one crop, though the former field has kept it', () => {

@@ -1,7 +1,7 @@
 import type { FieldCrop } from './cropRecords.ts'
 
 type Grown = Pick<FieldCrop, 'crop_id' | 'valid_from' | 'valid_to' | 'passed_on'> &
-  Partial<Pick<FieldCrop, 'land_area_id' | 'land_areas_group_id'>>
+  Partial<Pick<FieldCrop, 'land_area_id' | 'land_areas_group_id' | 'kept_of'>>
 
 const goesOnAs = (crop: Grown, next: Grown) =>
   !!crop.passed_on && next.crop_id === crop.crop_id && Number(next.valid_from) === Number(crop.valid_to)
@@ -14,11 +14,12 @@ export const isOfGroup = (crop: Grown, ofGroup: Grown) =>
 
 /**
  * Each crop once: one that grew on through a division has a record on the former field and one on the part, and the former
- * field has kept what it grew by a group too.
+ * field has kept what it grew by a group too. What went on from there to other parts alone has not grown here.
  */
 export const eachOnce = <C extends Grown>(crops: readonly C[], former: readonly string[] = []): C[] =>
   crops.filter(crop => {
     const isFormer = !!crop.land_area_id && former.includes(crop.land_area_id)
+    if (isFormer && crop.passed_on && !crop.kept_of) return false
     return !crops.some(other => goesOnAs(crop, other) || (isFormer && isOfGroup(crop, other)))
   })
 

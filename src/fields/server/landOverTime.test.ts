@@ -833,6 +833,43 @@ test.each<[what: string, crops: string[], change: (farm: Farm, fields: Field[]) 
 )
 
 test.each([
+  { other: 'goes on with less', ends: false },
+  { other: 'had been given up', ends: true },
+])('a field that gave land to a new one is back without what the other giver had, which $other', async ({ ends }) => {
+  const { farm, onFarm } = await neighbours(`sama${ends}`)
+  const { jana, field } = farm
+  const other = onFarm().find(({ name }) => name === 'Za Humny')!
+  const land_areas = [{ land_area_id: other._id, covered_area: other.size }]
+  await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Hon', land_areas })
+  const inGroup = () =>
+    FieldsGroups.findOne({ user_id: jana.userId })!.land_areas.flatMap(member => {
+      const { name, archived } = Fields.findOne(member.land_area_id)!
+      return archived ? [] : `${name} ${are(member.covered_area)}`
+    })
+  if (ends) {
+    const valid_to = new Date('2026-10-15T23:59:59.999')
+    await jana.call('Orvana_Fields_UpdateFieldValidity', { _id: other._id, valid_from, valid_to })
+  }
+  later()
+  await saveList(farm, fields => [
+    ...fields.map(each => ({ ...each, size: each.size - (each.name === 'U Mlýna' ? 2 : 3) })),
+    { name: 'Klín', size: 5 },
+  ])
+  const takeBack = async (_id: string, stays: string) => {
+    for (const each of onFarm())
+      if (each.name !== stays) await jana.call('Orvana_Fields_ArchiveField', { _id: each._id })
+    await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from })
+    later()
+  }
+  await takeBack(field, 'Za Humny')
+  expect((await seasonOf(farm, 2027)).crops).toEqual(['barley 9.76', ...(ends ? [] : ['wheat 11.64'])])
+  expect(inGroup()).toEqual(['Za Humny 11.64'])
+  await takeBack(other._id, 'U Mlýna')
+  expect((await seasonOf(farm, 2027)).crops).toEqual(['barley 9.76', 'wheat 14.64'])
+  expect(inGroup()).toEqual(['Za Humny 14.64'])
+})
+
+test.each([
   { when: 'on the same day', days: 0 },
   { when: 'later', days: 3 },
 ])(

@@ -1,7 +1,8 @@
 import { computed, nextTick, ref } from 'vue'
 import { partsOf } from '../../core/data/geometry/index.ts'
+import { notDrawnApart } from '../../fields/data/drawnApart.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
-import { same, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
+import { userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { getLastActivityOfField } from '../../activities/data/lastOnField.ts'
 import { directionsTo } from '../data/directions.ts'
@@ -92,10 +93,10 @@ export function fieldWindow(screen: MapScreen, farm: FarmFields, editing: Outlin
   }
   const mayEditCrops = () => !!crops.name.value && ['fields.edit', 'crops.edit'].some(userIsInRoleOrIsCompanyAdmin)
 
-  /** Fields that began in the list of a block have all its outline until somebody draws theirs, and one hides the others. */
+  /** Fields that began in the list of a block lie on land of others until somebody draws a border, and one hides the others. */
   const alike = computed(() => {
-    const { _id, polygon } = state.showFieldDetailModal ?? {}
-    return polygon ? [...farm.fields.values()].filter(other => other._id !== _id && same(other.polygon, polygon)) : []
+    const field = state.showFieldDetailModal
+    return field ? notDrawnApart(field, farm.fields.values()) : []
   })
 
   /** What the window is given beside its field. */
