@@ -14,9 +14,10 @@ type Fuelled = Pick<Activity, '_id' | 'fuel' | 'refueling_id'>
 type Amount = NonNullable<FuelShare['former']>
 
 const { DO_NOT_USE_STORE, CREATE_NEW_STORE_SELECT_VALUE } = StoreItems
-const notOurs: readonly unknown[] = [undefined, null, '', DO_NOT_USE_STORE, CREATE_NEW_STORE_SELECT_VALUE]
+const notOurs: readonly unknown[] = [null, '', DO_NOT_USE_STORE, CREATE_NEW_STORE_SELECT_VALUE]
 /** Diesel out of a tank of the farm's own, and not from a filling station. */
-export const isFromOwnTank = ({ fuel }: Pick<Activity, 'fuel'>): boolean => !notOurs.includes(fuel?.store_item_id)
+export const isFromOwnTank = ({ fuel }: Pick<Activity, 'fuel'>): boolean =>
+  !notOurs.includes(fuel?.store_item_id ?? null)
 
 /** What the work has got of the filling that told last, as long as that is what it says. */
 export function shareOf({ _id, fuel, refueling_id }: Fuelled, filling?: Refuelling): FuelShare | undefined {
@@ -50,16 +51,21 @@ export function keepApart(work: Activity): void {
   if (typeof work.fuel?.consumed !== 'number' || (isFromOwnTank(work) && shareOf(work))) work.refueling_id = undefined
 }
 
+/** No machine does more on one filling: of a longer list, as after years without any, the last ones have burned it. */
+const MOST_FUELLED = 300
+
 /**
  * A machine's finished work that ended after one time and until another, and wasn't done on the farm's own diesel.
  * Whoever names another farm's machine has no part in what it has filled up.
  */
 export function fuelledWork({ _id, company_id, user_id }: Machine, after: Date, until: Date): Activity[] {
   const during = { machine_id: _id, to_date: { $gt: after, $lte: until } }
-  return Activities.find(all(during, live, confirmed, notPlanned), { sort: { to_date: 1 } })
+  const ours = { $or: [{ user_id }, ...(company_id ? [{ company_id }] : [])] }
+  const filledUp = { 'fuel.store_item_id': { $in: notOurs } }
+  const last = { sort: { to_date: -1 }, limit: MOST_FUELLED } as const
+  return Activities.find(all(during, live, confirmed, notPlanned, ours, filledUp), last)
     .fetch()
-    .filter(work => work.user_id === user_id || (!!company_id && work.company_id === company_id))
-    .filter(work => !isFromOwnTank(work))
+    .reverse()
 }
 
 /** What a filling station has measured, or what stood there before it did. Stocks have no part in it. */

@@ -6,10 +6,11 @@ import { keepApart } from '../../activities/data/fuelOfActivity.ts'
 import { type Machine, Machines } from '../../machines/data/machineRecords.ts'
 import { Failure, same, type Selector, t } from '../../platform/data.ts'
 import { PLACES, Refueling } from '../data/refueling.ts'
-import { Changes, pairByKeys } from './pairing.ts'
-import { spreadFuel } from './spreading.ts'
+import { Changes } from './pairing.ts'
+import { pairByKeys, spreadAll } from './sharing.ts'
 
-// Whichever way work, machines, people and settings are saved, diesel is shared by what holds then, in the same transaction.
+// Whichever way work, machines, people and settings are saved, diesel is shared by what holds then: in the same transaction,
+// unless that would be the work of years.
 
 /** What decides about the litres of a work. */
 const burning = (work: Activity | undefined) =>
@@ -49,7 +50,7 @@ const keysIn = (keys: readonly (string | undefined)[], places: readonly string[]
 
 function pairMachine({ _id, company_id, refueling_machine_pairing_key: key }: Machine, former?: string): void {
   if (company_id && (key || former))
-    pairByKeys(company_id, { $or: [{ 'machine._id': _id }, ...keysIn([key, former], PLACES)] })
+    pairByKeys(company_id, { $or: [{ 'machine._id': _id }, ...keysIn([key, former], PLACES)] }, _id)
 }
 /** Whoever may change some machines alone takes no key from the others, and none of their fillings by it. */
 function mustBeFree({ _id, company_id, refueling_machine_pairing_key: key }: Machine): void {
@@ -95,6 +96,5 @@ Users.after.update.push(({ _id, companyId, profile, deleted }, before) => {
 Companies.after.update.push(({ _id, profile }, before) => {
   const threshold = ({ refueling_settings }: NonNullable<typeof profile>) =>
     refueling_settings?.merge_transactions_threshold ?? null
-  if (threshold(profile ?? {}) === threshold(before.profile ?? {})) return
-  for (const machineId of Refueling.distinct('machine._id', { company_id: _id }) as string[]) spreadFuel(machineId)
+  if (threshold(profile ?? {}) !== threshold(before.profile ?? {})) spreadAll(_id)
 })

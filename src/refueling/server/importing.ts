@@ -24,8 +24,8 @@ export interface Taken {
 /** Takes in a delivery of any size. */
 export async function takeDelivery(company: Company, provider: Provider, delivered: Delivered[]): Promise<Taken> {
   const taken: Taken = { added: 0, changed: 0, same: 0 }
-  for await (const portion of inPortions(delivered, { items: PORTION })) {
-    const { added, changed, same } = takeFillings(company, provider, [...portion])
+  for await (const portion of inPortions(delivered, PORTION)) {
+    const { added, changed, same } = takeFillings(company, provider, portion)
     taken.added += added
     taken.changed += changed
     taken.same += same
@@ -34,11 +34,16 @@ export async function takeDelivery(company: Company, provider: Provider, deliver
 }
 
 /** Each filling is known by its station and its number there: what comes again changes nothing, or puts right what was. */
-export function takeFillings({ _id: company_id, user_id }: Company, provider: Provider, delivered: Delivered[]): Taken {
+export function takeFillings(
+  { _id: company_id, user_id }: Company,
+  provider: Provider,
+  delivered: Iterable<Delivered>,
+): Taken {
   const taken: Taken = { added: 0, changed: 0, same: 0 }
   transact(() => {
-    const [changes, pairOf] = [new Changes(), pairing(company_id)]
+    const pairOf = pairing(company_id)
     for (const { filling, cancelled, parsed, raw } of delivered) {
+      const changes = new Changes()
       const told = { ...DeliveredSchema.clean(filling), parsed_value: parsed, raw_data: raw }
       const stored = Refueling.findOne({ company_id, provider, id_trans: told.id_trans })
       if (stored && (stored.status === STATUS.REVERTED) === !!cancelled && isSame(stored, told)) {
@@ -61,8 +66,8 @@ export function takeFillings({ _id: company_id, user_id }: Company, provider: Pr
         changes.add(added)
         taken.added++
       }
+      changes.spread()
     }
-    changes.spread()
   })
   return taken
 }

@@ -2,15 +2,15 @@ import { Users } from '../../accounts/data/users.ts'
 import { getUserName } from '../../accounts/data/userNames.ts'
 import { type Machine, Machines } from '../../machines/data/machineRecords.ts'
 import { addUnder, same, type Selector } from '../../platform/data.ts'
-import { inPortions, transact } from '../../platform/server.ts'
+import { inPortions, type Running, transact } from '../../platform/server.ts'
 import { burnedUntil, firstOf } from '../data/keys.ts'
 import { PLACES, Refueling, type Refuelling } from '../data/refueling.ts'
 import { STATUS } from '../data/schemas/refueling.ts'
 import { faultOf, spreadFuel, takeBack, UNSHARED } from './spreading.ts'
 
 const MONTH = 31 * 86_400_000
-/** Fillings that are taken in or paired in one transaction. */
-export const PORTION = 25
+/** Fillings that are taken in or paired in one transaction: fewer where much work was done on each. */
+export const PORTION = { items: 25, ms: 20 }
 
 /** When each machine's fillings are others than before. */
 export class Changes {
@@ -47,33 +47,34 @@ export function pairing(company_id: string): (filling: Keyed) => Pair {
   return filling => ({ machine: machineOf(filling), user: userOf(filling) })
 }
 
-/** Every filling belongs to the machine and to the person whose key it names, also an older one. */
-export function pairByKeys(company_id: string, whose: Selector): void {
-  const fillings = Refueling.find({ $and: [{ company_id, ...living }, whose] }, { fields: WITHOUT_SOURCE }).fetch()
-  if (fillings.length) assign(fillings, pairing(company_id))
-}
+type PairOf = (filling: Refuelling) => Pair
 
-/** The same with all fillings of a farm, or some of them, however many these are. */
-export async function assignAll(asked: Selector, pairOf: (filling: Refuelling) => Pair): Promise<void> {
-  const found = Refueling.find({ $and: [living, asked] }, { sort: { trans_date: 1 }, fields: { _id: 1 } })
-  const ids = found.map(({ _id }) => _id)
-  for await (const portion of inPortions(ids, { items: PORTION }))
-    // somebody may have changed them since
-    assign(Refueling.find({ _id: { $in: [...portion] }, ...living }).fetch(), pairOf)
-}
 const living = { status: { $in: [STATUS.PAIRED, STATUS.STORED] } }
 const WITHOUT_SOURCE = { raw_data: 0, parsed_value: 0 } as const
 
-function assign(fillings: readonly Refuelling[], pairOf: (filling: Refuelling) => Pair): void {
-  transact(() => {
+/** All fillings of a farm or some of them, however many these are; `pairsNow` tells whose they are as the keys are at the time. */
+export async function assignAll(asked: Selector, pairsNow: () => PairOf, running?: Running<object>): Promise<void> {
+  for await (const portion of inPortions(fillingsOf(asked), PORTION)) {
+    if (running?.stopped()) return
+    transact(() => assign(portion, pairsNow()))
+  }
+}
+
+export const fillingsOf = (asked: Selector): readonly { _id: string }[] =>
+  Refueling.find({ $and: [living, asked] }, { sort: { trans_date: 1 }, fields: { _id: 1 } }).frozen()
+
+export function assign(fillings: Iterable<{ _id: string }>, pairOf: PairOf): void {
+  for (const { _id } of fillings) {
+    // somebody may have changed it since
+    const filling = Refueling.findOne({ _id, ...living }, { fields: WITHOUT_SOURCE })
+    if (!filling) continue
+    const pair = pairOf(filling)
+    const ofPair = ({ machine, user }: Pair) => [machine?._id, machine?.type, user?._id]
+    if (same(ofPair(pair), ofPair(filling))) continue
     const changes = new Changes()
-    for (const filling of fillings) {
-      const pair = pairOf(filling)
-      const ofPair = ({ machine, user }: Pair) => [machine?._id, machine?.type, user?._id]
-      if (!same(ofPair(pair), ofPair(filling))) change(filling, pair, changes)
-    }
+    change(filling, pair, changes)
     changes.spread()
-  })
+  }
 }
 
 /** What decides about the litres of a filling. */

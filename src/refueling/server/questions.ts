@@ -74,13 +74,19 @@ answer(RefuelingApi.moveUserKey, ({ from, to, key, before }) =>
 
 answer(RefuelingApi.resetMachineRefueling, ({ machine_id }) => {
   mustBeChangeable(machine_id)
-  return assignAll({ company_id: myCompany(), 'machine._id': machine_id }, ({ user }) => ({ machine: undefined, user }))
+  return assignAll({ company_id: myCompany(), 'machine._id': machine_id }, () => ({ user }) => ({
+    machine: undefined,
+    user,
+  }))
 })
 answer(RefuelingApi.resetUserRefueling, ({ user_id }) => {
   colleague(user_id)
-  return assignAll({ company_id: myCompany(), 'user._id': user_id }, ({ machine }) => ({ machine, user: undefined }))
+  return assignAll({ company_id: myCompany(), 'user._id': user_id }, () => ({ machine }) => ({
+    machine,
+    user: undefined,
+  }))
 })
-const pairAll = (company_id: string) => assignAll({ company_id }, pairing(company_id))
+const pairAll = (company_id: string) => assignAll({ company_id }, () => pairing(company_id))
 answer(RefuelingApi.processCompanyRefueling, () => pairAll(myCompany()))
 answer(RefuelingApi.processUserRefueling, ({ user_id }) => {
   colleague(user_id)

@@ -10,7 +10,7 @@ import { Activities } from '../../activities/data/activities.ts'
 import { Machines } from '../../machines/data/machines.ts'
 import { attachTrack, forget } from '../../machines/server/detection/records.ts'
 import { Users } from '../../platform/data.ts'
-import { asUser } from '../../platform/server.ts'
+import { asUser, startJobs, stopJobs } from '../../platform/server.ts'
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Refueling, type Refuelling } from '../data/refueling.ts'
@@ -306,6 +306,37 @@ test('a long delivery lets others in before it is whole', async () => {
   await new Promise(setImmediate)
   expect(Refueling.find({}).count()).toBeLessThan(200)
   expect(await delivery).toEqual({ added: 200, changed: 0, same: 0 })
+})
+
+test('of very much work on one filling the last has burned it', () => {
+  const many = Array.from({ length: 302 }, (_, i) => work(zetor, 40 + i, 1, { fuel: { consumed: 5, unit: 'l' } }))
+  const ends = () => [0, 1, 2, 301].map(place => fuelOf(many[place]!))
+  take(filling('c', 400, 300))
+  expect(ends()).toEqual([5, 5, 1, 1])
+  Activities.update(many[301], { $set: { archived: new Date() } })
+  expect(ends()).toEqual([5, 1, 1, 5])
+})
+
+test('the fillings of ten years follow a change a moment later', async () => {
+  const often = machine('chip-2')
+  const burned = [work(often, 49.5, 1), work(often, 50.5, 1)]
+  const many = Array.from({ length: 601 }, (_, i) => filling(`m${i}`, 40 + i, 10, { uk_device: 'chip-2' }))
+  await takeDelivery(farm.company(), 'fuelomat', [...many, filling('can', 50.2, 30, { uk_device: 'chip-2' })])
+  const litres = () => burned.map(fuelOf)
+  expect(litres()).toEqual([10, 10])
+  startJobs()
+  farm.mergeWithin(20)
+  expect(litres()).toEqual([10, 10])
+  await vi.waitFor(() => expect(litres()).toEqual([40, 10]), 10_000)
+  farm.mergeWithin(null)
+  await vi.waitFor(() => expect(litres()).toEqual([10, 10]), 10_000)
+  setKey(often, '')
+  expect(litres()).toEqual([10, 10])
+  await vi.waitFor(
+    () => expect([told('m600')?.machine, ...litres()]).toEqual([undefined, undefined, undefined]),
+    10_000,
+  )
+  stopJobs()
 })
 
 test('the list has diesel under all of its names, and calls machines as they are called now', async () => {

@@ -63,12 +63,8 @@ export function spreadFuel(machineId: string, from?: Date, to?: Date): void {
   const drives = worksByDriving(machine.type)
   const carried = new Set<string>()
   let begun = since
-  const works = refills.length ? fuelledWork(machine, begun ?? refills[0]!.at, refills.at(-1)!.at) : []
-  let place = 0
   for (const refill of refills) {
-    const first = place
-    while (works[place] && works[place]!.to_date <= refill.at) place++
-    const mine = works.slice(first, place).map(work => {
+    const mine = (begun ? fuelledWork(machine, begun, refill.at) : []).map(work => {
       const share = shareOf(work, fillings.get(work.refueling_id ?? ''))
       return { work, share, typed: isCorrected(work, share) }
     })
