@@ -1,9 +1,11 @@
 import { addDays, dayOf, localInstant } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { isAnnual } from '../../crops/data/annualCrops.ts'
 import { asEntered, isCloverOrGrass } from '../../crops/data/enteredCrops.ts'
 import { ALWAYS } from '../../crops/data/harvests.ts'
 import { isOnMeadow } from '../../crops/data/meadows.ts'
+import { summerBefore } from '../../crops/data/season.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
 import { cropsGrowing } from '../../fields/data/lateCrops.ts'
@@ -148,13 +150,17 @@ function cropOfSowing(
     const isOlder = sowings.every(({ day }) => dayOf(since) < dayOf(day))
     const onFormer = (id: string) =>
       FieldCrops.findByLandAreaIdWithGroups(id, addDays(since, -366), since, userId).fetch()
-    const grown = isOlder ? [...former].flatMap(onFormer) : []
+    const grown = [...former].flatMap(onFormer)
+    // last year's crop was there before a sowing, also where the land was divided or joined only after that; not so clover: it may
+    // have been ploughed by then, though it has gone on with the land since
+    const wasThere = ({ crop_id, valid_from }: FieldCrop) =>
+      isOlder || (isAnnual({ cropId: crop_id }) && sowings.every(({ day }) => valid_from < summerBefore(day)))
     const growing = cropsGrowing({ fieldId: field._id, ...range }, userId)
     return growing
       .filter(crop => crop.land_area_id === field._id || !wasBrought(crop))
       .map(crop => {
-        const { valid_from, show_first_year_in_report } =
-          Number(crop.valid_from) === +since ? beginningOf(crop, grown) : crop
+        const begun = Number(crop.valid_from) === +since ? beginningOf(crop, grown) : crop
+        const { valid_from, show_first_year_in_report } = wasThere(begun) ? begun : crop
         const { share, isOnWhole } = asEntered(crop, field)
         return {
           ...crop,

@@ -137,9 +137,9 @@ function growsUnder(crop: Recorded, sowing: Sowing): boolean {
   return isCover && isOfHarvest && isThere && isBelow && staysForYears(crop.crop_id) && !isOfGroup(crop)
 }
 
-/** Whether a crop begins later, on the same land. */
+/** Whether a crop begins later, on the same land, and not only in a plan for the time of the sown one. */
 const isAfter = (crop: Recorded, sowing: Sowing): boolean =>
-  isLater(crop, sowing) && !isUnderOthers(crop, sowing) && !areBeside(crop, sowing)
+  isLater(crop, sowing) && !isUnderOthers(crop, sowing) && !areBeside(crop, sowing) && !isForYear(crop, sowing)
 
 /** Its last day there: it makes way for what begins later. Clover and grass stand until then. */
 function lastDayOfSown(sowing: Sowing, recorded: readonly Recorded[]): Date | undefined {
@@ -162,18 +162,26 @@ function wasHarvested(crop: Recorded, sowing: Sowing, harvests: readonly Reaping
   return isAnnual({ cropId: crop.crop_id }) && own.length > 0 && (areOnWhole([sowing]) || areOnWhole(own))
 }
 
-/** Whether it was only planned or declared for the year when something was sown in spring: nobody has told of its own sowing. */
-const isForYear = ({ crop_name, valid_from, sown }: Recorded, day: Date): boolean =>
-  dayOf(valid_from) === `${yearOf(day)}-01-01` && !sown && isBeforeSummer(day) && !isWinterCrop(crop_name)
+/**
+ * Whether it was only planned or declared for the year for which something was sown in spring, or a winter crop in the autumn
+ * before: nobody has told of its own sowing.
+ */
+function isForYear({ crop_name, valid_from, sown }: Recorded, sowing: Pick<Sowing, 'day' | 'crop_name'>): boolean {
+  const { day, crop_name: sownName } = sowing
+  const isMainCrop = isBeforeSummer(day) || isWinterCrop(sownName)
+  const newYear = `${yearOf(leavesField(day, sownName))}-01-01`
+  return isMainCrop && dayOf(valid_from) === newYear && !sown && !isWinterCrop(crop_name)
+}
 
 /**
  * Whether such a plan may be just what was sown: a part of the mixture, or a name that leaves open which crop it is, as "Obilní
  * směska" and "Luskoviny ostatní". Barley may also have been sown over the clover that the year is to be known for.
  */
-function isPlanOf(crop: Recorded, { day, crop_id, crops = [], share }: Sowing): boolean {
+function isPlanOf(crop: Recorded, sowing: Sowing): boolean {
+  const { crop_id, crops = [], share } = sowing
   const isOpen = /směs|ostatní/i.test(crop.crop_name ?? '') || crops.some(part => part.crop_id === crop.crop_id)
   const isOnWhole = isAnnual({ cropId: crop_id }) && areOnWhole([{ share }])
-  return isForYear(crop, day) && isOnWhole && (isOpen || !isAnnual({ cropId: crop.crop_id }))
+  return isForYear(crop, sowing) && isOnWhole && (isOpen || !isAnnual({ cropId: crop.crop_id }))
 }
 
 /** Whether a crop of which no harvest is known is gone where something else is sown, and not grown through or added to. */
@@ -185,7 +193,7 @@ function isReplaced(crop: Recorded, sowing: Sowing, harvests: readonly Reaping[]
   // clover is ploughed for other crops, and not so vines and currants, which mustard is sown between
   const stays = isForYears && !isCloverOrGrass(crop.crop_id)
   if (!areOnWhole([sowing]) || isSownUnder || isReapedLater || stays) return false
-  if (isLater(crop, sowing)) return isUnderOthers(crop, sowing)
+  if (isLater(crop, sowing)) return isUnderOthers(crop, sowing) || isForYear(crop, sowing)
   return daysBetween(begunOn(crop), day) > SOWN_TOGETHER && mayEndBefore(crop, startOfDay(day))
 }
 
@@ -204,6 +212,9 @@ function isNext(crop: Recorded, sowing: Sowing): boolean {
 
 /** A group's crop doesn't end for one of its fields. */
 const isOfGroup = (crop: Recorded): boolean => !!crop.land_areas_group_id
+/** Nor does any crop for what was sown before the land was divided or joined: it has gone on there since. */
+const goesOn = (crop: Recorded, { day }: Sowing): boolean =>
+  isOfGroup(crop) || (!!crop.since && crop.since > endOfDay(day))
 
 const overlaps = ({ valid_from, valid_to }: Pick<Recorded, 'valid_from' | 'valid_to'>, days: Days) =>
   (!days.valid_to || valid_from <= days.valid_to) && (!valid_to || valid_to >= days.valid_from)
@@ -214,7 +225,7 @@ const heldDuring = <C extends Recorded>({ day, crop_name }: Sowing, recorded: re
 
 /** From when on a crop has left the field to what was sown there; clover has grown under it, and follows the harvest. */
 function freeAfter(crop: Recorded, sowing: Sowing): number {
-  const isFollowed = isCloverOrGrass(sowing.crop_id) && !isOfGroup(crop)
+  const isFollowed = isCloverOrGrass(sowing.crop_id) && !goesOn(crop, sowing)
   const last = isFollowed ? lastDayOf(entered(crop), [], []) : dayOf(crop.valid_to)
   return last ? +startOfDay(addDays(localInstant(last), 1)) : Infinity
 }
@@ -263,13 +274,13 @@ export function daysOfSown(
   if (held.some(crop => isSown(crop) || isPlanOf(crop, sowing) || (isAfter(crop, sowing) && !isNext(crop, sowing))))
     return undefined
   const there = held.filter(
-    crop => !isAfter(crop, sowing) && (isOfGroup(crop) || !wasHarvested(crop, sowing, harvests)),
+    crop => !isAfter(crop, sowing) && (goesOn(crop, sowing) || !wasHarvested(crop, sowing, harvests)),
   )
   const newYear = instantAt(yearOf(valid_to), 1)
   // what was sown since the summer has no harvest
   const mayStay = (crop: Recorded) =>
     !!crop.valid_to && crop.valid_to < newYear && (isOfGroup(crop) || crop.valid_from < instantAt(yearOf(day), 7))
-  const isSure = there.every(crop => mayStay(crop) || (!isOfGroup(crop) && isReplaced(crop, sowing, harvests)))
+  const isSure = there.every(crop => mayStay(crop) || (!goesOn(crop, sowing) && isReplaced(crop, sowing, harvests)))
   if (!isSure && !areOnWhole([sowing]) && isAnnual({ cropId: crop_id }))
     return { valid_from: startOfDay(day), valid_to: lastDayOfSown(sowing, recorded), isBeside: true }
   return daysBehind(sowing, isSure ? there.filter(mayStay) : there, recorded)
@@ -321,7 +332,7 @@ function withoutNext<C extends Recorded>(crop: C, next: Recorded, others: readon
 function lastDayBefore(begins: Date, crop: Recorded): Date {
   if (crop.valid_from >= begins) return endOfDay(addDays(begins, -1))
   // what was sown in place of a plan leaves no crop behind that never grew
-  const wasPlan = isAnnual({ cropId: crop.crop_id }) && isForYear(crop, begins)
+  const wasPlan = isAnnual({ cropId: crop.crop_id }) && isForYear(crop, { day: begins })
   if (wasPlan || isPloughedIn(crop, begins)) return endOfDay(addDays(crop.valid_from, -1))
   const end = endBefore(crop, begins)
   return endOfDay(crop.since && crop.since > end ? crop.since : end)

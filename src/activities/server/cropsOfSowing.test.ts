@@ -123,6 +123,23 @@ test.each([
   expect(await onLand()).toEqual(before)
 })
 
+test.each<[what: string, crop: keyof typeof names, day: string, expected: string | undefined]>([
+  ['barley, and is recorded behind that', 96, '2025-03-20', '2026-01-01 2026-08-31'],
+  ['lucerne, of which nobody knows whether it is gone', 93, '2024-04-10', undefined],
+])('wheat that is written down only after its land has changed follows %s', async (_, crop, day, expected) => {
+  const former = await tenHectares('Nad rybníkem')
+  await record((await sow(former, crop, day))!, crop)
+  const resized = { _id: former, size: 8, since: new Date('2025-11-15T00:00') }
+  const field = (await jana.call<{ _id: string }>(fieldQuestions.resizeField.name, resized))._id
+  const before = await crops(field)
+  const { saved, change } = await store(sowing(field, 105, '2025-09-28', 8))
+  const days = change?.days && `${dayOf(change.days.valid_from)} ${dayOf(change.days.valid_to)}`
+  expect([days, change?.ends ?? []]).toEqual([expected, []])
+  if (change) await record(change, 105)
+  await takeBack(saved)
+  expect(await crops(field)).toEqual(before)
+})
+
 test('two people who answer the same question about a crop record or remove it once', async () => {
   const field = await tenHectares('U mlýna')
   await record((await sow(field, 93, '2025-04-10'))!, 93)
