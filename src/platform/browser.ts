@@ -68,9 +68,9 @@ export {
   earlierRefused,
   holdsSecret,
   keepInHand,
+  mergeEarlierIntoForm,
   settleChange,
   settleRefusal,
-  takeInEarlier,
   wasSavedHere,
 } from './link/browser/kept.ts'
 export {

@@ -29,11 +29,11 @@ export const fieldsIn = (areas: unknown): string[] =>
   ((areas ?? []) as { land_area_id?: string | null }[]).flatMap(area => area.land_area_id || [])
 
 type Member = Pick<Activity, '_id' | 'divided_from'>
-/** Parts can be divided, too; all of them know the first work. */
-export const wholeOf = ({ _id, divided_from }: Member): string => divided_from ?? _id
+/** The id of the work that was divided first: parts can be divided, too, and all of them know that one. */
+export const firstWorkOf = ({ _id, divided_from }: Member): string => divided_from ?? _id
 /** All live records that a work was divided into, whichever of them is asked about. */
 export function partsOf(part: Member): Activity[] {
-  const whole = wholeOf(part)
+  const whole = firstWorkOf(part)
   return [owned(whole), ownedWhere({ divided_from: whole })].flatMap(which => Activities.find(all(which, live)).fetch())
 }
 
@@ -156,7 +156,7 @@ export function dividedFor(rest: string, fields: readonly string[], which: Selec
 /** The whole of the work off which a phone without a signal has divided this rest; the server doesn't know the rest yet. */
 function wholeKnownBy(id: string, fields: readonly string[]): string {
   const part = dividedFor(id, fields)
-  return part ? wholeOf(part) : id
+  return part ? firstWorkOf(part) : id
 }
 
 function refuseDone(fields: readonly string[], isAll: boolean): never {

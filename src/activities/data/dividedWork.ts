@@ -5,12 +5,12 @@ import {
   asFinished,
   dividedFor,
   fieldsIn,
+  firstWorkOf,
   inWhatIsLeft,
   keepPlanned,
   leftToDo,
   partsOf,
   takeFromPlans,
-  wholeOf,
 } from './dividedPlan.ts'
 import { onFields } from './filterQuery.ts'
 import { ofEachPiece } from './joiningRules.ts'
@@ -65,7 +65,7 @@ function undivided(rest: string, land_areas: ActivityDraft['land_areas']): Activ
 /** A work that is a colleague's by now, or gone, with all that it was divided into. */
 function withOthers(id: string): { whole: string; parts: Activity[] } {
   const work = Activities.findOne(owned(id)) ?? { _id: id }
-  return { whole: wholeOf(work), parts: mayChange(id) ? [] : partsOf(work) }
+  return { whole: firstWorkOf(work), parts: mayChange(id) ? [] : partsOf(work) }
 }
 /** On one of these fields, if any are named. A plan is no work yet: whoever has carried it out writes that down. */
 export const isDoneByOthers = (id: string, fields: readonly string[] = []): boolean =>
@@ -89,7 +89,7 @@ function saveAnew({ known_as: id = '', beside, ...work }: ActivityEdits): SavedW
   // a colleague has kept these fields in it, and divided off the others
   if (!land_areas?.length) return saveWithNext({ ...work, _id: whole._id })
   saveActivity({ _id: whole._id, before: {}, land_areas })
-  return saveWithNext(work, { _id: id, divided_from: wholeOf(whole) })
+  return saveWithNext(work, { _id: id, divided_from: firstWorkOf(whole) })
 }
 
 /** What a refusal over land that two have changed tells beside that: the fields that have records of their own by now. */
@@ -139,7 +139,7 @@ export function saveWithNext(given: ActivityEdits, part?: Part): SavedWork {
   // a device without a signal knows the rest by the record and the fields that it had then
   const partWith = (field: string | null | undefined): Part => ({
     _id: idOfNext(given._id ?? saved._id, field ?? undefined),
-    divided_from: wholeOf(saved),
+    divided_from: firstWorkOf(saved),
   })
   const plan = isHere ? stored : edits.opened
   const [first = left[0]] = leftToDo(given, undefined)

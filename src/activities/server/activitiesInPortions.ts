@@ -1,6 +1,6 @@
 import { addDays } from '../../core/data/dates.ts'
 import { currentCaller, type Options, ownedWhere, type Selector } from '../../platform/data.ts'
-import { inPortions as portionsOf, turn } from '../../platform/server.ts'
+import { inPortions, turn } from '../../platform/server.ts'
 import { Activities, type Activity } from '../data/activities.ts'
 import { all } from '../data/filterQuery.ts'
 import { visible } from '../data/rights.ts'
@@ -22,7 +22,7 @@ const firstAfter = (skip: number, began: Selector): Date | undefined =>
  * The works that match, the earliest first. A farm has more of them than can be read at once, so others get their turn
  * after each portion, and so does the caller's own next question. What began outside the period isn't looked at.
  */
-export async function* inPortions(
+export async function* worksInPortions(
   query: Selector,
   { from = EVER, to }: Period = {},
   fields?: Options['fields'],
@@ -46,14 +46,14 @@ export async function* inPortions(
 /** What was imported may all have begun at midnight. */
 async function* ofOneMoment(moment: Selector, query: Selector, shown: Options) {
   const begun = Activities.find(ownedWhere(moment), { sort: shown.sort!, fields: { _id: 1 } }).frozen()
-  for await (const some of portionsOf(begun, { items: PORTION }))
+  for await (const some of inPortions(begun, { items: PORTION }))
     yield Activities.find(all({ _id: { $in: [...some].map(({ _id }) => _id) } }, query), shown).frozen()
 }
 
 /** Of these works the ones that the caller may see; somebody may have chosen thousands. */
 export async function chosenWorks(ids: readonly string[], fields?: Options['fields']): Promise<Readonly<Activity>[]> {
   const found: Readonly<Activity>[] = []
-  for await (const some of portionsOf([...new Set(ids)], { items: PORTION }))
+  for await (const some of inPortions([...new Set(ids)], { items: PORTION }))
     found.push(...Activities.find(visible({ _id: { $in: [...some] } }), { ...(fields && { fields }) }).frozen())
   return found
 }
@@ -72,7 +72,7 @@ export async function countInPortions(query: Selector, { from = EVER, to }: Peri
     const part = { from_date: { $gte: begin, ...(isLast ? { $lte: to } : { $lt: end }) } }
     if (Activities.find(ownedWhere(part)).count() <= MOST_COUNTED) count += Activities.find(all(part, query)).count()
     else
-      for await (const works of inPortions(all(part, query), { from: begin, to: isLast ? to : end }, { _id: 1 }))
+      for await (const works of worksInPortions(all(part, query), { from: begin, to: isLast ? to : end }, { _id: 1 }))
         count += works.length
     begin = isLast ? undefined : firstFrom(end)
     await turn()

@@ -1,24 +1,16 @@
-import { HourlyPrices } from '../../accounts/data/hourlyPrices.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { ofHectares } from '../../crops/data/cropEnds.ts'
-import { priceWork, roundingOf } from '../../crops/data/economics/activityCosts.ts'
-import { worksByCrop } from '../../crops/data/economics/cropRows.ts'
-import { hourlyRates, wagesOf } from '../../crops/data/economics/labour.ts'
-import { onItsLand } from '../../crops/data/economics/land.ts'
-import { currentCaller, Failure, same, t, textTable } from '../../platform/data.ts'
+import { Failure, same } from '../../platform/data.ts'
 import { PlantsProtectionsReportApi, type TreatedCrop } from '../../reports/data/protections.ts'
 import { seedsOf } from '../../reports/data/sowings.ts'
 import type { Activity } from '../data/activities.ts'
-import { isSameAmount, productOf } from '../data/amountsOfFields.ts'
+import { productOf } from '../data/amountsOfFields.ts'
 import { BARE, likeThese, timeOfGoes, workedInGoes } from '../data/goes.ts'
 import { broughtBy, takesCrop } from '../data/harvestedCrop.ts'
 import { sizesOf } from '../data/joinedLand.ts'
 import { baseFirst } from '../data/joining.ts'
-import { add } from '../data/joiningFields.ts'
-import { unready } from '../data/unreadyPiece.ts'
-import { shiftsOf } from '../data/workTime.ts'
-import { inPortions } from './activitiesInPortions.ts'
+import { worksInPortions } from './activitiesInPortions.ts'
 
 // The books and the economics put all of a record under the crops that its fields had when it began.
 
@@ -107,8 +99,8 @@ function onTheirHectares(works: readonly Activity[]): (work: Activity, crops: Cr
 }
 
 /**
- * More works of one type, near to each other on a few fields, are goes of nothing, and everybody waits while they are compared.
- * A work counts once for each of the fields.
+ * So many other works are compared at most, those nearest in time; a work counts once for each of its fields. Where there are more
+ * of one type within some weeks on a few fields, they are no goes of one work, and everybody would wait for the comparison.
  */
 const MOST_BESIDE = 3000
 const KNOWN_OF_GOES = {
@@ -129,7 +121,7 @@ export async function worksBeside(works: readonly Activity[]): Promise<readonly 
   const begun = works.map(({ from_date }) => from_date.getTime())
   const distance = ({ from_date }: Activity) => Math.min(...begun.map(time => Math.abs(time - from_date.getTime())))
   let nearest: (readonly [work: Activity, distance: number])[] = []
-  for await (const portion of inPortions(likeThese(works, fieldIds), timeOfGoes(works), KNOWN_OF_GOES)) {
+  for await (const portion of worksInPortions(likeThese(works, fieldIds), timeOfGoes(works), KNOWN_OF_GOES)) {
     const others = portion.filter(({ _id }) => !ids.has(_id))
     const found = others.map(work => [onThese(work, fields), distance(work)] as const)
     const inOrder = [...nearest, ...found].sort(([, one], [, other]) => one - other)
@@ -152,7 +144,11 @@ function goesOf(works: readonly Activity[], beside: readonly Activity[]): Activi
   return beside.filter(other => types.has(other.activity_type) && other.from_date >= from && other.from_date <= to)
 }
 
-/** Gives the crops of the whole. Pieces may come to as many hectares as another crop has, and leave another go alone. */
+/**
+ * Gives the crops that the merged work is for. Where crops stand side by side its hectares tell for which of them it was: those of
+ * the pieces together may be as many as another crop has. A work that isn't merged may have been a go of the same work as one of
+ * them: without that it may come under another crop, too. Both are refused.
+ */
 export function mustStayUnderTheirCrops(
   works: readonly Activity[],
   merged: Activity,
@@ -161,58 +157,12 @@ export function mustStayUnderTheirCrops(
 ): CropsByField {
   const others = goesOf([merged], beside)
   const finished = works.filter(({ is_not_confirmed }) => !is_not_confirmed)
-  const [before, after] = [onTheirHectares([...finished, ...others]), onTheirHectares([merged, ...others])]
-  const ofWhole = after(merged, all)
+  const [cropsBefore, cropsAfter] = [onTheirHectares([...finished, ...others]), onTheirHectares([merged, ...others])]
+  const ofWhole = cropsAfter(merged, all)
   for (const work of [...finished, ...others]) {
-    const now = others.includes(work) ? after(work, all) : ofWhole
-    for (const [id, crops] of Object.entries(before(work, all)))
+    const now = others.includes(work) ? cropsAfter(work, all) : ofWhole
+    for (const [id, crops] of Object.entries(cropsBefore(work, all)))
       if (now[id] && !same(crops, now[id])) throw new Failure('incorect_crop', 'activities.merge.besideCrops')
   }
   return ofWhole
-}
-
-/** What people were paid for works, hired work and repairs; shared out among their crops. */
-function costsOf(works: readonly Activity[], wages: ReadonlyMap<string, number>, crops: CropsByField) {
-  const cropsOf = (_: string, fieldId: string) => (crops[fieldId] ?? []).map(crop => ({ crop, part: crop.share }))
-  const prices = { wages, cropsOf, priceOfMove: () => 0, machineById: () => undefined, insuranceOf: () => 0 }
-  return works.map(work => priceWork(onItsLand(work), prices))
-}
-type Priced = ReturnType<typeof costsOf>
-const byCrop = (priced: Priced) => worksByCrop(priced, () => ({ price: 0, items: [] }))
-const sumOf = (priced: Priced) => add(priced.map(work => work.total_price))
-
-const KINDS = ['user_price', 'activity_price', 'total_machine_repair_price'] as const
-const nameOfKind = textTable('activities.merge.costs.', KINDS)
-
-/** What a crop would pay for most differently: whoever has only ploughed one field more slowly thinks of no costs. */
-function mostUnlike(crop: string, before: Priced, after: Priced): string {
-  const costs = (priced: Priced, kind: (typeof KINDS)[number]) =>
-    byCrop(priced.map(work => ({ ...work, total_price: work[kind] }))).get(crop)?.costs ?? 0
-  const unlike = KINDS.map(kind => ({ kind, by: Math.abs(costs(after, kind) - costs(before, kind)) }))
-  return nameOfKind(unlike.sort((one, other) => other.by - one.by)[0]!.kind)
-}
-
-const isAnybodyNamed = (work: Activity) =>
-  shiftsOf(work).some(({ driver_id, coworkers }) => driver_id || coworkers?.length)
-
-/** What was paid is shared out by the hectares of a record, whichever of its fields took longer. */
-export function mustLeaveCropsTheirCosts(works: readonly Activity[], merged: Activity, crops: CropsByField): void {
-  const rates = HourlyPrices.findByDate(merged.from_date, merged.to_date, currentCaller().userId ?? undefined)
-  const wages = wagesOf(works, hourlyRates(rates))
-  const priced = costsOf(works, wages, crops)
-  const before = byCrop(priced)
-  // a drive home is for no crop, until it is a part of what was done on a field
-  const onLand = sumOf(priced.filter(work => work.land_areas.length)) / (sumOf(priced) || 1)
-  const whole = costsOf([merged], new Map([[merged._id, add([...wages.values()])]]), crops)
-  const unpaid = works.some(isAnybodyNamed) && works.find(work => work.land_areas?.length && !isAnybodyNamed(work))
-  for (const [crop, { costs }] of byCrop(whole)) {
-    const isBorne = (now: number) => isSameAmount(before.get(crop)?.costs, now, roundingOf(costs))
-    if (!isBorne(costs * onLand) && unpaid)
-      throw unready(unpaid, t(unpaid.is_not_confirmed ? 'activities.merge.notConfirmed' : 'activities.merge.noDriver'))
-    if (!isBorne(costs * onLand)) {
-      const what = mostUnlike(crop, priced, whole)
-      throw new Failure('incorect_difference', t('activities.merge.otherCosts', { what }))
-    }
-    if (!isBorne(costs)) throw new Failure('incorect_difference', 'activities.merge.driveCosts')
-  }
 }

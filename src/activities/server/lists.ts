@@ -23,7 +23,7 @@ import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import { Machines } from '../../machines/data/machines.ts'
 import { trackSearch } from '../../machines/data/trackSearch.ts'
 import { grewThere } from './crops.ts'
-import { chosenWorks, countInPortions, inPortions, type Period } from './activitiesInPortions.ts'
+import { chosenWorks, countInPortions, type Period, worksInPortions } from './activitiesInPortions.ts'
 
 const newestFirst = { from_date: -1, to_date: -1 } as const
 const MINUTE = 60_000
@@ -35,7 +35,7 @@ const MOST = 10_000
 /** All that match, as sums and timelines need them, the earliest first; whoever asks for too much is told to narrow it. */
 async function whole(query: Selector, period: Period, fields?: Options['fields']): Promise<Readonly<Activity>[]> {
   const found: Readonly<Activity>[] = []
-  for await (const works of inPortions(visible(query), period, fields)) {
+  for await (const works of worksInPortions(visible(query), period, fields)) {
     found.push(...works)
     if (found.length > MOST) throw new Failure(501, 'activities.tooMany')
   }
@@ -90,7 +90,7 @@ const fromNowOn = (filter: ActivityFilter, { land }: ReturnType<typeof grewThere
 async function idsOf(query: Selector, filter: ActivityFilter): Promise<string[]> {
   const grew = cropsOf(filter)
   const ids: string[] = []
-  for await (const works of inPortions(all(query, grew?.land), filter, grew ? placed : { _id: 1 }))
+  for await (const works of worksInPortions(all(query, grew?.land), filter, grew ? placed : { _id: 1 }))
     for (const work of works) if (!grew || grew(work)) ids.push(work._id)
   return ids
 }
@@ -158,7 +158,7 @@ async function inOrderOfNames(filter: ActivityFilter, by: keyof typeof namers, d
   const begun = changes
   const [nameOf, grew] = [namers[by](), cropsOf(filter)]
   const named = new Map<string, string[]>()
-  for await (const works of inPortions(query, filter))
+  for await (const works of worksInPortions(query, filter))
     for (const work of works) {
       if (grew && !grew(work)) continue
       const name = nameOf(work)

@@ -17,13 +17,8 @@ import type { MergePreview } from '../data/methods.ts'
 import { allWritable, gone } from '../data/saving.ts'
 import { saidOf } from '../data/unreadyPiece.ts'
 import { hoursOfPeople, movedAlong } from '../data/workTime.ts'
-import {
-  type CropsByField,
-  cropsOfMerged,
-  mustLeaveCropsTheirCosts,
-  mustStayUnderTheirCrops,
-  worksBeside,
-} from './cropsOfMerged.ts'
+import { mustLeaveCropsTheirCosts } from './costsOfMerged.ts'
+import { type CropsByField, cropsOfMerged, mustStayUnderTheirCrops, worksBeside } from './cropsOfMerged.ts'
 import { mustLeaveGoodsTheirPrice } from './goodsOfMerged.ts'
 import { tryOnly } from './tryOnly.ts'
 

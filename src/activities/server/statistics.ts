@@ -13,7 +13,7 @@ import { minutesWorked } from '../data/workTime.ts'
 import { grewThere } from './crops.ts'
 import { findFieldHistoryArea, findProperHistoryArea } from './historicAreas.ts'
 import { matching } from './lists.ts'
-import { inPortions } from './activitiesInPortions.ts'
+import { worksInPortions } from './activitiesInPortions.ts'
 
 const MINUTE = 60_000
 /** As people read it off a clock: both ends cut to the minute. */
@@ -69,7 +69,7 @@ async function getStatisticsInPortions(filter: ActivityFilter): Promise<TypeStat
   const { from = filter.to ? undefined : aYearAgo(), to } = filter
   const grew = grewAsAsked(filter)
   const sums = new Map<string, TypeStatistics>()
-  for await (const works of inPortions(carriedOut(filter), { from, to }))
+  for await (const works of worksInPortions(carriedOut(filter), { from, to }))
     for (const { _id, ...more } of sumsOf(works.filter(grew))) sums.set(_id, added(sums.get(_id), { _id, ...more }))
   return [...sums.values()]
 }
@@ -100,7 +100,7 @@ function machineWork(base: BaseFilter, user: User) {
     },
     user,
   )
-  return inPortions(carriedOut(filter), filter)
+  return worksInPortions(carriedOut(filter), filter)
 }
 
 const LAND = { size: 1, land_area: 1, parcel: 1, can_update: 1 } as const

@@ -1,6 +1,15 @@
 import { readNumber } from '../../core/data/numbers.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
-import { act, cancel, correct, failureText, takeAlong, takeInEarlier, userId, written } from '../../platform/browser.ts'
+import {
+  act,
+  cancel,
+  correct,
+  failureText,
+  mergeEarlierIntoForm,
+  takeAlong,
+  userId,
+  written,
+} from '../../platform/browser.ts'
 import { copy, Failure, only, same, t } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
@@ -156,10 +165,10 @@ export const savingActions = {
    * The form has shown an earlier save as stored, which was refused together with its own. True once it has all that was typed
    * in both: that is to be saved as one, and the server has not judged it yet.
    */
-  takeInEarlier({ state }: ActivitiesContext, failure: Failure): boolean {
+  mergeEarlierIntoForm({ state }: ActivitiesContext, failure: Failure): boolean {
     // of a work that is gone the list of changes makes a new one, which the form can't
     const isContested = failure.error === 'common.changedMeanwhile'
-    const earlier = state.began && isContested && (takeInEarlier(failure) as ActivityEdits | undefined)
+    const earlier = state.began && isContested && (mergeEarlierIntoForm(failure) as ActivityEdits | undefined)
     if (!earlier) return false
     const { before = {}, opened, other_crops } = earlier
     const { from } = withNews(state.began!, before)

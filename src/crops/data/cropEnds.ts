@@ -73,9 +73,10 @@ export const areBeside = (one: Pick<Entered, 'share'>, other: Pick<Entered, 'sha
 export const TRACE = 0.05
 
 /** How much of a field these parts have, and how much none of them has. */
-export const wholeOf = (parts: readonly [unknown, number][]): number => parts.reduce((sum, [, share]) => sum + share, 0)
+export const sumOfShares = (parts: readonly [unknown, number][]): number =>
+  parts.reduce((sum, [, share]) => sum + share, 0)
 export const restOf = (parts: readonly [unknown, number][]): number =>
-  wholeOf(parts) > 1 - TRACE ? 0 : 1 - wholeOf(parts)
+  sumOfShares(parts) > 1 - TRACE ? 0 : 1 - sumOfShares(parts)
 
 /**
  * Of the parts of a field the one that has as many hectares as were worked, else all of them. Of two halves it is the one

@@ -1,3 +1,8 @@
+// Farms add fertilisers, products for plants and crops of their own to the registers, whose names stand in many records, too.
+// Whenever such an entry is stored, its name must be new: of two with one name nobody would know which he chooses. That of a crop
+// is checked by the method that stores it. Once an entry is renamed, the new name comes to all that names it: at once to cards of
+// the stores, and by a job to works, to crops on fields and to moves of goods. The state's own entries come as they are.
+
 import { Activities, type Activity } from '../../activities/data/activityRecords.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { offered } from '../../eagri/data/codeLists/entries.ts'
@@ -9,9 +14,6 @@ import { callersFarm, inPortions, type Job, job, Places, type Running, transact 
 import { type ItemMove, ItemMoves } from '../../stores/data/itemMoves.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { mustBeNew } from './records.ts'
-
-// Of what farms add to the registers the names stand in many records, which are looked for by them: what was renamed, or
-// named as something else is, would be two. The state's own entries come as they are.
 
 type OnCard = 'fertilizer_id' | 'plants_protection_id' | 'crop_id'
 

@@ -23,7 +23,7 @@ import {
   type Reaping,
   restOf,
   TRACE,
-  wholeOf,
+  sumOfShares,
 } from '../../crops/data/cropEnds.ts'
 import { aYearBefore, bareSince, daysAfter, falls, type Harvest, latest } from '../../crops/data/harvests.ts'
 import { isEntered } from '../../crops/data/meadows.ts'
@@ -273,7 +273,7 @@ function workedParts(parts: [Stand, number][], work: Doing, worked: number | und
   const isMeant = chosen.length ? isChosen : ({ growing }: Stand) => growing.sown <= day
   const inOrder = [...new Set([...chosen, ...parts])]
   const found = besideBareLand(inOrder, worked, isMeant) ?? ofHectares(inOrder, worked, isMeant)
-  const whole = restOf(found) ? 1 : wholeOf(found)
+  const whole = restOf(found) ? 1 : sumOfShares(found)
   return found
     .map(([stand, share]): [Stand, number] => [stand, share / whole])
     .sort(([, one], [, other]) => other - one)
@@ -289,7 +289,7 @@ function besideBareLand(
   isMeant: (crop: Stand) => boolean,
 ): [Stand, number][] | undefined {
   const sown = parts.map(([stand, share]): [Stand, number] => [stand, Math.min(share, stand.sownOn ?? share)])
-  const [inAll, bare] = [wholeOf(sown), wholeOf(parts) - wholeOf(sown)]
+  const [inAll, bare] = [sumOfShares(sown), sumOfShares(parts) - sumOfShares(sown)]
   if (worked === undefined || parts.length < 2 || restOf(parts) || bare < TRACE) return undefined
   const meant = [sown, parts].map(crops => ofHectares(crops, worked, isMeant)).find(crops => crops.length === 1)
   if (meant) return meant
@@ -309,7 +309,7 @@ function partsOf(stands: readonly Stand[], work: Doing): [Stand, number][] {
   const named = meantIn(work, there, day)
   const crops = new Set([...stubbleOf(stands, work, day), ...(named.length ? named : there)])
   const parts = sideBySide([...crops])
-  const worked = named.length ? wholeOf(parts) : 1
+  const worked = named.length ? sumOfShares(parts) : 1
   return parts.map(([stand, share]) => [stand, share / worked])
 }
 
@@ -321,14 +321,14 @@ function sideBySide(crops: readonly Stand[]): [Stand, number][] {
   const isSecond = (crop: Stand, i: number) => crops.slice(0, i).some(first => isOnAsMuch(first, crop))
   function place(crop: Stand): void {
     const { share } = crop.growing
-    if (fitBeside(wholeOf(parts) + share)) parts.push([crop, share])
+    if (fitBeside(sumOfShares(parts) + share)) parts.push([crop, share])
   }
   for (const [i, crop] of crops.entries()) if (!isSecond(crop, i)) place(crop)
   // where the others leave land bare it stands there, as the second half of a field does
   for (const [i, crop] of crops.entries()) if (isSecond(crop, i) && restOf(parts)) place(crop)
 
   // a crop on more of the field than these, as clover under barley, has the rest to itself
-  const placed = wholeOf(parts)
+  const placed = sumOfShares(parts)
   const larger = crops.find(({ growing }) => growing.share > placed + TRACE)
   return larger ? [...parts, [larger, larger.growing.share - placed]] : parts
 }
@@ -342,13 +342,13 @@ export function landOfCrop({ share, next, neverOn }: Growing, became: readonly P
   const isDivided = became.every(({ taken }) => taken > 1 - TRACE)
   const goesTo = ({ to }: PassedLand) => (next.get(to._id)?.share ?? 0) / share
   const known = byLand.map(([passed, given]): [PassedLand, number] => [passed, given * goesTo(passed)])
-  if (!isDivided || !share || !wholeOf(known)) return byLand
+  if (!isDivided || !share || !sumOfShares(known)) return byLand
   const others = byLand.filter(([{ to }]) => !next.has(to._id) && !neverOn.has(to._id))
   const left = others.length ? restOf(known) : 0
   const land = known.filter(([{ to }]) => !neverOn.has(to._id))
   return land.map(([passed, part]) => [
     passed,
-    next.has(passed.to._id) ? (part * (1 - left)) / wholeOf(known) : (left * passed.given) / wholeOf(others),
+    next.has(passed.to._id) ? (part * (1 - left)) / sumOfShares(known) : (left * passed.given) / sumOfShares(others),
   ])
 }
 

@@ -13,7 +13,7 @@ import {
   TRACE,
   type Reaping,
   untilHarvest,
-  wholeOf,
+  sumOfShares,
 } from '../../crops/data/cropEnds.ts'
 import { asEntered, type EnteredOnField } from '../../crops/data/enteredCrops.ts'
 import { aYearBefore, daysAfter, falls, latest, yearIn } from '../../crops/data/harvests.ts'
@@ -210,7 +210,7 @@ function isSowingOf({ crop }: Grown, sowing: Sowing): boolean {
 const shareFormerly = ({ former }: Grown, madeOf: readonly PassedLand[]) =>
   madeOf.reduce((sum, { from, taken }) => {
     const there = former.filter(({ field }) => field._id === from._id)
-    return sum + taken * Math.min(1, wholeOf(there.map(each => [each, each.share])))
+    return sum + taken * Math.min(1, sumOfShares(there.map(each => [each, each.share])))
   }, 0)
 
 /** Until when a crop stood on a former field, its harvest on what that became tells. */

@@ -1,4 +1,4 @@
-import { wholeOf } from '../../crops/data/cropEnds.ts'
+import { sumOfShares } from '../../crops/data/cropEnds.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { Lineage, PassedLand } from '../../fields/data/lineage.ts'
 import { type Growing, landOfCrop } from '../data/activitiesUnderCrops.ts'
@@ -42,13 +42,13 @@ export function listedLand(
       landOfCrop(crop, became(from._id)).map(([passed, part]): [PassedLand, number] => [passed, crop.share * part]),
     )
     const there = land.filter(([passed]) => passed.to === to)
-    const left = Math.max(0, given - wholeOf(there))
-    return left && (bare.get(from._id)! * left) / given / Math.max(left, 1 - wholeOf(land))
+    const left = Math.max(0, given - sumOfShares(there))
+    return left && (bare.get(from._id)! * left) / given / Math.max(left, 1 - sumOfShares(land))
   }
   for (const { _id } of known) {
     const before = madeOf(_id).map((passed): [PassedLand, number] => [passed, passed.taken * barePart(passed)])
     const here = 1 - listedOn(_id).reduce((sum, { share }) => sum + share, 0)
-    bare.set(_id, Math.max(0, before.length ? Math.min(here, wholeOf(before)) : here))
+    bare.set(_id, Math.max(0, before.length ? Math.min(here, sumOfShares(before)) : here))
   }
   return {
     grownOn(growing) {

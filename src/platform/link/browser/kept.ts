@@ -277,38 +277,40 @@ export function keepRefused(seed: string, reason: string, isMissed: boolean, isS
   return isKept
 }
 
+/** The later of two refused changes takes in the earlier one. False if they can't be one, or the device has no room for that. */
+function takeIn(first: KeptChange, last: KeptChange): boolean {
+  const whole = joined(first, last)
+  if (!whole || !changeKept(last.seed, whole)) return false
+  settleChange(first.seed)
+  return true
+}
+
 /** Whoever has corrected a work before it was sent is asked about it once. What a form still has is asked there. */
 export function joinRefused(seed: string): void {
   const last = allRefused.value.find(change => change.seed === seed && !change.forms)
-  for (const first of last ? allRefused.value : []) {
-    // the one that another tab refused last may be older
-    const whole = first.at < last!.at && !first.forms && joined(first, last!)
-    if (whole && changeKept(seed, whole)) return settleChange(first.seed)
-  }
+  // the one that another tab refused last may be older
+  if (last) allRefused.value.some(first => first.at < last.at && !first.forms && takeIn(first, last))
 }
 
-/** An earlier refused change on which this one was made, and both as one. */
-function earlierOf(failure: object) {
+/** A refused change, and the earlier one on which it was made, if that was refused too and both can be one. */
+function withEarlier(failure: object): { first: KeptChange; last: KeptChange } | undefined {
   const last = allRefused.value.find(({ seed }) => seed === refusals.get(failure))
   const first = allRefused.value.find(({ seed, forms }) => !forms && last?.after?.includes(seed))
-  const whole = first && joined(first, last!)
-  return whole && { first, last: last!, whole }
+  return first && last && joined(first, last) ? { first, last } : undefined
 }
 
 /**
  * The form of this refused change shows an earlier one as stored, which was refused too: both are one from now on. Gives what
  * the earlier one had sent; nothing where there is none.
  */
-export function takeInEarlier(failure: object): object | undefined {
-  const found = earlierOf(failure)
-  if (!found || !changeKept(found.last.seed, found.whole)) return undefined
-  settleChange(found.first.seed)
-  return found.first.params[0] as object
+export function mergeEarlierIntoForm(failure: object): object | undefined {
+  const { first, last } = withEarlier(failure) ?? {}
+  return first && last && takeIn(first, last) ? (first.params[0] as object) : undefined
 }
 
 /** Only finds the earlier one, for a window that saves something else: it stays among the refused changes until it is settled. */
 export function earlierRefused(failure: object): { sent: object; settle(): void } | undefined {
-  const first = earlierOf(failure)?.first
+  const first = withEarlier(failure)?.first
   return first && { sent: first.params[0] as object, settle: () => settleChange(first.seed) }
 }
 
