@@ -179,6 +179,9 @@ test('what was ticked off for a colleague has its time in his day, one work afte
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   for (const id of ids) {
     await tick(page, id)
+    // whoever has done it himself would else find his hours with the colleague
+    await expect.poll(() => sheet(page).getByLabel('Řidič').inputValue()).toBe('Tomáš Dvořák')
+    await picture(page, 'finish-for-colleague')
     await sheet(page)
       .getByLabel(/^Doba práce/)
       .fill('2:00')
@@ -188,6 +191,24 @@ test('what was ticked off for a colleague has its time in his day, one work afte
   const [later, earlier] = await Promise.all(ids.map(stored))
   expect(earlier!.driver_id).toBe(assignees[0])
   expect(Number(later!.from_date)).toBeGreaterThanOrEqual(Number(earlier!.to_date))
+})
+
+test('the form names the colleague whose plan is finished, until somebody says who else has done it', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.driver, farm.password)
+  const id = await plan({ assignees: [client.userId] })
+  client.close()
+  const page = await openPage(farm, { as: 'farmer', path: `/aktivity/uprava/${id}`, width: 390 })
+  await page.getByLabel('Teprve se bude dělat').uncheck()
+  const driver = page.getByLabel('Řidič')
+  await expect.poll(() => driver.inputValue()).toBe('Tomáš Dvořák')
+  await driver.scrollIntoViewIfNeeded()
+  await picture(page, 'form-for-colleague')
+  await driver.fill('Novotná')
+  await page.getByRole('option', { name: 'Jana Novotná' }).click()
+  await page.getByRole('button', { name: 'Uložit aktivitu' }).click()
+  await page.waitForURL(({ pathname }) => pathname === '/aktivity/')
+  expect((await stored(id)).driver_id).toBe(await asFarmer(async ({ userId }) => userId))
 })
 
 /** Both ways leave it to the server who is booked with the work. */
@@ -235,6 +256,31 @@ test.each(Object.entries(finishedAlone))(
     expect(Number(later!.from_date)).toBeGreaterThanOrEqual(Number(earlier!.to_date))
   },
 )
+
+test('what a driver finishes where nothing comes through any more lies beside his other work of that day', async () => {
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.driver, farm.password)
+  const [assignees, driver_id] = [[client.userId], client.userId!]
+  client.close()
+  const id = await plan({ assignees }, 1)
+  const busy = await plan({ driver_id, done: true, to_date: new Date() }, -1)
+  const line = await openLine(offline)
+  const page = await openPage(line.farm, { as: 'driver', path: '/aktivity/', width: 390 })
+  await page.locator(`[data-id="${id}"]`).waitFor()
+  await isReady(page)
+  line.stall()
+  await tick(page, id)
+  await sheet(page)
+    .getByLabel(/^Doba práce/)
+    .fill('0:25')
+  await finish(page).click()
+  await page.getByRole('button', { name: 'Odeslat později' }).click()
+  line.flow()
+  await expect.poll(async () => (await stored(id)).done).toBe(true)
+  const [work, other] = await Promise.all([id, busy].map(stored))
+  expect(Number(work!.to_date) - Number(work!.from_date)).toBe(25 * 60_000)
+  expect(Number(work!.to_date)).toBeLessThanOrEqual(Number(other!.from_date))
+})
 
 test('a length that can’t be read is left for later with the rest', async () => {
   const id = await plan()

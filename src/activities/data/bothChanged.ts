@@ -21,13 +21,14 @@ const inWords = {
       ? joined(feeding_category_name, formatNumber(number), number_unit)
       : joined(input_name, formatNumber(dose), dose_unit)
   },
+  fuel: ({ consumed, unit }: NonNullable<Activity['fuel']>) => (consumed ? joined(formatNumber(consumed), unit) : ''),
 } as const
 const hasParts = (field: string): field is keyof typeof inWords => Object.hasOwn(inWords, field)
 
 /** The label of a field that two have changed, with what only one of them has there. */
 export function withDifference(label: string, field: string, stored: Work, typed: Work): string {
   if (!hasParts(field)) return label
-  const wordsOf = (work: Work) => ((work[field] ?? []) as never[]).map(inWords[field])
+  const wordsOf = (work: Work) => [work[field] ?? []].flat().map(part => inWords[field](part as never))
   const [there, here] = [wordsOf(stored), wordsOf(typed)]
   const others = there.filter(part => !here.includes(part)).join(', ')
   const own = here.filter(part => !there.includes(part)).join(', ')

@@ -39,7 +39,7 @@ export function toldByBoth(refusal: Failure, stored: Work, wanted: Work): Failur
   return new Failure(refusal.error, refusal.reason, {
     ...who,
     fields: withWholeTime(fields),
-    now: { ...now, ...(time && only(stored, partsOfTime)) },
+    now: { ...(time && only(stored, partsOfTime)), ...now },
     what: [...new Set([...(time || []), ...others])].join(', '),
   })
 }

@@ -6,7 +6,7 @@ import '../../eagri/server/index.ts'
 import '../../fields/server/index.ts'
 import '../../machines/server/index.ts'
 import '../../stores/server/index.ts'
-import type { Collection, Document } from '../../platform/data.ts'
+import { addTexts, type Collection, type Document } from '../../platform/data.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { Activities, type Activity } from '../data/activities.ts'
@@ -89,6 +89,14 @@ test.each([
   expect((await stored(work._id)).fuel).toMatchObject({ consumed: 77 })
   await tell(petr!, 33, { ...before, ...(refusal as { details: { now: object } }).details.now })
   expect((await stored(work._id)).fuel).toMatchObject({ consumed: 33 })
+})
+
+test('of diesel that both have told the second reads both amounts', async () => {
+  addTexts('cs', { 'activities.form.differs': '{{stored}} × {{typed}}' })
+  const work = await fertilised()
+  await edit(jana!, work, { fuel: { consumed: 20, unit: 'l' } })
+  const refusal = edit(petr!, work, { fuel: { consumed: 3, unit: 'l/ha' } })
+  await expect(refusal).rejects.toMatchObject({ details: { what: '20 l × 3 l/ha' } })
 })
 
 test('a phone may have waited with one end of a work alone, and is told when the whole of it is by now', async () => {

@@ -23,16 +23,19 @@ const toggle = (plan: Plan) => plan.toggle()
 
 async function planned(work: WorkingCopy, steps: ((plan: Plan) => void)[]) {
   Object.assign(editedActivity(), work)
-  const plan = effectScope(true).run(() => usePlan(() => false))!
+  const plan = scope.run(() => usePlan(() => false))!
   for (const step of steps) {
     step(plan)
     await nextTick()
   }
   return plan
 }
+let scope = effectScope(true)
 beforeEach(() => {
+  scope = effectScope(true)
   startMirror()
   freshStores({ activitiesStore })
+  return () => scope.stop()
 })
 
 test.each([
@@ -45,6 +48,12 @@ test.each([
 ])('a plan belongs to %s', async (_, steps, people, chosen) => {
   const plan = await planned({}, steps)
   expect([editedActivity().assignees, plan.plannedFor.value]).toEqual([people, chosen])
+})
+
+test('a colleague keeps his plan after a slip, though he stood there as its driver meanwhile', async () => {
+  const steps = [toggle, drivenBy('tomas'), toggle, drivenBy('')]
+  await planned({ _id: 'a', done: false, assignees: ['tomas'] }, steps)
+  expect(editedActivity().assignees).toEqual(['tomas'])
 })
 
 test('a plan without a day has none after a slip either', async () => {

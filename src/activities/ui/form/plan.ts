@@ -62,6 +62,8 @@ export function usePlan(isLoading: () => boolean): {
         // what the form has filled in follows the driver also meanwhile
         const isFilledIn = !chosen.assignees && same(given(), doers.value)
         left = { assignees: isFilledIn ? undefined : given(), deadline: due() }
+        // whom it was given to keeps it after a slip, though he stood there as its driver meanwhile
+        chosen.assignees ||= !isFilledIn
       } else if (!left) unplanned = { assignees: editedActivity().assignees, deadline: due() }
       commit('activitiesStore/togglePlanned')
       Object.assign(editedActivity(), { told, ...timesTold(told, editedActivity()) })

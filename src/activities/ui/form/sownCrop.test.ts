@@ -3,9 +3,11 @@ import { expect, test, vi } from 'vitest'
 import { dayOf } from '../../../core/data/dates.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { Fields } from '../../../fields/data/fieldRecords.ts'
-import { startMirror } from '../../../platform/browser.ts'
+import { revocable, startMirror } from '../../../platform/browser.ts'
+import { Failure } from '../../../platform/data.ts'
 import { setSent, tryOut } from '../../../platform/documents/browser/mirror.ts'
 import { randomId } from '../../../platform/documents/ids.ts'
+import { begunWork } from '../../../platform/link/browser/revocable.ts'
 import { perform, setRoad } from '../../../platform/methods/method.ts'
 import { setCallerSource } from '../../../platform/rights/caller.ts'
 import type { Activity } from '../../data/activities.ts'
@@ -34,6 +36,7 @@ setCallerSource(
 )
 // without a signal the device answers what is asked, and tries out what is to be stored
 setRoad(async (method, args) => {
+  if (begunWork()?.isRevoked) throw new Failure('link.cancelled')
   const finder = finders[method.name]
   if (finder) return finder.find([works, []], args[0])
   tryOut(() => perform(method, args))
@@ -149,6 +152,17 @@ test.each<[what: string, sown: Sown[], recorded: string[]]>([
   const land_area_id = tenHectares()
   for (const each of sown) await sow(land_area_id, ...each)
   expect(cropsOn(land_area_id)).toEqual(recorded)
+})
+
+test('whoever takes back that a crop is to be recorded leaves what grew there before', async () => {
+  const land_area_id = tenHectares()
+  await sow(land_area_id, 'wheat', '2025-10-01', 10)
+  const ask = await offerOfCrop(writeDown(land_area_id, 'barley', '2026-03-20', 10))?.()
+  void ask?.()
+  const [work, takeBack] = revocable(() => answer.yes())
+  takeBack()
+  await expect(work).rejects.toMatchObject({ error: 'link.cancelled' })
+  expect(cropsOn(land_area_id)).toEqual(['Pšenice ozimá 2025-10-01 2026-08-31'])
 })
 
 test('a field that took two days to sow gets its crop once, though somebody is asked about both together', async () => {

@@ -1,7 +1,7 @@
 import { formatDate, formatDatesFromToShort, formatHectares } from '../../../core/data/formatting.ts'
 import { FieldCrops, FieldCropsApi } from '../../../fields/data/fieldCrops.ts'
 import { EDIT_CROPS } from '../../../fields/data/permissions.ts'
-import { connected, failureText } from '../../../platform/browser.ts'
+import { connected, failureText, stillRevocable } from '../../../platform/browser.ts'
 import { type Failure, t, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
 import { $dialog, subsCache } from '../../../shell/offers.ts'
 import { feedback } from '../../../widgets/offers.ts'
@@ -147,7 +147,8 @@ export function offerOfSowings(
       persistent: true,
     }
     const answered = async (say: () => unknown) => {
-      if (await isStillAsked()) await say()
+      const begin = stillRevocable()
+      if (await isStillAsked()) await begin(say)
       else feedback(connected() ? 'activities.sown.changed' : 'activities.sown.noSignal', 6000)
     }
     return done =>

@@ -1,3 +1,4 @@
+// @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { localInstant } from '../../../core/data/dates.ts'
@@ -15,6 +16,7 @@ vi.mock('../../../platform/browser.ts', async () => ({
   ...(await import('../../../platform/store/browser/modules.ts')),
   ...(await import('../../../platform/forms/browser/latestAnswer.ts')),
   userId: () => 'jana',
+  connected: () => true,
   changeOf,
 }))
 vi.mock('../../../widgets/offers.ts', () => ({}))
@@ -181,4 +183,25 @@ test('work that is being saved is not moved ahead of itself', async () => {
   ])
   await settled()
   expect(editedActivity()).toMatchObject({ from_date: at('12:00'), to_date: at('14:00') })
+})
+
+test.each([
+  ['is moved beside them first', false, '13:20', '14:00'],
+  ['is stored as it is shown where the page may end, and stays so', true, '14:20', '15:00'],
+])('work that is saved before anybody knows of the others %s', async (_, isPutAside, start, end) => {
+  let answer = (_: object[]) => {}
+  setRoad(() => new Promise(given => (answer = given)))
+  const now = { from_date: at('15:00'), to_date: at('15:00') }
+  Object.assign(editedActivity(), { activity_type: 'tilling', ...now, done: true, driver_id: 'jana' })
+  const { tell, placed } = scope.run(() => useUntilNow(() => true, vi.fn()))!
+  tell('minutes', 40)
+  const placing = placed()
+  if (isPutAside) {
+    document.dispatchEvent(new Event('visibilitychange'))
+    await placing
+  }
+  answer([{ driver_id: 'jana', from_date: at('14:00'), to_date: at('15:00') }])
+  await placing
+  await settled()
+  expect(editedActivity()).toMatchObject({ from_date: at(start), to_date: at(end) })
 })

@@ -1,11 +1,11 @@
-import { computed, nextTick, shallowRef, watch } from 'vue'
+import { computed, effectScope, nextTick, onScopeDispose, shallowRef, watch } from 'vue'
 import { toDate } from '../../../core/data/dates.ts'
 import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
-import { stateOf, userId } from '../../../platform/browser.ts'
+import { connected, stateOf, userId } from '../../../platform/browser.ts'
 import { same } from '../../../platform/data.ts'
 import { doneBy, factsOf, isOtherLength, timesTold, toldSoFar, type ToldTime, withFact } from '../../data/toldTime.ts'
 import { usualStart } from '../../data/usualStart.ts'
-import { minutesBetween, toMinute } from '../../data/workTime.ts'
+import { isWithHerd, minutesBetween, toMinute } from '../../data/workTime.ts'
 import { editedActivity } from '../editedActivity.ts'
 import { useDriversDays } from './driversDays.ts'
 
@@ -27,6 +27,8 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
   /** By when the work was done whose length alone is told: it lies beside the others of that day. */
   const countedBack = () => {
     const { told, ...work } = editedActivity()
+    // nobody is kept busy by a herd
+    if (isWithHerd(work.activity_type)) return undefined
     return told && (isOtherLength(told, work) ? told.came.to_date! : doneBy(told, work))
   }
   const person = () => editedActivity().driver_id || userId()
@@ -65,11 +67,14 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     const work = editedActivity()
     // the same once more says nothing new, though it is later by now
     if (work.told?.facts.some(known => same(known, fact))) return
+    placedFor = undefined
     put(withFact(toldSoFar(work, stateOf('activitiesStore').began?.stored), fact, work))
   }
+  /** Whose work is being stored with the times that stand there. */
+  let placedFor: string | undefined
   watch(works, known => {
     const { told, from_date: before } = editedActivity()
-    if (!known || !told) return
+    if (!known || !told || placedFor === person()) return
     if (countedBack()) put(told)
     else if (isFilledIn()) {
       const { from, to } = filled.value!
@@ -80,6 +85,9 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     const { from_date: start } = editedActivity()
     if (start && +start !== Number(before)) moved(start)
   })
+  /** Whoever goes to another page doesn't wait for it any more. */
+  let leave = () => {}
+  onScopeDispose(() => leave())
   return {
     offered: computed(() => {
       const now = new Date()
@@ -98,17 +106,29 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
       else putUntil(now, start)
     },
     tell,
-    /** Ends once the work lies beside the others, or soon where nobody can tell of them. */
+    /**
+     * Ends once the work lies beside the others, or soon where nobody can tell of them. From then on its times stay as they are
+     * shown, for they are being stored.
+     */
     async placed() {
-      const isPlaced = () => !countedBack() || !!works.value
-      if (isPlaced()) return
-      let stop = () => {}
-      await new Promise<void>(done => {
-        stop = watch(isPlaced, () => done())
-        setTimeout(done, PATIENCE)
-      })
-      stop()
-      await nextTick()
+      const isPlaced = () => !countedBack() || !!works.value || !!days.state.failure
+      if (!isPlaced()) {
+        const waiting = effectScope(true)
+        await new Promise<void>(done => {
+          leave = done
+          waiting.run(() => {
+            watch(isPlaced, () => done())
+            // a line that has just gone silent still counts as one
+            watch(connected, isThere => void (isThere || setTimeout(done, PATIENCE)), { immediate: true })
+          })
+          // a phone that puts the page aside may end it
+          document.addEventListener('visibilitychange', leave)
+        })
+        waiting.stop()
+        document.removeEventListener('visibilitychange', leave)
+        await nextTick()
+      }
+      placedFor = person()
     },
   }
 }
