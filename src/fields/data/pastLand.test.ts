@@ -33,7 +33,9 @@ test.each([
   ['has stopped following it', false, 3, 6],
   ['was measured by the farmer on an unknown day', false, 3.2, 3.2],
 ])('a field that %s has had so many hectares before', (_, can_update, size, hectares) => {
-  expect(hectaresOn({ can_update, size, parcel }, days[0]!)).toBe(hectares)
+  // work may be written down for a day before the first that anybody knows of
+  for (const day of [new Date('2014-06-01'), days[0]!])
+    expect(hectaresOn({ can_update, size, parcel }, day)).toBe(hectares)
 })
 
 const numbered = [...PARCELAVERZE.slice(0, 1), { ...PARCELAVERZE[1], PARCELAVERZEDO: '2026-07-31' }]

@@ -13,13 +13,19 @@ function versionsOf({ parcel, size, can_update }: Measured): readonly ParcelVers
   return can_update || Number(versions.at(-1)?.VYMERA) === size ? versions : []
 }
 
-/** What a field had on a past day: land is measured anew now and then, and work is counted on what was there. */
+/**
+ * What a field had on a past day: land is measured anew now and then, and work is counted on what was there. Work that is
+ * written down for a day before the field began counts on what that began with.
+ */
 export function hectaresOn(field: Measured, day: Date): number | undefined {
   const asked = dayOf(day)
-  const version = versionsOf(field)
+  const versions = versionsOf(field)
+  const version = versions
     .filter(({ PARCELAVERZEOD: from, PARCELAVERZEDO: to }) => dayOf(from) <= asked && (!to || dayOf(to) >= asked))
     .at(-1)
-  return Number(version?.VYMERA) || field.size
+  const [first] = versions
+  const isBefore = !!first && asked < dayOf(first.PARCELAVERZEOD)
+  return Number((isBefore ? first : version)?.VYMERA) || field.size
 }
 
 /** What a field has got since, or is measured to have now, did not come from the one before it. */

@@ -1206,20 +1206,33 @@ test('a leased block that both the farmer and the registry have given up is a fi
   }
 })
 
-test('a field whose land comes back after a year has its name again, and nothing that grew there before', async () => {
-  const { as, update, fields, grown } = await farm('porocevpachtu@farma.cz')
+test.each([
+  ['after a year', false],
+  ['twice, and was archived in between,', true],
+])('a field whose land comes back %s has its name again, and nothing that grew there before', async (_, isTwice) => {
+  const { as, update, fields, grown } = await farm(`porocevpachtu.${isTwice}@farma.cz`)
   await update([block('1', 0, 6), block('2', 600, 4)])
   const { _id } = as(() => Fields.findOne(ownedWhere({ name: '2' })))!
   const wheat = { crop_id: '2', crop_name: 'Pšenice', valid_from: new Date('2023-10-01') }
   as(() => {
-    Fields.update(_id, { $set: { name: 'Za humny', valid_to: endOfDay('2024-09-30') } })
+    const ended = { valid_to: endOfDay('2024-09-30') }
+    Fields.update(_id, { $set: { name: 'Za humny', ...ended } })
     FieldCrops.insert({ ...wheat, land_area_id: _id })
+    // drawn elsewhere, and on no block
+    const polygon = soundOutline(outlineIn(block('', 5000, 3).record)!)
+    Fields.insert({ name: 'U lesa', size: 3, polygon, can_update: false, valid_from: wheat.valid_from, ...ended })
   })
   await update([block('1', 0, 6)])
+  const ofToday = () => as(() => Fields.find(ownedWhere({ ...alive, previous_field_id: _id })).fetch())
+  if (isTwice) {
+    await update([block('1', 0, 6), block('2', 600, 4, spring)])
+    await update([block('1', 0, 6)])
+    as(() => Fields.archiveFields(ofToday().map(field => field._id)))
+  }
   for (let again = 0; again < 2; again++) {
     await update([block('1', 0, 6), block('2', 600, 4, since('2025-09-30'))])
     expect(fields()).toEqual(['1 6', 'Za humny 4'])
-    expect(as(() => Fields.find(ownedWhere({ previous_field_id: _id })).count())).toBe(1)
+    expect(ofToday()).toHaveLength(1)
     expect(await grown(2026)).toEqual([])
   }
 })

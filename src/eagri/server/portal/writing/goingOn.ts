@@ -11,7 +11,7 @@ import { storedHectares } from '../../../../fields/data/outlineCheck.ts'
 import { areTwoFirms } from '../../../../fields/data/pastLand.ts'
 import { alive, overlapping } from '../../../../fields/data/validity.ts'
 import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
-import { matcher, ownedWhere } from '../../../../platform/data.ts'
+import { matcher, owned, ownedWhere } from '../../../../platform/data.ts'
 import {
   grownOver,
   isSameLand,
@@ -199,7 +199,12 @@ function firstAfter(field: Field, blocks: OwnBlocks): { land: Land; at: Date; pa
  * What grows there others may have sown. Who has had several there decides himself what becomes of them.
  */
 export function goOnAsBefore(before: readonly Readonly<Field>[], made: Field): void {
-  const [same, ...others] = before.filter(({ archived, valid_to, polygon }) => !archived && valid_to && polygon)
+  const hasEnded = ({ archived, valid_to, polygon }: Readonly<Field>) =>
+    !archived && valid_to && polygon && reaches(polygon, made.polygon!)
+  const known = before.filter(hasEnded)
+  // one whose land had come back already, and that he archived as it was lost again, names the one that has ended
+  const former = () => Fields.find(owned(before.flatMap(field => field.previous_field_id ?? []))).frozen()
+  const [same, ...others] = known.length ? known : former().filter(hasEnded)
   if (!same || others.length || !isSameLand(same.polygon!, made.polygon!)) return
   const { name, name_na } = same
   Fields.update(made._id, { $set: { previous_field_id: same._id, ...(name && { name, name_na }) } })
