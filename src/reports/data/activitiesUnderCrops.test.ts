@@ -41,7 +41,7 @@ test.each<[sown: string, upper: Day | undefined, lower: Day | undefined, expecte
   const parts = [groundOf('Horní', 6, MAY, upper), groundOf('Dolní', 4, MAY, lower)]
   const became = parts.map(({ field }) => ({ from: whole.field, to: field, given: field.size! / 10, taken: 1 }))
   const grounds = [{ ...whole, works: [fertilising], became }, ...parts]
-  placeWorks(grounds)
+  placeWorks(grounds, () => new Map())
 
   const hectares = grounds.flatMap(({ field, bare, stands }) => [
     ...bare.filter(countsHere).map(({ left }) => `${left * 10} ha: ${field._id}`),

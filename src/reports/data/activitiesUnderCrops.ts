@@ -360,8 +360,11 @@ interface Parcel extends Pick<PlacedWork, 'activity' | 'land' | 'part' | 'cover'
   from: PlacedWork
 }
 
+/** How much of each field, by its id, went to this one. */
+type WentTo = (field: Readonly<Field>) => ReadonlyMap<string, number>
+
 /** Puts the works of all fields where they count. The earlier fields come first, and pass on what later ones may harvest. */
-export function placeWorks(grounds: readonly Ground[]): void {
+export function placeWorks(grounds: readonly Ground[], wentTo: WentTo): void {
   const arriving = new Map(grounds.map(({ field }) => [field._id, [] as Parcel[]]))
   for (const ground of grounds) {
     const workedOf = workedOn(ground)
@@ -369,7 +372,7 @@ export function placeWorks(grounds: readonly Ground[]): void {
     goingOn.push(...placeArrived(ground, arriving.get(ground.field._id) ?? []))
     goingOn.push(...underCropsGoingOn(ground))
     for (const parcel of goingOn)
-      for (const [fieldId, part] of partsOnLaterFields(parcel, ground)) arriving.get(fieldId)?.push(part)
+      for (const [fieldId, part] of partsOnLaterFields(parcel, ground, wentTo)) arriving.get(fieldId)?.push(part)
   }
   for (const { stands, bare, endsLater } of grounds)
     for (const { growing, works } of stands) if (growing.isPlan && !endsLater) bare.push(...works.splice(0))
@@ -382,13 +385,23 @@ const underCropsGoingOn = ({ stands, endsLater }: Ground): Parcel[] =>
   )
 
 /** What of a work goes on to each of the fields that its land became, by their ids. */
-const partsOnLaterFields = (parcel: Parcel, ground: Ground): [string, Parcel][] =>
-  landOfParcel(parcel, ground).flatMap(([{ to, given, taken }, part]): [string, Parcel][] => {
+const partsOnLaterFields = (parcel: Parcel, ground: Ground, wentTo: WentTo): [string, Parcel][] =>
+  landWorked(parcel, ground, wentTo).flatMap(([{ to, given, taken }, part]): [string, Parcel][] => {
     const growing = parcel.growing?.next.get(to._id)
     const isWithoutItsCrop = !!parcel.growing && !growing && !parcel.growing.isPlan
     if (!part || (isWithoutItsCrop && !isFree(parcel, to))) return []
     return [[to._id, { ...scaled(parcel, part, (taken * part) / given), growing }]]
   })
+
+/** What was written down late names a later field, and was done on the land of that alone. */
+function landWorked(parcel: Parcel, ground: Ground, wentTo: WentTo): [PassedLand, number][] {
+  const all = landOfParcel(parcel, ground)
+  if (parcel.land.valid_from <= ground.field.valid_from) return all
+  const shares = wentTo(parcel.land)
+  const there = all.map(([passed, part]): [PassedLand, number] => [passed, part * (shares.get(passed.to._id) ?? 0)])
+  const whole = sumOfShares(there)
+  return whole ? there.map(([passed, part]) => [passed, part / whole]) : all
+}
 
 /** What was done on bare land before that was divided, on as many hectares as one part has since, was done there. */
 function landOfParcel({ growing, activity, land, part }: Parcel, { field, became }: Ground): [PassedLand, number][] {

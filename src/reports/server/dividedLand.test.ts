@@ -359,7 +359,7 @@ test.each([
   expect(fedThere.map(({ crop, averageN }) => `${crop} ${Math.round(averageN!)}`).sort()).toEqual(told)
 })
 
-type Sown = [crop: Crop, from: string, to?: string]
+type Sown = [crop: Crop, from: string, to?: string, more?: object]
 /** Ten hectares and four, joined on a day: what got manure on both, and what the sequences of 2025 and 2026 say. */
 test.each<[what: string, one: Sown[], other: Sown[], manure: string, joined: string, ...told: string[][]]>([
   [
@@ -692,6 +692,7 @@ test.each<
     fed: number[],
     told: string[],
     inSummer?: string[],
+    inJune?: [size: number, ...Sown[]][],
   ]
 >([
   ['both parts, under what was harvested since', [[10, ['barley', '2025-03-15', '2025-08-05']]], [[6], [4]], [6, 4], ['barley 60']], // prettier-ignore
@@ -700,17 +701,26 @@ test.each<
   ['a joined field', [[6, ['barley', '2025-03-15', '2025-08-05']], [4, ['wheat', '2024-10-01', '2025-08-05']]], [[10]], [10], ['barley 60', 'wheat 60']], // prettier-ignore
   ['a joined field, where one crop grows on', [[6, ['barley', '2025-03-15', '2025-08-05']], [4, ['clover', '2024-04-01', '2027-10-01']]], [[10]], [10], ['barley 60', 'clover 60']], // prettier-ignore
   ['a part whose crop grows on', [[10, ['clover', '2024-04-01', '2027-10-01']]], [[6], [4]], [6], ['clover 60'], ['clover 36']], // prettier-ignore
+  ['a part, where a crop on half of the land grows on', [[10, ['clover', '2024-04-01', '2027-10-01', { covered_area: 5 }]]], [[9], [1]], [9], ['60', 'clover 60']], // prettier-ignore
   ['a part that has the crop of that time itself', [[10]], [[6, ['barley', '2025-03-15', '2025-08-05']], [4]], [6], ['barley 60']], // prettier-ignore
   ['a part, where nobody knows of a crop', [[10]], [[6], [4]], [6], ['60']], // prettier-ignore
-])('work is written down late on %s', async (what, before, made, hectares, told, inSummer = told) => {
+  ['a part of a part, under what was harvested from that', [[10, ['barley', '2025-03-15', '2025-08-05']]], [[6], [3], [1]], [6], ['barley 40'], undefined, [[9], [1]]], // prettier-ignore
+  ['a part of a part, under what was sown on that', [[10]], [[6], [3], [1]], [6], ['maize 40'], undefined, [[9, ['maize', '2025-06-05', '2025-10-10']], [1]]], // prettier-ignore
+])('work is written down late on %s', async (what, before, made, hectares, told, inSummer = told, inJune = []) => {
   const code = `Pozdě: ${what}`
   const former = before.map(([size, ...crops], i) => {
     const field = newField(`${code} ${i}`, size, code)
     for (const crop of crops) grow(field, ...crop)
     return field
   })
-  const fields = await arrange(code, made.map(([size], i) => [`${i}`, size]), '2025-11-01') // prettier-ignore
-  for (const [i, [, ...crops]] of made.entries()) for (const crop of crops) grow(fields[i]!, ...crop)
+  async function arrangeAll(listed: typeof made, day: string) {
+    const stays = (size: number) => Fields.findOne({ 'land_area.ZKOD': code, valid_to: null, size })?._id
+    const fields = await arrange(code, listed.map(([size], i) => [`${i}`, size, stays(size)]), day) // prettier-ignore
+    for (const [i, [, ...crops]] of listed.entries()) for (const crop of crops) grow(fields[i]!, ...crop)
+    return fields
+  }
+  if (inJune.length) former.push(...(await arrangeAll(inJune, '2025-06-01')))
+  const fields = await arrangeAll(made, '2025-11-01')
   feed(Object.fromEntries(hectares.map((size, i) => [fields[i]!, size])), '2025-05-12', 60)
   const year = { from: new Date('2025-01-01T00:00'), to: new Date('2025-12-31T23:59') }
   expect((await fed([...former, ...fields], year)).sort()).toEqual(told)

@@ -5,7 +5,14 @@ import { TRACE } from '../../crops/data/cropEnds.ts'
 import { aYearBefore, type Harvest, yearIn } from '../../crops/data/harvests.ts'
 import { isEntered } from '../../crops/data/meadows.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
-import { formerOf, landBefore, type Lineage, lineageOf, type PassedLand } from '../../fields/data/lineage.ts'
+import {
+  formerOf,
+  landBefore,
+  type Lineage,
+  lineageOf,
+  type PassedLand,
+  sharesOfLand,
+} from '../../fields/data/lineage.ts'
 import { hectaresOn } from '../../fields/data/pastLand.ts'
 import type { Selector } from '../../platform/data.ts'
 import { inTurns, whenFree } from '../../platform/server.ts'
@@ -84,7 +91,10 @@ export async function historyOf(
     if (!found.length) return false
     let rest = found.reduce((left, { part }) => left - part, 1)
     const put = (where: PlacedWork[], part: number) => where.push({ ...work, on: field, part, cover: part, left: part })
-    for (const [{ works }, share] of rest > TRACE ? standsFor(stands, activity, worked || undefined) : []) {
+    // a crop on a part of the land has had all of its own there
+    const hasItsPart = ({ growing }: Stand) => found.some(({ stand }) => grownOn(growing).includes(stand.growing))
+    const others = stands.filter(stand => !hasItsPart(stand))
+    for (const [{ works }, share] of rest > TRACE ? standsFor(others, activity, worked || undefined) : []) {
       const part = Math.min(share, rest)
       put(works, part)
       rest -= part
@@ -96,7 +106,12 @@ export async function historyOf(
     if (lineage.madeOf(ground.field._id).length)
       ground.works = ground.works.filter(work => !placeOnFormer(work, ground))
   await findGoes([...grounds.values()])
-  placeWorks([...grounds.values()])
+  const shares = new Map<string, ReadonlyMap<string, number>>()
+  placeWorks([...grounds.values()], ({ _id }) => {
+    const known = shares.get(_id) ?? sharesOfLand([_id], lineage)
+    shares.set(_id, known)
+    return known
+  })
   return {
     lineage,
     works,
@@ -125,12 +140,20 @@ function harvestsBefore(
   if (work.from_date >= valid_from) return []
   const [day, firstDay] = [dayOf(work.from_date), dayOf(valid_from)]
   if (day === firstDay) return []
-  return landBefore(_id, day, lineage).flatMap(({ from, given, taken }) => {
-    const { stands, endsLater } = groundOf(from._id)
-    const found = standsFor(stands, work, worked && worked * given)
-    const isOver = endsLater || found.every(([{ harvest }]) => harvest.to < firstDay)
-    return isOver ? found.map(([stand, share]) => ({ stand, part: share * taken, cover: share * given })) : []
-  })
+  // what was done on bare land is for the first crop that was sown there, maybe on what that had become meanwhile
+  const begun = [...formerOf([_id], lineage)].map(id => dayOf(groundOf(id).field.valid_from))
+  for (const then of [day, ...begun.filter(each => each > day).sort()]) {
+    const found = landBefore(_id, then, lineage).map(({ from, ...shares }) => {
+      const { stands, endsLater } = groundOf(from._id)
+      return { ...shares, endsLater, stands: standsFor(stands, work, worked && worked * shares.given) }
+    })
+    if (found.every(({ stands }) => !stands.length)) continue
+    return found.flatMap(({ given, taken, endsLater, stands }) => {
+      const isOver = endsLater || stands.every(([{ harvest }]) => harvest.to < firstDay)
+      return isOver ? stands.map(([stand, share]) => ({ stand, part: share * taken, cover: share * given })) : []
+    })
+  }
+  return []
 }
 
 /** Whether a field has ended after this day. Land that lay in no field until others had it counts as its own for that time. */
