@@ -44,7 +44,7 @@ export const ItemMovesApi = {
     args: [onlyId()],
     clean: true,
     may: 'stores.edit',
-    on: 'server',
+    on: 'reader',
     gives: as<number>(),
   }),
   deleteItemMove: method('Orvana_ItemMoves_DeleteItemMove', {
@@ -65,12 +65,14 @@ export const ItemMovesApi = {
   getItemMoves: method('Orvana_ItemMoves_GetItemMoves', {
     args: [record({ store_item_id: text(), filters: ItemMoveFiltersSchema.optional() })],
     ...reading,
+    on: 'reader',
     gives: as<ItemMove[]>(),
   }),
   /** A tank of diesel has tens of thousands: a screen shows them by pages, sorted by any of its columns. */
   getItemMovesPage: method('Orvana_ItemMoves_GetItemMovesPage', {
     args: [PaginationSchema.extend({ store_item_id: text(), filters: ItemMoveFiltersSchema.optional() })],
     ...reading,
+    on: 'reader',
     gives: as<ItemMovesFound>(),
   }),
   getItemMovesForStores: method('Orvana_ItemMoves_GetItemMovesForStores', {

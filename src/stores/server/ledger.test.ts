@@ -425,6 +425,29 @@ function feeding(days: number, store_item_id: string, by: Client): ItemMove[] {
   return moves
 }
 
+test('others have their turn while a day is put right on which the stock was counted, and it may be put right again', async () => {
+  const counted = { opening_amount: 12, opening_date: new Date(2010, 0, 1) }
+  const card = await addCard(await addStore('Přepočítaný'), counted)
+  const count = (await movesOf(card))[0]!._id
+  feeding(2500, card, jana)
+  const correct = (date: Date) => jana.call('Orvana_ItemMoves_SubmitItemMove', { _id: count, date })
+  const stock = () => StoreItems.findOne(card)!.current_amount!
+  const reaches = (amount: number) => vi.waitUntil(() => stock() === amount, { timeout: 20_000 })
+  const seen = new Set<number>()
+  startJobs()
+  await turnsDuring(
+    () => correct(new Date(2022, 1, 1)).then(() => reaches(12)),
+    () => seen.add(stock()),
+  )
+  // between the portions, of which there are thirteen
+  expect(seen.size).toBeGreaterThan(6)
+  await correct(new Date(2010, 0, 1))
+  await correct(new Date(2018, 0, 1))
+  await reaches(12 - 1462)
+  stopJobs()
+  expect(ItemMoves.find({ store_item_id: card, before_count: true }).count()).toBe(2500 - 1462)
+})
+
 test('of two who merge the same cards, each into the other, the second finds his gone', async () => {
   const eva = await server.person('eva@mlyn.cz')
   const companyId = Users.findOne(eva.userId)!.companyId!

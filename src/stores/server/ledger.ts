@@ -66,10 +66,11 @@ export function post(entries: readonly Entry[]): void {
 
 /**
  * Changes many moves at once, and gives how many these were: one by one, each would be entered in the sums of its card
- * anew. Their amounts stay.
+ * anew. Their amounts stay. Whoever takes them in portions names one of the farm's cards and not the farm: the oldest of a card
+ * are found at once, however many it has.
  */
 export function changeMoves(asked: Selector, change: Partial<ItemMove>, limit = 0): number {
-  const before = ItemMoves.find(asked, { limit }).fetch()
+  const before = ItemMoves.find(asked, { sort: { date: 1 }, limit }).fetch()
   ItemMoves.direct.update({ _id: { $in: before.map(move => move._id) } }, { $set: change }, { multi: true })
   post(
     before.flatMap(move => [

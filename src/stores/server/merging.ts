@@ -21,7 +21,7 @@ const PORTION = 500
 /** Takes moves to the other card, and has these works name that too. Gives how many moves it were. */
 function takeOver(from: string, to: string, works: readonly string[], moves: Selector, most = 0): number {
   const change = (counted_on: unknown, over: Partial<ItemMove>) =>
-    changeMoves(ownedWhere({ store_item_id: from, ...moves, counted_on }), { store_item_id: to, ...over }, most)
+    changeMoves({ store_item_id: from, ...moves, counted_on }, { store_item_id: to, ...over }, most)
   renameCard(works, from, to)
   return change({ $ne: null }, {}) + change(null, { counted_on: from })
 }

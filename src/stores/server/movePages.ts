@@ -1,6 +1,6 @@
 import { pageOf } from '../../core/data/listRequest.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
-import { currentCaller, ownedWhere } from '../../platform/data.ts'
+import { ownedWhere } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { type ItemMove, ItemMoves } from '../data/itemMoves.ts'
 import { ItemMovesApi } from '../data/itemMovesApi.ts'
@@ -36,7 +36,6 @@ function sumOf(moves: readonly ItemMove[]): Stock {
 }
 
 answer(ItemMovesApi.getItemMovesPage, ({ store_item_id, filters, page, itemsPerPage, sortBy, sortDesc }) => {
-  currentCaller().unblock()
   const moves = ItemMoves.getItemMoves({ store_item_id, filters }).frozen() as readonly ItemMove[]
   const [column = ''] = sortBy ?? []
   const valueOf = Object.hasOwn(columns, column) ? columns[column]?.() : undefined

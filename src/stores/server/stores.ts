@@ -27,7 +27,7 @@ const PORTION = 1000
 
 /** Takes the next moves of a card out of sight. Gives how many of so many there were. */
 function archiveMoves(card: string, most: number): number {
-  return changeMoves(ownedWhere({ store_item_id: card, archived: null }), marksOf('costs'), most)
+  return changeMoves({ store_item_id: card, archived: null }, marksOf('costs'), most)
 }
 
 /** What is left on deleted cards: it counts for the years that it belongs to, as it will once it is archived. */
