@@ -6,12 +6,15 @@ import {
   onOwnParts,
   onResized,
   onReturned,
+  type Plot,
+  type Return,
 } from '../../fields/data/hangsOnField.ts'
 import { uncutFieldOf } from '../../fields/data/endedFields.ts'
-import { Fields } from '../../fields/data/fieldRecords.ts'
+import { Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
 import { hasNotedWrong, hectaresOn } from '../../fields/data/pastLand.ts'
+import { MADE_OF, relativesOf } from '../../fields/data/relatives.ts'
 import { mayBeOtherLand } from '../../fields/data/sizeChange.ts'
-import { owned } from '../../platform/data.ts'
+import { owned, ownedWhere } from '../../platform/data.ts'
 import { Activities, type Activity } from '../data/activities.ts'
 
 // Work that was done stays with the field that it was done on. What is still to be done passes to the field's successors.
@@ -34,6 +37,53 @@ function move({ _id, land_areas }: Activity, successors: (areas: Areas) => Areas
 
 const onAnyOf = (fields: readonly { _id: string }[]) => (area: { land_area_id: string }) =>
   fields.some(({ _id }) => _id === area.land_area_id)
+
+/** Which fields' land it was before. */
+function madeOf({ land_area_id, joined }: Areas[number]): string[] {
+  if (joined) return joined.map(former => former.land_area_id)
+  const land = Fields.find(owned(land_area_id), withoutOutline).fetch()
+  return relativesOf(land, MADE_OF).map(({ _id }) => _id)
+}
+
+/** Of fields that are back together, as they had given land to one, those whose land the work is on. */
+function formerOf(areas: Areas, { wholes, parts, meanwhile }: Return): readonly Plot[] {
+  if (wholes.length === 1) return wholes
+  const former = new Set(areas.filter(onAnyOf([...parts, ...meanwhile])).flatMap(madeOf))
+  const had = wholes.filter(({ _id }) => former.has(_id))
+  return had.length ? had : wholes
+}
+
+const hectaresOf = (land: readonly { covered_area?: number | undefined }[]) =>
+  land.reduce((sum, { covered_area = 0 }) => sum + covered_area, 0)
+
+/** The areas without what was planned for other fields that gave land to the same one, and that: it waits until they are back. */
+function withoutOthers(areas: Areas, { wholes, parts, meanwhile }: Return): [own: Areas, others: Areas] {
+  const isBack = onAnyOf([...wholes, ...meanwhile])
+  const own: Areas = []
+  const others: Areas = []
+  for (const area of areas) {
+    const { joined = [], covered_area = 0 } = area
+    const waiting = onAnyOf(parts)(area) ? joined.filter(former => !isBack(former)) : []
+    if (!waiting.length) own.push(area)
+    else if (waiting.length === joined.length) others.push(area)
+    else {
+      const hectares = covered_area * (hectaresOf(waiting) / hectaresOf(joined) || 0)
+      own.push({ ...area, covered_area: covered_area - hectares, joined: joined.filter(isBack) })
+      others.push({ ...area, covered_area: hectares, joined: waiting })
+    }
+  }
+  return [own, others]
+}
+
+/** What other fields gave to those that had the land since. It isn't back, and must not count as if it were missing. */
+function givenByOthers({ wholes, parts, meanwhile }: Return): Plot[] {
+  const since = [...parts, ...meanwhile]
+  const got = ownedWhere({ joined_into: { $in: since.map(({ _id }) => _id) } })
+  const isKnown = onAnyOf([...wholes, ...since])
+  return Fields.find(got, withoutOutline)
+    .fetch()
+    .filter(giver => !isKnown({ land_area_id: uncutFieldOf(giver) }))
+}
 
 hangsOnField<Activity>({
   collection: Activities,
@@ -61,12 +111,11 @@ hangsOnField<Activity>({
   resized: (activity, correction) => pass(activity, areas => onResized(areas, correction)),
   returned: (activity, what) =>
     move(activity, areas => {
-      if (!isToDo(activity)) return onLandAgain(areas, what)
-      const joined = areas.filter(onAnyOf(what.parts)).flatMap(area => area.joined ?? [])
-      const had = what.wholes.filter(({ _id }) => joined.some(area => area.land_area_id === _id))
+      if (!isToDo(activity)) return onLandAgain(areas, what, formerOf(areas, what))
+      const [own, others] = withoutOthers(areas, what)
       const isBack = onAnyOf(what.wholes)
-      return onReturned(areas, what, had.length ? had : what.wholes).map(area =>
-        isBack(area) ? { ...area, joined: undefined } : area,
-      )
+      const there = { ...what, wholes: [...what.wholes, ...givenByOthers(what)] }
+      const back = onReturned(own, there, formerOf(own, what))
+      return [...back.map(area => (isBack(area) ? { ...area, joined: undefined } : area)), ...others]
     }),
 })

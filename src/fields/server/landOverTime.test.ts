@@ -20,6 +20,7 @@ import type { CropOfWorks } from '../../reports/data/cropsOfWorks.ts'
 import type { FertilizerReportRow } from '../../reports/data/fertilizerRows.ts'
 import type { PlantProtectionRow } from '../../reports/data/protections.ts'
 import '../../reports/server/index.ts'
+import '../../satellite/server/index.ts'
 import { landSince } from '../data/countedTwice.ts'
 import { type CropsCoverages, type FieldCrop, FieldCrops } from '../data/fieldCrops.ts'
 import { type Field, Fields } from '../data/fields.ts'
@@ -824,10 +825,18 @@ test.each<[what: string, crops: string[], change: (farm: Farm, fields: Field[]) 
       ...fields.map(each => ({ ...each, size: each.size - (each.name === 'U Mlýna' ? 2 : 3) })),
       { name: 'Klín', size: 5 },
     ])
+    const { _id, size } = onFarm().find(({ name }) => name === 'Za Humny')!
+    const land_areas = [{ land_area_id: _id, covered_area: size! }]
+    const tilled = { activity_type: 'tilling', from_date: new Date(), to_date: new Date(), land_areas }
+    const work = farm.as(() => Activities.insert(tilled))
     await change(farm, onFarm())
     later()
     await takeAllBack()
     expect(state()).toEqual(before)
+    const worked = Activities.findOne(work)!.land_areas!
+    expect(worked.map(area => `${Fields.findOne(area.land_area_id)!.name} ${are(area.covered_area)}`)).toEqual([
+      'Za Humny 11.64',
+    ])
     expect((await seasonOf(farm, 2027)).crops).toEqual(crops)
   },
 )
@@ -841,11 +850,20 @@ test.each([
   const other = onFarm().find(({ name }) => name === 'Za Humny')!
   const land_areas = [{ land_area_id: other._id, covered_area: other.size }]
   await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Hon', land_areas })
-  const inGroup = () =>
-    FieldsGroups.findOne({ user_id: jana.userId })!.land_areas.flatMap(member => {
+  const there = (members: readonly { land_area_id: string; covered_area?: number | undefined }[] = []) =>
+    members.flatMap(member => {
       const { name, archived } = Fields.findOne(member.land_area_id)!
       return archived ? [] : `${name} ${are(member.covered_area)}`
     })
+  const inGroup = () => there(FieldsGroups.findOne({ user_id: jana.userId })!.land_areas)
+  const planned = { planned: true, done: false, from_date: new Date('2027-03-05'), to_date: new Date('2027-03-05') }
+  const all = [{ land_area_id: field, covered_area: 9.76 }, ...land_areas]
+  const plans = [all.slice(0, 1), land_areas, all].map(land_areas =>
+    farm.as(() => Activities.insert({ activity_type: 'spraying', ...planned, land_areas })),
+  )
+  const inPlans = () => plans.map(plan => there(Activities.findOne(plan)!.land_areas))
+  await jana.call('Orvana_Vultus_SubscribeNitrogen', other._id, 80)
+  const isAdvised = (_id: string) => jana.call<boolean>('Orvana_Vultus_HasActiveNitrogenSubscription', _id)
   if (ends) {
     const valid_to = new Date('2026-10-15T23:59:59.999')
     await jana.call('Orvana_Fields_UpdateFieldValidity', { _id: other._id, valid_from, valid_to })
@@ -864,9 +882,13 @@ test.each([
   await takeBack(field, 'Za Humny')
   expect((await seasonOf(farm, 2027)).crops).toEqual(['barley 9.76', ...(ends ? [] : ['wheat 11.64'])])
   expect(inGroup()).toEqual(['Za Humny 11.64'])
+  expect(inPlans()).toEqual([['U Mlýna 9.76'], ['Za Humny 11.64'], ['U Mlýna 9.76', 'Za Humny 11.64']])
+  expect(await isAdvised(field)).toBe(false)
   await takeBack(other._id, 'U Mlýna')
   expect((await seasonOf(farm, 2027)).crops).toEqual(['barley 9.76', 'wheat 14.64'])
   expect(inGroup()).toEqual(['Za Humny 14.64'])
+  expect(inPlans()).toEqual([['U Mlýna 9.76'], ['Za Humny 14.64'], ['U Mlýna 9.76', 'Za Humny 14.64']])
+  expect(await Promise.all([field, other._id].map(isAdvised))).toEqual([false, true])
 })
 
 test.each([

@@ -1,5 +1,7 @@
-import { collection, date, free, record, text } from '../../platform/data.ts'
+import { collection, date, free, owned, record, text } from '../../platform/data.ts'
+import { Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
 import { hangsOnField } from '../../fields/data/hangsOnField.ts'
+import { MADE_OF, relativesOf } from '../../fields/data/relatives.ts'
 import type { NitrogenOrder, NitrogenSubscription } from '../data/imagery.ts'
 
 const HOUR = 3_600_000
@@ -53,17 +55,22 @@ hangsOnField({
   },
   divided: (order, { parts, at }) => passOn(order, parts, at),
   merged: (order, { made, at }) => passOn(order, [made], at),
-  returned(order, { field, wholes, parts, at }) {
+  returned(order, { field, meanwhile, parts, at }) {
     if (!runsAt(order, at) || !parts.some(({ _id }) => _id === order.field_id)) return
     const { startAt, endAt } = order.v.data.timeSpan
     const isSame = ({ v, created }: NitrogenSubscription) =>
       +created === +order.created && +v.data.timeSpan.startAt === +startAt
     const ordersOf = ({ _id }: { _id: string }) => VultusNitrogenSubscriptions.ofField(_id).filter(isSame)
     const [own] = ordersOf(field)
-    const { _id, ...same } = order
     if (own) {
       VultusNitrogenSubscriptions.update(own._id, { $set: { 'v.data.timeSpan.endAt': endAt, updated: new Date() } })
-    } else if (!wholes.some(whole => ordersOf(whole).length))
-      VultusNitrogenSubscriptions.insert({ ...same, field_id: field._id })
+      return
+    }
+    const former = relativesOf(Fields.find(owned(order.field_id), withoutOutline).fetch(), MADE_OF)
+    const isOfField = former.some(({ _id }) => _id === field._id)
+    // it came there with land of another field, for which it had been ordered
+    const isOfOther = former.some(each => !meanwhile.some(({ _id }) => _id === each._id) && ordersOf(each).length > 0)
+    const { _id, ...same } = order
+    if (isOfField && !isOfOther) VultusNitrogenSubscriptions.insert({ ...same, field_id: field._id })
   },
 })
