@@ -291,8 +291,12 @@ function besideBareLand(
   const sown = parts.map(([stand, share]): [Stand, number] => [stand, Math.min(share, stand.sownOn ?? share)])
   const [inAll, bare] = [sumOfShares(sown), sumOfShares(parts) - sumOfShares(sown)]
   if (worked === undefined || parts.length < 2 || restOf(parts) || bare < TRACE) return undefined
-  const meant = [sown, parts].map(crops => ofHectares(crops, worked, isMeant)).find(crops => crops.length === 1)
-  if (meant) return meant
+  const meant = ofHectares(sown, worked, isMeant)
+  if (meant.length === 1) return meant
+  // who names the hectares of a crop's entry means that crop, unless another was sown on as many, or all of them together were
+  const withBare = parts.filter(([, share], i) => share > sown[i]![1])
+  const [[entered] = [], ...others] = ofHectares([...sown, [undefined, inAll], ...withBare], worked)
+  if (entered && !others.length) return [[entered, 1]]
   const onBare = Math.min(1, Math.max(0, worked - inAll) / bare)
   const all = inAll + onBare * bare
   return sown.map(([stand, share], i) => [stand, (share + onBare * (parts[i]![1] - share)) / all])

@@ -187,6 +187,33 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
     ['wheat 100', 'barley 100'],
   ],
   [
+    'on a part, and barley on as much of the rest, with as much fertilised as each of them has',
+    [wheat, barleyBeside],
+    [
+      ['2025-10-01', 3, 'wheat'],
+      ['2026-03-25', 3, 'barley'],
+    ],
+    [['2026-04-10', 3]],
+    ['wheat 50', 'barley 50'],
+  ],
+  [
+    'on a part, and barley beside as much bare land, with both fertilised together',
+    [wheat, barleyBeside],
+    [
+      ['2025-10-01', 4, 'wheat'],
+      ['2026-03-25', 3, 'barley'],
+    ],
+    [['2026-04-10', 7]],
+    ['wheat 100', 'barley 100'],
+  ],
+  [
+    'on a part, and barley on less of the rest, with as much fertilised as the wheat was entered for',
+    [wheat, barleyBeside],
+    sownBeside,
+    [['2026-04-10', 7]],
+    ['wheat 100'],
+  ],
+  [
     'long ago, and sown into on a part',
     [['grass', '2020-04-01']],
     [['2026-03-15', 5, 'grass']],
