@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { startMirror } from '../../../platform/documents/browser/mirror.ts'
 import type { Activity } from '../../data/activities.ts'
-import { asDone } from './finish.ts'
+import { asDone, plannedAgain } from './finish.ts'
 
 const at = (day: number, hour = 0) => new Date(2026, 11, day, hour)
 beforeEach(() => vi.useFakeTimers({ now: at(16, 15) }))
@@ -14,4 +15,22 @@ test.each([
 ])('a plan for %s was done then, but by now', (_, from_date, to_date, from, to) => {
   const plan = { _id: 'a', activity_type: 'tilling', done: false, from_date, to_date } as Activity
   expect(asDone(plan)).toMatchObject({ done: true, from_date: from, to_date: to })
+})
+
+test.each([
+  ['several', { assignees: ['petr', 'eva'] }],
+  ['one of them as its driver, with a helper', { assignees: ['petr', 'eva'], driver_id: 'eva', coworkers: ['ota'] }],
+])('a plan for %s that was ticked off by a slip names nobody else afterwards', (_, crew) => {
+  startMirror()
+  const plan = {
+    _id: 'a',
+    activity_type: 'tilling',
+    done: false,
+    from_date: at(14),
+    to_date: at(14),
+    ...crew,
+  } as Activity
+  const stored = { ...plan, done: true, driver_id: 'petr', coworkers: ['petr'] } as Activity
+  const { done, assignees, driver_id, coworkers } = plannedAgain(plan, stored)
+  expect({ done, assignees, driver_id, coworkers }).toEqual({ done: false, ...crew })
 })

@@ -48,6 +48,14 @@ export async function finishBeside(plan: Activity, work: WorkingCopy): Promise<'
 const send = (stored: Activity, work: WorkingCopy): Promise<Activity> =>
   ActivitiesApi.submitActivity.call(editsToSend(began(stored), work))
 
+/** What was just `stored` as done, as the plan that it was. Whoever finishes it then has done it alone, or with whom that names. */
+export function plannedAgain(plan: Activity, stored: Activity): WorkingCopy {
+  const { done, from_date, to_date, fuel, driver_id, coworkers } = began(plan).form
+  // who had left the farm by then isn't given it once more
+  const crew = crewOfDay(plan, { done: true, from_date: stored.from_date })
+  return { ...began(stored).form, done, from_date, to_date, fuel, driver_id, coworkers, ...crew }
+}
+
 /**
  * Stores the work as it is told; where that ends a plan, a slip can be taken back. What a colleague has told before
  * (`seen`) can't: it would be gone.
@@ -58,11 +66,7 @@ export async function finish(plan: Activity, work: WorkingCopy, seen?: Partial<A
     feedback('activities.form.saved')
     return
   }
-  const { done, from_date, to_date, fuel } = began(plan).form
-  // who did it in place of somebody who has left wasn't given the plan
-  const crew = crewOfDay(plan, { done: true, from_date: stored.from_date })
-  const planned = { ...began(stored).form, done, from_date, to_date, fuel, ...crew }
   feedbackWithUndo('activities.list.finished', () =>
-    send(stored, planned).catch((failure: unknown) => feedback(failureText(failure), 5000)),
+    send(stored, plannedAgain(plan, stored)).catch((failure: unknown) => feedback(failureText(failure), 5000)),
   )
 }
