@@ -104,13 +104,18 @@ test('two works of which only the length is told lie behind each other, whoever 
   })
   const now = { from_date: at('15:00'), to_date: at('15:00') }
   Object.assign(editedActivity(), { activity_type: 'tilling', ...now, done: true, driver_id: 'jana' })
-  const { tell } = scope.run(() => useUntilNow(() => true, vi.fn()))!
+  const { tell, placed } = scope.run(() => useUntilNow(() => true, vi.fn()))!
   await settled()
   tell('minutes', 120)
   expect(editedActivity()).toMatchObject({ from_date: at('13:00'), to_date: at('15:00') })
+  // also once the first attempt to save it was refused
+  await placed()
   editedActivity().driver_id = 'petr'
   await settled()
   expect(editedActivity()).toMatchObject({ from_date: at('09:30'), to_date: at('11:30') })
+  editedActivity().driver_id = 'jana'
+  await settled()
+  expect(editedActivity()).toMatchObject({ from_date: at('13:00'), to_date: at('15:00') })
 })
 
 test.each([

@@ -74,7 +74,9 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
   let placedFor: string | undefined
   watch(works, known => {
     const { told, from_date: before } = editedActivity()
-    if (!known || !told || placedFor === person()) return
+    // whoever names another driver after a refusal, and the first one again, has that one's times again too
+    if (placedFor !== person()) placedFor = undefined
+    if (!known || !told || placedFor) return
     if (countedBack()) put(told)
     else if (isFilledIn()) {
       const { from, to } = filled.value!

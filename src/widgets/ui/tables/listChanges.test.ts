@@ -16,10 +16,16 @@ test.each([
   ).toHaveLength(expected)
 })
 
-test('while new ones wait, what is archived goes, and what they have pushed off the page stays', () => {
+test.each([
+  ['what is archived goes', 'abcd', 'nacd', 4, 'acd'],
+  ['what they have pushed off the page stays', 'abcd', 'nabc', 4, 'abcd'],
+  ['the last one goes from a page with room for all', 'abc', 'nab', 10, 'ab'],
+  ['the last one goes from a list that has no pages', 'abc', 'nab', 0, 'ab'],
+  ['an older one comes in at the end', 'abc', 'nabcd', 10, 'abcd'],
+])('while new ones wait, %s', (_, shown, next, limit, expected) => {
   const listed = (ids: string) => [...ids].map(_id => ({ _id }))
-  expect(withoutNewcomers(listed('abcd'), listed('nacd'), 1)).toEqual(listed('acd'))
-  expect(withoutNewcomers(listed('abcd'), listed('nabc'), 1)).toEqual(listed('abcd'))
+  const now = listed(next)
+  expect(withoutNewcomers(listed(shown), now, now.slice(0, 1), limit)).toEqual(listed(expected))
 })
 
 test.each([

@@ -8,10 +8,19 @@ export function comeAbove<T extends Listed>(records: readonly T[], seen: Readonl
   return records.slice(0, Math.max(0, last)).filter(({ _id }) => !seen.has(_id))
 }
 
-/** The list without newcomers, of which `count` have pushed as many off its end. What has left it otherwise is gone. */
-export function withoutNewcomers<T extends Listed>(shown: readonly T[], next: readonly T[], count: number): T[] {
+/**
+ * The list without newcomers. A page of `limit` records that is full may have lost as many off its end to them: what is no
+ * longer there otherwise is gone. On 0 or -1 all have room.
+ */
+export function withoutNewcomers<T extends Listed>(
+  shown: readonly T[],
+  next: readonly T[],
+  newcomers: readonly T[],
+  limit: number,
+): T[] {
+  if (limit <= 0 || next.length < limit) return next.filter(record => !newcomers.includes(record))
   const fresh = new Map(next.map(record => [record._id, record]))
-  return shown.flatMap((record, i) => fresh.get(record._id) ?? (i < shown.length - count ? [] : [record]))
+  return shown.flatMap((record, i) => fresh.get(record._id) ?? (i < shown.length - newcomers.length ? [] : [record]))
 }
 
 /**

@@ -91,7 +91,7 @@ export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
     const news = showsAtOnce || above.some(isOwn) ? [] : above
     waiting.value = isPaged() || !read.length ? news : []
     if (waiting.value.length) {
-      put(withoutNewcomers(shown.value, next, waiting.value.length))
+      put(withoutNewcomers(shown.value, next, waiting.value, limit()))
       return
     }
     if (isAnswered()) showsAtOnce = false
