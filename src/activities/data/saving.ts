@@ -196,8 +196,8 @@ export function mustHaveLand(work: ActivityDraft): void {
 }
 
 /**
- * A page that was left open still offers fields that have ended since, and work done there later would be on nobody's
- * land. What a record has said of that day before stays; plans go on to what takes the field's place.
+ * A page that was left open still offers fields that have ended or were archived since, and work done there later would be
+ * on nobody's land. What a record has said of that day before stays; plans go on to what takes the field's place.
  */
 function mustHaveBeenThere(work: ActivityDraft, stored: Activity | undefined): void {
   const day = dayOf(work.from_date)
@@ -206,12 +206,15 @@ function mustHaveBeenThere(work: ActivityDraft, stored: Activity | undefined): v
   const idsOf = ({ land_areas }: ActivityDraft) => land_areas?.map(area => area.land_area_id) ?? []
   const before = isSaid ? idsOf(stored) : []
   const added = idsOf(work).filter(id => !before.includes(id))
-  const ended = Fields.find(owned(added), { fields: { name: 1, valid_to: 1, 'land_area.ZKOD': 1 } })
+  const gone = Fields.find(owned(added), { fields: { name: 1, archived: 1, valid_to: 1, 'land_area.ZKOD': 1 } })
     .frozen()
-    .find(({ valid_to }) => valid_to && dayOf(valid_to) < day)
-  if (!ended) return
-  const name = ended.name || ended.land_area?.ZKOD
-  throw new Failure('incorect_form', t('activities.form.fieldEnded', { name, day: formatDate(ended.valid_to) }))
+    .find(({ archived, valid_to }) => archived || (valid_to && dayOf(valid_to) < day))
+  if (!gone) return
+  const name = gone.name || gone.land_area?.ZKOD
+  const reason = gone.archived
+    ? t('activities.form.fieldArchived', { name })
+    : t('activities.form.fieldEnded', { name, day: formatDate(gone.valid_to) })
+  throw new Failure('incorect_form', reason)
 }
 
 /**

@@ -48,6 +48,16 @@ test('work is done only where the farm still had the field', async () => {
 
   const plan = await tilled(23, { done: false })
   await expect(save({ ...plan, done: true })).rejects.toMatchObject(refused)
+
+  const fenced = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Ohrada', size: 5, valid_from: at(1) })
+  const land_areas = [{ land_area_id: fenced, covered_area: 5 }]
+  const [done, planned] = [await tilled(18, { land_areas }), await tilled(23, { land_areas, done: false })]
+  await jana.call('Orvana_Fields_ArchiveField', { _id: fenced })
+  const archived = { reason: expect.stringMatching(/^Pole Ohrada je v archivu/) as string }
+  await expect(save({ ...planned, done: true })).rejects.toMatchObject(archived)
+  await save({ ...done, note: 'po dešti' })
+  await jana.call('Orvana_Fields_UnArchiveField', { _id: fenced })
+  await save({ ...planned, done: true })
 })
 
 test('a fertiliser that the farm has deleted is spread no more, and stays in the work that has it', async () => {

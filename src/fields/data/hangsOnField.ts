@@ -215,12 +215,14 @@ export const onOwnParts = <M extends Member>(members: readonly M[], division: Di
     return own ? [{ ...onto(member, own), covered_area: own.size }] : onParts([member], division)
   })
 
-/** A record's list of fields once one of them has other hectares: what was for all of that field still is. */
+/** A record's list of fields once one of them has other hectares: what was for all of that field still is, or for more than it has. */
 export const onResized = <M extends Member>(members: readonly M[], { field, size }: Correction): M[] =>
   members.map(member => {
-    if (member.land_area_id !== field._id) return member
-    const isAll = !!field.size && !!member.covered_area && !mayBeOtherLand(field.size, member.covered_area)
-    return { ...onto(member, { ...field, size }), ...(isAll && { covered_area: size }) }
+    const { land_area_id, covered_area } = member
+    if (land_area_id !== field._id) return member
+    const isAll = !!field.size && !!covered_area && !mayBeOtherLand(field.size, covered_area)
+    const isMore = !!size && !!covered_area && covered_area > size
+    return { ...onto(member, { ...field, size }), ...((isAll || isMore) && { covered_area: size }) }
   })
 
 /** A record's list of fields with the merged one in place of those that it is made of, and their hectares together. */
@@ -249,6 +251,14 @@ export function returning(wholes: readonly Plot[], parts: readonly Plot[]): numb
  * by now; of several that had been joined, with those that it `had`.
  */
 export function onReturned<M extends Member>(members: readonly M[], what: Return, had?: readonly Plot[]): M[] {
+  return onGrownLand(members, what, had).map(member => {
+    const { size } = what.wholes.find(({ _id }) => _id === member.land_area_id) ?? {}
+    return size && member.covered_area && member.covered_area > size ? { ...member, covered_area: size } : member
+  })
+}
+
+/** The same by what all of them have together: one may so get hectares of another one that had lost more. */
+export function onGrownLand<M extends Member>(members: readonly M[], what: Return, had?: readonly Plot[]): M[] {
   const factor = returning(what.wholes, what.parts)
   const grown = members.map(member => {
     const isBack = what.parts.some(({ _id }) => _id === member.land_area_id)

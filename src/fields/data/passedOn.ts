@@ -32,10 +32,10 @@ import {
   type Division,
   hangsOnField,
   type Merger,
+  onGrownLand,
   onMerged,
   onOwnParts,
   onParts,
-  onReturned,
   type Plot,
   type Return,
   returning,
@@ -332,11 +332,18 @@ function setMembers(group: FieldsGroup, at: Date, changed: (members: Member[]) =
   })
 }
 
-/** The parts of a field were measured by themselves, and what differs by that alone is the same land. */
-function asMeasuredBefore(member: Member, before: readonly Member[]): Member {
-  const { covered_area } = before.find(({ land_area_id }) => land_area_id === member.land_area_id) ?? {}
-  const isSame = covered_area && member.covered_area && !mayBeOtherLand(covered_area, member.covered_area)
-  return isSame ? { ...member, covered_area } : member
+/**
+ * A member that is there again. Its hectares were worked out from those of the parts, which were measured by themselves, and may
+ * have had land of others too: a group that nobody has changed since has what it had, and none has more than there is.
+ */
+function asBefore(member: Member, field: Plot, before: readonly Member[], isChanged: boolean): Member {
+  const { covered_area: had } = before.find(({ land_area_id }) => land_area_id === member.land_area_id) ?? {}
+  const { covered_area } = member
+  const { size = Infinity } = field
+  if (!covered_area) return member
+  if (had && !mayBeOtherLand(had, covered_area)) return { ...member, covered_area: had }
+  const isAll = !mayBeOtherLand(size, covered_area)
+  return { ...member, covered_area: Math.min(size, (!isChanged && !isAll && had) || covered_area) }
 }
 
 hangsOnField({
@@ -354,7 +361,7 @@ hangsOnField({
     takeSeasonsBack(group, what)
     const before = membersOn(group, new Date(what.at.getTime() - 1))
     const wasMember = (id: string) => before.some(member => member.land_area_id === id)
-    const had = what.wholes.filter(({ _id }) => wasMember(_id))
+    const isChanged = !!group.former?.some(({ until, edited }) => edited && until > what.at)
     const isAmong = (fields: readonly Plot[], id: string) => fields.some(({ _id }) => _id === id)
     /** What the group has only as land of another member, which is not back, waits for that. */
     function isOfOther({ land_area_id }: Member): boolean {
@@ -365,9 +372,15 @@ hangsOnField({
       return givers.length > 0 && !givers.some(id => isAmong([...what.wholes, ...what.meanwhile], id))
     }
     setMembers(group, what.at, members => {
+      // one that had given land to the same field may be back already
+      const missing = what.wholes.filter(({ _id }) => !members.some(member => member.land_area_id === _id))
+      const had = missing.filter(({ _id }) => wasMember(_id))
       const own = members.filter(member => !isOfOther(member))
-      const back = onReturned(own, what, had.length ? had : what.wholes)
-      return [...members.filter(isOfOther), ...back.map(member => asMeasuredBefore(member, before))]
+      const back = onGrownLand(own, what, had.length ? had : missing).map(member => {
+        const field = missing.find(({ _id }) => _id === member.land_area_id)
+        return field ? asBefore(member, field, before, isChanged) : member
+      })
+      return [...members.filter(isOfOther), ...back]
     })
   },
   corrected(group, correction) {

@@ -14,6 +14,7 @@ import { ring } from '../../eagri/testing/ministry.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { Notes } from '../../notes/data/notes.ts'
 import '../../notes/server/index.ts'
+import { ownedWhere } from '../../platform/data.ts'
 import { asUser } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
 import type { CropOfWorks } from '../../reports/data/cropsOfWorks.ts'
@@ -405,6 +406,7 @@ test('fields that were joined have what they had, each its own, when that is tak
       })
   })
   const land_areas = [{ land_area_id: farm.field, covered_area: 9.76 }]
+  as(() => Activities.update(ownedWhere({ planned: true }), { $set: { land_areas } }))
   await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Hon', land_areas })
   const state = async () => ({
     seasons: await Promise.all([2026, 2027, 2028].map(year => seasonOf(farm, year))),
@@ -890,6 +892,51 @@ test.each([
   expect(inPlans()).toEqual([['U Mlýna 9.76'], ['Za Humny 14.64'], ['U Mlýna 9.76', 'Za Humny 14.64']])
   expect(await Promise.all([field, other._id].map(isAdvised))).toEqual([false, true])
 })
+
+const giveToNew = ([one, other]: FieldsOnBlock['fields']) => [
+  { ...one, size: 7.76 },
+  { ...other, size: 11.64 },
+  { name: 'Klín', size: 5 },
+]
+test.each<[what: string, list: typeof giveToNew, back: string[], isDrawn?: boolean]>([
+  ['both gave land to a new one', giveToNew, ['U Mlýna', 'Za Humny']],
+  ['both gave land to a new one, the other is back first', giveToNew, ['Za Humny', 'U Mlýna']],
+  ['both gave land to a new one, whose borders were drawn', giveToNew, ['U Mlýna', 'Za Humny'], true],
+  ['one got a part of the other', ([one]) => [{ ...one, size: 13 }], ['U Mlýna', 'Za Humny']],
+])(
+  'groups have as much as before of each of two fields that are back one after the other: %s',
+  async (what, list, back, isDrawn) => {
+    const { farm, onFarm } = await neighbours(`hony.${what.replace(/\W/g, '')}`)
+    const { jana } = farm
+    const fields = onFarm()
+    const all = fields.map(({ _id, size }) => ({ land_area_id: _id, covered_area: size! }))
+    const [one, other] = all
+    const lists = [[one], [other], all, [{ ...one, covered_area: 6 }]]
+    for (const [i, land_areas] of lists.entries())
+      await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: `Hon ${i}`, land_areas })
+    const inGroups = () =>
+      FieldsGroups.find({ user_id: jana.userId }, { sort: { name: 1 } }).map(group =>
+        group.land_areas.map(member => `${Fields.findOne(member.land_area_id)!.name} ${are(member.covered_area)}`),
+      )
+    const before = inGroups()
+    later()
+    await saveList(farm, list)
+    if (isDrawn) {
+      const { _id } = onFarm().find(({ name }) => name === 'Klín')!
+      const parts = [strip(15, 15.0035), strip(15.0035, 15.0055), strip(15.0055, 15.01)]
+      await jana.call('Orvana_Fields_DrawBorder', _id, parts)
+      later()
+    }
+    for (const name of back) {
+      for (const each of onFarm())
+        if ([name, 'Klín'].includes(each.name!)) await jana.call('Orvana_Fields_ArchiveField', { _id: each._id })
+      const { _id } = fields.find(field => field.name === name)!
+      await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from })
+      later()
+    }
+    expect(inGroups()).toEqual(before)
+  },
+)
 
 test.each([
   { when: 'on the same day', days: 0 },

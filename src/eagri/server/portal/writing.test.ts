@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { Users } from '../../../accounts/data/users.ts'
 import '../../../accounts/server/index.ts'
 import { Activities } from '../../../activities/data/activities.ts'
+import '../../../activities/server/index.ts'
 import { cropQuestions, FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { addDays, dayOf, endOfDay, startOfDay } from '../../../core/data/dates.ts'
 import { oturf } from '../../../core/data/geometry/index.ts'
@@ -2537,16 +2538,38 @@ test.each<[string, after: PortalBlock[], since: string[]]>([
   }
 })
 
-test.each<[string, after: PortalBlock[], less: unknown]>([
-  ['has lost a third', [block('1', 0, 6, spring)], [{ name: '1', hectares: 6 }]],
-  ['is measured anew', [block('1', 0, 8.7, spring)], undefined],
-  ['has given a third to another one', [block('1', 0, 6, spring), block('1/2', 600, 3, spring)], undefined],
-])('who has a field that follows its block is told once of less land when that %s', async (how, after, less) => {
-  const { update } = await farm(`${how.replace(/\W/g, '')}.ubylo@farma.cz`)
-  const far = block('2', 3000, 4)
-  await update([block('1', 0, 9), far])
-  for (const told of [less, undefined]) expect((await update([...after, far])).less).toEqual(told)
-})
+test.each<[string, after: PortalBlock[], less: unknown, planned: number[][]]>([
+  ['has lost a third', [block('1', 0, 6, spring)], [{ name: '1', hectares: 6 }], [[6], [6], [2]]],
+  ['is measured anew', [block('1', 0, 8.7, spring)], undefined, [[8.7], [8], [2]]],
+  [
+    'has given a third to another one',
+    [block('1', 0, 6, spring), block('1/2', 600, 3, spring)],
+    undefined,
+    [
+      [6, 3],
+      [5.33, 2.67],
+      [1.33, 0.67],
+    ],
+  ],
+])(
+  'who has a field that follows its block is told once of less land when that %s, and plans no more than there is',
+  async (how, after, less, planned) => {
+    const { as, update } = await farm(`${how.replace(/\W/g, '')}.ubylo@farma.cz`)
+    const far = block('2', 3000, 4)
+    await update([block('1', 0, 9), far])
+    const land_area_id = as(() => Fields.findOne(ownedWhere({ name: '1' })))!._id
+    const plans = as(() =>
+      [9, 8, 2].map(covered_area => {
+        const day = addDays(new Date(), 30)
+        const plan = { activity_type: 'spraying', planned: true, done: false, from_date: day, to_date: day }
+        return Activities.insert({ ...plan, land_areas: [{ land_area_id, covered_area }] })
+      }),
+    )
+    for (const told of [less, undefined]) expect((await update([...after, far])).less).toEqual(told)
+    const areasOf = (plan: string) => Activities.findOne(plan)!.land_areas!.map(area => round(area.covered_area!, 2))
+    expect(plans.map(plan => areasOf(plan).sort((one, other) => other - one))).toEqual(planned)
+  },
+)
 
 test('land that a field drawn by hand has lost is told when that is divided since', async () => {
   const { as, update, change } = await farm('odkresby@farma.cz')

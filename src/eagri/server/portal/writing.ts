@@ -152,7 +152,8 @@ export function* afterLastBlock(land: WrittenLand, choices: Choices): Generator<
     }
   }
 
-  if (!choices.avoidSyncFields) yield* fieldsWithLess(blocks, began, less)
+  const areAllRead = !leftOut.missing && !leftOut.blocks && !leftOut.unbounded && !hasOtherFirms()
+  if (!choices.avoidSyncFields) yield* fieldsWithLess(blocks, began, less, areAllRead)
 
   if (joined.length) leftOut.joined = joined
   if (less.length) leftOut.less = less

@@ -3,6 +3,7 @@ import { type Day, dayOf } from '../../../../core/data/dates.ts'
 import type { Land } from '../../../../core/data/geometry/shapes.ts'
 import { freeLand } from '../../../../fields/data/countedTwice.ts'
 import { type Field, Fields } from '../../../../fields/data/fields.ts'
+import { fieldResized } from '../../../../fields/data/hangsOnField.ts'
 import { borneOut, storedHectares } from '../../../../fields/data/outlineCheck.ts'
 import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
 import { boxed, sharedHectares } from '../../../../fields/data/sharedLand.ts'
@@ -83,12 +84,22 @@ function crowdedBlocks(fields: readonly Readonly<Field>[], blocks: OwnBlocks): R
   return new Set(crowded.map(([iddpb]) => iddpb))
 }
 
-/** Fields that have followed their blocks since then, and lost land that no other block of the farm has got. */
-export function* fieldsWithLess(blocks: OwnBlocks, since: Date, less: FieldLeft[]): Generator<() => void> {
+/**
+ * Fields that have followed their blocks since then, and lost land that no other block of the farm has got. Where a block that
+ * has yet to be read may have it, plans wait for that.
+ */
+export function* fieldsWithLess(
+  blocks: OwnBlocks,
+  since: Date,
+  less: FieldLeft[],
+  areAllRead: boolean,
+): Generator<() => void> {
   const followed = { ...givers, last_update: { $gte: since }, ...overlapping(tomorrow()) }
   for (const field of Fields.find(ownedWhere(followed), { sort: { name: 1 } }).fetch())
     yield () => {
-      if (!landLost(field.whole!.polygon, blocks).isAllThere) less.push(fieldShortly(field))
+      if (landLost(field.whole!.polygon, blocks).isAllThere) return
+      less.push(fieldShortly(field))
+      if (areAllRead) fieldResized({ field: { ...field, ...field.whole }, size: field.size ?? 0 })
     }
 }
 
