@@ -94,6 +94,20 @@ test('back from a lease the list has the order that it was left in', async () =>
   await expect.poll(() => area.getAttribute('aria-sort')).toBe('ascending')
 })
 
+test('a lease that was saved once and stayed open is left as soon as it is saved for good', async () => {
+  await page.goto('/pachtovni-smlouvy')
+  await page.locator('td .entry-open').first().click()
+  await page.waitForURL(/editace/)
+  const note = page.getByLabel('Poznámka').first()
+  await note.fill('volat večer')
+  await page.getByRole('button', { name: 'Uložit a zůstat' }).click()
+  await page.getByText('Pachtovní smlouva byla uložena.').first().waitFor()
+  expect(page.url()).toMatch(/editace/)
+  await note.fill('volat ráno')
+  await page.getByRole('button', { name: 'Uložit', exact: true }).click()
+  await page.waitForURL(/pachtovni-smlouvy\/?$/)
+})
+
 test('a parcel from the map is leased only once somebody saves its lease', async () => {
   await page.goto('/pachtovni-smlouvy')
   const count = async () => Number(/\((\d+)\)/.exec(await page.locator('.page-sum').innerText())?.[1])

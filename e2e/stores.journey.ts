@@ -226,6 +226,30 @@ test('a refused move is mended where somebody left it, and no other form offers 
   expect(await amount(next).inputValue()).toBe('')
 })
 
+test('whoever keeps his own figure of a move that a colleague has changed too has nothing unsaved left', async () => {
+  const colleague = await Client.connect(Number(new URL(farm.url).port))
+  await colleague.signIn(people.farmer, farm.password)
+  const page = await openPage(farm, { as: 'farmer', path: '/sklady/' })
+  await page.getByRole('link', { name: 'Nafta', exact: true }).first().click()
+  await page.waitForURL(/\/[\da-f]{24}$/)
+  const store_item_id = page.url().split('/').at(-1)
+  const move = { store_item_id, direction: -1, type: 'use', amount: 11, date: new Date(), note: 'do čerpadla' }
+  const _id = await colleague.call<string>('Orvana_ItemMoves_SubmitItemMove', move)
+  await page.reload()
+  const row = page.getByRole('row').filter({ hasText: 'do čerpadla' })
+  await row.getByRole('button', { name: /^Upravit: / }).click()
+  await amount(page).fill('13')
+  await colleague.call('Orvana_ItemMoves_SubmitItemMove', { _id, store_item_id, amount: 12 })
+  await button(page, 'Uložit').click()
+  await button(page, 'Uložit moje').click()
+  await page.getByText('Pohyb byl uložen.').waitFor()
+  await page.goto('/sklady/')
+  await item(page, 'Sklad hnojiv', UREA).waitFor()
+  expect(await page.getByText(/se neuložil/).count()).toBe(0)
+  expect(await colleague.call('Orvana_ItemMoves_GetItemMove', { _id })).toMatchObject({ amount: 13 })
+  colleague.close()
+})
+
 test.each([1280, 390])('a colleague’s new move puts no other under the finger at %d pixels', async width => {
   const port = Number(new URL(farm.url).port)
   const [farmer, colleague] = await Promise.all([Client.connect(port), Client.connect(port)])

@@ -2,7 +2,7 @@ import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { Units } from '../../core/data/units.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
-import { currentCaller, Failure, owned, unauthorized } from '../../platform/data.ts'
+import { currentCaller, Failure, owned, unauthorized, unchangedSince } from '../../platform/data.ts'
 import { Activities, type Activity } from './activityRecords.ts'
 import { closedSince } from './closing.ts'
 import { usualConsumption } from './fuelUnits.ts'
@@ -36,15 +36,18 @@ function usualFuel({ machine_id, fuel, ...work }: Activity, activity_type: strin
 
 /**
  * Gives a record another type, which confirms it too. Null when it has that type already; tilling is gone through all
- * the same, as its kind may be another, and so is a proposal, whose type a form may have named before.
+ * the same, as its kind may be another, and so is a proposal, whose type a form may have named before. `before` has the
+ * type that it had when somebody began to choose.
  */
 export function changeType(
   id: string,
   code: string,
   kind?: number,
   proposals?: readonly string[],
+  before?: Pick<Activity, 'activity_type'>,
 ): { confirmedNow: boolean } | null {
   const activity = writable(id, proposals)
+  unchangedSince(activity, before, { activity_type: code })
   const { activity_type: former = '', activity_data, activity_data_history: history = {} } = activity
   if (code === former && code !== ActivityType.TILLING && !activity.is_not_confirmed) return null
   const type = typeOfWork(code)

@@ -102,10 +102,17 @@ export const writingMethods = {
   }),
 
   changeActivityType: method('Kelmora_Activities_ChangeActivityType', {
-    args: [record({ id: text(), ...typeChange })],
+    args: [
+      record({
+        id: text(),
+        ...typeChange,
+        /** What it was when somebody began to choose. */
+        before: record({ activity_type: text() }).optional(),
+      }),
+    ],
     ...writing,
-    run: ({ id, activityType, secondaryType, proposals }): TypeChange =>
-      changeType(id, activityType, kindOf(secondaryType), proposals),
+    run: ({ id, activityType, secondaryType, proposals, before }): TypeChange =>
+      changeType(id, activityType, kindOf(secondaryType), proposals, before),
   }),
 
   changeActivitiesType: method('Kelmora_Activities_ChangeActivitiesType', {

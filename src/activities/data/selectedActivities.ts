@@ -15,10 +15,10 @@ export const getClosed = method('Orvana_Activities_GetClosed', {
 
 /**
  * Which of these proposals a colleague has confirmed since they were selected: they are no longer meant. Whoever has thrown away
- * none himself asks for those that are `gone` too.
+ * none himself asks for those that are `gone` too, also of the `works` that he has selected beside them.
  */
 export const getTakenOver = method('Orvana_Activities_GetTakenOver', {
-  args: [record({ ids: list(text()).max(1000), gone: flag().optional() })],
+  args: [record({ ids: list(text()).max(1000), gone: flag().optional(), works: list(text()).max(1000).optional() })],
   may: SEE_ACTIVITIES,
   on: 'server',
   gives: as<string[]>(),

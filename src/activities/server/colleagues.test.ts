@@ -91,6 +91,26 @@ test.each([
   expect((await stored(work._id)).fuel).toMatchObject({ consumed: 33 })
 })
 
+test('a harvest that a colleague has made of the work meanwhile stays one until whoever chose another kind knows of it', async () => {
+  const work = await fertilised()
+  const activity_data = { yield: 4.5, yield_unit: 't/ha', store_item_id: '-1' }
+  await edit(jana!, work, { activity_type: 'harvesting', inputs: [], activity_data })
+  const cut = (activity_type: string) =>
+    petr!.call('Kelmora_Activities_ChangeActivityType', {
+      id: work._id,
+      activityType: 'cutting',
+      before: { activity_type },
+    })
+  const now = { activity_type: 'harvesting' }
+  await expect(cut('fertilizing')).rejects.toMatchObject({
+    error: 'common.changedMeanwhile',
+    details: { who: 'jana', now },
+  })
+  expect(await stored(work._id)).toMatchObject({ ...now, activity_data })
+  await cut('harvesting')
+  expect(await stored(work._id)).toMatchObject({ activity_type: 'cutting' })
+})
+
 test('of diesel that both have told the second reads both amounts', async () => {
   addTexts('cs', { 'activities.form.differs': '{{stored}} × {{typed}}' })
   const work = await fertilised()

@@ -248,6 +248,9 @@ test.each([
   expect(new Set(await jana.call<string[]>('Orvana_Activities_GetTakenOver', { ids: id, gone: true }))).toEqual(
     new Set(id),
   )
+  // a work that a colleague had confirmed before it was selected is still meant
+  const works = [id[0], id[1]]
+  expect(await jana.call('Orvana_Activities_GetTakenOver', { ids: [], works, gone: true })).toEqual([id[0]])
 })
 
 test('a type chosen by mistake takes nothing away', async () => {

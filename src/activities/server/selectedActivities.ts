@@ -10,12 +10,13 @@ answer(getClosed, ({ ids }) =>
     .frozen()
     .map(work => work._id),
 )
-answer(getTakenOver, ({ ids, gone }) => {
+answer(getTakenOver, ({ ids, gone, works: others = [] }) => {
+  const chosen = [...ids, ...others]
   const fields = { is_not_confirmed: 1, confirmed_by: 1, archived: 1 } as const
-  const works = Activities.find(visible({ _id: { $in: [...ids] } }), { fields }).frozen()
+  const works = Activities.find(visible({ _id: { $in: chosen } }), { fields }).frozen()
   const there = new Set(works.flatMap(work => (work.archived ? [] : [work._id])))
   const confirmed = works.flatMap(work => (isTakenOver(work, ids) ? [work._id] : []))
-  return gone ? [...confirmed, ...ids.filter(id => !there.has(id))] : confirmed
+  return gone ? [...confirmed, ...chosen.filter(id => !there.has(id))] : confirmed
 })
 answer(getSaid, ({ ids }) =>
   chosenWorks(ids, {

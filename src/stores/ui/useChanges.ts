@@ -1,4 +1,4 @@
-import { failureText, waitingChanges } from '../../platform/browser.ts'
+import { failureText, settleRefusal, waitingChanges } from '../../platform/browser.ts'
 import { type ChangedMeanwhile, type Failure, t } from '../../platform/data.ts'
 import { $dialog } from '../../shell/offers.ts'
 import { feedback } from '../../widgets/offers.ts'
@@ -61,6 +61,7 @@ export async function saveEdited<V extends object>(
   } catch (failure) {
     if ((failure as Failure).error !== 'common.changedMeanwhile') throw failure
     if (!(await wantsOwn(failure as Failure))) throw failure
+    settleRefusal(failure as Failure)
     await submit(record)
   }
 }
