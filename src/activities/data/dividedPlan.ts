@@ -82,8 +82,8 @@ const toldIn = ({ land_areas, other_crops = [], opened }: ActivityEdits): string
   [land_areas ?? opened?.land_areas, ...other_crops.map(crop => crop.rows)].flatMap(fieldsIn)
 
 /**
- * Fields of some that aren't done: neither by themselves, nor because the office has made them since of done ones alone, by
- * dividing or joining these.
+ * Those of the fields that aren't done. One that the office has made since, by dividing or joining others, is done if all that it was
+ * made of is.
  */
 function notDone(fields: readonly string[], done: ReadonlySet<string>, asked = new Set<string>()): string[] {
   const open = fields.filter(field => !done.has(field))

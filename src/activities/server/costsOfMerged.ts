@@ -35,24 +35,27 @@ function mostUnlike(crop: string, before: Priced, after: Priced): string {
 const isAnybodyNamed = (work: Activity) =>
   shiftsOf(work).some(({ driver_id, coworkers }) => driver_id || coworkers?.length)
 
-/** What was paid is shared out by the hectares of a record, whichever of its fields took longer. */
+/**
+ * Refuses to merge works if a crop would bear other costs by that: what was paid is shared out by the hectares of a record, whichever
+ * of its fields took longer.
+ */
 export function mustLeaveCropsTheirCosts(works: readonly Activity[], merged: Activity, crops: CropsByField): void {
   const rates = HourlyPrices.findByDate(merged.from_date, merged.to_date, currentCaller().userId ?? undefined)
   const wages = wagesOf(works, hourlyRates(rates))
   const priced = costsOf(works, wages, crops)
   const before = byCrop(priced)
   // a drive home is for no crop, until it is a part of what was done on a field
-  const onLand = sumOf(priced.filter(work => work.land_areas.length)) / (sumOf(priced) || 1)
+  const shareOnLand = sumOf(priced.filter(work => work.land_areas.length)) / (sumOf(priced) || 1)
   const whole = costsOf([merged], new Map([[merged._id, add([...wages.values()])]]), crops)
   const unpaid = works.some(isAnybodyNamed) && works.find(work => work.land_areas?.length && !isAnybodyNamed(work))
   for (const [crop, { costs }] of byCrop(whole)) {
-    const isBorne = (now: number) => isSameAmount(before.get(crop)?.costs, now, roundingOf(costs))
-    if (!isBorne(costs * onLand) && unpaid)
+    const isAsBefore = (now: number) => isSameAmount(before.get(crop)?.costs, now, roundingOf(costs))
+    if (!isAsBefore(costs * shareOnLand) && unpaid)
       throw unready(unpaid, t(unpaid.is_not_confirmed ? 'activities.merge.notConfirmed' : 'activities.merge.noDriver'))
-    if (!isBorne(costs * onLand)) {
+    if (!isAsBefore(costs * shareOnLand)) {
       const what = mostUnlike(crop, priced, whole)
       throw new Failure('incorect_difference', t('activities.merge.otherCosts', { what }))
     }
-    if (!isBorne(costs)) throw new Failure('incorect_difference', 'activities.merge.driveCosts')
+    if (!isAsBefore(costs)) throw new Failure('incorect_difference', 'activities.merge.driveCosts')
   }
 }

@@ -16,7 +16,7 @@ import { worksInPortions } from './activitiesInPortions.ts'
 
 export type CropsByField = Readonly<Record<string, readonly TreatedCrop[]>>
 
-/** What the books go by, beside the day. */
+/** By what the books find the crop of a work, beside its day. */
 const doneIn = (work: Activity) => ({
   activity_type: work.activity_type,
   ...broughtBy(work),
@@ -28,7 +28,10 @@ const fieldsOf = (works: readonly Activity[]) =>
 
 const ofOtherCrops = () => new Failure('incorect_product', 'activities.merge.otherCrops')
 
-/** The crops that works were for, if they are for the same ones as a single record; and a harvest is that of one crop. */
+/**
+ * The crops of each field that the selected works will be for as a single record. Works that are for other ones by themselves are
+ * refused, and so are harvests of several crops.
+ */
 export async function cropsOfMerged(selected: readonly Activity[], beside: readonly Activity[]): Promise<CropsByField> {
   const works = baseFirst(selected).filter(work => work.land_areas?.length && !work.is_not_confirmed)
   const [base] = works
@@ -57,7 +60,10 @@ export async function cropsOfMerged(selected: readonly Activity[], beside: reado
   return ofWhole
 }
 
-/** Where crops stand side by side, the hectares of a work, or of all its goes, may say for which of them it was. */
+/**
+ * Tells for which of the crops on its fields each of these works was: where crops stand side by side, its hectares may say that, or
+ * those of all its goes.
+ */
 function onTheirHectares(works: readonly Activity[]): (work: Activity, crops: CropsByField) => CropsByField {
   const sizes = sizesOf(works)
   /** By field the works on it, each with the part that it was on: there may be hundreds of both. */
@@ -84,13 +90,13 @@ function onTheirHectares(works: readonly Activity[]): (work: Activity, crops: Cr
         return others.length || (crop && crop.share < 1) ? undefined : (crop?._id ?? BARE)
       },
     )
-  /** Fifty works on all fields of a large farm ask for the same again and again. */
-  const known = new WeakMap<CropsByField, Map<string, ReturnType<typeof sharesInGoes>>>()
+  /** Shares in goes by field: fifty works on all fields of a large farm ask for the same again and again. */
+  const foundShares = new WeakMap<CropsByField, Map<string, ReturnType<typeof sharesInGoes>>>()
   function onField(id: string, work: Activity, crops: CropsByField): TreatedCrop[] {
     if (!crops[id]?.length) return []
     if (crops[id].length === 1 && crops[id][0]!.share === 1) return [...crops[id]]
-    const byField = known.get(crops) ?? new Map<string, ReturnType<typeof sharesInGoes>>()
-    known.set(crops, byField)
+    const byField = foundShares.get(crops) ?? new Map<string, ReturnType<typeof sharesInGoes>>()
+    foundShares.set(crops, byField)
     const shares = byField.get(id) ?? sharesInGoes(id, crops)
     byField.set(id, shares)
     return meantOn(id, work, crops, shares.get(work._id) ?? shareOf(work, id))
@@ -138,6 +144,7 @@ function onThese(work: Activity, fields: ReadonlySet<string>): Activity {
   return { ...work, land_areas: land_areas.filter(isOn), land_areas_docs: land_areas_docs.filter(isOn) }
 }
 
+/** The other works that may be goes of the same work as one of these, by their type and time. */
 function goesOf(works: readonly Activity[], beside: readonly Activity[]): Activity[] {
   const { from, to } = timeOfGoes(works)
   const types = new Set(works.map(work => work.activity_type))
@@ -146,8 +153,8 @@ function goesOf(works: readonly Activity[], beside: readonly Activity[]): Activi
 
 /**
  * Gives the crops that the merged work is for. Where crops stand side by side its hectares tell for which of them it was: those of
- * the pieces together may be as many as another crop has. A work that isn't merged may have been a go of the same work as one of
- * them: without that it may come under another crop, too. Both are refused.
+ * the pieces together may be as many as another crop has. Another work may have been a go together with one of the pieces: once that
+ * is merged, it may come under another crop, too. Both are refused.
  */
 export function mustStayUnderTheirCrops(
   works: readonly Activity[],

@@ -24,7 +24,7 @@ type Areas = NonNullable<Activity['land_areas']>
 
 const isToDo = ({ planned, done }: Activity) => !!planned && !done
 
-function pass(activity: Activity, successors: (areas: Areas) => Areas): void {
+function moveIfToDo(activity: Activity, successors: (areas: Areas) => Areas): void {
   if (isToDo(activity)) move(activity, successors)
 }
 
@@ -38,14 +38,14 @@ function move({ _id, land_areas }: Activity, successors: (areas: Areas) => Areas
 const onAnyOf = (fields: readonly { _id: string }[]) => (area: { land_area_id: string }) =>
   fields.some(({ _id }) => _id === area.land_area_id)
 
-/** Which fields' land it was before. */
+/** The fields whose land an area of a plan was before. */
 function madeOf({ land_area_id, joined }: Areas[number]): string[] {
   if (joined) return joined.map(former => former.land_area_id)
   const land = Fields.find(owned(land_area_id), withoutOutline).fetch()
   return relativesOf(land, MADE_OF).map(({ _id }) => _id)
 }
 
-/** Of fields that are back together, as they had given land to one, those whose land the work is on. */
+/** Those of the fields that are back whose land the work is on: several come back together where they had given land to one. */
 function formerOf(areas: Areas, { wholes, parts, meanwhile }: Return): readonly Plot[] {
   if (wholes.length === 1) return wholes
   const former = new Set(areas.filter(onAnyOf([...parts, ...meanwhile])).flatMap(madeOf))
@@ -56,7 +56,10 @@ function formerOf(areas: Areas, { wholes, parts, meanwhile }: Return): readonly 
 const hectaresOf = (land: readonly { covered_area?: number | undefined }[]) =>
   land.reduce((sum, { covered_area = 0 }) => sum + covered_area, 0)
 
-/** The areas without what was planned for other fields that gave land to the same one, and that: it waits until they are back. */
+/**
+ * Divides a plan's areas into what is for the fields that are back, and what was planned for others that had given land to the same
+ * one: that waits until they are back too.
+ */
 function withoutOthers(areas: Areas, { wholes, parts, meanwhile }: Return): [own: Areas, others: Areas] {
   const isBack = onAnyOf([...wholes, ...meanwhile])
   const own: Areas = []
@@ -88,9 +91,10 @@ function givenByOthers({ wholes, parts, meanwhile }: Return): Plot[] {
 hangsOnField<Activity>({
   collection: Activities,
   by: 'land_areas.land_area_id',
-  divided: (activity, division) => pass(activity, areas => onOwnParts(areas, division)),
+  divided: (activity, division) => moveIfToDo(activity, areas => onOwnParts(areas, division)),
   merged: (activity, merger) =>
-    pass(activity, areas => {
+    moveIfToDo(activity, areas => {
+      // one of the fields may be back without the others, and then has its own part of the plan again
       const joined = areas.filter(onAnyOf(merger.fields)).map(({ land_area_id, covered_area }) => ({
         land_area_id: uncutFieldOf(Fields.findOne(owned(land_area_id))!),
         covered_area,
@@ -108,7 +112,7 @@ hangsOnField<Activity>({
     // past the hooks: as much was worked, and what was booked stays as it is
     Activities.direct.update(_id, { $set: { land_areas: areas } })
   },
-  resized: (activity, correction) => pass(activity, areas => onResized(areas, correction)),
+  resized: (activity, correction) => moveIfToDo(activity, areas => onResized(areas, correction)),
   returned: (activity, what) =>
     move(activity, areas => {
       if (!isToDo(activity)) return onLandAgain(areas, what, formerOf(areas, what))

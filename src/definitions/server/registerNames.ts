@@ -15,6 +15,7 @@ import { type ItemMove, ItemMoves } from '../../stores/data/itemMoves.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { mustBeNew } from './records.ts'
 
+/** Where a card of a store names the entry. */
 type OnCard = 'fertilizer_id' | 'plants_protection_id' | 'crop_id'
 
 const fertilizers = () => EagriFertilizersNitro.find(offered()).map(({ NAZ }) => NAZ)

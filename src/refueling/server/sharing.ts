@@ -34,7 +34,7 @@ function spreadEach(fillings: Iterable<{ _id: string }>): void {
   }
 }
 
-/** `machineId` may be about to get them. */
+/** Whether fillings and the works since are too many to be gone through at once. `machineId` may be about to get the fillings. */
 function areMany(asked: Selector, machineId?: string): boolean {
   const fields = { trans_date: 1, 'machine._id': 1 } as const
   const fillings = Refueling.find(asked, { sort: { trans_date: 1 }, limit: MOST_AT_ONCE + 1, fields }).frozen()
@@ -46,12 +46,12 @@ function areMany(asked: Selector, machineId?: string): boolean {
 
 interface Shared {
   company_id: string
-  /** Those that are paired by their keys before; without it all are shared out as they are paired. */
+  /** Fillings that are paired anew by their keys. Without it all of the farm's are shared out, each with the machine that it has. */
   whose?: Selector
 }
 
 function startAnew(given: Shared): void {
-  // one that is amid the same has begun with what held before
+  // a job that is amid the same fillings has begun with the keys and settings of before
   for (const { id, given: former } of sharing.unfinished()) if (same(former, given)) sharing.stop(id)
   sharing.start(given)
 }

@@ -103,7 +103,7 @@ export interface PlacedWork {
   on: Readonly<Field>
   /** How much of the work on that land it is: 1 is all of it. */
   part: number
-  /** How much of the field it stands with that would be, had all of that land been worked. */
+  /** The share of the field `on` that this part of the land makes up: a half where two equal fields were joined. */
   cover: number
   /** What of `part` stands here in the books, and not with the crop on later fields. */
   left: number
@@ -225,8 +225,8 @@ const isFollowedBy = ({ growing, harvest, groundFreeFrom }: Stand, next: Stand, 
   !areBeside(growing, next.growing) &&
   (!next.growing.isMown || (!!groundFreeFrom && groundFreeFrom <= at))
 
-/** Days for which straw lies on a field. */
-const STRAW = 21
+/** How long straw lies on a field. */
+const STRAW_DAYS = 21
 
 /**
  * Whoever carts something away takes it from what was harvested last, for some weeks, whatever has been sown since. Beet
@@ -239,7 +239,7 @@ function stubbleOf(stands: readonly Stand[], work: Doing, day: Day): Stand[] {
     const lastTaken = (stand: Stand) => latest(stand.takenOn.filter(each => since <= each && each <= day)) ?? ''
     return stands.filter(lastTaken).sort((one, other) => (lastTaken(one) > lastTaken(other) ? -1 : 1))
   }
-  if (isWithStraw(work)) return takenSince(daysAfter(day, -STRAW))
+  if (isWithStraw(work)) return takenSince(daysAfter(day, -STRAW_DAYS))
   const ofYear = takenSince(aYearBefore(day))
   const named = ofYear.filter(stand => isNamedIn(work, stand))
   return named.length ? [...named, ...ofYear] : takenSince(daysAfter(day, -LATE))
@@ -281,7 +281,8 @@ function workedParts(parts: [Stand, number][], work: Doing, worked: number | und
 
 /**
  * Where crops side by side were sown on less than they have by their entries, the land between them is nobody's: a work is for
- * the crop that was sown on as many hectares, else for all of them, and on the bare land only with what they leave of it.
+ * the crop that was sown on as many hectares, else for all of them, and on the bare land only with what they leave of it. Nothing
+ * where there is no such land.
  */
 function besideBareLand(
   parts: [Stand, number][],
@@ -289,17 +290,17 @@ function besideBareLand(
   isMeant: (crop: Stand) => boolean,
 ): [Stand, number][] | undefined {
   const sown = parts.map(([stand, share]): [Stand, number] => [stand, Math.min(share, stand.sownOn ?? share)])
-  const [inAll, bare] = [sumOfShares(sown), sumOfShares(parts) - sumOfShares(sown)]
+  const [allSown, bare] = [sumOfShares(sown), sumOfShares(parts) - sumOfShares(sown)]
   if (worked === undefined || parts.length < 2 || restOf(parts) || bare < TRACE) return undefined
   const meant = ofHectares(sown, worked, isMeant)
   if (meant.length === 1) return meant
   // who names the hectares of a crop's entry means that crop, unless another was sown on as many, or all of them together were
-  const withBare = parts.filter(([, share], i) => share > sown[i]![1])
-  const [[entered] = [], ...others] = ofHectares([...sown, [undefined, inAll], ...withBare], worked)
+  const byEntry = parts.filter(([, share], i) => share > sown[i]![1])
+  const [[entered] = [], ...others] = ofHectares([...sown, [undefined, allSown], ...byEntry], worked)
   if (entered && !others.length) return [[entered, 1]]
-  const onBare = Math.min(1, Math.max(0, worked - inAll) / bare)
-  const all = inAll + onBare * bare
-  return sown.map(([stand, share], i) => [stand, (share + onBare * (parts[i]![1] - share)) / all])
+  const onBare = Math.min(1, Math.max(0, worked - allSown) / bare)
+  const reached = allSown + onBare * bare
+  return sown.map(([stand, share], i) => [stand, (share + onBare * (parts[i]![1] - share)) / reached])
 }
 
 /** The parts of a field, each with the crop that a work on all of it was for there; of crops that it names, those alone. */
@@ -397,7 +398,7 @@ const partsOnLaterFields = (parcel: Parcel, ground: Ground, wentTo: WentTo): [st
     return [[to._id, { ...scaled(parcel, part, (taken * part) / given), growing }]]
   })
 
-/** What was written down late names a later field, and was done on the land of that alone. */
+/** Where the land of a parcel went. What was written down late names a later field, and was done on the land of that alone. */
 function landWorked(parcel: Parcel, ground: Ground, wentTo: WentTo): [PassedLand, number][] {
   const all = landOfParcel(parcel, ground)
   if (parcel.land.valid_from <= ground.field.valid_from) return all

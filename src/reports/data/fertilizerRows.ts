@@ -90,7 +90,7 @@ const isGrazing = ({ activity_type, inputs }: Activity) =>
 const isFertilising = ({ activity_type, inputs }: Activity) =>
   activity_type === ActivityType.FERTILIZING || !!inputs?.some(input => input.input_type === 'fertilizer')
 
-/** What rules of 2016 hold for: crops that end then or later. */
+/** The rules of 2016 hold for crops that end on this day or later. */
 export const NITRO2016_VALID_FROM_DATE = instantAt(2016, 8, 1)
 
 const PERMANENT_GRASSLAND = 'T'
@@ -125,7 +125,7 @@ function limitOf({ field, crop }: FieldAndCrop, towardsLimit: number, registers:
   }
 }
 
-/** Not lime, nor what was never spread. */
+/** Whether an input may have brought nitrogen: not lime, nor what was never spread. */
 const mayHoldNitrogen = ({ inputType, rates, dose }: FertilizerInputRow) =>
   inputType === 'pasture' || (rates.N !== 0 && dose !== 0)
 
@@ -145,9 +145,9 @@ export function createReportRow(
   const { field, crop } = place
   const catchCrop = !!crop?.fertilizer
   const sown = sownPart(place, works, areas)
-  const { covered_area: entered } = crop ?? {}
-  // the field may have got more land since the sowing
-  const onPart = entered && field.size && entered < MEASURED * field.size ? entered : Infinity
+  const { covered_area: enteredHa } = crop ?? {}
+  // a crop on a part of its field has no more than its own hectares, though the field may have got more land since the sowing
+  const mostHa = enteredHa && field.size && enteredHa < MEASURED * field.size ? enteredHa : Infinity
 
   function spread(work: ActivityShare, type: 'fertilizer' | 'pasture', more: Partial<FertilizerActivityRow>): Spread {
     const { activity } = work
@@ -160,8 +160,8 @@ export function createReportRow(
           ? herdRow(input, activity, hectares, registers)
           : onField(fertilizerRow(input, hectares, registers.fertilizer(input.input_id ?? '')), row, hectares),
       )
-    const ofCrop = sown.hectaresFor(row, work.land, Math.min(row.fieldAreaHa || row.landAreaHa || 0, onPart))
-    const share = ofCrop ? Math.min(1, row.coveredAreaHa / ofCrop) : 0
+    const cropHa = sown.hectaresFor(row, work.land, Math.min(row.fieldAreaHa || row.landAreaHa || 0, mostHa))
+    const share = cropHa ? Math.min(1, row.coveredAreaHa / cropHa) : 0
     return {
       row: {
         ...row,
@@ -289,15 +289,15 @@ export type Judged = Pick<
 >
 
 /**
- * What holds whatever nobody knows: of land without a yield level, too much is what is over the limit at each level. A sum
- * of doses has traces of its fractions, such as 170.00000000000003, which are over no limit.
+ * Whether the crop surely got too much: where nobody knows the yield level of its land, that is more than the limit at each
+ * level. A sum of doses has traces of its fractions, such as 170.00000000000003, which are over no limit.
  */
 export function isOverLimit(row: Judged): boolean {
   const limit = row.nitrogenInputLimit ?? row.nitrogenInputLimits?.[1]
   return !!limit && round(countedNitrogen(row), 3) > limit
 }
 
-/** In order is what keeps to the limit at each level, and leaves out nothing that was spread. */
+/** Whether the crop surely got no more than it may: it keeps to the limit at each level, and all that was spread is in its sum. */
 export function isInLimit(row: Judged): boolean {
   const limit = row.nitrogenInputLimit ?? row.nitrogenInputLimits?.[0]
   return !!limit && !row.isIncomplete && round(countedNitrogen(row), 3) <= limit

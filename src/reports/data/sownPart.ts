@@ -16,7 +16,10 @@ import { isSownWith, seedsOf } from './sowings.ts'
 const [MARCH, JUNE, AUGUST, DECEMBER] = [3, 6, 8, 12]
 /** Days after the beginning of a crop's entry in which it is sown. */
 const SOWN_WITHIN = 30
-/** What is sown later mends a crop that stands there. Many are entered from the beginning of a season, and sown in its midst. */
+/**
+ * Until when a sowing founds the crop: a later one mends what stands there. Many crops are entered from the beginning of a season,
+ * and sown in its midst.
+ */
 function sownUntil({ valid_from }: Readonly<FieldCrop>): Date {
   const year = yearOf(valid_from)
   const season =
@@ -25,21 +28,24 @@ function sownUntil({ valid_from }: Readonly<FieldCrop>): Date {
   return season && instantAt(year, season) > end ? instantAt(year, season) : end
 }
 
-/** Whether the work has sown this crop, not into it. Clover and what stands for years counts for all that it was entered for. */
+/**
+ * Whether the work has sown this crop, and not into it. Clover and what else stands for years has no such sowing: it counts on all
+ * the hectares of its entry.
+ */
 export function isFoundedBy(crop: Readonly<FieldCrop>, work: Activity): boolean {
   const { crop_id: cropId } = crop
   const isAnew = isSownAnew({ cropId, isMown: isCloverOrGrass(cropId) })
   return isAnew && work.from_date < sownUntil(crop) && seedsOf(work).some(seed => isSownWith(crop, seed))
 }
 
-/** Headlands that were left out count as sown. */
+/** Whether a crop that was sown on so much of its land is on all of it: headlands that were left out count as sown. */
 export const isSownOnAll = (share: number): boolean => fitBeside(1 / share)
 
 /** How much of the land that a crop was entered for it stands on. */
 export interface SownPart {
   /** 1 is all of it. */
   share: number
-  /** Of the hectares of the crop's entry those that a work on some land counts for. */
+  /** The hectares on which a work on some land counts for the crop, of those that it was `entered` for there. */
   hectaresFor(work: Pick<CropActivityRow, 'activity_id' | 'coveredAreaHa'>, land: FieldInBook, entered: number): number
 }
 
@@ -49,9 +55,9 @@ export function sownPart(
   areas: AreasOnDay,
 ): SownPart {
   const sowings = works.filter(({ activity }) => activity.activity_type === ActivityType.PLANTING)
-  const founded = crop && !isSowing ? sowings.filter(({ activity }) => isFoundedBy(crop, activity)) : []
-  if (!founded.length) return ON_ALL
-  const day = new Date(Math.min(...founded.map(({ activity }) => activity.from_date.getTime())))
+  const founding = crop && !isSowing ? sowings.filter(({ activity }) => isFoundedBy(crop, activity)) : []
+  if (!founding.length) return ON_ALL
+  const day = new Date(Math.min(...founding.map(({ activity }) => activity.from_date.getTime())))
   const sown = shareSown(field, day, sowings, areas)
   if (!sown || isSownOnAll(sown)) return ON_ALL
 
@@ -70,7 +76,10 @@ export function sownPart(
 
 const ON_ALL: SownPart = { share: 1, hectaresFor: (_work, _land, entered) => entered }
 
-/** What else was sown there counts too, as nobody knows which of them was fertilised. */
+/**
+ * How much of the field was sown around that day or later. What else was sown there counts too, as nobody knows which of them was
+ * fertilised.
+ */
 function shareSown(field: FieldInBook, day: Date, sowings: readonly ActivityShare[], areas: AreasOnDay): number {
   // mustard of the autumn before has made way
   const since = addDays(day, -SOWN_WITHIN)

@@ -141,8 +141,8 @@ function harvestsBefore(
   const [day, firstDay] = [dayOf(work.from_date), dayOf(valid_from)]
   if (day === firstDay) return []
   // what was done on bare land is for the first crop that was sown there, maybe on what that had become meanwhile
-  const begun = [...formerOf([_id], lineage)].map(id => dayOf(groundOf(id).field.valid_from))
-  for (const then of [day, ...begun.filter(each => each > day).sort()]) {
+  const beginnings = [...formerOf([_id], lineage)].map(id => dayOf(groundOf(id).field.valid_from))
+  for (const then of [day, ...beginnings.filter(each => each > day).sort()]) {
     const found = landBefore(_id, then, lineage).map(({ from, ...shares }) => {
       const { stands, endsLater } = groundOf(from._id)
       return { ...shares, endsLater, stands: standsFor(stands, work, worked && worked * shares.given) }

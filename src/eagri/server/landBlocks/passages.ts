@@ -24,10 +24,13 @@ interface GoingOn {
   lost: number
 }
 
-/** Of joined land the share by which it may have less than its parts, as these were measured by themselves. */
-const MEASURED_APART = 0.1
+/** The share by which joined land may have less than its parts had together: each of these was measured by itself. */
+const MOST_MISSING_SHARE = 0.1
 
-/** A of 5 ha has all 4 ha of B since: both become the A of 9 ha. In any other case land passes on in pieces, or to new fields. */
+/**
+ * The steps from the former fields to those that the list has made. Where A of 5 ha has got all 4 ha of B, it is one: both become
+ * the A of 9 ha. In any other case land passes on in pieces, or to new fields.
+ */
 export function passagesOf(former: readonly Field[], made: readonly Field[]): Passage[] {
   if (!former.length) return []
   if (former.length === 1 || areJoined(former, made)) return [{ from: former, to: made }]
@@ -47,11 +50,11 @@ export function passagesOf(former: readonly Field[], made: readonly Field[]): Pa
     : passagesFromOne(gone, goingOn, begun)
 }
 
-/** What is missing may be the measuring's, but not most of a small field beside a large one. */
+/** Whether several fields are one now. Measuring may take some hectares, but not most of a small field beside a large one. */
 function areJoined(former: readonly Field[], made: readonly Field[]): boolean {
   const missing = hectaresOf(former) - hectaresOf(made)
   const smallest = Math.min(...former.map(({ size = 0 }) => size))
-  return made.length === 1 && missing <= Math.min(hectaresOf(former) * MEASURED_APART, smallest / 2)
+  return made.length === 1 && missing <= Math.min(hectaresOf(former) * MOST_MISSING_SHARE, smallest / 2)
 }
 
 /**
@@ -65,9 +68,9 @@ function passagesToGrown(gone: readonly Field[], goingOn: readonly GoingOn[]): P
   const takers = grown.filter(each => isGiven(gained(each), taken))
 
   // they may have got other land too, of which nobody has said what it was
-  const all = Math.max(hectaresOf(gone), taken) || 1
+  const passingHa = Math.max(hectaresOf(gone), taken) || 1
   const divisions = gone.map(field => {
-    const share = (field.size ?? 0) / all
+    const share = (field.size ?? 0) / passingHa
     return { from: [field], to: takers.map(taker => pieceOf(field, gained(taker) * share)) }
   })
   const passages = goingOn.map(each => {
@@ -109,8 +112,8 @@ function passagesFromSeveral(
 
 const hectaresOf = (land: Passage['from']) => land.reduce((sum, { size = 0 }) => sum + size, 0)
 
-/** By a little two measurings of the same land differ: that is nothing that was given. */
-const isGiven = (hectares: number, all: number) => hectares > 0 && mayBeOtherLand(all, all - hectares)
+/** Whether so many hectares `of` some land were given away: it is more than two measurings of the same land differ by. */
+const isGiven = (hectares: number, of: number) => hectares > 0 && mayBeOtherLand(of, of - hectares)
 
 const pieceOf = ({ name, land_area }: Field, size: number): PassingLand => ({ name, size, land_area })
 
