@@ -127,7 +127,7 @@ const KeyMove = record({
   before: record({ from: text().optional(), to: text().optional() }),
 })
 
-const seeing = { may: 'machines.view', on: 'server' } as const
+const seeing = { may: 'machines.view', on: 'reader' } as const
 const pairing = { may: 'machines.edit', on: 'server' } as const
 
 export const RefuelingApi = {

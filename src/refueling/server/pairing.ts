@@ -114,6 +114,12 @@ export function stateOf(filling: Refuelling): Pick<Refuelling, 'status' | 'fuel_
  */
 function machinesByKey(company_id: string) {
   const known = new Map<string, { present: Machine | undefined; sold: { machine: Machine; until: number }[] }>()
+  const burned = new Map<string, number>()
+  function untilOf(id: string): number {
+    const until = burned.get(id) ?? lastBurned(id)
+    burned.set(id, until)
+    return until
+  }
   return (refueling: Keyed): Refuelling['machine'] => {
     const keys = PLACES.flatMap(place => refueling[place] || [])
     const all = JSON.stringify(keys)
@@ -123,17 +129,17 @@ function machinesByKey(company_id: string) {
         present: firstOf(keyed.filter(({ deleted }) => !deleted)),
         sold: keyed
           .filter(({ deleted }) => deleted)
-          .map(machine => ({ machine, until: lastBurned(machine._id) }))
+          .map(machine => ({ machine, until: untilOf(machine._id) }))
           .sort((one, other) => one.until - other.until),
       })
     }
     const { present, sold } = known.get(all)!
-    const burned = sold.find(({ until }) => refueling.trans_date.getTime() <= until)
+    const owner = sold.find(({ until }) => refueling.trans_date.getTime() <= until)
     // nobody changes it any more after that
     const left = ({ last_update }: Machine) => last_update ?? new Date()
     const there = sold.filter(({ machine }) => refueling.trans_date <= left(machine))
     const last = there.find(({ machine }) => machine._id === refueling.machine?._id) ?? there.at(-1)
-    return shownMachine(burned?.machine ?? present ?? last?.machine)
+    return shownMachine(owner?.machine ?? present ?? last?.machine)
   }
 }
 

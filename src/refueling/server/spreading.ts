@@ -23,19 +23,31 @@ export function faultOf({ machine, product_name, trans_quantity }: Refuelling) {
 
 const shifted = (time: Date, by: number) => new Date(time.getTime() + by)
 
+/** No machine fills up as often in some days: each of so many stands by itself. */
+const MOST_NEAR = 300
+
+/** Minutes between fillings of a machine that count as one at this time; none where the farm has set no pause. */
+function pauseAround(machine: Machine, ofMachine: Selector, from: Date, to: Date): number | undefined {
+  const { merge_transactions_threshold: minutes } =
+    Companies.findOne(machine.company_id)?.profile?.refueling_settings ?? {}
+  if (!minutes) return undefined
+  const near = { trans_date: { $gte: shifted(from, -3 * LONGEST), $lte: shifted(to, 3 * LONGEST) } }
+  const some = { limit: MOST_NEAR + 1, fields: { trans_date: 1 } } as const
+  return Refueling.find({ $and: [ofMachine, near] }, some).frozen().length > MOST_NEAR ? undefined : minutes
+}
+
 /**
  * The refills that a change between two times can have to do with, and the time of the one before them. Which fillings
  * count as one is decided by those of some days around them, so these are read too.
  */
-function refillsAround(machine: Machine, from?: Date, to?: Date) {
-  const { merge_transactions_threshold: minutes } =
-    Companies.findOne(machine.company_id)?.profile?.refueling_settings ?? {}
-  const reach = minutes ? LONGEST : 0
+function refillsAround(machine: Machine, from: Date, to: Date) {
   const ofMachine = { 'machine._id': machine._id, status: STATUS.PAIRED, ...closesWork }
+  const minutes = pauseAround(machine, ofMachine, from, to)
+  const reach = minutes ? LONGEST : 0
   const next = (limit: Selector, order: 1 | -1) =>
     Refueling.findOne({ ...ofMachine, trans_date: limit }, { sort: { trans_date: order }, fields: { trans_date: 1 } })
-  const first = from && next({ $lt: shifted(from, -3 * reach) }, -1)?.trans_date
-  const last = to && next({ $gt: shifted(to, 3 * reach) }, 1)?.trans_date
+  const first = next({ $lt: shifted(from, -3 * reach) }, -1)?.trans_date
+  const last = next({ $gt: shifted(to, 3 * reach) }, 1)?.trans_date
   const read: Selector[] = [
     ofMachine,
     first ? { trans_date: { $gte: shifted(first, -3 * reach) } } : {},
@@ -47,15 +59,15 @@ function refillsAround(machine: Machine, from?: Date, to?: Date) {
   ).fetch()
   const refills = refillsOf(fillings, minutes)
 
-  const [begin, end] = [from && shifted(from, -2 * reach), to && shifted(to, 2 * reach)]
-  const before = begin ? refills.filter(({ at }) => at < begin).length : 0
+  const [begin, end] = [shifted(from, -2 * reach), shifted(to, 2 * reach)]
+  const before = refills.filter(({ at }) => at < begin).length
   // the work until `to` may be closed by a refill long after it
-  const until = end ? refills.filter(({ at }) => at <= end).length + 1 : refills.length
+  const until = refills.filter(({ at }) => at <= end).length + 1
   return { refills: refills.slice(before, until), since: refills[before - 1]?.at }
 }
 
 /** Shares out anew what the machine burned between two times, as its records stand now. */
-export function spreadFuel(machineId: string, from?: Date, to?: Date): void {
+export function spreadFuel(machineId: string, from: Date, to: Date): void {
   const machine = Machines.findOne(machineId)
   if (!machine) return
   const { refills, since } = refillsAround(machine, from, to)
