@@ -9,7 +9,7 @@ import { summerBefore } from '../../crops/data/season.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
 import { cropsGrowing } from '../../fields/data/lateCrops.ts'
-import { formerOf, type Lineage, lineageOf } from '../../fields/data/lineage.ts'
+import { formerOf, type Lineage, lineageOf, sharesOfLand } from '../../fields/data/lineage.ts'
 import { beginningOf } from '../../fields/data/passedOnCrops.ts'
 import { owned } from '../../platform/data.ts'
 import { seedsOf } from '../../reports/data/sowings.ts'
@@ -59,7 +59,7 @@ export interface CropOfSowing extends CropChange<FieldCrop> {
   /** The crop that was sown; none where another one only makes way for it. */
   sown?: string | undefined
 }
-type Grown = FieldCrop & { sown?: Date | undefined; share?: number | undefined }
+type Grown = FieldCrop & { sown?: Date | undefined; begun?: Date | undefined; share?: number | undefined }
 type Work = Readonly<
   Pick<Activity, '_id' | 'activity_type' | 'from_date' | 'to_date' | 'land_areas' | 'inputs' | 'activity_data'>
 >
@@ -145,7 +145,7 @@ function cropOfSowing(
   const range = { fromDate: addDays(begun, -1), toDate: localInstant(ALWAYS.to) }
 
   /** The crops from the day on which they were sown, which may have been before the land was divided or joined. */
-  function cropsOn(field: Readonly<Field>, former: ReadonlySet<string>) {
+  function cropsOn(field: Readonly<Field>, former: ReadonlySet<string>, own: ReadonlySet<string>) {
     const since = field.valid_from
     const isOlder = sowings.every(({ day }) => dayOf(since) < dayOf(day))
     const onFormer = (id: string) =>
@@ -162,11 +162,12 @@ function cropOfSowing(
         const begun = Number(crop.valid_from) === +since ? beginningOf(crop, grown) : crop
         const { valid_from, show_first_year_in_report } = wasThere(begun) ? begun : crop
         const { share, isOnWhole } = asEntered(crop, field)
+        const isOnlyHere = begun !== crop && own.has(begun.land_area_id ?? '')
         return {
           ...crop,
           valid_from,
           show_first_year_in_report,
-          ...(valid_from < crop.valid_from && { since }),
+          ...(valid_from < crop.valid_from ? { since } : isOnlyHere && { begun: begun.valid_from }),
           ...(!isOnWhole && { share }),
         }
       })
@@ -174,7 +175,10 @@ function cropOfSowing(
 
   /** What is known of a field's crops, whichever fields its land was before. */
   function knownOf(field: Readonly<Field>) {
-    const own = new Set([field._id])
+    // what was sown on fields that were joined is on it too; of one that was divided nobody knows on which part
+    const own = new Set(
+      [...sharesOfLand([field._id], lineage)].flatMap(([id, share]) => (round(share, 2) === 1 ? id : [])),
+    )
     const former = formerOf([field._id], lineage)
     const land = new Set([...own, ...former])
     const works = [...new Set([...land].flatMap(id => [...(worksOn.get(id) ?? [])]))]
@@ -196,7 +200,7 @@ function cropOfSowing(
       /** All works that have sown the same there: one field may take several days. */
       sownAs: ({ crop_id, day }: Sowing) => sownSince(crop_id, addDays(day, -BEGUN), own),
       hectaresOf: (sown: readonly Work[]) => hectaresOn(sown, own),
-      recorded: cropsOn(field, former).map(crop => ({ ...crop, sown: sownOn(crop) })),
+      recorded: cropsOn(field, former, own).map(crop => ({ ...crop, sown: sownOn(crop) })),
       harvests: harvests.map(work => ({ ...work, ...broughtBy(work), share: shareOf(hectaresOn([work], land)) })),
     }
   }

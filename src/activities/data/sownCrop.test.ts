@@ -24,7 +24,7 @@ test.each([
   ],
   ['recorded already, to be harvested earlier', [grown('wheat', '2026-09-20', '2027-07-31')], undefined],
   ['planned already', [grown('wheat', '2027-01-01', '2027-12-31')], undefined],
-  ['another crop is planned', [grown('maize', '2027-04-01', '2027-12-31')], undefined],
+  ['another crop is planned', [grown('433', '2027-04-01', '2027-12-31')], '2026-09-25 2027-08-31'],
   ['grass without an end', [grown('grass', '2024-01-01')], undefined],
 ])('winter wheat, %s', (_, recorded, days) => {
   const found = daysOfSown(wheat, recorded)
@@ -335,6 +335,24 @@ test.each<[what: string, sown: string, recorded: string[], expected: string, har
     '2026-09-25 2027-08-31, barley is gone',
   ],
   [
+    'wheat, where barley was planned from March on',
+    'wheat 2026-09-25',
+    ['barley 2027-03-15 2027-08-15'],
+    '2026-09-25 2027-08-31, barley is gone',
+  ],
+  [
+    'wheat, where maize was planned from May on',
+    'wheat 2026-09-25',
+    ['maize 2027-05-01 2027-12-31'],
+    '2026-09-25 2027-08-31, maize is gone',
+  ],
+  [
+    'wheat, before mustard that is planned after it',
+    'wheat 2026-09-25',
+    ['mustard 2027-08-10 2027-12-31'],
+    '2026-09-25 2027-08-09',
+  ],
+  [
     'wheat in place of a plan whose crop is harvested after all',
     'wheat 2026-09-25',
     ['barley 2027-01-01 2027-12-31'],
@@ -399,6 +417,29 @@ test.each([
   (sown, share, there, reaped, expected) => {
     const harvests = reaped.map(each => ({ ...IN_JULY, share: each }))
     expect(changesIn(correctedCrop(undefined, sowingOf(sown, share), [told(there)], harvests))).toBe(expected)
+  },
+)
+
+const WHEAT_ON_HALF = 'wheat 2026-09-28 2027-08-31 0.5 2026-09-28'
+const PLANNED = 'barley 2027-01-01 2027-12-31'
+test.each<[sown: string, share: number, recorded: string[], expected: string, harvest?: string]>([
+  ['rape 2026-09-30', 0.5, [WHEAT_ON_HALF, PLANNED], '2026-09-30 2027-08-31 beside, barley is gone'],
+  [
+    'rape 2026-09-30',
+    0.5,
+    [WHEAT_ON_HALF, 'maize 2027-05-01 2027-12-31'],
+    '2026-09-30 2027-08-31 beside, maize is gone',
+  ],
+  ['maize 2027-05-05', 0.5, [WHEAT_ON_HALF, PLANNED], '2027-05-05 2027-12-31 beside, barley is gone'],
+  ['rape 2026-09-30', 0.3, [WHEAT_ON_HALF, PLANNED], '2026-09-30 2027-08-31 beside'],
+  ['rape 2026-09-30', 0.5, [WHEAT_ON_HALF, PLANNED], '2026-09-30 2027-08-31 beside', 'barley 2027-07-25'],
+  ['wheat 2026-09-28', 0.5, ['maize 2026-04-20 2026-12-31 0.5 2026-04-20', PLANNED], '2026-09-28 2027-08-31 beside'],
+])(
+  'a plan goes once others have been sown on all of its field: %s on %d of it, beside %j',
+  (sown, share, there, expected, harvest) => {
+    expect(changesIn(correctedCrop(undefined, sowingOf(sown, share), there.map(told), reapedOn(harvest)))).toBe(
+      expected,
+    )
   },
 )
 

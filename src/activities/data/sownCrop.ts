@@ -22,6 +22,8 @@ import { entered } from './harvestedCrop.ts'
 type Recorded = Pick<FieldCrop, 'crop_id' | 'crop_name' | 'valid_from' | 'valid_to' | 'land_areas_group_id'> & {
   /** When its land became this field, if it was sown before that. */
   since?: Date
+  /** When it was recorded from on one of the fields that were joined, if it has its own days only since then. */
+  begun?: Date | undefined
   /** How much of its field it was recorded for, if that is not all. */
   share?: number | undefined
   /** The day of its sowing, where somebody has written that down. */
@@ -164,13 +166,15 @@ function wasHarvested(crop: Recorded, sowing: Sowing, harvests: readonly Reaping
 
 /**
  * Whether it was only planned or declared for the year for which something was sown in spring, or a winter crop in the autumn
- * before: nobody has told of its own sowing.
+ * before: nobody has told of its own sowing. A plan for the spring after a winter crop may begin on any day of that.
  */
 function isForYear({ crop_name, valid_from, sown }: Recorded, sowing: Pick<Sowing, 'day' | 'crop_name'>): boolean {
   const { day, crop_name: sownName } = sowing
-  const isMainCrop = isBeforeSummer(day) || isWinterCrop(sownName)
-  const newYear = `${yearOf(leavesField(day, sownName))}-01-01`
-  return isMainCrop && dayOf(valid_from) === newYear && !sown && !isWinterCrop(crop_name)
+  const year = yearOf(leavesField(day, sownName))
+  const isOfYear = isBeforeSummer(day)
+    ? dayOf(valid_from) === `${year}-01-01`
+    : isWinterCrop(sownName) && yearOf(valid_from) === year && isBeforeSummer(valid_from)
+  return isOfYear && !sown && !isWinterCrop(crop_name)
 }
 
 /**
@@ -184,15 +188,23 @@ function isPlanOf(crop: Recorded, sowing: Sowing): boolean {
   return isForYear(crop, sowing) && isOnWhole && (isOpen || !isAnnual({ cropId: crop.crop_id }))
 }
 
-/** Whether a crop of which no harvest is known is gone where something else is sown, and not grown through or added to. */
-function isReplaced(crop: Recorded, sowing: Sowing, harvests: readonly Reaping[]): boolean {
+/**
+ * Whether a crop of which no harvest is known is gone where something else is sown, and not grown through or added to;
+ * `beside` is what was sown on the rest of the field.
+ */
+function isReplaced(
+  crop: Recorded,
+  sowing: Sowing,
+  harvests: readonly Reaping[],
+  beside: readonly Sowing[] = [],
+): boolean {
   const { day, crop_id } = sowing
   const isForYears = !isAnnual({ cropId: crop.crop_id })
   const isSownUnder = !isAnnual({ cropId: crop_id }) && (isForYears || isBeforeSummer(day))
   const isReapedLater = harvests.some(harvest => harvest.to_date > day && isNamedBy(harvest, entered(crop)))
   // clover is ploughed for other crops, and not so vines and currants, which mustard is sown between
   const stays = isForYears && !isCloverOrGrass(crop.crop_id)
-  if (!areOnWhole([sowing]) || isSownUnder || isReapedLater || stays) return false
+  if (!areOnWhole([sowing, ...beside]) || isSownUnder || isReapedLater || stays) return false
   if (isLater(crop, sowing)) return isUnderOthers(crop, sowing) || isForYear(crop, sowing)
   return daysBetween(begunOn(crop), day) > SOWN_TOGETHER && mayEndBefore(crop, startOfDay(day))
 }
@@ -296,7 +308,9 @@ function foundedBy<C extends Recorded>(sowing: Sowing, recorded: readonly C[]): 
     if (crop.crop_id !== sowing.crop_id) return false
     const others = recorded.filter(other => other !== crop)
     const usual = [daysOfSown(sowing, others), daysBehind(sowing, heldDuring(sowing, others), others)]
-    return dayOf(crop.valid_from) === dayOf(sowing.day) || usual.some(days => !!days && isOfDays(crop, days))
+    return (
+      dayOf(crop.begun ?? crop.valid_from) === dayOf(sowing.day) || usual.some(days => !!days && isOfDays(crop, days))
+    )
   })
 }
 
@@ -324,7 +338,10 @@ function withoutNext<C extends Recorded>(crop: C, next: Recorded, others: readon
   if (isOfGroup(crop) || !isEndedForIt) return crop
   const usual = leavesField(crop.valid_from, crop.crop_name)
   if (!staysForYears(crop.crop_id) && dayOf(crop.valid_to) >= `${yearOf(usual)}-07-01`) return crop
-  const later = others.filter(other => other.valid_from > next.valid_from && haveLandOf(crop, [other]))
+  // where it had ended once, it makes way for whatever is recorded next, be that only planned
+  const later = others
+    .filter(other => other.valid_from > next.valid_from && haveLandOf(crop, [other]))
+    .map(other => ({ ...other, sown: other.sown ?? other.valid_from }))
   return { ...crop, valid_to: lastDayOfSown({ ...crop, day: crop.valid_from }, later) }
 }
 
@@ -356,6 +373,19 @@ export interface CropChange<C> {
 /** The last day of a crop once another one has these days. */
 const lastDayBeside = (crop: Recorded, days: Days | undefined): Date | undefined =>
   days && !days.isBeside && overlaps(crop, days) ? lastDayBefore(days.valid_from, crop) : crop.valid_to
+
+/** Whether a crop was only planned where others have been sown by now, each on a part, until nothing was left for it. */
+function hasNoLandLeft(
+  crop: Recorded,
+  sowing: Sowing,
+  recorded: readonly Recorded[],
+  harvests: readonly Reaping[],
+): boolean {
+  const sown = recorded.flatMap(other => (other.sown && other.share ? [{ ...other, day: other.sown }] : []))
+  const beside = sown.filter(other => isForYear(crop, other))
+  const isPlan = isForYear(crop, sowing) && isAnnual({ cropId: crop.crop_id }) && !goesOn(crop, sowing)
+  return isPlan && isReplaced(crop, sowing, harvests, beside)
+}
 
 /** What a field has once a sown crop is recorded for these days. */
 export const withSown = <C extends Recorded>(recorded: readonly C[], sowing: Sowing, days: Days) => [
@@ -406,6 +436,8 @@ function daysWithout<C extends Recorded>(
   })
 }
 
+const earlierOf = (one: Date, other: Date): Date => (one < other ? one : other)
+
 /**
  * What a field's crops need once a sowing is put right: days for a crop that is still to be recorded, other days for the
  * one that the sowing had founded, or none for one that was never sown there.
@@ -424,14 +456,21 @@ export function correctedCrop<C extends Recorded>(
   const others = recorded.filter(other => other !== crop)
   // the sowing is judged anew, on the field as it would be without its crop
   const withoutCrop = crop ? others.map(other => withoutNext(other, crop, others)) : others
-  const sowing = enlarged && after ? { ...after, day: enlarged.valid_from } : after
-  const { days, under }: DaysWithClover<C> = sowing ? daysWithClover(sowing, withoutCrop, harvests) : { under: [] }
+  const sowing = enlarged && after ? { ...after, day: earlierOf(enlarged.valid_from, after.day) } : after
+  const { days: own, under }: DaysWithClover<C> = sowing ? daysWithClover(sowing, withoutCrop, harvests) : { under: [] }
+  // what came with a field that was joined is recorded since then, though it was sown before
+  const since = (enlarged ?? (crop?.begun && crop))?.valid_from
+  const days = own && since && own.valid_from < since ? { ...own, valid_from: since } : own
   if (after ? !days : !crop) return undefined
 
   const clover = crop && !after ? daysWithout(crop, withoutCrop, harvests) : under
   const moved = clover.filter(each => dayOf(each.crop.valid_from) !== dayOf(each.days?.valid_from))
-  // clover and grass under the crop have days of their own
-  const endOf = (other: C) => (under.some(each => each.crop === other) ? other.valid_to : lastDayBeside(other, days))
+  function endOf(other: C): Date | undefined {
+    // clover and grass under the crop have days of their own
+    if (under.some(each => each.crop === other)) return other.valid_to
+    const isGone = !!days?.isBeside && !!sowing && hasNoLandLeft(other, sowing, withoutCrop, harvests)
+    return isGone ? endOfDay(addDays(other.valid_from, -1)) : lastDayBeside(other, days)
+  }
   return {
     crop,
     days: crop && days && after ? withEndPutRight(days, crop, before ?? after) : days,

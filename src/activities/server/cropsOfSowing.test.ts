@@ -48,7 +48,9 @@ const sow = async (...told: Parameters<typeof sowing>) => (await store(sowing(..
 /** As the farmer does who says yes. */
 async function record({ fieldId, crop, days, hectares, ends }: CropOfSowing, crop_id: number) {
   for (const { crop: ended, valid_to } of ends)
-    await jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, { _id: ended._id, valid_to })
+    if (valid_to && valid_to < ended.valid_from)
+      await jana.call(FieldCropsApi.removeFieldsCrop.name, { _id: ended._id })
+    else await jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, { _id: ended._id, valid_to })
   await jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, {
     ...(crop ? { _id: crop._id } : { land_area_id: fieldId, crop_id: String(crop_id) }),
     valid_from: days!.valid_from,
@@ -268,6 +270,52 @@ test.each([
     await record((await sow(one, 105, '2025-10-01'))!, 105)
     await record((await sow(two, other, '2025-09-01'))!, other)
     expect(await crops(made)).toEqual(expected)
+  },
+)
+
+const planBarley = (fieldId: string) =>
+  jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, {
+    land_area_id: fieldId,
+    crop_id: '96',
+    valid_from: new Date('2026-01-01T00:00'),
+    valid_to: new Date('2026-12-31T00:00'),
+  })
+
+test('barley that was planned for the year goes once wheat and rape have been sown on all of its field', async () => {
+  const field = await tenHectares('Na půl')
+  await planBarley(field)
+  await record((await sow(field, 105, '2025-09-28', 5))!, 105)
+  const wheat = 'Pšenice ozimá 2025-09-28 2026-08-31 5 ha'
+  expect(await crops(field)).toEqual(['Ječmen jarní 2026-01-01 2026-12-31', wheat])
+  await record((await sow(field, 260, '2025-09-30', 5))!, 260)
+  expect(await crops(field)).toEqual([wheat, 'Řepka ozimá 2025-09-30 2026-08-31 5 ha'])
+})
+
+const ON_ALL = 'Pšenice ozimá 2026-02-20 2026-08-31'
+test.each([
+  // without the barley it has the field to itself
+  [10, 10, [ON_ALL], ON_ALL],
+  [8, 12, [ON_ALL], ON_ALL],
+  [12, 8, [ON_ALL], ON_ALL],
+  [10, 5, ['Ječmen jarní 2026-02-20 2026-12-31 10 ha', `${ON_ALL} 15 ha`], `${ON_ALL} 10 ha`],
+])(
+  'wheat of %d ha has what was sown on the other of two joined fields too, though %d ha are written down only then',
+  async (first, second, expected, left) => {
+    const [one, two, made] = [await tenHectares('Horní'), await tenHectares('Dolní'), await tenHectares('Celé')]
+    const day = new Date('2026-02-20T00:00')
+    Fields.update(made, { $set: { valid_from: day, size: 20 } })
+    for (const [_id, size] of [
+      [one, first],
+      [two, 20 - first],
+    ] as const)
+      Fields.update(_id, { $set: { size, valid_to: day, joined_into: made } })
+    await record((await sow(one, 105, '2025-09-28', first))!, 105)
+    await planBarley(two)
+    const { saved, change } = await store(sowing(made, 105, '2025-09-29', second))
+    await record(change!, 105)
+    expect(await crops(made)).toEqual(expected)
+    await takeBack(saved)
+    expect((await crops(made)).at(-1)).toBe(left)
   },
 )
 
