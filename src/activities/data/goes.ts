@@ -68,31 +68,56 @@ export function workedInGoes(
 const sumOf = (works: readonly Activity[], shareOf: (work: Activity) => number) =>
   works.reduce((sum, work) => sum + shareOf(work), 0)
 
+/** Goes of one work, and of all the works after them. */
+interface Way {
+  goes: readonly Activity[]
+  part: unknown
+  /** How unlikely it is that the works were done this way: 1 for each that is left without a part. */
+  doubt: number
+  then?: Way
+}
+/** Half a crop may be as large as what is bare beside it. */
+const DOUBT_IF_BARE = 0.5
+/** Nobody does the same work on the barley once more the next day. */
+const DOUBT_IF_AGAIN = 0.25
+
 /**
- * Puts works, which come in order, together as goes of one. They are if they come to one part of the field, and fewer works
- * are left without a part so: four hectares may be all of the barley, but with two more, which alone are no crop, they are
- * the wheat. Of ways that leave as many the one with longer works: nobody comes back to the barley the next day.
+ * Puts works, which come in order, together as goes of one. They are if they come to one part of the field, and that leaves the
+ * least doubt: four hectares may be all of the barley, but with two more, which alone are no crop, they are the wheat. Of ways
+ * that are as likely the one with longer works.
  */
-function inGoes(works: readonly Activity[], shareOf: (work: Activity) => number, partOf: PartOf): Activity[][] {
-  /** From each work on: which go is the next that isn't with it, and how many works are left without a part at best. */
-  const ways: { next: number; left: number }[] = []
-  ways[works.length] = { next: works.length, left: 0 }
+function inGoes(
+  works: readonly Activity[],
+  shareOf: (work: Activity) => number,
+  partOf: PartOf,
+): (readonly Activity[])[] {
   const isLate = works.map((work, i) => i > 0 && daysBetween(works[i - 1]!.from_date, work.from_date) > APART)
-  for (let first = works.length - 1; first >= 0; first--)
+  /** From each work on the likeliest way for each part to which its first goes may have come. */
+  const ways: (readonly Way[])[] = []
+  for (let first = works.length - 1; first >= 0; first--) {
+    const found = new Map<unknown, Way>()
     for (let next = first + 1; next <= Math.min(works.length, first + MOST_GOES); next++) {
       const goes = works.slice(first, next)
       if (goes.length > 1 && isLate[next - 1]) break
       const part = partOfAll(goes, sumOf(goes, shareOf), partOf)
       if (!part && goes.length > 1) continue
-      // half a crop may be as large as what is bare beside it
-      const left = ways[next]!.left + (part === BARE ? 0.5 : part ? 0 : 1)
-      if (left <= (ways[first]?.left ?? Infinity)) ways[first] = { next, left }
+      const own = part === BARE ? DOUBT_IF_BARE : part ? 0 : 1
+      const after = (ways[next] ?? []).map((then): Way => {
+        const isAgain = !!part && then.part === part && !isLate[next]
+        return { goes, part, doubt: own + then.doubt + (isAgain ? DOUBT_IF_AGAIN : 0), then }
+      })
+      const way = likeliest(after) ?? { goes, part, doubt: own }
+      found.set(part, likeliest([way, ...(found.has(part) ? [found.get(part)!] : [])])!)
     }
-  const together: Activity[][] = []
-  for (let first = 0; first < works.length; first = ways[first]!.next)
-    together.push(works.slice(first, ways[first]!.next))
+    ways[first] = [...found.values()]
+  }
+  const together: (readonly Activity[])[] = []
+  for (let way = likeliest(ways[0] ?? []); way; way = way.then) together.push(way.goes)
   return together
 }
+
+const likeliest = (ways: readonly Way[]): Way | undefined =>
+  [...ways].sort((one, other) => one.doubt - other.doubt || other.goes.length - one.goes.length)[0]
 
 function partOfAll([first, ...others]: readonly Activity[], share: number, partOf: PartOf): unknown {
   const part = first && partOf(first, share)
