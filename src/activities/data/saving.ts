@@ -3,7 +3,7 @@ import { formatDate } from '../../core/data/formatting.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { type Attributes, withAttributes } from '../../definitions/data/attributeChanges.ts'
 import { CustomObjects } from '../../definitions/data/customObjects.ts'
-import { Fields } from '../../fields/data/fieldRecords.ts'
+import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
 import { hectaresOn } from '../../fields/data/pastLand.ts'
 import { MImplements } from '../../machines/data/implementRecords.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
@@ -206,12 +206,14 @@ function mustHaveBeenThere(work: ActivityDraft, stored: Activity | undefined): v
   const idsOf = ({ land_areas }: ActivityDraft) => land_areas?.map(area => area.land_area_id) ?? []
   const before = isSaid ? idsOf(stored) : []
   const added = idsOf(work).filter(id => !before.includes(id))
+  // a phone may send later what was done there before
+  const isArchivedBefore = ({ archived }: Pick<Field, 'archived'>) => !!archived && archived < work.from_date!
   const gone = Fields.find(owned(added), { fields: { name: 1, archived: 1, valid_to: 1, 'land_area.ZKOD': 1 } })
     .frozen()
-    .find(({ archived, valid_to }) => archived || (valid_to && dayOf(valid_to) < day))
+    .find(field => isArchivedBefore(field) || (field.valid_to && dayOf(field.valid_to) < day))
   if (!gone) return
   const name = gone.name || gone.land_area?.ZKOD
-  const reason = gone.archived
+  const reason = isArchivedBefore(gone)
     ? t('activities.form.fieldArchived', { name })
     : t('activities.form.fieldEnded', { name, day: formatDate(gone.valid_to) })
   throw new Failure('incorect_form', reason)

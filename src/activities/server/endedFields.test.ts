@@ -54,8 +54,12 @@ test('work is done only where the farm still had the field', async () => {
   const [done, planned] = [await tilled(18, { land_areas }), await tilled(23, { land_areas, done: false })]
   await jana.call('Orvana_Fields_ArchiveField', { _id: fenced })
   const archived = { reason: expect.stringMatching(/^Pole Ohrada je v archivu/) as string }
-  await expect(save({ ...planned, done: true })).rejects.toMatchObject(archived)
-  await save({ ...done, note: 'po dešti' })
+  const soon = new Date(Date.now() + 60_000)
+  const since = { from_date: soon, to_date: soon }
+  await expect(save({ ...planned, ...since, done: true })).rejects.toMatchObject(archived)
+  // what was done there before may be told, and its day put right, also later
+  await save({ ...done, from_date: at(17), to_date: at(17) })
+  await tilled(16, { land_areas })
   await jana.call('Orvana_Fields_UnArchiveField', { _id: fenced })
   await save({ ...planned, done: true })
 })
