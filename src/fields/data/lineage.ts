@@ -55,11 +55,11 @@ export function lineageOf(fields: readonly Readonly<Field>[]): Lineage {
   return { fields: order, became: id => became.get(id) ?? [], madeOf: id => madeOf.get(id) ?? [] }
 }
 
-/** What fields were made of, and what that was made of before. */
+/** The fields that these were made of, and those that they had been made of before. */
 export const formerOf = (ids: readonly string[], { madeOf }: Lineage): Set<string> =>
   reached(ids, id => madeOf(id).map(({ from }) => from._id))
 
-/** What they became, and what that became since. */
+/** The fields that these became, and those that they have become since. */
 export const laterOf = (ids: readonly string[], { became }: Lineage): Set<string> =>
   reached(ids, id => became(id).map(({ to }) => to._id))
 

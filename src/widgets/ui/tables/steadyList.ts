@@ -1,9 +1,9 @@
 import { computed, nextTick, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
 import { comeAbove, withGone, withoutNewcomers } from './listChanges.ts'
 
-const RETRY = 100
+const RETRY_MS = 100
 /** A tap is over only when what was tapped has had its turn. */
-const AFTER_TAP = 300
+const AFTER_TAP_MS = 300
 
 /** Whether a finger is down, or was a moment ago. */
 function useFinger(): () => boolean {
@@ -20,7 +20,7 @@ function useFinger(): () => boolean {
   onScopeDispose(() => {
     for (const [name, hear] of Object.entries(heard)) removeEventListener(name, hear, { capture: true })
   })
-  return () => isDown || Date.now() - lifted < AFTER_TAP
+  return () => isDown || Date.now() - lifted < AFTER_TAP_MS
 }
 
 /** The ids of the records that can be read, with where they stand; none while the list's beginning is in sight. */
@@ -84,7 +84,7 @@ export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
   }
   async function show() {
     clearTimeout(timer)
-    if (!showsAtOnce && isBusy()) return void (timer = setTimeout(show, RETRY))
+    if (!showsAtOnce && isBusy()) return void (timer = setTimeout(show, RETRY_MS))
     const next = wanted()
     const read = place.value ? inSight(place.value) : []
     const above = comeAbove(next, seen)
@@ -110,13 +110,13 @@ export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
     }
     requestAnimationFrame(() => (document.documentElement.style.overflowAnchor = ''))
   }
-  function ask() {
+  function beginAnew() {
     showsAtOnce = true
     seen.clear()
   }
   const scrolled = () => void (waiting.value.length && show())
   addEventListener('scroll', scrolled, { passive: true })
-  watch([question, limit], ask, { flush: 'sync' })
+  watch([question, limit], beginAnew, { flush: 'sync' })
   watch([wanted, isAnswered], show)
   watch(keepsPlaces, () => (rows.value = shown.value))
   onScopeDispose(() => {
@@ -133,7 +133,7 @@ export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
     gone,
     waiting,
     letIn() {
-      ask()
+      beginAnew()
       void show()
     },
   }
