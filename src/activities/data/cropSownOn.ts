@@ -1,7 +1,8 @@
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { ActivitiesApi, ActivityFilters } from './activities.ts'
-import { daysOfSown, mattersUntil, sowingIn } from './sownCrop.ts'
+import { sowingIn } from './sowingIn.ts'
+import { daysOfSown, mattersUntil } from './sownCrop.ts'
 
 /** The crop that was sown last on a field for this time, if nobody has recorded it there. */
 export async function cropSownOn(fieldId: string, { from, to }: { from: Date; to: Date }) {

@@ -17,15 +17,8 @@ import type { Activity } from './activityRecords.ts'
 import { nameOfField } from './fieldName.ts'
 import { broughtBy } from './harvestedCrop.ts'
 import type { ActivityFilter } from './schemas/filters.ts'
-import {
-  areOnWhole,
-  correctedCrop,
-  type CropChange,
-  isOfDays,
-  leavesField,
-  type sowingIn,
-  withSown,
-} from './sownCrop.ts'
+import type { sowingIn } from './sowingIn.ts'
+import { areOnWhole, correctedCrop, type CropChange, isOfDays, leavesField, withSown } from './sownCrop.ts'
 import { ActivityFilters } from './tables/activityFilters.ts'
 
 interface Sowing {

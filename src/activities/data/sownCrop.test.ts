@@ -86,6 +86,7 @@ test.each([
 const crops = {
   rape: ['260', 'Řepka ozimá'],
   wheat: ['105', 'Pšenice ozimá'],
+  rye: ['112', 'Žito ozimé'],
   barley: ['96', 'Ječmen jarní'],
   oats: ['100', 'Oves setý'],
   peas: ['417', 'Hrách setý'],
@@ -346,6 +347,8 @@ test.each<[what: string, sown: string, recorded: string[], expected: string, har
     ['maize 2027-05-01 2027-12-31'],
     '2026-09-25 2027-08-31, maize is gone',
   ],
+  ['rye, which is mown green for maize', 'rye 2026-09-25', ['maize 2027-05-10 2027-12-31'], ''],
+  ['rye, where maize is planned for the year', 'rye 2026-09-25', ['maize 2027-01-01 2027-12-31'], ''],
   [
     'wheat, before mustard that is planned after it',
     'wheat 2026-09-25',
@@ -535,6 +538,12 @@ test.each([
   const recorded = ['rape 2025-09-05 2026-03-21', 'barley 2026-03-22 2026-12-31'].map(told)
   const found = correctedCrop(sowingOf('barley 2026-03-22'), after ? sowingOf(after) : undefined, recorded)
   expect(changesIn(found)).toBe(expected)
+})
+
+test('what was recorded behind rape that froze stays once the day of its sowing is put right', () => {
+  const recorded = ['rape 2025-09-05 2026-03-21', 'barley 2026-03-22 2026-12-31'].map(told)
+  const found = correctedCrop(sowingOf('rape 2025-09-05'), sowingOf('rape 2025-09-04'), recorded)
+  expect(changesIn(found)).toBe('2025-09-04 2026-03-21')
 })
 
 test.each([

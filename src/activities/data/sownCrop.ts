@@ -1,7 +1,20 @@
+// What becomes of the crops that are recorded on a field once something is sown there, and for which days the sown one is to be
+// recorded. What stands there may be:
+//
+//   the sown crop itself      wheat, and wheat is sown on the rest             nothing is recorded anew
+//   what the year is kept for "Obilní směska" from 1 January, and oats         the same
+//   due later                 rape from August, and barley is sown in spring   the sown one ends before it
+//   planned before it is ripe barley from March, and spelt is sown in autumn   nothing is recorded
+//   harvested                 wheat in July, and mustard is sown in August     the sown one begins at once
+//   about to be harvested     maize until October, and wheat is sown           the sown one begins behind it
+//   replaced                  barley that was only planned, and maize is sown  it makes way
+//   not known to be gone      rape without a harvest, and wheat is sown        the sown one begins behind it
+//
+// Crops on a part of the field stand beside each other, and clover that was sown under another one is recorded behind that.
+
 import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { addDays, dayOf, daysBetween, endOfDay, localInstant, startOfDay } from '../../core/data/dates.ts'
-import { readNumber, round } from '../../core/data/numbers.ts'
-import { isAnnual, isReapedInSummer } from '../../crops/data/annualCrops.ts'
+import { isAnnual, isReapedInAutumn, isReapedInSummer } from '../../crops/data/annualCrops.ts'
 import { endBefore, mayEndBefore } from '../../crops/data/clashes.ts'
 import {
   areBeside,
@@ -14,7 +27,7 @@ import {
 } from '../../crops/data/cropEnds.ts'
 import { isCloverOrGrass, staysForYears } from '../../crops/data/enteredCrops.ts'
 import { ALWAYS } from '../../crops/data/harvests.ts'
-import { isWinterCrop, usualEnd } from '../../crops/data/season.ts'
+import { isBeforeSummer, isWinterCrop, usualEnd } from '../../crops/data/season.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import { isSameKind } from '../../reports/data/sowings.ts'
 import { entered } from './harvestedCrop.ts'
@@ -40,63 +53,12 @@ interface Sowing {
   /** How much of its field it is on, where that is known. */
   share?: number | undefined
 }
-/** Also one that is still being written. */
-interface Work {
-  done?: boolean | undefined
-  from_date?: Date | null | undefined
-  land_areas?:
-    | readonly { land_area_id?: string | null | undefined; covered_area?: number | string | null | undefined }[]
-    | undefined
-  inputs?: readonly {
-    input_type: string
-    input_id?: string | null | undefined
-    input_name?: string | null | undefined
-    seed?: { varieties?: { variety?: string; share?: number }[] | undefined } | undefined
-  }[]
-}
 interface Days {
   valid_from: Date
   /** None for what grows on until somebody ploughs it. */
   valid_to: Date | undefined
   /** It has a part of the field, and what was there before goes on beside it. */
   isBeside?: boolean
-}
-
-const isBeforeSummer = (day: Date): boolean => dayOf(day).slice(5) < '07-01'
-
-type Seed = { crop_id: string; crop_name: string; varieties: { variety?: string; share?: number }[] }
-/** A mixture, which the fields know by the first. */
-const mixtureOf = ([first, ...crops]: readonly Seed[]) => first && { ...first, crops }
-
-/** Clover and grass that were sown in one work with barley in spring: they don't end with it, as a mixture does. */
-function undersownIn(seeds: readonly Seed[], day: Date): readonly Seed[] {
-  const stay = seeds.filter(({ crop_id }) => staysForYears(crop_id))
-  const isCover = ({ crop_id }: Seed) => isAnnual({ cropId: crop_id }) && !isCloverOrGrass(crop_id)
-  const others = seeds.filter(seed => !stay.includes(seed))
-  return isBeforeSummer(day) && others.length && others.every(isCover) ? stay : []
-}
-
-/** What a work has sown and not merely planned: a crop, or a mixture of several, and what was sown under it. */
-export function sowingIn({ done, from_date: day, inputs = [], land_areas = [] }: Work) {
-  const seeds = inputs.filter(({ input_type, input_id }) => input_type === 'crop' && input_id)
-  const fieldIds = [...new Set(land_areas.flatMap(({ land_area_id }) => land_area_id || []))]
-  if (!done || !day || !seeds.length || !fieldIds.length) return undefined
-  const sown = [...new Set(seeds.map(({ input_id }) => input_id!))].map((crop_id): Seed => {
-    const ofCrop = seeds.filter(({ input_id }) => input_id === crop_id)
-    return {
-      crop_id,
-      crop_name: ofCrop[0]!.input_name ?? '',
-      varieties: ofCrop.flatMap(({ seed }) => seed?.varieties ?? []),
-    }
-  })
-  const hectaresOn = (id: string) =>
-    land_areas.reduce((sum, { land_area_id, covered_area }) => {
-      return land_area_id === id ? sum + (readNumber(String(covered_area)) ?? 0) : sum
-    }, 0)
-  const hectares = fieldIds.map(id => round(hectaresOn(id), 2))
-  const undersown = undersownIn(sown, day)
-  const main = mixtureOf(sown.filter(seed => !undersown.includes(seed)))!
-  return { day, ...main, under: mixtureOf(undersown), fieldIds, hectares }
 }
 
 /** When the crop that is sown on a day would usually leave the field; clover has its first year behind it. */
@@ -168,12 +130,14 @@ function wasHarvested(crop: Recorded, sowing: Sowing, harvests: readonly Reaping
  * Whether it was only planned or declared for the year for which something was sown in spring, or a winter crop in the autumn
  * before: nobody has told of its own sowing. A plan for the spring after a winter crop may begin on any day of that.
  */
-function isForYear({ crop_name, valid_from, sown }: Recorded, sowing: Pick<Sowing, 'day' | 'crop_name'>): boolean {
-  const { day, crop_name: sownName } = sowing
+function isForYear(crop: Recorded, { day, crop_name: sownName }: Pick<Sowing, 'day' | 'crop_name'>): boolean {
+  const { crop_id, crop_name, valid_from, sown } = crop
   const year = yearOf(leavesField(day, sownName))
+  // rye and triticale are mown green for the maize that is sown after them
+  const isMownFirst = /žito|tritikale/i.test(sownName ?? '') && isReapedInAutumn({ cropId: crop_id })
   const isOfYear = isBeforeSummer(day)
     ? dayOf(valid_from) === `${year}-01-01`
-    : isWinterCrop(sownName) && yearOf(valid_from) === year && isBeforeSummer(valid_from)
+    : isWinterCrop(sownName) && !isMownFirst && yearOf(valid_from) === year && isBeforeSummer(valid_from)
   return isOfYear && !sown && !isWinterCrop(crop_name)
 }
 
@@ -264,6 +228,25 @@ function daysBehind(sowing: Sowing, there: readonly Recorded[], recorded: readon
   return isLong && !isGone ? { valid_from, valid_to } : undefined
 }
 
+/** What becomes of a crop where something else is sown. */
+type Fate = 'is that' | 'holds the field' | 'comes next' | 'is gone' | 'leaves by winter' | 'makes way' | 'may be there'
+
+function fateOf(crop: Recorded, sowing: Sowing, harvests: readonly Reaping[]): Fate {
+  const { day, crop_id, crop_name } = sowing
+  const { valid_from, valid_to: last } = crop
+  const harvestYear = yearOf(leavesField(day, crop_name))
+  const isSame =
+    [crop, ...(crop.crops ?? [])].some(part => part.crop_id === crop_id) || isSameKind(crop_name, crop.crop_name)
+  // the same crop may have been there before: what is sown now is harvested in another year
+  if ((isSame && (!last || yearOf(last) >= harvestYear)) || isPlanOf(crop, sowing)) return 'is that'
+  if (isAfter(crop, sowing)) return isNext(crop, sowing) ? 'comes next' : 'holds the field'
+  if (!goesOn(crop, sowing) && wasHarvested(crop, sowing, harvests)) return 'is gone'
+  // what was sown since the summer has no harvest
+  const isDue = isOfGroup(crop) || valid_from < instantAt(yearOf(day), 7)
+  if (last && last < instantAt(harvestYear, 1) && isDue) return 'leaves by winter'
+  return !goesOn(crop, sowing) && isReplaced(crop, sowing, harvests) ? 'makes way' : 'may be there'
+}
+
 /**
  * How long a sown crop is to be recorded on its field: from the day of sowing, as what was there before ends for it. What may
  * still be harvested that autumn goes on as it is recorded, and a crop of the next year begins behind it. So does any crop
@@ -276,26 +259,13 @@ export function daysOfSown(
   recorded: readonly Recorded[],
   harvests: readonly Reaping[] = [],
 ): Days | undefined {
-  const { day, crop_id, crop_name } = sowing
-  const valid_to = leavesField(day, crop_name)
-  const held = heldDuring(sowing, recorded)
-  // the same crop may have been there before: what is sown now is harvested in another year
-  const isSown = (crop: Recorded) =>
-    ([crop, ...(crop.crops ?? [])].some(part => part.crop_id === crop_id) || isSameKind(crop_name, crop.crop_name)) &&
-    (!crop.valid_to || yearOf(crop.valid_to) >= yearOf(valid_to))
-  if (held.some(crop => isSown(crop) || isPlanOf(crop, sowing) || (isAfter(crop, sowing) && !isNext(crop, sowing))))
-    return undefined
-  const there = held.filter(
-    crop => !isAfter(crop, sowing) && (goesOn(crop, sowing) || !wasHarvested(crop, sowing, harvests)),
-  )
-  const newYear = instantAt(yearOf(valid_to), 1)
-  // what was sown since the summer has no harvest
-  const mayStay = (crop: Recorded) =>
-    !!crop.valid_to && crop.valid_to < newYear && (isOfGroup(crop) || crop.valid_from < instantAt(yearOf(day), 7))
-  const isSure = there.every(crop => mayStay(crop) || (!goesOn(crop, sowing) && isReplaced(crop, sowing, harvests)))
-  if (!isSure && !areOnWhole([sowing]) && isAnnual({ cropId: crop_id }))
-    return { valid_from: startOfDay(day), valid_to: lastDayOfSown(sowing, recorded), isBeside: true }
-  return daysBehind(sowing, isSure ? there.filter(mayStay) : there, recorded)
+  const held = heldDuring(sowing, recorded).map(crop => ({ crop, fate: fateOf(crop, sowing, harvests) }))
+  const those = (...fates: Fate[]) => held.flatMap(({ crop, fate }) => (fates.includes(fate) ? crop : []))
+  if (those('is that', 'holds the field').length) return undefined
+  if (!those('may be there').length) return daysBehind(sowing, those('leaves by winter'), recorded)
+  if (!areOnWhole([sowing]) && isAnnual({ cropId: sowing.crop_id }))
+    return { valid_from: startOfDay(sowing.day), valid_to: lastDayOfSown(sowing, recorded), isBeside: true }
+  return daysBehind(sowing, those('may be there', 'leaves by winter', 'makes way'), recorded)
 }
 
 type Span = Pick<Recorded, 'valid_from' | 'valid_to'>
@@ -465,15 +435,18 @@ export function correctedCrop<C extends Recorded>(
 
   const clover = crop && !after ? daysWithout(crop, withoutCrop, harvests) : under
   const moved = clover.filter(each => dayOf(each.crop.valid_from) !== dayOf(each.days?.valid_from))
+  const lasting = crop && days && after ? withEndPutRight(days, crop, before ?? after) : days
   function endOf(other: C): Date | undefined {
     // clover and grass under the crop have days of their own
     if (under.some(each => each.crop === other)) return other.valid_to
+    // where somebody has ended the crop early, what he recorded behind it is no plan that was given up for it
+    if (lasting && !overlaps(other, lasting)) return other.valid_to
     const isGone = !!days?.isBeside && !!sowing && hasNoLandLeft(other, sowing, withoutCrop, harvests)
     return isGone ? endOfDay(addDays(other.valid_from, -1)) : lastDayBeside(other, days)
   }
   return {
     crop,
-    days: crop && days && after ? withEndPutRight(days, crop, before ?? after) : days,
+    days: lasting,
     ends: others.flatMap((other, i) => {
       const valid_to = endOf(withoutCrop[i]!)
       return dayOf(valid_to) === dayOf(other.valid_to) ? [] : { crop: other, valid_to }

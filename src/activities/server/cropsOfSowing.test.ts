@@ -12,7 +12,7 @@ import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
 import { type CropOfSowing, cropsOfSowing } from '../data/cropsOfSowing.ts'
-import { sowingIn } from '../data/sownCrop.ts'
+import { sowingIn } from '../data/sowingIn.ts'
 import './index.ts'
 
 const names = { 96: 'Ječmen jarní', 105: 'Pšenice ozimá', 97: 'Ječmen ozimý', 260: 'Řepka ozimá', 93: 'Vojtěška setá' }

@@ -7,7 +7,7 @@ import { type Life, step } from '../../platform/testing.ts'
 import { Activities, ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
 import type { SowingOfWork } from '../data/cropsOfSowing.ts'
 import type { Divided } from '../data/dividedWork.ts'
-import { sowingIn } from '../data/sownCrop.ts'
+import { sowingIn } from '../data/sowingIn.ts'
 
 const HOUR = 3_600_000
 /** Wheat, barley and rape. */

@@ -16,7 +16,7 @@ import { genFilterQuery } from '../data/filterQuery.ts'
 import { sowing } from '../data/questions.ts'
 import { holderOf } from '../data/saving.ts'
 import type { ActivityFilter } from '../data/schemas/filters.ts'
-import { sowingIn } from '../data/sownCrop.ts'
+import { sowingIn } from '../data/sowingIn.ts'
 
 /**
  * Whoever records no crops isn't asked about those that he sows, nor about those whose sowing he takes back. The question waits

@@ -10,7 +10,7 @@ import { FieldsApi } from '../../fields/data/fields.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
 import type { CropOfSowing, SowingOfWork } from '../data/cropsOfSowing.ts'
-import { sowingIn } from '../data/sownCrop.ts'
+import { sowingIn } from '../data/sowingIn.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>

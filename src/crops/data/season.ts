@@ -17,6 +17,9 @@ export const summerBefore = (day: Date): Date => {
   return instantAt(day < instantAt(year, JULY) ? year - 1 : year, JULY)
 }
 
+/** What is sown by then may be harvested in the same year. */
+export const isBeforeSummer = (day: Date): boolean => day < instantAt(yearOf(day), JULY)
+
 /** By its name a crop that stands over the winter, and leaves the field for the next sowing. */
 export const isWinterCrop = (cropName = ''): boolean => /ozim/i.test(cropName)
 export const harvestEnd = (year: number): Date => instantAt(year, AUGUST, 31)

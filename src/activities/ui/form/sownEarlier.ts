@@ -1,7 +1,7 @@
 import { dayOf } from '../../../core/data/dates.ts'
 import { ClientStorage } from '../../../shell/offers.ts'
 import type { Activity } from '../../data/activities.ts'
-import { sowingIn } from '../../data/sownCrop.ts'
+import { sowingIn } from '../../data/sowingIn.ts'
 import type { WorkingCopy } from '../../store/workingCopy.ts'
 import { offerOfCrop } from './sownCrop.ts'
 
