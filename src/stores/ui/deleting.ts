@@ -1,5 +1,5 @@
 import { number, wholeNumber } from '../../core/data/formatting.ts'
-import { act, failureText } from '../../platform/browser.ts'
+import { act, connected, failureText } from '../../platform/browser.ts'
 import { t } from '../../platform/data.ts'
 import { askToDelete, feedback } from '../../widgets/offers.ts'
 import { ItemMovesApi } from '../data/itemMovesApi.ts'
@@ -25,10 +25,11 @@ function others({ moves, rules, left }: Contents): string {
     .join(' ')
 }
 
-/** Without the figures nobody is asked: they are what the answer depends on. */
-async function found<T>(asked: Promise<T>): Promise<T | undefined> {
+/** Without the figures nobody is asked: they are what the answer depends on, and by the time of a signal he may be elsewhere. */
+async function found<T>(ask: () => Promise<T>): Promise<T | undefined> {
+  if (!connected()) return void feedback('widgets.list.noSignal', 5000)
   try {
-    return await asked
+    return await ask()
   } catch (failure) {
     feedback(failureText(failure), 8000)
     return undefined
@@ -36,7 +37,7 @@ async function found<T>(asked: Promise<T>): Promise<T | undefined> {
 }
 
 export async function askToDeleteStore(store: Store): Promise<void> {
-  const contents = await found(StoreItemsApi.getContents.call({ store_id: store._id }))
+  const contents = await found(() => StoreItemsApi.getContents.call({ store_id: store._id }))
   if (!contents) return
   askToDelete({
     title: t('packages.ui-stores.confirmations.store.title', { name: store.name }),
@@ -50,7 +51,7 @@ export async function askToDeleteStore(store: Store): Promise<void> {
 }
 
 export async function askToDeleteCard(storeItem: StoreItem): Promise<void> {
-  const contents = await found(StoreItemsApi.getContents.call({ _id: storeItem._id }))
+  const contents = await found(() => StoreItemsApi.getContents.call({ _id: storeItem._id }))
   if (!contents) return
   askToDelete({
     title: t('packages.ui-stores.confirmations.storeItem.title', { name: storeItem.name }),
@@ -71,12 +72,13 @@ export async function whatMoveTakes({
   price,
   unit = '',
 }: DecoratedMove) {
-  const asked = Promise.all([
-    ItemMovesApi.getOtherHalf.call({ _id }),
-    stockToday(store_item_id),
-    ItemMovesApi.getKeptOut.call({ _id }),
-  ])
-  const answer = await found(asked)
+  const answer = await found(() =>
+    Promise.all([
+      ItemMovesApi.getOtherHalf.call({ _id }),
+      stockToday(store_item_id),
+      ItemMovesApi.getKeptOut.call({ _id }),
+    ]),
+  )
   if (!answer) return undefined
   const [half, now, keptOut] = answer
   const left = now + keptOut - (isStillToCome(date) ? 0 : change)
