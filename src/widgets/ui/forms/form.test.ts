@@ -1,10 +1,10 @@
 // @vitest-environment jsdom
 import { flushPromises, mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
-import { defineComponent, h } from 'vue'
+import { defineComponent, h, shallowRef } from 'vue'
 import { createMemoryHistory, createRouter, RouterView } from 'vue-router'
 import { session } from '../../../platform/browser.ts'
-import { addTexts, date, Failure, list, number, record, text } from '../../../platform/data.ts'
+import { addTexts, type Choice, date, Failure, list, number, record, text } from '../../../platform/data.ts'
 import { kit } from '../../testing.ts'
 import cs from '../../texts/cs.json' with { type: 'json' }
 import VOrvTextFieldNumber from '../inputs/VOrvTextFieldNumber.vue'
@@ -111,6 +111,23 @@ test('a choice that is refused counts once, though the kit knows its input by an
   form.set('kind', 'setí')
   await flushPromises()
   expect(page.get('.action-bar [role=alert]').text()).toBe('')
+})
+
+test('what is typed into a list stays while its choices arrive', async () => {
+  const crops = shallowRef<Choice[]>([])
+  const form = useFormState({ schema: Work, document: () => undefined, save: async () => {} })
+  const Page = defineComponent(
+    () => () => h(FormFrame, { form }, () => h(SchemaField, { name: 'kind', options: crops.value })),
+  )
+  const page = mount(Page, { attachTo: document.body, global: { plugins: [kit()] } })
+  const input = page.get<HTMLInputElement>('input')
+  input.element.focus()
+  await input.setValue('Oves')
+  for (const count of [6, 300]) {
+    crops.value = Array.from({ length: count }, (_, i) => ({ label: `Oves ${i}`, value: `${i}` }))
+    await flushPromises()
+    expect(page.get<HTMLInputElement>('input').element.value).toBe('Oves')
+  }
 })
 
 test('a row that is added gets the cursor in its first field', async () => {
