@@ -15,6 +15,7 @@ test.each<[what: string, crops: number[], worked: number[], inAll: number[]]>([
   ['each crop by itself', [6, 3], [6, 3], [6, 3]],
   ['each crop by itself, though two have as much as the third', [5, 3, 2], [5, 3, 2], [5, 3, 2]],
   ['these two first', [5, 3, 2], [3, 2, 5], [3, 2, 5]],
+  ['these two alone', [5, 3, 2], [3, 2], [3, 2]],
 ])('goes of one work are told by the hectares of the crops beside each other: %s', (_, crops, worked, inAll) => {
   const partOf = (_work: Activity, share: number) => crops.find(size => size === share)
   const found = workedInGoes(worksOn(worked), work => work.covered_area!, partOf)

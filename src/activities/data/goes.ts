@@ -84,7 +84,8 @@ const DOUBT_IF_AGAIN = 0.25
 /**
  * Puts works, which come in order, together as goes of one. They are if they come to one part of the field, and that leaves the
  * least doubt: four hectares may be all of the barley, but with two more, which alone are no crop, they are the wheat. Of ways
- * that are as likely the one with longer works.
+ * that are as likely the one with each work by itself: three hectares and two are the barley and the maize, though the wheat has
+ * five.
  */
 function inGoes(
   works: readonly Activity[],
@@ -117,7 +118,7 @@ function inGoes(
 }
 
 const likeliest = (ways: readonly Way[]): Way | undefined =>
-  [...ways].sort((one, other) => one.doubt - other.doubt || other.goes.length - one.goes.length)[0]
+  [...ways].sort((one, other) => one.doubt - other.doubt || one.goes.length - other.goes.length)[0]
 
 function partOfAll([first, ...others]: readonly Activity[], share: number, partOf: PartOf): unknown {
   const part = first && partOf(first, share)

@@ -80,7 +80,7 @@ export const restOf = (parts: readonly [unknown, number][]): number =>
 
 /**
  * Of the parts of a field the one that has as many hectares as were worked, else all of them. Of two halves it is the one
- * that is sown first; of two that were sown by then nobody knows.
+ * that is sown first; of those that were sown by then nobody knows which, and each has its share.
  */
 export function ofHectares<T>(
   parts: [T, number][],
@@ -94,8 +94,9 @@ export function ofHectares<T>(
   const nearest = Math.min(...all.map(distance))
   const [[crop, share = 0] = [], ...others] = all.filter(part => distance(part) < nearest + 0.01)
   // half of a large part comes near to a small one beside it, too
-  if (!(nearest < share / 20 + 0.01) || others.some(([other]) => other && isSown(other))) return parts
-  return crop ? [[crop, 1]] : []
+  if (!(nearest < share / 20 + 0.01)) return parts
+  const alike = others.flatMap(([other]) => (other && isSown(other) ? other : []))
+  return crop ? [crop, ...alike].map(each => [each, 1 / (1 + alike.length)]) : []
 }
 
 /** Whether the harvest says that it brought this crop. */

@@ -197,6 +197,21 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
     ['wheat 50', 'barley 50'],
   ],
   [
+    'on a part, barley on as much and maize on the rest, with one after the other fertilised',
+    [
+      ['wheat', '2025-10-01', '2026-08-05', 4],
+      ['barley', '2026-03-25', '2026-08-05', 4],
+      ['maize', '2026-04-25', '2026-10-20', 2],
+    ],
+    [],
+    [
+      ['2026-05-10', 4],
+      ['2026-05-11', 4],
+      ['2026-05-12', 2],
+    ],
+    ['wheat 100', 'barley 100', 'maize 100'],
+  ],
+  [
     'on a part, and barley beside as much bare land, with both fertilised together',
     [wheat, barleyBeside],
     [
