@@ -3,7 +3,8 @@ import { formatDate } from '../../core/data/formatting.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { type Attributes, withAttributes } from '../../definitions/data/attributeChanges.ts'
 import { CustomObjects } from '../../definitions/data/customObjects.ts'
-import { type Field, Fields } from '../../fields/data/fieldRecords.ts'
+import { isLandTaken } from '../../fields/data/endedFields.ts'
+import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
 import { hectaresOn } from '../../fields/data/pastLand.ts'
 import { MImplements } from '../../machines/data/implementRecords.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
@@ -206,14 +207,15 @@ function mustHaveBeenThere(work: ActivityDraft, stored: Activity | undefined): v
   const idsOf = ({ land_areas }: ActivityDraft) => land_areas?.map(area => area.land_area_id) ?? []
   const before = isSaid ? idsOf(stored) : []
   const added = idsOf(work).filter(id => !before.includes(id))
-  // a phone may send later what was done there before
-  const isArchivedBefore = ({ archived }: Pick<Field, 'archived'>) => !!archived && archived < work.from_date!
-  const gone = Fields.find(owned(added), { fields: { name: 1, archived: 1, valid_to: 1, 'land_area.ZKOD': 1 } })
+  // a phone may send later what was done there before, unless another field has that land again
+  const isInArchive = (field: Readonly<Field>) =>
+    !!field.archived && (field.archived < work.from_date! || isLandTaken(field))
+  const gone = Fields.find(owned(added), withoutOutline)
     .frozen()
-    .find(field => isArchivedBefore(field) || (field.valid_to && dayOf(field.valid_to) < day))
+    .find(field => isInArchive(field) || (field.valid_to && dayOf(field.valid_to) < day))
   if (!gone) return
   const name = gone.name || gone.land_area?.ZKOD
-  const reason = isArchivedBefore(gone)
+  const reason = isInArchive(gone)
     ? t('activities.form.fieldArchived', { name })
     : t('activities.form.fieldEnded', { name, day: formatDate(gone.valid_to) })
   throw new Failure('incorect_form', reason)

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../eagri/server/index.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
 import '../../fields/server/index.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/fertilizers.ts'
 import { addTexts } from '../../platform/data.ts'
@@ -62,6 +63,10 @@ test('work is done only where the farm still had the field', async () => {
   await tilled(16, { land_areas })
   await jana.call('Orvana_Fields_UnArchiveField', { _id: fenced })
   await save({ ...planned, done: true })
+
+  // it was a part of a field that has its land again
+  Fields.update(fenced, { $set: { previous_field_id: fieldId, archived: new Date() } })
+  await expect(tilled(15, { land_areas })).rejects.toMatchObject(archived)
 })
 
 test('a fertiliser that the farm has deleted is spread no more, and stays in the work that has it', async () => {

@@ -141,10 +141,14 @@ export function lastOnLand(
   }
 }
 
-/** Land that was divided or joined would count twice if what it was and what it became were there at one time. */
-export function mustHaveItsLand(field: Linked): void {
+/** Whether what it was made of, or what it became, has its land in its own time, as once a division was taken back. */
+export function isLandTaken(field: Linked): boolean {
   const isThere = ({ archived, valid_from, valid_to }: Readonly<Linked>) =>
     !archived && (!field.valid_to || valid_from < field.valid_to) && (!valid_to || valid_to > field.valid_from)
-  if ([...relativesOf([field], MADE_OF), ...relativesOf([field], BECAME)].some(isThere))
-    throw new Failure(501, 'fields.landIsTaken')
+  return [...relativesOf([field], MADE_OF), ...relativesOf([field], BECAME)].some(isThere)
+}
+
+/** Land that was divided or joined would count twice if what it was and what it became were there at one time. */
+export function mustHaveItsLand(field: Linked): void {
+  if (isLandTaken(field)) throw new Failure(501, 'fields.landIsTaken')
 }
