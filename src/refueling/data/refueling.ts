@@ -158,7 +158,7 @@ export const RefuelingApi = {
   getFilledUp: method('Orvana_Refueling_GetFilledUp', {
     args: [],
     may: 'signedIn',
-    on: 'server',
+    on: 'reader',
     gives: as<string[]>(),
   }),
   getPairingKeys: method('Orvana_Refueling_GetPairingKeys', { args: [], ...seeing, gives: as<PairingKeys>() }),

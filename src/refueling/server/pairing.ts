@@ -51,6 +51,14 @@ type PairOf = (filling: Refuelling) => Pair
 
 const living = { status: { $in: [STATUS.PAIRED, STATUS.STORED] } }
 const WITHOUT_SOURCE = { raw_data: 0, parsed_value: 0 } as const
+const PAIRED = {
+  name: 1,
+  registration: 1,
+  type: 1,
+  deleted: 1,
+  last_update: 1,
+  refueling_machine_pairing_key: 1,
+} as const
 
 /** All fillings of a farm or some of them, however many these are; `pairsNow` tells whose they are as the keys are at the time. */
 export async function assignAll(asked: Selector, pairsNow: () => PairOf, running?: Running<object>): Promise<void> {
@@ -108,38 +116,59 @@ export function stateOf(filling: Refuelling): Pick<Refuelling, 'status' | 'fuel_
   return { status: filling.machine ? STATUS.PAIRED : STATUS.STORED, fuel_distribution_error: faultOf(filling) }
 }
 
+/** A machine that was sold, in the order in which machines were entered. */
+interface Sold {
+  machine: Machine
+  place: number
+  /** Its work has burned what it filled up until then. */
+  until: number
+  /** Nobody has changed it any more after that; without it the machine has been here until now. */
+  left: number | undefined
+}
+
 /**
  * What is no longer at the farm keeps what its work has burned. What else it filled up until it left is its, too, as long as
  * nobody else has its key.
  */
 function machinesByKey(company_id: string) {
-  const known = new Map<string, { present: Machine | undefined; sold: { machine: Machine; until: number }[] }>()
+  const keyed = new Map<string, { machine: Machine; place: number }[]>()
+  Machines.find({ company_id, refueling_machine_pairing_key: { $ne: null } }, { fields: PAIRED })
+    .fetch()
+    .forEach((machine, place) => addUnder(keyed, machine.refueling_machine_pairing_key!, { machine, place }))
+  // thousands may have had one key, and each filling names others beside it
+  const known = new Map<string, { present: Machine | undefined; sold: Sold[] }>()
   const burned = new Map<string, number>()
   function untilOf(id: string): number {
     const until = burned.get(id) ?? lastBurned(id)
     burned.set(id, until)
     return until
   }
-  return (refueling: Keyed): Refuelling['machine'] => {
-    const keys = PLACES.flatMap(place => refueling[place] || [])
-    const all = JSON.stringify(keys)
-    if (!known.has(all)) {
-      const keyed = Machines.find({ company_id, refueling_machine_pairing_key: { $in: keys } }).fetch()
-      known.set(all, {
-        present: firstOf(keyed.filter(({ deleted }) => !deleted)),
-        sold: keyed
-          .filter(({ deleted }) => deleted)
-          .map(machine => ({ machine, until: untilOf(machine._id) }))
-          .sort((one, other) => one.until - other.until),
-      })
+  function having(keys: readonly string[]) {
+    const machines = keys.flatMap(key => keyed.get(key)!)
+    return {
+      present: firstOf(machines.flatMap(({ machine }) => (machine.deleted ? [] : machine))),
+      sold: machines
+        .filter(({ machine }) => machine.deleted)
+        .map(({ machine, place }) => ({
+          machine,
+          place,
+          until: untilOf(machine._id),
+          left: machine.last_update?.getTime(),
+        }))
+        .sort((one, other) => one.until - other.until || one.place - other.place),
     }
+  }
+  return (refueling: Keyed): Refuelling['machine'] => {
+    const keys = [...new Set(PLACES.flatMap(place => refueling[place] || []))].filter(key => keyed.has(key))
+    const all = JSON.stringify(keys)
+    if (!known.has(all)) known.set(all, having(keys))
     const { present, sold } = known.get(all)!
-    const owner = sold.find(({ until }) => refueling.trans_date.getTime() <= until)
-    // nobody changes it any more after that
-    const left = ({ last_update }: Machine) => last_update ?? new Date()
-    const there = sold.filter(({ machine }) => refueling.trans_date <= left(machine))
+    const time = refueling.trans_date.getTime()
+    const owner = sold.find(({ until }) => time <= until)?.machine ?? present
+    if (owner) return shownMachine(owner)
+    const there = sold.filter(({ left }) => time <= (left ?? Date.now()))
     const last = there.find(({ machine }) => machine._id === refueling.machine?._id) ?? there.at(-1)
-    return shownMachine(owner?.machine ?? present ?? last?.machine)
+    return shownMachine(last?.machine)
   }
 }
 
