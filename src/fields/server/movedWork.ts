@@ -16,12 +16,11 @@ function dayOfWork({ from_date, to_date, planned, done }: Activity): Date {
 }
 
 /** The block may be younger than the work on its land, which was there before if no other field had it. */
-function thereSince(day: Date, made: Field, worked: Field): Field {
+function thereSince(day: Date, made: Field, worked: Field): void {
   const isYounger = !!made.parcel?.IDPARCELA && !made.valid_to && made.valid_from > day
   const valid_from = startOfDay(day)
-  if (!isYounger || landBelow(made, valid_from, undefined, [worked._id]).length) return made
-  Fields.update(made._id, { $set: { valid_from } })
-  return Fields.findOne(made._id)!
+  if (isYounger && !landBelow(made, valid_from, undefined, [worked._id]).length)
+    Fields.update(made._id, { $set: { valid_from } })
 }
 
 /** So many works of the farm are looked through at once, in some milliseconds. */
@@ -53,7 +52,14 @@ answer(moveActivitiesToBiggestEagri, async id => {
   const works = await worksOn(id)
   if (!works.length) return 'fields.move.nothing'
   const first = new Date(Math.min(...works.map(({ day }) => day.getTime())))
-  transact(() => onSameBlock().forEach(made => thereSince(first, made, field)))
+  // all land of the farm is looked through for each of them, and others are served meanwhile
+  for await (const portion of inPortions(onSameBlock()))
+    transact(() => {
+      for (const { _id } of portion) {
+        const made = Fields.findOne(ownedAlive(_id))
+        if (made) thereSince(first, made, field)
+      }
+    })
   let moved = 0
   for await (const portion of inPortions(works))
     transact(() => {
