@@ -1,4 +1,4 @@
-import { addDays, startOfDay } from '../../core/data/dates.ts'
+import { addDays, dayOf, startOfDay } from '../../core/data/dates.ts'
 import { formatHectares } from '../../core/data/formatting.ts'
 import {
   type Doc,
@@ -16,7 +16,7 @@ import {
 } from '../../platform/data.ts'
 import { type FieldCrop, FieldCrops } from './cropRecords.ts'
 import { Fields } from './fieldRecords.ts'
-import { type FieldsGroup, FieldsGroups, wholeFields, withOutlines } from './groupRecords.ts'
+import { type FieldsGroup, FieldsGroups, membersEver, wholeFields, withOutlines } from './groupRecords.ts'
 import { SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { FieldsGroupsSchema } from './schemas/fieldsGroups.ts'
@@ -55,13 +55,32 @@ function once<M extends Member>(members: readonly M[]): M[] {
   return [...known.values()]
 }
 
+/**
+ * Whether the group had these fields only between two changes of one day, and nothing was entered meanwhile that belongs to the
+ * list of then: a large group that is put right again and again would keep hundreds of long lists.
+ */
+function isPassing(group: FieldsGroup, members: readonly Member[], now: Date): boolean {
+  const { _id, land_areas, former = [] } = group
+  const last = former.at(-1)
+  if (!last?.edited || dayOf(last.until) !== dayOf(now)) return false
+  const known = new Set(membersEver({ land_areas: [...members], former }).map(member => member.land_area_id))
+  const since = { $gte: last.until, $lte: now }
+  return (
+    land_areas.every(member => known.has(member.land_area_id)) &&
+    !FieldCrops.find({ land_areas_group_id: _id, $or: [{ created: since }, { valid_from: since }] }).count() &&
+    !Fields.find({ _id: { $in: members.map(member => member.land_area_id) }, valid_from: since }).count()
+  )
+}
+
 /** The seasons that it had stay on their land, whoever changes what the group consists of. */
-function formerWith({ land_areas, former = [] }: FieldsGroup, members: readonly Member[]): Partial<FieldsGroup> {
+function formerWith(group: FieldsGroup, members: readonly Member[]): Partial<FieldsGroup> {
+  const { land_areas, former = [] } = group
   const until = new Date()
   const bare = (list: readonly Member[]) =>
     list.map(({ land_area_id, covered_area }) => ({ land_area_id, covered_area }))
   // a division that is dated ahead has kept its list already
   if (same(bare(land_areas), bare(members)) || former.some(then => then.until > until)) return {}
+  if (isPassing(group, members, until)) return {}
   return { former: [...former, { until, edited: true, land_areas: bare(land_areas) }] }
 }
 
