@@ -17,6 +17,7 @@ import {
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import { nameOfField } from './fieldName.ts'
 import { all, live } from './filterQuery.ts'
+import { fieldsGoneBy } from './fieldsGone.ts'
 import { finishedBy } from './finishing.ts'
 import { waysOfWork } from './joiningRules.ts'
 import type { ActivityEdits, Part } from './saving.ts'
@@ -109,6 +110,23 @@ export function leftToDo(edits: ActivityEdits, stored: Activity | undefined): st
   return notDone(fieldsIn(before?.land_areas ?? plan.land_areas), told)
 }
 
+/** The land of a work without what the farm had given up before its day. */
+function landThere({ land_areas, from_date }: Partial<Activity>): Land {
+  const gone = fieldsGoneBy(from_date, fieldsIn(land_areas)).map(({ _id }) => _id)
+  return land_areas?.filter(area => !gone.includes(area.land_area_id)) ?? []
+}
+
+/**
+ * What is different in a work that a plan has become without a word of its land: the plan may name fields that the farm has given up
+ * since, and the work was done on the others.
+ */
+export function onLandThere(work: Partial<Activity>, edits: ActivityEdits): ActivityDraft {
+  const land_areas = edits.done && !edits.land_areas ? landThere(work) : []
+  if (!land_areas.length || land_areas.length === work.land_areas?.length) return {}
+  const untold = BY_LAND.filter(field => !(field in edits))
+  return only(planOn(work, land_areas), untold)
+}
+
 /** The amounts of a plan that are others on those of its fields that are done; none where no field is left out. */
 export function shareDone(plan: Partial<Activity>, edits: ActivityEdits): ActivityDraft {
   if (!leftToDo({ ...edits, opened: plan }, undefined).length) return {}
@@ -117,9 +135,9 @@ export function shareDone(plan: Partial<Activity>, edits: ActivityEdits): Activi
   return only(shared, others)
 }
 
-/** Keeps these fields planned, but for what a colleague has taken out of the plan meanwhile. */
+/** Keeps these fields planned, but for what a colleague has taken out of the plan, or the farm has given up before its day. */
 export function keepPlanned(plan: Partial<Activity>, left: readonly string[], part: Part): Activity | undefined {
-  const land_areas = plan.land_areas?.filter(area => left.includes(area.land_area_id)) ?? []
+  const land_areas = landThere(plan).filter(area => left.includes(area.land_area_id))
   return land_areas.length ? Activities.findOne(Activities.insert({ ...planOn(plan, land_areas), ...part })) : undefined
 }
 
@@ -159,9 +177,13 @@ function wholeKnownBy(id: string, fields: readonly string[]): string {
   return part ? firstWorkOf(part) : id
 }
 
-function refuseDone(fields: readonly string[], isAll: boolean): never {
-  if (isAll) throw new Failure('activity.not_saved', 'activities.form.doneByOthers')
-  const names = Fields.find(owned(fields)).frozen().map(nameOfField)
+/** Refuses fields that others have done already, by a `part` of the same plan. */
+function mustNotBeDone(finished: readonly string[], parts: readonly Activity[]): void {
+  const doneByOthers = parts.filter(part => part.done !== false).flatMap(part => fieldsIn(part.land_areas))
+  const twice = finished.filter(field => doneByOthers.includes(field))
+  if (!twice.length) return
+  if (twice.length === finished.length) throw new Failure('activity.not_saved', 'activities.form.doneByOthers')
+  const names = Fields.find(owned(twice)).frozen().map(nameOfField)
   throw new Failure('activity.not_saved', t('activities.form.partlyDone', { fields: names.join(', ') }))
 }
 
@@ -179,41 +201,55 @@ export function asFinished(edits: ActivityEdits, stored: Activity | undefined): 
   return { ...own, ...doneOf(seen, land_areas as Land, edits) }
 }
 
+/** The part of a plan that is still to be done and has one of these fields, or what the office has made of it since. */
+const planWith = (finished: readonly string[], parts: readonly Activity[]): Activity | undefined =>
+  parts.find(({ done, land_areas }) => {
+    const fields = fieldsIn(land_areas)
+    return done === false && notDone(fields, new Set(finished)).length < fields.length
+  })
+
+/** What somebody has done of the plan as he had `seen` it, told as a change of the `rest` that is left of it. */
+function finishedOf(rest: Activity, seen: Partial<Activity>, edits: ActivityEdits): ActivityEdits {
+  const { before = {}, opened: _, ...told } = edits
+  const land = (told.land_areas ?? seen.land_areas) as Land
+  const changed = BY_LAND.filter(field => field in before || field === 'land_areas')
+  return {
+    ...told,
+    ...only(doneOf(seen, land, told), ['land_areas', 'inputs', 'activity_data']),
+    _id: rest._id,
+    before: { ...before, ...only(rest, changed) },
+    opened: { ...seen, ...only(rest, BY_LAND) },
+  }
+}
+
+/** What somebody has done of the plan as he had `seen` it, as a work of its own: nobody plans it any more. */
+function finishedAnew(seen: Partial<Activity>, { before: _, opened: __, ...told }: ActivityEdits): ActivityEdits {
+  const custom_attributes = { ...seen.custom_attributes, ...told.custom_attributes }
+  const work = { ...seen, ...told, custom_attributes, _id: undefined } as ActivityEdits
+  return { ...work, ...finishedBy(currentCaller().userId, seen as Activity, work) }
+}
+
 /**
- * Two may have opened one plan and each done his part of it. The second one's fields are still to be done in what the first
- * has left, so that is what he has finished.
+ * Two may have opened one plan and each done his part of it. Petr and Eva see a plan for the fields A, B and C. Petr has done A:
+ * the record is his work on A from then on (`stored`), and B and C have a plan of their own (`rest`). Eva has `seen` the plan for
+ * all three, and tells that she has done B (`edits`): that is a part of the rest, and Petr's work stays as it is.
  */
 export function inWhatIsLeft(edits: ActivityEdits, stored: Activity | undefined): ActivityEdits {
-  const { _id, before, opened, ...given } = edits
-  if (!_id || !before || !given.done || opened?.done !== false) return edits
-  const isLive = !!stored && !stored.archived
-  if (stored && (!leftToDo(edits, stored).length || (isLive && stored.done === false))) return edits
-  const planned = new Set(fieldsIn(before.land_areas ?? opened.land_areas))
-  const finished = toldIn(edits).filter(field => planned.has(field))
-  // who has done the same may tell more of it
-  if (isLive && same(fieldsIn(stored.land_areas).sort(), [...finished].sort())) return edits
+  const { _id, before, opened: seen } = edits
+  const isPlanFinished = edits.done && seen?.done === false
+  if (!_id || !before || !isPlanFinished) return edits
+  const isThere = !!stored && !stored.archived
+  const isStillPlanned = isThere && stored.done === false
+  if (isStillPlanned || (stored && !leftToDo(edits, stored).length)) return edits
 
-  const parts = partsOf(stored ?? { _id: wholeKnownBy(_id, [...planned]) })
-  const doneByOthers = parts.filter(part => part.done !== false).flatMap(part => fieldsIn(part.land_areas))
-  const twice = finished.filter(field => doneByOthers.includes(field))
-  if (twice.length) refuseDone(twice, twice.length === finished.length)
-  const told = new Set(finished)
-  const hasDone = ({ land_areas }: Activity) => notDone(fieldsIn(land_areas), told).length < fieldsIn(land_areas).length
-  const plan = parts.find(part => part.done === false && hasDone(part))
-  if (plan) {
-    const changed = BY_LAND.filter(field => field in before || field === 'land_areas')
-    const land = (given.land_areas ?? opened.land_areas) as Land
-    return {
-      ...given,
-      ...only(doneOf(opened, land, given), ['land_areas', 'inputs', 'activity_data']),
-      _id: plan._id,
-      before: { ...before, ...only(plan, changed) },
-      opened: { ...opened, ...only(plan, BY_LAND) },
-    }
-  }
-  if (!isLive) return edits
-  // nobody plans it any more, and it is done all the same
-  const custom_attributes = { ...opened.custom_attributes, ...given.custom_attributes }
-  const work = { ...opened, ...given, custom_attributes, _id: undefined } as ActivityEdits
-  return { ...work, ...finishedBy(currentCaller().userId, opened as Activity, work) }
+  const planned = fieldsIn(before.land_areas ?? seen.land_areas)
+  const finished = toldIn(edits).filter(field => planned.includes(field))
+  // who has done the same may tell more of it
+  if (isThere && same(fieldsIn(stored.land_areas).sort(), [...finished].sort())) return edits
+
+  const parts = partsOf(stored ?? { _id: wholeKnownBy(_id, planned) })
+  mustNotBeDone(finished, parts)
+  const rest = planWith(finished, parts)
+  if (rest) return finishedOf(rest, seen, edits)
+  return isThere ? finishedAnew(seen, edits) : edits
 }

@@ -101,6 +101,7 @@ export const waysOfWork = {
   // yields and doses that a record once had were meant for its own land alone
   activity_data_history: 'own',
   left_behind: 'own',
+  former_land: 'own',
   rewritten: 'own',
   confirmed_by: 'own',
   is_not_confirmed: 'first',

@@ -36,6 +36,7 @@ const OWN_KEEPING: readonly string[] = [
   'refueling_id',
   'activity_data_history',
   'left_behind',
+  'former_land',
   'telematics',
   'planned',
 ]

@@ -3,8 +3,7 @@ import { formatDate } from '../../core/data/formatting.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { type Attributes, withAttributes } from '../../definitions/data/attributeChanges.ts'
 import { CustomObjects } from '../../definitions/data/customObjects.ts'
-import { isLandTaken } from '../../fields/data/endedFields.ts'
-import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
 import { hectaresOn } from '../../fields/data/pastLand.ts'
 import { MImplements } from '../../machines/data/implementRecords.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
@@ -25,6 +24,8 @@ import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import { closedSince } from './closing.ts'
 import { denormalize } from './denormalize.ts'
+import { onLandThere } from './dividedPlan.ts'
+import { fieldsGoneBy, isArchivedBy } from './fieldsGone.ts'
 import { finishedBy } from './finishing.ts'
 import { all, live } from './filterQuery.ts'
 import { meantOfPlan } from './meantOfPlan.ts'
@@ -207,17 +208,14 @@ function mustHaveBeenThere(work: ActivityDraft, stored: Activity | undefined): v
   const idsOf = ({ land_areas }: ActivityDraft) => land_areas?.map(area => area.land_area_id) ?? []
   const before = isSaid ? idsOf(stored) : []
   const added = idsOf(work).filter(id => !before.includes(id))
-  // a phone may send later what was done there before, unless another field has that land again
-  const isInArchive = (field: Readonly<Field>) =>
-    !!field.archived && (field.archived < work.from_date! || isLandTaken(field))
-  const gone = Fields.find(owned(added), withoutOutline)
-    .frozen()
-    .find(field => isInArchive(field) || (field.valid_to && dayOf(field.valid_to) < day))
+  const [gone] = fieldsGoneBy(work.from_date, added)
   if (!gone) return
   const name = gone.name || gone.land_area?.ZKOD
-  const reason = isInArchive(gone)
+  // a plan is finished without a look at its land, and may have no other
+  const ended = stored?.done === false ? 'activities.form.plannedFieldEnded' : 'activities.form.fieldEnded'
+  const reason = isArchivedBy(gone, work.from_date!)
     ? t('activities.form.fieldArchived', { name })
-    : t('activities.form.fieldEnded', { name, day: formatDate(gone.valid_to) })
+    : t(ended, { name, day: formatDate(gone.valid_to) })
   throw new Failure('incorect_form', reason)
 }
 
@@ -338,12 +336,13 @@ export function saveActivity({ _id, opened, ...edits }: ActivityEdits, part?: Pa
   mustBeOffered(work, stored)
 
   const values = { ...turned, ...work, ...derivedFrom(work, stored) }
-  const saved = { ...stored, ...values }
+  const there = stored?.done === false ? onLandThere({ ...stored, ...values } as Activity, edits) : {}
+  const saved = { ...stored, ...values, ...there }
   if (COUNTED.some(field => field in values && !same(values[field], stored?.[field]))) mustHaveLand(saved)
   mustHaveBeenThere(saved, stored)
   if (!stored) return Activities.findOne(Activities.insert({ ...values, ...part }))!
   if (edits.before) unchangedByOthers(stored, ...meantOfPlan(stored, opened, edits.before, { ...whole, ...values }))
-  Activities.change(stored._id, { $set: values })
+  Activities.change(stored._id, { $set: { ...values, ...there } })
   return Activities.findOne(stored._id)!
 }
 

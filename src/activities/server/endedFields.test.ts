@@ -50,6 +50,18 @@ test('work is done only where the farm still had the field', async () => {
   const plan = await tilled(23, { done: false })
   await expect(save({ ...plan, done: true })).rejects.toMatchObject(refused)
 
+  const living = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Niva', size: 3, valid_from: at(1) })
+  const both = [fieldId, living].map((land_area_id, i) => ({ land_area_id, covered_area: 5 - 2 * i }))
+  const ofBoth = await tilled(23, { land_areas: both, done: false, fuel: { consumed: 16, unit: 'l' } })
+  // as the question for the time of a finished plan sends it
+  const finished = await save({ _id: ofBoth._id, done: true, before: { done: false }, opened: ofBoth } as ActivityDraft)
+  expect(finished).toMatchObject({ covered_area: 3, land_areas: both.slice(1), fuel: { consumed: 6 }, done: true })
+  const again = await tilled(23, { land_areas: both, done: false, fuel: { consumed: 16, unit: 'l' } })
+  const land = { land_areas: both.slice(1), before: { done: false, land_areas: both }, opened: again }
+  const chosen = await save({ _id: again._id, done: true, ...land } as ActivityDraft)
+  expect(chosen).toMatchObject({ covered_area: 3, fuel: { consumed: 6 } })
+  expect(chosen).not.toHaveProperty('rest')
+
   const fenced = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Ohrada', size: 5, valid_from: at(1) })
   const land_areas = [{ land_area_id: fenced, covered_area: 5 }]
   const [done, planned] = [await tilled(18, { land_areas }), await tilled(23, { land_areas, done: false })]

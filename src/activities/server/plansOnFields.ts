@@ -1,106 +1,133 @@
+import { round } from '../../core/data/numbers.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import {
   hangsOnField,
-  onLandAgain,
   onMerged,
   onOwnParts,
   onResized,
-  onReturned,
   type Plot,
   type Return,
 } from '../../fields/data/hangsOnField.ts'
 import { uncutFieldOf } from '../../fields/data/endedFields.ts'
-import { Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
+import { Fields } from '../../fields/data/fieldRecords.ts'
+import { originsOf } from '../../fields/data/landOrigins.ts'
 import { hasNotedWrong, hectaresOn } from '../../fields/data/pastLand.ts'
-import { MADE_OF, relativesOf } from '../../fields/data/relatives.ts'
 import { mayBeOtherLand } from '../../fields/data/sizeChange.ts'
-import { owned, ownedWhere } from '../../platform/data.ts'
-import { Activities, type Activity } from '../data/activities.ts'
+import { owned } from '../../platform/data.ts'
+import { Activities, type Activity, type ActivityDraft } from '../data/activities.ts'
 
 // Work that was done stays with the field that it was done on. What is still to be done passes to the field's successors.
-// Where fields are there again as if they had never been others, both are theirs.
+// Where fields are there again as if they had never been others, both are theirs: A of 6 ha and B of 4 ha became C, and 5 ha were
+// tilled there. Once A is back, it has 3 of these, and the other 2 wait for B where they are.
 
 type Areas = NonNullable<Activity['land_areas']>
+type Area = Areas[number]
 
 const isToDo = ({ planned, done }: Activity) => !!planned && !done
 
-function moveIfToDo(activity: Activity, successors: (areas: Areas) => Areas): void {
-  if (isToDo(activity)) move(activity, successors)
-}
+const isOn =
+  (fields: readonly { _id: string }[]) =>
+  ({ land_area_id }: Pick<Area, 'land_area_id'>): boolean =>
+    fields.some(({ _id }) => _id === land_area_id)
 
-function move({ _id, land_areas }: Activity, successors: (areas: Areas) => Areas): void {
+function write({ _id, land_areas }: Activity, areas: Areas, more: Pick<ActivityDraft, 'former_land'> = {}): void {
   if (!land_areas) return
-  const areas = successors(land_areas)
   const covered_area = computeActivityCompleteArea({ land_areas: areas })
-  Activities.update(_id, { $set: { land_areas: areas, covered_area } })
+  Activities.update(_id, { $set: { land_areas: areas, covered_area, ...more } })
 }
 
-const onAnyOf = (fields: readonly { _id: string }[]) => (area: { land_area_id: string }) =>
-  fields.some(({ _id }) => _id === area.land_area_id)
-
-/** The fields whose land an area of a plan was before. */
-function madeOf({ land_area_id, joined }: Areas[number]): string[] {
-  if (joined) return joined.map(former => former.land_area_id)
-  const land = Fields.find(owned(land_area_id), withoutOutline).fetch()
-  return relativesOf(land, MADE_OF).map(({ _id }) => _id)
+/** What a plan had on fields that have become others; nothing once somebody has changed the plan's hectares since. */
+function hadBefore({ land_areas = [], former_land }: Activity): Areas {
+  const isSame = (since: Area) =>
+    land_areas.some(
+      ({ land_area_id, covered_area = 0 }) =>
+        land_area_id === since.land_area_id && round(covered_area, 2) === round(since.covered_area ?? 0, 2),
+    )
+  return former_land?.since.every(isSame) ? former_land.before : []
 }
 
-/** Those of the fields that are back whose land the work is on: several come back together where they had given land to one. */
-function formerOf(areas: Areas, { wholes, parts, meanwhile }: Return): readonly Plot[] {
-  if (wholes.length === 1) return wholes
-  const former = new Set(areas.filter(onAnyOf([...parts, ...meanwhile])).flatMap(madeOf))
-  const had = wholes.filter(({ _id }) => former.has(_id))
-  return had.length ? had : wholes
+/** Hectares of areas together, if any of them has some noted. */
+function hectaresOf(areas: readonly Pick<Area, 'covered_area'>[]): number | undefined {
+  const noted = areas.flatMap(({ covered_area }) => covered_area ?? [])
+  return noted.length ? noted.reduce((sum, hectares) => sum + hectares, 0) : undefined
 }
 
-const hectaresOf = (land: readonly { covered_area?: number | undefined }[]) =>
-  land.reduce((sum, { covered_area = 0 }) => sum + covered_area, 0)
+/** Gives a plan other fields, and notes what it had on those that are `passing` their land on: that may be taken back. */
+function passOn(plan: Activity, successors: (areas: Areas) => Areas, passing: readonly Plot[] = []): void {
+  if (!isToDo(plan) || !plan.land_areas) return
+  const areas = successors(plan.land_areas)
+  const had = passing.flatMap(({ _id, size }) =>
+    plan.land_areas!.filter(isOn([{ _id }])).map(area => ({ ...noted(area), full_area: size })),
+  )
+  const before = [...hadBefore(plan).filter(area => !isOn(passing)(area)), ...had]
+  write(plan, areas, { former_land: before.length ? { before, since: areas.map(noted) } : undefined })
+}
+const noted = ({ land_area_id, covered_area, joined }: Area) => ({ land_area_id, covered_area, joined })
 
 /**
- * Divides a plan's areas into what is for the fields that are back, and what was planned for others that had given land to the same
- * one: that waits until they are back too.
+ * Divides an area among the fields that its land came from. What is of those that are not back waits together where it is.
+ * A plan may have been `joined` from the land of some of them alone.
  */
-function withoutOthers(areas: Areas, { wholes, parts, meanwhile }: Return): [own: Areas, others: Areas] {
-  const isBack = onAnyOf([...wholes, ...meanwhile])
-  const own: Areas = []
-  const others: Areas = []
-  for (const area of areas) {
-    const { joined = [], covered_area = 0 } = area
-    const waiting = onAnyOf(parts)(area) ? joined.filter(former => !isBack(former)) : []
-    if (!waiting.length) own.push(area)
-    else if (waiting.length === joined.length) others.push(area)
-    else {
-      const hectares = covered_area * (hectaresOf(waiting) / hectaresOf(joined) || 0)
-      own.push({ ...area, covered_area: covered_area - hectares, joined: joined.filter(isBack) })
-      others.push({ ...area, covered_area: hectares, joined: waiting })
-    }
-  }
-  return [own, others]
+function byOrigin(area: Area, wholes: readonly Plot[]): Areas {
+  const { land_area_id, covered_area, joined = [] } = area
+  const land = joined.map(former => ({ _id: former.land_area_id, size: former.covered_area }))
+  const shares = [...originsOf(land.length ? land : [{ _id: land_area_id }], wholes)].map(([_id, share]) => ({
+    land_area_id: _id,
+    covered_area: covered_area && round(covered_area * share, 4),
+  }))
+  const waiting = shares.filter(share => !isOn(wholes)(share))
+  return [
+    ...shares.filter(isOn(wholes)).map(share => ({ ...area, ...share, joined: undefined })),
+    ...(waiting.length ? [{ ...area, covered_area: hectaresOf(waiting), joined: waiting }] : []),
+  ]
 }
 
-/** What other fields gave to those that had the land since. It isn't back, and must not count as if it were missing. */
-function givenByOthers({ wholes, parts, meanwhile }: Return): Plot[] {
-  const since = [...parts, ...meanwhile]
-  const got = ownedWhere({ joined_into: { $in: since.map(({ _id }) => _id) } })
-  const isKnown = onAnyOf([...wholes, ...since])
-  return Fields.find(got, withoutOutline)
-    .fetch()
-    .filter(giver => !isKnown({ land_area_id: uncutFieldOf(giver) }))
+/** The areas with the fields that are back in place of what these had become, each with as many hectares as it had there. */
+function onFieldsBack(
+  areas: Areas,
+  { wholes, parts, meanwhile }: Return,
+  asBefore = (area: Area, _field: Plot) => area,
+) {
+  const since = areas.filter(isOn([...parts, ...meanwhile]))
+  const divided = since.flatMap(area => byOrigin(area, wholes))
+  const back = wholes.flatMap(field => {
+    const own = divided.filter(isOn([field]))
+    if (!own[0]) return []
+    const { full_area } = own[0]
+    const area = { ...own[0], covered_area: hectaresOf(own), ...(full_area !== undefined && { full_area: field.size }) }
+    return [asBefore(area, field)]
+  })
+  const waiting = divided.filter(area => !isOn(wholes)(area))
+  return areas.flatMap(area => (area === since[0] ? [...back, ...waiting] : since.includes(area) ? [] : [area]))
+}
+
+/** A plan's area on a field that is back, as far as nobody knows what it had there before. */
+function planned(area: Area, { size = Infinity }: Plot, { wholes, parts }: Return): Area {
+  const { covered_area } = area
+  if (!covered_area) return area
+  const land = parts.reduce((sum, part) => sum + (part.size ?? 0), 0)
+  // what was for all of the smaller field that had followed is for all of this one
+  const isForAll = wholes.length === 1 && !mayBeOtherLand(land, covered_area)
+  return { ...area, covered_area: isForAll ? size : Math.min(covered_area, size) }
 }
 
 hangsOnField<Activity>({
   collection: Activities,
   by: 'land_areas.land_area_id',
-  divided: (activity, division) => moveIfToDo(activity, areas => onOwnParts(areas, division)),
+  divided: (activity, division) => passOn(activity, areas => onOwnParts(areas, division), [division.field]),
   merged: (activity, merger) =>
-    moveIfToDo(activity, areas => {
-      // one of the fields may be back without the others, and then has its own part of the plan again
-      const joined = areas.filter(onAnyOf(merger.fields)).map(({ land_area_id, covered_area }) => ({
-        land_area_id: uncutFieldOf(Fields.findOne(owned(land_area_id))!),
-        covered_area,
-      }))
-      return onMerged(areas, merger).map(area => (area.land_area_id === merger.made._id ? { ...area, joined } : area))
-    }),
+    passOn(
+      activity,
+      areas => {
+        // one of the fields may be back without the others, and then has its own part of the plan again
+        const joined = areas.filter(isOn(merger.fields)).map(({ land_area_id, covered_area }) => ({
+          land_area_id: uncutFieldOf(Fields.findOne(owned(land_area_id))!),
+          covered_area,
+        }))
+        return onMerged(areas, merger).map(area => (area.land_area_id === merger.made._id ? { ...area, joined } : area))
+      },
+      merger.fields,
+    ),
   corrected({ _id, from_date, land_areas = [] }, { field, now }) {
     const isWrong = (area: Areas[number]) =>
       area.land_area_id === field._id && hasNotedWrong(area, from_date, field, now)
@@ -112,14 +139,19 @@ hangsOnField<Activity>({
     // past the hooks: as much was worked, and what was booked stays as it is
     Activities.direct.update(_id, { $set: { land_areas: areas } })
   },
-  resized: (activity, correction) => moveIfToDo(activity, areas => onResized(areas, correction)),
-  returned: (activity, what) =>
-    move(activity, areas => {
-      if (!isToDo(activity)) return onLandAgain(areas, what, formerOf(areas, what))
-      const [own, others] = withoutOthers(areas, what)
-      const isBack = onAnyOf(what.wholes)
-      const there = { ...what, wholes: [...what.wholes, ...givenByOthers(what)] }
-      const back = onReturned(own, there, formerOf(own, what))
-      return [...back.map(area => (isBack(area) ? { ...area, joined: undefined } : area)), ...others]
-    }),
+  resized: (activity, correction) => passOn(activity, areas => onResized(areas, correction)),
+  returned(activity, what) {
+    const { land_areas = [] } = activity
+    if (!isToDo(activity)) return write(activity, onFieldsBack(land_areas, what))
+    const before = hadBefore(activity)
+    passOn(activity, areas =>
+      onFieldsBack(areas, what, (area, field) => {
+        const had = before.find(isOn([field]))
+        if (!had || !field.size) return planned(area, field, what)
+        // its own hectares may have been put right since
+        const [now] = onResized([had], { field: { ...field, size: had.full_area }, size: field.size })
+        return { ...area, covered_area: now!.covered_area, joined: had.joined }
+      }),
+    )
+  },
 })

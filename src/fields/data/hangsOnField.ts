@@ -216,7 +216,10 @@ export const onOwnParts = <M extends Member>(members: readonly M[], division: Di
   })
 
 /** A record's list of fields once one of them has other hectares: what was for all of that field still is, or for more than it has. */
-export const onResized = <M extends Member>(members: readonly M[], { field, size }: Correction): M[] =>
+export const onResized = <M extends Member>(
+  members: readonly M[],
+  { field, size }: { field: Plot; size: number },
+): M[] =>
   members.map(member => {
     const { land_area_id, covered_area } = member
     if (land_area_id !== field._id) return member
@@ -247,35 +250,22 @@ export function returning(wholes: readonly Plot[], parts: readonly Plot[]): numb
 }
 
 /**
- * A record's list of fields with those that are there again in place of what they had become, for the hectares that they have
- * by now; of several that had been joined, with those that it `had`.
+ * A record's list of fields with those that are there again in place of what they had become, for the hectares that all of them
+ * have together; of several that had been joined, with those that it `had`. One may so get hectares of another that had lost more.
  */
-export function onReturned<M extends Member>(members: readonly M[], what: Return, had?: readonly Plot[]): M[] {
-  return onGrownLand(members, what, had).map(member => {
-    const { size } = what.wholes.find(({ _id }) => _id === member.land_area_id) ?? {}
-    return size && member.covered_area && member.covered_area > size ? { ...member, covered_area: size } : member
-  })
-}
-
-/** The same by what all of them have together: one may so get hectares of another one that had lost more. */
-export function onGrownLand<M extends Member>(members: readonly M[], what: Return, had?: readonly Plot[]): M[] {
-  const factor = returning(what.wholes, what.parts)
-  const grown = members.map(member => {
-    const isBack = what.parts.some(({ _id }) => _id === member.land_area_id)
-    if (!isBack || member.covered_area === undefined) return member
-    return { ...member, covered_area: member.covered_area * factor }
-  })
-  return onLandAgain(grown, what, had)
-}
-
-/** The same for what was done meanwhile, on as many hectares as it was. */
-export function onLandAgain<M extends Member>(
+export function onGrownLand<M extends Member>(
   members: readonly M[],
   { wholes, parts, meanwhile, at }: Return,
   had: readonly Plot[] = wholes,
 ): M[] {
+  const factor = returning(wholes, parts)
+  const grown = members.map(member => {
+    const isBack = parts.some(({ _id }) => _id === member.land_area_id)
+    if (!isBack || member.covered_area === undefined) return member
+    return { ...member, covered_area: member.covered_area * factor }
+  })
   const whole = { _id: '', size: hectaresOf(had) }
-  return onParts(onMerged(members, { fields: [...parts, ...meanwhile], made: whole, at }), {
+  return onParts(onMerged(grown, { fields: [...parts, ...meanwhile], made: whole, at }), {
     field: whole,
     parts: had,
     at,

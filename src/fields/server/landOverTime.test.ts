@@ -893,32 +893,117 @@ test.each([
   expect(await Promise.all([field, other._id].map(isAdvised))).toEqual([false, true])
 })
 
-const giveToNew = ([one, other]: FieldsOnBlock['fields']) => [
-  { ...one, size: 7.76 },
-  { ...other, size: 11.64 },
+type Listed = FieldsOnBlock['fields']
+const giveToNew = ([one, other]: Listed) => [
+  { ...one, size: 6.76 },
+  { ...other, size: 12.64 },
   { name: 'Klín', size: 5 },
 ]
-test.each<[what: string, list: typeof giveToNew, back: string[], isDrawn?: boolean]>([
-  ['both gave land to a new one', giveToNew, ['U Mlýna', 'Za Humny']],
-  ['both gave land to a new one, the other is back first', giveToNew, ['Za Humny', 'U Mlýna']],
-  ['both gave land to a new one, whose borders were drawn', giveToNew, ['U Mlýna', 'Za Humny'], true],
-  ['one got a part of the other', ([one]) => [{ ...one, size: 13 }], ['U Mlýna', 'Za Humny']],
+const join = ([one]: Listed) => [{ ...one, size: 24.4 }]
+const [inTurn, otherFirst] = [['U Mlýna', 'Za Humny'], ['Za Humny', 'U Mlýna']] // prettier-ignore
+interface TakenBack {
+  what: string
+  list: (fields: Listed) => object[]
+  back: string[]
+  isDrawn?: boolean
+  /** All that had the land goes before the first of them is back. */
+  allAtOnce?: boolean
+  /** All fields became one since, and that was taken back before. */
+  isJoinedBetween?: boolean
+  /** Hectares that the new field has of each. */
+  of: number[]
+}
+test.each<TakenBack>([
+  { what: 'both gave land to a new one', list: giveToNew, of: [3, 2], back: inTurn },
+  { what: 'both gave land to a new one, the other is back first', list: giveToNew, of: [3, 2], back: otherFirst },
+  {
+    what: 'both gave land to a new one, and all were joined for a while',
+    list: giveToNew,
+    of: [3, 2],
+    back: otherFirst,
+    isJoinedBetween: true,
+  },
+  {
+    what: 'both gave land to a new one, whose borders were drawn',
+    list: giveToNew,
+    of: [2.93, 1.95],
+    back: inTurn,
+    isDrawn: true,
+  },
+  {
+    what: 'both gave land to a new one, and all three went first',
+    list: giveToNew,
+    of: [3, 2],
+    back: inTurn,
+    allAtOnce: true,
+  },
+  {
+    what: 'borders of a new one were drawn, and all three went first',
+    list: giveToNew,
+    of: [2.93, 1.95],
+    back: otherFirst,
+    isDrawn: true,
+    allAtOnce: true,
+  },
+  { what: 'one got a part of the other', list: ([one]) => [{ ...one, size: 13 }], of: [9.76, 3.24], back: inTurn },
+  {
+    what: 'one got a part of the other, which is back first',
+    list: ([one]) => [{ ...one, size: 13 }],
+    of: [9.76, 3.24],
+    back: otherFirst,
+    allAtOnce: true,
+  },
+  { what: 'both were joined', list: join, of: [9.76, 14.64], back: inTurn },
+  {
+    what: 'both were joined, the other is back first',
+    list: join,
+    of: [9.76, 14.64],
+    back: otherFirst,
+    allAtOnce: true,
+  },
+  {
+    what: 'one was divided',
+    list: ([one, other]) => [{ ...one, size: 5 }, { name: 'Klín', size: 4.76 }, other!],
+    of: [4.76],
+    back: inTurn.slice(0, 1),
+  },
 ])(
-  'groups have as much as before of each of two fields that are back one after the other: %s',
-  async (what, list, back, isDrawn) => {
+  'groups, plans and works have as much as before of each of two fields that are back one after the other: $what',
+  async ({ what, list, back, of, isDrawn, allAtOnce, isJoinedBetween }) => {
     const { farm, onFarm } = await neighbours(`hony.${what.replace(/\W/g, '')}`)
-    const { jana } = farm
+    const { jana, as } = farm
     const fields = onFarm()
     const all = fields.map(({ _id, size }) => ({ land_area_id: _id, covered_area: size! }))
-    const [one, other] = all
-    const lists = [[one], [other], all, [{ ...one, covered_area: 6 }]]
-    for (const [i, land_areas] of lists.entries())
-      await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: `Hon ${i}`, land_areas })
-    const inGroups = () =>
-      FieldsGroups.find({ user_id: jana.userId }, { sort: { name: 1 } }).map(group =>
-        group.land_areas.map(member => `${Fields.findOne(member.land_area_id)!.name} ${are(member.covered_area)}`),
+    const [one, other] = all as [(typeof all)[0], (typeof all)[0]]
+    const work = (land_areas: typeof all, more: Partial<Activity> = {}) =>
+      as(() =>
+        Activities.insert({
+          activity_type: 'tilling',
+          from_date: new Date(),
+          to_date: new Date(),
+          land_areas,
+          ...more,
+        }),
       )
-    const before = inGroups()
+    const planned = { planned: true, done: false, from_date: new Date('2027-03-05'), to_date: new Date('2027-03-05') }
+    const some = [
+      { ...one, covered_area: 6 },
+      { ...other, covered_area: 3 },
+    ]
+    const land = [[one], [other], all, some.slice(0, 1), some]
+    for (const [i, land_areas] of land.entries())
+      await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: `Hon ${i}`, land_areas })
+    const works = land.flatMap(land_areas => [work(land_areas, planned), work(land_areas)])
+    const there = (members: readonly { land_area_id: string; covered_area?: number | undefined }[] = []) =>
+      members.map(member => `${Fields.findOne(member.land_area_id)!.name} ${are(member.covered_area)}`)
+    const lists = () => [
+      ...FieldsGroups.find({ user_id: jana.userId }, { sort: { name: 1 } }).map(group => group.land_areas),
+      ...works.map(_id => Activities.findOne(_id)!.land_areas!),
+    ]
+    const state = () => lists().map(there)
+    const onField = (_id: string) => lists().map(areas => there(areas.filter(area => area.land_area_id === _id)))
+    const before = state()
+    const ofEach = new Map(fields.map(({ _id }) => [_id, onField(_id)]))
     later()
     await saveList(farm, list)
     if (isDrawn) {
@@ -927,14 +1012,32 @@ test.each<[what: string, list: typeof giveToNew, back: string[], isDrawn?: boole
       await jana.call('Orvana_Fields_DrawBorder', _id, parts)
       later()
     }
-    for (const name of back) {
-      for (const each of onFarm())
-        if ([name, 'Klín'].includes(each.name!)) await jana.call('Orvana_Fields_ArchiveField', { _id: each._id })
-      const { _id } = fields.find(field => field.name === name)!
-      await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from })
+    if (isJoinedBetween) {
+      const parts = onFarm()
+      await saveList(farm, join)
+      for (const { _id } of onFarm()) await jana.call('Orvana_Fields_ArchiveField', { _id })
+      for (const part of parts)
+        await jana.call('Orvana_Fields_UpdateFieldValidity', { _id: part._id, valid_from: part.valid_from })
       later()
     }
-    expect(inGroups()).toEqual(before)
+    const made = onFarm()
+    const anew = made.find(({ name }) => name === 'Klín') ?? made[0]!
+    const onNew = [{ land_area_id: anew._id, covered_area: anew.size! }]
+    const since = [work(onNew), work(onNew, planned)]
+    for (const name of back) {
+      for (const { _id, name: called } of made)
+        if ((allAtOnce || [name, 'Klín'].includes(called!)) && !Fields.findOne(_id)!.archived)
+          await jana.call('Orvana_Fields_ArchiveField', { _id })
+      const { _id } = fields.find(field => field.name === name)!
+      await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from })
+      expect(onField(_id)).toEqual(ofEach.get(_id))
+      const share = `${name} ${of[inTurn.indexOf(name)]}`
+      for (const made of since) expect(there(Activities.findOne(made)!.land_areas)).toContain(share)
+      later()
+    }
+    expect(state()).toEqual(before)
+    const shared = of.map((hectares, i) => `${inTurn[i]} ${hectares}`)
+    for (const _id of since) expect(there(Activities.findOne(_id)!.land_areas).sort()).toEqual(shared)
   },
 )
 

@@ -31,6 +31,8 @@ export const ActivityDataSchema = record({
 
 const StoredAreas = list(ActivityLandAreaSchema.extend(trackedArea)).max(2000).check(outlinesFit)
 
+const PlannedArea = ActivityLandAreaSchema.pick('land_area_id', 'covered_area', 'full_area', 'joined')
+
 /** Characters: works of a whole year that were merged name each field with all its days. */
 const MERGED_YEAR = 2_000_000
 
@@ -53,6 +55,8 @@ export const ActivitySchema = record({
   activity_data_history: free<Record<string, object | undefined>>().optional(),
   /** By type, the fields and inputs that it had under it and that the next one had no place for. */
   left_behind: free<Record<string, LeftBehind | undefined>>(MERGED_YEAR).optional(),
+  /** Of a plan whose fields have become others: what it had on each `before`, and what it has had `since`. */
+  former_land: record({ before: list(PlannedArea), since: list(PlannedArea) }).optional(),
 
   /** Proposed from a machine's track, and not confirmed by anybody yet. */
   is_not_confirmed: flag().optional(),
