@@ -33,6 +33,8 @@ export interface FuelReportResult {
   machines: FuelMachineSummary[]
   /** Litres. */
   overall: { consumption: number }
+  /** What the book leaves out: only the fuel of machines counts. */
+  withoutMachine?: { works: number; litres: number }
 }
 
 /** The record book in one line: where and at what the fuel was burned. */

@@ -65,7 +65,11 @@ test('the book lists what each field took, and sums it by machines', async () =>
   work('2026-03-05', 70, { [small]: 1 }, { is_not_confirmed: true })
   work('2026-03-05', 70, { [small]: 1 }, { planned: true, done: false })
   work('2026-03-05', 70, { [small]: 1 }, { archived: new Date() })
-  work('2026-03-05', 70, { [small]: 1 }, { machine_id: 'of nobody' })
+  // nobody can claim these, and the farmer is told so
+  work('2026-03-05', 70, { [small]: 1, [large]: 1 }, { machine_id: 'of nobody' })
+  work('2026-03-06', 5.5, { [small]: 1 }, { machine_id: undefined })
+  work('2026-03-06', 0, { [small]: 1 }, { machine_id: undefined })
+  work('2026-03-06', 9, { [hired]: 1 }, { machine_id: undefined })
   asJana(() => Machines.update(other, { $set: { deleted: true } })) // its fuel was burned all the same
 
   const { report, briefReport, taxReport } = await book(during('2026-03-01', '2026-03-31'))
@@ -86,6 +90,7 @@ test('the book lists what each field took, and sums it by machines', async () =>
     { key: 'Zetor', value: { registration: '1J3 0071', covered_area: 3.5, fuel_consumed: 100, fuel_km: null } },
     { key: 'Zetor', value: { registration: '5J1 2020', distance: 20, fuel_km: 40, fuel_ha: null } },
   ])
+  expect(report.withoutMachine).toEqual({ works: 2, litres: 75.5 })
   expect(briefReport).toEqual({ areas: ['Lhota'], activities: ['tilling', 'transport'], overallConsumption: 108 })
   expect(taxReport).toMatchObject({ area: '3,5', consumption: '108', tax_back_amount: '473,04', month: 'březen' })
 })

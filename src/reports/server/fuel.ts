@@ -64,6 +64,7 @@ export async function fuelBook(
     drivers: asked.driverIds,
     withCustomersLand,
     ofWholeFarm,
+    tellsMachineless: true,
     staysLandless: ({ activity_type: type = '', not_included_in_fuel_report: leftOut }) =>
       !isOfFirm && (leftOut === false || forced.has(type) || (type === DRIVE && !!asked.showTransports)),
     rowOf: ({ row, activity }) => ({
@@ -72,7 +73,12 @@ export async function fuelBook(
       ...(activity.activity_type === ActivityType.FERTILIZING && { fertilizer_type: kindOf(activity) }),
     }),
   })
-  return fuelResult(rows)
+  const others = rows.filter(row => !row.machine_id)
+  const withoutMachine = {
+    works: new Set(others.map(row => row.activity_id)).size,
+    litres: others.reduce((sum, row) => sum + row.fuel_consumed, 0),
+  }
+  return { ...fuelResult(rows.filter(row => row.machine_id)), withoutMachine }
 }
 
 async function wholeBook(asked: FuelBookAsked): Promise<FuelBook> {

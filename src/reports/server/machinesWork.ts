@@ -4,6 +4,7 @@ import { chosen, confirmed, notPlanned } from '../../activities/data/finderQueri
 import { visible } from '../../activities/data/rights.ts'
 import { typeQuestions } from '../../activities/data/typesOfWork.ts'
 import { ActivitySystemTypes, UserActivities } from '../../activities/data/userActivities.ts'
+import { Fuel } from '../../core/data/fuel.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import type { Harvest } from '../../crops/data/harvests.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
@@ -37,6 +38,8 @@ interface Book<Row> {
   withCustomersLand: boolean
   /** A claim is the farm's, also when the caller may see but a part of its works. */
   ofWholeFarm?: boolean
+  /** Works that have burned fuel get a row without a machine where they name none. */
+  tellsMachineless?: boolean
   /** Whether a work that names no land stays when some customer's was asked for. */
   staysLandless(activity: Activity): boolean
   rowOf(worked: Worked): Row
@@ -81,7 +84,8 @@ export async function machineBook<Row>(filters: MachineBookAsked, book: Book<Row
     // where nobody wrote down any fuel, the kind of work says how it would be told
     const unit = !work.fuel && units.get(work.activity_type ?? '')
     const activity = unit ? { ...work, fuel: { unit, consumed: 0 } } : work
-    const machine = machines.get(activity.machine_id ?? '')
+    const isTold = book.tellsMachineless && !!Fuel.getFuelTaken(activity)
+    const machine = machines.get(activity.machine_id ?? '') ?? (isTold ? NO_MACHINE : undefined)
     if (!machine) return []
     const ids = [...new Set(activity.land_areas?.map(area => area.land_area_id))]
     if (onCrops && !ids.some(id => onCrops(work, id))) return []
@@ -104,6 +108,8 @@ export async function machineBook<Row>(filters: MachineBookAsked, book: Book<Row
   for await (const portion of inPortions(which, time)) for (const work of portion) rows.push(...rowsOf(work))
   return rows
 }
+
+const NO_MACHINE = { _id: '', name: '' } as Machine
 
 const byId = <D extends { _id: string }>(documents: readonly D[]) => new Map(documents.map(each => [each._id, each]))
 
