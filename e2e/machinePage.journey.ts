@@ -52,6 +52,27 @@ test('a new tractor gets its papers and norms from a phone, on a line that break
   await page.getByText('Pluh Ross 5+1').waitFor()
 })
 
+test('norms of two people for different work are both kept, and none is told as not saved', async () => {
+  const colleague = await Client.connect(Number(new URL(farm.url).port))
+  await colleague.signIn(people.farmer, farm.password)
+  const machines = await colleague.call<{ _id: string; name: string }[]>('Kelmora_Machines_GetSelectOptions')
+  const { _id } = machines.find(({ name }) => name === 'Zetor Forterra 135')!
+  const page = await openPage(farm, { as: 'farmer', path: `/stroje/uprava/${_id}` })
+  await page.getByRole('tab', { name: 'Spotřeba podle aktivit' }).click()
+  await page.getByRole('group', { name: 'Orba', exact: true }).getByLabel('Spotřeba').fill('22,5')
+  const fuel_cons = [{ activity_type: 'planting', consumption: 7, aggregation_width: 3 }]
+  await colleague.call('Kelmora_Machines_UpdateAdditionalInfoMachine', { _id, fuel_cons })
+  colleague.close()
+  await button(page, 'Uložit').click()
+  await page.waitForURL(url => !url.pathname.includes(_id))
+  // what a page leaves unsaved, the next one tells
+  await page.reload()
+  await machineRow(page, 'Zetor Forterra 135').waitFor()
+  expect(await page.getByText(/se neuloži/).count()).toBe(0)
+  // the refusal that was settled by itself
+  farm.complaints.length = 0
+})
+
 test('an inspection that has fallen due stands out in the list, and is put off there', async () => {
   const page = await openPage(farm, { as: 'farmer', path: '/stroje/' })
   const tractor = machineRow(page, 'Zetor Proxima 90')

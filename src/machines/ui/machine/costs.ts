@@ -1,5 +1,6 @@
 import { getActivityTypeLabel } from '../../../activities/data/typeLooks.ts'
 import { type FuelNorm, UserActivities } from '../../../activities/data/userActivities.ts'
+import { settleRefusal } from '../../../platform/browser.ts'
 import { type ChangedMeanwhile, Failure } from '../../../platform/data.ts'
 import { type Amortization, recountDepreciation } from '../../data/depreciation.ts'
 import { MImplements } from '../../data/implements.ts'
@@ -79,6 +80,7 @@ export async function saveCosts(
     })
   const isStored = async () => {
     const agreed = Object.fromEntries(fieldsNow().map(({ field, theirs }) => [field, theirs]))
+    if (refusal) settleRefusal(refusal)
     try {
       await send({ ...changes, ...agreed, before: { ...before, ...now } })
       return true
