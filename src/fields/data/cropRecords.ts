@@ -22,16 +22,15 @@ type Ids = string | readonly string[] | null | undefined
 const topLevel = { parent_id: null } as const
 /** Crops that never end come after those that do; of equal ones the latest entered is first, on every device. */
 const latestEnd = { valid_to: -1, covered_area: -1, valid_from: -1, _id: -1 } as const
-const latestStart = { valid_from: -1, valid_to: -1, covered_area: -1, _id: -1 } as const
 
-/** The same order as `latestStart`. */
+/** Of crops that began together the larger one names the field; one without hectares of its own has all of it. */
 export function byLatestStart(one: FieldCrop, other: FieldCrop): number {
   const end = ({ valid_to }: FieldCrop) => valid_to?.getTime() ?? -Infinity
-  const area = ({ covered_area }: FieldCrop) => covered_area ?? -Infinity
+  const area = ({ covered_area }: FieldCrop) => covered_area || Number.MAX_VALUE
   return (
     other.valid_from.getTime() - one.valid_from.getTime() ||
-    end(other) - end(one) ||
     area(other) - area(one) ||
+    end(other) - end(one) ||
     (one._id > other._id ? -1 : 1)
   )
 }
@@ -101,7 +100,9 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
     /** The crop that a field has at the moment: the one that began last. */
     findOneByLandAreaIdWithGroups(fieldId: string, from?: DateLike, to = from, userId?: string) {
       const conditions = [onField(fieldId, userId), ...during(from, to)]
-      return this.findOne(owners({ ...alive, ...topLevel, $and: conditions }, userId), { sort: latestStart })
+      return this.find(owners({ ...alive, ...topLevel, $and: conditions }, userId))
+        .fetch()
+        .sort(byLatestStart)[0]
     },
 
     /** What grows on a day, in no order. Asked in two parts, an index spares reading all former seasons. */

@@ -38,9 +38,10 @@ test('the browser and the server name the same crop on every day', async () => {
   const foreign = karel.all('Orvana.FieldsGroups')[0]!._id
 
   knowCrops('wheat', "a colleague's barley", "the group's clover", 'open grass', "the old group's beet")
-  knowCrops("a neighbour's hemp")
-  const crop = (who: typeof jana, crop_id: string, from: string, to?: string, place: object = { land_area_id: id }) =>
+  knowCrops("a neighbour's hemp", 'much barley', 'some peas')
+  const crop = (who: typeof jana, crop_id: string, from: string, to?: string, place: object = {}) =>
     who.call('Orvana_FieldCrops_SubmitFieldsCrop', {
+      ...('land_areas_group_id' in place ? {} : { land_area_id: id }),
       ...place,
       crop_id,
       valid_from: date(from),
@@ -52,6 +53,8 @@ test('the browser and the server name the same crop on every day', async () => {
   await crop(jana, 'open grass', '2024-06-01')
   await crop(jana, "the old group's beet", '2024-08-01', '2024-09-30', { land_areas_group_id: old })
   await jana.call('Orvana_FieldsGroups_RemoveFieldsGroup', { _id: old })
+  await crop(jana, 'much barley', '2025-03-01', '2025-07-31', { covered_area: 11 })
+  await crop(jana, 'some peas', '2025-03-01', '2025-08-31', { covered_area: 3 })
   await crop(karel, "a neighbour's hemp", '2024-08-01', undefined, { land_areas_group_id: foreign })
 
   const expected = {
@@ -61,6 +64,8 @@ test('the browser and the server name the same crop on every day', async () => {
     '2024-06-01': "the group's clover", // of equal starts the one that ends
     '2024-08-15': "the group's clover",
     '2024-11-01': 'open grass',
+    '2025-04-01': 'much barley', // though the peas stay longer
+    '2025-08-15': 'some peas',
     '2030-01-01': 'open grass',
   }
   const days = Object.keys(expected)

@@ -3,6 +3,8 @@ import { addDays, endOfDay, startOfDay } from '../../../core/data/dates.ts'
 import { yearOf } from '../../../core/data/clock.ts'
 import { currentRoute, useSubscription } from '../../../platform/browser.ts'
 import { harvestYear } from '../../data/cropReports.ts'
+import { TRACE } from '../../../crops/data/cropEnds.ts'
+import { asEntered, shareLeft } from '../../../crops/data/enteredCrops.ts'
 import { byLatestStart } from '../../data/cropRecords.ts'
 import { type FieldCrop, FieldCrops, FieldCropsApi } from '../../data/fieldCrops.ts'
 import { type Field, Fields, FieldsApi } from '../../data/fields.ts'
@@ -86,6 +88,14 @@ export function useFieldPage() {
   /** All that the fields of a group grow for one harvest, else the one that is shown. */
   const shown = computed(() => crops.value.filter(isShown))
   const begun = (crop: FieldCrop) => begunOn(crop, recorded.value)
+  /** Hectares of a crop that has a part of the field alone. */
+  function partOf(crop: FieldCrop): number | undefined {
+    const [land, size] = [field.value, field.value?.size]
+    if (!land || !size || crop.land_area_id !== place.value.id) return undefined
+    const { isOnWhole, share } = asEntered(crop, land)
+    const part = isOnWhole ? shareLeft(crop, crops.value, land) : share
+    return part > 1 - TRACE ? undefined : part * size
+  }
   const period = computed(() => {
     if (!shown.value.length) return withoutCrop(crops.value, day.value)
     const ends = shown.value.map(({ valid_to }) => valid_to)
@@ -110,6 +120,7 @@ export function useFieldPage() {
     /** What is asked for of a season: the time of its crop, or that since the last one left. */
     period,
     begun,
+    partOf,
     seasons,
     shownSeason: computed(() => seasons.value.find(isShown)?._id),
     /** The last whole day of a field that the farm doesn't have any more: one that was divided ended in the course of a day. */

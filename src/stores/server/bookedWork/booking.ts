@@ -1,7 +1,11 @@
 import type { Activity } from '../../../activities/data/activityRecords.ts'
-import { cropsDuring } from '../../../activities/data/harvestedCrop.ts'
+import { cropsDuring, takesCrop } from '../../../activities/data/harvestedCrop.ts'
 import { treatedArea } from '../../../activities/data/treatedArea.ts'
-import { same } from '../../../platform/data.ts'
+import { ofHectares, sumOfShares } from '../../../crops/data/cropEnds.ts'
+import { asEntered, shareLeft, standBeside } from '../../../crops/data/enteredCrops.ts'
+import { type FieldCrop, FieldCrops } from '../../../fields/data/cropRecords.ts'
+import { Fields, withoutOutline } from '../../../fields/data/fieldRecords.ts'
+import { owned, same } from '../../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../../data/itemMoves.ts'
 import { inEconomics, marksOf, type Standing, standingOf } from '../../data/standing.ts'
 import { isBeforeCount, type StoreItem, StoreItems } from '../../data/storeItems.ts'
@@ -186,14 +190,33 @@ function cropAreas(work: Activity): ItemMove['crop_areas'] {
   const areas = new Map<string, { crop_id: string; crop_name: string; covered_area: number }>()
   const { land_areas = [] } = work
   const fieldIds = land_areas.map(area => area.land_area_id)
-  const cropOn = cropsDuring(work, fieldIds)
+  const taken = takesCrop(work.activity_type) && cropsDuring(work, fieldIds)
+  const cropsOn = (id: string, hectares: number): [crop: FieldCrop | undefined, part: number][] =>
+    taken ? [[taken(id), 1]] : cropsWorked(work, id, hectares)
   const met = new Set<string>()
   for (const { land_area_id, covered_area } of land_areas) {
     if (covered_area === undefined || met.has(land_area_id)) continue
     met.add(land_area_id)
-    const crop = cropOn(land_area_id)
-    if (crop?.crop_name && !areas.has(crop._id))
-      areas.set(crop._id, { crop_id: crop._id, crop_name: crop.crop_name, covered_area })
+    for (const [crop, part] of cropsOn(land_area_id, covered_area))
+      if (crop?.crop_name && !areas.has(crop._id))
+        areas.set(crop._id, { crop_id: crop._id, crop_name: crop.crop_name, covered_area: covered_area * part })
   }
   return land_areas.length ? [...areas.values()] : undefined
+}
+
+/** Of crops side by side the one that has as many hectares as were worked, else all of them, each with its part. */
+function cropsWorked({ from_date, to_date }: Activity, fieldId: string, hectares: number): [FieldCrop, number][] {
+  const there = FieldCrops.findByLandAreaIdWithGroups(fieldId, from_date, to_date).fetch()
+  const [main] = there
+  if (!main) return []
+  const field = there.length > 1 ? Fields.findOne(owned(fieldId), withoutOutline) : undefined
+  const beside = field ? there.filter(crop => crop !== main && standBeside(main, crop, field)) : []
+  if (!field?.size || !beside.length) return [[main, 1]]
+  const shareOf = (crop: FieldCrop) => {
+    const { isOnWhole, share } = asEntered(crop, field)
+    return isOnWhole ? shareLeft(crop, there, field) : share
+  }
+  const parts = [main, ...beside].map((crop): [FieldCrop, number] => [crop, shareOf(crop)])
+  const meant = ofHectares(parts, hectares / field.size, ({ valid_from }) => valid_from <= from_date)
+  return meant.map(([crop, share]) => [crop, share / Math.max(1, sumOfShares(meant))])
 }

@@ -8,6 +8,7 @@ import { round } from '../../../core/data/numbers.ts'
 import { CustomObjects } from '../../../definitions/data/customObjects.ts'
 import { EagriFertilizersNitro } from '../../../eagri/data/codeLists/fertilizers.ts'
 import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
+import { Fields } from '../../../fields/data/fields.ts'
 import { asUser, transact } from '../../../platform/server.ts'
 import { type Client, testServer, turnsDuring } from '../../../platform/testing.ts'
 import type { ItemMove } from '../../data/itemMoves.ts'
@@ -89,6 +90,31 @@ test('what grew on a field is looked for once, however many products a work has 
   expect(looked).toHaveBeenCalledTimes(2)
   looked.mockRestore()
   expect(await movesOf(urea)).toHaveLength(3)
+})
+
+test.each([
+  ['all of the field', 'tilling', 25, ['Kukuřice 15', 'Hrách 10']],
+  ['as much as the peas have', 'tilling', 10, ['Hrách 10']],
+  ['as much as the maize has', 'tilling', 15, ['Kukuřice 15']],
+  ['of what is grown the ripe part', 'harvesting', 10, ['Hrách 10']],
+])('beside peas on 10 of 25 ha of maize, work on %s is told so', async (_, activity_type, hectares, expected) => {
+  const tank = await addCard('l')
+  const land_area_id = as(() => {
+    const valid_from = new Date('2023-01-01T00:00:00')
+    const id = Fields.insert({ name: 'Na Pískách', size: 25, valid_from })
+    const grow = (crop: object) => FieldCrops.insert({ land_area_id: id, ...crop } as never)
+    const sown = new Date('2024-04-01T00:00:00')
+    grow({ crop_id: '1', crop_name: 'Kukuřice', valid_from: sown, valid_to: new Date('2024-10-15T00:00:00') })
+    const ripe = new Date('2024-07-31T00:00:00')
+    grow({ crop_id: '2', crop_name: 'Hrách', valid_from: sown, valid_to: ripe, covered_area: 10 })
+    return id
+  })
+  const at = new Date(activity_type === 'harvesting' ? '2024-07-25T08:00:00' : '2024-05-02T08:00:00')
+  const land_areas = [{ land_area_id, covered_area: hectares }]
+  const fuel = { consumed: 50, unit: 'l', store_item_id: tank }
+  add({ activity_type, from_date: at, to_date: at, land_areas, fuel })
+  const [move] = await movesOf(tank)
+  expect(move!.crop_areas?.map(area => `${area.crop_name} ${area.covered_area}`)).toEqual(expected)
 })
 
 test.each([
