@@ -173,7 +173,7 @@ test.each([390, 1280])(
     async function comesTo(hectares: number, dose: number) {
       const written = hectares.toLocaleString('cs', { minimumFractionDigits: 2, maximumFractionDigits: 2 })
       if (hectares) await card(driver, _id).getByText(written).waitFor()
-      else await card(driver, _id).waitFor({ state: 'detached' })
+      else await card(driver, _id).getByText('Tato aktivita už tu není').waitFor()
       await vi.waitFor(async () => expect(await stock()).toBeCloseTo(whole - hectares * dose, 1), { timeout: 20_000 })
       expect((await sprayed()) - others).toBeCloseTo(hectares, 2)
     }
@@ -296,6 +296,47 @@ test('what a colleague saves moves nothing that is being read, and waits while a
   await page.mouse.up()
   await card(page, _id).waitFor()
   expect(await isStill()).toBe(true)
+})
+
+test.each([
+  ['cards', 390],
+  ['rows', 1280],
+])('the %s in sight stay where they are while a colleague deletes and adds work among them', async (view, width) => {
+  const [like] = await works({ activityType: 'tilling', limit: 1 })
+  const { land_area_id } = like!.land_areas![0]!
+  const cut = (minute: number) => {
+    const day = new Date(Date.now() - minute * 60_000)
+    const work = { activity_type: 'cutting', done: true, from_date: day, to_date: day }
+    return colleagueSaves({ ...work, land_areas: [{ land_area_id, covered_area: 1 }] })
+  }
+  const [{ _id: read }, { _id: own }, { _id: deleted }] = [await cut(50), await cut(45), await cut(40)]
+  await cut(35)
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width })
+  if (view === 'rows') await button(page, 'Tabulka').click()
+  await card(page, read).waitFor()
+  await card(page, deleted).evaluate(element => scrollBy(0, element.getBoundingClientRect().top - 300))
+  const top = async () => Math.round((await card(page, read).boundingBox())!.y)
+  const before = await top()
+
+  await asked('farmer', 'Kelmora_Activities_RemoveActivity', { id: deleted })
+  await page.getByText('Tato aktivita už tu není').waitFor({ state: 'attached' })
+  expect(await top()).toBe(before)
+  await picture(page, `deleted-in-sight-${width}`)
+  const { _id: added } = await cut(42)
+  const total = page.locator('.page-sum')
+  await total.getByText(/zobrazit 1 novou/).waitFor({ state: 'attached' })
+  expect([await top(), await card(page, added).count()]).toEqual([before, 0])
+
+  // what he deletes himself goes at once
+  await (view === 'rows' ? page.getByRole('row').filter({ has: card(page, own) }) : card(page, own))
+    .getByRole('button', { name: 'Co s aktivitou' })
+    .click()
+  await page.locator('.v-menu').getByText('Archivovat', { exact: true }).click()
+  await card(page, own).waitFor({ state: 'detached' })
+  // and what a colleague has deleted once it is out of sight
+  await page.setViewportSize({ width, height: 400 })
+  await page.evaluate(() => scrollTo(0, document.body.scrollHeight))
+  await card(page, deleted).waitFor({ state: 'detached' })
 })
 
 test('what a colleague deletes is no longer selected, and the others are named in any order of the list', async () => {

@@ -132,6 +132,8 @@ test('a farm without stores gets its first one, a card and a move on a phone, an
   await page.getByRole('button', { name: /^Smazat: .*Spotřeba/ }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Smazat' }).click()
   await left.getByText('12,50').waitFor()
+  // what he deletes himself keeps no place
+  await expect.poll(() => page.locator('.entry[data-id]').count()).toBe(1)
 
   await button(page, 'Nabídka zboží Seno').click()
   await page.getByText('Smazat', { exact: true }).click()
@@ -273,5 +275,15 @@ test.each([1280, 390])('a colleague’s new move puts no other under the finger 
   await picture(page, `new-move-${width}`)
   await notice.click()
   await newcomer.waitFor()
+
+  const later = await top()
+  const [latest] = await colleague.call<{ _id: string }[]>('Orvana_ItemMoves_GetItemMoves', {
+    store_item_id,
+    filters: { dateFrom: move.date },
+  })
+  await colleague.call('Orvana_ItemMoves_DeleteItemMove', { _id: latest!._id })
+  await page.locator('.gone').waitFor()
+  expect(await top()).toBe(later)
+  await picture(page, `deleted-move-${width}`)
   for (const client of [farmer, colleague]) client.close()
 })

@@ -62,6 +62,7 @@ export {
   mendedSeed,
   openRoad,
   waitingChanges,
+  idsIn,
   waitsForSignal,
 } from './link/browser/calls.ts'
 export {

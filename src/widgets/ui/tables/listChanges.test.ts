@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { comeAbove, withGone, withoutNewcomers } from './listChanges.ts'
+import { comeAbove, comeBetween, withGone, withoutNewcomers } from './listChanges.ts'
 
 test.each([
   ['a new one on top', 'nab', 1],
@@ -14,6 +14,17 @@ test.each([
       new Set('abc'),
     ),
   ).toHaveLength(expected)
+})
+
+test.each([
+  ['above all that is read', 'nabcd', false],
+  ['right above it', 'anbcd', false],
+  ['among it', 'abncd', true],
+  ['below it', 'abcnd', false],
+])('a new one that comes %s pushes down what is read: %s', (_, ids, expected) => {
+  const listed = [...ids].map(_id => ({ _id }))
+  const newcomers = listed.filter(({ _id }) => _id === 'n')
+  expect(comeBetween(listed, newcomers, new Set('bc'))).toBe(expected)
 })
 
 test.each([

@@ -8,6 +8,17 @@ export function comeAbove<T extends Listed>(records: readonly T[], seen: Readonl
   return records.slice(0, Math.max(0, last)).filter(({ _id }) => !seen.has(_id))
 }
 
+/** Whether one of these newcomers would push down a record that is `read` by standing below another one that is. */
+export function comeBetween<T extends Listed>(
+  records: readonly T[],
+  newcomers: readonly T[],
+  read: ReadonlySet<string>,
+): boolean {
+  const areRead = records.map(({ _id }) => read.has(_id))
+  const [first, last] = [areRead.indexOf(true), areRead.lastIndexOf(true)]
+  return first >= 0 && records.slice(first, last).some(record => newcomers.includes(record))
+}
+
 /**
  * The list without newcomers. A page of `limit` records that is full may have lost as many off its end to them: what is no
  * longer there otherwise is gone. On 0 or -1 all have room.

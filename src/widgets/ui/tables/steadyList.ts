@@ -1,5 +1,6 @@
 import { computed, nextTick, onScopeDispose, type Ref, shallowRef, watch } from 'vue'
-import { comeAbove, withGone, withoutNewcomers } from './listChanges.ts'
+import { idsIn, waitingChanges } from '../../../platform/browser.ts'
+import { comeAbove, comeBetween, withGone, withoutNewcomers } from './listChanges.ts'
 
 const RETRY_MS = 100
 /** A tap is over only when what was tapped has had its turn. */
@@ -23,15 +24,38 @@ function useFinger(): () => boolean {
   return () => isDown || Date.now() - lifted < AFTER_TAP_MS
 }
 
-/** The ids of the records that can be read, with where they stand; none while the list's beginning is in sight. */
-function inSight(place: HTMLElement): [string, number][] {
+/** Ids of the records that this page has changed: what somebody removes himself goes at once. */
+function useOwnDoing(): ReadonlySet<unknown> {
+  const own = new Set<unknown>()
+  const note = () => {
+    for (const { params, written = [] } of waitingChanges())
+      for (const id of [...idsIn(params[0]), ...written]) own.add(id)
+  }
+  watch(waitingChanges, note, { immediate: true, flush: 'sync' })
+  return own
+}
+
+interface Read {
+  /** The ids of the records that can be read, and of some below them, with where they stand. */
+  cards: readonly [string, number][]
+  /** The list's beginning is in sight. */
+  isBeginning: boolean
+}
+function inSight(place: HTMLElement): Read {
   const header = parseFloat(getComputedStyle(place).getPropertyValue('--v-layout-top')) || 0
   const cards = [...place.querySelectorAll<HTMLElement>('[data-id]')]
   const first = cards.findIndex(card => card.getBoundingClientRect().top >= header)
-  return first > 0
-    ? cards.slice(first, first + 20).map(card => [card.dataset.id!, card.getBoundingClientRect().top])
-    : []
+  const below = first < 0 ? [] : cards.slice(first, first + 40)
+  return {
+    cards: below.map(card => [card.dataset.id!, card.getBoundingClientRect().top]),
+    isBeginning: first <= 0,
+  }
 }
+const idsRead = ({ cards }: Read) => new Set(cards.flatMap(([id, top]) => (top < innerHeight ? [id] : [])))
+
+/** Each step of scrolling asks for the list, which takes long to draw. */
+const areSame = <T>(one: readonly T[], other: readonly T[]) =>
+  one.length === other.length && one.every((record, i) => record === other[i])
 
 interface List<T> {
   place: Readonly<Ref<HTMLElement | null>>
@@ -46,13 +70,16 @@ interface List<T> {
   isPaged: () => boolean
   /** Whoever has entered a record looks for it. */
   isOwn: (record: T) => boolean
-  /** Somebody is about to press one row after the other: none is to come where another one was. */
+  /**
+   * Somebody is about to press one row after the other: none is to come where another one was, also out of sight. Else what
+   * others remove keeps its place only as long as it is in sight.
+   */
   keepsPlaces: () => boolean
 }
 
 export interface Steady<T> {
   readonly shown: Readonly<Ref<readonly T[]>>
-  /** The same, with what has left the list since while places are kept. */
+  /** The same, with what has left the list since and keeps its place. */
   readonly rows: Readonly<Ref<readonly T[]>>
   /** Of the rows those that have left it. */
   readonly gone: Readonly<Ref<ReadonlySet<string>>>
@@ -73,34 +100,36 @@ export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
   const isTouching = useFinger()
   const isBusy = () => isTouching() || !!document.querySelector('.v-menu.v-overlay--active')
   const seen = new Set<string>()
+  const ownDoing = useOwnDoing()
   let showsAtOnce = true
   let lastAnswered = ''
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  function put(records: readonly T[]) {
-    shown.value = records
-    rows.value = keepsPlaces() && lastAnswered === question() ? withGone(rows.value, records) : records
+  function put(records: readonly T[], read: ReadonlySet<string>) {
+    const there = new Set(records.map(({ _id }) => _id))
+    const stays = ({ _id }: T) => there.has(_id) || keepsPlaces() || (read.has(_id) && !ownDoing.has(_id))
+    const kept = lastAnswered === question() ? withGone(rows.value.filter(stays), records) : records
+    if (!areSame(shown.value, records)) shown.value = records
+    if (!areSame(rows.value, kept)) rows.value = kept
     if (isAnswered()) lastAnswered = question()
   }
   async function show() {
     clearTimeout(timer)
     if (!showsAtOnce && isBusy()) return void (timer = setTimeout(show, RETRY_MS))
     const next = wanted()
-    const read = place.value ? inSight(place.value) : []
+    const read = place.value ? inSight(place.value) : { cards: [], isBeginning: true }
+    const ids = showsAtOnce ? new Set<string>() : idsRead(read)
     const above = comeAbove(next, seen)
     const news = showsAtOnce || above.some(isOwn) ? [] : above
-    waiting.value = isPaged() || !read.length ? news : []
-    if (waiting.value.length) {
-      put(withoutNewcomers(shown.value, next, waiting.value, limit()))
-      return
-    }
-    if (isAnswered()) showsAtOnce = false
-    if (!showsAtOnce) for (const { _id } of next) seen.add(_id)
+    waiting.value = isPaged() || read.isBeginning || comeBetween(next, news, ids) ? news : []
+    const areWaiting = waiting.value.length > 0
+    if (!areWaiting && isAnswered()) showsAtOnce = false
+    if (!areWaiting && !showsAtOnce) for (const { _id } of next) seen.add(_id)
     // browsers that hold the place themselves would do it twice
     document.documentElement.style.overflowAnchor = 'none'
-    put(next)
+    put(areWaiting ? withoutNewcomers(shown.value, next, waiting.value, limit()) : next, ids)
     await nextTick()
-    for (const [id, top] of read) {
+    for (const [id, top] of read.isBeginning ? [] : read.cards) {
       // another list may have taken the place of the one that was read
       const card = place.value?.querySelector(`[data-id="${id}"]`)
       if (card) {
@@ -114,7 +143,17 @@ export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
     showsAtOnce = true
     seen.clear()
   }
-  const scrolled = () => void (waiting.value.length && show())
+  const gone = computed(() => {
+    const there = new Set(shown.value.map(({ _id }) => _id))
+    return new Set(rows.value.flatMap(({ _id }) => (there.has(_id) ? [] : [_id])))
+  })
+  /** What is no longer there has kept its place for somebody who reads elsewhere by now. */
+  function isLeftBehind(): boolean {
+    if (keepsPlaces() || !gone.value.size || !place.value) return false
+    const read = idsRead(inSight(place.value))
+    return [...gone.value].some(id => !read.has(id))
+  }
+  const scrolled = () => void ((waiting.value.length || isLeftBehind()) && show())
   addEventListener('scroll', scrolled, { passive: true })
   watch([question, limit], beginAnew, { flush: 'sync' })
   watch([wanted, isAnswered], show)
@@ -122,10 +161,6 @@ export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
   onScopeDispose(() => {
     clearTimeout(timer)
     removeEventListener('scroll', scrolled)
-  })
-  const gone = computed(() => {
-    const there = new Set(shown.value.map(({ _id }) => _id))
-    return new Set(rows.value.flatMap(({ _id }) => (there.has(_id) ? [] : [_id])))
   })
   return {
     shown,
