@@ -8,7 +8,7 @@ import { ownChanges, waitingChanges, watchStored } from '../../link/browser/call
 import { type Answered, connected, isAwaited, linkAddress } from '../../link/browser/link.ts'
 import { openSocket } from '../../link/browser/socket.ts'
 import { encode, type ToBrowser, type ToServer } from '../../link/wire.ts'
-import { forget, type Memory, remember, rememberStored } from './memory.ts'
+import { forget, knowsFarm, type Memory, remember, rememberStored } from './memory.ts'
 
 /**
  * Milliseconds: until the page is done with its own questions; until they are asked anew, and sooner where this person
@@ -105,6 +105,11 @@ const whose = () => {
   return connected() && userId() ? `${userId()!}/${farm ?? ''}` : undefined
 }
 let last = { whose: '', at: 0 }
+/**
+ * Whoever is new on a device is mostly new on the farm, and his colleagues are just entering what he will need: the server is
+ * asked anew soon, and then ever more seldom.
+ */
+let pauseNow = EVERY
 /** What was stored from this page since then is missing in what the device remembers. */
 let isOutdated = false
 
@@ -145,7 +150,7 @@ function watchScreens(kept: readonly { default: Kept }[]): void {
     for (const [name, shown] of Object.entries(area.shown ?? {})) watchShown(name, shown)
 }
 
-async function learn(pause = isOutdated ? AFTER_CHANGES : EVERY): Promise<void> {
+async function learn(pause = isOutdated ? AFTER_CHANGES : pauseNow): Promise<void> {
   const [now, token] = [whose(), loginToken()]
   if (!now || !token || (last.whose === now && Date.now() - last.at < pause)) return
   if (last.whose && last.whose !== now) {
@@ -162,6 +167,7 @@ async function learn(pause = isOutdated ? AFTER_CHANGES : EVERY): Promise<void> 
       answers: kept.flatMap(each => each.default.answers()),
     })
     if (whose() !== now) return
+    pauseNow = (await knowsFarm()) ? Math.min(EVERY, 2 * pauseNow) : AFTER_CHANGES
     await remember(memory)
     told = memory.at
   } catch (fault) {

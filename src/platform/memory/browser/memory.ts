@@ -43,6 +43,8 @@ export async function remember(memory: Memory): Promise<void> {
     console.warn(fault)
   }
 }
+/** Whether the device knows anything of the farm yet. */
+export const knowsFarm = async (): Promise<boolean> => (await area.keys()).includes(ALL)
 export const forget = (): Promise<unknown> => area.removeItem(ALL).catch(console.warn)
 
 /** Forms ask for today's state, which yesterday had another date. */
