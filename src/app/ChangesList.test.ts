@@ -93,6 +93,14 @@ test('the hours of a work that two have changed are told once', async () => {
   await vi.waitFor(() => expect(list.find('.change').text()).toMatch(/04\.05\.2026 07:00–12:00 9\. 5\. 2026$/))
 })
 
+test('what two have changed is named, with what both have told', () => {
+  addTexts('cs', { 'widgets.form.changedSince': 'Mezitím se změnilo: {{fields}}.' })
+  const change = { method: 'x', seed: '0'.repeat(24), params: [{}], refused: 'common.changedMeanwhile' }
+  const changes = [{ ...change, others: { note: 'v noci' }, contested: 'Spotřeba nafty (uloženo 20 l, u vás 3 l/ha)' }]
+  const list = mount(ChangesList, { props: { changes }, global: { stubs: { VBtn: true } } })
+  expect(list.text()).toMatch(/Mezitím se změnilo: Spotřeba nafty \(uloženo 20 l, u vás 3 l\/ha\)\.$/)
+})
+
 test('a machine or a driver that two have changed is told by its name', () => {
   addTexts('cs', { 'shell.connection.now': 'shell.connection.now {{text}}' })
   startMirror()

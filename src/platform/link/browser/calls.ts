@@ -53,7 +53,17 @@ const cancels = new WeakMap<Promise<unknown>, () => void>()
 /** A change as its list names and opens it. */
 export type Change = Pick<
   KeptChange,
-  'seed' | 'method' | 'params' | 'written' | 'refused' | 'others' | 'mends' | 'after' | 'corrected' | 'rest'
+  | 'seed'
+  | 'method'
+  | 'params'
+  | 'written'
+  | 'refused'
+  | 'others'
+  | 'contested'
+  | 'mends'
+  | 'after'
+  | 'corrected'
+  | 'rest'
 > & {
   isKept?: boolean
   isTakenBack?: boolean
@@ -148,10 +158,10 @@ function wasRefused(change: Change, failure: Failure, wasAnnounced: boolean): vo
   const reason = failure.reason || 'common.serverError'
   // its form may be gone, so what was typed waits in the list of changes until a form has written it down again
   const isStranded = failure.error === 404 && !areas.some(({ changes }) => changes?.[change.method]?.open)
-  const { now: others } = (failure.details ?? {}) as Partial<ChangedMeanwhile>
+  const { now: others, what: contested } = (failure.details ?? {}) as Partial<ChangedMeanwhile & { what: string }>
   const why = !others && followsRefused(change) ? 'shell.connection.followed' : reason
   if (keepRefused(change.seed, why, wasAnnounced, isStranded)) {
-    if (others) changeKept(change.seed, { others })
+    if (others) changeKept(change.seed, { others, contested })
     joinRefused(change.seed)
     return noteRefusal(failure, change.seed)
   }

@@ -333,11 +333,11 @@ test.each([
   const page = await openPage('jana')
   const [call] = await page.connect()
   const reason = 'common.changedMeanwhile'
-  const error = { error: reason, reason, message: '', details: { fields: Object.keys(now), now } }
+  const error = { error: reason, reason, message: '', details: { fields: Object.keys(now), now, what: 'Název' } }
   Line.last.tell({ msg: 'result', id: call!.id, error })
   await worked()
   const [change] = page.refusedChanges()
-  expect(change!.others).toEqual(now)
+  expect([change!.others, change!.contested]).toEqual([now, 'Název'])
   page.tryAgain(change!)
   expect(Line.last.calls.at(-1)!.params).toEqual([{ _id: 'k', name: 'moje', before: stands }])
 })

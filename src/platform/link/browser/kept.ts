@@ -39,6 +39,8 @@ export interface KeptChange {
   refused?: string
   /** What others have written in the same fields meanwhile, if it was refused for that. */
   others?: Readonly<Record<string, unknown>> | undefined
+  /** These fields by their names, with what both have told there. */
+  contested?: string | undefined
   /** What it was written for is gone, and the way to its form with that. */
   isStranded?: boolean | undefined
 }

@@ -2,7 +2,7 @@ import { areas } from '../../areas/browser/area.ts'
 import { Failure } from '../../methods/failure.ts'
 import type { KeptChange } from './kept.ts'
 
-type Saved = Pick<KeptChange, 'method' | 'params' | 'written' | 'after' | 'refused' | 'others'>
+type Saved = Pick<KeptChange, 'method' | 'params' | 'written' | 'after' | 'refused' | 'others' | 'contested'>
 /** Of a stored record the changed fields, with what had stood there `before`. */
 type Edits = Record<string, unknown> & { _id?: string; before?: Record<string, unknown> }
 
@@ -56,9 +56,9 @@ const areOfOneRecord = (first: Saved, last: Saved) =>
 /** Why a save can't stand that was made on this refused one; nothing for what is done with the record otherwise. */
 export function refusedWith(save: Saved, { refused, ...first }: Saved): Failure | undefined {
   if (!refused || !areOfOneRecord(first, save)) return undefined
-  const { others } = first
+  const { others, contested: what } = first
   return others
-    ? new Failure('common.changedMeanwhile', refused, { fields: Object.keys(others), now: others })
+    ? new Failure('common.changedMeanwhile', refused, { fields: Object.keys(others), now: others, what })
     : new Failure('link.refused', refused)
 }
 
@@ -76,7 +76,7 @@ const savedInParts = (first: Edits, last: Edits): string[] =>
  * Two saves of one record that were refused for the same reason, as one: the last word on each field, over what had stood there
  * first. Nothing where they aren't.
  */
-export function joined(first: Saved, last: Saved): Pick<KeptChange, 'params' | 'others'> | undefined {
+export function joined(first: Saved, last: Saved): Pick<KeptChange, 'params' | 'others' | 'contested'> | undefined {
   const [one, other] = [editsIn(first), editsIn(last)]
   if (!areOfOneRecord(first, last) || first.refused !== last.refused) return undefined
   const { before = {}, opened = other.opened } = one
@@ -91,5 +91,6 @@ export function joined(first: Saved, last: Saved): Pick<KeptChange, 'params' | '
   return {
     params: [{ ...laidOver(one, other), before: laidOver(other.before ?? {}, before), ...(!!opened && { opened }) }],
     others: { ...Object.fromEntries(theirs), ...first.others },
+    contested: [...new Set([first.contested, last.contested])].filter(Boolean).join(', ') || undefined,
   }
 }
