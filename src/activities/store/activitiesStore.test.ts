@@ -30,6 +30,7 @@ vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/forms/browser/takeAlong.ts')),
   correct: () => false,
   mendedReason,
+  isRemembering: () => false,
   failureText: (failure: Error) => failure.message,
   userId: () => 'jana',
 }))
