@@ -250,6 +250,7 @@ test('a colleague without rights is refused whatever takes a permission', async 
 /** Whoever may see these may add to them, or they note what somebody has looked at. */
 const OF_LOOKERS = new Set([
   'Kelmora.Reports.CropsReportCsv',
+  'Orvana.Dynacrop.Orders',
   'Orvana.EagriExportList',
   'Orvana.NoteComments',
   'Orvana.PayrollDoubts',
