@@ -82,3 +82,29 @@ test('whoever takes a field out of its block’s list says whether it ends or is
   const row = page.getByRole('group', { name: field!.name, exact: true })
   expect(await row.getByLabel('Platí do').inputValue()).not.toBe('')
 })
+
+test('on a phone, whoever changes hectares of several fields is taken to the question why', async () => {
+  const [, , , field] = (await fieldsOf(farm, 'farmer')).filter(({ land_area }) => land_area?.IDDPB)
+  const page = await openPage(farm, { as: 'farmer', path: `/parcely/${field!.land_area!.IDDPB}`, width: 390 })
+  const sizes = page.getByLabel('Výměra (ha)')
+  await sizes.first().waitFor()
+  const whole = Number((await sizes.first().inputValue()).replace(',', '.'))
+  for (const i of [1, 2]) {
+    await page.getByRole('button', { name: 'Přidat pole' }).click()
+    await page.getByLabel('Název pole').nth(i).fill(`Díl ${i}`)
+  }
+  const fill = (i: number, share: number) =>
+    sizes.nth(i).fill(String(Math.floor(whole * share * 100) / 100).replace('.', ','))
+  for (const i of [0, 1, 2]) await fill(i, 0.3)
+  await page.getByRole('button', { name: 'Uložit' }).click()
+  await page.getByText('Pole půdního bloku byla uložena').waitFor()
+
+  await page.goto(`${farm.url}/parcely/${field!.land_area!.IDDPB}`)
+  await sizes.nth(2).waitFor()
+  await fill(0, 0.1)
+  await page.getByRole('button', { name: 'Uložit' }).click()
+  const question = page.getByRole('group', { name: 'Proč se výměra mění?' })
+  await question.getByText('Vyberte prosím, proč se výměra mění').waitFor()
+  const { y, height } = (await question.boundingBox())!
+  expect(y > 0 && y + height < 844).toBe(true)
+})

@@ -1,7 +1,7 @@
 import * as fc from 'fast-check'
 import { startOfDay } from '../../core/data/dates.ts'
 import { KnownLand, namesOfLand } from '../../fields/data/countedTwice.ts'
-import { Fields, FieldsApi } from '../../fields/data/fields.ts'
+import { type Field, Fields, FieldsApi } from '../../fields/data/fields.ts'
 import { getFieldsByIddpb } from '../../fields/data/fieldsOnBlock.ts'
 import { currentLand } from '../../fields/data/validity.ts'
 import { asUser } from '../../platform/server.ts'
@@ -12,13 +12,17 @@ import { tomorrow } from './landBlocks/landUnder.ts'
 import { beginWithBlock, code, listed, registrySteps, square, takeOtherBlocks } from './lifeOfRegistry.ts'
 
 /** Saves the list as its editor does, once somebody has changed it. */
-async function editList(life: Life, change: (fields: ListedField[]) => ListedField[] | undefined): Promise<boolean> {
+async function editList(
+  life: Life,
+  change: (fields: ListedField[]) => ListedField[] | undefined,
+  more: { resizedSince?: Date } = {},
+): Promise<boolean> {
   const validIn = life.day(0)
   const { fields: began } = await life.call(getFieldsByIddpb, listed().id, validIn)
   const fields = change(began)
   if (!fields) return false
   const before = { fields: began as object[] as Record<string, unknown>[] }
-  await life.call(EagriLandAreasApi.updateFields, { code, square, fields, before, validIn })
+  await life.call(EagriLandAreasApi.updateFields, { code, square, fields, before, validIn, ...more })
   return true
 }
 
@@ -40,7 +44,22 @@ const third = (share: number) => (fields: ListedField[]) => {
   const size = one.size! + other.size! - less[0]!.size - less[1]!.size
   return [...less, ...others, { name: `Třetí ${one.name}`, size, valid_from: startOfDay(new Date()) }]
 }
+/** The largest gives land to the one after it. */
+const less = (share: number) => (fields: ListedField[]) => {
+  const [one, other, ...others] = fields.toSorted((one, other) => other.size! - one.size!)
+  if (!one || !other || one.size! < 1) return undefined
+  const size = Math.round(one.size! * share * 100) / 100
+  return [{ ...one, size }, { ...other, size: other.size! + one.size! - size }, ...others]
+}
 const onListed = () => Fields.find({ archived: null, valid_to: null, 'land_area.ZKOD': code }).fetch()
+/** Archives what has been made in the list since, and opens again what had ended by that. */
+async function takeBack(life: Life, before: readonly Field[]): Promise<void> {
+  const now = onListed().map(({ _id }) => _id)
+  for (const _id of now.filter(id => !before.some(field => field._id === id)))
+    await life.call(FieldsApi.archiveField, { _id })
+  for (const { _id, valid_from } of before.filter(field => !now.includes(field._id)))
+    await life.call(FieldsApi.updateFieldValidity, { _id, valid_from })
+}
 
 export const life: LifeOfArea = {
   async begin(life) {
@@ -77,12 +96,25 @@ export const life: LifeOfArea = {
       async take(life, share) {
         const before = onListed()
         if (!(await editList(life, third(share)))) return undefined
-        const now = onListed().map(({ _id }) => _id)
-        for (const _id of now.filter(id => !before.some(field => field._id === id)))
-          await life.call(FieldsApi.archiveField, { _id })
-        for (const { _id, valid_from } of before.filter(field => !now.includes(field._id)))
-          await life.call(FieldsApi.updateFieldValidity, { _id, valid_from })
+        await takeBack(life, before)
         return `of ${share}`
+      },
+    }),
+    'a field gives land to another in the list of the block': step({
+      given: fc.integer({ min: 2, max: 8 }).map(tenths => tenths / 10),
+      keeps: 'past',
+      async take(life, share) {
+        return (await editList(life, less(share), { resizedSince: life.day(0) })) ? `all but ${share}` : undefined
+      },
+    }),
+    'a field gives land to another in the list of the block, and that is taken back': step({
+      given: fc.integer({ min: 2, max: 8 }).map(tenths => tenths / 10),
+      keeps: 'everything',
+      async take(life, share) {
+        const before = onListed()
+        if (!(await editList(life, less(share), { resizedSince: life.day(0) }))) return undefined
+        await takeBack(life, before)
+        return `all but ${share}`
       },
     }),
     'join in the list of the block': step({

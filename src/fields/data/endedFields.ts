@@ -53,7 +53,14 @@ export function successorsOf(field: Linked): Linked[] {
 
 /** Land that was given up before anything is ripe in a year is nothing to plan that year with, nor to apply for subsidies with. */
 export const isGivenUpBefore = (year: number, field: Linked): boolean =>
-  !!field.valid_to && yearReaped(dayOf(field.valid_to)) < year && !successorsOf(field).length
+  !!field.valid_to && yearReaped(dayOf(field.valid_to)) < year && !goesOn(field)
+
+/** Whether a field has the land since: one that was archived has it no more, unless that has become others itself. */
+function goesOn(field: Linked): boolean {
+  // what became others on the day on which it began has no end of its own
+  const next = successorsOf({ ...field, valid_to: field.valid_to ?? field.valid_from })
+  return next.some(each => !each.archived || goesOn(each))
+}
 
 /**
  * Land for an instant: what fields give to a new one, or have together before others divide it anew, is a field itself on the way
@@ -73,41 +80,64 @@ export function mayHaveCrops(fieldId: string): boolean {
 export const uncutFieldOf = (field: Pick<Linked, '_id' | 'valid_from' | 'valid_to' | 'previous_field_id'>): string =>
   (isForAnInstant(field) && field.previous_field_id) || field._id
 
-/**
- * A field may have been joined with others, whole or only with what each of them gave away. `wholes` are all these fields as they
- * were before, and `next` is what took their places, rests too. While a rest of one of them is still there, the field stands
- * for itself alone.
- */
-function endedWith(field: Linked, next: readonly Linked[]): { wholes: string[]; next: readonly Linked[] } {
-  const cutOff = next.find(each => each.joined_into && isForAnInstant(each))
-  const joinedId = cutOff?.joined_into ?? next.find(({ _id }) => _id === field.joined_into)?._id
-  if (!joinedId) return { wholes: [field._id], next }
-  const alone = { wholes: [field._id], next }
-  const joined = new Set([joinedId])
-  const wholes = new Set<string>()
-  const became = [...next]
-  // a set goes on to what is added meanwhile: land of one of them may have gone to several
-  for (const _id of joined) {
-    const former = Fields.find(ownedWhere({ joined_into: _id }), { fields: LINKED }).fetch()
-    const parts = dividedWith(former.filter(isForAnInstant))
-    const isThere = _id !== joinedId && !Fields.findOne(owned(_id), { fields: LINKED })?.archived
-    if (isThere || parts.some(({ archived }) => !archived)) return alone
-    for (const each of former) wholes.add(uncutFieldOf(each))
-    for (const { joined_into } of parts.filter(isForAnInstant)) if (joined_into) joined.add(joined_into)
-    became.push(...parts)
-  }
-  return { wholes: [...wholes], next: became }
+/** What a field became together with others, whole or with a piece that was cut off it; nothing if it was only divided. */
+function joinedFieldOf(field: Linked, next: readonly Linked[]): string | undefined {
+  const piece = next.find(each => each.joined_into && isForAnInstant(each))
+  return piece?.joined_into ?? next.find(({ _id }) => _id === field.joined_into)?._id
 }
 
-/** All parts of the fields that land was cut off for an instant, with that. */
-function dividedWith(cutOffs: readonly Linked[]): Linked[] {
-  if (!cutOffs.length) return []
-  const divisions = cutOffs.map(({ previous_field_id, valid_from }) => ({ previous_field_id, valid_from }))
+/** One field that was made of others: what `became` it, fields or pieces of them, and the `parts` of those that gave pieces. */
+interface Joining {
+  made: string
+  became: readonly Linked[]
+  parts: readonly Linked[]
+}
+
+/** How a field was made, and all others that were made with land of the same fields: these may have given pieces to several. */
+function joiningsWith(made: string): Joining[] {
+  const found: Joining[] = []
+  const all = new Set([made])
+  // a set goes on to what is added meanwhile
+  for (const made of all) {
+    const became = Fields.find(ownedWhere({ joined_into: made }), { fields: LINKED }).fetch()
+    const parts = dividedWith(became.filter(isForAnInstant))
+    for (const { joined_into } of parts.filter(isForAnInstant)) if (joined_into) all.add(joined_into)
+    found.push({ made, became, parts })
+  }
+  return found
+}
+
+/**
+ * All fields that became others together: `wholes` as they were before, and `next` what took their places.
+ *
+ * A and B each gave 2 ha to a new C, so each became its rest and a piece, and both pieces became C. Once C and the rests are
+ * archived and A is opened again, `wholes` are A and B, and `next` the rests and the pieces. As long as the rest of B is still
+ * there, B has its land, and A stands for itself alone.
+ */
+function endedWith(field: Linked, next: readonly Linked[]): { wholes: string[]; next: readonly Linked[] } {
+  const alone = { wholes: [field._id], next }
+  const joined = joinedFieldOf(field, next)
+  if (!joined) return alone
+  const joinings = joiningsWith(joined)
+  const isThere = ({ made, parts }: Joining) =>
+    parts.some(({ archived }) => !archived) ||
+    (made !== joined && !Fields.findOne(owned(made), { fields: LINKED })?.archived)
+  if (joinings.some(isThere)) return alone
+  return {
+    wholes: [...new Set(joinings.flatMap(({ became }) => became.map(uncutFieldOf)))],
+    next: [...next, ...joinings.flatMap(({ parts }) => parts)],
+  }
+}
+
+/** All parts of the fields that pieces were cut off, with these. */
+function dividedWith(pieces: readonly Linked[]): Linked[] {
+  if (!pieces.length) return []
+  const divisions = pieces.map(({ previous_field_id, valid_from }) => ({ previous_field_id, valid_from }))
   // the same fields may have given land on that day before, which was taken back
-  const told = Math.min(...cutOffs.map(({ created }) => Number(created)))
+  const firstCut = Math.min(...pieces.map(({ created }) => Number(created)))
   return Fields.find(ownedWhere({ $and: [{ $or: divisions }] }), { fields: LINKED })
     .fetch()
-    .filter(({ archived }) => !archived || Number(archived) >= told)
+    .filter(({ archived }) => !archived || Number(archived) >= firstCut)
 }
 
 /**

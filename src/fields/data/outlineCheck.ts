@@ -77,11 +77,19 @@ export function measuredHectares(outline: Land, given: Given): number {
   return given && given >= least && given <= most ? given : measured
 }
 
-function refuse(key: string, given: number, { measured, least, most }: ReturnType<typeof bornOutBy>): never {
+function refuse(
+  key: string,
+  given: number,
+  { measured, least, most }: ReturnType<typeof bornOutBy>,
+  names?: { name: string },
+): never {
   const hectares = { given, measured, least: least + 0.005, most: most - 0.005 }
   throw new Failure(
     501,
-    t(key, Object.fromEntries(Object.entries(hectares).map(([name, size]) => [name, formatHectares(size)]))),
+    t(key, {
+      ...names,
+      ...Object.fromEntries(Object.entries(hectares).map(([name, size]) => [name, formatHectares(size)])),
+    }),
   )
 }
 
@@ -99,10 +107,11 @@ export function hectaresOf<G extends Given>(outline: Land | undefined, given: G)
   return given || land.measured
 }
 
-/** The same for fields that share the outline of their soil block: each may have less of it, and none has more. */
-export function hectaresWithin<G extends Given>(outline: Land | undefined, given: G): G | number {
+/** The same for a list of fields that share the outline of their soil block: each may have less of it, and none has more. */
+export function hectaresWithin<G extends Given>(outline: Land | undefined, given: G, name?: string): G | number {
   if (!outline) return hectaresOf(outline, given)
   const land = bornOutBy(outline)
-  if (given && given > land.most) refuse('fields.outline.lessLand', given, land)
+  if (given && given > land.most)
+    refuse('fields.outline.lessLand', given, land, { name: name || t('fields.list.unnamed') })
   return given
 }

@@ -135,36 +135,60 @@ function cameWithOther(crop: FieldCrop, wholes: readonly Plot[], since: readonly
   return former.length > 0 && former.every(each => cameWithOther(each, wholes, since))
 }
 
-/** Hectares of crops that stood on some land. */
-function hectaresOn(land: readonly Plot[], crops: readonly FieldCrop[]): number {
-  const sizeOf = (id: string | undefined) => land.find(({ _id }) => _id === id)?.size ?? 0
-  return crops.reduce((sum, each) => sum + (each.covered_area ?? sizeOf(each.land_area_id)), 0)
+/** Whether a crop on what the fields had become is for them. */
+const isForThem = (crop: FieldCrop, { wholes, parts, meanwhile }: Return): boolean =>
+  // what went on has a record on the land where it went, and what a group grew is the group's again
+  (parts.some(({ _id }) => _id === crop.land_area_id) || !(crop.passed_on || isKeptFromGroup(crop))) &&
+  !cameWithOther(crop, wholes, [...parts, ...meanwhile])
+
+/** All records that some land has of a crop's harvest, also archived ones. */
+function sameHarvestOn(land: readonly Plot[], crop: FieldCrop, { at }: Return): FieldCrop[] {
+  // parts that begin with a year have what grows in that
+  const passedOn = new Date(at.getTime() + 1)
+  const year = harvestYear(crop, passedOn)
+  return FieldCrops.find({ land_area_id: { $in: land.map(({ _id }) => _id) }, crop_id: crop.crop_id, parent_id: null })
+    .fetch()
+    .filter(other => harvestYear(other, passedOn) === year)
+}
+
+const hectaresOf = (land: readonly Plot[]) => land.reduce((sum, { size = 0 }) => sum + size, 0)
+
+/**
+ * How much a field that is there again has of a crop, given the records of that on what it had become, and those from `before`.
+ * Nothing stands for all of the field.
+ */
+function hectaresBack(
+  records: readonly FieldCrop[],
+  before: readonly FieldCrop[],
+  { field: { size = 0 }, wholes, parts, meanwhile }: Return,
+): number | undefined {
+  const since = [...parts, ...meanwhile]
+  const sizeOf = (id: string | undefined) => since.find(plot => plot._id === id)?.size ?? 0
+  const grown = records.reduce((sum, each) => sum + (each.covered_area ?? sizeOf(each.land_area_id)), 0)
+  // those fields share it that had it before, or all of them if it was sown since
+  const had = wholes.filter(whole => before.some(each => each.land_area_id === whole._id))
+  const all = hectaresOf(before.length ? had : wholes)
+  const hectares = grown * returning(wholes, parts) * (all ? size / all : 1)
+  return hectares >= size || !mayBeOtherLand(size, hectares) ? undefined : hectares
 }
 
 /** The record of a crop that `stayed` with its field until others took the place of that, or what a new one is to say. */
 type CropBack = { stayed: FieldCrop } | { stayed?: undefined; begun: Partial<FieldCrop>; hectares: number | undefined }
 
-/** What a field that is there again has of a crop which stands on what it had become; nothing where it has that already. */
-function cropBack(crop: FieldCrop, { field, wholes, parts, meanwhile, at, told }: Return): CropBack | undefined {
+/**
+ * What a field that is there again has of a crop which stands on what it had become; nothing where it has that already.
+ *
+ * A of 6 ha with wheat and B of 4 ha with barley had become one field, and are there again. A's own record of wheat has `stayed`
+ * and goes on. Barley is not for A. Of mustard that was sown on the joined field since, A has a new record, with its 6 of 10 ha.
+ */
+function cropBack(crop: FieldCrop, what: Return): CropBack | undefined {
   if (crop.parent_id) return undefined
-  const since = [...parts, ...meanwhile]
-  // parts that begin with a year have what grows in that
-  const passedOn = new Date(at.getTime() + 1)
-  const year = harvestYear(crop, passedOn)
-  const grownOn = (plots: readonly Plot[]) =>
-    FieldCrops.find({ land_area_id: { $in: plots.map(({ _id }) => _id) }, crop_id: crop.crop_id, parent_id: null })
-      .fetch()
-      .filter(other => harvestYear(other, passedOn) === year)
-
-  const alive = grownOn(since).filter(({ archived }) => !archived)
-  // what went on has a record on the land where it went, and what a group grew is the group's again
-  const isTwin = (one: FieldCrop) =>
-    (parts.some(({ _id }) => _id === one.land_area_id) || !(one.passed_on || isKeptFromGroup(one))) &&
-    !cameWithOther(one, wholes, since)
+  const { field, wholes, parts, meanwhile, at, told } = what
+  const now = sameHarvestOn([...parts, ...meanwhile], crop, what).filter(({ archived }) => !archived)
   // of one that all parts have, the first speaks for all
-  if (alive.find(isTwin)?._id !== crop._id) return undefined
+  if (now.find(each => isForThem(each, what))?._id !== crop._id) return undefined
 
-  const before = grownOn(wholes).filter(other =>
+  const before = sameHarvestOn(wholes, crop, what).filter(other =>
     other.archived
       ? other.created < told && other.archived >= at
       : other.land_area_id === field._id || wasThere(other, told),
@@ -175,13 +199,9 @@ function cropBack(crop: FieldCrop, { field, wholes, parts, meanwhile, at, told }
   // what only grew on a field that had been joined with this one is not for this one
   if (before.length && !own.length) return undefined
 
-  const places = before.length ? wholes.filter(({ _id }) => before.some(each => each.land_area_id === _id)) : wholes
-  const all = places.reduce((sum, place) => sum + (place.size ?? 0), 0)
-  const { size = 0 } = field
-  const hectares = hectaresOn(since, alive.filter(isTwin)) * returning(wholes, parts) * (all ? size / all : 1)
-  const isWhole = hectares >= size || !mayBeOtherLand(size, hectares)
-  const { valid_from, show_first_year_in_report } = beginningOf(crop, alive)
-  return { begun: { valid_from, show_first_year_in_report }, hectares: isWhole ? undefined : hectares }
+  const { valid_from, show_first_year_in_report } = beginningOf(crop, now)
+  const records = now.filter(each => isForThem(each, what))
+  return { begun: { valid_from, show_first_year_in_report }, hectares: hectaresBack(records, before, what) }
 }
 
 hangsOnField({

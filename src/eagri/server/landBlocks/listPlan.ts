@@ -1,6 +1,7 @@
 import { dayOf, endOfDay, startOfDay } from '../../../core/data/dates.ts'
 import { isTangled, oturf, Tangled } from '../../../core/data/geometry/index.ts'
 import type { Field } from '../../../fields/data/fields.ts'
+import { borneOut, storedHectares } from '../../../fields/data/outlineCheck.ts'
 import { mayBeOtherLand } from '../../../fields/data/sizeChange.ts'
 import { Failure, same } from '../../../platform/data.ts'
 import type { ListedField } from '../../data/landBlocks.ts'
@@ -42,7 +43,7 @@ export interface ListPlan {
   rows: PlannedRow[]
   /** When what takes the place of other fields begins. */
   at: Date
-  /** The outline of all land that is gone, for the one field that gets it: its own would not bear the hectares out. */
+  /** The outline of all land that is gone, with that of the one field that has grown: its own would not bear the hectares out. */
   joined: Field['polygon']
 }
 
@@ -82,7 +83,7 @@ export function planOf({ rows, gone, ever, day, now, resizedSince }: SavedList):
       return { ...row, given: { ...row.given, valid_from }, giver: givers.get(row) }
     }),
     at: onceFree(begin),
-    joined: starts.length ? undefined : joinedOutline(rows, gone),
+    joined: joinedOutline(rows, gone, starts.length > 0),
   }
 }
 
@@ -126,10 +127,16 @@ function afterThose(
   return new Date(Math.max(last + 1, dayOf(begin) === dayOf(now) ? now.getTime() : 0))
 }
 
-function joinedOutline(rows: readonly ListedRow[], gone: readonly Field[]): Field['polygon'] {
-  const grown = rows.filter(({ given, field }) => field && (given.size ?? 0) > (field.size ?? Infinity))
+export const isGrown = ({ given, field }: ListedRow): boolean => (given.size ?? 0) > (field?.size ?? Infinity)
+
+function joinedOutline(rows: readonly ListedRow[], gone: readonly Field[], isShared: boolean): Field['polygon'] {
+  const grown = rows.filter(isGrown)
   if (!gone.length || grown.length !== 1) return undefined
-  const outlines = [...gone, grown[0]!.field!].flatMap(({ polygon }) => polygon ?? [])
+  const [{ given, field }] = grown as [ListedRow]
+  // a new field that has nearly all of that land has its outline too
+  const isBorneOut = !!field?.polygon && given.size! <= storedHectares(field.polygon) * (1 + borneOut)
+  if (isShared && isBorneOut) return undefined
+  const outlines = [...gone, field!].flatMap(({ polygon }) => polygon ?? [])
   if (outlines.length <= gone.length) return undefined
   // parts made in the list all have the outline of their block
   if (outlines.every(outline => same(outline, outlines[0]))) return outlines[0]

@@ -59,7 +59,7 @@ function areJoined(former: readonly Field[], made: readonly Field[]): boolean {
 
 /**
  * B of 4 ha is gone, and A and C beside it have 2 ha more each: B becomes two pieces, then A becomes the larger A together with
- * one of them, and C with the other.
+ * one of them, and C with the other. If B has 4 ha less instead, it becomes its rest and these pieces.
  */
 function passagesToGrown(gone: readonly Field[], goingOn: readonly GoingOn[]): Passage[] {
   const gained = ({ lost }: GoingOn) => -lost
@@ -68,16 +68,35 @@ function passagesToGrown(gone: readonly Field[], goingOn: readonly GoingOn[]): P
   const takers = grown.filter(each => isGiven(gained(each), taken))
 
   // they may have got other land too, of which nobody has said what it was
-  const passingHa = Math.max(hectaresOf(gone), taken) || 1
-  const divisions = gone.map(field => {
-    const share = (field.size ?? 0) / passingHa
-    return { from: [field], to: takers.map(taker => pieceOf(field, gained(taker) * share)) }
+  const ofGone = Math.min(taken, hectaresOf(gone))
+  const smaller = goingOn.filter(({ field, lost }) => isGiven(lost, field.size ?? 0))
+  // where several give to several, nobody has said whose land went where
+  const isKnown = takers.length === 1 || gone.length + smaller.length === 1
+  const givers = [
+    ...sharesOf(
+      gone.map((field): GoingOn => ({ field, parts: [], lost: field.size ?? 0 })),
+      ofGone,
+    ),
+    ...(isKnown && isGiven(taken - ofGone, taken) ? sharesOf(smaller, taken - ofGone) : []),
+  ]
+
+  const divisions = givers.map(({ field, parts, given }) => {
+    const pieces = takers.map(taker => pieceOf(field, given * (gained(taker) / taken)))
+    return { from: [field], to: [...parts, ...pieces], pieces }
   })
-  const passages = goingOn.map(each => {
-    const taker = takers.indexOf(each)
-    return { from: [each.field, ...divisions.flatMap(({ to }) => to[taker] ?? [])], to: each.parts }
-  })
+  const passages = goingOn
+    .filter(({ field }) => !givers.some(giver => giver.field === field))
+    .map(each => {
+      const taker = takers.indexOf(each)
+      return { from: [each.field, ...divisions.flatMap(({ pieces }) => pieces[taker] ?? [])], to: each.parts }
+    })
   return [...divisions, ...passages]
+}
+
+/** How much each has `given` of so many hectares that others have got, by what it has lost. */
+function sharesOf(givers: readonly GoingOn[], hectares: number): (GoingOn & { given: number })[] {
+  const lost = givers.reduce((sum, each) => sum + each.lost, 0)
+  return givers.map(each => ({ ...each, given: each.lost * Math.min(1, hectares / lost) }))
 }
 
 /** A gives 2 ha to a new C of 3 ha, of which the third lay in no field: A becomes its rest and C. Or B is gone, and becomes C. */

@@ -1,5 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../../accounts/server/index.ts'
+import { Activities } from '../../../activities/data/activities.ts'
+import '../../../activities/server/index.ts'
 import { cutByLine } from '../../../core/data/geometry/index.ts'
 import { asUser } from '../../../platform/server.ts'
 import { type Client, testServer } from '../../../platform/testing.ts'
@@ -7,6 +9,7 @@ import { FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { Fields } from '../../../fields/data/fields.ts'
 import { storedHectares } from '../../../fields/data/outlineCheck.ts'
 import { hectaresOn } from '../../../fields/data/pastLand.ts'
+import { FieldsGroups } from '../../../fields/data/fieldsGroups.ts'
 import type { FieldsOnBlock } from '../../../fields/data/fieldsOnBlock.ts'
 import { EagriCrops } from '../../data/codeLists/crops.ts'
 import { EagriLandAreas, type FieldsCheck } from '../../data/landBlocks.ts'
@@ -32,15 +35,21 @@ const addBlock = (code: string, size: number) =>
     }),
   )
 const onBlock = (code: string) => jana.call<FieldsOnBlock>('Orvana_EagriNG_GetFieldsByIddpb', code, new Date())
-const save = (code: string, fields: object[], before?: object[]) =>
+const save = (code: string, fields: object[], before?: object[], resizedSince?: Date) =>
   jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', {
     code,
     square,
     fields,
     validIn: new Date(),
     ...(before && { before: { fields: before } }),
+    ...(resizedSince && { resizedSince }),
   })
 const meanwhile = { error: 'common.changedMeanwhile' }
+/** Land between two meridians; a thousandth of a degree has some eight hectares. */
+const slice = (from: number, to: number) => ({
+  type: 'Polygon' as const,
+  coordinates: [[from, to, to, from, from].map((x, i) => [15 + x / 1000, i === 2 || i === 3 ? 49.41 : 49.4])],
+})
 
 test('a list with more fields than any block has is refused', async () => {
   const rows = Array.from({ length: 201 }, (_, i) => ({ name: `Díl ${i}`, size: 0.01, valid_from: since }))
@@ -211,11 +220,6 @@ test.each<[string, drawn: number[], left: number[], added: number[], places: str
 ])(
   'a field that is made in the list has the outline and the crops of what it takes: %s',
   async (what, drawn, left, added, places, crops) => {
-    // a thousandth of a degree has some eight hectares
-    const slice = (from: number, to: number) => ({
-      type: 'Polygon' as const,
-      coordinates: [[from, to, to, from, from].map((x, i) => [15 + x / 1000, i === 2 || i === 3 ? 49.41 : 49.4])],
-    })
     const unit = storedHectares(slice(0, 1))
     const land_area = { IDDPB: what, ZKOD: what, CTVEREC: square }
     asUser(jana.userId, () => {
@@ -248,6 +252,88 @@ test.each<[string, drawn: number[], left: number[], added: number[], places: str
     expect(grown).toEqual(crops)
   },
 )
+
+test.each<[what: string, now: number[], crops: string[], more?: { added?: number; isCorrected?: boolean }]>([
+  ['one gives 2 ha to another', [4, 6, 5], ['0: 4', '0: 2, 1: 4', '2: 5']],
+  ['one gives 1 ha to each of the others', [4, 5, 6], ['0: 4', '0: 1, 1: 4', '0: 1, 2: 5']],
+  ['one gives 3 ha to another, which has 1 ha more of nobody', [3, 8, 5], ['0: 3', '0: 3, 1: 4', '2: 5']],
+  ['two give 1 ha each to the third', [5, 3, 7], ['0: 5', '1: 3', '0: 1, 1: 1, 2: 5']],
+  ['one is gone, another gives 1 ha, and the third has both', [5, 0, 10], ['0: 5', '0: 1, 1: 4, 2: 5']],
+  ['one is gone, and the third has all of it, but not the 1 ha that another lost', [5, 0, 9], ['0: 5', '1: 4, 2: 5']],
+  [
+    'one is gone, and its land is a neighbour’s and a new one’s',
+    [8, 0, 5],
+    ['0: 6, 1: 2', '2: 5', '1: 2'],
+    { added: 2 },
+  ],
+  [
+    'one had 2 ha too many all the time, and another too few',
+    [4, 6, 5],
+    ['0: 4', '1: 6', '2: 5'],
+    { isCorrected: true },
+  ],
+])(
+  'hectares that pass between fields of a block take their crop along: %s',
+  async (what, now, crops, { added, isCorrected } = {}) => {
+    const unit = storedHectares(slice(0, 1))
+    const land_area = { IDDPB: what, ZKOD: what, CTVEREC: square }
+    const polygon = slice(0, 16)
+    asUser(jana.userId, () => {
+      EagriLandAreas.insert({ size: 16 * unit, land_area, polygon })
+      for (const [i, size] of [6, 4, 5].entries()) {
+        const field = { name: `Díl ${i}`, size: size * unit, valid_from: since, land_area, polygon }
+        FieldCrops.insert({ land_area_id: Fields.insert(field), crop_id: `${i}`, crop_name: `${i}`, valid_from: since })
+      }
+    })
+    const { fields } = await onBlock(what)
+    const land_areas = fields.flatMap(({ _id = '', name, size: covered_area }) =>
+      name === 'Díl 0' ? { land_area_id: _id, covered_area } : [],
+    )
+    const [group, plan] = asUser(jana.userId, () => [
+      FieldsGroups.insert({ name: what, land_areas, covered_area: 6 * unit }),
+      Activities.insert({ planned: true, done: false, land_areas }),
+    ])
+    const listed = fields.map(field => ({ ...field, size: now[Number(field.name.at(-1))]! * unit }))
+    const today = new Date(new Date().setHours(0, 0, 0, 0))
+    const made = added ? [{ name: 'Nový', size: added * unit, valid_from: today }] : []
+    await save(what, [...listed.filter(({ size }) => size), ...made], fields, isCorrected ? undefined : today)
+    const there = (await onBlock(what)).fields.sort((one, other) => one.name.localeCompare(other.name))
+    const grown = there.map(({ _id, size }) =>
+      FieldCrops.find({ land_area_id: _id, archived: null }, { sort: { crop_id: 1 } })
+        .map(({ crop_id, covered_area = size }) => `${crop_id}: ${Math.round((covered_area * 100) / unit) / 100}`)
+        .join(', '),
+    )
+    expect(grown).toEqual(crops)
+    // a group of the first one, and what is planned there, have the land on which its crop grows
+    const ofFirst = crops.flatMap(each => /0: (\d)/.exec(each)?.[1] ?? []).map(Number)
+    for (const { land_areas = [] } of [FieldsGroups.findOne(group)!, Activities.findOne(plan)!])
+      expect(land_areas.map(({ covered_area }) => Math.round(covered_area! / unit)).sort()).toEqual(ofFirst.sort())
+  },
+)
+
+test.each<[has: string, kept: number, grown: number, added: number, outlines: number[]]>([
+  ['a neighbour, and not another one that has less', 5, 9, 0, [6, 9]],
+  ['a neighbour and a new field', 6, 7, 2, [6, 9, 4]],
+  ['a new field, if a neighbour has hardly more', 6, 5.1, 3.9, [6, 5, 4]],
+])('the outline of a removed field has %s', async (what, kept, grown, added, outlines) => {
+  const unit = storedHectares(slice(0, 1))
+  const land_area = { IDDPB: what, ZKOD: what, CTVEREC: square }
+  const lands = { Horní: slice(0, 6), Střední: slice(6, 10), Dolní: slice(10, 15) }
+  asUser(jana.userId, () => {
+    EagriLandAreas.insert({ size: 15 * unit, land_area, polygon: slice(0, 15) })
+    for (const [name, polygon] of Object.entries(lands))
+      Fields.insert({ name, size: storedHectares(polygon), valid_from: since, land_area, polygon })
+  })
+  const { fields } = await onBlock(what)
+  const today = new Date(new Date().setHours(0, 0, 0, 0))
+  const sized = (name: string, size: number) => ({ ...fields.find(field => field.name === name), size: size * unit })
+  const made = added ? [{ name: 'Nový', size: added * unit, valid_from: today }] : []
+  await save(what, [sized('Horní', kept), sized('Dolní', grown), ...made], fields, today)
+  const there = (await onBlock(what)).fields
+  const hectaresOf = (wanted: string) =>
+    there.flatMap(({ _id, name }) => (name === wanted ? storedHectares(Fields.findOne(_id)!.polygon!) / unit : []))
+  expect(['Horní', 'Dolní', 'Nový'].flatMap(hectaresOf).map(Math.round)).toEqual(outlines)
+})
 
 test('what was divided on the map today is joined and divided anew the same day, and its land never counts twice', async () => {
   const part = (west: number) => ({

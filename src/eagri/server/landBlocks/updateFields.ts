@@ -17,7 +17,7 @@ import { EagriLandAreas, EagriLandAreasApi, type LandBlock, ListedField } from '
 import { alive } from '../../../fields/data/validity.ts'
 import { type FieldOfBlock, fieldsEver, isAllOf, mustFit } from './covering.ts'
 import { mustBeUnchanged } from './changedMeanwhile.ts'
-import { type ListedRow, type ListPlan, type PlannedRow, planOf } from './listPlan.ts'
+import { isGrown, type ListedRow, type ListPlan, type PlannedRow, planOf } from './listPlan.ts'
 import { type PassingLand, passagesOf } from './passages.ts'
 import { parcelOf } from '../portal/writing/partOfBlock.ts'
 import { outlineIn } from './outlines.ts'
@@ -52,8 +52,7 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
       whole: rows.length === 1 ? block : undefined,
       land: () => (land ??= besideDrawn(plan.rows, usedAs(current, landOf(code, square)))),
     }
-    const ended = plan.rows.flatMap(({ field, fate }) => (field && fate === 'ends' ? field : []))
-    const ending = [...gone, ...ended]
+    const ending = [...gone, ...plan.rows.flatMap(row => (row.fate === 'ends' && isGrown(row) ? row.field! : []))]
     const others = Fields.find(
       owned(current.map(({ _id }) => _id).filter(id => !ending.some(field => field._id === id))),
     )
@@ -98,7 +97,7 @@ function write(row: PlannedRow, { at, joined }: ListPlan, place: Place): { forme
   }
   if (field && fate === 'ends') {
     const { _id, user_id: _u, company_id: _c, created: _d, ...kept } = field
-    const polygon = joined ?? kept.polygon
+    const polygon = (isGrown(row) && joined) || kept.polygon
     const since = { valid_from: at, previous_field_id: _id }
     return { former: field, made: insert({ ...kept, ...values, ...measured(polygon, at), polygon, ...since }) }
   }
@@ -198,10 +197,11 @@ function valuesOf({ _id: _, ...given }: ListedField, stored?: Field) {
 }
 
 /** Hectares that stood before may stay: the registry has its own, and whoever only renames a field can't help them. */
-const sized = <V extends { size?: number | null | undefined }>(
+const sized = <V extends { name?: string | undefined; size?: number | null | undefined }>(
   values: V,
   { polygon, size }: Partial<Pick<Field, 'polygon' | 'size'>> = {},
-): V => (values.size && values.size !== size ? { ...values, size: hectaresWithin(polygon, values.size) } : values)
+): V =>
+  values.size && values.size !== size ? { ...values, size: hectaresWithin(polygon, values.size, values.name) } : values
 
 function insert(field: Record<string, unknown> & Partial<Pick<Field, 'polygon' | 'size'>>): Field {
   return Fields.findOne(Fields.insert(sized(field, { polygon: field.polygon }) as never))!

@@ -1014,6 +1014,15 @@ test.each<[string, drawn: string[], springs: PortalBlock[][], fields: string[]]>
     ['1 5.82', '2 3', '2 1 0.97'],
   ],
   [
+    'a border moves over a field, and by a strip over one beside it that was drawn by hand',
+    ['1'],
+    [
+      [block('1', 0, 10, spring), block('9', 1000, 10, spring)],
+      [block('1', 0, 5.9, next), block('9', 590, 14.1, next)],
+    ],
+    ['1 6', '2 4', '9 10'],
+  ],
+  [
     'a narrow block is leased, and gives most of a strip to the large one beside it',
     [],
     [
@@ -1236,6 +1245,27 @@ test.each([
     expect(ofToday()).toHaveLength(1)
     expect(await grown(2026)).toEqual([])
   }
+})
+
+test('of a field whose block is lost twice before the harvest, and comes back in two pieces, the wheat counts once', async () => {
+  const { as, update, fields, grown } = await farm('dvakrat@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  const { _id } = as(() => Fields.findOne(ownedWhere({ name: '2' })))!
+  const wheat = { crop_id: '2', crop_name: 'Pšenice', valid_from: new Date('2024-10-01') }
+  as(() => FieldCrops.insert({ ...wheat, land_area_id: _id }))
+  as(() => Fields.update(_id, { $set: { valid_to: endOfDay('2025-03-01') } }))
+  await update([block('1', 0, 6)])
+  await update([block('1', 0, 6), block('2', 600, 4, spring)])
+  expect(await grown(2025)).toEqual([4])
+  await update([block('1', 0, 6)])
+  as(() => Fields.archiveFields(Fields.find(ownedWhere({ previous_field_id: _id })).map(field => field._id)))
+  expect(await grown(2025)).toEqual([])
+  const inApril = since('2025-04-10')
+  await update([block('1', 0, 6), block('2', 600, 2, inApril), block('3', 800, 2, inApril)])
+  expect(fields()).toEqual(['1 6', '2 2', '3 2'])
+  const pieces = as(() => Fields.find(ownedWhere({ ...alive, size: 2 })).fetch())
+  for (const { _id: land_area_id } of pieces) as(() => FieldCrops.insert({ ...wheat, land_area_id }))
+  expect(await grown(2025)).toEqual([4])
 })
 
 const endsToday = { valid_to: endOfDay(new Date()) }

@@ -1,9 +1,10 @@
 import { union } from '../../../../core/data/geometry/clip.ts'
 import { oturf, partsOf, Tangled } from '../../../../core/data/geometry/index.ts'
 import type { Land } from '../../../../core/data/geometry/shapes.ts'
-import { freeLand, widthOfStrip } from '../../../../fields/data/countedTwice.ts'
+import { freeLand, leastTold, widthOfStrip } from '../../../../fields/data/countedTwice.ts'
 import { type Field, Fields } from '../../../../fields/data/fields.ts'
 import { fieldCorrected } from '../../../../fields/data/hangsOnField.ts'
+import { storedHectares } from '../../../../fields/data/outlineCheck.ts'
 import { leavingBlock, withPast } from '../../../../fields/data/pastLand.ts'
 import type { LandArea, Parcel } from '../../../../fields/data/schemas/fields.ts'
 import { boxed, sharedLand } from '../../../../fields/data/sharedLand.ts'
@@ -56,14 +57,14 @@ interface Measured {
 export function measureWhole(field: Field, block: MeasuredBlock, parcel: Parcel, choices: Choices): Measured {
   const { record, polygon } = block
   const isRedrawn = !!field.polygon && !same(field.polygon, polygon)
-  const taken = isRedrawn ? othersOn(field.polygon!, block, choices) : []
+  const { taken, strips } = isRedrawn ? othersOn(field.polygon!, block, choices) : { taken: [], strips: [] }
   if (!taken.length) {
     const known = withPast(parcel, field.parcel)
     const change = follow(field, { land_area: record, polygon, size: hectaresOf(record), parcel: known })
     return { taken, ...(change && { change }) }
   }
   // what a neighbour had is a field by itself, as something else grows there
-  const left = freeLand(polygon, outlinesOf(taken))
+  const left = freeLand(polygon, outlinesOf([...taken, ...strips]))
   const change = left && follow(field, partOf(field, left, record))
   return { taken, change: change ?? t('eagri.update.log.joined', { fields: namesOf(taken) }) }
 }
@@ -71,7 +72,10 @@ export function measureWhole(field: Field, block: MeasuredBlock, parcel: Parcel,
 export const namesOf = (fields: readonly Pick<Field, 'name'>[]) =>
   fields.map(({ name }) => name ?? t('fields.list.unnamed')).join(', ')
 
-/** Whose land the field would take over if it followed its block: who has it, had it until now or has yet to pass it on. */
+/**
+ * Whose land the field would take over if it followed its block: who has it, had it until now or has yet to pass it on. Of what
+ * was drawn by hand `strips` are too small to keep the field from following, but once it is cut they would count twice.
+ */
 function othersOn(before: Land, { record, polygon }: MeasuredBlock, { registered }: Choices) {
   const beside = besides(polygon, { iddpb: record.IDDPB!, customer: !!record.customer, since: tomorrow() })
   // what follows a block that is gone has none to be measured with
@@ -81,11 +85,15 @@ function othersOn(before: Land, { record, polygon }: MeasuredBlock, { registered
   const following = beside.filter(isMeasured)
   const waiting = registered ? waitingUnder(before, polygon, registered) : []
   // those will be measured too, these stay where they are
-  return [
-    ...grownOver(before, polygon, [...following, ...wholesFor(record)]),
-    ...grownOver(before, polygon, drawn, DRAWN_STRIP_SHARE),
-    ...waiting,
-  ]
+  const hectares = storedHectares(polygon)
+  return {
+    taken: [
+      ...grownOver(before, polygon, [...following, ...wholesFor(record)]),
+      ...grownOver(before, polygon, drawn, DRAWN_STRIP_SHARE),
+      ...waiting,
+    ],
+    strips: grownOver(before, polygon, drawn, leastTold(hectares) / hectares),
+  }
 }
 
 /** Of several fields on a block each keeps what it has there, unless the farmer has drawn it himself. */
