@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Activity } from './activityRecords.ts'
-import { workedInGoes } from './goes.ts'
+import { ALL_OVER, workedInGoes } from './goes.ts'
 
 /** A work on so many hectares for each day of June. */
 const worksOn = (hectares: readonly number[]) =>
@@ -16,8 +16,10 @@ test.each<[what: string, crops: number[], worked: number[], inAll: number[]]>([
   ['each crop by itself, though two have as much as the third', [5, 3, 2], [5, 3, 2], [5, 3, 2]],
   ['these two first', [5, 3, 2], [3, 2, 5], [3, 2, 5]],
   ['these two alone', [5, 3, 2], [3, 2], [3, 2]],
+  ['all of them in halves', [5, 3, 2], [5, 5], [10, 10]],
 ])('goes of one work are told by the hectares of the crops beside each other: %s', (_, crops, worked, inAll) => {
-  const partOf = (_work: Activity, share: number) => crops.find(size => size === share)
+  const all = crops.reduce((sum, size) => sum + size, 0)
+  const partOf = (_work: Activity, share: number) => (share === all ? ALL_OVER : crops.find(size => size === share))
   const found = workedInGoes(worksOn(worked), work => work.covered_area!, partOf)
   expect([...found.values()]).toEqual(inAll)
 })

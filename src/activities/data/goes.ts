@@ -15,6 +15,8 @@ const MOST_GOES = 10
 const AROUND = 3 * APART
 /** The part of a field on which nothing grows. */
 export const BARE = 'bare'
+/** All of a field, with each of its crops and what is bare beside them. Whoever doesn't finish it goes on the next day. */
+export const ALL_OVER = 'all over'
 
 /** Works of one kind used the same products and brought the same ones. */
 const kindOf = (work: Activity): string =>
@@ -80,6 +82,8 @@ interface Way {
 const DOUBT_IF_BARE = 0.5
 /** Nobody does the same work on the barley once more the next day. */
 const DOUBT_IF_AGAIN = 0.25
+/** Who names the hectares of one crop after those of the other may have worked each by itself. */
+const DOUBT_IF_ALL_OVER = 0.1
 
 /**
  * Puts works, which come in order, together as goes of one. They are if they come to one part of the field, and that leaves the
@@ -92,7 +96,8 @@ function inGoes(
   shareOf: (work: Activity) => number,
   partOf: PartOf,
 ): (readonly Activity[])[] {
-  const isLate = works.map((work, i) => i > 0 && daysBetween(works[i - 1]!.from_date, work.from_date) > APART)
+  const daysSince = works.map((work, i) => (i ? daysBetween(works[i - 1]!.from_date, work.from_date) : 0))
+  const isLate = daysSince.map(days => days > APART)
   /** From each work on the likeliest way for each part to which its first goes may have come. */
   const ways: (readonly Way[])[] = []
   for (let first = works.length - 1; first >= 0; first--) {
@@ -102,7 +107,8 @@ function inGoes(
       if (goes.length > 1 && isLate[next - 1]) break
       const part = partOfAll(goes, sumOf(goes, shareOf), partOf)
       if (!part && goes.length > 1) continue
-      const own = part === BARE ? DOUBT_IF_BARE : part ? 0 : 1
+      if (part === ALL_OVER && daysSince.slice(first + 1, next).some(days => days > 1)) continue
+      const own = doubtOf(part)
       const after = (ways[next] ?? []).map((then): Way => {
         const isAgain = !!part && then.part === part && !isLate[next]
         return { goes, part, doubt: own + then.doubt + (isAgain ? DOUBT_IF_AGAIN : 0), then }
@@ -115,6 +121,11 @@ function inGoes(
   const together: (readonly Activity[])[] = []
   for (let way = likeliest(ways[0] ?? []); way; way = way.then) together.push(way.goes)
   return together
+}
+
+function doubtOf(part: unknown): number {
+  if (part === ALL_OVER) return DOUBT_IF_ALL_OVER
+  return part === BARE ? DOUBT_IF_BARE : part ? 0 : 1
 }
 
 const likeliest = (ways: readonly Way[]): Way | undefined =>

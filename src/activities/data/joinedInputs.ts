@@ -13,7 +13,7 @@ const isRelative = (unit: string | undefined) => !!unit && Units.RELATIVE_UNIT_V
 export const isSameProduct = (one: ActivityInput, other: ActivityInput): boolean =>
   one.input_id === other.input_id && one.input_name === other.input_name && one.store_item_id === other.store_item_id
 
-export const isLivestock = ({ input_type }: ActivityInput): boolean =>
+export const isLivestock = ({ input_type }: Pick<ActivityInput, 'input_type'>): boolean =>
   input_type === 'pasture' || input_type === 'stalling' || input_type === 'work_with_animals'
 
 /** When products were used in a merged work, whose books tell of one time for all its fields. */

@@ -86,6 +86,8 @@ test.each([
 const crops = {
   rape: ['260', 'Řepka ozimá'],
   wheat: ['105', 'Pšenice ozimá'],
+  emmer: ['114', 'Pšenice dvouzrnka'],
+  spelt: ['own', 'Špalda'],
   rye: ['112', 'Žito ozimé'],
   barley: ['96', 'Ječmen jarní'],
   oats: ['100', 'Oves setý'],
@@ -347,6 +349,18 @@ test.each<[what: string, sown: string, recorded: string[], expected: string, har
     ['maize 2027-05-01 2027-12-31'],
     '2026-09-25 2027-08-31, maize is gone',
   ],
+  [
+    'emmer, whose name doesn’t say that it is a winter crop',
+    'emmer 2026-09-25',
+    ['barley 2027-03-15 2027-08-15'],
+    '2026-09-25 2027-08-31, barley is gone',
+  ],
+  [
+    'spelt, by a name of the farm’s own',
+    'spelt 2026-09-25',
+    ['barley 2027-01-01 2027-12-31'],
+    '2026-09-25 2027-08-31, barley is gone',
+  ],
   ['rye, which is mown green for maize', 'rye 2026-09-25', ['maize 2027-05-10 2027-12-31'], ''],
   ['rye, where maize is planned for the year', 'rye 2026-09-25', ['maize 2027-01-01 2027-12-31'], ''],
   [
@@ -408,6 +422,8 @@ test.each([
   ['barley 2026-03-20', 0.6, 'wheat 2025-10-05 2026-08-31', [], '2026-03-20 2026-12-31 beside'],
   ['barley 2026-09-28', 0.4, 'wheat 2026-09-25 2027-08-31', [], '2026-09-28 2027-08-31 beside'],
   ['wheat 2026-09-25', 0.6, 'barley 2026-09-28 2027-08-31 0.4 2026-09-28', [], '2026-09-25 2027-08-31 beside'],
+  ['emmer 2026-09-25', 0.6, 'barley 2027-01-01 2027-12-31', [], '2026-09-25 2027-08-31 beside'],
+  ['spelt 2026-09-25', 0.6, 'barley 2027-03-15 2027-08-15', [], '2026-09-25 2027-08-31 beside'],
   ['barley 2026-03-20', 0.4, 'mustard 2026-08-10 2026-12-31', [], '2026-03-20 2026-08-09'],
   ['wheat 2026-09-25', 0.6, 'barley 2027-01-01 2027-12-31', [], '2026-09-25 2027-08-31 beside'],
   ['mustard 2026-08-10', 0.4, 'currants 2020-03-01', [], '2026-08-10 2026-12-31 beside'],

@@ -4,7 +4,7 @@
 //   the sown crop itself      wheat, and wheat is sown on the rest             nothing is recorded anew
 //   what the year is kept for "Obilní směska" from 1 January, and oats         the same
 //   due later                 rape from August, and barley is sown in spring   the sown one ends before it
-//   planned before it is ripe barley from March, and spelt is sown in autumn   nothing is recorded
+//   planned before it is ripe barley from March, and mustard was sown before   nothing is recorded
 //   harvested                 wheat in July, and mustard is sown in August     the sown one begins at once
 //   about to be harvested     maize until October, and wheat is sown           the sown one begins behind it
 //   replaced                  barley that was only planned, and maize is sown  it makes way
@@ -27,7 +27,7 @@ import {
 } from '../../crops/data/cropEnds.ts'
 import { isCloverOrGrass, staysForYears } from '../../crops/data/enteredCrops.ts'
 import { ALWAYS } from '../../crops/data/harvests.ts'
-import { isBeforeSummer, isWinterCrop, usualEnd } from '../../crops/data/season.ts'
+import { isBeforeSummer, isWinterCrop, standsOverWinter, usualEnd } from '../../crops/data/season.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import { isSameKind } from '../../reports/data/sowings.ts'
 import { entered } from './harvestedCrop.ts'
@@ -95,7 +95,7 @@ function growsUnder(crop: Recorded, sowing: Sowing): boolean {
   const { day, crop_id, crop_name } = sowing
   const begun = begunOn(crop)
   const isOfHarvest = isBeforeSummer(begun) && yearOf(begun) === yearOf(leavesField(day, crop_name))
-  const isCover = isAnnual({ cropId: crop_id }) && (isBeforeSummer(day) || isWinterCrop(crop_name))
+  const isCover = isAnnual({ cropId: crop_id }) && (isBeforeSummer(day) || standsOverWinter(day, crop_name))
   const isThere = begun >= startOfDay(addDays(day, -SOWN_TOGETHER))
   const isBelow = haveLandOf(crop, [sowing]) && !areBeside(crop, sowing)
   return isCover && isOfHarvest && isThere && isBelow && staysForYears(crop.crop_id) && !isOfGroup(crop)
@@ -137,7 +137,7 @@ function isForYear(crop: Recorded, { day, crop_name: sownName }: Pick<Sowing, 'd
   const isMownFirst = /žito|tritikale/i.test(sownName ?? '') && isReapedInAutumn({ cropId: crop_id })
   const isOfYear = isBeforeSummer(day)
     ? dayOf(valid_from) === `${year}-01-01`
-    : isWinterCrop(sownName) && !isMownFirst && yearOf(valid_from) === year && isBeforeSummer(valid_from)
+    : standsOverWinter(day, sownName) && !isMownFirst && yearOf(valid_from) === year && isBeforeSummer(valid_from)
   return isOfYear && !sown && !isWinterCrop(crop_name)
 }
 
@@ -263,7 +263,7 @@ export function daysOfSown(
   const those = (...fates: Fate[]) => held.flatMap(({ crop, fate }) => (fates.includes(fate) ? crop : []))
   if (those('is that', 'holds the field').length) return undefined
   if (!those('may be there').length) return daysBehind(sowing, those('leaves by winter'), recorded)
-  if (!areOnWhole([sowing]) && isAnnual({ cropId: sowing.crop_id }))
+  if (!areOnWhole([sowing]) && !isCloverOrGrass(sowing.crop_id))
     return { valid_from: startOfDay(sowing.day), valid_to: lastDayOfSown(sowing, recorded), isBeside: true }
   return daysBehind(sowing, those('may be there', 'leaves by winter', 'makes way'), recorded)
 }

@@ -9,7 +9,7 @@ import { isSameAmount } from '../data/amountsOfFields.ts'
 import { add } from '../data/joiningFields.ts'
 import { unready } from '../data/unreadyPiece.ts'
 import { shiftsOf } from '../data/workTime.ts'
-import type { CropsByField } from './cropsOfMerged.ts'
+import type { CropsByField } from './cropsByHectares.ts'
 
 /** What people were paid for works, hired work and repairs; shared out among their crops. */
 function costsOf(works: readonly Activity[], wages: ReadonlyMap<string, number>, crops: CropsByField) {

@@ -1,20 +1,17 @@
 import { dayOf } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
-import { ofHectares } from '../../crops/data/cropEnds.ts'
 import { Failure, same } from '../../platform/data.ts'
-import { PlantsProtectionsReportApi, type TreatedCrop } from '../../reports/data/protections.ts'
+import { PlantsProtectionsReportApi } from '../../reports/data/protections.ts'
 import { seedsOf } from '../../reports/data/sowings.ts'
 import type { Activity } from '../data/activities.ts'
 import { productOf } from '../data/amountsOfFields.ts'
-import { BARE, likeThese, timeOfGoes, workedInGoes } from '../data/goes.ts'
+import { likeThese, timeOfGoes } from '../data/goes.ts'
 import { broughtBy, takesCrop } from '../data/harvestedCrop.ts'
-import { sizesOf } from '../data/joinedLand.ts'
 import { baseFirst } from '../data/joining.ts'
 import { worksInPortions } from './activitiesInPortions.ts'
+import { type CropsByField, cropsByHectares, fieldsOf } from './cropsByHectares.ts'
 
 // The books and the economics put all of a record under the crops that its fields had when it began.
-
-export type CropsByField = Readonly<Record<string, readonly TreatedCrop[]>>
 
 /** By what the books find the crop of a work, beside its day. */
 const doneIn = (work: Activity) => ({
@@ -22,9 +19,6 @@ const doneIn = (work: Activity) => ({
   ...broughtBy(work),
   seeds: seedsOf(work),
 })
-
-const fieldsOf = (works: readonly Activity[]) =>
-  works.flatMap(({ land_areas = [] }) => land_areas.map(({ land_area_id }) => land_area_id))
 
 const ofOtherCrops = () => new Failure('incorect_product', 'activities.merge.otherCrops')
 
@@ -42,7 +36,7 @@ export async function cropsOfMerged(selected: readonly Activity[], beside: reado
   const ofWhole: CropsByField = await cropsOf([...new Set(fieldsOf(selected))], begun, base)
 
   const harvested = new Set<string>()
-  const onItsHectares = onTheirHectares([...works, ...goesOf(works, beside)])
+  const onItsHectares = cropsByHectares([...works, ...goesOf(works, beside)])
   for (const work of works) {
     const isAsWhole = dayOf(work.from_date) === dayOf(begun) && same(doneIn(work), doneIn(base))
     const fieldIds = fieldsOf([work])
@@ -58,50 +52,6 @@ export async function cropsOfMerged(selected: readonly Activity[], beside: reado
   }
   if (harvested.size > 1) throw ofOtherCrops()
   return ofWhole
-}
-
-/**
- * Tells for which of the crops on its fields each of these works was: where crops stand side by side, its hectares may say that, or
- * those of all its goes.
- */
-function onTheirHectares(works: readonly Activity[]): (work: Activity, crops: CropsByField) => CropsByField {
-  const sizes = sizesOf(works)
-  /** By field the works on it, each with the part that it was on: there may be hundreds of both. */
-  const onFields = new Map<string, Map<Activity, number>>()
-  for (const work of works)
-    for (const { land_area_id: id, covered_area } of work.land_areas ?? []) {
-      const shares = onFields.get(id) ?? new Map<Activity, number>()
-      const share = (Number(covered_area) || 0) / (sizes.get(id) || NaN)
-      onFields.set(id, shares.set(work, (shares.get(work) ?? 0) + share))
-    }
-  const shareOf = (work: Activity, id: string) => onFields.get(id)!.get(work)!
-  function meantOn(id: string, work: Activity, crops: CropsByField, worked: number): TreatedCrop[] {
-    const found = (crops[id] ?? []).map((crop): [TreatedCrop, number] => [crop, crop.share])
-    const isSown = ({ valid_from }: TreatedCrop) => valid_from <= work.from_date
-    return ofHectares(found, worked, isSown).map(([crop, share]) => ({ ...crop, share }))
-  }
-  /** How much of a field was worked in all the goes of each work. */
-  const sharesInGoes = (id: string, crops: CropsByField) =>
-    workedInGoes(
-      [...onFields.get(id)!.keys()],
-      each => shareOf(each, id),
-      (each, worked) => {
-        const [crop, ...others] = meantOn(id, each, crops, worked)
-        return others.length || (crop && crop.share < 1) ? undefined : (crop?._id ?? BARE)
-      },
-    )
-  /** Shares in goes by field: fifty works on all fields of a large farm ask for the same again and again. */
-  const foundShares = new WeakMap<CropsByField, Map<string, ReturnType<typeof sharesInGoes>>>()
-  function onField(id: string, work: Activity, crops: CropsByField): TreatedCrop[] {
-    if (!crops[id]?.length) return []
-    if (crops[id].length === 1 && crops[id][0]!.share === 1) return [...crops[id]]
-    const byField = foundShares.get(crops) ?? new Map<string, ReturnType<typeof sharesInGoes>>()
-    foundShares.set(crops, byField)
-    const shares = byField.get(id) ?? sharesInGoes(id, crops)
-    byField.set(id, shares)
-    return meantOn(id, work, crops, shares.get(work._id) ?? shareOf(work, id))
-  }
-  return (work, crops) => Object.fromEntries(fieldsOf([work]).map(id => [id, onField(id, work, crops)]))
 }
 
 /**
@@ -164,7 +114,7 @@ export function mustStayUnderTheirCrops(
 ): CropsByField {
   const others = goesOf([merged], beside)
   const finished = works.filter(({ is_not_confirmed }) => !is_not_confirmed)
-  const [cropsBefore, cropsAfter] = [onTheirHectares([...finished, ...others]), onTheirHectares([merged, ...others])]
+  const [cropsBefore, cropsAfter] = [cropsByHectares([...finished, ...others]), cropsByHectares([merged, ...others])]
   const ofWhole = cropsAfter(merged, all)
   for (const work of [...finished, ...others]) {
     const now = others.includes(work) ? cropsAfter(work, all) : ofWhole

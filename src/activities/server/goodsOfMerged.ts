@@ -4,7 +4,7 @@ import { type ItemMove, ItemMoves } from '../../stores/data/itemMoves.ts'
 import { inEconomics, standingOf } from '../../stores/data/standing.ts'
 import { countedOn, StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from '../data/activities.ts'
-import type { CropsByField } from './cropsOfMerged.ts'
+import type { CropsByField } from './cropsByHectares.ts'
 
 const refused = (card: string, why: string) =>
   new Failure('incorect_stock', `${StoreItems.findOne(owned(card))?.name ?? ''}: ${why}`)

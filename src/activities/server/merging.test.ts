@@ -675,6 +675,20 @@ test.each<[what: string, hectares: number[], isMerged: boolean, isOnTwo?: boolea
   })
 })
 
+test('two halves of a field with three crops are one work, though each is as large as one of these', async () => {
+  const land = asUser(jana.userId, () => Fields.insert({ name: 'Tři', size: 10, valid_from: new Date(2020, 0, 1) }))
+  const grown = { land_area_id: land, valid_from: new Date(2026, 2, 20), valid_to: new Date(2026, 7, 10) }
+  for (const [crop_id, covered_area] of [
+    ['96', 5],
+    ['100', 3],
+    ['417', 2],
+  ] as const)
+    // prettier-ignore
+    asUser(jana.userId, () => FieldCrops.insert({ ...grown, crop_id, crop_name: crop_id, covered_area }))
+  const inputs = [fertiliser('Močovina', 100, 'kg/ha')]
+  await merge(...[8, 11].map(hour => add({ ...may(4, hour), land_areas: [field(land, 5)], inputs })))
+})
+
 const paid = (crop: string, hectares: number, more: ActivityDraft): ActivityDraft => ({
   activity_type: 'tilling',
   land_areas: [field(sownWith(crop), hectares)],

@@ -512,12 +512,14 @@ test('stalls of the registry become groups of categories', async () => {
   ])
 })
 
+const sprayedNitrogen = { id: 'a', input_type: 'fertilizer', input_id: 'dam' }
 test.each([
   ['a harvest', { activity_type: 'harvesting' }, 'planned', 'maize'],
   ['what is spread on stubble', { activity_type: 'fertilizing' }, 'planned', undefined],
   ['a pass over the ground, while the crop is still entered', { activity_type: 'tilling_2' }, undefined, undefined],
   ['a spraying of what stands', { activity_type: 'spraying' }, undefined, 'maize'],
   ['a spraying after the crop has left', { activity_type: 'spraying' }, 'planned', undefined],
+  ['a fertiliser that is sprayed', { activity_type: 'spraying', inputs: [sprayedNitrogen] }, undefined, undefined],
 ])('%s is shown the balance of the crop that it stands under in the books', async (_, work, next, asked) => {
   const crop = { _id: 'maize', crop_name: 'Kukuřice', ...(next && { next: { crop_id: '105', crop_name: 'Pšenice' } }) }
   answers.Orvana_Activities_GetCropsOfFields = { f: crop }
@@ -525,6 +527,22 @@ test.each([
   await act('activitiesStore/loadActivityCropInfo')
   const [{ fields }] = callsOf('Orvana_Reports_GetCropsFertilizersReport') as unknown as [{ fields: object[] }]
   expect(fields).toEqual([{ fieldId: 'f', ...(asked ? { fieldCropId: asked } : { covered_area: 1 }) }])
+})
+
+test('the balance is asked for anew with another fertiliser, and not with another dose', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const land_areas = [{ land_area_id: 'f', covered_area: 1 }]
+  write({ activity_type: 'fertilizing', from_date: new Date(2026, 3, 11), land_areas })
+  await act('activitiesStore/loadActivityCropInfo')
+  const input = { id: '1', input_type: 'fertilizer', input_id: 'lav' }
+  for (const typed of [{ dose: 1 }, { dose: 12 }, { dose: 12, input_id: 'npk' }]) {
+    write({ inputs: [{ ...input, ...typed }] })
+    void act('activitiesStore/recomputeNutrients')
+    await vi.runAllTimersAsync()
+  }
+  vi.useRealTimers()
+  const asked = callsOf('Orvana_Reports_GetCropsFertilizersReport') as unknown as { spreading?: WorkingCopy }[]
+  expect(asked.map(({ spreading }) => spreading?.inputs?.[0]?.input_id)).toEqual([undefined, 'lav', 'npk'])
 })
 
 test.each([

@@ -6,6 +6,7 @@ import { isGroundWork } from '../../reports/data/groundWork.ts'
 import { FieldsFertilizersReportApi } from '../../reports/data/fertilizers.ts'
 import type { FertilizerActivityRow, FertilizerReportRow } from '../../reports/data/fertilizerRows.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
+import { isLivestock } from '../data/joinedInputs.ts'
 import type { CropThere } from '../data/questions.ts'
 import { hectaresIn, typedLand } from './getters.ts'
 import type { ActivitiesContext } from './mutations.ts'
@@ -28,8 +29,21 @@ export const landOfHarvest = (activity: WorkingCopy): string[] =>
   activity.activity_type === ActivityType.HARVESTING ? fieldsOf({ activity }) : []
 const hectaresOf = ({ land_areas }: WorkingCopy) =>
   new Map(typedLand(land_areas).map(({ land_area_id, covered_area }) => [land_area_id, covered_area]))
-/** The hectares for which the server was asked last. */
+/** The hectares and the products for which the server was asked last. */
 let askedLand = ''
+let askedProducts: string | undefined
+/** What is spread, once that is chosen: works with the same products may be goes of one. Sowings are told apart by their seed. */
+function spreadingOf({ activity_type, inputs = [] }: WorkingCopy) {
+  const products = inputs.filter(input => !isLivestock(input) && (input.input_id || input.input_name))
+  const isSpread = activity_type !== ActivityType.PLANTING && products.some(input => input.input_type === 'fertilizer')
+  if (!isSpread) return undefined
+  const named = products.map(({ input_type, input_id, input_name }) => ({
+    input_type,
+    ...(input_id && { input_id }),
+    ...(input_name && { input_name }),
+  }))
+  return { ...(activity_type && { activity_type }), inputs: named }
+}
 const fertilises = ({ activity }: ActivitiesState) =>
   !!activity.inputs?.some(({ input_type, dose, livestock }) =>
     input_type === 'fertilizer' ? dose : input_type === 'pasture' && livestock?.number,
@@ -80,9 +94,11 @@ function fillInHectares(state: ActivitiesState, crops: Record<string, CropThere>
  */
 function balancesOf({ activity, fieldCrops }: ActivitiesState, asked: { fieldId: string; fieldCropId?: string }[]) {
   const hectares = hectaresOf(activity)
+  const spreading = spreadingOf(activity)
+  askedProducts = JSON.stringify(spreading)
   const fields = asked.map(field => {
     const crop = fieldCrops[field.fieldId]
-    if (crop && isForStanding(activity, crop)) return { fieldCropId: crop._id, ...field }
+    if (crop && !spreading && isForStanding(activity, crop)) return { fieldCropId: crop._id, ...field }
     return { ...field, covered_area: hectares.get(field.fieldId) }
   })
   const { _id: omitActivityId, from_date: day } = activity
@@ -90,6 +106,7 @@ function balancesOf({ activity, fieldCrops }: ActivitiesState, asked: { fieldId:
     ...(omitActivityId && { omitActivityId }),
     ...(day && { day }),
     ...(activity.activity_type === ActivityType.PLANTING && { isSowing: true }),
+    ...(spreading && { spreading }),
     fields,
   })
 }
@@ -103,6 +120,26 @@ const knownBalances = ({ activity, fieldCrops }: ActivitiesState) =>
       return { fieldId, remoteNutrients: isFed ? await knownBalance(fieldId, crop, activity) : undefined }
     }),
   )
+
+async function loadBalances({ state, commit }: Pick<ActivitiesContext, 'state' | 'commit'>): Promise<void> {
+  const fieldIds = fieldsOf(state)
+  // the server is asked all the same, and answers as soon as there is a signal
+  if (isRemembering()) {
+    await askingBalances(knownBalances(state), found =>
+      found.forEach(known => commit(type.SET_REMOTE_NUTRIENTS, known)),
+    )
+    await act('activitiesStore/addOwnNutrients')
+  }
+  const asked = fieldIds.map(fieldId => ({ fieldId }))
+  await askingBalances(balancesOf(state, asked), found => {
+    fieldIds.forEach((fieldId, i) => commit(type.SET_REMOTE_NUTRIENTS, { fieldId, remoteNutrients: found[i] }))
+    commit(
+      type.SET_FIELDS_WITHOUT_BALANCE,
+      fieldIds.filter((_, i) => !found[i]),
+    )
+  })
+  await act('activitiesStore/addOwnNutrients')
+}
 
 export const nutrientActions = {
   async loadActivityCropInfo({ state, commit }: ActivitiesContext): Promise<void> {
@@ -127,24 +164,7 @@ export const nutrientActions = {
     })
     const isAnswered = isLatest || askingCrops.state.failure
     if (isAnswered && activity_type === ActivityType.HARVESTING) state.shownLand = fieldsOf(state)
-    if (isLatest) {
-      // the server is asked all the same, and answers as soon as there is a signal
-      if (isRemembering()) {
-        await askingBalances(knownBalances(state), found =>
-          found.forEach(known => commit(type.SET_REMOTE_NUTRIENTS, known)),
-        )
-        await act('activitiesStore/addOwnNutrients')
-      }
-      const asked = fieldIds.map(fieldId => ({ fieldId }))
-      await askingBalances(balancesOf(state, asked), found => {
-        fieldIds.forEach((fieldId, i) => commit(type.SET_REMOTE_NUTRIENTS, { fieldId, remoteNutrients: found[i] }))
-        commit(
-          type.SET_FIELDS_WITHOUT_BALANCE,
-          fieldIds.filter((_, i) => !found[i]),
-        )
-      })
-      await act('activitiesStore/addOwnNutrients')
-    }
+    if (isLatest) await loadBalances({ state, commit })
     wait(false)
   },
 
@@ -207,13 +227,15 @@ export const nutrientActions = {
 
   /**
    * Once typing pauses. The server's part does not depend on doses, so it isn't asked again for them; but which of two crops
-   * side by side is worked, the hectares tell.
+   * side by side is worked, the hectares tell, and the products, whether somebody goes on with what others have begun.
    */
-  recomputeNutrients({ state }: ActivitiesContext): void {
+  recomputeNutrients({ state, commit }: ActivitiesContext): void {
     clearTimeout(pause)
     pause = setTimeout(() => {
-      const isSameLand = JSON.stringify(typedLand(state.activity.land_areas)) === askedLand
-      void act(isSameLand ? 'activitiesStore/addOwnNutrients' : 'activitiesStore/loadActivityCropInfo')
+      const { activity } = state
+      if (JSON.stringify(typedLand(activity.land_areas)) !== askedLand) void act('activitiesStore/loadActivityCropInfo')
+      else if (JSON.stringify(spreadingOf(activity)) !== askedProducts) void loadBalances({ state, commit })
+      else void act('activitiesStore/addOwnNutrients')
     }, PAUSE)
   },
 

@@ -37,3 +37,10 @@ export function usualEnd(sown: Date, cropName = ''): Date {
   const isInAutumn = month >= (isWinterCrop(cropName) ? AUGUST : SEPTEMBER)
   return isInAutumn ? harvestEnd(year + 1) : instantAt(year, 12, 31)
 }
+
+/** Whether what was sown on a day stands over the winter: not every name of wheat, rye or triticale says so. */
+export function standsOverWinter(sown: Date, cropName = ''): boolean {
+  const isSownInAutumn = yearOf(usualEnd(sown, cropName)) > yearOf(sown)
+  const isOpen = /pšenice|špalda|žito|tritikale/i.test(cropName) && !/jarn/i.test(cropName)
+  return isWinterCrop(cropName) || (isSownInAutumn && isOpen)
+}

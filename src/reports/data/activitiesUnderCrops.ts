@@ -9,7 +9,7 @@
 // harvested, 6 ha of the work stand with the one maize and 4 ha with the other. Had the 4 ha stayed bare, theirs would still
 // stand with the former field. activitiesUnderCrops.test.ts plays this.
 import type { Activity } from '../../activities/data/activities.ts'
-import { BARE, workedInGoes } from '../../activities/data/goes.ts'
+import { ALL_OVER, BARE, workedInGoes } from '../../activities/data/goes.ts'
 import { dayOf, type Day } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import {
@@ -108,6 +108,11 @@ export interface PlacedWork {
   /** What of `part` stands here in the books, and not with the crop on later fields. */
   left: number
 }
+
+/** A crop with the share of its field that it has. */
+type PartOfField = [crop: Stand, ofField: number]
+/** A crop with the share of a work that was for it. */
+export type ShareOfWork = [crop: Stand, ofWork: number]
 
 type Doing = Pick<Activity, 'from_date' | 'activity_type' | 'activity_data' | 'land_areas'> & Sowing
 
@@ -251,7 +256,7 @@ function stubbleOf(stands: readonly Stand[], work: Doing, day: Day): Stand[] {
  * that has as many hectares as it, or as all its goes; else for all of them, by their hectares. `covered` says how much of
  * the field was worked.
  */
-export function standsFor(stands: readonly Stand[], work: Doing, covered?: number): [Stand, number][] {
+export function standsFor(stands: readonly Stand[], work: Doing, covered?: number): ShareOfWork[] {
   const found = workedParts(partsOf(stands, work), work, covered)
   const [[crop, share] = [], ...others] = found
   // where one crop has a part and nothing is known of the rest, work is for the crop as far as that goes
@@ -265,8 +270,8 @@ const isOfGroup = ({ land_areas = [] }: Doing, { field, crop }: Growing): boolea
       land_area_id === field._id && !!group && group === crop.land_areas_group_id,
   )
 
-/** Those of the parts that a work on so much of the field was on, as shares of that; forms name the first, so the largest. */
-function workedParts(parts: [Stand, number][], work: Doing, worked: number | undefined): [Stand, number][] {
+/** What of a work on so much of the field was on each of its parts; forms name the first crop, so the one with most. */
+function workedParts(parts: PartOfField[], work: Doing, worked: number | undefined): ShareOfWork[] {
   const day = dayOf(work.from_date)
   const isChosen = ({ growing }: Stand) => isOfGroup(work, growing)
   const chosen = parts.filter(([stand]) => isChosen(stand))
@@ -274,9 +279,7 @@ function workedParts(parts: [Stand, number][], work: Doing, worked: number | und
   const inOrder = [...new Set([...chosen, ...parts])]
   const found = besideBareLand(inOrder, worked, isMeant) ?? ofHectares(inOrder, worked, isMeant)
   const whole = restOf(found) ? 1 : sumOfShares(found)
-  return found
-    .map(([stand, share]): [Stand, number] => [stand, share / whole])
-    .sort(([, one], [, other]) => other - one)
+  return found.map(([stand, share]): ShareOfWork => [stand, share / whole]).sort(([, one], [, other]) => other - one)
 }
 
 /**
@@ -285,11 +288,11 @@ function workedParts(parts: [Stand, number][], work: Doing, worked: number | und
  * where there is no such land.
  */
 function besideBareLand(
-  parts: [Stand, number][],
+  parts: PartOfField[],
   worked: number | undefined,
   isMeant: (crop: Stand) => boolean,
-): [Stand, number][] | undefined {
-  const sown = parts.map(([stand, share]): [Stand, number] => [stand, Math.min(share, stand.sownOn ?? share)])
+): ShareOfWork[] | undefined {
+  const sown = parts.map(([stand, share]): PartOfField => [stand, Math.min(share, stand.sownOn ?? share)])
   const [allSown, bare] = [sumOfShares(sown), sumOfShares(parts) - sumOfShares(sown)]
   if (worked === undefined || parts.length < 2 || restOf(parts) || bare < TRACE) return undefined
   const meant = ofHectares(sown, worked, isMeant)
@@ -304,7 +307,7 @@ function besideBareLand(
 }
 
 /** The parts of a field, each with the crop that a work on all of it was for there; of crops that it names, those alone. */
-function partsOf(stands: readonly Stand[], work: Doing): [Stand, number][] {
+function partsOf(stands: readonly Stand[], work: Doing): PartOfField[] {
   const day = dayOf(work.from_date)
   // on the day of a harvest the next crop has its first work, but not in place of what stands beside
   const toBeSown = ({ growing }: Stand) => (growing.sown > day ? growing.sown : '')
@@ -319,8 +322,8 @@ function partsOf(stands: readonly Stand[], work: Doing): [Stand, number][] {
 }
 
 /** Gives each crop its part of the field, in their order, as long as there is room beside the others. */
-function sideBySide(crops: readonly Stand[]): [Stand, number][] {
-  const parts: [Stand, number][] = []
+function sideBySide(crops: readonly Stand[]): PartOfField[] {
+  const parts: PartOfField[] = []
   const isOnAsMuch = (one: Stand, other: Stand) => Math.abs(one.growing.share - other.growing.share) < TRACE
   // of two on as many hectares the second has mostly followed the first on its part, or stands under it
   const isSecond = (crop: Stand, i: number) => crops.slice(0, i).some(first => isOnAsMuch(first, crop))
@@ -432,10 +435,13 @@ const isFree = ({ activity, from }: Parcel, field: Readonly<Field>) =>
 const shareWorked = ({ field }: Pick<Ground, 'field'>, activity: Activity) =>
   getCoveredArea(activity, field._id) / (field.size || NaN)
 
-/** The one of these parts that a work was on, if it was on so much of the field; nothing where it may have been on several. */
-function partFor(parts: [Stand, number][], work: Doing, worked: number): Stand | typeof BARE | 'all' | undefined {
+/**
+ * The one of these parts that a work was on, if it was on so much of the field, or all of them; nothing where it may have been on
+ * several.
+ */
+function partFor(parts: PartOfField[], work: Doing, worked: number): Stand | string | undefined {
   const [[stand, part] = [BARE, 1] as const, ...others] = workedParts(parts, work, worked)
-  if (parts.length === 1 && Math.abs(worked - 1) < TRACE) return 'all'
+  if (parts.length && Math.abs(worked - 1) < TRACE) return parts.length > 1 ? ALL_OVER : 'all'
   return others.length || part < 1 ? undefined : stand
 }
 
@@ -502,7 +508,7 @@ const isGoingOn = ({ growing: { former, share }, harvest }: Stand) =>
 function standsForArrived(
   parcel: Parcel,
   { field, stands }: Pick<Ground, 'field' | 'stands'>,
-): [Stand, number][] | undefined {
+): ShareOfWork[] | undefined {
   const { growing, activity } = parcel
   const sameCrop = growing?.stands.find(stand => isFor(stand, activity, dayOf(activity.from_date)))
   if (sameCrop) return [[sameCrop, 1]]

@@ -23,7 +23,9 @@ function getReportForActivity({ landArea, fieldCrop, activity, balance }: Writte
   )
   const works = [{ activity, land: landArea, part: 1, ...balance?.ofWork }]
   const isSowing = activity.activity_type === ActivityType.PLANTING
-  return createReportRow({ field: landArea, crop: fieldCrop, isSowing }, works, areasOnDay([landArea]), registers)
+  // the work may be for another crop than the one that the form shows on the field
+  const crop = !balance || balance.field_crop_id === fieldCrop?._id ? fieldCrop : undefined
+  return createReportRow({ field: landArea, crop, isSowing }, works, areasOnDay([landArea]), registers)
 }
 
 /** The nutrient balance of a crop beside the form of an activity: the server's, without this one, and its own. */

@@ -6,7 +6,6 @@ import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import type { Activity } from '../../activities/data/activities.ts'
 import { isOnMeadow } from '../../crops/data/meadows.ts'
 import type { Fertilizer } from '../../eagri/data/codeLists/fertilizers.ts'
-import { MEASURED } from '../../fields/data/sizeChange.ts'
 import { t } from '../../platform/data.ts'
 import type { AreasOnDay } from './areas.ts'
 import {
@@ -27,7 +26,7 @@ import {
   type ActivityShare,
 } from './commonRows.ts'
 import { type Amounts, amountsOf, type Nutrient, NutrientsFacts } from './nutrients.ts'
-import { sownPart } from './sownPart.ts'
+import { type SownPart, sownPart } from './sownPart.ts'
 
 const { NUTRIENTS } = NutrientsFacts
 
@@ -145,46 +144,28 @@ export function createReportRow(
   const { field, crop } = place
   const catchCrop = !!crop?.fertilizer
   const sown = sownPart(place, works, areas)
-  const { covered_area: enteredHa } = crop ?? {}
-  // a crop on a part of its field has no more than its own hectares, though the field may have got more land since the sowing
-  const mostHa = enteredHa && field.size && enteredHa < MEASURED * field.size ? enteredHa : Infinity
 
-  function spread(work: ActivityShare, type: 'fertilizer' | 'pasture', more: Partial<FertilizerActivityRow>): Spread {
-    const { activity } = work
-    const hectares = computeActivityCompleteArea(activity)
-    const row = activityRow(field, work, areas)
-    const inputs = (activity.inputs ?? [])
-      .filter(input => input.input_type === type)
-      .map(input =>
-        type === 'pasture'
-          ? herdRow(input, activity, hectares, registers)
-          : onField(fertilizerRow(input, hectares, registers.fertilizer(input.input_id ?? '')), row, hectares),
-      )
-    const cropHa = sown.hectaresFor(row, work.land, Math.min(row.fieldAreaHa || row.landAreaHa || 0, mostHa))
-    const share = cropHa ? Math.min(1, row.coveredAreaHa / cropHa) : 0
-    return {
-      row: {
-        ...row,
-        ...more,
-        inputs: share ? inputs : inputs.map(input => ({ missing: 'area', ...input, nutrients: {} })),
-      },
-      share,
-      counts: !catchCrop && !more.straw_decomposition,
-      // somebody may have still to fill in what he spread, or which herd has grazed
-      isUnknown: !inputs.length || inputs.some(each => (!share || !!each.missing) && mayHoldNitrogen(each)),
-    }
-  }
+  const spreadBy = (work: ActivityShare, type: 'fertilizer' | 'pasture') =>
+    spreadOn(activityRow(field, work, areas), work, type, sown, registers)
   const fertilised = works
     .filter(({ activity }) => isFertilising(activity))
-    .map(work => {
+    .map((work): Spread => {
       const { activity_type, straw_decomposition, activity_data } = work.activity
       const tillingFromDate = activity_data?.tilling_from_date ?? undefined
       const tillingToDate = activity_data?.tilling_to_date ?? undefined
-      return spread(work, 'fertilizer', { tillingFromDate, tillingToDate, activity_type, straw_decomposition })
+      const { row, ...spread } = spreadBy(work, 'fertilizer')
+      return {
+        ...spread,
+        row: { ...row, tillingFromDate, tillingToDate, activity_type, straw_decomposition },
+        counts: !catchCrop && !straw_decomposition,
+      }
     })
   const grazed = works
     .filter(({ activity }) => isGrazing(activity))
-    .map(work => spread(work, 'pasture', { pasture: true }))
+    .map((work): Spread => {
+      const { row, ...spread } = spreadBy(work, 'pasture')
+      return { ...spread, row: { ...row, pasture: true }, counts: !catchCrop }
+    })
   const all = [...fertilised, ...grazed]
 
   const uncounted = new Set(all.flatMap(({ row, counts, isUnknown }) => (counts && isUnknown ? row.activity_id : [])))
@@ -214,6 +195,35 @@ interface Spread {
   counts: boolean
   /** Nobody can tell all of its nitrogen. */
   isUnknown: boolean
+}
+
+/** What a work brought to a crop as fertilisers, or by its herds. */
+function spreadOn(
+  row: CropActivityRow,
+  { activity, land }: ActivityShare,
+  type: 'fertilizer' | 'pasture',
+  sown: SownPart,
+  registers: Registers,
+): Omit<Spread, 'counts'> {
+  const hectares = computeActivityCompleteArea(activity)
+  const inputs = (activity.inputs ?? [])
+    .filter(input => input.input_type === type)
+    .map(input =>
+      type === 'pasture'
+        ? herdRow(input, activity, hectares, registers)
+        : onField(fertilizerRow(input, hectares, registers.fertilizer(input.input_id ?? '')), row, hectares),
+    )
+  const cropHa = sown.hectaresFor(row, land)
+  const share = cropHa ? Math.min(1, row.coveredAreaHa / cropHa) : 0
+  return {
+    row: {
+      ...row,
+      inputs: share ? inputs : inputs.map(input => ({ missing: 'area', ...input, nutrients: {} })),
+    },
+    share,
+    // somebody may have still to fill in what he spread, or which herd has grazed
+    isUnknown: !inputs.length || inputs.some(each => (!share || !!each.missing) && mayHoldNitrogen(each)),
+  }
 }
 
 function balanceOf(spread: readonly Spread[]) {

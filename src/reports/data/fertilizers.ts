@@ -53,6 +53,11 @@ export const FieldsFertilizersReportApi = {
         ...whichPart,
         /** The open form tells of a sowing, which says with the others how much of the field the crop is on. */
         isSowing: flag().optional(),
+        /** What the open form spreads: with others of the same kind it may be one of several goes. */
+        spreading: record({
+          activity_type: text().optional(),
+          inputs: list(record({ input_type: text(), input_id: text().optional(), input_name: text().optional() })),
+        }).optional(),
         fields: list(
           record({ fieldId: text(), fieldCropId: text().optional(), covered_area: number().optional() }),
         ).max(2000),

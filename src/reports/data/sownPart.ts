@@ -3,9 +3,9 @@ import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { addDays, endOfDay } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import type { Activity } from '../../activities/data/activities.ts'
-import { workedInGoes } from '../../activities/data/goes.ts'
+import { ALL_OVER, workedInGoes } from '../../activities/data/goes.ts'
 import { isSownAnew } from '../../crops/data/annualCrops.ts'
-import { fitBeside } from '../../crops/data/cropEnds.ts'
+import { fitBeside, TRACE } from '../../crops/data/cropEnds.ts'
 import { isCloverOrGrass } from '../../crops/data/enteredCrops.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import { MEASURED } from '../../fields/data/sizeChange.ts'
@@ -45,8 +45,8 @@ export const isSownOnAll = (share: number): boolean => fitBeside(1 / share)
 export interface SownPart {
   /** 1 is all of it. */
   share: number
-  /** The hectares on which a work on some land counts for the crop, of those that it was `entered` for there. */
-  hectaresFor(work: Pick<CropActivityRow, 'activity_id' | 'coveredAreaHa'>, land: FieldInBook, entered: number): number
+  /** The hectares on which a work on some land counts for the crop. */
+  hectaresFor(work: CropActivityRow, land: FieldInBook): number
 }
 
 export function sownPart(
@@ -54,27 +54,30 @@ export function sownPart(
   works: readonly ActivityShare[],
   areas: AreasOnDay,
 ): SownPart {
+  const { covered_area: ownHa } = crop ?? {}
+  // a crop on a part of its field has no more than its own hectares, though the field may have got more land since the sowing
+  const mostHa = ownHa && field.size && ownHa < MEASURED * field.size ? ownHa : Infinity
+  const enteredHa = ({ fieldAreaHa, landAreaHa }: CropActivityRow) => Math.min(fieldAreaHa || landAreaHa || 0, mostHa)
+  const onAll: SownPart = { share: 1, hectaresFor: enteredHa }
+
   const sowings = works.filter(({ activity }) => activity.activity_type === ActivityType.PLANTING)
   const founding = crop && !isSowing ? sowings.filter(({ activity }) => isFoundedBy(crop, activity)) : []
-  if (!founding.length) return ON_ALL
+  if (!founding.length) return onAll
   const day = new Date(Math.min(...founding.map(({ activity }) => activity.from_date.getTime())))
   const sown = shareSown(field, day, sowings, areas)
-  if (!sown || isSownOnAll(sown)) return ON_ALL
+  if (!sown || isSownOnAll(sown)) return onAll
 
   const shareOn = (land: FieldInBook) => (mayBeAllSown(land, sowings) ? 1 : sown)
-  // on the bare field people work all of it in several goes, the last one right before the drill; later on they come back to
-  // what they have sown
-  const bareUntil = endOfDay(day)
-  const inGoes = hectaresInGoes(works.filter(({ activity }) => activity.from_date <= bareUntil))
+  const inGoes = hectaresInGoes(works, endOfDay(day), work => enteredHa(activityRow(field, work, areas)))
   return {
     share: shareOn(field),
     // what was spread on more than the crop has was spread beside it too
-    hectaresFor: ({ activity_id, coveredAreaHa }, land, entered) =>
-      Math.min(entered, Math.max(entered * shareOn(land), inGoes.get(activity_id) ?? coveredAreaHa)),
+    hectaresFor(row, land) {
+      const entered = enteredHa(row)
+      return Math.min(entered, Math.max(entered * shareOn(land), inGoes.get(row.activity_id) ?? row.coveredAreaHa))
+    },
   }
 }
-
-const ON_ALL: SownPart = { share: 1, hectaresFor: (_work, _land, entered) => entered }
 
 /**
  * How much of the field was sown around that day or later. What else was sown there counts too, as nobody knows which of them was
@@ -99,14 +102,29 @@ function mayBeAllSown({ _id, size = 0 }: FieldInBook, sowings: readonly Activity
   return sowings.every(({ land }) => land._id !== _id) && hectares >= MEASURED * size
 }
 
-/** Hectares that were worked in all the goes of each work, by the ids of these. */
-function hectaresInGoes(works: readonly ActivityShare[]): ReadonlyMap<string, number> {
-  const hectares = new Map<Activity, number>()
-  for (const { activity, land, part } of works)
-    hectares.set(activity, (hectares.get(activity) ?? 0) + getCoveredArea(activity, land._id) * part)
+/**
+ * Hectares that were worked in all the goes of each work, by the ids of these. On the bare field people work all of it in several
+ * goes, the last one right before the drill. Later on they come back to what they have sown, unless they go on until they have
+ * worked all that the crop was entered for.
+ */
+function hectaresInGoes(
+  works: readonly ActivityShare[],
+  bareUntil: Date,
+  enteredHa: (work: ActivityShare) => number,
+): ReadonlyMap<string, number> {
+  const hectares = new Map<Activity, { worked: number; entered: number }>()
+  for (const work of works) {
+    const { activity, land, part } = work
+    const { worked, entered } = hectares.get(activity) ?? { worked: 0, entered: 0 }
+    hectares.set(activity, {
+      worked: worked + getCoveredArea(activity, land._id) * part,
+      entered: entered + enteredHa(work),
+    })
+  }
+  const isOnAll = (work: Activity, worked: number) => Math.abs(worked / hectares.get(work)!.entered - 1) < TRACE
   return workedInGoes(
     [...hectares.keys()],
-    activity => hectares.get(activity)!,
-    () => true,
+    work => hectares.get(work)!.worked,
+    (work, worked) => (work.from_date <= bareUntil ? 'before' : isOnAll(work, worked) && ALL_OVER),
   )
 }

@@ -13,12 +13,13 @@ import { formerOf } from '../../fields/data/lineage.ts'
 import { registeredOn } from '../../fields/data/pastLand.ts'
 import { currentCaller, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
-import { areasOnDay } from '../data/areas.ts'
-import { type ActivityShare, inOrder } from '../data/commonRows.ts'
+import { type AreasOnDay, areasOnDay } from '../data/areas.ts'
+import { activityRow, type ActivityShare, type FieldAndCrop, inOrder } from '../data/commonRows.ts'
 import { createReportRow, type FertilizerReportRow, isOverLimit } from '../data/fertilizerRows.ts'
 import { type FertilizersAsked, FieldsFertilizersReportApi } from '../data/fertilizers.ts'
 import { type Growing, type Stand, standsFor, workOf } from '../data/activitiesUnderCrops.ts'
 import { registersFor } from '../data/registers.ts'
+import { sownPart } from '../data/sownPart.ts'
 import { cropBook, type OnLand, openedBook } from './cropBook.ts'
 import { allStandsOf, historyOf } from './landHistory.ts'
 
@@ -52,9 +53,13 @@ answer(FieldsFertilizersReportApi.getOverview, asked => {
 })
 
 /** The history of fields, with the balance of any harvest in it. */
-async function balancesOn(fields: readonly Readonly<Field>[], time: Harvest, omit?: string, isSowing?: boolean) {
+async function balancesOn(
+  fields: readonly Readonly<Field>[],
+  time: Harvest,
+  { omit, isSowing, written }: Writing = {},
+) {
   const others = !!omit && { _id: { $ne: omit } }
-  const history = await historyOf(fields, time, all({ $or: [fertilising, sowing] }, others))
+  const history = await historyOf(fields, time, all({ $or: [fertilising, sowing] }, others), written)
   const areas = areasOnDay(history.lineage.fields)
   const entries = registers(history.works.asked)
   const shown = seenWorks()
@@ -64,9 +69,27 @@ async function balancesOn(fields: readonly Readonly<Field>[], time: Harvest, omi
     if (sown) ofCrop.push(sowingOf(growing, sown))
     const crop = isEntered(growing.crop) ? growing.crop : undefined
     const place = { field: registeredOn(growing.field, harvest.to), crop, isSowing: isSowing && !sown }
-    return withoutEmpty(createReportRow(place, ofCrop.sort(inOrder), areas, entries, shown))
+    const row = withoutEmpty(createReportRow(place, ofCrop.sort(inOrder), areas, entries, shown))
+    const own = ofCrop.find(({ activity }) => activity === written)
+    return own ? { ...row, ofWork: shareCounted(own, place, ofCrop, areas) } : row
   }
   return { ...history, balance }
+}
+
+/** What a form has told of its work. */
+interface Writing {
+  omit?: string | undefined
+  isSowing?: boolean | undefined
+  /** Of what is spread nothing counts yet: the form itself adds that. */
+  written?: Activity | undefined
+}
+
+/** What counts of a work, and on how much of its land, as all its goes tell. */
+function shareCounted(work: ActivityShare, place: FieldAndCrop, works: readonly ActivityShare[], areas: AreasOnDay) {
+  const { part, land, whole = 1 } = work
+  const row = activityRow(place.field, work, areas)
+  const cropHa = sownPart(place, works, areas).hectaresFor(row, land)
+  return { part, whole: row.fieldAreaHa ? (whole * cropHa) / row.fieldAreaHa : whole }
 }
 
 interface Sown {
@@ -121,11 +144,28 @@ interface Asked {
   covered_area?: number | undefined
 }
 
+interface Spreading {
+  activity_type?: string | undefined
+  inputs: readonly { input_type: string; input_id?: string | undefined; input_name?: string | undefined }[]
+}
+
+/** The work of a form as it will be stored, but for its doses: they are still being typed. */
+const workWritten = (_id: string, from_date: Date, { activity_type, inputs }: Spreading, land: readonly Asked[]) =>
+  ({
+    _id,
+    activity_type,
+    from_date,
+    to_date: from_date,
+    inputs: inputs.map((input, i) => ({ id: `${i}`, ...input, dose: 0 })),
+    land_areas: land.map(({ fieldId, covered_area }) => ({ land_area_id: fieldId, covered_area })),
+  }) as Activity
+
 async function cropsReport(
   asked: readonly Asked[],
   omit: string | undefined,
   of: Date | undefined,
   isSowing?: boolean,
+  spreading?: Spreading,
 ) {
   currentCaller().unblock() // whoever types on must not wait for it
   const from_date = of ?? new Date()
@@ -142,9 +182,11 @@ async function cropsReport(
   const fields = Fields.find(owned(placed.flatMap(({ fieldId }) => fieldId ?? []))).frozen()
   // work that is written down late is for what went on with its part of a field that was divided or joined since
   const to = latest([day, ...fields.map(({ valid_from }) => dayOf(valid_from))])!
-  const { cropsOn, standsOn, formerlyFor, lineage, balance } = await balancesOn(fields, { from, to }, omit, isSowing)
+  const written = spreading && workWritten(omit ?? '', from_date, spreading, placed)
+  const writing = { omit, isSowing, written }
+  const { cropsOn, standsOn, formerlyFor, lineage, balance } = await balancesOn(fields, { from, to }, writing)
   const known = new Map(fields.map(field => [field._id, field]))
-  const work = { activity_type: ActivityType.FERTILIZING, from_date }
+  const work = written ?? { activity_type: ActivityType.FERTILIZING, from_date }
   return placed.map(({ fieldId = '', fieldCropId, covered_area }) => {
     const field = known.get(fieldId)
     const covered = covered_area && covered_area / (field?.size || NaN)
@@ -158,13 +200,19 @@ async function cropsReport(
     }
     const [former] = field ? formerlyFor(work, field, covered) : []
     if (former) return balance(former[0])
+    if (written && covered) {
+      const partOf = ({ works }: Stand) => works.find(({ activity }) => activity === written)?.part ?? 0
+      const parts = standsFor(standsOn(fieldId), work).map(([stand]) => ({ stand, part: partOf(stand) }))
+      const [most] = parts.toSorted((one, other) => other.part - one.part)
+      return most?.part ? balance(most.stand) : null
+    }
     const [[stand, part] = []] = standsFor(standsOn(fieldId), work, covered)
     return stand ? withOfWork(balance(stand, sown), stand, part) : null
   })
 }
 
-answer(FieldsFertilizersReportApi.getCropsReport, ({ fields, omitActivityId, day, isSowing }) =>
-  cropsReport(fields, omitActivityId, day, isSowing),
+answer(FieldsFertilizersReportApi.getCropsReport, ({ fields, omitActivityId, day, isSowing, spreading }) =>
+  cropsReport(fields, omitActivityId, day, isSowing, spreading),
 )
 
 answer(FieldsFertilizersReportApi.getCropReport, async ({ omitActivityId, day, ...crop }) => {

@@ -23,6 +23,7 @@ import {
   type Growing,
   onSomePart,
   placeWorks,
+  type ShareOfWork,
   type Stand,
   standsFor,
   type PlacedWork,
@@ -41,15 +42,19 @@ export interface History {
   standsOn(fieldId: string): readonly Stand[]
   bareOn(fieldId: string): readonly PlacedWork[]
   /** Of work that names a later field than was there on its day: the harvests on former ones that it is for, with its shares. */
-  formerlyFor(work: Doing, field: Readonly<Field>, worked?: number): [Stand, number][]
+  formerlyFor(work: Doing, field: Readonly<Field>, worked?: number): ShareOfWork[]
 }
 type Doing = Parameters<typeof standsFor>[1]
 
-/** What has grown on fields from one day to another, and the works of some kind that were done for it. */
+/**
+ * What has grown on fields from one day to another, and the works of some kind that were done for it. One that is still being
+ * `written` is placed among them, in place of what is stored of it.
+ */
 export async function historyOf(
   fields: readonly Readonly<Field>[],
   { from, to }: Harvest,
   which: Selector,
+  written?: Activity,
 ): Promise<History> {
   // a crop may have been sown a year before its harvest, and the land have lain bare for another
   const yearOf = (day: string) => Math.max(1972, yearIn(day))
@@ -72,7 +77,8 @@ export async function historyOf(
       { field, stands },
       land.flatMap(id => works.sowingsOn(id)),
     )
-    const [became, done] = [lineage.became(_id), works.on(_id)]
+    const became = lineage.became(_id)
+    const done = [...works.on(_id), ...writtenOn(_id, written)]
     const endsLater = endsAfter(field, to, became)
     grounds.set(_id, { field, stands, works: done, goes: [], became, endsLater, bare: [] })
   }
@@ -105,7 +111,7 @@ export async function historyOf(
   for (const ground of grounds.values())
     if (lineage.madeOf(ground.field._id).length)
       ground.works = ground.works.filter(work => !placeOnFormer(work, ground))
-  await findGoes([...grounds.values()])
+  await findGoes([...grounds.values()], written)
   const shares = new Map<string, ReadonlyMap<string, number>>()
   placeWorks([...grounds.values()], ({ _id }) => {
     const known = shares.get(_id) ?? sharesOfLand([_id], lineage)
@@ -164,7 +170,7 @@ export function endsAfter({ valid_to }: Readonly<Field>, day: Day, became: reado
 }
 
 /** Whoever asks for a month, a machine or a person may miss the other goes of a work. */
-async function findGoes(grounds: readonly Ground[]): Promise<void> {
+async function findGoes(grounds: readonly Ground[], written: Activity | undefined): Promise<void> {
   const worked = grounds.flatMap(ground => {
     const works = onSomePart(ground)
     return works.length ? { ground, works } : []
@@ -174,8 +180,14 @@ async function findGoes(grounds: readonly Ground[]): Promise<void> {
   const fieldIds = worked.map(({ ground }) => ground.field._id)
   for await (const portion of inPortions(likeThese(works, fieldIds), periodOf(timeOfGoes(works))))
     for (const { ground } of worked)
-      ground.goes.push(...portion.filter(work => getCoveredArea(work, ground.field._id) > 0))
+      ground.goes.push(
+        ...portion.filter(work => work._id !== written?._id && getCoveredArea(work, ground.field._id) > 0),
+      )
+  for (const { ground } of worked) ground.goes.push(...writtenOn(ground.field._id, written))
 }
+
+const writtenOn = (fieldId: string, written: Activity | undefined): Activity[] =>
+  written && getCoveredArea(written, fieldId) ? [written] : []
 
 /** No day is within it, and no period touches it, not even one that is open at both ends. */
 const OVER: Harvest = { from: '9999-12-31', to: '0000-01-01' }

@@ -58,6 +58,16 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
     ['barley 100'],
   ],
   [
+    'on a part, with all fertilised later in two goes',
+    [barley],
+    [['2026-03-15', 5, 'barley']],
+    [
+      ['2026-04-10', 5],
+      ['2026-04-11', 5],
+    ],
+    ['barley 100'],
+  ],
+  [
     'on a part, half of which was fertilised',
     [barley],
     [['2026-03-15', 6, 'barley']],
@@ -187,6 +197,46 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
     ['wheat 100', 'barley 100'],
   ],
   [
+    'on a part, and barley on less of the rest, with all fertilised on two days, each time as much as the wheat has',
+    [wheat, barleyBeside],
+    sownBeside,
+    [
+      ['2026-04-10', 5],
+      ['2026-04-11', 5],
+    ],
+    ['wheat 100', 'barley 100'],
+  ],
+  [
+    'on a part, and barley on less of the rest, with the wheat fertilised again after some days',
+    [wheat, barleyBeside],
+    sownBeside,
+    [
+      ['2026-04-10', 5],
+      ['2026-04-13', 5],
+    ],
+    ['wheat 200'],
+  ],
+  [
+    'on a part, and barley on less of the rest, with the barley fertilised in two goes',
+    [wheat, barleyBeside],
+    sownBeside,
+    [
+      ['2026-04-10', 1],
+      ['2026-04-11', 2],
+    ],
+    ['barley 100'],
+  ],
+  [
+    'on a part, and barley on less of the rest, with the wheat fertilised in two goes, the first on as much as the barley has',
+    [wheat, barleyBeside],
+    sownBeside,
+    [
+      ['2026-04-10', 3],
+      ['2026-04-11', 2],
+    ],
+    ['wheat 100'],
+  ],
+  [
     'on a part, and barley on as much of the rest, with as much fertilised as each of them has',
     [wheat, barleyBeside],
     [
@@ -244,8 +294,8 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
   const ofField = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldFertilizersReport', { fieldId: field })
   const onPage = ofField.filter(row => row.activities.length)
   expect(onPage.map(row => `${row.crop} ${Math.round(row.averageN!)}`).sort()).toEqual([...told].sort())
-  // of the goes of one work the form knows its own alone, and of two crops it tells the one that has more of it
-  if (works.length === 1) expect(await inForm(works[0]!)).toEqual(told.slice(0, 1))
+  // of two crops the form tells the one that has more of the work
+  for (const each of works) expect(await inForm(each)).toEqual(told.slice(0, 1))
 })
 
 /** What the form of a work tells of its field: what the crop has got without it, and what it brings. */
@@ -255,7 +305,13 @@ async function inForm(id: string): Promise<string[]> {
     { land_area_id: string; covered_area: number },
   ]
   const isSowing = activity.activity_type === 'planting'
-  const asked = { omitActivityId: id, day: activity.from_date, fields: [{ fieldId, covered_area }], isSowing }
+  const inputs = activity.inputs!.map(({ input_type, input_id }) => ({ input_type, input_id }))
+  const asked = {
+    omitActivityId: id,
+    day: activity.from_date,
+    fields: [{ fieldId, covered_area }],
+    ...(isSowing ? { isSowing } : { spreading: { activity_type: activity.activity_type, inputs } }),
+  }
   const [balance] = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetCropsFertilizersReport', asked)
   const own = asUser(jana.userId, () => {
     const [field, crop] = [Fields.findOne(fieldId)!, FieldCrops.findOne(balance!.field_crop_id!)]

@@ -9,8 +9,8 @@ import { isWithHerd, minutesBetween, toMinute } from '../../data/workTime.ts'
 import { editedActivity } from '../editedActivity.ts'
 import { useDriversDays } from './driversDays.ts'
 
-/** Milliseconds: a device that has just lost its signal takes a moment to look up what it remembers. */
-const PATIENCE = 3000
+/** A device that has just lost its signal takes a moment to look up what it remembers. */
+const LOOKING_UP_MS = 3000
 
 /**
  * Most work is written down as soon as it is done: then one tap says when it was, or its length alone. Nobody has chosen
@@ -62,6 +62,8 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     put({ came: { from_date: start, to_date: end }, as: 'planned', at: end, facts: [['end', end]] })
     filled.value = { of: editedActivity()._id, from: start, to: end }
   }
+  /** Whose work is being stored with the times that stand there. */
+  let placedFor: string | undefined
   /** Says one thing of the time of the work, and puts down what follows. */
   function tell(...fact: Parameters<typeof withFact>[1]) {
     const work = editedActivity()
@@ -70,8 +72,6 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     placedFor = undefined
     put(withFact(toldSoFar(work, stateOf('activitiesStore').began?.stored), fact, work))
   }
-  /** Whose work is being stored with the times that stand there. */
-  let placedFor: string | undefined
   watch(works, known => {
     const { told, from_date: before } = editedActivity()
     // whoever names another driver after a refusal, and the first one again, has that one's times again too
@@ -121,7 +121,7 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
           waiting.run(() => {
             watch(isPlaced, () => done())
             // a line that has just gone silent still counts as one
-            watch(connected, isThere => void (isThere || setTimeout(done, PATIENCE)), { immediate: true })
+            watch(connected, isThere => void (isThere || setTimeout(done, LOOKING_UP_MS)), { immediate: true })
           })
           // a phone that puts the page aside may end it
           document.addEventListener('visibilitychange', leave)
