@@ -26,6 +26,8 @@ class Mirror {
   readonly sent = new Map<string, Document>()
   readonly visible = new Map<string, Document>()
   readonly questions = new Set<Question>()
+  /** The server knows nothing of a collection that the page keeps for itself. */
+  isOwn = false
 }
 
 const mirrors = new Map<string, Mirror>()
@@ -52,8 +54,8 @@ export function setSent(
 }
 
 export const sentDocuments = (): [collection: string, document: Document][] =>
-  [...mirrors].flatMap(([name, { sent }]) =>
-    Array.from(sent.values(), document => [name, document] as [string, Document]),
+  [...mirrors].flatMap(([name, { sent, isOwn }]) =>
+    isOwn ? [] : Array.from(sent.values(), document => [name, document] as [string, Document]),
   )
 
 /** As the server has sent it, whatever is being made of it here. */
@@ -206,7 +208,10 @@ export const mirrorEngine: Engine = {
 export const startMirror = (): void => setEngine(mirrorEngine)
 
 function write(of: AnyCollection, id: string, change: Partial<Document> | undefined): void {
-  if (of.local) return setSent(of.name, id, () => change && (copy(change) as Document))
+  if (of.local) {
+    mirrorOf(of.name).isOwn = true
+    return setSent(of.name, id, () => change && (copy(change) as Document))
+  }
   if (!trial) throw fixed()
   let written = trial.written.get(of.name)
   if (!written) trial.written.set(of.name, (written = new Map<string, Partial<Document> | undefined>()))

@@ -6,6 +6,7 @@ import { Line, worked } from '../../testing/browser/line.ts'
 import { encode, type ToBrowser } from '../wire.ts'
 
 const Barns = collection('Test.LinkBarns', record({ _id: text().optional(), name: text() }))
+const Seen = collection('Test.LinkSeen', record({ _id: text().optional(), name: text() }), { local: true })
 const add = method('Test_LinkBarns_Add', { args: [text()], may: 'everyone', run: name => Barns.insert({ name }) })
 const found = method('Test_LinkBarns_Found', {
   args: [record({ name: text() })],
@@ -148,6 +149,7 @@ test('what was shown stays over a lost link, and goes when the server no longer 
   const barn = { collection: 'Test.LinkBarns', id: 'barn' }
   Line.last.tell({ msg: 'added', ...barn, fields: { name: 'Kolna', size: 3, owner: 'Eva' } })
   Line.last.tell({ msg: 'added', ...barn, id: 'gone', fields: { name: 'Seník' } })
+  Seen.insert({ name: 'Kolna' })
   await Line.last.cut()
   link.reconnect()
   await Line.last.greet()
@@ -165,6 +167,8 @@ test('what was shown stays over a lost link, and goes when the server no longer 
   Line.last.tell({ msg: 'ready', subs: [subs[1]!] })
   await worked()
   expect(shown()).toEqual([{ _id: 'barn', name: 'Nová kolna', size: 4 }])
+  // the server has never known what the page keeps for itself
+  expect(Seen.find().count()).toBe(1)
   Line.last.tell({ msg: 'removed', ...barn })
   subscriptions.forEach(({ stop }) => stop())
 })
