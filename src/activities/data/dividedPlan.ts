@@ -79,6 +79,7 @@ function doneOf(plan: Partial<Activity>, land_areas: Land, edits: ActivityEdits)
   return { ...only(planOn(plan, land_areas), BY_LAND), ...only(edits, told) }
 }
 
+/** The fields that a save names, also under `other_crops`. */
 const toldIn = ({ land_areas, other_crops = [], opened }: ActivityEdits): string[] =>
   [land_areas ?? opened?.land_areas, ...other_crops.map(crop => crop.rows)].flatMap(fieldsIn)
 
@@ -117,7 +118,7 @@ function landThere({ land_areas, from_date }: Partial<Activity>): Land {
 }
 
 /**
- * What is different in a work that a plan has become without a word of its land: the plan may name fields that the farm has given up
+ * What changes in a plan that is said to be done without a word of its land: the plan may name fields that the farm has given up
  * since, and the work was done on the others.
  */
 export function onLandThere(work: Partial<Activity>, edits: ActivityEdits): ActivityDraft {
@@ -230,9 +231,11 @@ function finishedAnew(seen: Partial<Activity>, { before: _, opened: __, ...told 
 }
 
 /**
- * Two may have opened one plan and each done his part of it. Petr and Eva see a plan for the fields A, B and C. Petr has done A:
- * the record is his work on A from then on (`stored`), and B and C have a plan of their own (`rest`). Eva has `seen` the plan for
- * all three, and tells that she has done B (`edits`): that is a part of the rest, and Petr's work stays as it is.
+ * Turns what somebody tells of a plan into a change of what is left of it: two may have opened one plan and each done his part.
+ *
+ * Petr and Eva see a plan for the fields A, B and C. Petr has done A: the record is his work on A from then on (`stored`), and B
+ * and C have a plan of their own (`rest`). Eva has `seen` the plan for all three, and tells that she has done B (`edits`): that is a
+ * part of the rest, and Petr's work stays as it is.
  */
 export function inWhatIsLeft(edits: ActivityEdits, stored: Activity | undefined): ActivityEdits {
   const { _id, before, opened: seen } = edits
@@ -240,6 +243,7 @@ export function inWhatIsLeft(edits: ActivityEdits, stored: Activity | undefined)
   if (!_id || !before || !isPlanFinished) return edits
   const isThere = !!stored && !stored.archived
   const isStillPlanned = isThere && stored.done === false
+  // the plan is still there, or all of it is said to be done
   if (isStillPlanned || (stored && !leftToDo(edits, stored).length)) return edits
 
   const planned = fieldsIn(before.land_areas ?? seen.land_areas)

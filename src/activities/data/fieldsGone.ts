@@ -3,7 +3,10 @@ import { isLandTaken } from '../../fields/data/endedFields.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
 import { owned } from '../../platform/data.ts'
 
-/** A phone may send later what was done before the field was archived, unless another one has that land again. */
+/**
+ * Whether a field was archived when a work began there. A phone may send later what was done before that, unless another field has
+ * the land again.
+ */
 export const isArchivedBy = (field: Readonly<Field>, start: Date): boolean =>
   !!field.archived && (field.archived < start || isLandTaken(field))
 

@@ -17,7 +17,10 @@ export const fieldsOf = (works: readonly Activity[]): string[] =>
 /** Tells for which of the crops that stand on its fields each of these works was. */
 export function cropsByHectares(works: readonly Activity[]): (work: Activity, standing: CropsByField) => CropsByField {
   const worked = sharesWorked(works)
-  /** How much of the field was worked in all the goes of each work: fifty works on all fields ask for the same again and again. */
+  /**
+   * By the crops of a field, how much of it was worked in all the goes of each work: fifty works on all fields ask for the same
+   * again and again.
+   */
   const found = new WeakMap<readonly TreatedCrop[], ReadonlyMap<string, number>>()
   function sharesInGoes(fieldId: string, crops: readonly TreatedCrop[]): ReadonlyMap<string, number> {
     const shares = worked.get(fieldId)!
@@ -63,6 +66,7 @@ function cropsWorked(crops: readonly TreatedCrop[], { from_date }: Activity, wor
 
 /** The one part of the field that a work on so much of it was on, or all of it; nothing where it may have been on several. */
 function partWorked(crops: readonly TreatedCrop[], work: Activity, worked: number): string | undefined {
+  // where there are several crops, each may have been worked by itself instead
   if (Math.abs(worked - 1) < TRACE) return crops.length > 1 ? ALL_OVER : 'all'
   const [crop, ...others] = cropsWorked(crops, work, worked)
   if (!crop) return BARE

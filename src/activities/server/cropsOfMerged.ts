@@ -36,7 +36,7 @@ export async function cropsOfMerged(selected: readonly Activity[], beside: reado
   const ofWhole: CropsByField = await cropsOf([...new Set(fieldsOf(selected))], begun, base)
 
   const harvested = new Set<string>()
-  const onItsHectares = cropsByHectares([...works, ...goesOf(works, beside)])
+  const cropsWorked = cropsByHectares([...works, ...goesOf(works, beside)])
   for (const work of works) {
     const isAsWhole = dayOf(work.from_date) === dayOf(begun) && same(doneIn(work), doneIn(base))
     const fieldIds = fieldsOf([work])
@@ -47,7 +47,7 @@ export async function cropsOfMerged(selected: readonly Activity[], beside: reado
         ? ofOtherCrops()
         : new Failure('incorect_crop', 'activities.merge.cropChanged')
     if (!productOf(work) || work.activity_type === ActivityType.MOVINGTOFIELD) continue
-    const grown = Object.values(onItsHectares(work, crops)).flatMap(each => each.map(({ crop_id }) => crop_id))
+    const grown = Object.values(cropsWorked(work, crops)).flatMap(each => each.map(({ crop_id }) => crop_id))
     for (const crop of grown.length ? grown : [work.activity_data?.crop_id]) if (crop) harvested.add(crop)
   }
   if (harvested.size > 1) throw ofOtherCrops()
@@ -102,9 +102,11 @@ function goesOf(works: readonly Activity[], beside: readonly Activity[]): Activi
 }
 
 /**
- * Gives the crops that the merged work is for. Where crops stand side by side its hectares tell for which of them it was: those of
- * the pieces together may be as many as another crop has. Another work may have been a go together with one of the pieces: once that
- * is merged, it may come under another crop, too. Both are refused.
+ * The crops that the merged work is for. Refuses to bring any work under another crop by merging.
+ *
+ * Where crops stand side by side its hectares tell for which of them a work was: those of the pieces together may be as many as
+ * another crop has. And another work may have been a go together with one of the pieces: once that is merged, it may come under
+ * another crop, too.
  */
 export function mustStayUnderTheirCrops(
   works: readonly Activity[],

@@ -101,7 +101,7 @@ function onFieldsBack(
   return areas.flatMap(area => (area === since[0] ? [...back, ...waiting] : since.includes(area) ? [] : [area]))
 }
 
-/** A plan's area on a field that is back, as far as nobody knows what it had there before. */
+/** A plan's area on a field that is back, where nobody knows what it had there before. */
 function planned(area: Area, { size = Infinity }: Plot, { wholes, parts }: Return): Area {
   const { covered_area } = area
   if (!covered_area) return area

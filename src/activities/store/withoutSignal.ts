@@ -16,7 +16,7 @@ import { isInForm, LATEST, openedWorks, unsentWorks, withWaiting } from './waiti
 
 // What the form of a work tells by the works that the device knows, until the server can say more.
 
-/** Without that of the open form: while it is being saved the page has a record of it already. */
+/** The works that the device knows, but for that of the open form: while it is being saved the page has a record of it already. */
 const knownWorks = async (inForm: string | undefined): Promise<Activity[]> =>
   (await ActivitiesApi.getTimeline.call({ limit: LATEST })).filter(({ _id }) => _id !== inForm && !isInForm(_id))
 
@@ -38,7 +38,7 @@ function takenBy(work: Activity, { _id, unit }: Card, density: number | undefine
  * signal; without the work in the open form.
  */
 export async function takenSince(card: Card, inForm: string | undefined, density?: number): Promise<number> {
-  const told = rememberedAt() ?? new Date()
+  const stockTold = rememberedAt() ?? new Date()
   const waiting = new Set(unsentWorks().map(({ _id }) => _id))
   // of several corrections the first began with what is stored
   const corrected = new Map(
@@ -47,11 +47,11 @@ export async function takenSince(card: Card, inForm: string | undefined, density
       .reverse(),
   )
   const known = await knownWorks(inForm)
-  const isNew = ({ _id, user_id }: Activity) => waiting.has(_id) || (user_id === userId() && idTime(_id) > told)
+  const isNew = ({ _id, user_id }: Activity) => waiting.has(_id) || (user_id === userId() && idTime(_id) > stockTold)
   const taken = [
     ...known.filter(isNew).map(work => takenBy(work, card, density)),
     ...[...corrected.values()]
-      .filter(({ _id }) => _id !== inForm && !waiting.has(_id) && idTime(_id) <= told)
+      .filter(({ _id }) => _id !== inForm && !waiting.has(_id) && idTime(_id) <= stockTold)
       .map(work => takenBy(withWaiting(work._id, work), card, density) - takenBy(work, card, density)),
   ]
   return taken.reduce((sum, amount) => sum + amount, 0)

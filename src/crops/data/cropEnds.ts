@@ -79,8 +79,9 @@ export const restOf = (parts: readonly [unknown, number][]): number =>
   sumOfShares(parts) > 1 - TRACE ? 0 : 1 - sumOfShares(parts)
 
 /**
- * Of the parts of a field the one that has as many hectares as were worked, else all of them. Of two halves it is the one
- * that is sown first; of those that were sown by then nobody knows which, and each has its share.
+ * Of the parts of a field the one that has as many hectares as were worked: it has the whole work. Where several have as many, the
+ * first shares it evenly with those others that were sown by then, as nobody knows which of them it was. None has it if it was on
+ * the land beside them. In any other case all have it, with their shares of the field.
  */
 export function ofHectares<T>(
   parts: [T, number][],

@@ -94,9 +94,9 @@ interface Joining {
 }
 
 /** How a field was made, and all others that were made with land of the same fields: these may have given pieces to several. */
-function joiningsWith(made: string): Joining[] {
+function joiningsWith(joined: string): Joining[] {
   const found: Joining[] = []
-  const all = new Set([made])
+  const all = new Set([joined])
   // a set goes on to what is added meanwhile
   for (const made of all) {
     const became = Fields.find(ownedWhere({ joined_into: made }), { fields: LINKED }).fetch()
@@ -119,17 +119,18 @@ function endedWith(field: Linked, next: readonly Linked[]): { wholes: string[]; 
   const joined = joinedFieldOf(field, next)
   if (!joined) return alone
   const joinings = joiningsWith(joined)
-  const isThere = ({ made, parts }: Joining) =>
+  // the joined field itself is archived: else this one could not be opened again
+  const isStillThere = ({ made, parts }: Joining) =>
     parts.some(({ archived }) => !archived) ||
     (made !== joined && !Fields.findOne(owned(made), { fields: LINKED })?.archived)
-  if (joinings.some(isThere)) return alone
+  if (joinings.some(isStillThere)) return alone
   return {
     wholes: [...new Set(joinings.flatMap(({ became }) => became.map(uncutFieldOf)))],
     next: [...next, ...joinings.flatMap(({ parts }) => parts)],
   }
 }
 
-/** All parts of the fields that pieces were cut off, with these. */
+/** All that fields became when these pieces were cut off them: the pieces themselves, and what was left. */
 function dividedWith(pieces: readonly Linked[]): Linked[] {
   if (!pieces.length) return []
   const divisions = pieces.map(({ previous_field_id, valid_from }) => ({ previous_field_id, valid_from }))

@@ -56,8 +56,8 @@ function once<M extends Member>(members: readonly M[]): M[] {
 }
 
 /**
- * Whether the group had these fields only between two changes of one day, and nothing was entered meanwhile that belongs to the
- * list of then: a large group that is put right again and again would keep hundreds of long lists.
+ * Whether the group has had its present fields only since another change of the same day, and nothing was entered meanwhile that
+ * belongs to them: a large group that is put right again and again would keep hundreds of long lists.
  */
 function isPassing(group: FieldsGroup, members: readonly Member[], now: Date): boolean {
   const { _id, land_areas, former = [] } = group

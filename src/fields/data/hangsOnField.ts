@@ -54,6 +54,7 @@ interface Corrected extends Correction {
   now: Field
 }
 
+/** Changes a record after `what` has become of its field. `all` are the records that hang there, as they were before. */
 type Told<W, D = unknown> = (record: D, what: W, all: readonly D[]) => void
 
 interface Hanging<D> {
@@ -91,8 +92,8 @@ interface Entered {
 }
 
 /**
- * Of one field. Everybody waits while they are changed in one transaction, up to some seconds for so many. No field has as many
- * in ten years, unless somebody writes them down to that end.
+ * How much may hang on one field. Everybody waits while it is changed in one transaction, up to some seconds for so many records.
+ * No field has as many in ten years, unless somebody writes them down to that end.
  */
 const MOST = { records: 5000, characters: 20_000_000 }
 

@@ -43,7 +43,7 @@ import {
 
 const isDone = ({ valid_to }: FieldCrop, at: Date) => !!valid_to && valid_to <= at
 
-/** What was on the whole field still is. */
+/** The record once its field's hectares are corrected: what was for the whole field still is. */
 function keepWhole<M extends { covered_area?: number | undefined }>(record: M, { field, size }: Correction): M {
   const { covered_area } = record
   if (covered_area === undefined || !field.size) return record
@@ -53,15 +53,15 @@ function keepWhole<M extends { covered_area?: number | undefined }>(record: M, {
   return { ...record, covered_area: isOther ? Math.max(size, covered_area) : size }
 }
 
-/** There a crop stays on record, though it has had no time of its own. */
+/** Whether a crop begins on land for an instant: it stays on record there, though it has had no time of its own. */
 function wasForAnInstant({ land_area_id = '', valid_from }: FieldCrop, at: Date): boolean {
   const field = Fields.findOne(owned(land_area_id), withoutOutline)
   return !!field && isForAnInstant(field) && same(valid_from, at)
 }
 
 /**
- * What the old land keeps of a crop that goes on. What was only planned has never been there. A crop of one summer still
- * counts in that, though its day of harvest is no longer known here.
+ * What changes in a crop's record on the old land once the crop goes on elsewhere. One that was only planned has never been there.
+ * A crop of one summer still counts in that, though its day of harvest is no longer known here.
  */
 const left = (crop: FieldCrop, at: Date): Partial<FieldCrop> =>
   crop.valid_from < at || wasForAnInstant(crop, at)
@@ -70,7 +70,7 @@ const left = (crop: FieldCrop, at: Date): Partial<FieldCrop> =>
 const leave = (crop: FieldCrop, at: Date) =>
   FieldCrops.update(withParts(crop), { $set: left(crop, at) }, { multi: true })
 
-/** It never left the old land, and has the end that it has by now. */
+/** The crop goes on as if it had never left its field, until the end that it was given on what the field had become. */
 function growAgain(crop: FieldCrop, { valid_to }: Pick<FieldCrop, 'valid_to'>): void {
   const end = valid_to ? { $set: { passed_on: false, valid_to } } : undefined
   const open = { $set: { passed_on: false }, $unset: { valid_to: true } }
@@ -78,8 +78,8 @@ function growAgain(crop: FieldCrop, { valid_to }: Pick<FieldCrop, 'valid_to'>): 
 }
 
 /**
- * The crop with the hectares that it had when its field was divided or joined: one that was entered for all of the field has
- * left theirs to those on a part of it.
+ * The crop with the hectares that it had when its field was divided or joined: one that was entered for all of the field had what
+ * the crops on a part of it left.
  */
 function besideOthers(crop: FieldCrop, crops: readonly FieldCrop[], at: Date): FieldCrop {
   const field = Fields.findOne(owned(crop.land_area_id ?? []))
@@ -121,13 +121,19 @@ function isSecondEntry(crop: FieldCrop, crops: readonly FieldCrop[], at: Date): 
 const drop = (crop: FieldCrop, archived: Date) =>
   FieldCrops.update(withParts(crop), { $set: { archived } }, { multi: true })
 
-/** A crop of an ended field may have been put right since that was `told`. What it has only since it is back was not there. */
+/**
+ * Whether a crop was on its field when that became others, which somebody wrote down at `told`. Its record may have been put right
+ * since; one that was entered only once the field was back doesn't count.
+ */
 function wasThere({ created, land_area_id = '' }: FieldCrop, told: Date): boolean {
   const returned = Fields.findOne(owned(land_area_id), withoutOutline)?.returned
   return !returned || returned < told || created < returned
 }
 
-/** Whether a crop came to what fields have been `since` with land of others alone, which are not back with them. */
+/**
+ * Whether a crop came to what fields had become (`since`) only from others that were joined with them, and not from those that are
+ * back (`wholes`).
+ */
 function cameWithOther(crop: FieldCrop, wholes: readonly Plot[], since: readonly Plot[]): boolean {
   const isOn = (land: readonly Plot[]) => land.some(({ _id }) => _id === crop.land_area_id)
   if (!isOn(since)) return !isOn(wholes)
@@ -135,7 +141,7 @@ function cameWithOther(crop: FieldCrop, wholes: readonly Plot[], since: readonly
   return former.length > 0 && former.every(each => cameWithOther(each, wholes, since))
 }
 
-/** Whether a crop on what the fields had become is for them. */
+/** Whether a crop on what the fields had become is for them, now that they are back. */
 const isForThem = (crop: FieldCrop, { wholes, parts, meanwhile }: Return): boolean =>
   // what went on has a record on the land where it went, and what a group grew is the group's again
   (parts.some(({ _id }) => _id === crop.land_area_id) || !(crop.passed_on || isKeptFromGroup(crop))) &&
@@ -176,7 +182,8 @@ function hectaresBack(
 type CropBack = { stayed: FieldCrop } | { stayed?: undefined; begun: Partial<FieldCrop>; hectares: number | undefined }
 
 /**
- * What a field that is there again has of a crop which stands on what it had become; nothing where it has that already.
+ * What a field that is there again has of a crop which stands on what it had become; nothing where it has that already, or the crop
+ * is not for it.
  *
  * A of 6 ha with wheat and B of 4 ha with barley had become one field, and are there again. A's own record of wheat has `stayed`
  * and goes on. Barley is not for A. Of mustard that was sown on the joined field since, A has a new record, with its 6 of 10 ha.
@@ -188,6 +195,7 @@ function cropBack(crop: FieldCrop, what: Return): CropBack | undefined {
   // of one that all parts have, the first speaks for all
   if (now.find(each => isForThem(each, what))?._id !== crop._id) return undefined
 
+  // a crop that was only planned was archived as its field became others
   const before = sameHarvestOn(wholes, crop, what).filter(other =>
     other.archived
       ? other.created < told && other.archived >= at
@@ -383,7 +391,7 @@ hangsOnField({
     const wasMember = (id: string) => before.some(member => member.land_area_id === id)
     const isChanged = !!group.former?.some(({ until, edited }) => edited && until > what.at)
     const isAmong = (fields: readonly Plot[], id: string) => fields.some(({ _id }) => _id === id)
-    /** What the group has only as land of another member, which is not back, waits for that. */
+    /** Whether the group has a field only for land that another member gave to it: until that one is back, the field waits. */
     function isOfOther({ land_area_id }: Member): boolean {
       if (!isAmong(what.parts, land_area_id)) return false
       const givers = Fields.find(ownedWhere({ joined_into: land_area_id }), withoutOutline)

@@ -15,8 +15,8 @@ function dayOfWork({ from_date, to_date, planned, done }: Activity): Date {
   return !written || (planned && !done && written < now) ? now : written
 }
 
-/** The block may be younger than the work on its land, which was there before if no other field had it. */
-function thereSince(day: Date, made: Field, worked: Field): void {
+/** Lets a field begin with the first work on its land, if no other one had that then: its block may be younger than the work. */
+function beginWithWork(day: Date, made: Field, worked: Field): void {
   const isYounger = !!made.parcel?.IDPARCELA && !made.valid_to && made.valid_from > day
   const valid_from = startOfDay(day)
   if (isYounger && !landBelow(made, valid_from, undefined, [worked._id]).length)
@@ -57,7 +57,7 @@ answer(moveActivitiesToBiggestEagri, async id => {
     transact(() => {
       for (const { _id } of portion) {
         const made = Fields.findOne(ownedAlive(_id))
-        if (made) thereSince(first, made, field)
+        if (made) beginWithWork(first, made, field)
       }
     })
   let moved = 0

@@ -122,13 +122,13 @@ interface Sold {
   place: number
   /** Its work has burned what it filled up until then. */
   until: number
-  /** Nobody has changed it any more after that; without it the machine has been here until now. */
+  /** When it left the farm: nobody has changed it any more after that. Where that isn't known, it counts as here until now. */
   left: number | undefined
 }
 
 /**
- * What is no longer at the farm keeps what its work has burned. What else it filled up until it left is its, too, as long as
- * nobody else has its key.
+ * Tells by its keys which machine a filling was for. One that is no longer at the farm keeps what its work has burned. What else it
+ * filled up until it left is its, too, as long as no other has its key.
  */
 function machinesByKey(company_id: string) {
   const keyed = new Map<string, { machine: Machine; place: number }[]>()

@@ -270,7 +270,7 @@ const isOfGroup = ({ land_areas = [] }: Doing, { field, crop }: Growing): boolea
       land_area_id === field._id && !!group && group === crop.land_areas_group_id,
   )
 
-/** What of a work on so much of the field was on each of its parts; forms name the first crop, so the one with most. */
+/** What of a work on so much of the field was on each of its parts, the most first: forms name the first crop. */
 function workedParts(parts: PartOfField[], work: Doing, worked: number | undefined): ShareOfWork[] {
   const day = dayOf(work.from_date)
   const isChosen = ({ growing }: Stand) => isOfGroup(work, growing)
@@ -286,6 +286,9 @@ function workedParts(parts: PartOfField[], work: Doing, worked: number | undefin
  * Where crops side by side were sown on less than they have by their entries, the land between them is nobody's: a work is for
  * the crop that was sown on as many hectares, else for all of them, and on the bare land only with what they leave of it. Nothing
  * where there is no such land.
+ *
+ * Of 10 ha beet was entered for 6 and sown on 5, and rye was entered for 4 and sown on 3. Work on 5 or 6 ha was for the beet, on 3
+ * or 4 ha for the rye, on 8 ha for both.
  */
 function besideBareLand(
   parts: PartOfField[],
@@ -441,6 +444,7 @@ const shareWorked = ({ field }: Pick<Ground, 'field'>, activity: Activity) =>
  */
 function partFor(parts: PartOfField[], work: Doing, worked: number): Stand | string | undefined {
   const [[stand, part] = [BARE, 1] as const, ...others] = workedParts(parts, work, worked)
+  // where there are several crops, each may have been worked by itself instead
   if (parts.length && Math.abs(worked - 1) < TRACE) return parts.length > 1 ? ALL_OVER : 'all'
   return others.length || part < 1 ? undefined : stand
 }

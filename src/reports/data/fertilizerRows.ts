@@ -70,7 +70,7 @@ export interface FertilizerReportRow extends CropRow, NitrogenLimit {
   catchCrop: boolean
   /** Something was spread whose nitrogen nobody can tell: the crop got more than the sums say. */
   isIncomplete?: true
-  /** When that was, of works that aren't listed: manure of last autumn is in no line of this year. */
+  /** When works spread such a thing that aren't listed: manure of last autumn is in no line of this year. */
   uncounted?: Date[]
   activities: FertilizerActivityRow[]
 }
@@ -131,7 +131,7 @@ const mayHoldNitrogen = ({ inputType, rates, dose }: FertilizerInputRow) =>
 /**
  * The balance of a crop from all the works that count for it. `shown` says which of them are listed: whatever period
  * and filters a reader has chosen, the sums and the limit stay those of the whole harvest. Of the others `named` says which
- * he may know of, where their nitrogen is missing in the sums.
+ * he may know of: he is told when these were, if their nitrogen is missing in the sums.
  */
 export function createReportRow(
   place: FieldAndCrop,
@@ -168,10 +168,10 @@ export function createReportRow(
     })
   const all = [...fertilised, ...grazed]
 
-  const uncounted = new Set(all.flatMap(({ row, counts, isUnknown }) => (counts && isUnknown ? row.activity_id : [])))
+  const incomplete = new Set(all.flatMap(({ row, counts, isUnknown }) => (counts && isUnknown ? row.activity_id : [])))
   const shownIds = new Set(works.filter(work => shown(work.activity)).map(work => work.activity._id))
   const isNamed = ({ activity }: ActivityShare) =>
-    uncounted.has(activity._id) && !shownIds.has(activity._id) && named(activity)
+    incomplete.has(activity._id) && !shownIds.has(activity._id) && named(activity)
   const unlisted = works.filter(isNamed).map(({ activity }) => activity.from_date)
   const balance = balanceOf(all)
   return {
@@ -179,7 +179,7 @@ export function createReportRow(
     ...balance,
     ...(sown.share < 1 && { partSown: sown.share }),
     catchCrop,
-    ...(uncounted.size && { isIncomplete: true as const }),
+    ...(incomplete.size && { isIncomplete: true as const }),
     ...(unlisted.length && { uncounted: unlisted }),
     activities: all.flatMap(({ row }) => (shownIds.has(row.activity_id) ? row : [])),
     ...limitOf(place, balance.limitN, registers),

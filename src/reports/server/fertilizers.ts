@@ -201,6 +201,7 @@ async function cropsReport(
     const [former] = field ? formerlyFor(work, field, covered) : []
     if (former) return balance(former[0])
     if (written && covered) {
+      // it was placed among its other goes, and the form tells of the crop that has most of it
       const partOf = ({ works }: Stand) => works.find(({ activity }) => activity === written)?.part ?? 0
       const parts = standsFor(standsOn(fieldId), work).map(([stand]) => ({ stand, part: partOf(stand) }))
       const [most] = parts.toSorted((one, other) => other.part - one.part)

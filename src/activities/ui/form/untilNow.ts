@@ -13,18 +13,22 @@ import { useDriversDays } from './driversDays.ts'
 const LOOKING_UP_MS = 3000
 
 /**
- * Most work is written down as soon as it is done: then one tap says when it was, or its length alone. Nobody has chosen
- * these times, so they go by whoever turns out to have done it; one that was typed since stays.
+ * Most work is written down as soon as it is done: then one tap says that it ended now, or somebody tells its length alone. Nobody
+ * has chosen the hours that follow from that, so they move beside the other works of whoever turns out to have done it, and `moved`
+ * is called with the new start. What was typed stays.
  */
 export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => void) {
-  /** By the one tap, in which record. */
+  /** The times that the one tap has filled in, and `of` which record. */
   const filled = shallowRef<{ of: string | undefined; from: Date; to: Date }>()
   const isFilledIn = () => {
     const { _id, from_date, to_date } = editedActivity()
     const { of, from, to } = filled.value ?? {}
     return _id === of && !!from && +from === Number(from_date) && Number(to) === Number(to_date)
   }
-  /** By when the work was done whose length alone is told: it lies beside the others of that day. */
+  /**
+   * Where the length alone is told, the moment or the day by which the work was done: the other works around that say which hours
+   * are free.
+   */
   const countedBack = () => {
     const { told, ...work } = editedActivity()
     // nobody is kept busy by a herd
@@ -36,12 +40,13 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     () => (isUntimed() || isFilledIn() || countedBack() ? person() : undefined),
     () => toDate(countedBack()),
   )
+  /** The other works of the same person around that day; nothing until they are known. */
   const works = computed(() => {
     const { people, works } = days.value ?? {}
     const { _id: own } = editedActivity()
     return people === person() ? works?.filter(({ _id }) => !own || _id !== own) : undefined
   })
-  /** Nothing is carted before it is harvested. */
+  /** When the harvest of these fields began, for a work that carts: nothing is carted before it is harvested. */
   function harvestedFrom(): Date | undefined {
     const { activity_type, land_areas = [] } = editedActivity()
     if (activity_type !== ActivityType.MOVING) return undefined
@@ -53,16 +58,18 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     )
     return harvests.map(({ from_date }) => from_date).sort((one, other) => +one - +other)[0]
   }
+  /** Notes what is told of the time of the work, with the hours that follow from it. */
   function put(told: ToldTime) {
     Object.assign(editedActivity(), { told, ...timesTold(told, editedActivity(), works.value, harvestedFrom()) })
   }
-  /** What somebody has told himself stays as it is. */
+  /** Beginning, end and length, as far as somebody has told them. */
   const said = () => factsOf(editedActivity().told ?? { facts: [] })
+  /** Puts down what the one tap says: the work ended then, and most likely began at `start`. */
   function putUntil(end: Date, start: Date) {
     put({ came: { from_date: start, to_date: end }, as: 'planned', at: end, facts: [['end', end]] })
     filled.value = { of: editedActivity()._id, from: start, to: end }
   }
-  /** Whose work is being stored with the times that stand there. */
+  /** The person whose work is being stored: its times stay as they are shown. */
   let placedFor: string | undefined
   /** Says one thing of the time of the work, and puts down what follows. */
   function tell(...fact: Parameters<typeof withFact>[1]) {
@@ -72,25 +79,26 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     placedFor = undefined
     put(withFact(toldSoFar(work, stateOf('activitiesStore').began?.stored), fact, work))
   }
-  watch(works, known => {
+  watch(works, others => {
     const { told, from_date: before } = editedActivity()
     // whoever names another driver after a refusal, and the first one again, has that one's times again too
     if (placedFor !== person()) placedFor = undefined
-    if (!known || !told || placedFor) return
+    if (!others || !told || placedFor) return
     if (countedBack()) put(told)
     else if (isFilledIn()) {
       const { from, to } = filled.value!
-      const start = usualStart(known, to)
+      const start = usualStart(others, to)
       // whoever was busy all the time is told so beside the button that saves
       if (+start !== +from && start < to) putUntil(to, start)
     }
     const { from_date: start } = editedActivity()
     if (start && +start !== Number(before)) moved(start)
   })
-  /** Whoever goes to another page doesn't wait for it any more. */
+  /** Ends the waiting in `placed`, also for whoever goes to another page. */
   let leave = () => {}
   onScopeDispose(() => leave())
   return {
+    /** When the work most likely began, for the one tap that says that it ended now; nothing where that can't be offered. */
     offered: computed(() => {
       const now = new Date()
       if (!isUntimed()) return undefined

@@ -190,9 +190,9 @@ function cropAreas(work: Activity): ItemMove['crop_areas'] {
   const areas = new Map<string, { crop_id: string; crop_name: string; covered_area: number }>()
   const { land_areas = [] } = work
   const fieldIds = land_areas.map(area => area.land_area_id)
-  const taken = takesCrop(work.activity_type) && cropsDuring(work, fieldIds)
+  const cropTakenFrom = takesCrop(work.activity_type) && cropsDuring(work, fieldIds)
   const cropsOn = (id: string, hectares: number): [crop: FieldCrop | undefined, part: number][] =>
-    taken ? [[taken(id), 1]] : cropsWorked(work, id, hectares)
+    cropTakenFrom ? [[cropTakenFrom(id), 1]] : cropsWorked(work, id, hectares)
   const met = new Set<string>()
   for (const { land_area_id, covered_area } of land_areas) {
     if (covered_area === undefined || met.has(land_area_id)) continue
