@@ -78,6 +78,8 @@ const { selector: selectors } = fc.letrec<{ selector: Selector }>(again => ({
     fc.record({ doses: fc.record({ $elemMatch: fc.record({ crop: texts, amount: numbers }) }) }),
     fc.record({ tags: fc.record({ $all: fc.array(texts, { minLength: 1, maxLength: 2 }) }) }),
     fc.tuple(again('selector'), again('selector')).map(([a, b]) => ({ ...a, ...b })),
+    // what several own, of some days
+    fc.record({ $or: fc.array(fc.record({ company: texts }), { minLength: 1 }), when: fc.record({ $gte: dates }) }),
     ...['$and', '$or', '$nor'].map(key =>
       fc.array(again('selector'), { minLength: 1, maxLength: 3 }).map(parts => ({ [key]: parts })),
     ),

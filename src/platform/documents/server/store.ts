@@ -239,6 +239,23 @@ function openTable(
     return told => ({ ...told, text: `+place IN (${places}) AND ${told.text}`, args: [listed, ...told.args] })
   }
 
+  /**
+   * `{ $or: [{ user: 'a' }, { company: 'b' }], day: { $gt: 5 } }`: an index tells the days of each owner's documents. SQL itself
+   * would look into all of them. What is asked beside that, an index doesn't know.
+   */
+  function placesOfOwners(selector: Selector): Where | undefined {
+    const asked = new Set(conditions(selector).flatMap(Object.keys))
+    const path = [...asked].find(each => asked.size === 2 && alternatives(selector, { [each]: 1 }).owners)
+    if (!path) return undefined
+    const { owners = [], rest } = alternatives(selector, { [path]: 1 })
+    const parts = owners.map(owner => where({ $and: [owner, ...rest] }, kinds))
+    return {
+      text: parts.map(({ text }) => `SELECT place FROM ${table} WHERE ${text}`).join(' UNION '),
+      args: parts.flatMap(({ args }) => args),
+      exact: parts.every(({ exact }) => exact),
+    }
+  }
+
   /** `{ company: 'b', day: { $gt: 5 } }`: one index will do, and SQL finds it. */
   const whole = ({ selector }: Question): Where => where(selector, kinds)
 
@@ -264,6 +281,9 @@ function openTable(
   return {
     find,
     count(selector, hasRoom) {
+      const places = placesOfOwners(selector)
+      if (places?.exact)
+        return Number(prepared(`SELECT count(*) AS count FROM (${places.text})`).get(...places.args)!.count)
       const { text, args, exact } = where(selector, kinds)
       if (!exact) return find(selector, {}, hasRoom).length
       return Number(prepared(`SELECT count(*) AS count FROM ${table} WHERE ${text}`).get(...args)!.count)
