@@ -52,7 +52,12 @@ export interface CropOfSowing extends CropChange<FieldCrop> {
   /** The crop that was sown; none where another one only makes way for it. */
   sown?: string | undefined
 }
-type Grown = FieldCrop & { sown?: Date | undefined; begun?: Date | undefined; share?: number | undefined }
+type Grown = FieldCrop & {
+  sown?: Date | undefined
+  sownShare?: number | undefined
+  begun?: Date | undefined
+  share?: number | undefined
+}
 type Work = Readonly<
   Pick<Activity, '_id' | 'activity_type' | 'from_date' | 'to_date' | 'land_areas' | 'inputs' | 'activity_data'>
 >
@@ -188,12 +193,18 @@ function cropOfSowing(
         work.to_date >= addDays(begun, -HARVESTED) &&
         areasOn(work, land).length,
     )
+    /** All works that have sown the same there: one field may take several days. */
+    const sownAs = ({ crop_id, day }: Pick<Sowing, 'crop_id' | 'day'>) => sownSince(crop_id, addDays(day, -BEGUN), own)
+    const hectaresOf = (sown: readonly Work[]) => hectaresOn(sown, own)
     return {
       shareOf,
-      /** All works that have sown the same there: one field may take several days. */
-      sownAs: ({ crop_id, day }: Sowing) => sownSince(crop_id, addDays(day, -BEGUN), own),
-      hectaresOf: (sown: readonly Work[]) => hectaresOn(sown, own),
-      recorded: cropsOn(field, former, own).map(crop => ({ ...crop, sown: sownOn(crop) })),
+      sownAs,
+      hectaresOf,
+      recorded: cropsOn(field, former, own).map(crop => ({
+        ...crop,
+        sown: sownOn(crop),
+        sownShare: shareOf(hectaresOf(sownAs({ ...crop, day: crop.valid_from }))),
+      })),
       harvests: harvests.map(work => ({ ...work, ...broughtBy(work), share: shareOf(hectaresOn([work], land)) })),
     }
   }

@@ -100,15 +100,19 @@ const crops = {
   currants: ['405', 'Rybíz'],
 } as const
 type Crop = keyof typeof crops
-/** "rape 2025-09-05 2026-08-31", without an end as well, and with its share of the field, and the day of a known sowing. */
+/**
+ * "rape 2025-09-05 2026-08-31", without an end as well, and with its share of the field, the day of a known sowing, and how much
+ * that was on.
+ */
 function told(text: string) {
-  const [crop, from, to, share, sown] = text.split(' ') as [Crop, string, string?, string?, string?]
+  const [crop, from, to, share, sown, sownShare] = text.split(' ') as [Crop, string, ...(string | undefined)[]]
   const [crop_id, crop_name] = crops[crop]
   return {
     ...grown(crop_id, from, to),
     crop_name,
     ...(share && { share: Number(share) }),
     ...(sown && { sown: new Date(sown) }),
+    ...(sownShare && { sownShare: Number(sownShare) }),
   }
 }
 const sowingOf = (text: string, share?: number) => {
@@ -422,6 +426,10 @@ test.each([
   ['barley 2026-03-20', 0.6, 'wheat 2025-10-05 2026-08-31', [], '2026-03-20 2026-12-31 beside'],
   ['barley 2026-09-28', 0.4, 'wheat 2026-09-25 2027-08-31', [], '2026-09-28 2027-08-31 beside'],
   ['wheat 2026-09-25', 0.6, 'barley 2026-09-28 2027-08-31 0.4 2026-09-28', [], '2026-09-25 2027-08-31 beside'],
+  ['wheat 2026-09-25', 0.3, 'barley 2027-03-25 2027-12-31  2027-03-25 0.7', [], '2026-09-25 2027-08-31 beside'],
+  ['wheat 2026-09-25', 0.3, 'barley 2027-03-25 2027-12-31  2027-03-25 1', [], '2026-09-25 2027-03-24'],
+  ['peas 2026-03-20', 0.3, 'barley 2026-03-25 2026-12-31  2026-03-25 0.7', [], '2026-03-20 2026-12-31 beside'],
+  ['barley 2026-03-20', 0.4, 'mustard 2026-08-10 2026-12-31  2026-08-10 0.4', [], '2026-03-20 2026-08-09'],
   ['emmer 2026-09-25', 0.6, 'barley 2027-01-01 2027-12-31', [], '2026-09-25 2027-08-31 beside'],
   ['spelt 2026-09-25', 0.6, 'barley 2027-03-15 2027-08-15', [], '2026-09-25 2027-08-31 beside'],
   ['barley 2026-03-20', 0.4, 'mustard 2026-08-10 2026-12-31', [], '2026-03-20 2026-08-09'],

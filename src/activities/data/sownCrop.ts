@@ -41,6 +41,8 @@ type Recorded = Pick<FieldCrop, 'crop_id' | 'crop_name' | 'valid_from' | 'valid_
   share?: number | undefined
   /** The day of its sowing, where somebody has written that down. */
   sown?: Date | undefined
+  /** How much of its field it was sown on, though it may be recorded for all of that. */
+  sownShare?: number | undefined
   /** What else the mixture is of that it stands for. */
   crops?: readonly { crop_id?: unknown }[] | undefined
 }
@@ -101,9 +103,17 @@ function growsUnder(crop: Recorded, sowing: Sowing): boolean {
   return isCover && isOfHarvest && isThere && isBelow && staysForYears(crop.crop_id) && !isOfGroup(crop)
 }
 
+/** Whether a later crop was sown while this one still grew, and both fit on the field: each has its own part. */
+const wasSownBeside = ({ valid_from, sownShare: share }: Recorded, sowing: Sowing): boolean =>
+  valid_from < instantAt(yearOf(leavesField(sowing.day, sowing.crop_name)), 7) && areBeside({ share }, sowing)
+
 /** Whether a crop begins later, on the same land, and not only in a plan for the time of the sown one. */
 const isAfter = (crop: Recorded, sowing: Sowing): boolean =>
-  isLater(crop, sowing) && !isUnderOthers(crop, sowing) && !areBeside(crop, sowing) && !isForYear(crop, sowing)
+  isLater(crop, sowing) &&
+  !isUnderOthers(crop, sowing) &&
+  !areBeside(crop, sowing) &&
+  !wasSownBeside(crop, sowing) &&
+  !isForYear(crop, sowing)
 
 /** Its last day there: it makes way for what begins later. Clover and grass stand until then. */
 function lastDayOfSown(sowing: Sowing, recorded: readonly Recorded[]): Date | undefined {

@@ -281,6 +281,14 @@ const planBarley = (fieldId: string) =>
     valid_to: new Date('2026-12-31T00:00'),
   })
 
+test('of two sowings on parts of a field the earlier may be written down last', async () => {
+  const field = await tenHectares('Pozdní lán')
+  await record((await sow(field, 97, '2026-10-05', 6))!, 97)
+  await record((await sow(field, 105, '2026-09-25', 4))!, 105)
+  const barley = 'Ječmen ozimý 2026-10-05 2027-08-31'
+  expect(await crops(field)).toEqual([barley, 'Pšenice ozimá 2026-09-25 2027-08-31 4 ha'])
+})
+
 test('barley that was planned for the year goes once wheat and rape have been sown on all of its field', async () => {
   const field = await tenHectares('Na půl')
   await planBarley(field)
