@@ -101,6 +101,20 @@ function notDone(fields: readonly string[], done: ReadonlySet<string>, asked = n
   return open.filter(field => madeOf.get(field)?.some(former => notDoneBefore.has(former)) ?? true)
 }
 
+/** The fields of a plan that aren't done. One that was joined since may have been planned on a part alone, as it was a field then. */
+function leftIn(land_areas: Land | undefined, done: ReadonlySet<string>): string[] {
+  const planned = (land_areas ?? []).flatMap(({ land_area_id: field, joined = [] }) =>
+    field ? { field, parts: joined.length && !done.has(field) ? fieldsIn(joined) : [field] } : [],
+  )
+  const open = new Set(
+    notDone(
+      planned.flatMap(({ parts }) => parts),
+      done,
+    ),
+  )
+  return planned.flatMap(({ field, parts }) => (parts.some(part => open.has(part)) ? field : []))
+}
+
 /** Fields of a plan that whoever says that it is done has left out. */
 export function leftToDo(edits: ActivityEdits, stored: Activity | undefined): string[] {
   const { done, land_areas, before, opened } = edits
@@ -108,7 +122,7 @@ export function leftToDo(edits: ActivityEdits, stored: Activity | undefined): st
   const told = new Set(toldIn(edits))
   // a plan that turned out to be a drive has no fields at all
   if (!done || plan?.done !== false || !land_areas || !told.size) return []
-  return notDone(fieldsIn(before?.land_areas ?? plan.land_areas), told)
+  return leftIn((before?.land_areas ?? plan.land_areas) as Land, told)
 }
 
 /** The land of a work without what the farm had given up before its day. */
@@ -204,10 +218,10 @@ export function asFinished(edits: ActivityEdits, stored: Activity | undefined): 
 
 /** The part of a plan that is still to be done and has one of these fields, or what the office has made of it since. */
 const planWith = (finished: readonly string[], parts: readonly Activity[]): Activity | undefined =>
-  parts.find(({ done, land_areas }) => {
-    const fields = fieldsIn(land_areas)
-    return done === false && notDone(fields, new Set(finished)).length < fields.length
-  })
+  parts.find(
+    ({ done, land_areas }) =>
+      done === false && leftIn(land_areas, new Set(finished)).length < fieldsIn(land_areas).length,
+  )
 
 /** What somebody has done of the plan as he had `seen` it, told as a change of the `rest` that is left of it. */
 function finishedOf(rest: Activity, seen: Partial<Activity>, edits: ActivityEdits): ActivityEdits {

@@ -126,6 +126,19 @@ test.each<[string, () => Promise<unknown>, string, string?]>([
     'ac done, b done, d planned',
   ],
   [
+    'the office has joined a field meanwhile with one that was not planned',
+    async () => {
+      asUser(jana!.userId, () => {
+        Fields.insert({ _id: 'j', valid_from: day(4) })
+        for (const _id of 'do') Fields.insert({ _id, valid_from: day(1), valid_to: day(4), joined_into: 'j' })
+      })
+      const joined = { land_area_id: 'j', covered_area: 2, joined: on('d') }
+      await change(jana!, plan, { land_areas: [...on('abc'), joined] })
+      await finish(tomas!, Activities.findOne(plan._id)!, 'abcd')
+    },
+    'abcd done',
+  ],
+  [
     'the office has put its fields right in what somebody had done',
     async () => {
       await finish(tomas!, plan, 'ab')
