@@ -29,10 +29,32 @@ const isOther = (one: Work, other: Work) => (field: Said) => {
 }
 
 type Opened = Partial<Activity> | undefined
+
+/** Whether the fields of a plan are others than somebody saw only because their land has become these since. */
+function isSameLand(
+  { land_areas: now = [], former_land }: Partial<Activity>,
+  { land_areas: seen = [] }: Partial<Activity>,
+) {
+  if (!former_land) return false
+  const { before, since } = former_land
+  const saidOf = (areas: typeof before) => said.land_areas({ land_areas: areas as Activity['land_areas'] })
+  const isIn = (areas: typeof before) => (area: (typeof before)[number]) =>
+    areas.some(other => same(saidOf([other]), saidOf([area])))
+  const hectares = (areas: typeof before) => areas.reduce((sum, { covered_area = 0 }) => sum + covered_area, 0)
+  return (
+    same(saidOf(now), saidOf(since)) &&
+    before.every(isIn(seen)) &&
+    seen.every(area => isIn(before)(area) || isIn(now)(area)) &&
+    Math.abs(hectares(now) - hectares(seen)) < 0.01
+  )
+}
+
 /** What has been changed in a plan since somebody opened it who says by now that it is done. */
 export const changedInFinished = (stored: Work, opened: Opened, before: Work, { done }: Work): readonly Said[] =>
   opened?.done === false && 'done' in before && done !== false
-    ? SAID.filter(field => !(field in before)).filter(isOther(stored, opened))
+    ? SAID.filter(field => !(field in before))
+        .filter(isOther(stored, opened))
+        .filter(field => field !== 'land_areas' || !isSameLand(stored, opened))
     : []
 
 /** Stands for what a plan had where a work has taken its place: equal to nothing that is stored. */

@@ -126,6 +126,17 @@ test.each<[string, () => Promise<unknown>, string, string?]>([
     'ac done, b done, d planned',
   ],
   [
+    'one of its fields has been divided meanwhile, and he saw it whole',
+    async () => {
+      const halves = [...'xy'].map(land_area_id => ({ land_area_id, covered_area: 1 }))
+      const land_areas = [...halves, ...on('bcd')]
+      const former_land = { before: on('a'), since: land_areas }
+      asUser(jana!.userId, () => Activities.direct.update(plan._id, { $set: { land_areas, former_land } }))
+      await change(tomas!, plan, { done: true, from_date: day(4, 8), to_date: day(4, 9) })
+    },
+    'bcdxy done',
+  ],
+  [
     'the office has joined a field meanwhile with one that was not planned',
     async () => {
       asUser(jana!.userId, () => {
