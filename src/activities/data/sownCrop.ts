@@ -245,8 +245,11 @@ function fateOf(crop: Recorded, sowing: Sowing, harvests: readonly Reaping[]): F
   const { day, crop_id, crop_name } = sowing
   const { valid_from, valid_to: last } = crop
   const harvestYear = yearOf(leavesField(day, crop_name))
+  // durum on one half and winter wheat on the other are two crops
+  const hasOwnPart = !!crop.sown && areBeside({ share: crop.sownShare }, sowing)
   const isSame =
-    [crop, ...(crop.crops ?? [])].some(part => part.crop_id === crop_id) || isSameKind(crop_name, crop.crop_name)
+    [crop, ...(crop.crops ?? [])].some(part => part.crop_id === crop_id) ||
+    (!hasOwnPart && isSameKind(crop_name, crop.crop_name))
   // the same crop may have been there before: what is sown now is harvested in another year
   if ((isSame && (!last || yearOf(last) >= harvestYear)) || isPlanOf(crop, sowing)) return 'is that'
   if (isAfter(crop, sowing)) return isNext(crop, sowing) ? 'comes next' : 'holds the field'
@@ -349,6 +352,13 @@ export interface CropChange<C> {
    */
   under?: { crop: C; days: Days | undefined }[]
 }
+
+/** What ends a crop as it was asked about. One that has gone on with its land was told with its end there, which is not its own. */
+export const endedCrop = ({ crop, valid_to = null }: { crop: FieldCrop; valid_to?: Date | null | undefined }) => ({
+  _id: crop._id,
+  valid_to,
+  ...(!crop.passed_on && { before: { valid_to: crop.valid_to } }),
+})
 
 /** The last day of a crop once another one has these days. */
 const lastDayBeside = (crop: Recorded, days: Days | undefined): Date | undefined =>

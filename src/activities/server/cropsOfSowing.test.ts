@@ -13,6 +13,7 @@ import { type Client, testServer } from '../../platform/testing.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
 import { type CropOfSowing, cropsOfSowing } from '../data/cropsOfSowing.ts'
 import { sowingIn } from '../data/sowingIn.ts'
+import { endedCrop } from '../data/sownCrop.ts'
 import './index.ts'
 
 const names = { 96: 'Ječmen jarní', 105: 'Pšenice ozimá', 97: 'Ječmen ozimý', 260: 'Řepka ozimá', 93: 'Vojtěška setá' }
@@ -50,7 +51,7 @@ async function record({ fieldId, crop, days, hectares, ends }: CropOfSowing, cro
   for (const { crop: ended, valid_to } of ends)
     if (valid_to && valid_to < ended.valid_from)
       await jana.call(FieldCropsApi.removeFieldsCrop.name, { _id: ended._id })
-    else await jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, { _id: ended._id, valid_to })
+    else await jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, endedCrop({ crop: ended, valid_to }))
   await jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, {
     ...(crop ? { _id: crop._id } : { land_area_id: fieldId, crop_id: String(crop_id) }),
     valid_from: days!.valid_from,
@@ -103,6 +104,16 @@ test.each([
     'Ječmen jarní 2026-04-28 2026-12-31',
     'Vojtěška setá 2025-09-01 2026-04-27',
   ])
+})
+
+test('wheat ends for barley that is written down only once its land was measured anew', async () => {
+  const field = await tenHectares('Za stodolou')
+  await record((await sow(field, 105, '2025-09-25'))!, 105)
+  const resized = { _id: field, size: 8, since: at('2026-05-10') }
+  const { _id: now } = await jana.call<{ _id: string }>(fieldQuestions.resizeField.name, resized)
+  await record((await sow(field, 96, '2026-04-28'))!, 96)
+  expect(await crops(field)).toEqual(['Ječmen jarní 2026-04-28 2026-12-31', 'Pšenice ozimá 2025-09-25 2026-04-27'])
+  expect(await crops(now)).toEqual(['Ječmen jarní 2026-05-10 2026-12-31'])
 })
 
 test.each([

@@ -8,7 +8,7 @@ import { feedback } from '../../../widgets/offers.ts'
 import { ActivitiesApi, type Activity } from '../../data/activities.ts'
 import type { CropOfSowing, SowingOfWork } from '../../data/cropsOfSowing.ts'
 import { sowingIn } from '../../data/sowingIn.ts'
-import { isIntercrop } from '../../data/sownCrop.ts'
+import { endedCrop, isIntercrop } from '../../data/sownCrop.ts'
 import { answers } from '../../store/sownCrops.ts'
 import type { WorkingCopy } from '../../store/workingCopy.ts'
 
@@ -97,11 +97,12 @@ export function offerOfSowings(
       return isCorrected ? `${[...named].join(', ')}: ${line}` : `${line}: ${[...named].join(', ')}`
     })
     const record = (change: Change) => {
-      const ended = change.ends.map(({ crop: { _id, crop_id, valid_from, valid_to: before }, valid_to = null }) =>
-        valid_to && valid_to < valid_from
+      const ended = change.ends.map(end => {
+        const { _id, crop_id, valid_from } = end.crop
+        return end.valid_to && end.valid_to < valid_from
           ? FieldCropsApi.removeFieldsCrop.call({ _id, crop_id })
-          : FieldCropsApi.createOrUpdateFieldsCrop.call({ _id, valid_to, before: { valid_to: before } }),
-      )
+          : FieldCropsApi.createOrUpdateFieldsCrop.call(endedCrop(end))
+      })
       return Promise.all([...ended, recordOwn(change)])
     }
     async function recordOwn({ fieldId, crop, days, hectares, sowing }: Change) {
