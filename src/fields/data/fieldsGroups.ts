@@ -55,12 +55,17 @@ function once<M extends Member>(members: readonly M[]): M[] {
   return [...known.values()]
 }
 
+/** Lists that a group keeps of one day, whatever was entered between them. */
+const MOST_OF_DAY = 20
+
 /**
  * Whether the group has had its present fields only since another change of the same day, and nothing was entered meanwhile that
  * belongs to them: a large group that is put right again and again would keep hundreds of long lists.
  */
 function isPassing(group: FieldsGroup, members: readonly Member[], now: Date): boolean {
   const { _id, land_areas, former = [] } = group
+  const ofToday = former.filter(({ until, edited }) => edited && dayOf(until) === dayOf(now))
+  if (ofToday.length >= MOST_OF_DAY) return true
   const last = former.at(-1)
   if (!last?.edited || dayOf(last.until) !== dayOf(now)) return false
   const known = new Set(membersEver({ land_areas: [...members], former }).map(member => member.land_area_id))

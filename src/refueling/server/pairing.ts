@@ -27,12 +27,19 @@ export class Changes {
       let from = times[0]!
       times.forEach((time, i) => {
         const next = times[i + 1]
-        if (next !== undefined && next - time < MONTH) return
+        if (next !== undefined && next - time < MONTH && areFew(machineId, time, next)) return
         spreadFuel(machineId, new Date(from), new Date(time))
         from = next!
       })
     }
   }
+}
+
+/** What lies between two changes is as it was: where that is much, each of them is shared out alone. */
+const MOST_BETWEEN = 100
+function areFew(machineId: string, from: number, to: number): boolean {
+  const between = { 'machine._id': machineId, trans_date: { $gte: new Date(from), $lte: new Date(to) } }
+  return Refueling.find(between, { limit: MOST_BETWEEN + 1, fields: { _id: 1 } }).frozen().length <= MOST_BETWEEN
 }
 
 type Pair = Pick<Refuelling, 'machine' | 'user'>

@@ -26,37 +26,23 @@ const shifted = (time: Date, by: number) => new Date(time.getTime() + by)
 /** No machine fills up as often in some days: each of so many stands by itself. */
 const MOST_NEAR = 300
 
-/** Minutes between fillings of a machine that count as one at this time; none where the farm has set no pause. */
-function pauseAround(machine: Machine, ofMachine: Selector, from: Date, to: Date): number | undefined {
-  const { merge_transactions_threshold: minutes } =
-    Companies.findOne(machine.company_id)?.profile?.refueling_settings ?? {}
-  if (!minutes) return undefined
-  const near = { trans_date: { $gte: shifted(from, -3 * LONGEST), $lte: shifted(to, 3 * LONGEST) } }
-  const some = { limit: MOST_NEAR + 1, fields: { trans_date: 1 } } as const
-  return Refueling.find({ $and: [ofMachine, near] }, some).frozen().length > MOST_NEAR ? undefined : minutes
-}
-
 /**
  * The refills that a change between two times can have to do with, and the time of the one before them. Which fillings
  * count as one is decided by those of some days around them, so these are read too.
  */
 function refillsAround(machine: Machine, from: Date, to: Date) {
   const ofMachine = { 'machine._id': machine._id, status: STATUS.PAIRED, ...closesWork }
-  const minutes = pauseAround(machine, ofMachine, from, to)
+  const { merge_transactions_threshold: pause } =
+    Companies.findOne(machine.company_id)?.profile?.refueling_settings ?? {}
+  const near = pause ? fillingsNear(ofMachine, from, to, LONGEST) : undefined
+  const isMany =
+    !!near && Refueling.find(near, { limit: MOST_NEAR + 1, fields: { _id: 1 } }).frozen().length > MOST_NEAR
+  const minutes = isMany ? undefined : pause
   const reach = minutes ? LONGEST : 0
-  const next = (limit: Selector, order: 1 | -1) =>
-    Refueling.findOne({ ...ofMachine, trans_date: limit }, { sort: { trans_date: order }, fields: { trans_date: 1 } })
-  const first = next({ $lt: shifted(from, -3 * reach) }, -1)?.trans_date
-  const last = next({ $gt: shifted(to, 3 * reach) }, 1)?.trans_date
-  const read: Selector[] = [
-    ofMachine,
-    first ? { trans_date: { $gte: shifted(first, -3 * reach) } } : {},
-    last ? { trans_date: { $lte: shifted(last, 3 * reach) } } : {},
-  ]
-  const fillings = Refueling.find(
-    { $and: read },
-    { sort: { trans_date: 1, _id: 1 }, fields: { raw_data: 0, parsed_value: 0 } },
-  ).fetch()
+  const fillings = Refueling.find(minutes ? near! : fillingsNear(ofMachine, from, to, 0), {
+    sort: { trans_date: 1, _id: 1 },
+    fields: { raw_data: 0, parsed_value: 0 },
+  }).fetch()
   const refills = refillsOf(fillings, minutes)
 
   const [begin, end] = [shifted(from, -2 * reach), shifted(to, 2 * reach)]
@@ -64,6 +50,21 @@ function refillsAround(machine: Machine, from: Date, to: Date) {
   // the work until `to` may be closed by a refill long after it
   const until = refills.filter(({ at }) => at <= end).length + 1
   return { refills: refills.slice(before, until), since: refills[before - 1]?.at }
+}
+
+/** The fillings between two times and around them, and the next ones on both sides with those around these. */
+function fillingsNear(ofMachine: Selector, from: Date, to: Date, reach: number): Selector {
+  const next = (limit: Selector, order: 1 | -1) =>
+    Refueling.findOne({ ...ofMachine, trans_date: limit }, { sort: { trans_date: order }, fields: { trans_date: 1 } })
+  const first = next({ $lt: shifted(from, -3 * reach) }, -1)?.trans_date
+  const last = next({ $gt: shifted(to, 3 * reach) }, 1)?.trans_date
+  return {
+    $and: [
+      ofMachine,
+      first ? { trans_date: { $gte: shifted(first, -3 * reach) } } : {},
+      last ? { trans_date: { $lte: shifted(last, 3 * reach) } } : {},
+    ],
+  }
 }
 
 /** Shares out anew what the machine burned between two times, as its records stand now. */

@@ -3,6 +3,7 @@
 // has typed.
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
+import { addUnder } from '../../platform/data.ts'
 import { validityOf } from './agreements.ts'
 import {
   type Claim,
@@ -55,14 +56,16 @@ export function settle(leases: readonly LeasePayments[], to: Day): Claim[] {
     .sort((one, other) => (one.due === other.due ? 0 : one.due < other.due ? -1 : 1))
 
   for (const lease of leases) leaveRemoved(lease, claims)
+  const byLease = new Map<Rental, Claim[]>()
+  for (const claim of claims) addUnder(byLease, claim.rental, claim)
   const loose = leases
-    .flatMap(lease => looseMoney(lease, claims))
+    .flatMap(lease => looseMoney(lease, byLease.get(lease.rental) ?? []))
     .sort((one, other) => (one.day === other.day ? 0 : one.day < other.day ? -1 : 1))
   const [typed, sent] = [loose.filter(({ period }) => !period), loose.filter(({ period }) => period)]
   // what was sent for a month fits fewer claims than what was sent for a year
   for (const money of sent.sort((one, other) => other.period!.length - one.period!.length)) spend(money, claims)
   for (const money of typed) spend(money, claims)
-  for (const { rental: joint, heirs } of leases)
+  for (const { rental: joint, heirs } of leases.filter(lease => lease.heirs.size))
     for (const { rental: own } of leases)
       if (!joint.deleted && heirs.has(own._id) && joint.created < own.created) leaveToJoint(joint, own, claims)
   return claims.filter(({ due }) => due <= to).map(decided)
@@ -146,7 +149,7 @@ function looseMoney(lease: LeasePayments, claims: readonly Claim[]): Money[] {
       })),
     )
   const surplus = claims
-    .filter(claim => claim.rental === rental && claim.payment && surplusOf(claim) >= 1)
+    .filter(claim => claim.payment && surplusOf(claim) >= 1)
     .map(claim => ({
       lease,
       payment: claim.payment!,

@@ -113,6 +113,9 @@ function byOwner(leases: readonly Marked[]) {
 const firstDivided = ({ rental: one }: Marked, { rental: other }: Marked) =>
   Number(!one.former) - Number(!other.former) || +one.created - +other.created || (one._id < other._id ? -1 : 1)
 
+/** No family has as many leases of the same land: each of so many stands by itself. */
+const MOST_RELATED = 300
+
 /**
  * What was sent under leases that were deleted or divided since. It counts for the standing leases that took over their
  * people and land, each crown for one of them.
@@ -132,13 +135,14 @@ export function earlierLeases() {
     const heirs = new Map<string, Marked>()
     const sources = new Set<Marked>()
     const open: Marked[] = []
+    const isMany = () => heirs.size + sources.size > MOST_RELATED
     const addHeir = (lease: Marked) => {
-      if (heirs.has(lease.rental._id)) return
+      if (heirs.has(lease.rental._id) || isMany()) return
       heirs.set(lease.rental._id, lease)
       open.push(lease)
     }
     const addSource = (source: Marked) => {
-      if (sources.has(source)) return
+      if (sources.has(source) || isMany()) return
       sources.add(source)
       if (!source.rental.deleted) addHeir(marked(source.rental))
       for (const lease of standingOf(source)) if (isHeir(lease, source)) addHeir(lease)
@@ -148,6 +152,7 @@ export function earlierLeases() {
     if (rental.deleted) open.push(marked(rental))
     else addHeir(marked(rental))
     for (const lease of open) for (const source of earlierOf(lease)) if (isHeir(lease, source)) addSource(source)
+    if (isMany()) return { heirs: rental.deleted ? [] : [marked(rental)], sources: [] }
     return { heirs: [...heirs.values()].sort(firstDivided), sources: [...sources] }
   }
 

@@ -13,6 +13,9 @@ import { type ReminderEvent, Reminders, RemindersApi } from '../../data/reminder
 import { contextOf, type ReminderMail } from '../../data/reminderContexts.ts'
 import { nextSending, whyNever } from '../../data/sendingDates.ts'
 
+/** They move with their record, all at once. */
+const MOST_OF_ONE = 300
+
 type About = Pick<ReminderEvent, 'context' | 'context_id'>
 
 /** The record that it is about, which the caller must be allowed to see, or to change. */
@@ -57,7 +60,12 @@ answer(RemindersApi.submit, ({ _id, before, ...values }) =>
     const next_send_date = isPlanned ? stored.next_send_date : nextSending(wanted as ReminderEvent, since(stored?.sent))
     if (!isPlanned && !next_send_date) throw new Failure(422, whyNever(wanted))
     const whole = { ...wanted, next_send_date: next_send_date ?? null }
-    if (!stored) return Reminders.findOne(Reminders.insert(whole))!
+    if (!stored) {
+      const { context, context_id } = values
+      if (Reminders.find(ownedWhere({ context, context_id })).count() >= MOST_OF_ONE)
+        throw new Failure(413, 'notes.reminders.tooMany')
+      return Reminders.findOne(Reminders.insert(whole))!
+    }
     Reminders.update(stored._id, { $set: whole })
     return Reminders.findOne(stored._id)!
   }),
