@@ -28,7 +28,7 @@ import { idOrIds } from './ids.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
 import { fieldCorrected, fieldEnded, fieldReturned } from './hangsOnField.ts'
 import type { Land } from '../../core/data/geometry/shapes.ts'
-import { hectaresOf, measuredHectares, mustHaveLand, soundOutline } from './outlineCheck.ts'
+import { drawnHectares, hectaresOf, measuredHectares, mustHaveLand, soundOutline } from './outlineCheck.ts'
 import { EDIT_ACTIVITIES, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import { landUse, landUseOf, mayChooseLandUse } from './landUses.ts'
 import { leavingBlock, measuredByFarmer } from './pastLand.ts'
@@ -225,7 +225,7 @@ export const FieldsApi = {
       const block = EagriLandAreas.findEagriLandAreaByIDDPB(field.land_area?.IDDPB ?? '')
       // whoever has put a corner back has drawn nothing of his own
       const can_update = same(block?.polygon, outline)
-      const hectares = (can_update && block?.size) || measuredHectares(outline, size)
+      const hectares = drawnHectares(field, outline, (can_update && block?.size) || measuredHectares(outline, size))
       const edited = { ...measuredByFarmer(field, hectares), can_update }
       mustHaveLand(edited.size)
       Fields.change(ownedAlive(_id), { $set: { polygon: outline, ...edited, last_updated: new Date() } })

@@ -49,6 +49,21 @@ const positionsOf = ({ type, coordinates }: Land): Position[] =>
 export const storedHectares = (outline: Land): number => Math.round(hectares(outline) * 10_000) / 10_000
 
 /**
+ * Hectares of a field whose outline is drawn anew. One that was made in the list of its block has the outline of all the block
+ * but fewer hectares, and keeps these until somebody draws where its own border is.
+ */
+export function drawnHectares<G extends number | null | undefined>(
+  { polygon, size }: { polygon?: Land | undefined; size?: number | undefined },
+  drawn: Land,
+  told: G,
+): G | number {
+  if (!polygon || !size) return told
+  const before = storedHectares(polygon)
+  const isPart = size < before && mayBeOtherLand(before, size)
+  return isPart && !mayBeOtherLand(before, storedHectares(drawn)) ? size : told
+}
+
+/**
  * Hectares of a part that a field is divided into. A field made in the list of its block has the outline of all the block but
  * fewer hectares, and the part has as much of these as it has of the outline.
  */

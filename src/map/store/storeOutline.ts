@@ -1,7 +1,7 @@
 import { dayOf } from '../../core/data/dates.ts'
 import { type Land, TurfHelpers } from '../../core/data/geometry/index.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
-import { borneOut } from '../../fields/data/outlineCheck.ts'
+import { borneOut, drawnHectares } from '../../fields/data/outlineCheck.ts'
 import { mayBeOtherLand, type SizeMeaning } from '../../fields/data/sizeChange.ts'
 import { settleRefusal, stillRevocable } from '../../platform/browser.ts'
 import { type ChangedMeanwhile, type Failure, t } from '../../platform/data.ts'
@@ -30,8 +30,9 @@ export interface Outline {
  */
 export async function storeOutline(farm: FarmFields, outline: Outline): Promise<FieldOnMap | undefined> {
   const begin = stillRevocable()
-  const { field, polygon, size, before } = outline
-  const meaning = (outline.meaning ??= await meaningOf(farm, outline))
+  const { field, polygon, before } = outline
+  const size = before ? drawnHectares({ polygon: before, size: field.size }, polygon, outline.size) : outline.size
+  const meaning = (outline.meaning ??= await meaningOf(farm, { ...outline, size }))
   if (!meaning) return undefined
   // what is undefined would not arrive, and whoever draws the missing outline second would not be told of the first
   const began = { polygon: before ?? null } as { polygon: Land }
