@@ -24,15 +24,19 @@ function useFinger(): () => boolean {
   return () => isDown || Date.now() - lifted < AFTER_TAP_MS
 }
 
-/** Ids of the records that this page has changed: what somebody removes himself goes at once. */
-function useOwnDoing(): ReadonlySet<unknown> {
-  const own = new Set<unknown>()
-  const note = () => {
-    for (const { params, written = [] } of waitingChanges())
-      for (const id of [...idsIn(params[0]), ...written]) own.add(id)
+/** So long after a change the list tells of it. */
+const OWN_DOING_MS = 10_000
+
+/** Whether this page has just changed a record: what somebody removes himself goes at once. */
+function useOwnDoing(): (id: string) => boolean {
+  const own = new Map<unknown, number>()
+  function note() {
+    const waiting = new Set(waitingChanges().flatMap(({ params, written = [] }) => [...idsIn(params[0]), ...written]))
+    for (const [id, until] of own) if (until === Infinity && !waiting.has(id)) own.set(id, Date.now() + OWN_DOING_MS)
+    for (const id of waiting) own.set(id, Infinity)
   }
   watch(waitingChanges, note, { immediate: true, flush: 'sync' })
-  return own
+  return id => (own.get(id) ?? 0) > Date.now()
 }
 
 interface Read {
@@ -100,14 +104,14 @@ export function useSteady<T extends { _id: string }>(list: List<T>): Steady<T> {
   const isTouching = useFinger()
   const isBusy = () => isTouching() || !!document.querySelector('.v-menu.v-overlay--active')
   const seen = new Set<string>()
-  const ownDoing = useOwnDoing()
+  const isOwnDoing = useOwnDoing()
   let showsAtOnce = true
   let lastAnswered = ''
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function put(records: readonly T[], read: ReadonlySet<string>) {
     const there = new Set(records.map(({ _id }) => _id))
-    const stays = ({ _id }: T) => there.has(_id) || keepsPlaces() || (read.has(_id) && !ownDoing.has(_id))
+    const stays = ({ _id }: T) => there.has(_id) || keepsPlaces() || (read.has(_id) && !isOwnDoing(_id))
     const kept = lastAnswered === question() ? withGone(rows.value.filter(stays), records) : records
     if (!areSame(shown.value, records)) shown.value = records
     if (!areSame(rows.value, kept)) rows.value = kept
