@@ -134,6 +134,11 @@ export default area({
       label: 'activities.list.archive',
       words: () => import('./ui/list/DeletedWorkInWords.vue'),
     },
+    Kelmora_Activities_ChangeUserConfirmation: {
+      label: 'activities.list.confirmation',
+      words: () => import('./ui/list/DeletedWorkInWords.vue'),
+      anyway: 'activities.list.confirmAnyway',
+    },
   },
   keeps: () => import('./store/kept.ts'),
   start: () => void watch(userId, id => void (id && begin()), { immediate: true }),

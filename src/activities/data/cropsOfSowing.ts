@@ -49,6 +49,8 @@ export interface CropOfSowing extends CropChange<FieldCrop> {
   name: string
   /** Of a crop that stands beside others; null for one that has all of the field by now. */
   hectares?: number | null
+  /** Hectares that were sown, where that is not all of the field: others may have sown the rest meanwhile. */
+  part?: number
   /** The crop that was sown; none where another one only makes way for it. */
   sown?: string | undefined
 }
@@ -249,7 +251,8 @@ function cropOfSowing(
     if (isResized ? !crop || (isOfSize && !ends.length) : was && isAsSown && !ends.length && !under) return []
     const isOnAll = !!crop && (!was || isResized)
     const place = (beside || isOnAll) && { hectares: beside }
-    const own = { ...change, fieldId, name: nameOfField(field), sown: is?.crop_id, ...place }
+    const part = !areOnWhole([{ share }]) && { part: round(hectares, 2) }
+    const own = { ...change, fieldId, name: nameOfField(field), sown: is?.crop_id, ...place, ...part }
     const onOtherParts = recorded.filter(other => crop && !once.includes(other) && areOneCrop(other, crop))
     return [own, ...onOtherParts.map(other => ({ ...own, crop: other, ends: [] }))]
   }

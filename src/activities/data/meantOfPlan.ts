@@ -21,9 +21,9 @@ const said = {
   },
 } satisfies Record<string, (work: Partial<Activity>) => unknown[]>
 type Said = keyof typeof said
-const SAID = Object.keys(said) as readonly Said[]
+export const SAID = Object.keys(said) as readonly Said[]
 
-const isOther = (one: Work, other: Work) => (field: Said) => {
+export const isOther = (one: Work, other: Work) => (field: Said) => {
   const [first, second] = [one, other].map(work => said[field](work as Partial<Activity>).map(value => value || null))
   return !same(first, second)
 }
@@ -37,7 +37,7 @@ function isSameLand(
 ) {
   if (!former_land) return false
   const { before, since } = former_land
-  const saidOf = (areas: typeof before) => said.land_areas({ land_areas: areas as Activity['land_areas'] })
+  const saidOf = (areas: typeof before) => said.land_areas({ land_areas: areas })
   const isIn = (areas: typeof before) => (area: (typeof before)[number]) =>
     areas.some(other => same(saidOf([other]), saidOf([area])))
   const hectares = (areas: typeof before) => areas.reduce((sum, { covered_area = 0 }) => sum + covered_area, 0)
@@ -54,7 +54,7 @@ export const changedInFinished = (stored: Work, opened: Opened, before: Work, { 
   opened?.done === false && 'done' in before && done !== false
     ? SAID.filter(field => !(field in before))
         .filter(isOther(stored, opened))
-        .filter(field => field !== 'land_areas' || !isSameLand(stored, opened))
+        .filter(field => field !== 'land_areas' || !isSameLand(stored as Partial<Activity>, opened))
     : []
 
 /** Stands for what a plan had where a work has taken its place: equal to nothing that is stored. */

@@ -4,7 +4,9 @@ import { idOrIds } from '../../fields/data/ids.ts'
 import { anything, as, flag, free, list, method, number, record, text, unchangedSince } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import { archive, remove } from './archiving.ts'
+import type { Work } from './bothChanged.ts'
 import { changeType } from './changingType.ts'
+import { mustBeAsSeen } from './confirming.ts'
 import { type SavedWork, saveWithNext } from './dividedWork.ts'
 import { withoutRepeated } from './joinedInputs.ts'
 import { EDIT_ACTIVITIES } from './rights.ts'
@@ -169,11 +171,20 @@ export const writingMethods = {
   }),
 
   changeUserConfirmation: method('Kelmora_Activities_ChangeUserConfirmation', {
-    args: [record({ ids: idOrIds(), value: flag().optional() })],
+    args: [
+      record({
+        ids: idOrIds(),
+        value: flag().optional(),
+        /** What somebody saw of the one work that he confirms. */
+        before: free<Work>(Infinity).optional(),
+      }),
+    ],
     ...writing,
-    run({ ids, value }): void {
-      for (const { _id, user_confirmed } of allWritable(listed(ids)))
-        Activities.change(_id, { $set: { user_confirmed: value ?? !user_confirmed } })
+    run({ ids, value, before }): void {
+      for (const work of allWritable(listed(ids))) {
+        if (before) mustBeAsSeen(work, before)
+        Activities.change(work._id, { $set: { user_confirmed: value ?? !work.user_confirmed } })
+      }
     },
   }),
 

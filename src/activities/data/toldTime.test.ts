@@ -86,10 +86,13 @@ test.each([
   ['tomorrow', '05-05 00:00', false, '2h', '05-05 07:00–05-05 09:00'],
   ['today', '00:00', true, '2h', '13:00–15:00'],
   ['yesterday', '05-03 00:00', true, '3h', '05-03 07:00–05-03 10:00'],
-])('hours that are told for a plan of %s', (_, day, done, hours, times) => {
+  ['yesterday, once it is past midnight', '05-03 00:00', true, '1h', '05-03 23:40–00:40', at('00:40')],
+  ['the day before that night', '05-02 00:00', true, '1h', '05-02 07:00–05-02 08:00', at('00:40')],
+  ['yesterday, early in the morning', '05-03 00:00', true, '1h', '05-03 07:00–05-03 08:00', at('05:00')],
+])('hours that are told for a plan of %s', (_, day, done, hours, times, toldAt = now) => {
   const [from_date, to_date] = times.split('–').map(at)
   const plan = { activity_type: 'tilling', done: false, from_date: at(day), to_date: at(day) }
-  const told = withFact(toldSoFar(plan, plan, now), ['minutes', parseInt(hours) * 60], plan)
+  const told = withFact(toldSoFar(plan, plan, toldAt), ['minutes', parseInt(hours) * 60], plan)
   expect(timesTold(told, { ...plan, done })).toEqual({ from_date, to_date })
 })
 

@@ -275,7 +275,9 @@ export function doneBy(told: ToldTime, { done }: TimedWork): Date | Day | undefi
   if (as === 'done') return isMoment(came) ? from_date : undefined
   if (as === 'planned' && !isDayAlone(came)) return endAfter(from_date, minutes) > at ? at : undefined
   const [day, today] = [dayOf(from_date), dayOf(at)]
-  if (day < today) return day
+  // whoever finishes yesterday's plan before dawn has worked until then
+  const isTonight = as === 'planned' && at < localInstant(today, DAWN) && day === dayOf(addDays(at, -1))
+  if (day < today && !isTonight) return day
   return day === today || as === 'planned' ? at : undefined
 }
 

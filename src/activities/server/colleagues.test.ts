@@ -10,6 +10,7 @@ import { addTexts, type Collection, type Document } from '../../platform/data.ts
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { Activities, type Activity } from '../data/activities.ts'
+import { seenInWork } from '../data/confirming.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -219,3 +220,29 @@ test.each<[string, (plan: Activity) => Partial<Activity>, boolean]>([
   expect(await stored(plan._id)).toEqual(work)
   expect(await editAsOpened(jana!, { ...plan, ...now }, changes)).toMatchObject(done)
 })
+
+test.each<[string, Partial<Activity>, string[] | undefined]>([
+  ['the dose', dosed({ inputs: [urea] } as never, 160), ['inputs']],
+  ['the hectares', { land_areas: [{ land_area_id: 'luh', covered_area: 3 }] }, ['land_areas']],
+  ['who drove, and the diesel', { driver_id: 'petr', fuel: { consumed: 9, unit: 'l' } }, ['driver_id', 'fuel']],
+  ['a note and the price', { note: 'večer', price: 500 }, undefined],
+])(
+  'whoever confirms a work doesn’t vouch for what he hasn’t seen: a colleague has changed %s',
+  async (_, theirs, fields) => {
+    const work = await fertilised()
+    if (theirs.driver_id) theirs = { ...theirs, driver_id: petr!.userId! }
+    await edit(petr!, work, theirs)
+    const confirm = (seen: Activity) =>
+      jana!.call('Kelmora_Activities_ChangeUserConfirmation', { ids: work._id, value: true, before: seenInWork(seen) })
+    const confirming = confirm(work)
+    if (fields) {
+      await expect(confirming).rejects.toMatchObject({
+        error: 'common.changedMeanwhile',
+        details: { who: 'petr', fields },
+      })
+      expect((await stored(work._id)).user_confirmed).toBeFalsy()
+      await confirm(await stored(work._id))
+    } else await confirming
+    expect(await stored(work._id)).toMatchObject({ user_confirmed: true })
+  },
+)

@@ -67,6 +67,8 @@ export type SentCrop = { [F in keyof CropChange]: CropChange[F] | null } & {
   before?: Readonly<Record<string, unknown>> | undefined
   /** Refused where the field has another crop at that time: two people may have found the same place free. */
   alone?: boolean
+  /** Hectares that it was sown on, if not all: it stands on these beside a crop that has come there before this arrives. */
+  part?: number | undefined
   /** For the page alone, which has none of the register: the server knows the name. */
   crop_name?: string | undefined
 }
@@ -211,6 +213,10 @@ const isAsStored = (given: Partial<FieldCrop>, stored: FieldCrop): boolean =>
     name => (given[name] ?? null) === (stored[name] ?? null),
   )
 
+/** Two people may have sown one crop on a field, each on a part and on a day of his own. */
+const isSownTogether = (given: Partial<FieldCrop>, { crop_id, covered_area, valid_to }: FieldCrop): boolean =>
+  given.crop_id === crop_id && !covered_area && dayOf(given.valid_to) === dayOf(valid_to)
+
 /** What somebody puts right of a crop that went on with its land holds there too; the rest may differ by now. */
 function correctLater(later: readonly FieldCrop[], before: FieldCrop, given: Partial<FieldCrop>): void {
   const changed = changedIn(before, given).filter(name => name === 'valid_to' || !cameFromOthersToo(before))
@@ -337,7 +343,7 @@ export const FieldCropsApi = {
     args: [free<SentCrop>()],
     may: EDIT_CROPS,
     refused: Refusals.editCrops,
-    run({ before, alone, crop_name, ...sent }) {
+    run({ before, alone, part, crop_name, ...sent }) {
       const _id = sent._id ?? undefined
       const crop = _id ? FieldCrops.findOne(ownedAlive(_id)) : undefined
       if (_id && !crop) throw new Failure(404, 'common.notFound')
@@ -361,7 +367,9 @@ export const FieldCropsApi = {
       mustBeOwn(whole.land_area_id, isSameGroup ? undefined : whole.land_areas_group_id)
       if (given.varieties && tooMuch(given.varieties)) throw new Failure(400, 'fields.crop.tooManyShares')
       const clash = alone && !whole.parent_id ? clashAt(whole, crop, !!said.covered_area) : undefined
-      if (clash && !crop && isAsStored(whole, clash)) return
+      if (clash && !crop && (isAsStored(whole, clash) || (part && isSownTogether(whole, clash)))) return
+      if (clash && !crop && part && !said.covered_area)
+        return void FieldCropsApi.createOrUpdateFieldsCrop.here({ ...sent, alone, crop_name, covered_area: part })
       if (clash) throw new Failure(409, 'packages.ui-crops.components.CropEditModal.overlaysError.info')
 
       const named = {

@@ -11,6 +11,12 @@ test.each([
     false,
   ],
   [
+    'feeds with a capital and without',
+    { type: 'feeds', unit: 't', name: 'Seno' },
+    { type: 'feeds', unit: 't', name: 'seno' },
+    true,
+  ],
+  [
     'a crop by two names',
     { type: 'crop', unit: 't', crop_id: '1', name: 'A' },
     { type: 'crop', unit: 't', crop_id: '1', name: 'B' },

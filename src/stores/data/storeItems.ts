@@ -66,6 +66,9 @@ export const productField = {
   beddings: 'name',
   other: 'name',
 } as const
+/** Two people write the same goods with a capital and without. */
+export const isSameName = (one: string | null | undefined, other: string | null | undefined): boolean =>
+  (one ?? '').toLowerCase() === (other ?? '').toLowerCase()
 type Product = Partial<Record<'type' | 'unit' | (typeof productField)[keyof typeof productField], string | null>>
 
 /** Cards change only through the methods of `StoreItemsApi`, what is left on them through the ledger alone. */
@@ -95,7 +98,7 @@ export const StoreItems = collection('Orvana.StoreItems', StoreItemsSchema, {
     isSameType(a: Product, b: Product): boolean {
       if ((a.type ?? null) !== (b.type ?? null) || (a.unit ?? null) !== (b.unit ?? null)) return false
       const field = productField[a.type as keyof typeof productField]
-      return !field || (a[field] ?? null) === (b[field] ?? null)
+      return !field || isSameName(a[field], b[field])
     },
 
     /** The caller's cards, those of the default branch first. */

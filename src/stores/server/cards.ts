@@ -6,7 +6,7 @@ import { storesFor, takesHarvest } from '../data/cropCards.ts'
 import { ItemMoves } from '../data/itemMoves.ts'
 import { NewStoreItemForm, StoreItemForm } from '../data/schemas/storeItems.ts'
 import { usualCard } from '../data/storeHelpers.ts'
-import { productField, type StoreItem, StoreItems } from '../data/storeItems.ts'
+import { isSameName, productField, type StoreItem, StoreItems } from '../data/storeItems.ts'
 import { type CardWanted, StoreItemsApi } from '../data/storeItemsApi.ts'
 import { Stores } from '../data/stores.ts'
 import type { ItemMoveType } from '../data/tables/types.ts'
@@ -92,15 +92,13 @@ export function cardFor(wanted: CardWanted, booking?: ItemMoveType): StoreItem {
   const { name: called = '', unit, type = 'other', land_area_id = null, ...product } = plainTexts(wanted)
   const name = called && nameOnField(called, land_area_id)
   const field = productField[type as keyof typeof productField] ?? 'name'
-  const known = field === 'name' || !product[field] ? { name } : { [field]: product[field] }
+  const isByName = field === 'name' || !product[field]
+  const known = isByName ? {} : { [field]: product[field] }
   // what lies on a field is taken from there only by who says so
   const cards = StoreItems.find(ownedWhere({ archived: null, type, land_area_id, ...known }), { sort: { created: 1 } })
   const isHarvest = type === StoreItems.TYPE.CROP && (booking === 'harvest' || booking === 'production')
-  const usual = usualCard(
-    cards.fetch().filter(card => !isHarvest || takesHarvest(card)),
-    booking,
-    unit,
-  )
+  const holds = (card: StoreItem) => (!isByName || isSameName(card.name, name)) && (!isHarvest || takesHarvest(card))
+  const usual = usualCard(cards.fetch().filter(holds), booking, unit)
   if (usual) return usual
   mustBeOwn(Fields, land_area_id)
   const store_id = storeOf(type, isHarvest, wanted.new_in)

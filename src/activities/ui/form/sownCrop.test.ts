@@ -45,6 +45,7 @@ setRoad(async (method, args) => {
 const crops = {
   wheat: ['105', 'Pšenice ozimá'],
   barley: ['96', 'Ječmen jarní'],
+  rye: ['112', 'Žito ozimé'],
   mustard: ['250', 'Hořčice bílá'],
   clover: ['72', 'Jetel luční'],
 } as const
@@ -151,6 +152,25 @@ test.each<[what: string, sown: Sown[], recorded: string[]]>([
 ])('without a signal the device knows of the crop that was recorded before: %s', async (_, sown, recorded) => {
   const land_area_id = tenHectares()
   for (const each of sown) await sow(land_area_id, ...each)
+  expect(cropsOn(land_area_id)).toEqual(recorded)
+})
+
+const wheat = 'Pšenice ozimá 2026-09-25 2027-08-31'
+test.each<[what: string, sown: Sown, recorded: string[]]>([
+  ['another crop on the rest', ['rye', '2026-09-25', 4], [wheat, 'Žito ozimé 2026-09-25 2027-08-31 4 ha']],
+  ['another crop on the rest a day before', ['rye', '2026-09-24', 4], [wheat, 'Žito ozimé 2026-09-24 2027-08-31 4 ha']],
+  ['the same crop on the rest a day later', ['wheat', '2026-09-26', 4], [wheat]],
+])('a colleague whose phone knew nothing of the wheat has sown %s', async (_, sown, recorded) => {
+  const land_area_id = tenHectares()
+  works.length = 0
+  const asks: (() => Promise<void>)[] = []
+  for (const each of [['wheat', '2026-09-25', 6] as const, sown]) {
+    const ask = await offerOfCrop(writeDown(land_area_id, ...each))?.()
+    void ask?.()
+    asks.push(answer.yes)
+    works.length = 0
+  }
+  for (const agreed of asks) await agreed()
   expect(cropsOn(land_area_id)).toEqual(recorded)
 })
 

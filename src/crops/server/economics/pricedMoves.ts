@@ -77,7 +77,7 @@ async function historyOf(store_item_id: string, cards: Cards, asMade: AsMade): P
 
 function productOf(card: Readonly<StoreItem>): string {
   const field = productField[card.type as keyof typeof productField] as 'name' | undefined
-  return [card.type, card.unit, field && card[field]].join('/')
+  return [card.type, card.unit, field && card[field]].join('/').toLowerCase()
 }
 
 /** The cards on which goods of these may lie: where one of them got any from another store, or gave it away, all that did. */

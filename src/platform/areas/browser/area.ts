@@ -162,7 +162,8 @@ export interface Area {
    * How changes that wait for the signal are named and opened, by their method. `open` is given what was typed, and ends
    * when its form has been closed. `words` tells by it in one line what else would look alike. `sent` is given the result of
    * what an ended page had left to this one: there is no form any more that would go on from there. `givenUp` is given what
-   * was typed once somebody doesn't want it stored any more.
+   * was typed once somebody doesn't want it stored any more. `anyway` stands on the button that stores it in spite of what
+   * others have changed, where there are no values of one's own.
    */
   changes?: Readonly<
     Record<
@@ -173,6 +174,7 @@ export interface Area {
         open?: Lazy<(typed: never) => Promise<unknown>>
         sent?: Lazy<(result: never) => unknown>
         givenUp?: Lazy<(typed: never) => unknown>
+        anyway?: string
       }
     >
   >

@@ -173,6 +173,19 @@ test('a product without a card gets one, and the next work finds it', async () =
   expect(await eva.call('Orvana_StoreManager_CreateStoreIfNoExists', wanted)).toBe(found[0]!._id)
 })
 
+test('hay that two people have written with a capital and without is on one card', async () => {
+  const mown = ['Seno', 'seno'].map(product_name =>
+    add({
+      activity_type: 'harvesting',
+      land_areas: land(4),
+      activity_data: { yield: 2, yield_unit: 't', store_item_id: '0', product_name },
+    }),
+  )
+  const [one, other] = mown.map(id => Activities.findOne(id)!.activity_data!.store_item_id!)
+  expect(other).toBe(one)
+  expect(await left(one!)).toBe(4)
+})
+
 test('what the storekeeper corrects stands, until the work itself is changed', async () => {
   const grain = await addCard('t')
   const harvest = { yield: 2.5, yield_unit: 't/ha', store_item_id: grain }
