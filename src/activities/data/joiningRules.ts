@@ -141,6 +141,7 @@ export const waysOfData = {
   yield_unit: 'workedOut',
   product_name: { label: 'activities.form.productName', ...ofGain },
   store_item_id: { label: 'activities.form.toStore', ...ofGain },
+  store_filled_in: 'any',
   item_move_id: 'any',
   new_in: 'any',
   product_quality: { label: 'activities.form.quality', ifTold: true },

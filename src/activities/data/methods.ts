@@ -11,7 +11,7 @@ import { type SavedWork, saveWithNext } from './dividedWork.ts'
 import { withoutRepeated } from './joinedInputs.ts'
 import { EDIT_ACTIVITIES } from './rights.ts'
 import { type ActivityEdits, allWritable, mustHaveLand, writable } from './saving.ts'
-import { ActivityInputsSchema } from './schemas/inputs.ts'
+import { ActivityInputsSchema, store_filled_in } from './schemas/inputs.ts'
 import { consumed } from './schemas/works.ts'
 
 const writing = { may: EDIT_ACTIVITIES } as const
@@ -34,19 +34,19 @@ export interface Fuelling {
   consumed?: number | null | undefined
   unit?: string | null | undefined
   store_item_id?: string | null | undefined
+  store_filled_in?: boolean | undefined
   /** What was told of it when the change was begun. */
   before?: Pick<Fuelling, 'consumed' | 'unit' | 'store_item_id'> | undefined
   proposals?: readonly string[] | undefined
 }
 
-function setFuel({ _id, consumed, unit, store_item_id, before, proposals }: Fuelling): void {
+function setFuel({ _id, consumed, unit, store_item_id, store_filled_in, before, proposals }: Fuelling): void {
   if (!_id) return
   const { fuel } = writable(_id, proposals)
   unchangedSince({ ...fuel, _id }, before, { consumed, unit, store_item_id })
   const amount = consumed !== undefined && { 'fuel.consumed': consumed, ...(unit && { 'fuel.unit': storedUnit(unit) }) }
-  Activities.change(_id, {
-    $set: { ...amount, ...(store_item_id && { 'fuel.store_item_id': store_item_id }), last_update: new Date() },
-  })
+  const store = store_item_id && { 'fuel.store_item_id': store_item_id, 'fuel.store_filled_in': store_filled_in }
+  Activities.change(_id, { $set: { ...amount, ...store, last_update: new Date() } })
 }
 
 export interface MergePreview {
@@ -205,6 +205,7 @@ export const writingMethods = {
       record({
         _id: text().optional(),
         ...fuelChange,
+        store_filled_in,
         before: free<NonNullable<Fuelling['before']>>().optional(),
         proposals: proposals(),
       }),

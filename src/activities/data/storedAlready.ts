@@ -1,6 +1,7 @@
 import { addDays, endOfDay, startOfDay } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import type { Selector } from '../../platform/data.ts'
+import { StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
 import { all, live, onFields } from './filterQuery.ts'
 import { confirmed, notPlanned } from './finderQueries.ts'
@@ -46,4 +47,10 @@ export function bringingCrop(
 export function storedBy(work: Readonly<Activity> | undefined): StoredCrop | undefined {
   const card = work?.activity_data?.store_item_id
   return work && card ? { day: work.from_date, card } : undefined
+}
+
+/** Whether a card is for what others have stored, by its card or its crop; straw has a card of its own. */
+export function isOfSameCrop(card: string, stored: readonly string[]): boolean {
+  const cropOn = (id: string) => StoreItems.findOne(id)?.crop_id ?? id
+  return stored.map(cropOn).includes(cropOn(card))
 }

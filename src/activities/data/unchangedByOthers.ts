@@ -10,6 +10,7 @@ interface Booked {
   input_id?: string | null
   input_name?: string | null
   store_item_id?: string | null
+  store_filled_in?: boolean | null
   item_move_id?: string | null
   protection?: { reason?: string; targetOrganism?: string } | null
 }
@@ -18,12 +19,12 @@ const isRecord = (value: unknown): value is Booked =>
   typeof value === 'object' && value !== null && !Array.isArray(value) && !(value instanceof Date)
 
 /**
- * Without the link to the stock move; a card that was to be made has been made by now. What a product is for the register
- * has told once it was stored, if a device without a signal couldn't.
+ * Without the link to the stock move; a card that was to be made has been made by now, and one that a form has filled in is
+ * settled. What a product is for the register has told once it was stored, if a device without a signal couldn't.
  */
 function unbooked(part: unknown, stored: unknown): unknown {
   if (!isRecord(part)) return part
-  const { item_move_id: _, ...own } = part
+  const { item_move_id: _, store_filled_in: isFilledIn, ...own } = part
   // the farm may have renamed its product meanwhile
   const isSame = isRecord(stored) && !!own.input_id && own.input_id === stored.input_id
   if (isSame && stored.input_name) own.input_name = stored.input_name
@@ -36,7 +37,8 @@ function unbooked(part: unknown, stored: unknown): unknown {
     own.protection = { ...others, ...(purpose && { reason: purpose }), ...(against && { targetOrganism: against }) }
   }
   const card = isRecord(stored) && stored.store_item_id
-  return own.store_item_id === StoreItems.CREATE_NEW_STORE_SELECT_VALUE && card ? { ...own, store_item_id: card } : own
+  const isOpen = isFilledIn || own.store_item_id === StoreItems.CREATE_NEW_STORE_SELECT_VALUE
+  return isOpen && card ? { ...own, store_item_id: card } : own
 }
 
 /** What all of the field has is noted by the server; a device without a signal may not know it. */

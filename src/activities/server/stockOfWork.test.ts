@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../fields/server/index.ts'
 import '../../stores/server/index.ts'
@@ -118,4 +118,98 @@ test('a crop that one work has taken into a store is known to the work that carr
     ['tilling', 'horka'],
   ] as const)
     expect([type, field, await stored(type, [field], day)]).toEqual([type, field, undefined])
+})
+
+describe('of two works that were written down without a signal, the later one to arrive', () => {
+  const day = new Date('2026-08-02T10:00:00')
+  const filledIn = { store_filled_in: true }
+  const works = (field: string, card: string) => {
+    const land = { from_date: day, to_date: day, land_areas: [{ land_area_id: field, covered_area: 14.6 }] }
+    return (activity_type: string, data: object = filledIn) => ({
+      ...land,
+      activity_type,
+      activity_data: {
+        ...(activity_type === 'moving' ? { amount: 87.6, unit: 't' } : { yield: 6, yield_unit: 't/ha' }),
+        store_item_id: card,
+        ...data,
+      },
+    })
+  }
+  const amountOn = async (card: string) =>
+    (await jana.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', {})).find(({ _id }) => _id === card)!
+      .current_amount
+
+  test.each([
+    ['brings nothing more, after the harvest', ['harvesting'], ['moving'], 87.6],
+    ['brings nothing more, after the carting', ['moving'], ['harvesting'], 87.6],
+    ['brings it where somebody has chosen the store', ['harvesting'], ['moving', {}], 175.2],
+    ['brings what has a name of its own', ['harvesting'], ['moving', { ...filledIn, product_name: 'Zadina' }], 175.2],
+    ['brings hay by the name of its card', ['harvesting'], ['moving', { ...filledIn, product_name: 'karta' }], 87.6],
+    ['brings more of the same harvest', ['harvesting'], ['harvesting'], 175.2],
+    ['brings what the other has left out', ['harvesting', { store_item_id: '-1' }], ['moving'], 87.6],
+    ['brings it where the other is only planned', ['harvesting', {}, { done: false }], ['moving'], 87.6],
+  ] as const)('%s', async (name, [first, firstData, more], [second, secondData], amount) => {
+    const card = await addCard({ crop_id: '105' })
+    const of = works(name, card)
+    await work({ ...of(first, firstData), ...more })
+    await work(of(second, secondData))
+    expect(await amountOn(card)).toBe(amount)
+  })
+
+  test('brings nothing where both forms have asked for a new card', async () => {
+    const of = works('new card', '0')
+    const oats = { ...filledIn, crop_id: '7', crop_name: 'Oves' }
+    await work(of('moving', oats))
+    await work(of('harvesting', oats))
+    const cards = await jana.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', {})
+    expect(cards.flatMap(card => (card.crop_id === '7' ? card.current_amount : []))).toEqual([87.6])
+  })
+
+  test('brings nothing once it is corrected either, and nobody is asked whose change holds', async () => {
+    const card = await addCard({ crop_id: '105' })
+    const of = works('corrected', card)
+    await work(of('harvesting'))
+    const carted = of('moving')
+    const { _id } = (await work(carted)) as { _id: string }
+    const activity_data = { ...carted.activity_data, amount: 90 }
+    const before = { activity_data: carted.activity_data }
+    await jana.call('Kelmora_Activities_SubmitActivity', { _id, activity_data, before, opened: { ...carted, _id } })
+    expect(await amountOn(card)).toBe(87.6)
+  })
+
+  test('brings nothing once its plan is done', async () => {
+    const card = await addCard({ crop_id: '105' })
+    const of = works('planned', card)
+    const { _id } = (await work({ ...of('moving'), done: false })) as { _id: string }
+    await work(of('harvesting'))
+    await jana.call('Kelmora_Activities_SubmitActivity', { _id, done: true, before: { done: false } })
+    expect(await amountOn(card)).toBe(87.6)
+  })
+
+  test.each([
+    ['takes nothing of what the machine was filled up with', filledIn, 850],
+    ['takes it from the tank that somebody has chosen', {}, 733.2],
+  ])('%s', async (_, mark, left) => {
+    const tank = await addCard({
+      type: 'fuel',
+      fuel: 'diesel',
+      unit: 'l',
+      opening_amount: 1000,
+      opening_date: new Date('2026-03-01'),
+    })
+    const machine_id = asUser(jana.userId, () => Machines.insert({ name: 'Fendt' } as never))
+    await book(tank, -1, { machine_id, date: day, amount: 150 })
+    const fuel = { consumed: 8, unit: 'l/ha', store_item_id: tank, ...mark }
+    const tilled = {
+      from_date: day,
+      to_date: day,
+      land_areas: [{ land_area_id: 'pole', covered_area: 14.6 }],
+      machine_id,
+    }
+    const { _id } = (await work({ activity_type: 'tilling', ...tilled, fuel })) as { _id: string }
+    expect(await amountOn(tank)).toBeCloseTo(left)
+    // the same told on its card
+    await jana.call('Kelmora_Activities_SubmitFuel', { _id, consumed: 8, unit: 'l/ha', store_item_id: tank, ...mark })
+    expect(await amountOn(tank)).toBeCloseTo(left)
+  })
 })

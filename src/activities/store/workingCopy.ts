@@ -68,6 +68,7 @@ export interface ActivityData {
   crop_name?: Text
   product_quality?: Record<string, unknown>
   store_item_id?: Text
+  store_filled_in?: boolean | undefined
   new_in?: Text
   item_move_id?: Text
   fertilizer_id?: Text
@@ -105,7 +106,13 @@ export interface WorkingCopy extends Partial<
   inputs?: CopiedInput[]
   activity_data?: ActivityData
   left_behind?: Record<string, { land_areas?: LandAreaRow[]; inputs?: CopiedInput[] } | undefined>
-  fuel?: { consumed?: number | null; unit?: Text; store_item_id?: Text; item_move_id?: Text }
+  fuel?: {
+    consumed?: number | null
+    unit?: Text
+    store_item_id?: Text
+    store_filled_in?: boolean | undefined
+    item_move_id?: Text
+  }
   water?: { amount?: number | null; unit?: string } | undefined
   price?: Typed
   distance?: number | null

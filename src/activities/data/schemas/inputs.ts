@@ -52,7 +52,12 @@ export const ActivityOutputSchema = record({
   item_move_id: text().optional(),
 })
 
-const stock = { store_item_id: text().optional(), item_move_id: text().optional() }
+/**
+ * The form has filled in the store, and nobody has chosen it. Without a signal it couldn't know what colleagues have written
+ * down, so whether the store holds is settled once the work has arrived and is done.
+ */
+export const store_filled_in = flag().optional()
+const stock = { store_item_id: text().optional(), store_filled_in, item_move_id: text().optional() }
 const quality = ProductQualitySchema.optional()
 /** What was taken from fields that no crop is recorded on. */
 const crop = { crop_id: text().optional(), crop_name: text().optional() }

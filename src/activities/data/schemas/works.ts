@@ -1,7 +1,7 @@
 import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
 import { UnitTable } from '../../../core/data/tables/units.ts'
 import { date, flag, free, list, number, record, smallerThan, text } from '../../../platform/data.ts'
-import { ActivityInputsSchema, ActivityOutputSchema } from './inputs.ts'
+import { ActivityInputsSchema, ActivityOutputSchema, store_filled_in } from './inputs.ts'
 
 const { _id, user_id, company_id, created, archived } = SchemaDefs.base()
 /** Whose an activity is; set by the server, never by a form. */
@@ -121,6 +121,7 @@ export const ActivityFuelSchema = record({
   consumed: consumed().optional(),
   unit: text().optional().hint({ options: UnitTable.LIQUID_LITER }),
   store_item_id: text().optional(),
+  store_filled_in,
   item_move_id: text().optional(),
   /** As measured. */
   real_consumed: amount(),

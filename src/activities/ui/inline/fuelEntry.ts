@@ -42,6 +42,7 @@ export function useFuelEntry(activity: () => Fuelled) {
     }
   }
   const store = ref<string | null>()
+  const isFilledIn = ref<true>()
   /** What a colleague has told since. Whoever reads it and then saves again wants his own. */
   const theirs = ref('')
   function showStored() {
@@ -50,6 +51,7 @@ export function useFuelEntry(activity: () => Fuelled) {
     consumed.value = shown.value.consumed
     unit.value = shown.value.unit
     store.value = shown.value.store
+    isFilledIn.value = known?.store_filled_in || undefined
   }
   showStored()
   const isNewAmount = computed(() => consumed.value !== shown.value.consumed)
@@ -78,14 +80,16 @@ export function useFuelEntry(activity: () => Fuelled) {
       consumed: typed,
       unit: unit.value,
       store_item_id,
+      ...(store_item_id && { store_filled_in: isFilledIn.value }),
       before: {
         consumed: known?.consumed ?? null,
         unit: known?.unit ?? null,
-        ...(store_item_id && { store_item_id: known?.store_item_id ?? null }),
+        // whether one that was filled in holds, is settled by the time of the next change
+        ...(store_item_id && !known?.store_filled_in && { store_item_id: known?.store_item_id ?? null }),
       },
     })
     sent.catch(hear)
     return sent
   }
-  return { consumed, unit, units, store, isNewAmount, rules: [isAmount], theirs, showStored, isTyped, save }
+  return { consumed, unit, units, store, isFilledIn, isNewAmount, rules: [isAmount], theirs, showStored, isTyped, save }
 }
