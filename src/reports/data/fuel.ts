@@ -5,6 +5,7 @@ import { MachineBookFilters } from './machinesFilters.ts'
 import type { MachineRow } from './machinesRows.ts'
 import type { Overview } from './overview.ts'
 import { byMachine, type MachineBookSums, sumOf, sumsOf } from './machinesSums.ts'
+import type { WorksAtOnce } from './worksAtOnce.ts'
 
 export interface FuelReportRow extends MachineRow {
   isLivestockActivity: boolean
@@ -35,6 +36,8 @@ export interface FuelReportResult {
   overall: { consumption: number }
   /** What the book leaves out: only the fuel of machines counts. */
   withoutMachine?: { works: number; litres: number }
+  /** What it may count twice. */
+  atOnce?: WorksAtOnce[]
 }
 
 /** The record book in one line: where and at what the fuel was burned. */

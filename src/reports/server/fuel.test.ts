@@ -142,6 +142,36 @@ test.each([
   },
 )
 
+test.each<[string, 'twice' | 'once', string[], number?, string?]>([
+  ['is the same, written down by hand and confirmed from the GPS', 'twice', ['07:48-16:10']],
+  ['is a part of it', 'twice', ['09:00-11:00']],
+  ['began a little before the first one ended', 'once', ['15:30-18:00']],
+  ['took no fuel of its own, as it was done in the same pass', 'once', ['08:00-16:00'], 0],
+  ['was done by another machine', 'once', ['08:00-16:00'], 20, 'Fendt'],
+  ['was merged, and the first fits into its pause', 'once', ['07:00-08:00', '16:00-18:00']],
+])('of two works on a field the second %s: its fuel is counted %s', async (_, counted, times, litres = 20, by = '') => {
+  const [field, day] = [newField('Za humny', 4), '2026-08-03']
+  const shifts = times.map(time => {
+    const [from_date, to_date] = time.split('-').map(each => new Date(`${day}T${each}`)) as [Date, Date]
+    return { work_id: time, from_date, to_date }
+  })
+  const first = work(day, 30, { [field]: 4 })
+  const second = work(
+    day,
+    litres,
+    { [field]: 4 },
+    {
+      from_date: shifts[0]!.from_date,
+      to_date: shifts.at(-1)!.to_date,
+      ...(shifts.length > 1 && { shifts }),
+      ...(by && { machine_id: newMachine(by, '5J1 2020') }),
+    },
+  )
+  const { atOnce = [] } = (await book({ ...during(day), fieldIds: [field] })).report
+  const found = atOnce.map(({ works }) => works.map(each => each.activity_id).sort())
+  expect(found).toEqual(counted === 'twice' ? [[first, second].sort()] : [])
+})
+
 test('works of the same time stand in the same order in each page and file', async () => {
   const field = newField('Klínek', 4)
   const add = (_id: string, litres: number, to: string) =>

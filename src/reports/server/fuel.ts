@@ -18,6 +18,7 @@ import {
 } from '../data/fuel.ts'
 import { calculateTaxReport } from '../data/fuelRefund.ts'
 import { overviewOf } from '../data/overview.ts'
+import { worksAtOnce } from '../data/worksAtOnce.ts'
 import { machineBook } from './machinesWork.ts'
 
 const { GROUP, ALL_TYPES, ONLY_TRANSPORTS } = ActivityFilters
@@ -78,7 +79,8 @@ export async function fuelBook(
     works: new Set(others.map(row => row.activity_id)).size,
     litres: others.reduce((sum, row) => sum + row.fuel_consumed, 0),
   }
-  return { ...fuelResult(rows.filter(row => row.machine_id)), withoutMachine }
+  const ofMachines = rows.filter(row => row.machine_id)
+  return { ...fuelResult(ofMachines), withoutMachine, atOnce: worksAtOnce(ofMachines) }
 }
 
 async function wholeBook(asked: FuelBookAsked): Promise<FuelBook> {
