@@ -64,12 +64,26 @@ function passOn(plan: Activity, successors: (areas: Areas) => Areas, passing: re
 }
 const noted = ({ land_area_id, covered_area, joined }: Area) => ({ land_area_id, covered_area, joined })
 
+type Joined = NonNullable<Area['joined']>
+
+/** The land that a plan was joined from. In place of a field that isn't back stand those that had given it the plan, if they are. */
+function joinedFirst(joined: Joined, wholes: readonly Plot[], before: Areas): Joined {
+  return joined.flatMap(former => {
+    if (isOn(wholes)(former)) return [former]
+    const first = joinedFirst(before.find(isOn([{ _id: former.land_area_id }]))?.joined ?? [], wholes, before)
+    const share = (former.covered_area ?? 0) / (hectaresOf(first) || 1)
+    if (!first.some(isOn(wholes))) return [former]
+    return first.map(each => ({ ...each, covered_area: each.covered_area && each.covered_area * share }))
+  })
+}
+
 /**
  * Divides an area among the fields that its land came from. What is of those that are not back waits together where it is.
  * A plan may have been `joined` from the land of some of them alone.
  */
-function byOrigin(area: Area, wholes: readonly Plot[]): Areas {
-  const { land_area_id, covered_area, joined = [] } = area
+function byOrigin(area: Area, wholes: readonly Plot[], before: Areas): Areas {
+  const { land_area_id, covered_area } = area
+  const joined = joinedFirst(area.joined ?? [], wholes, before)
   const land = joined.map(former => ({ _id: former.land_area_id, size: former.covered_area }))
   const shares = [...originsOf(land.length ? land : [{ _id: land_area_id }], wholes)].map(([_id, share]) => ({
     land_area_id: _id,
@@ -86,10 +100,11 @@ function byOrigin(area: Area, wholes: readonly Plot[]): Areas {
 function onFieldsBack(
   areas: Areas,
   { wholes, parts, meanwhile }: Return,
+  before: Areas = [],
   asBefore = (area: Area, _field: Plot) => area,
 ) {
   const since = areas.filter(isOn([...parts, ...meanwhile]))
-  const divided = since.flatMap(area => byOrigin(area, wholes))
+  const divided = since.flatMap(area => byOrigin(area, wholes, before))
   const back = wholes.flatMap(field => {
     const own = divided.filter(isOn([field]))
     if (!own[0]) return []
@@ -145,7 +160,7 @@ hangsOnField<Activity>({
     if (!isToDo(activity)) return write(activity, onFieldsBack(land_areas, what))
     const before = hadBefore(activity)
     passOn(activity, areas =>
-      onFieldsBack(areas, what, (area, field) => {
+      onFieldsBack(areas, what, before, (area, field) => {
         const had = before.find(isOn([field]))
         if (!had || !field.size) return planned(area, field, what)
         // its own hectares may have been put right since

@@ -130,18 +130,19 @@ export const FieldsApi = {
       // without an end the field is open again
       const valid_to = sameInstant(chosen.valid_to, field.valid_to) ?? undefined
       mustHaveItsLand({ ...field, valid_from, valid_to })
+      const at = field.valid_to
+      const last = at && !(valid_to && valid_to <= at) ? lastOnLand(field) : undefined
+      if (at && last) {
+        const sized = { fields: { size: 1 } } as const
+        const parts = Fields.find(owned(last.ids), sized).fetch()
+        const wholes = Fields.find(owned(last.wholes), sized).fetch()
+        const meanwhile = Fields.find(owned(last.meanwhile), sized).fetch()
+        // before it is open again: only an ended field tells where its crops went on
+        fieldReturned({ field, wholes, parts, meanwhile, at, told: last.told })
+        Fields.update(owned(_id), { $set: { returned: new Date() } })
+      }
       Fields.change(ownedAlive(_id), { $set: { valid_from, valid_to } })
       if (valid_to && !same(field.valid_to, valid_to)) fieldEnded({ field, at: valid_to })
-      const at = field.valid_to
-      if (!at || (valid_to && valid_to <= at)) return
-      const last = lastOnLand(field)
-      if (!last) return
-      const sized = { fields: { size: 1 } } as const
-      const parts = Fields.find(owned(last.ids), sized).fetch()
-      const wholes = Fields.find(owned(last.wholes), sized).fetch()
-      const meanwhile = Fields.find(owned(last.meanwhile), sized).fetch()
-      Fields.update(owned(_id), { $set: { returned: new Date() } })
-      fieldReturned({ field, wholes, parts, meanwhile, at, told: last.told })
     },
   }),
 

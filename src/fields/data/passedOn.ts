@@ -130,22 +130,28 @@ function wasThere({ created, land_area_id = '' }: FieldCrop, told: Date): boolea
   return !returned || returned < told || created < returned
 }
 
-/**
- * Whether a crop came to what fields had become (`since`) only from others that were joined with them, and not from those that are
- * back (`wholes`).
- */
-function cameWithOther(crop: FieldCrop, wholes: readonly Plot[], since: readonly Plot[]): boolean {
+/** Whether a crop has gone back already with a field that others were joined with, and that is there again before these. */
+function wentBack(crop: FieldCrop, what: Return): boolean {
+  const { wholes, told } = what
+  const joined = Fields.find(ownedWhere({ joined_into: crop.land_area_id, returned: { $gte: told } }), withoutOutline)
+    .fetch()
+    .filter(field => !wholes.some(({ _id }) => _id === field._id))
+  return sameHarvestOn(joined, crop, what).some(({ archived, created }) => !archived && created < told)
+}
+
+/** Whether a crop came to what fields had become only from others that were joined with them, and not from those that are back. */
+function cameWithOther(crop: FieldCrop, what: Return): boolean {
   const isOn = (land: readonly Plot[]) => land.some(({ _id }) => _id === crop.land_area_id)
-  if (!isOn(since)) return !isOn(wholes)
+  if (!isOn([...what.parts, ...what.meanwhile])) return !isOn(what.wholes)
   const former = cameFrom(crop)
-  return former.length > 0 && former.every(each => cameWithOther(each, wholes, since))
+  return former.length ? former.every(each => cameWithOther(each, what)) : wentBack(crop, what)
 }
 
 /** Whether a crop on what the fields had become is for them, now that they are back. */
-const isForThem = (crop: FieldCrop, { wholes, parts, meanwhile }: Return): boolean =>
+const isForThem = (crop: FieldCrop, what: Return): boolean =>
   // what went on has a record on the land where it went, and what a group grew is the group's again
-  (parts.some(({ _id }) => _id === crop.land_area_id) || !(crop.passed_on || isKeptFromGroup(crop))) &&
-  !cameWithOther(crop, wholes, [...parts, ...meanwhile])
+  (what.parts.some(({ _id }) => _id === crop.land_area_id) || !(crop.passed_on || isKeptFromGroup(crop))) &&
+  !cameWithOther(crop, what)
 
 /** All records that some land has of a crop's harvest, also archived ones. */
 function sameHarvestOn(land: readonly Plot[], crop: FieldCrop, { at }: Return): FieldCrop[] {
@@ -391,24 +397,31 @@ hangsOnField({
     const wasMember = (id: string) => before.some(member => member.land_area_id === id)
     const isChanged = !!group.former?.some(({ until, edited }) => edited && until > what.at)
     const isAmong = (fields: readonly Plot[], id: string) => fields.some(({ _id }) => _id === id)
-    /** Whether the group has a field only for land that another member gave to it: until that one is back, the field waits. */
-    function isOfOther({ land_area_id }: Member): boolean {
-      if (!isAmong(what.parts, land_area_id)) return false
-      const givers = Fields.find(ownedWhere({ joined_into: land_area_id }), withoutOutline)
-        .map(uncutFieldOf)
-        .filter(wasMember)
-      return givers.length > 0 && !givers.some(id => isAmong([...what.wholes, ...what.meanwhile], id))
+    /** What the group has on a field for land that other members gave to it: until these are back, that waits there. */
+    function ofOthers(member: Member, members: readonly Member[]): Member[] {
+      if (!isAmong(what.parts, member.land_area_id)) return []
+      const givers = Fields.find(ownedWhere({ joined_into: member.land_area_id }), withoutOutline)
+        .map(given => ({ _id: given._id, uncut: uncutFieldOf(given) }))
+        .filter(({ uncut }) => wasMember(uncut))
+      const others = givers.filter(({ uncut }) => !isAmong([...what.wholes, ...what.meanwhile], uncut))
+      if (others.length === givers.length) return others.length ? [member] : []
+      const missing = others.filter(({ uncut }) => !members.some(({ land_area_id }) => land_area_id === uncut))
+      // the latest list that had them: pieces were in one for an instant
+      const gave = new Map(membersEver(group).map(each => [each.land_area_id, each.covered_area ?? 0]))
+      const covered_area = missing.reduce((sum, { _id }) => sum + (gave.get(_id) ?? 0), 0)
+      return covered_area && !isChanged ? [{ ...member, covered_area }] : []
     }
     setMembers(group, what.at, members => {
       // one that had given land to the same field may be back already
       const missing = what.wholes.filter(({ _id }) => !members.some(member => member.land_area_id === _id))
       const had = missing.filter(({ _id }) => wasMember(_id))
-      const own = members.filter(member => !isOfOther(member))
+      const waiting = members.flatMap(member => ofOthers(member, members))
+      const own = members.filter(member => !waiting.includes(member))
       const back = onGrownLand(own, what, had.length ? had : missing).map(member => {
         const field = missing.find(({ _id }) => _id === member.land_area_id)
         return field ? asBefore(member, field, before, isChanged) : member
       })
-      return [...members.filter(isOfOther), ...back]
+      return [...back, ...waiting]
     })
   },
   corrected(group, correction) {

@@ -1080,6 +1080,116 @@ test.each([
   },
 )
 
+test.each<{ what: string; first?: number[]; left: Record<string, number>; gone?: string; back: string[] }>([
+  {
+    what: 'the new one was removed, and the other got all of that and 1 ha more',
+    left: { 'U Mlýna': 6.76, 'Za Humny': 17.64 },
+    back: ['Za Humny', 'Klín', 'U Mlýna'],
+  },
+  {
+    what: 'the new one was removed, and is back first',
+    left: { 'U Mlýna': 6.76, 'Za Humny': 17.64 },
+    gone: 'Za Humny',
+    back: ['Klín', 'Za Humny', 'U Mlýna'],
+  },
+  {
+    what: 'the new one was removed, and had land of one alone',
+    first: [4.76, 14.64],
+    left: { 'U Mlýna': 3.76, 'Za Humny': 20.64 },
+    back: ['Za Humny', 'Klín', 'U Mlýna'],
+  },
+  {
+    what: 'the new one got 2 ha more of one',
+    left: { 'U Mlýna': 5.76, 'Za Humny': 11.64, Klín: 7 },
+    back: ['Klín', 'U Mlýna'],
+  },
+  {
+    what: 'the new one got 2 ha more of one, which is back first',
+    left: { 'U Mlýna': 5.76, 'Za Humny': 11.64, Klín: 7 },
+    gone: 'Klín',
+    back: ['U Mlýna', 'Klín'],
+  },
+])(
+  'fields that are back one after the other have their crops and groups as before: $what',
+  async ({ what, first = [7.76, 11.64], left, gone, back }) => {
+    const { farm, onFarm } = await neighbours(`poradi${what.length}`)
+    const { jana } = farm
+    for (const { _id, name, size } of onFarm()) {
+      const land_areas = [{ land_area_id: _id, covered_area: size }]
+      await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name, land_areas })
+    }
+    later()
+    await saveList(farm, ([one, other]) => [
+      { ...one, size: first[0] },
+      { ...other, size: first[1] },
+      { name: 'Klín', size: 5 },
+    ])
+    const fields = onFarm()
+    const grown = () =>
+      fields.flatMap(({ _id, name, size }) =>
+        FieldCrops.find({ land_area_id: _id, archived: null, passed_on: { $ne: true } })
+          .map(({ crop_id, covered_area = size }) => `${name}: ${crop_id} ${are(covered_area)}`)
+          .sort(),
+      )
+    const inGroups = () =>
+      FieldsGroups.find({ user_id: jana.userId }, { sort: { name: 1 } }).map(({ land_areas }) =>
+        land_areas
+          .map(({ land_area_id, covered_area }) => `${Fields.findOne(land_area_id)!.name} ${are(covered_area)}`)
+          .sort(),
+      )
+    const before = [grown(), inGroups(), await seasonOf(farm, 2027)]
+
+    vi.setSystemTime(Date.now() + 3 * 86_400_000)
+    const { code, square, fields: listed } = await onBlock(farm)
+    const asked = {
+      code,
+      square,
+      before: { fields: listed },
+      validIn: new Date(),
+      resizedSince: new Date('2026-10-18T00:00'),
+    }
+    await jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', {
+      ...asked,
+      fields: listed.flatMap(field => (left[field.name] ? { ...field, size: left[field.name] } : [])),
+    })
+    const made = onFarm()
+    for (const name of back) {
+      later()
+      for (const each of made)
+        if ([name, gone].includes(each.name) && !Fields.findOne(each._id)!.archived)
+          await jana.call('Orvana_Fields_ArchiveField', { _id: each._id })
+      const { _id, valid_from } = fields.find(field => field.name === name)!
+      await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from })
+    }
+    expect([grown(), inGroups(), await seasonOf(farm, 2027)]).toEqual(before)
+  },
+)
+
+test('a plan for one field is on that alone again, though its land went to a new one twice and all is taken back at once', async () => {
+  const { farm, onFarm, takeAllBack } = await neighbours('dvakrat-novemu')
+  const land_areas = [{ land_area_id: farm.field, covered_area: 9.76 }]
+  const planned = { planned: true, done: false, from_date: new Date('2027-03-05'), to_date: new Date('2027-03-05') }
+  const plan = farm.as(() => Activities.insert({ activity_type: 'spraying', ...planned, land_areas }))
+  await saveList(farm, giveToNew)
+  const { code, square, fields } = await onBlock(farm)
+  const former = onFarm()
+  const give = { 'U Mlýna': -2, Klín: 2 } as Record<string, number>
+  await farm.jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', {
+    code,
+    square,
+    before: { fields },
+    validIn: new Date(),
+    resizedSince: new Date('2026-10-15T00:00'),
+    fields: fields.map(field => ({ ...field, size: field.size + (give[field.name] ?? 0) })),
+  })
+  later()
+  for (const { _id } of former)
+    if (!Fields.findOne(_id)!.archived) await farm.jana.call('Orvana_Fields_ArchiveField', { _id })
+  await takeAllBack()
+  const areas = Activities.findOne(plan)!.land_areas!
+  expect(areas.map(area => [area.land_area_id, are(area.covered_area)])).toEqual([[farm.field, 9.76]])
+})
+
 test('who deletes a crop from a part where it never was leaves all of that to the one beside it', async () => {
   const farm = await sideBySide('jinudy')
   const before = await seasonOf(farm, 2026)
