@@ -37,7 +37,9 @@ function unbooked(part: unknown, stored: unknown): unknown {
     own.protection = { ...others, ...(purpose && { reason: purpose }), ...(against && { targetOrganism: against }) }
   }
   const card = isRecord(stored) && stored.store_item_id
-  const isOpen = isFilledIn || own.store_item_id === StoreItems.CREATE_NEW_STORE_SELECT_VALUE
+  // another card is a colleague's choice
+  const isSettled = isFilledIn && card === StoreItems.DO_NOT_USE_STORE
+  const isOpen = isSettled || own.store_item_id === StoreItems.CREATE_NEW_STORE_SELECT_VALUE
   return isOpen && card ? { ...own, store_item_id: card } : own
 }
 

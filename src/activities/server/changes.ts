@@ -67,6 +67,7 @@ function withData(stored: Activity['activity_data'], given: NonNullable<Activity
   return {
     ...stored,
     ...given,
+    ...(store_item_id && { store_filled_in: given.store_filled_in }),
     ...(card && { store_item_id: card }),
     ...(quality && { product_quality: { ...stored?.product_quality, ...quality } }),
   }

@@ -186,6 +186,40 @@ describe('of two works that were written down without a signal, the later one to
     expect(await amountOn(card)).toBe(87.6)
   })
 
+  test('brings nothing either where straw was stored since', async () => {
+    const [grain, straw] = [await addCard({ crop_id: '105' }), await addCard({ name: 'Sláma' })]
+    await work(works('straw', grain)('harvesting'))
+    const later = new Date('2026-08-05T10:00:00')
+    await work({ ...works('straw', straw)('harvesting'), from_date: later, to_date: later })
+    await work(works('straw', grain)('moving'))
+    expect(await amountOn(grain)).toBe(87.6)
+  })
+
+  test.each([
+    ['in the form', 'Kelmora_Activities_SubmitActivity', true],
+    ['for many', 'Kelmora_Activities_UpdateActivity', false],
+  ])('brings it to the card that somebody has chosen for its plan %s', async (_, method, isForm) => {
+    const [usual, chosen] = [await addCard({ crop_id: '105' }), await addCard({ crop_id: '105' })]
+    const of = works(method, usual)
+    await work(of('harvesting'))
+    const plan = { ...of('moving'), done: false }
+    const { _id } = (await work(plan)) as { _id: string }
+    const data = { ...plan.activity_data, store_item_id: chosen, store_filled_in: undefined }
+    const before = { activity_data: plan.activity_data }
+    await jana.call(
+      method,
+      isForm ? { _id, activity_data: data, before } : { id: _id, torso: { activity_data: { store_item_id: chosen } } },
+    )
+    // a phone that knows nothing of that tells another amount
+    const activity_data = { ...plan.activity_data, amount: 90 }
+    const finishing = { _id, done: true, activity_data, before: { done: false, ...before }, opened: { ...plan, _id } }
+    await expect(jana.call('Kelmora_Activities_SubmitActivity', finishing)).rejects.toMatchObject({
+      error: 'common.changedMeanwhile',
+    })
+    await jana.call('Kelmora_Activities_SubmitActivity', { _id, done: true, before: { done: false } })
+    expect(await amountOn(chosen)).toBe(87.6)
+  })
+
   test.each([
     ['takes nothing of what the machine was filled up with', filledIn, 850],
     ['takes it from the tank that somebody has chosen', {}, 733.2],

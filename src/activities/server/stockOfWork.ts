@@ -2,7 +2,7 @@ import { latinise, ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { holdsSeed, storesFor, takesHarvest } from '../../stores/data/cropCards.ts'
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
-import { StoreItems } from '../../stores/data/storeItems.ts'
+import { type StoreItem, StoreItems } from '../../stores/data/storeItems.ts'
 import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
 import { bringingCrop, daysAround, fillingNear, isOfSameCrop, storedBy } from '../data/storedAlready.ts'
 
@@ -37,25 +37,24 @@ answer(ActivitiesApi.getLatestFillings, () =>
   ),
 )
 
-function storedCrop(asked: Parameters<typeof bringingCrop>[0]) {
+function storedCrop(asked: Parameters<typeof bringingCrop>[0], isMeant = (_: Readonly<StoreItem>) => true) {
   const cards = StoreItems.find(ownedWhere({ type: StoreItems.TYPE.CROP, archived: null })).frozen()
   const others = bringingCrop(
     asked,
-    cards.map(({ _id }) => _id),
+    cards.filter(isMeant).map(({ _id }) => _id),
   )
   return others && storedBy(Activities.find(ownedWhere(others), { sort: { from_date: -1 }, limit: 1 }).frozen()[0])
 }
-answer(ActivitiesApi.getStoredCrop, storedCrop)
+answer(ActivitiesApi.getStoredCrop, asked => storedCrop(asked))
 
 /** Whether a colleague has stored the same crop. What has a name of its own, as straw, has a card of its own too. */
 function isStoredAlready({ activity_type = '', activity_data, land_areas = [], from_date }: Activity): boolean {
   const { store_item_id: card, product_name: named, crop_id } = activity_data ?? {}
   const fieldIds = land_areas.map(area => area.land_area_id)
-  const held = storedCrop({ activity_type, fieldIds, day: from_date })?.card
-  if (!held) return false
-  if (named) return latinise(named) === latinise(StoreItems.findOne(held)?.name ?? '')
   const own = card === StoreItems.CREATE_NEW_STORE_SELECT_VALUE ? crop_id : card
-  return !own || isOfSameCrop(own, [held])
+  const isSame = ({ _id, name }: Readonly<StoreItem>) =>
+    named ? latinise(named) === latinise(name ?? '') : !own || isOfSameCrop(own, [_id])
+  return !!storedCrop({ activity_type, fieldIds, day: from_date }, isSame)
 }
 
 /**
