@@ -1,3 +1,4 @@
+import { mayBeOtherLand } from '../../fields/data/sizeChange.ts'
 import { only, same } from '../../platform/data.ts'
 import type { Activity } from './activityRecords.ts'
 import type { Work } from './bothChanged.ts'
@@ -45,7 +46,7 @@ function isSameLand(
     same(saidOf(now), saidOf(since)) &&
     before.every(isIn(seen)) &&
     seen.every(area => isIn(before)(area) || isIn(now)(area)) &&
-    Math.abs(hectares(now) - hectares(seen)) < 0.01
+    !mayBeOtherLand(hectares(seen), hectares(now))
   )
 }
 

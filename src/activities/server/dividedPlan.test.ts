@@ -128,7 +128,8 @@ test.each<[string, () => Promise<unknown>, string, string?]>([
   [
     'one of its fields has been divided meanwhile, and he saw it whole',
     async () => {
-      const halves = [...'xy'].map(land_area_id => ({ land_area_id, covered_area: 1 }))
+      // each is rounded for itself
+      const halves = [...'xy'].map(land_area_id => ({ land_area_id, covered_area: 0.99 }))
       const land_areas = [...halves, ...on('bcd')]
       const former_land = { before: on('a'), since: land_areas }
       asUser(jana!.userId, () => Activities.direct.update(plan._id, { $set: { land_areas, former_land } }))
