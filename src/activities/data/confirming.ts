@@ -9,13 +9,13 @@ const PEOPLE_AND_TIME = ['driver_id', 'from_date', 'to_date'] as const
 /** What somebody sees of a work who says that it is right. */
 export const seenInWork = (work: Activity): Work => only(work, [...SAID, ...PEOPLE_AND_TIME, 'fuel'])
 
-/** Nobody vouches for figures that a colleague has put in the place of those that he saw. Notes and prices are none of them. */
+/** Refuses to confirm a work in which a colleague has changed what somebody saw. Notes and prices may be others by now. */
 export function mustBeAsSeen(stored: Activity, seen: Work): void {
-  const amountOf = ({ fuel }: Work) => only(fuel as Activity['fuel'], ['consumed', 'unit'])
-  const others = [
+  const fuelOf = ({ fuel }: Work) => only(fuel as Activity['fuel'], ['consumed', 'unit'])
+  const changed = [
     ...SAID.filter(isOther(stored, seen)),
     ...PEOPLE_AND_TIME.filter(field => !same(stored[field] ?? null, seen[field] ?? null)),
-    ...(same(amountOf(stored), amountOf(seen)) ? [] : ['fuel']),
+    ...(same(fuelOf(stored), fuelOf(seen)) ? [] : ['fuel']),
   ]
-  if (others.length) unchangedByOthers(stored, only(seen, others), seen)
+  if (changed.length) unchangedByOthers(stored, only(seen, changed), seen)
 }

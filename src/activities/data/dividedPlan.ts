@@ -85,7 +85,7 @@ const toldIn = ({ land_areas, other_crops = [], opened }: ActivityEdits): string
 
 /**
  * Those of the fields that aren't done. One that the office has made since, by dividing or joining others, is done if all that it was
- * made of is.
+ * made of is. `asked` are those whose origin was looked for before.
  */
 function notDone(fields: readonly string[], done: ReadonlySet<string>, asked = new Set<string>()): string[] {
   const open = fields.filter(field => !done.has(field))
@@ -101,18 +101,21 @@ function notDone(fields: readonly string[], done: ReadonlySet<string>, asked = n
   return open.filter(field => madeOf.get(field)?.some(former => notDoneBefore.has(former)) ?? true)
 }
 
-/** The fields of a plan that aren't done. One that was joined since may have been planned on a part alone, as it was a field then. */
+/**
+ * The fields of a plan that aren't done. Of one that was joined since, the plan may mean a part alone: that was a field by itself
+ * then, and is asked about in place of the whole.
+ */
 function leftIn(land_areas: Land | undefined, done: ReadonlySet<string>): string[] {
   const planned = (land_areas ?? []).flatMap(({ land_area_id: field, joined = [] }) =>
-    field ? { field, parts: joined.length && !done.has(field) ? fieldsIn(joined) : [field] } : [],
+    field ? { field, meant: joined.length && !done.has(field) ? fieldsIn(joined) : [field] } : [],
   )
   const open = new Set(
     notDone(
-      planned.flatMap(({ parts }) => parts),
+      planned.flatMap(({ meant }) => meant),
       done,
     ),
   )
-  return planned.flatMap(({ field, parts }) => (parts.some(part => open.has(part)) ? field : []))
+  return planned.flatMap(({ field, meant }) => (meant.some(former => open.has(former)) ? field : []))
 }
 
 /** Fields of a plan that whoever says that it is done has left out. */

@@ -31,7 +31,7 @@ export const isOther = (one: Work, other: Work) => (field: Said) => {
 
 type Opened = Partial<Activity> | undefined
 
-/** Whether the fields of a plan are others than somebody saw only because their land has become these since. */
+/** Whether a plan names other fields than somebody saw in it only because those were divided or joined since. */
 function isSameLand(
   { land_areas: now = [], former_land }: Partial<Activity>,
   { land_areas: seen = [] }: Partial<Activity>,

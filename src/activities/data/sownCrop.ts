@@ -103,7 +103,7 @@ function growsUnder(crop: Recorded, sowing: Sowing): boolean {
   return isCover && isOfHarvest && isThere && isBelow && staysForYears(crop.crop_id) && !isOfGroup(crop)
 }
 
-/** Whether a later crop was sown while this one still grew, and both fit on the field: each has its own part. */
+/** Whether a later crop was sown while that of the sowing still grew, and both fit on the field: each has its own part. */
 const wasSownBeside = ({ valid_from, sownShare: share }: Recorded, sowing: Sowing): boolean =>
   valid_from < instantAt(yearOf(leavesField(sowing.day, sowing.crop_name)), 7) && areBeside({ share }, sowing)
 
@@ -353,7 +353,10 @@ export interface CropChange<C> {
   under?: { crop: C; days: Days | undefined }[]
 }
 
-/** What ends a crop as it was asked about. One that has gone on with its land was told with its end there, which is not its own. */
+/**
+ * The change that ends a crop, with the end that somebody saw when he was asked about it. Of a crop that has gone on with its land
+ * he saw the end that it has there. Its own record says another, so the two aren't compared.
+ */
 export const endedCrop = ({ crop, valid_to = null }: { crop: FieldCrop; valid_to?: Date | null | undefined }) => ({
   _id: crop._id,
   valid_to,

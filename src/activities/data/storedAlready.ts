@@ -49,7 +49,7 @@ export function storedBy(work: Readonly<Activity> | undefined): StoredCrop | und
   return work && card ? { day: work.from_date, card } : undefined
 }
 
-/** Whether a card is for what others have stored, by its card or its crop; straw has a card of its own. */
+/** Whether a card is for a crop that others have stored. Each is told by its card, or by its crop where it has none yet. */
 export function isOfSameCrop(card: string, stored: readonly string[]): boolean {
   const cropOn = (id: string) => StoreItems.findOne(id)?.crop_id ?? id
   return stored.map(cropOn).includes(cropOn(card))

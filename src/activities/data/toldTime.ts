@@ -5,14 +5,28 @@ import { endsAhead, timesOfFinished } from './finishing.ts'
 import { DAWN, firstBegin, MORNING, usualEndOfWork } from './usualStart.ts'
 import { endAfter, endWorked, isOfShifts, isOneNight, isWithHerd, minutesBetween, toMinute } from './workTime.ts'
 
-// How the times of a work follow from what somebody tells of them, in whichever order:
-// 1. Beginning, end and length stay as he has told them; where he tells all three, the beginning and the newer of the others.
-// 2. A day that is chosen for the beginning, with its hour left as it stood, moves the whole work there, and says nothing of its
-//    hours. One chosen for the end does so only where no beginning is told, or where it comes before that.
-// 3. An hour alone at the end is the first such hour after the beginning: a night that would still be to come was the last.
-// 4. What nobody has told is the usual: a length alone was worked until now, or on another day since the morning; an end alone
-//    began in the morning; a beginning alone has no length yet.
-// 5. Animals stay from a day to a day: each of the two is told by itself, and the other moves only where it would be passed.
+// What somebody tells of the time of a work, bit by bit and in any order, and the times that follow from it. Here it is 15:00.
+//
+//   there was             he tells                  the times                     because
+//   a new work            2 h                       13:00–15:00                   it was worked until now
+//                         to 12:00                  7:00–12:00                    work begins in the morning
+//                         from 8:00                 8:00–8:00                     nobody knows its length yet
+//                         from 8:00, 2 h            8:00–10:00                    two of the three give the third
+//                         from 8:00, to 12:00, 3 h  8:00–11:00                    beginning and newer of the others stay
+//                         from 14:00, to 2:00       14:00–tomorrow 2:00           it ended at the first such hour
+//                         from 22:00, to 2:00       yesterday 22:00–today 2:00    a night still to come was the last
+//                         from yesterday, 5 h       yesterday 7:00–12:00          a day alone tells no hour
+//   a plan for yesterday  3 h                       yesterday 7:00–10:00          the same
+//   work, 8:00–12:00      from yesterday            yesterday 8:00–12:00          the whole moves to that day
+//                         to tomorrow               8:00–tomorrow 12:00           its beginning is known, and stays
+//                         3 h                       8:00–11:00                    it began when it did
+//   work, 13:00–15:00     4 h                       11:00–15:00                   nobody has worked later than now
+//   animals, 20–25 April  to 23 April               20–23 April                   each day is told by itself
+//
+// A day that is chosen for the end moves the whole work too where no beginning is known, or where it comes before that. Of
+// animals that are there for days neither day moves the other unless it passes that.
+//
+// `toldSoFar` starts from what was there, `withFact` adds one thing that is told, and `timesTold` gives the times.
 
 type Moment = Date | null | undefined
 interface Times {
@@ -26,11 +40,11 @@ interface Span {
 type Fact = readonly ['begin' | 'end', Date | null] | readonly ['minutes', number]
 
 export interface ToldTime {
-  /** The times of the work before that. */
+  /** The times that stood there before anybody told anything. */
   came: Times
-  /** What these stand for: a plan, the moment at which a new work was opened, or that by which a stored one was done. */
+  /** What these are: planned, the moment at which a new work was opened, or when a stored one was done. */
   as: 'planned' | 'opened' | 'done'
-  /** When the last was told: nobody has worked later than that. */
+  /** The moment at which the last thing was told: nobody has worked later than that. */
   at: Date
   /** Somebody has chosen the day on which it began. */
   hasDay?: boolean
@@ -72,7 +86,7 @@ function isWrittenDownAt(moment: Moment, { deadline, created }: StoredWork): boo
 }
 
 /** The times of a work as if they were told; nothing where they are only a day, or the moment at which it was opened. */
-function hoursOf(work: Times): readonly Fact[] {
+function timesAsFacts(work: Times): readonly Fact[] {
   const span = spanOf(work)
   if (!span || isMoment(span)) return []
   return [
@@ -81,14 +95,14 @@ function hoursOf(work: Times): readonly Fact[] {
   ]
 }
 
-/** What is known of the time of a work that is opened, or gone on with. */
+/** What has been told so far of the time of a work. Of one that was stored as done these are its hours. */
 export function toldSoFar(work: TimedWork, stored: StoredWork | undefined, at = new Date()): ToldTime {
   if (work.told) return { ...work.told, at }
   const { from_date, to_date } = work
   const came = { from_date, to_date }
   const isPlan = (stored ?? work).done === false
   // the hours of a work that was done have been told before
-  if (!isPlan && hoursOf(came).length) return { came, as: 'done', at, facts: hoursOf(came) }
+  if (!isPlan && timesAsFacts(came).length) return { came, as: 'done', at, facts: timesAsFacts(came) }
   // a new plan that has its day from elsewhere
   const isOfDay = isPlan && isDayAlone(came)
   const as = !stored && !isOfDay ? 'opened' : !isPlan && isWrittenDownAt(from_date, stored!) ? 'done' : 'planned'
@@ -133,7 +147,11 @@ export function withFact(soFar: ToldTime, fact: Fact, work: TimedWork): ToldTime
 
 /** Whoever puts right the length of a stored work alone says nothing of its beginning. Parts and animals keep theirs. */
 const isLengthPutRight = ({ as, came, facts }: ToldTime, [name]: Fact, { shifts, activity_type }: TimedWork): boolean =>
-  name === 'minutes' && as === 'done' && same(facts, hoursOf(came)) && !shifts?.length && !isWithHerd(activity_type)
+  name === 'minutes' &&
+  as === 'done' &&
+  same(facts, timesAsFacts(came)) &&
+  !shifts?.length &&
+  !isWithHerd(activity_type)
 
 /** A beginning or an end that somebody has put in the place of the one in the form. */
 interface Typed {
@@ -186,13 +204,13 @@ const asShown = (fact: Fact, { from_date, to_date }: Span): Fact =>
 function withBegin(told: ToldTime, begin: Date, shown: Shown): ToldTime {
   const { begin: before, end } = factsOf(told)
   if (!end) return joined(told, ['begin', begin])
-  const isKnown = !!before && before <= end
+  const hadHours = !!before && before <= end
   const eve = addDays(begin, -1)
   // an hour alone is the last such one before an end that was told with its day
   if (!before && told.hasEndDay && dayOf(begin) === dayOf(shown.from_date) && isShift(eve, end))
     return joined(told, ['begin', eve])
-  const isHour = begin > end || isMovedWhole(told, shown)
-  const until = isKnown ? endOfBegun(begin, shown) : isHour ? hourAfter(begin, end) : end
+  const isHourAlone = begin > end || isMovedWhole(told, shown)
+  const until = hadHours ? endOfBegun(begin, shown) : isHourAlone ? hourAfter(begin, end) : end
   const facts = told.facts.map((fact): Fact => (fact[0] === 'end' ? ['end', until] : fact))
   return joined({ ...told, facts }, ['begin', begin])
 }
@@ -202,8 +220,8 @@ function withEnd(told: ToldTime, end: Date, shown: Shown): ToldTime {
   const days = daysBetween(shown.to_date, end)
   if (!begin || (days && begin <= end)) return joined(told, ['end', end])
   if (days) return joined(toldDaysLater(told, days), ['end', end])
-  const isHour = end < begin || isMovedWhole(told, shown)
-  return joined(told, ['end', isHour ? hourAfter(begin, end) : end])
+  const isHourAlone = end < begin || isMovedWhole(told, shown)
+  return joined(told, ['end', isHourAlone ? hourAfter(begin, end) : end])
 }
 
 /**
@@ -245,7 +263,7 @@ function endOfBegun(begin: Date, shown: Shown): Date {
 }
 
 /** Nobody has worked later than now: a night that would still be to come was the last, and so was an evening before dawn. */
-function factsOfDone(told: ToldTime, { done }: TimedWork): Facts {
+function factsByNow(told: ToldTime, { done }: TimedWork): Facts {
   const { came, hasDay, at } = told
   const facts = factsOf(told)
   const { begin, end, minutes = 0 } = facts
@@ -256,8 +274,8 @@ function factsOfDone(told: ToldTime, { done }: TimedWork): Facts {
   return isNight || at < localInstant(dayOf(at), DAWN) ? factsOf(toldDaysLater(told, -1)) : facts
 }
 
-/** From when on the hours of a work count that has none of its own. */
-function beginOf({ came, as, at }: ToldTime): Moment {
+/** From when on the length of a work counts where neither its beginning nor its end is told. */
+function countedFrom({ came, as, at }: ToldTime): Moment {
   const [day, today] = [dayOf(came.from_date), dayOf(at)]
   if (!isDayAlone(came) && !(as === 'opened' && day !== today)) return came.from_date
   return day === today ? toMinute(at) : localInstant(day, MORNING)
@@ -304,9 +322,10 @@ function besideOthers(span: Span, stoodUntil: Date, others: readonly Span[], at:
 
 /** Nobody does two works at once: beside the `others` of the same person there is room for what has no hours of its own. */
 export function timesTold(told: ToldTime, work: TimedWork, others: readonly Span[] = [], since?: Date): Times {
-  const { begin, end, minutes } = factsOfDone(told, work)
+  const { begin, end, minutes } = factsByNow(told, work)
   const { as, at } = told
   const isPlan = work.done === false
+  // a new plan is for its day, and what was planned for later has ended by now
   const settled = isPlan ? as === 'opened' && dayAlone(told.came) : as === 'planned' && timesOfFinished(told.came, at)
   const came = { ...told.came, ...settled }
   if (minutes === undefined)
@@ -317,7 +336,7 @@ export function timesTold(told: ToldTime, work: TimedWork, others: readonly Span
   const by = doneBy(told, work)
   const to_date = by ? usualEndOfWork(others, by, minutes, since) : end
   if (to_date) return { from_date: endAfter(to_date, -minutes), to_date }
-  const from_date = begin ?? beginOf(told)
+  const from_date = begin ?? countedFrom(told)
   if (!from_date) return came
   const span = { from_date, to_date: endOfLength(from_date, minutes, work) }
   return isOtherLength(told, work) ? besideOthers(span, toMinute(came.to_date!), others, at) : span

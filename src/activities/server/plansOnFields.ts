@@ -17,7 +17,7 @@ import { owned } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from '../data/activities.ts'
 
 // Work that was done stays with the field that it was done on. What is still to be done passes to the field's successors.
-// Where fields are there again as if they had never been others, both are theirs: A of 6 ha and B of 4 ha became C, and 5 ha were
+// Where fields are there again as if they had never been others, both are theirs: A gave 3 ha to a new C, and B 2 ha, and all 5 were
 // tilled there. Once A is back, it has 3 of these, and the other 2 wait for B where they are.
 
 type Areas = NonNullable<Activity['land_areas']>
@@ -66,14 +66,17 @@ const noted = ({ land_area_id, covered_area, joined }: Area) => ({ land_area_id,
 
 type Joined = NonNullable<Area['joined']>
 
-/** The land that a plan was joined from. In place of a field that isn't back stand those that had given it the plan, if they are. */
-function joinedFirst(joined: Joined, wholes: readonly Plot[], before: Areas): Joined {
+/**
+ * The fields that a plan was joined from, as far back as those that are there again. A and B had become C, and that became E
+ * together with D: once A is back, the plan on E was joined from A, B and D.
+ */
+function joinedFromThoseBack(joined: Joined, wholes: readonly Plot[], before: Areas): Joined {
   return joined.flatMap(former => {
     if (isOn(wholes)(former)) return [former]
-    const first = joinedFirst(before.find(isOn([{ _id: former.land_area_id }]))?.joined ?? [], wholes, before)
-    const share = (former.covered_area ?? 0) / (hectaresOf(first) || 1)
-    if (!first.some(isOn(wholes))) return [former]
-    return first.map(each => ({ ...each, covered_area: each.covered_area && each.covered_area * share }))
+    const earlier = joinedFromThoseBack(before.find(isOn([{ _id: former.land_area_id }]))?.joined ?? [], wholes, before)
+    const share = (former.covered_area ?? 0) / (hectaresOf(earlier) || 1)
+    if (!earlier.some(isOn(wholes))) return [former]
+    return earlier.map(each => ({ ...each, covered_area: each.covered_area && each.covered_area * share }))
   })
 }
 
@@ -83,7 +86,7 @@ function joinedFirst(joined: Joined, wholes: readonly Plot[], before: Areas): Jo
  */
 function byOrigin(area: Area, wholes: readonly Plot[], before: Areas): Areas {
   const { land_area_id, covered_area } = area
-  const joined = joinedFirst(area.joined ?? [], wholes, before)
+  const joined = joinedFromThoseBack(area.joined ?? [], wholes, before)
   const land = joined.map(former => ({ _id: former.land_area_id, size: former.covered_area }))
   const shares = [...originsOf(land.length ? land : [{ _id: land_area_id }], wholes)].map(([_id, share]) => ({
     land_area_id: _id,
@@ -96,7 +99,10 @@ function byOrigin(area: Area, wholes: readonly Plot[], before: Areas): Areas {
   ]
 }
 
-/** The areas with the fields that are back in place of what these had become, each with as many hectares as it had there. */
+/**
+ * The areas with the fields that are back in place of what these had become, each with as many hectares as it had there.
+ * `before` is what a plan had on fields that have become others.
+ */
 function onFieldsBack(
   areas: Areas,
   { wholes, parts, meanwhile }: Return,

@@ -25,6 +25,7 @@ function fillings(which: Selector) {
   const fields = { machine_id: 1, date: 1 } as const
   return ItemMoves.find(ownedWhere({ archived: null, ...fromTanks, ...which }), { fields }).frozen()
 }
+/** When the machine was filled up from the farm's tanks around a day. */
 const filledNear = ({ machine_id, day }: { machine_id: string; day: Date }) =>
   fillingNear(
     fillings({ machine_id, date: daysAround(day) }).map(({ date }) => date),
@@ -37,6 +38,7 @@ answer(ActivitiesApi.getLatestFillings, () =>
   ),
 )
 
+/** When another work has last brought the crop of these fields to the stores, and on which of the cards that are meant. */
 function storedCrop(asked: Parameters<typeof bringingCrop>[0], isMeant = (_: Readonly<StoreItem>) => true) {
   const cards = StoreItems.find(ownedWhere({ type: StoreItems.TYPE.CROP, archived: null })).frozen()
   const others = bringingCrop(
@@ -47,7 +49,7 @@ function storedCrop(asked: Parameters<typeof bringingCrop>[0], isMeant = (_: Rea
 }
 answer(ActivitiesApi.getStoredCrop, asked => storedCrop(asked))
 
-/** Whether a colleague has stored the same crop. What has a name of its own, as straw, has a card of its own too. */
+/** Whether another work has stored the same crop. What has a name of its own, as straw, has a card of its own too. */
 function isStoredAlready({ activity_type = '', activity_data, land_areas = [], from_date }: Activity): boolean {
   const { store_item_id: card, product_name: named, crop_id } = activity_data ?? {}
   const fieldIds = land_areas.map(area => area.land_area_id)

@@ -67,7 +67,7 @@ export type SentCrop = { [F in keyof CropChange]: CropChange[F] | null } & {
   before?: Readonly<Record<string, unknown>> | undefined
   /** Refused where the field has another crop at that time: two people may have found the same place free. */
   alone?: boolean
-  /** Hectares that it was sown on, if not all: it stands on these beside a crop that has come there before this arrives. */
+  /** Hectares that it was sown on, if not all of the field. Where another crop was recorded meanwhile, it stands on these beside that. */
   part?: number | undefined
   /** For the page alone, which has none of the register: the server knows the name. */
   crop_name?: string | undefined
@@ -368,6 +368,7 @@ export const FieldCropsApi = {
       if (given.varieties && tooMuch(given.varieties)) throw new Failure(400, 'fields.crop.tooManyShares')
       const clash = alone && !whole.parent_id ? clashAt(whole, crop, !!said.covered_area) : undefined
       if (clash && !crop && (isAsStored(whole, clash) || (part && isSownTogether(whole, clash)))) return
+      // it was sown beside the other one, and is recorded on its own part
       if (clash && !crop && part && !said.covered_area)
         return void FieldCropsApi.createOrUpdateFieldsCrop.here({ ...sent, alone, crop_name, covered_area: part })
       if (clash) throw new Failure(409, 'packages.ui-crops.components.CropEditModal.overlaysError.info')

@@ -55,12 +55,12 @@ export const storedHectares = (outline: Land): number => Math.round(hectares(out
 export function drawnHectares<G extends number | null | undefined>(
   { polygon, size }: { polygon?: Land | undefined; size?: number | undefined },
   drawn: Land,
-  told: G,
+  measured: G,
 ): G | number {
-  if (!polygon || !size) return told
+  if (!polygon || !size) return measured
   const before = storedHectares(polygon)
   const isPart = size < before && mayBeOtherLand(before, size)
-  return isPart && !mayBeOtherLand(before, storedHectares(drawn)) ? size : told
+  return isPart && !mayBeOtherLand(before, storedHectares(drawn)) ? size : measured
 }
 
 /**

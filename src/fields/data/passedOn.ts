@@ -130,13 +130,16 @@ function wasThere({ created, land_area_id = '' }: FieldCrop, told: Date): boolea
   return !returned || returned < told || created < returned
 }
 
-/** Whether a crop has gone back already with a field that others were joined with, and that is there again before these. */
+/**
+ * Whether a crop on joined land is that of a field which is there again already, and has it. A had wheat and B barley: A came back
+ * first, so the wheat is not for B.
+ */
 function wentBack(crop: FieldCrop, what: Return): boolean {
   const { wholes, told } = what
-  const joined = Fields.find(ownedWhere({ joined_into: crop.land_area_id, returned: { $gte: told } }), withoutOutline)
+  const back = Fields.find(ownedWhere({ joined_into: crop.land_area_id, returned: { $gte: told } }), withoutOutline)
     .fetch()
     .filter(field => !wholes.some(({ _id }) => _id === field._id))
-  return sameHarvestOn(joined, crop, what).some(({ archived, created }) => !archived && created < told)
+  return sameHarvestOn(back, crop, what).some(({ archived, created }) => !archived && created < told)
 }
 
 /** Whether a crop came to what fields had become only from others that were joined with them, and not from those that are back. */
@@ -397,25 +400,29 @@ hangsOnField({
     const wasMember = (id: string) => before.some(member => member.land_area_id === id)
     const isChanged = !!group.former?.some(({ until, edited }) => edited && until > what.at)
     const isAmong = (fields: readonly Plot[], id: string) => fields.some(({ _id }) => _id === id)
-    /** What the group has on a field for land that other members gave to it: until these are back, that waits there. */
-    function ofOthers(member: Member, members: readonly Member[]): Member[] {
+    /**
+     * What waits on a field for other members of the group that had given it their land: all that the group has there, or the
+     * hectares of those that are still away once one of them is back, unless somebody has changed the group since.
+     */
+    function waitingOn(member: Member, members: readonly Member[]): Member[] {
       if (!isAmong(what.parts, member.land_area_id)) return []
       const givers = Fields.find(ownedWhere({ joined_into: member.land_area_id }), withoutOutline)
         .map(given => ({ _id: given._id, uncut: uncutFieldOf(given) }))
         .filter(({ uncut }) => wasMember(uncut))
-      const others = givers.filter(({ uncut }) => !isAmong([...what.wholes, ...what.meanwhile], uncut))
-      if (others.length === givers.length) return others.length ? [member] : []
-      const missing = others.filter(({ uncut }) => !members.some(({ land_area_id }) => land_area_id === uncut))
-      // the latest list that had them: pieces were in one for an instant
+      const notBack = givers.filter(({ uncut }) => !isAmong([...what.wholes, ...what.meanwhile], uncut))
+      if (notBack.length === givers.length) return notBack.length ? [member] : []
+      // some may have come back earlier
+      const stillAway = notBack.filter(({ uncut }) => !members.some(({ land_area_id }) => land_area_id === uncut))
+      // by the latest list that names them: what was cut off a field was in one for an instant
       const gave = new Map(membersEver(group).map(each => [each.land_area_id, each.covered_area ?? 0]))
-      const covered_area = missing.reduce((sum, { _id }) => sum + (gave.get(_id) ?? 0), 0)
+      const covered_area = stillAway.reduce((sum, { _id }) => sum + (gave.get(_id) ?? 0), 0)
       return covered_area && !isChanged ? [{ ...member, covered_area }] : []
     }
     setMembers(group, what.at, members => {
       // one that had given land to the same field may be back already
       const missing = what.wholes.filter(({ _id }) => !members.some(member => member.land_area_id === _id))
       const had = missing.filter(({ _id }) => wasMember(_id))
-      const waiting = members.flatMap(member => ofOthers(member, members))
+      const waiting = members.flatMap(member => waitingOn(member, members))
       const own = members.filter(member => !waiting.includes(member))
       const back = onGrownLand(own, what, had.length ? had : missing).map(member => {
         const field = missing.find(({ _id }) => _id === member.land_area_id)

@@ -35,7 +35,7 @@ export class Changes {
   }
 }
 
-/** What lies between two changes is as it was: where that is much, each of them is shared out alone. */
+/** Fillings. Those between two changes are as they were: where there are more, each change is shared out alone. */
 const MOST_BETWEEN = 100
 function areFew(machineId: string, from: number, to: number): boolean {
   const between = { 'machine._id': machineId, trans_date: { $gte: new Date(from), $lte: new Date(to) } }

@@ -37,6 +37,7 @@ function refillsAround(machine: Machine, from: Date, to: Date) {
   const near = pause ? fillingsNear(ofMachine, from, to, LONGEST) : undefined
   const isMany =
     !!near && Refueling.find(near, { limit: MOST_NEAR + 1, fields: { _id: 1 } }).frozen().length > MOST_NEAR
+  // between fillings that count as one; none where the farm has set no pause, or where too many lie around
   const minutes = isMany ? undefined : pause
   const reach = minutes ? LONGEST : 0
   const fillings = Refueling.find(minutes ? near! : fillingsNear(ofMachine, from, to, 0), {

@@ -3,7 +3,7 @@ import type { MachineRow } from './machinesRows.ts'
 
 type Work = Pick<MachineRow, 'activity_id' | 'fromDate' | 'toDate'>
 
-/** Two works on one field that a machine can't have done both in their time, with fuel at each. */
+/** Two works with fuel, on one field at one time: their machine can't have done both. */
 export interface WorksAtOnce {
   machine: string
   fieldName: string | undefined
@@ -13,11 +13,11 @@ export interface WorksAtOnce {
 /** Later works that each is compared with: more than these nobody has written down for one field at one time. */
 const MOST_COMPARED = 20
 
-/** For at least half of the shorter one. Merged works have pauses in which the machine may have done others. */
+/** Whether works overlap for at least half of the shorter one. In the pauses of merged works their machine may have done others. */
 function areAtOnce(one: MachineRow, other: MachineRow): boolean {
   const end = Math.max(one.toDate.getTime(), other.toDate.getTime())
-  const seconds = one.duration + other.duration - (end - one.fromDate.getTime()) / 1000
-  return seconds > 0 && seconds >= Math.min(one.duration, other.duration) / 2
+  const secondsAtBoth = one.duration + other.duration - (end - one.fromDate.getTime()) / 1000
+  return secondsAtBoth > 0 && secondsAtBoth >= Math.min(one.duration, other.duration) / 2
 }
 
 const workOf = ({ activity_id, fromDate, toDate }: MachineRow): Work => ({ activity_id, fromDate, toDate })
@@ -27,11 +27,11 @@ const workOf = ({ activity_id, fromDate, toDate }: MachineRow): Work => ({ activ
  * Works on different fields are left out, as many have the times of the whole day.
  */
 export function worksAtOnce(rows: readonly MachineRow[]): WorksAtOnce[] {
-  const together = new Map<string, MachineRow[]>()
+  const ofMachineOnField = new Map<string, MachineRow[]>()
   for (const row of rows)
-    if (row.fieldId && row.fuel_consumed) addUnder(together, `${row.machine_id} ${row.fieldId}`, row)
+    if (row.fieldId && row.fuel_consumed) addUnder(ofMachineOnField, `${row.machine_id} ${row.fieldId}`, row)
   const found = new Map<string, WorksAtOnce>()
-  for (const works of together.values()) {
+  for (const works of ofMachineOnField.values()) {
     works.sort((one, other) => one.fromDate.getTime() - other.fromDate.getTime())
     works.forEach((one, i) => {
       for (const other of works.slice(i + 1, i + 1 + MOST_COMPARED)) {

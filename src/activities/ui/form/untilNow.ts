@@ -58,38 +58,41 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     )
     return harvests.map(({ from_date }) => from_date).sort((one, other) => +one - +other)[0]
   }
-  /** Notes what is told of the time of the work, with the hours that follow from it. */
-  function put(told: ToldTime) {
+  /** Writes down what is told of the time of the work, with the times that follow from it. */
+  function writeTimes(told: ToldTime) {
     Object.assign(editedActivity(), { told, ...timesTold(told, editedActivity(), works.value, harvestedFrom()) })
   }
   /** Beginning, end and length, as far as somebody has told them. */
-  const said = () => factsOf(editedActivity().told ?? { facts: [] })
-  /** Puts down what the one tap says: the work ended then, and most likely began at `start`. */
-  function putUntil(end: Date, start: Date) {
-    put({ came: { from_date: start, to_date: end }, as: 'planned', at: end, facts: [['end', end]] })
+  const factsTold = () => factsOf(editedActivity().told ?? { facts: [] })
+  /** Writes down what the one tap says: the work ended then, and most likely began at `start`. */
+  function fillIn(end: Date, start: Date) {
+    // nobody has told that beginning: it counts like a planned one, until somebody tells another
+    writeTimes({ came: { from_date: start, to_date: end }, as: 'planned', at: end, facts: [['end', end]] })
     filled.value = { of: editedActivity()._id, from: start, to: end }
   }
   /** The person whose work is being stored: its times stay as they are shown. */
-  let placedFor: string | undefined
-  /** Says one thing of the time of the work, and puts down what follows. */
+  let savingFor: string | undefined
+  /** Somebody tells one thing of the time of the work. */
   function tell(...fact: Parameters<typeof withFact>[1]) {
     const work = editedActivity()
     // the same once more says nothing new, though it is later by now
     if (work.told?.facts.some(known => same(known, fact))) return
-    placedFor = undefined
-    put(withFact(toldSoFar(work, stateOf('activitiesStore').began?.stored), fact, work))
+    savingFor = undefined
+    writeTimes(withFact(toldSoFar(work, stateOf('activitiesStore').began?.stored), fact, work))
   }
+  // Once the other works are known, or somebody else has done this one, its times move beside them. That doesn't ask for other
+  // works again: whose are wanted, and of which days, goes by what was told or filled in, and that says the same as before.
   watch(works, others => {
     const { told, from_date: before } = editedActivity()
     // whoever names another driver after a refusal, and the first one again, has that one's times again too
-    if (placedFor !== person()) placedFor = undefined
-    if (!others || !told || placedFor) return
-    if (countedBack()) put(told)
+    if (savingFor !== person()) savingFor = undefined
+    if (!others || !told || savingFor) return
+    if (countedBack()) writeTimes(told)
     else if (isFilledIn()) {
       const { from, to } = filled.value!
       const start = usualStart(others, to)
       // whoever was busy all the time is told so beside the button that saves
-      if (+start !== +from && start < to) putUntil(to, start)
+      if (+start !== +from && start < to) fillIn(to, start)
     }
     const { from_date: start } = editedActivity()
     if (start && +start !== Number(before)) moved(start)
@@ -102,7 +105,7 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     offered: computed(() => {
       const now = new Date()
       if (!isUntimed()) return undefined
-      const { begin, end } = said()
+      const { begin, end } = factsTold()
       if (begin || end) return begin && !end && minutesBetween(begin, now) > 0 ? begin : undefined
       const start = usualStart(works.value ?? [], now)
       if (minutesBetween(start, now) > 0) return start
@@ -112,8 +115,8 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     }),
     endNow(start: Date) {
       const now = toMinute(new Date())
-      if (said().begin) tell('end', now)
-      else putUntil(now, start)
+      if (factsTold().begin) tell('end', now)
+      else fillIn(now, start)
     },
     tell,
     /**
@@ -138,7 +141,7 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
         document.removeEventListener('visibilitychange', leave)
         await nextTick()
       }
-      placedFor = person()
+      savingFor = person()
     },
   }
 }

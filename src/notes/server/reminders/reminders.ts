@@ -13,7 +13,7 @@ import { type ReminderEvent, Reminders, RemindersApi } from '../../data/reminder
 import { contextOf, type ReminderMail } from '../../data/reminderContexts.ts'
 import { nextSending, whyNever } from '../../data/sendingDates.ts'
 
-/** They move with their record, all at once. */
+/** Reminders of one record: they move with it, all at once. */
 const MOST_OF_ONE = 300
 
 type About = Pick<ReminderEvent, 'context' | 'context_id'>

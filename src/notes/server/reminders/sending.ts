@@ -29,8 +29,8 @@ function readers({ user_id, company_id, context }: ReminderEvent): User[] {
  */
 export async function sendReminders(now = new Date()): Promise<void> {
   const dueNow = Reminders.find({ next_send_date: { $lte: now } }, { fields: { _id: 1 } }).frozen()
-  // each mail is worked out before its readers are asked, and thousands may be due of one farm
-  const full = new Set<string>()
+  // whose readers have heard too much today: thousands may be due of one farm, and no more mails are worked out for them
+  const heardTooMuch = new Set<string>()
   for await (const { _id } of inTurns(dueNow)) {
     const due = transact(() => {
       const reminder = Reminders.findOne({ _id, next_send_date: { $lte: now } })
@@ -46,8 +46,8 @@ export async function sendReminders(now = new Date()): Promise<void> {
       )
     try {
       const whose = [due.company_id, due.user_id, due.context].join()
-      if (!full.has(whose) && (await send(due, now))) continue
-      full.add(whose)
+      if (!heardTooMuch.has(whose) && (await send(due, now))) continue
+      heardTooMuch.add(whose)
       putOff(addDays(now, 1))
     } catch (error) {
       console.error('A reminder could not be sent:', _id, error)

@@ -240,8 +240,9 @@ function openTable(
   }
 
   /**
-   * `{ $or: [{ user: 'a' }, { company: 'b' }], day: { $gt: 5 } }`: an index tells the days of each owner's documents. SQL itself
-   * would look into all of them. What is asked beside that, an index doesn't know.
+   * `{ $or: [{ user: 'a' }, { company: 'b' }], day: { $gt: 5 } }`: an index tells the days of each owner's documents, so they are
+   * counted without being read. SQL itself would look into all of them, and so it must where more than one path is asked for
+   * beside the owners. The text is a whole SELECT of their places, not a condition.
    */
   function placesOfOwners(selector: Selector): Where | undefined {
     const asked = new Set(conditions(selector).flatMap(Object.keys))

@@ -24,11 +24,12 @@ function useFinger(): () => boolean {
   return () => isDown || Date.now() - lifted < AFTER_TAP_MS
 }
 
-/** So long after a change the list tells of it. */
+/** Once a change is answered, the list may take so long to show it. */
 const OWN_DOING_MS = 10_000
 
 /** Whether this page has just changed a record: what somebody removes himself goes at once. */
 function useOwnDoing(): (id: string) => boolean {
+  /** Ids of changed records, and until when each counts as just changed: for ever, as long as its change waits. */
   const own = new Map<unknown, number>()
   function note() {
     const waiting = new Set(waitingChanges().flatMap(({ params, written = [] }) => [...idsIn(params[0]), ...written]))
