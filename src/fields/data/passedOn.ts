@@ -410,9 +410,9 @@ hangsOnField({
         .map(given => ({ _id: given._id, uncut: uncutFieldOf(given) }))
         .filter(({ uncut }) => wasMember(uncut))
       const notBack = givers.filter(({ uncut }) => !isAmong([...what.wholes, ...what.meanwhile], uncut))
-      if (notBack.length === givers.length) return notBack.length ? [member] : []
       // some may have come back earlier
       const stillAway = notBack.filter(({ uncut }) => !members.some(({ land_area_id }) => land_area_id === uncut))
+      if (notBack.length === givers.length) return stillAway.length ? [member] : []
       // by the latest list that names them: what was cut off a field was in one for an instant
       const gave = new Map(membersEver(group).map(each => [each.land_area_id, each.covered_area ?? 0]))
       const covered_area = stillAway.reduce((sum, { _id }) => sum + (gave.get(_id) ?? 0), 0)

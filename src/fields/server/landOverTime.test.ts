@@ -1190,6 +1190,32 @@ test('a plan for one field is on that alone again, though its land went to a new
   expect(areas.map(area => [area.land_area_id, are(area.covered_area)])).toEqual([[farm.field, 9.76]])
 })
 
+test('a group keeps nothing on a removed field for one that is back already', async () => {
+  const { farm, onFarm } = await neighbours('po-dvou-novych')
+  const { jana, field } = farm
+  const [one, other] = onFarm()
+  const land_areas = [one!, other!].map(({ _id, size }) => ({ land_area_id: _id, covered_area: size }))
+  await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Hon', land_areas })
+  await saveList(farm, ([mill, back]) => [{ ...mill, size: 8.76 }, back!, { name: 'Klín', size: 1 }])
+  const first = onFarm()
+  await saveList(farm, fields => [
+    ...fields.map(each => ({ ...each, size: each.size - ({ 'U Mlýna': 2, 'Za Humny': 1 }[each.name] ?? 0) })),
+    { name: 'Nové', size: 3 },
+  ])
+  const remove = async (fields: readonly Field[]) => {
+    for (const { _id } of fields)
+      if (_id !== other!._id && !Fields.findOne(_id)!.archived) await jana.call('Orvana_Fields_ArchiveField', { _id })
+  }
+  await remove(onFarm().filter(({ name }) => name === 'Za Humny' || name === 'Nové'))
+  await jana.call('Orvana_Fields_UpdateFieldValidity', { _id: other!._id, valid_from })
+  await remove([...onFarm(), ...first])
+  await jana.call('Orvana_Fields_UpdateFieldValidity', { _id: field, valid_from })
+  const members = FieldsGroups.findOne({ user_id: jana.userId })!.land_areas
+  expect(members.map(member => [member.land_area_id, are(member.covered_area)]).sort()).toEqual(
+    land_areas.map(({ land_area_id, covered_area }) => [land_area_id, covered_area]).sort(),
+  )
+})
+
 test('who deletes a crop from a part where it never was leaves all of that to the one beside it', async () => {
   const farm = await sideBySide('jinudy')
   const before = await seasonOf(farm, 2026)

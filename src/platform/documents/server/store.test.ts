@@ -109,6 +109,7 @@ test('any question has the same answer in SQL, in the matcher and in a known lib
   }))
   all.forEach(document => table.put(document))
   const ids = (found: Document[]) => found.map(document => document._id)
+  expect(table.count({ $or: [], when: { $lte: new Date() } })).toBe(0)
 
   await fc.assert(
     fc.property(selectors, options, (selector, options) => {

@@ -267,7 +267,7 @@ function openTable(
     const [first] = Object.keys(sort)
     const all = conditions(selector)
     const choice = all.find(({ $or }) => {
-      if (!first || !Array.isArray($or)) return false
+      if (!first || !Array.isArray($or) || !$or.length) return false
       const equalities = ($or as Selector[]).map(Object.entries)
       return equalities.every(
         ([one, more]) =>
