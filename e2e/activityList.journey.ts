@@ -304,13 +304,15 @@ test.each([
 ])('the %s in sight stay where they are while a colleague deletes and adds work among them', async (view, width) => {
   const [like] = await works({ activityType: 'tilling', limit: 1 })
   const { land_area_id } = like!.land_areas![0]!
-  const cut = (minute: number) => {
-    const day = new Date(Date.now() - minute * 60_000)
+  // the first page of the table has only what was done last
+  const begun = Date.now()
+  const cut = (second: number) => {
+    const day = new Date(begun + (60 - second) * 1000)
     const work = { activity_type: 'cutting', done: true, from_date: day, to_date: day }
     return colleagueSaves({ ...work, land_areas: [{ land_area_id, covered_area: 1 }] })
   }
   const [{ _id: read }, { _id: own }, { _id: deleted }] = [await cut(50), await cut(45), await cut(40)]
-  await cut(35)
+  const { _id: last } = await cut(35)
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width })
   if (view === 'rows') await button(page, 'Tabulka').click()
   await card(page, read).waitFor()
@@ -337,6 +339,7 @@ test.each([
   await page.setViewportSize({ width, height: 400 })
   await page.evaluate(() => scrollTo(0, document.body.scrollHeight))
   await card(page, deleted).waitFor({ state: 'detached' })
+  for (const id of [read, last, added]) await asked('farmer', 'Kelmora_Activities_RemoveActivity', { id })
 })
 
 test('what a colleague deletes is no longer selected, and the others are named in any order of the list', async () => {
