@@ -127,16 +127,16 @@ export default area({
     },
     Kelmora_Activities_RemoveActivity: {
       label: 'activities.list.delete',
-      words: () => import('./ui/list/DeletedWorkInWords.vue'),
+      words: () => import('./ui/list/WorksInWords.vue'),
     },
     // also one that comes back from there
     Kelmora_Activities_ArchiveActivity: {
       label: 'activities.list.archive',
-      words: () => import('./ui/list/DeletedWorkInWords.vue'),
+      words: () => import('./ui/list/WorksInWords.vue'),
     },
     Kelmora_Activities_ChangeUserConfirmation: {
       label: 'activities.list.confirmation',
-      words: () => import('./ui/list/DeletedWorkInWords.vue'),
+      words: () => import('./ui/list/WorksInWords.vue'),
       anyway: 'activities.list.confirmAnyway',
     },
   },
