@@ -201,18 +201,20 @@ function daysToWhole(told: ToldTime, chosen: Date, daysMoved: number): number {
 const asShown = (fact: Fact, { from_date, to_date }: Span): Fact =>
   fact[0] === 'minutes' ? fact : [fact[0], toMinute(fact[0] === 'begin' ? from_date : to_date)]
 
+/** With another beginning; an end that was told before, by its hour, is the first such one after that. */
 function withBegin(told: ToldTime, begin: Date, shown: Shown): ToldTime {
   const { begin: before, end } = factsOf(told)
   if (!end) return joined(told, ['begin', begin])
-  const hadHours = !!before && before <= end
-  const eve = addDays(begin, -1)
+  const withEndAt = (to_date: Date): ToldTime => {
+    const facts = told.facts.map((fact): Fact => (fact[0] === 'end' ? ['end', to_date] : fact))
+    return joined({ ...told, facts }, ['begin', begin])
+  }
+  if (before && before <= end) return withEndAt(endOfBegun(begin, shown))
   // an hour alone is the last such one before an end that was told with its day
-  if (!before && told.hasEndDay && dayOf(begin) === dayOf(shown.from_date) && isShift(eve, end))
-    return joined(told, ['begin', eve])
-  const isHourAlone = begin > end || isMovedWhole(told, shown)
-  const until = hadHours ? endOfBegun(begin, shown) : isHourAlone ? hourAfter(begin, end) : end
-  const facts = told.facts.map((fact): Fact => (fact[0] === 'end' ? ['end', until] : fact))
-  return joined({ ...told, facts }, ['begin', begin])
+  const eve = addDays(begin, -1)
+  const isHourBeforeDay = !before && told.hasEndDay && dayOf(begin) === dayOf(shown.from_date)
+  if (isHourBeforeDay && isShift(eve, end)) return joined(told, ['begin', eve])
+  return withEndAt(begin > end || isMovedWhole(told, shown) ? hourAfter(begin, end) : end)
 }
 
 function withEnd(told: ToldTime, end: Date, shown: Shown): ToldTime {
@@ -249,17 +251,21 @@ function hourAfter(begin: Date, hour: Date): Date {
   return [sameDay, addDays(sameDay, 1)].find(end => isShift(begin, end)) ?? hour
 }
 
-/** When a work ends whose hours were known, once it has begun at another time: where they can't be true, it kept its length. */
+/** When a work ends whose hours were known, once it has begun at another time: where these can't be true, it kept its length. */
 function endOfBegun(begin: Date, shown: Shown): Date {
   const { from_date, to_date, activity_type } = shown
-  const there = isOfOneDay(shown) ? addDays(to_date, daysBetween(from_date, begin)) : to_date
-  const [isStay, isLong] = [isWithHerd(activity_type), !isShift(from_date, to_date)]
-  if ((isLong || (isStay && Number(there) === Number(to_date))) && begin <= there) return there
+  const isStay = isWithHerd(activity_type)
+  const isLong = !isShift(from_date, to_date)
+  // the day of its beginning moves that of its end
+  const moved = isOfOneDay(shown) ? addDays(to_date, daysBetween(from_date, begin)) : to_date
   // nobody works for days on end: he is about to tell the end too
-  if (isLong && !isStay) return to_date
-  const hour = [addDays(there, -1), there].find(date => isShift(begin, date))
+  if (isLong && !isStay) return begin <= moved ? moved : to_date
+  const isLeftByHerd = isStay && (isLong || same(moved, to_date))
+  if (isLeftByHerd && begin <= moved) return moved
+
+  const sameHour = [addDays(moved, -1), moved].find(end => isShift(begin, end))
   const isEndLeft = isStay ? isShift(begin, to_date) : isOneNight(begin, to_date)
-  return hour ?? (isEndLeft ? to_date : endAfter(begin, minutesBetween(from_date, to_date)))
+  return sameHour ?? (isEndLeft ? to_date : endAfter(begin, minutesBetween(from_date, to_date)))
 }
 
 /** Nobody has worked later than now: a night that would still be to come was the last, and so was an evening before dawn. */
