@@ -391,6 +391,31 @@ test('diesel that a colleague has told meanwhile is replaced by pressing Enter o
   await expect.poll(async () => (await recordOf(_id)).fuel?.consumed).toBe(13)
 })
 
+test('why a work wasn’t confirmed is there until somebody has seen to it', async () => {
+  const [like] = await works({ activityType: 'tilling', limit: 1 })
+  const day = new Date()
+  const work = { activity_type: 'cutting', done: true, from_date: day, to_date: day, fuel: { consumed: 11, unit: 'l' } }
+  const { land_area_id } = like!.land_areas![0]!
+  const { _id } = await colleagueSaves({ ...work, land_areas: [{ land_area_id, covered_area: 1 }] })
+  const line = await openLine(farm)
+  const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })
+  const confirm = async () => {
+    await card(page, _id).getByRole('button', { name: 'Co s aktivitou' }).click()
+    await page.getByText('Potvrdit', { exact: true }).click()
+  }
+  await card(page, _id).waitFor()
+  line.stall()
+  await asked('farmer', 'Kelmora_Activities_SubmitFuel', { _id, consumed: 12, unit: 'l' })
+  await confirm()
+  line.flow()
+  const refused = page.getByText('1 práce se neuložila')
+  await refused.waitFor()
+  await card(page, _id).getByText('12,0').waitFor()
+  await confirm()
+  await refused.waitFor({ state: 'detached' })
+  expect(await recordOf(_id)).toMatchObject({ user_confirmed: true })
+})
+
 test.each([
   ['cards', 390],
   ['rows', 1280],

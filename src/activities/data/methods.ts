@@ -13,6 +13,7 @@ import { EDIT_ACTIVITIES } from './rights.ts'
 import { type ActivityEdits, allWritable, mustHaveLand, writable } from './saving.ts'
 import { ActivityInputsSchema, store_filled_in } from './schemas/inputs.ts'
 import { consumed } from './schemas/works.ts'
+import { unbooked } from './unchangedByOthers.ts'
 
 const writing = { may: EDIT_ACTIVITIES } as const
 const onServer = { ...writing, on: 'server' } as const
@@ -36,14 +37,15 @@ export interface Fuelling {
   store_item_id?: string | null | undefined
   store_filled_in?: boolean | undefined
   /** What was told of it when the change was begun. */
-  before?: Pick<Fuelling, 'consumed' | 'unit' | 'store_item_id'> | undefined
+  before?: Pick<Fuelling, 'consumed' | 'unit' | 'store_item_id' | 'store_filled_in'> | undefined
   proposals?: readonly string[] | undefined
 }
 
 function setFuel({ _id, consumed, unit, store_item_id, store_filled_in, before, proposals }: Fuelling): void {
   if (!_id) return
   const { fuel } = writable(_id, proposals)
-  unchangedSince({ ...fuel, _id }, before, { consumed, unit, store_item_id })
+  const seen = unbooked(before, fuel) as Fuelling['before']
+  unchangedSince({ ...fuel, _id }, seen, { consumed, unit, store_item_id })
   const amount = consumed !== undefined && { 'fuel.consumed': consumed, ...(unit && { 'fuel.unit': storedUnit(unit) }) }
   const store = store_item_id && { 'fuel.store_item_id': store_item_id, 'fuel.store_filled_in': store_filled_in }
   Activities.change(_id, { $set: { ...amount, ...store, last_update: new Date() } })

@@ -22,7 +22,7 @@ const isRecord = (value: unknown): value is Booked =>
  * Without the link to the stock move; a card that was to be made has been made by now, and one that a form has filled in is
  * settled. What a product is for the register has told once it was stored, if a device without a signal couldn't.
  */
-function unbooked(part: unknown, stored: unknown): unknown {
+export function unbooked(part: unknown, stored: unknown): unknown {
   if (!isRecord(part)) return part
   const { item_move_id: _, store_filled_in: isFilledIn, ...own } = part
   // the farm may have renamed its product meanwhile
@@ -36,9 +36,9 @@ function unbooked(part: unknown, stored: unknown): unknown {
     const purpose = reason || known.reason
     own.protection = { ...others, ...(purpose && { reason: purpose }), ...(against && { targetOrganism: against }) }
   }
-  const card = isRecord(stored) && stored.store_item_id
-  // another card is a colleague's choice
-  const isSettled = isFilledIn && card === StoreItems.DO_NOT_USE_STORE
+  const { store_item_id: card, store_filled_in: isNobodys } = isRecord(stored) ? stored : {}
+  // anything else is a colleague's choice
+  const isSettled = isFilledIn && isNobodys && card === StoreItems.DO_NOT_USE_STORE
   const isOpen = isSettled || own.store_item_id === StoreItems.CREATE_NEW_STORE_SELECT_VALUE
   return isOpen && card ? { ...own, store_item_id: card } : own
 }

@@ -5,6 +5,8 @@ import '../../stores/server/index.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
+import { randomId } from '../../platform/data.ts'
+import { ItemMoves } from '../../stores/data/itemMoves.ts'
 import type { CropCards } from '../data/questions.ts'
 import type { StoreItem } from '../../stores/data/storeItems.ts'
 import './index.ts'
@@ -123,6 +125,7 @@ test('a crop that one work has taken into a store is known to the work that carr
 describe('of two works that were written down without a signal, the later one to arrive', () => {
   const day = new Date('2026-08-02T10:00:00')
   const filledIn = { store_filled_in: true }
+  const untold = { store_filled_in: false }
   const works = (field: string, card: string) => {
     const land = { from_date: day, to_date: day, land_areas: [{ land_area_id: field, covered_area: 14.6 }] }
     return (activity_type: string, data: object = filledIn) => ({
@@ -143,6 +146,10 @@ describe('of two works that were written down without a signal, the later one to
     ['brings nothing more, after the harvest', ['harvesting'], ['moving'], 87.6],
     ['brings nothing more, after the carting', ['moving'], ['harvesting'], 87.6],
     ['brings it where somebody has chosen the store', ['harvesting'], ['moving', {}], 175.2],
+    ['brings it alone where somebody without a signal has chosen the store', ['harvesting'], ['moving', untold], 87.6],
+    ['brings nothing more after such a choice', ['moving', untold], ['harvesting'], 87.6],
+    ['leaves a store that a colleague has chosen too', ['harvesting', {}], ['moving', untold], 175.2],
+    ['leaves the rest of the harvest where it is', ['harvesting'], ['moving', { ...untold, amount: 12.4 }], 100],
     ['brings what has a name of its own', ['harvesting'], ['moving', { ...filledIn, product_name: 'Zadina' }], 175.2],
     ['brings hay by the name of its card', ['harvesting'], ['moving', { ...filledIn, product_name: 'karta' }], 87.6],
     ['brings more of the same harvest', ['harvesting'], ['harvesting'], 175.2],
@@ -154,6 +161,14 @@ describe('of two works that were written down without a signal, the later one to
     await work({ ...of(first, firstData), ...more })
     await work(of(second, secondData))
     expect(await amountOn(card)).toBe(amount)
+  })
+
+  test('brings the rest of a harvest where somebody without a signal has chosen the store for each load', async () => {
+    const card = await addCard({ crop_id: '105' })
+    const of = works('loads', card)
+    await work(of('harvesting'))
+    for (const amount of [30, 30, 27.6]) await work(of('moving', { ...untold, amount }))
+    expect(await amountOn(card)).toBe(87.6)
   })
 
   test('brings nothing where both forms have asked for a new card', async () => {
@@ -223,7 +238,10 @@ describe('of two works that were written down without a signal, the later one to
   test.each([
     ['takes nothing of what the machine was filled up with', filledIn, 850],
     ['takes it from the tank that somebody has chosen', {}, 733.2],
-  ])('%s', async (_, mark, left) => {
+    ['is a filling, and the other takes nothing of it', filledIn, 850, 60],
+    ['is a filling, and the other takes from the tank that somebody has chosen', {}, 733.2, 60],
+    ['is a filling that was written down after the other had arrived', filledIn, 733.2, -60],
+  ])('%s', async (_, mark, left, secondsOnTheWay?: number) => {
     const tank = await addCard({
       type: 'fuel',
       fuel: 'diesel',
@@ -232,7 +250,7 @@ describe('of two works that were written down without a signal, the later one to
       opening_date: new Date('2026-03-01'),
     })
     const machine_id = asUser(jana.userId, () => Machines.insert({ name: 'Fendt' } as never))
-    await book(tank, -1, { machine_id, date: day, amount: 150 })
+    if (!secondsOnTheWay) await book(tank, -1, { machine_id, date: day, amount: 150 })
     const fuel = { consumed: 8, unit: 'l/ha', store_item_id: tank, ...mark }
     const tilled = {
       from_date: day,
@@ -241,9 +259,35 @@ describe('of two works that were written down without a signal, the later one to
       machine_id,
     }
     const { _id } = (await work({ activity_type: 'tilling', ...tilled, fuel })) as { _id: string }
+    if (secondsOnTheWay) {
+      const written = Math.floor(Date.now() / 1000 - secondsOnTheWay).toString(16)
+      const filling = { store_item_id: tank, direction: -1 as const, machine_id, date: day, amount: 150 }
+      asUser(jana.userId, () => ItemMoves.insert({ _id: written + randomId().slice(8), ...filling } as never))
+    }
     expect(await amountOn(tank)).toBeCloseTo(left)
     // the same told on its card
     await jana.call('Kelmora_Activities_SubmitFuel', { _id, consumed: 8, unit: 'l/ha', store_item_id: tank, ...mark })
     expect(await amountOn(tank)).toBeCloseTo(left)
+  })
+
+  test.each([
+    ['a plan whose tank a colleague has chosen since', 'is asked about', false, true],
+    ['a plan whose tank a form has filled in', 'is stored', false, false],
+    ['a work that takes nothing, as its machine was filled up,', 'is stored', true, false],
+  ])('another amount of diesel on the card of %s %s', async (_, __, done, isChosen) => {
+    const [usual, chosen] = [
+      await addCard({ type: 'fuel', fuel: 'diesel', unit: 'l' }),
+      await addCard({ type: 'fuel', fuel: 'diesel', unit: 'l' }),
+    ]
+    const machine_id = asUser(jana.userId, () => Machines.insert({ name: 'Fendt' } as never))
+    await book(usual, -1, { machine_id, date: day, amount: 150 })
+    const before = { consumed: 8, unit: 'l/ha', store_item_id: usual, ...filledIn }
+    const tilled = { ...works('pole', usual)('tilling'), activity_data: undefined, machine_id, fuel: before, done }
+    const { _id } = (await work(tilled)) as { _id: string }
+    const tell = (fuel: object) => jana.call('Kelmora_Activities_SubmitFuel', { _id, ...fuel })
+    if (isChosen) await tell({ ...before, store_item_id: chosen, store_filled_in: undefined })
+    const told = tell({ ...before, consumed: 9, before })
+    await (isChosen ? expect(told).rejects.toMatchObject({ error: 'common.changedMeanwhile' }) : told)
+    expect(await amountOn(usual)).toBe(-150)
   })
 })

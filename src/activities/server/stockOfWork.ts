@@ -1,4 +1,7 @@
-import { latinise, ownedWhere, type Selector } from '../../platform/data.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { Units } from '../../core/data/units.ts'
+import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
+import { idTime, latinise, ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { holdsSeed, storesFor, takesHarvest } from '../../stores/data/cropCards.ts'
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
@@ -38,44 +41,94 @@ answer(ActivitiesApi.getLatestFillings, () =>
   ),
 )
 
-/** When another work has last brought the crop of these fields to the stores, and on which of the cards that are meant. */
-function storedCrop(asked: Parameters<typeof bringingCrop>[0], isMeant = (_: Readonly<StoreItem>) => true) {
+type Asked = Parameters<typeof bringingCrop>[0]
+
+/** Other works that have brought the crop of these fields to those of the cards that are meant, the last one first. */
+function bringing(asked: Asked, isMeant = (_: Readonly<StoreItem>) => true): readonly Readonly<Activity>[] {
   const cards = StoreItems.find(ownedWhere({ type: StoreItems.TYPE.CROP, archived: null })).frozen()
   const others = bringingCrop(
     asked,
     cards.filter(isMeant).map(({ _id }) => _id),
   )
-  return others && storedBy(Activities.find(ownedWhere(others), { sort: { from_date: -1 }, limit: 1 }).frozen()[0])
+  return others ? Activities.find(ownedWhere(others), { sort: { from_date: -1 } }).frozen() : []
 }
-answer(ActivitiesApi.getStoredCrop, asked => storedCrop(asked))
+answer(ActivitiesApi.getStoredCrop, asked => storedBy(bringing(asked)[0]))
 
-/** Whether another work has stored the same crop. What has a name of its own, as straw, has a card of its own too. */
-function isStoredAlready({ activity_type = '', activity_data, land_areas = [], from_date }: Activity): boolean {
+const fieldsOf = ({ land_areas = [] }: Readonly<Activity>) => land_areas.map(area => area.land_area_id)
+
+/** Other works that have stored the same crop. What has a name of its own, as straw, has a card of its own too. */
+function storingSame(work: Activity): readonly Readonly<Activity>[] {
+  const { activity_type = '', activity_data, from_date } = work
   const { store_item_id: card, product_name: named, crop_id } = activity_data ?? {}
-  const fieldIds = land_areas.map(area => area.land_area_id)
   const own = card === StoreItems.CREATE_NEW_STORE_SELECT_VALUE ? crop_id : card
   const isSame = ({ _id, name }: Readonly<StoreItem>) =>
     named ? latinise(named) === latinise(name ?? '') : !own || isOfSameCrop(own, [_id])
-  return !!storedCrop({ activity_type, fieldIds, day: from_date }, isSame)
+  return bringing({ activity_type, fieldIds: fieldsOf(work), day: from_date }, isSame)
 }
+
+interface Stored {
+  store_item_id?: string | undefined
+  store_filled_in?: boolean | undefined
+  item_move_id?: string | undefined
+}
+
+/** Whether a form has filled in the store, and nothing has been booked there yet. */
+const isProposed = (part: Stored | undefined, before: Stored | undefined) =>
+  !!part?.store_filled_in &&
+  part.store_item_id !== StoreItems.DO_NOT_USE_STORE &&
+  !(part.item_move_id && part.store_item_id === (before ?? part).store_item_id)
 
 /**
  * Two who write without a signal don't know of each other, and both forms fill in the usual store. Whichever work comes
  * second gets what its form would have proposed with a signal; what somebody has chosen stays.
  */
-function settleStores(draft: Activity): void {
+function settleStores(draft: Activity, before?: Activity): void {
   const { activity_data, fuel, machine_id, from_date: day, done, is_not_confirmed } = draft
   // nothing is stored until it is done
   if (done === false || is_not_confirmed) return
-  const settled = <P extends object>(
-    { store_filled_in: _, ...part }: P & { store_filled_in?: unknown },
-    isTwice: boolean,
-  ) => ({
-    ...part,
-    ...(isTwice && { store_item_id: StoreItems.DO_NOT_USE_STORE }),
-  })
-  if (activity_data?.store_filled_in) draft.activity_data = settled(activity_data, isStoredAlready(draft))
-  if (fuel?.store_filled_in) draft.fuel = settled(fuel, !!machine_id && !!filledNear({ machine_id, day }))
+  const store_item_id = StoreItems.DO_NOT_USE_STORE
+  if (isProposed(activity_data, before?.activity_data) && storingSame(draft).length)
+    draft.activity_data = { ...activity_data, store_item_id }
+  if (isProposed(fuel, before?.fuel) && machine_id && filledNear({ machine_id, day }))
+    draft.fuel = { ...fuel, store_item_id }
+  if (activity_data?.store_filled_in === false) takeOver(draft)
 }
-Activities.before.insert.push(settleStores)
+Activities.before.insert.push(draft => settleStores(draft))
 Activities.before.update.push(settleStores)
+
+type Brought = [amount: number | undefined, unit: string | undefined]
+/** What was harvested, or carted away. */
+const broughtBy = ({ activity_type, activity_data: data = {} }: Readonly<Activity>): Brought =>
+  activity_type === ActivityType.MOVING ? [data.amount, data.unit] : [data.yield, data.yield_unit]
+function amountIn(unit: string, work: Readonly<Activity>): number {
+  const [amount = 0, own = ''] = broughtBy(work)
+  return Units.convert(own, unit, amount, computeActivityCompleteArea(work)) ?? 0
+}
+
+/**
+ * A crop goes where somebody has chosen, though another work has come first with the store that its form had filled in. He had
+ * no signal, so nobody has told him of that one. A single load that went elsewhere leaves the harvest where it is.
+ */
+function takeOver(draft: Activity): void {
+  const { store_filled_in: _, ...data } = draft.activity_data!
+  draft.activity_data = data
+  if (!data.store_item_id || data.store_item_id === StoreItems.DO_NOT_USE_STORE) return
+  for (const work of storingSame(draft)) {
+    if (!work.activity_data?.store_filled_in) continue
+    const unit = Units.getAbsoluteUnit(broughtBy(work)[1] ?? '')
+    const others = storingSame(work).filter(({ _id }) => _id !== draft._id)
+    const elsewhere = [draft, ...others].reduce((sum, other) => sum + amountIn(unit, other), 0)
+    if (elsewhere > amountIn(unit, work) / 2)
+      Activities.change(work._id, { $set: { 'activity_data.store_item_id': StoreItems.DO_NOT_USE_STORE } })
+  }
+}
+
+/** Diesel that was filled up is in no work that was booked since: with a signal its form would have known of the filling. */
+ItemMoves.after.insert.push(({ _id, activity_id, machine_id, date }) => {
+  if (activity_id || !machine_id || !fillings({ _id }).length) return
+  const since = { date: daysAround(date), created: { $gte: idTime(_id) } }
+  const taken = ItemMoves.find(ownedWhere({ machine_id, activity_part: 'fuel', archived: null, ...since }))
+  for (const work of taken.map(move => move.activity_id!))
+    if (Activities.findOne(work)?.fuel?.store_filled_in)
+      Activities.change(work, { $set: { 'fuel.store_item_id': StoreItems.DO_NOT_USE_STORE } })
+})

@@ -54,7 +54,8 @@ export const ActivityOutputSchema = record({
 
 /**
  * The form has filled in the store, and nobody has chosen it. Without a signal it couldn't know what colleagues have written
- * down, so whether the store holds is settled once the work has arrived and is done.
+ * down, so whether the store holds is settled once the work has arrived and is done. False where somebody without a signal has
+ * chosen it, and so couldn't know of theirs.
  */
 export const store_filled_in = flag().optional()
 const stock = { store_item_id: text().optional(), store_filled_in, item_move_id: text().optional() }

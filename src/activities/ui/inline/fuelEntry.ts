@@ -85,7 +85,10 @@ export function useFuelEntry(activity: () => Fuelled) {
         consumed: known?.consumed ?? null,
         unit: known?.unit ?? null,
         // whether one that was filled in holds, is settled by the time of the next change
-        ...(store_item_id && !known?.store_filled_in && { store_item_id: known?.store_item_id ?? null }),
+        ...(store_item_id && {
+          store_item_id: known?.store_item_id ?? null,
+          store_filled_in: known?.store_filled_in,
+        }),
       },
     })
     sent.catch(hear)

@@ -21,10 +21,12 @@ const work = {
   to_date: at(10),
   fuel: { consumed: 32.37, unit: 'l' },
 }
+const fromUsualTank = { ...work.fuel, store_item_id: 'usual', store_filled_in: true }
 const times = { from_date: at(8), to_date: at(10) }
 
 test.each<[string, Component, string, object, object]>([
   ['diesel', ActivityFuelInlineEdit, '33', { consumed: 32.37, unit: 'l' }, { consumed: 77 }],
+  ['the tank', ActivityFuelInlineEdit, '33', fromUsualTank, { store_item_id: 'other' }],
   ['kind', ActivityTypeInlineEdit, 'spraying', { activity_type: 'tilling' }, { activity_type: 'harvesting' }],
   ['time', ActivityTimeInlineEdit, '05. 01. 2027 07:00', times, { from_date: at(6), to_date: at(9) }],
 ])('of %s that a colleague has told meanwhile somebody hears before his own replaces it', async (...given) => {
@@ -45,7 +47,7 @@ test.each<[string, Component, string, object, object]>([
   })
   const edit = mount(Edit, {
     attachTo: document.body,
-    props: { activity: work },
+    props: { activity: Edit === ActivityFuelInlineEdit ? { ...work, fuel: before } : work },
     slots: { activator: ({ props }: { props: object }) => h('button', props, 'Změnit') },
     global: { plugins: [kit()] },
   })
