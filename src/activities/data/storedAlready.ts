@@ -30,12 +30,19 @@ const otherWay: Readonly<Record<string, string>> = {
 
 /** Finds works of the other kind that have brought the crop of these fields to one of the cards. */
 export function bringingCrop(
-  { activity_type, fieldIds, day }: { activity_type: string; fieldIds: readonly string[]; day: Date },
+  {
+    _id,
+    activity_type,
+    fieldIds,
+    day,
+  }: { _id?: string; activity_type: string; fieldIds: readonly string[]; day: Date },
   cards: readonly string[],
 ): Selector | undefined {
   const other = otherWay[activity_type]
   if (!other || !fieldIds.length) return undefined
   const stored = {
+    // what is carting now may have been written down as the harvest
+    ...(_id && { _id: { $ne: _id } }),
     activity_type: other,
     from_date: daysAround(day),
     'activity_data.store_item_id': { $in: [...cards] },

@@ -80,6 +80,12 @@ function joinedFromThoseBack(joined: Joined, wholes: readonly Plot[], before: Ar
   })
 }
 
+/** Whether a field was made of others. A plan that was joined as it was made is all its own, though the field was divided since. */
+const isMadeOf = (former: readonly Plot[]) => (field: Plot) => {
+  const isFormer = (_id: string) => former.some(each => each._id === _id)
+  return !isFormer(field._id) && [...originsOf([field], former).keys()].some(isFormer)
+}
+
 /**
  * Divides an area among the fields that its land came from. What is of those that are not back waits together where it is.
  * A plan may have been `joined` from the land of some of them alone.
@@ -87,8 +93,9 @@ function joinedFromThoseBack(joined: Joined, wholes: readonly Plot[], before: Ar
 function byOrigin(area: Area, wholes: readonly Plot[], before: Areas): Areas {
   const { land_area_id, covered_area } = area
   const joined = joinedFromThoseBack(area.joined ?? [], wholes, before)
-  const land = joined.map(former => ({ _id: former.land_area_id, size: former.covered_area }))
-  const shares = [...originsOf(land.length ? land : [{ _id: land_area_id }], wholes)].map(([_id, share]) => ({
+  const former = joined.map(each => ({ _id: each.land_area_id, size: each.covered_area }))
+  const isOfAll = !former.length || wholes.some(isMadeOf(former))
+  const shares = [...originsOf(isOfAll ? [{ _id: land_area_id }] : former, wholes)].map(([_id, share]) => ({
     land_area_id: _id,
     covered_area: covered_area && round(covered_area * share, 4),
   }))

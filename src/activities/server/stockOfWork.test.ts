@@ -235,6 +235,28 @@ describe('of two works that were written down without a signal, the later one to
     expect(await amountOn(chosen)).toBe(87.6)
   })
 
+  test('brings nothing without a question where somebody has chosen that for its plan', async () => {
+    const card = await addCard({ crop_id: '105' })
+    const plan = { ...works('none', card)('harvesting'), done: false }
+    const { _id } = (await work(plan)) as { _id: string }
+    const before = { activity_data: plan.activity_data }
+    const tell = (data: object, more: object = {}) => {
+      const activity_data = { ...plan.activity_data, ...data }
+      return jana.call('Kelmora_Activities_SubmitActivity', { _id, activity_data, before, ...more })
+    }
+    await tell({ store_item_id: '-1', store_filled_in: undefined })
+    const finished = { done: true, before: { done: false, ...before }, opened: { ...plan, _id } }
+    await expect(tell({ yield: 7 }, finished)).rejects.toMatchObject({ error: 'common.changedMeanwhile' })
+  })
+
+  test('brings its crop also where it was taken for the other kind of work before', async () => {
+    const card = await addCard({ crop_id: '105' })
+    const of = works('mistaken', card)
+    const { _id } = (await work(of('harvesting'))) as { _id: string }
+    await jana.call('Kelmora_Activities_SubmitActivity', { _id, ...of('moving'), before: {} })
+    expect(await amountOn(card)).toBe(87.6)
+  })
+
   test.each([
     ['takes nothing of what the machine was filled up with', filledIn, 850],
     ['takes it from the tank that somebody has chosen', {}, 733.2],

@@ -58,12 +58,12 @@ const fieldsOf = ({ land_areas = [] }: Readonly<Activity>) => land_areas.map(are
 
 /** Other works that have stored the same crop. What has a name of its own, as straw, has a card of its own too. */
 function storingSame(work: Activity): readonly Readonly<Activity>[] {
-  const { activity_type = '', activity_data, from_date } = work
+  const { _id, activity_type = '', activity_data, from_date } = work
   const { store_item_id: card, product_name: named, crop_id } = activity_data ?? {}
   const own = card === StoreItems.CREATE_NEW_STORE_SELECT_VALUE ? crop_id : card
-  const isSame = ({ _id, name }: Readonly<StoreItem>) =>
-    named ? latinise(named) === latinise(name ?? '') : !own || isOfSameCrop(own, [_id])
-  return bringing({ activity_type, fieldIds: fieldsOf(work), day: from_date }, isSame)
+  const isSame = (one: Readonly<StoreItem>) =>
+    named ? latinise(named) === latinise(one.name ?? '') : !own || isOfSameCrop(own, [one._id])
+  return bringing({ _id, activity_type, fieldIds: fieldsOf(work), day: from_date }, isSame)
 }
 
 interface Stored {

@@ -406,15 +406,15 @@ hangsOnField({
      */
     function waitingOn(member: Member, members: readonly Member[]): Member[] {
       if (!isAmong(what.parts, member.land_area_id)) return []
+      // by the latest list that names them: what was cut off a field was in one for an instant
+      const gave = new Map(membersEver(group).map(each => [each.land_area_id, each.covered_area ?? 0]))
       const givers = Fields.find(ownedWhere({ joined_into: member.land_area_id }), withoutOutline)
         .map(given => ({ _id: given._id, uncut: uncutFieldOf(given) }))
-        .filter(({ uncut }) => wasMember(uncut))
+        .filter(({ uncut }) => gave.has(uncut))
       const notBack = givers.filter(({ uncut }) => !isAmong([...what.wholes, ...what.meanwhile], uncut))
       // some may have come back earlier
       const stillAway = notBack.filter(({ uncut }) => !members.some(({ land_area_id }) => land_area_id === uncut))
       if (notBack.length === givers.length) return stillAway.length ? [member] : []
-      // by the latest list that names them: what was cut off a field was in one for an instant
-      const gave = new Map(membersEver(group).map(each => [each.land_area_id, each.covered_area ?? 0]))
       const covered_area = stillAway.reduce((sum, { _id }) => sum + (gave.get(_id) ?? 0), 0)
       return covered_area && !isChanged ? [{ ...member, covered_area }] : []
     }

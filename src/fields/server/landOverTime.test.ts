@@ -908,8 +908,8 @@ interface TakenBack {
   isDrawn?: boolean
   /** All that had the land goes before the first of them is back. */
   allAtOnce?: boolean
-  /** All fields became one since, and that was taken back before. */
-  isJoinedBetween?: boolean
+  /** What the fields became for a while, which was taken back before. */
+  between?: (fields: Listed) => object[]
   /** Hectares that the new field has of each. */
   of: number[]
 }
@@ -921,7 +921,7 @@ test.each<TakenBack>([
     list: giveToNew,
     of: [3, 2],
     back: otherFirst,
-    isJoinedBetween: true,
+    between: join,
   },
   {
     what: 'both gave land to a new one, whose borders were drawn',
@@ -962,6 +962,16 @@ test.each<TakenBack>([
     allAtOnce: true,
   },
   {
+    what: 'both were joined, and that was divided for a while',
+    list: join,
+    of: [9.76, 14.64],
+    back: inTurn,
+    between: ([one]) => [
+      { ...one, size: 10 },
+      { name: 'Druhé', size: 14.4 },
+    ],
+  },
+  {
     what: 'one was divided',
     list: ([one, other]) => [{ ...one, size: 5 }, { name: 'Klín', size: 4.76 }, other!],
     of: [4.76],
@@ -969,7 +979,7 @@ test.each<TakenBack>([
   },
 ])(
   'groups, plans and works have as much as before of each of two fields that are back one after the other: $what',
-  async ({ what, list, back, of, isDrawn, allAtOnce, isJoinedBetween }) => {
+  async ({ what, list, back, of, isDrawn, allAtOnce, between }) => {
     const { farm, onFarm } = await neighbours(`hony.${what.replace(/\W/g, '')}`)
     const { jana, as } = farm
     const fields = onFarm()
@@ -1012,9 +1022,9 @@ test.each<TakenBack>([
       await jana.call('Orvana_Fields_DrawBorder', _id, parts)
       later()
     }
-    if (isJoinedBetween) {
+    if (between) {
       const parts = onFarm()
-      await saveList(farm, join)
+      await saveList(farm, between)
       for (const { _id } of onFarm()) await jana.call('Orvana_Fields_ArchiveField', { _id })
       for (const part of parts)
         await jana.call('Orvana_Fields_UpdateFieldValidity', { _id: part._id, valid_from: part.valid_from })
@@ -1210,6 +1220,28 @@ test('a group keeps nothing on a removed field for one that is back already', as
   await jana.call('Orvana_Fields_UpdateFieldValidity', { _id: other!._id, valid_from })
   await remove([...onFarm(), ...first])
   await jana.call('Orvana_Fields_UpdateFieldValidity', { _id: field, valid_from })
+  const members = FieldsGroups.findOne({ user_id: jana.userId })!.land_areas
+  expect(members.map(member => [member.land_area_id, are(member.covered_area)]).sort()).toEqual(
+    land_areas.map(({ land_area_id, covered_area }) => [land_area_id, covered_area]).sort(),
+  )
+})
+
+test('a group has both of its fields again, though one had become another before they were joined', async () => {
+  const { farm, onFarm } = await neighbours('prejmenovane')
+  const { jana } = farm
+  const fields = onFarm()
+  const land_areas = fields.map(({ _id, size }) => ({ land_area_id: _id, covered_area: size! }))
+  await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Hon', land_areas })
+  later()
+  await saveList(farm, ([one, other]) => [one!, { name: 'Nové', size: other!.size }])
+  const between = onFarm()
+  await saveList(farm, join)
+  for (const { _id } of [...onFarm(), ...between])
+    if (_id !== farm.field) await jana.call('Orvana_Fields_ArchiveField', { _id })
+  for (const { _id } of fields.reverse()) {
+    later()
+    await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from })
+  }
   const members = FieldsGroups.findOne({ user_id: jana.userId })!.land_areas
   expect(members.map(member => [member.land_area_id, are(member.covered_area)]).sort()).toEqual(
     land_areas.map(({ land_area_id, covered_area }) => [land_area_id, covered_area]).sort(),
