@@ -8,7 +8,9 @@ import { partsOfTime } from './timeOfWork.ts'
 const said = {
   activity_type: ({ activity_type }) => [activity_type],
   machine_id: ({ machine_id }) => [machine_id],
-  land_areas: ({ land_areas }) => (land_areas ?? []).flatMap(area => [area.land_area_id, area.covered_area]),
+  // in whatever order
+  land_areas: ({ land_areas }) =>
+    (land_areas ?? []).map(({ land_area_id, covered_area }) => `${land_area_id || ''} ${covered_area || ''}`).sort(),
   inputs: ({ inputs }) =>
     (inputs ?? []).flatMap(({ input_id, input_name, dose, dose_unit, livestock }) => [
       input_id || input_name,
@@ -73,7 +75,8 @@ export function meantOfPlan(
 ): [before: Work, wanted: Work] {
   if (opened?.done !== false) return [before, wanted]
   const isCarriedOut = stored.done !== false
-  const seen = changedInFinished(stored, opened, before, wanted)
+  // on the day of the work a plan may have the land that he saw, though it has less by now
+  const seen = changedInFinished(stored, opened, before, wanted).filter(isOther(wanted, opened))
   const changed = isCarriedOut ? SAID.filter(field => field in before).filter(isOther(stored, wanted)) : []
   const isTimed = !isCarriedOut && wanted.done !== false && ENDS.some(end => !same(wanted[end], opened[end]))
   const time = changed.length && !('done' in before) ? only(opened, partsOfTime) : {}

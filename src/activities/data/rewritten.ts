@@ -54,11 +54,21 @@ function andCaller(by: Rewritten['by']): Rewritten['by'] {
   return [...by.filter(each => each.user_id !== userId), { ...(userId && { user_id: userId }), date: new Date() }]
 }
 
+/** Land that is another field's again has gone there by itself: nobody has written that. */
+function isOnLandBack({ land_areas = [] }: Activity, { land_areas: before = [] }: Activity): boolean {
+  const left = before.map(({ land_area_id: id }) => id).filter(id => !land_areas.some(area => area.land_area_id === id))
+  const archived = { ...owned(left), archived: { $ne: null } }
+  return !!left.length && Fields.find(archived).count() === left.length
+}
+
 /** What the record remembers once it is written anew; nothing where it remembers what it did. */
 function remembering(now: Activity, before: Activity): Rewritten | undefined {
   if (!isFollowed(before)) return undefined
   const changed = (Object.keys({ ...before, ...now }) as (keyof Activity)[]).filter(
-    field => !OWN_KEEPING.includes(field) && !same(now[field] ?? null, before[field] ?? null),
+    field =>
+      !OWN_KEEPING.includes(field) &&
+      !same(now[field] ?? null, before[field] ?? null) &&
+      !(field === 'land_areas' && isOnLandBack(now, before)),
   )
   if (!changed.length) return undefined
   const { was, by, moves } = followed(before)

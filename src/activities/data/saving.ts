@@ -28,6 +28,7 @@ import { onLandThere } from './dividedPlan.ts'
 import { fieldsGoneBy, isArchivedBy } from './fieldsGone.ts'
 import { finishedBy } from './finishing.ts'
 import { all, live } from './filterQuery.ts'
+import { onLandOfDay } from './landOfPlan.ts'
 import { meantOfPlan } from './meantOfPlan.ts'
 import { mustBeOffered } from './offeredInputs.ts'
 import { wasColleague } from './peopleOfDay.ts'
@@ -257,7 +258,10 @@ export type ActivityEdits = ActivityDraft & {
   beside?: boolean | undefined
 }
 
-/** The whole work as the form means it. With `before` it sends changed fields alone, and the others stay as they are stored. */
+/**
+ * The whole work as the form means it. With `before` it sends changed fields alone, and the others stay as they are stored; but the
+ * land of a plan is that of the day on which it was carried out.
+ */
 function wholeWork(
   { before, ...given }: ActivityEdits,
   stored: Activity | undefined,
@@ -272,7 +276,8 @@ function wholeWork(
       before.custom_attributes as Attributes,
     ),
   }
-  return { ...stored, ...turned, ...given, ...attributes }
+  const whole = { ...stored, ...turned, ...given, ...attributes }
+  return given.land_areas ? whole : { ...whole, ...onLandOfDay(stored, whole) }
 }
 
 /** A phone may have waited with one end of the work alone, which needn't fit where a colleague has moved the other. */

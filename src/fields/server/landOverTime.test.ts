@@ -14,7 +14,7 @@ import { ring } from '../../eagri/testing/ministry.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { Notes } from '../../notes/data/notes.ts'
 import '../../notes/server/index.ts'
-import { ownedWhere } from '../../platform/data.ts'
+import { only, ownedWhere } from '../../platform/data.ts'
 import { asUser } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
 import type { CropOfWorks } from '../../reports/data/cropsOfWorks.ts'
@@ -1003,7 +1003,10 @@ test.each<TakenBack>([
     const land = [[one], [other], all, some.slice(0, 1), some]
     for (const [i, land_areas] of land.entries())
       await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: `Hon ${i}`, land_areas })
-    const works = land.flatMap(land_areas => [work(land_areas, planned), work(land_areas)])
+    const doneBefore = land.map(land_areas => work(land_areas, planned))
+    // a phone has seen them before
+    const opened = doneBefore.map(_id => Activities.findOne(_id)!)
+    const works = [...doneBefore, ...land.flatMap(land_areas => [work(land_areas, planned), work(land_areas)])]
     const there = (members: readonly { land_area_id: string; covered_area?: number | undefined }[] = []) =>
       members.map(member => `${Fields.findOne(member.land_area_id)!.name} ${are(member.covered_area)}`)
     const lists = () => [
@@ -1029,6 +1032,22 @@ test.each<TakenBack>([
       for (const part of parts)
         await jana.call('Orvana_Fields_UpdateFieldValidity', { _id: part._id, valid_from: part.valid_from })
       later()
+    }
+    // somebody writes it down only now, puts its day right, and takes it back
+    const onLand = (areas: Activity['land_areas']) =>
+      areas!.map(area => `${area.land_area_id} ${are(area.covered_area)}`).sort()
+    const [then, now] = [new Date('2026-10-14T08:00'), new Date('2026-10-16T08:00')]
+    for (const [i, _id] of doneBefore.entries()) {
+      const change = async (more: Partial<Activity>, opened = Activities.findOne(_id)!) => {
+        const before = only(opened, Object.keys(more))
+        await jana.call('Kelmora_Activities_SubmitActivity', { _id, ...more, before, opened })
+        return onLand(Activities.findOne(_id)!.land_areas)
+      }
+      const planned = onLand(Activities.findOne(_id)!.land_areas)
+      expect(await change({ done: true, from_date: then, to_date: then }, opened[i])).toEqual(onLand(land[i]))
+      expect(await change({ from_date: now, to_date: now })).toEqual(planned)
+      expect(await change({ from_date: then, to_date: then })).toEqual(onLand(land[i]))
+      expect(await change({ done: false })).toEqual(planned)
     }
     const made = onFarm()
     const anew = made.find(({ name }) => name === 'Klín') ?? made[0]!
@@ -1414,4 +1433,23 @@ test.each([
   const { crops, sprayed } = await seasonOf(farm, 2026)
   expect(crops).toEqual([`rape ${inGroup ? 34.4 : 7.32}`])
   expect(sprayed).toContain(`rape 5 of ${inGroup ? 24.4 : 7.32}`)
+})
+
+test('works on parts that were merged are taken apart without a question, though the whole field is there again', async () => {
+  const farm = await farmOf('slouceni', [])
+  const { jana } = farm
+  await halve(farm)
+  const parts = farm.as(() => Fields.find(landSince(new Date())).fetch())
+  const ids: string[] = []
+  for (const [i, { _id, size }] of parts.entries()) {
+    const day = new Date(2026, 9, 15, 6 + i)
+    const land_areas = [{ land_area_id: _id, covered_area: size }]
+    const work = { activity_type: 'tilling', from_date: day, to_date: day, land_areas }
+    ids.push((await jana.call<Activity>('Kelmora_Activities_SubmitActivity', work))._id)
+  }
+  later()
+  await jana.call('Kelmora_Activities_MergeActivities', { ids })
+  await takeBack(farm)
+  await jana.call('Kelmora_Activities_ArchiveActivity', { id: ids[0], returnFromArchive: true })
+  expect(Activities.find({ _id: { $in: ids }, archived: null }).count()).toBe(2)
 })

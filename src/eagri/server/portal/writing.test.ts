@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { Users } from '../../../accounts/data/users.ts'
 import '../../../accounts/server/index.ts'
-import { Activities } from '../../../activities/data/activities.ts'
+import { Activities, ActivitiesApi } from '../../../activities/data/activities.ts'
 import '../../../activities/server/index.ts'
 import { cropQuestions, FieldCrops } from '../../../fields/data/fieldCrops.ts'
 import { addDays, dayOf, endOfDay, startOfDay } from '../../../core/data/dates.ts'
@@ -2595,9 +2595,18 @@ test.each<[string, after: PortalBlock[], less: unknown, planned: number[][]]>([
         return Activities.insert({ ...plan, land_areas: [{ land_area_id, covered_area }] })
       }),
     )
+    const seen = plans.map(plan => Activities.findOne(plan)!)
     for (const told of [less, undefined]) expect((await update([...after, far])).less).toEqual(told)
     const areasOf = (plan: string) => Activities.findOne(plan)!.land_areas!.map(area => round(area.covered_area!, 2))
     expect(plans.map(plan => areasOf(plan).sort((one, other) => other - one))).toEqual(planned)
+    // a phone has seen them before that, and sends only now what was done then
+    const day = new Date('2024-06-01')
+    for (const opened of [seen[0]!, seen[2]!]) {
+      const { _id, done, from_date, to_date } = opened
+      const edits = { _id, done: true, from_date: day, to_date: day, before: { done, from_date, to_date }, opened }
+      await as(() => ActivitiesApi.submitActivity.call(edits))
+    }
+    expect([plans[0]!, plans[2]!].map(areasOf)).toEqual([[9], [2]])
   },
 )
 
