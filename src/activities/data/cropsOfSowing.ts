@@ -104,6 +104,19 @@ const areOneCrop = (one: FieldCrop, other: FieldCrop): boolean =>
 export const fieldsOf = ({ before, after }: AskedSowing): Set<string> =>
   new Set([before, after].flatMap(sowing => sowing?.fieldIds ?? []))
 
+/** Hectares of a crop that stands beside others; null for one that is recorded for all of its field. */
+function hectaresBeside(
+  { crop, days }: CropChange<Grown>,
+  { size = 0 }: Readonly<Field>,
+  sown: { crop_id?: string | undefined; share: number | undefined; hectares: number },
+): number | null {
+  // what had the field to itself until others were sown into it needs none
+  if (days?.left && (!crop || crop.share)) return round(days.left * size, 2)
+  // clover counts for all that it was entered for, whatever is sown on the rest
+  const isOnPart = isCloverOrGrass(sown.crop_id ?? '') && !areOnWhole([sown])
+  return days && (days.isBeside || isOnPart) ? round(sown.hectares, 2) : null
+}
+
 type Find = (filter: ActivityFilter) => readonly Work[]
 
 /**
@@ -211,24 +224,36 @@ function cropOfSowing(
     }
   }
 
-  return (fieldId, byThen = recorded => recorded) => {
-    const field = fields.find(each => each._id === fieldId)
-    const [was, now] = [before, after].map(sowing => (sowing?.fieldIds.includes(fieldId) ? sowing : undefined))
-    const isCorrected = !isSame(was, now) || hectaresIn(was, fieldId) !== hectaresIn(now, fieldId)
-    if (!field || !isCorrected || (now && isGrassThere(now, field))) return []
-
-    const { shareOf, sownAs, hectaresOf, recorded, harvests } = knownOf(field)
+  /** Which sowing has founded the crop of a field, and which one that crop is to follow by now. */
+  function judged(was: Sowing | undefined, now: Sowing | undefined, { sownAs }: ReturnType<typeof knownOf>) {
     // where others have sown the same crop too it stays, whatever this work turns out to have been
     const others = was ? sownAs(was).filter(work => work._id !== _id) : []
     const rest = was && others[0] && { ...was, day: others[0].from_date }
     const is = now ?? rest
     const isResized = isSame(was, now) || (!now && !!rest)
+    if (!isResized) return { is, isResized, founding: rest ? undefined : was, sown: is }
     // several works sow one crop, from the first of their days on
     const together = (sowing: Sowing | undefined): Sowing | undefined => {
       const days = [sowing, ...others.map(work => ({ day: work.from_date }))].map(each => Number(each?.day))
       return sowing && { ...sowing, day: new Date(Math.min(...days)) }
     }
-    const [founding, sown] = isResized ? [together(was), together(is)] : [rest ? undefined : was, is]
+    return { is, isResized, founding: together(was), sown: together(is) }
+  }
+
+  /**
+   * What the crops of a field need. For example wheat was sown there on 25 September, which turns out to have been barley: the crop
+   * that was recorded for the wheat becomes barley. Had somebody else sown more of the wheat, that would stay, and the barley be
+   * recorded anew. Nothing where all is recorded already.
+   */
+  function changesOn(fieldId: string, byThen: (recorded: Grown[]) => Grown[] = recorded => recorded): CropOfSowing[] {
+    const field = fields.find(each => each._id === fieldId)
+    const [was, now] = [before, after].map(sowing => (sowing?.fieldIds.includes(fieldId) ? sowing : undefined))
+    const isCorrected = !isSame(was, now) || hectaresIn(was, fieldId) !== hectaresIn(now, fieldId)
+    if (!field || !isCorrected || (now && isGrassThere(now, field))) return []
+
+    const known = knownOf(field)
+    const { shareOf, sownAs, hectaresOf, recorded, harvests } = known
+    const { is, isResized, founding, sown } = judged(was, now, known)
     const hectares = is ? hectaresOf(sownAs(is)) : 0
     const share = shareOf(hectares)
     const isNext = (crop: Grown, i: number) =>
@@ -243,12 +268,12 @@ function cropOfSowing(
     if (!change || (change.crop && !isOwn(change.crop))) return []
 
     const { crop, days, ends, under } = change
-    // clover counts for all that it was entered for, whatever is sown on the rest
-    const isOnPart = !!is && isCloverOrGrass(is.crop_id) && !areOnWhole([{ share }])
-    const beside = days && (days.isBeside || isOnPart) ? round(hectares, 2) : null
+    const beside = hectaresBeside(change, field, { crop_id: is?.crop_id, share, hectares })
     const isAsSown = !!crop && !!days && crop.crop_id === is?.crop_id && isOfDays(crop, days)
     const isOfSize = !!crop && (crop.share ? crop.covered_area : null) === beside
-    if (isResized ? !crop || (isOfSize && !ends.length) : was && isAsSown && !ends.length && !under) return []
+    const isAsRecorded = isAsSown && !ends.length && !under
+    if (isResized ? !crop || (isOfSize && !ends.length) : isAsRecorded && (was || isOfSize)) return []
+
     const isOnAll = !!crop && (!was || isResized)
     const place = (beside || isOnAll) && { hectares: beside }
     const part = !areOnWhole([{ share }]) && { part: round(hectares, 2) }
@@ -256,6 +281,7 @@ function cropOfSowing(
     const onOtherParts = recorded.filter(other => crop && !once.includes(other) && areOneCrop(other, crop))
     return [own, ...onOtherParts.map(other => ({ ...own, crop: other, ends: [] }))]
   }
+  return changesOn
 }
 
 const undersown = (sowing: Sowing | undefined): Sowing | undefined =>

@@ -18,11 +18,13 @@ import { isAnnual, isReapedInAutumn, isReapedInSummer } from '../../crops/data/a
 import { endBefore, mayEndBefore } from '../../crops/data/clashes.ts'
 import {
   areBeside,
+  fitBeside,
   haveLandOf,
   isNamedBy,
   lastDayOf,
   nextAfter,
   type Reaping,
+  restOf,
   ripeFrom,
 } from '../../crops/data/cropEnds.ts'
 import { isCloverOrGrass, staysForYears } from '../../crops/data/enteredCrops.ts'
@@ -61,6 +63,8 @@ interface Days {
   valid_to: Date | undefined
   /** It has a part of the field, and what was there before goes on beside it. */
   isBeside?: boolean
+  /** How much of the field it has left, where others were sown later on the rest. */
+  left?: number
 }
 
 /** When the crop that is sown on a day would usually leave the field; clover has its first year behind it. */
@@ -106,6 +110,35 @@ function growsUnder(crop: Recorded, sowing: Sowing): boolean {
 /** Whether a later crop was sown while that of the sowing still grew, and both fit on the field: each has its own part. */
 const wasSownBeside = ({ valid_from, sownShare: share }: Recorded, sowing: Sowing): boolean =>
   valid_from < instantAt(yearOf(leavesField(sowing.day, sowing.crop_name)), 7) && areBeside({ share }, sowing)
+
+/** Whether it is the sown crop, maybe by another name. Durum on one half and winter wheat on the other are two crops. */
+function isOfKind(crop: Recorded, sowing: Sowing): boolean {
+  const hasOwnPart = !!crop.sown && areBeside({ share: crop.sownShare }, sowing)
+  return (
+    [crop, ...(crop.crops ?? [])].some(part => part.crop_id === sowing.crop_id) ||
+    (!hasOwnPart && isSameKind(sowing.crop_name, crop.crop_name))
+  )
+}
+
+/**
+ * Whether a later sowing may have been on land of a crop: two winter crops that fit on the field have a part each, and what is sown
+ * in spring stands where a winter crop was.
+ */
+const mayBeInto = (later: Date, share: number | undefined, sown: Date, ofCrop: number | undefined): boolean =>
+  isBeforeSummer(later) !== isBeforeSummer(sown) || !areBeside({ share }, { share: ofCrop })
+
+/**
+ * Whether a later crop was sown on a part of the land that a sown one had until then, and that goes on beside it: peas on 5 ha of
+ * 10 ha of wheat.
+ */
+const tookPart = (crop: Recorded, sowing: Sowing): boolean =>
+  isLater(crop, sowing) &&
+  !!crop.sown &&
+  !isOfKind(crop, sowing) &&
+  !isCloverOrGrass(crop.crop_id) &&
+  crop.valid_from < instantAt(yearOf(leavesField(sowing.day, sowing.crop_name)), 7) &&
+  !areOnWhole([{ share: crop.sownShare }]) &&
+  mayBeInto(crop.sown, crop.sownShare, sowing.day, sowing.share)
 
 /** Whether a crop begins later, on the same land, and not only in a plan for the time of the sown one. */
 const isAfter = (crop: Recorded, sowing: Sowing): boolean =>
@@ -242,22 +275,29 @@ function daysBehind(sowing: Sowing, there: readonly Recorded[], recorded: readon
 type Fate = 'is that' | 'holds the field' | 'comes next' | 'is gone' | 'leaves by winter' | 'makes way' | 'may be there'
 
 function fateOf(crop: Recorded, sowing: Sowing, harvests: readonly Reaping[]): Fate {
-  const { day, crop_id, crop_name } = sowing
+  const { day, crop_name } = sowing
   const { valid_from, valid_to: last } = crop
   const harvestYear = yearOf(leavesField(day, crop_name))
-  // durum on one half and winter wheat on the other are two crops
-  const hasOwnPart = !!crop.sown && areBeside({ share: crop.sownShare }, sowing)
-  const isSame =
-    [crop, ...(crop.crops ?? [])].some(part => part.crop_id === crop_id) ||
-    (!hasOwnPart && isSameKind(crop_name, crop.crop_name))
   // the same crop may have been there before: what is sown now is harvested in another year
-  if ((isSame && (!last || yearOf(last) >= harvestYear)) || isPlanOf(crop, sowing)) return 'is that'
+  if ((isOfKind(crop, sowing) && (!last || yearOf(last) >= harvestYear)) || isPlanOf(crop, sowing)) return 'is that'
   if (isAfter(crop, sowing)) return isNext(crop, sowing) ? 'comes next' : 'holds the field'
   if (!goesOn(crop, sowing) && wasHarvested(crop, sowing, harvests)) return 'is gone'
   // what was sown since the summer has no harvest
   const isDue = isOfGroup(crop) || valid_from < instantAt(yearOf(day), 7)
   if (last && last < instantAt(harvestYear, 1) && isDue) return 'leaves by winter'
   return !goesOn(crop, sowing) && isReplaced(crop, sowing, harvests) ? 'makes way' : 'may be there'
+}
+
+/** Whether crops that were sown on parts of a field fit there beside one on so much of it. */
+const haveRoom = (share: number | undefined, others: readonly Recorded[]): boolean =>
+  !others.length || fitBeside(others.reduce((sum, { sownShare = 1 }) => sum + sownShare, share ?? 1))
+
+/** The days of a crop that has what later ones have left of it; where that is nothing it ends before them. */
+function daysAround(later: readonly Recorded[], days: Days | undefined): Days | undefined {
+  if (!days) return undefined
+  const left = restOf(later.map(({ sown, sownShare = 1 }) => [sown, sownShare]))
+  const first = new Date(Math.min(...later.map(({ valid_from }) => +valid_from)))
+  return left ? { ...days, left } : { ...days, valid_to: endOfDay(addDays(first, -1)) }
 }
 
 /**
@@ -272,6 +312,11 @@ export function daysOfSown(
   recorded: readonly Recorded[],
   harvests: readonly Reaping[] = [],
 ): Days | undefined {
+  const onParts = recorded.filter(crop => tookPart(crop, sowing))
+  if (!haveRoom(sowing.share, onParts)) {
+    const others = recorded.filter(crop => !onParts.includes(crop))
+    return daysAround(onParts, daysOfSown(sowing, others, harvests))
+  }
   const held = heldDuring(sowing, recorded).map(crop => ({ crop, fate: fateOf(crop, sowing, harvests) }))
   const those = (...fates: Fate[]) => held.flatMap(({ crop, fate }) => (fates.includes(fate) ? crop : []))
   if (those('is that', 'holds the field').length) return undefined
@@ -307,12 +352,17 @@ const foundedEarlier = <C extends Recorded>(sowing: Sowing, recorded: readonly C
     return !!days && isOfDays(crop, days)
   })
 
-/** The same crop as it was recorded for a part of the field, once more of that has been sown. */
+/**
+ * The same crop as it was recorded for a part of the field, or for what another one leaves of it, once more of that has been
+ * sown.
+ */
 function recordedOnLess<C extends Recorded>(sowing: Sowing, recorded: readonly C[]): C | undefined {
-  const isOnLess = (crop: C) => !!crop.share && !haveLandOf(sowing, [crop])
-  return sowing.share
-    ? heldDuring(sowing, recorded).find(crop => crop.crop_id === sowing.crop_id && isOnLess(crop))
-    : undefined
+  const there = heldDuring(sowing, recorded)
+  const isInTheWay = (crop: C) => (other: C) =>
+    !!other.share && !!other.sown && other.sown < begunOn(crop) && !isLater(other, sowing) && !areBeside(other, sowing)
+  const isOnLess = (crop: C) =>
+    crop.share ? !haveLandOf(sowing, [crop]) : areOnWhole([sowing]) && there.some(isInTheWay(crop))
+  return sowing.share ? there.find(crop => crop.crop_id === sowing.crop_id && isOnLess(crop)) : undefined
 }
 
 /** A crop as it was before it ended, unripe, for one that was sown in its place. */
@@ -364,25 +414,35 @@ export const endedCrop = ({ crop, valid_to = null }: { crop: FieldCrop; valid_to
 })
 
 /** The last day of a crop once another one has these days. */
-const lastDayBeside = (crop: Recorded, days: Days | undefined): Date | undefined =>
-  days && !days.isBeside && overlaps(crop, days) ? lastDayBefore(days.valid_from, crop) : crop.valid_to
+const lastDayBeside = (crop: Recorded, sowing: Sowing | undefined, days: Days | undefined): Date | undefined =>
+  sowing && days && !days.isBeside && !tookPart(crop, sowing) && overlaps(crop, days)
+    ? lastDayBefore(days.valid_from, crop)
+    : crop.valid_to
 
-/** Whether a crop was only planned where others have been sown by now, each on a part, until nothing was left for it. */
+/** Whether others have been sown by now where a crop was, or was only planned, each on a part, until nothing was left for it. */
 function hasNoLandLeft(
   crop: Recorded,
   sowing: Sowing,
   recorded: readonly Recorded[],
   harvests: readonly Reaping[],
 ): boolean {
-  const sown = recorded.flatMap(other => (other.sown && other.share ? [{ ...other, day: other.sown }] : []))
-  const beside = sown.filter(other => isForYear(crop, other))
-  const isPlan = isForYear(crop, sowing) && isAnnual({ cropId: crop.crop_id }) && !goesOn(crop, sowing)
-  return isPlan && isReplaced(crop, sowing, harvests, beside)
+  const sown = recorded.flatMap(other => {
+    const share = other.share ?? other.sownShare
+    return other.sown && share ? [{ ...other, day: other.sown, share }] : []
+  })
+  const begun = begunOn(crop)
+  const tookLand = ({ day, share, ...other }: Sowing) =>
+    isForYear(crop, { day, ...other }) ||
+    (daysBetween(begun, day) > SOWN_TOGETHER && mayBeInto(day, share, begun, crop.sownShare))
+  const beside = sown.filter(tookLand)
+  const hasRoom = haveRoom(crop.sownShare, [...beside, { ...crop, sownShare: sowing.share }])
+  const hasGone = !hasRoom && tookLand(sowing) && isAnnual({ cropId: crop.crop_id }) && !goesOn(crop, sowing)
+  return hasGone && isReplaced(crop, sowing, harvests, beside)
 }
 
 /** What a field has once a sown crop is recorded for these days. */
 export const withSown = <C extends Recorded>(recorded: readonly C[], sowing: Sowing, days: Days) => [
-  ...recorded.map(crop => ({ ...crop, valid_to: lastDayBeside(crop, days) })),
+  ...recorded.map(crop => ({ ...crop, valid_to: lastDayBeside(crop, sowing, days) })),
   { ...sowing, ...days, sown: sowing.day },
 ]
 
@@ -465,7 +525,7 @@ export function correctedCrop<C extends Recorded>(
     // where somebody has ended the crop early, what he recorded behind it is no plan that was given up for it
     if (lasting && !overlaps(other, lasting)) return other.valid_to
     const isGone = !!days?.isBeside && !!sowing && hasNoLandLeft(other, sowing, withoutCrop, harvests)
-    return isGone ? endOfDay(addDays(other.valid_from, -1)) : lastDayBeside(other, days)
+    return isGone ? lastDayBefore(days.valid_from, other) : lastDayBeside(other, sowing, days)
   }
   return {
     crop,

@@ -2,7 +2,7 @@
 //
 // For example a field has 6 ha of beet and 4 ha of rye. Who sprays 4 ha has sprayed the rye. If he sprays 2 ha more on the next
 // day, all 6 ha were beet.
-import { ofHectares, TRACE } from '../../crops/data/cropEnds.ts'
+import { ofHectares, someOf, TRACE } from '../../crops/data/cropEnds.ts'
 import type { TreatedCrop } from '../../reports/data/protections.ts'
 import type { Activity } from '../data/activities.ts'
 import { ALL_OVER, BARE, workedInGoes } from '../data/goes.ts'
@@ -68,7 +68,9 @@ function cropsWorked(crops: readonly TreatedCrop[], { from_date }: Activity, wor
 function partWorked(crops: readonly TreatedCrop[], work: Activity, worked: number): string | undefined {
   // where there are several crops, each may have been worked by itself instead
   if (Math.abs(worked - 1) < TRACE) return crops.length > 1 ? ALL_OVER : 'all'
-  const [crop, ...others] = cropsWorked(crops, work, worked)
+  const meant = cropsWorked(crops, work, worked)
+  const [crop, ...others] = meant
   if (!crop) return BARE
-  return others.length || crop.share < 1 ? undefined : crop._id
+  if (others.length) return someOf(meant, crops)
+  return crop.share < 1 ? undefined : crop._id
 }

@@ -16,7 +16,14 @@ import { sowingIn } from '../data/sowingIn.ts'
 import { endedCrop } from '../data/sownCrop.ts'
 import './index.ts'
 
-const names = { 96: 'Ječmen jarní', 105: 'Pšenice ozimá', 97: 'Ječmen ozimý', 260: 'Řepka ozimá', 93: 'Vojtěška setá' }
+const names = {
+  96: 'Ječmen jarní',
+  105: 'Pšenice ozimá',
+  97: 'Ječmen ozimý',
+  260: 'Řepka ozimá',
+  93: 'Vojtěška setá',
+  417: 'Hrách setý',
+}
 let server: Awaited<ReturnType<typeof testServer>>
 let jana: Client
 beforeAll(async () => {
@@ -298,6 +305,81 @@ test('of two sowings on parts of a field the earlier may be written down last', 
   await record((await sow(field, 105, '2026-09-25', 4))!, 105)
   const barley = 'Ječmen ozimý 2026-10-05 2027-08-31'
   expect(await crops(field)).toEqual([barley, 'Pšenice ozimá 2026-09-25 2027-08-31 4 ha'])
+})
+
+const [WHEAT, BARLEY] = ['Pšenice ozimá 2025-09-28', 'Ječmen jarní 2026-03-25 2026-12-31']
+test.each<[what: string, sown: [crop: keyof typeof names, day: string, hectares: number][], expected: string[]]>([
+  [
+    'wheat on half of it between two halves of barley',
+    [
+      [96, '2026-03-25', 5],
+      [105, '2025-09-28', 5],
+      [96, '2026-03-26', 5],
+    ],
+    [BARLEY, `${WHEAT} 2026-03-24 5 ha`],
+  ],
+  [
+    'wheat on all of it after barley on a part',
+    [
+      [96, '2026-03-25', 4],
+      [105, '2025-09-28', 10],
+    ],
+    [BARLEY, `${WHEAT} 2026-08-31 6 ha`],
+  ],
+  [
+    'wheat in two goes after barley on a part',
+    [
+      [96, '2026-03-25', 4],
+      [105, '2025-09-28', 7],
+      [105, '2025-09-29', 3],
+    ],
+    [BARLEY, `${WHEAT} 2026-08-31 6 ha`],
+  ],
+  [
+    'wheat on all of it after barley and peas on its halves',
+    [
+      [96, '2026-03-25', 5],
+      [417, '2026-04-10', 5],
+      [105, '2025-09-28', 10],
+    ],
+    ['Hrách setý 2026-04-10 2026-12-31 5 ha', BARLEY, `${WHEAT} 2026-03-24`],
+  ],
+  [
+    'barley and peas on its halves after wheat on all of it',
+    [
+      [105, '2025-09-28', 10],
+      [96, '2026-03-25', 5],
+      [417, '2026-04-10', 5],
+    ],
+    ['Hrách setý 2026-04-10 2026-12-31 5 ha', `${BARLEY} 5 ha`, `${WHEAT} 2026-04-09`],
+  ],
+  [
+    'barley and peas beside a strip of wheat',
+    [
+      [105, '2025-09-28', 1],
+      [96, '2026-03-25', 5],
+      [417, '2026-04-10', 4],
+    ],
+    ['Hrách setý 2026-04-10 2026-12-31 4 ha', `${BARLEY} 5 ha`, `${WHEAT} 2026-08-31`],
+  ],
+])('a field has no more crops than it has land, though somebody writes down %s', async (_, sown, expected) => {
+  const field = await tenHectares('Na třikrát')
+  for (const told of sown) {
+    const change = await sow(field, ...told)
+    if (change) await record(change, told[0])
+  }
+  expect(await crops(field)).toEqual(expected)
+})
+
+test('wheat goes on beside the barley that was sown into it, also once its own sowing is put right', async () => {
+  const field = await tenHectares('Děravý lán')
+  const { saved, change } = await store(sowing(field, 105, '2025-09-28'))
+  await record(change!, 105)
+  await record((await sow(field, 96, '2026-03-25', 4))!, 96)
+  const less = await store(sowing(field, 105, '2025-09-28', 9), saved)
+  expect(less.change).toBeUndefined()
+  await record((await store(sowing(field, 105, '2025-09-27'), less.saved)).change!, 105)
+  expect(await crops(field)).toEqual([`${BARLEY} 4 ha`, 'Pšenice ozimá 2025-09-27 2026-08-31'])
 })
 
 test('barley that was planned for the year goes once wheat and rape have been sown on all of its field', async () => {

@@ -81,7 +81,7 @@ export const restOf = (parts: readonly [unknown, number][]): number =>
 /**
  * Of the parts of a field the one that has as many hectares as were worked: it has the whole work. Where several have as many, the
  * first shares it evenly with those others that were sown by then, as nobody knows which of them it was. None has it if it was on
- * the land beside them. In any other case all have it, with their shares of the field.
+ * the land beside them. These are shares of the work; in any other case all have it, with their shares of the field.
  */
 export function ofHectares<T>(
   parts: [T, number][],
@@ -99,6 +99,18 @@ export function ofHectares<T>(
   const alike = others.flatMap(([other]) => (other && isSown(other) ? other : []))
   return crop ? [crop, ...alike].map(each => [each, 1 / (1 + alike.length)]) : []
 }
+
+/**
+ * Those crops that alone may have had a work, by one name: of 6 ha of rape, 2 ha of wheat and 2 ha of barley work on 2 ha was for
+ * the wheat or the barley. Nothing where it may have been for any crop there.
+ */
+export const someOf = (meant: readonly { _id: string }[], there: readonly unknown[]): string | undefined =>
+  meant.length && meant.length < there.length
+    ? meant
+        .map(({ _id }) => _id)
+        .sort()
+        .join(' ')
+    : undefined
 
 /** Whether the harvest says that it brought this crop. */
 export const isNamedBy = (

@@ -80,3 +80,13 @@ export function shareLeft(
   const onParts = onField.map(other => asEntered(other, field, size)).filter(other => !other.isOnWhole)
   return shareBeside({ ...main, share: 1 }, onParts)
 }
+
+/** How much of its field a crop has: the part that it was entered for, else what the others leave of it. */
+export function shareOfField(
+  crop: Readonly<FieldCrop>,
+  onField: readonly Readonly<FieldCrop>[],
+  field: OnLand,
+): number {
+  const { isOnWhole, share } = asEntered(crop, field)
+  return isOnWhole ? shareLeft(crop, onField, field) : share
+}

@@ -57,6 +57,7 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
 
   const coverages = new Map<string, Pick<CropCoverage, 'crop_id' | 'crop_name'> & { land: Map<string, Grown> }>()
   const grown = new Map<string, Grown>()
+  const standing = new Map<string, Standing[]>()
   for (const crop of crops) {
     const { crop_id, crop_name, covered_area } = crop
     const field = fields.get(crop.land_area_id)
@@ -73,6 +74,7 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
     const before = coverage.land.get(field._id)?.size ?? 0
     coverage.land.set(field._id, { field, size: Math.min(before + size, Math.max(before, size, room)) })
     grown.set(field._id, { field, size: Math.max(whole, grown.get(field._id)?.size ?? 0) })
+    addUnder(standing, field._id, { crop, size })
   }
   const landOf = (land: Map<string, Grown>) => atOneTime([...land.values()], id => fields.get(id))
   const byCrop = [...coverages.values()].map(({ land, ...crop }): CropCoverage => {
@@ -96,7 +98,9 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
   return {
     crops: byCrop.sort((one, other) => other.land_area_ha - one.land_area_ha),
     fields_sum: all.length,
-    land_area_ha_sum: hectaresOf(all),
+    land_area_ha_sum: hectaresOf(
+      all.map(({ field, size }) => ({ field, size: Math.min(size, mostAtOnce(standing.get(field._id)!)) })),
+    ),
     farm: {
       ...landOfFarm(all, there, id => fields.get(id)),
       given_up: { fields_sum: givenUp.length, land_area_ha: hectaresOf(givenUp) },
@@ -115,6 +119,20 @@ function landOfFarm(grown: readonly Grown[], there: readonly Grown[], fieldOf: F
   }
   return farm
 }
+
+interface Standing {
+  crop: CropOnField
+  size: number
+}
+/** Hectares that have crops, where these stand on parts of a field and the rest is bare. */
+const mostAtOnce = (crops: readonly Standing[]): number =>
+  Math.max(
+    ...crops.map(({ crop: { valid_from: day } }) =>
+      crops
+        .filter(({ crop: { valid_from, valid_to } }) => valid_from <= day && (!valid_to || valid_to >= day))
+        .reduce((sum, { size }) => sum + size, 0),
+    ),
+  )
 
 type CoveredField = Pick<
   Field,

@@ -238,7 +238,7 @@ test('a season shows each crop with its land, also where it grows on a group of 
     ['wheat', 2, 15],
     ['clover', 2, 3.75],
   ])
-  expect(sums).toMatchObject({ fields_sum: 3, land_area_ha_sum: 21.5, farm: { fields_sum: 3, land_area_ha: 21.5 } })
+  expect(sums).toMatchObject({ fields_sum: 3, land_area_ha_sum: 18.75, farm: { fields_sum: 3, land_area_ha: 21.5 } })
 
   // entered once more, and for the field as well as for its group
   await crop({ land_area_id: three }, 'wheat', '2024-02-01', '2024-07-31')

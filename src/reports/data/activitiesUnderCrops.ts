@@ -23,6 +23,7 @@ import {
   type Reaping,
   restOf,
   TRACE,
+  someOf,
   sumOfShares,
 } from '../../crops/data/cropEnds.ts'
 import { aYearBefore, bareSince, daysAfter, falls, type Harvest, latest } from '../../crops/data/harvests.ts'
@@ -299,7 +300,7 @@ function besideBareLand(
   const [allSown, bare] = [sumOfShares(sown), sumOfShares(parts) - sumOfShares(sown)]
   if (worked === undefined || parts.length < 2 || restOf(parts) || bare < TRACE) return undefined
   const meant = ofHectares(sown, worked, isMeant)
-  if (meant.length === 1) return meant
+  if (meant.length && meant.length < parts.length) return meant
   // who names the hectares of a crop's entry means that crop, unless another was sown on as many, or all of them together were
   const byEntry = parts.filter(([, share], i) => share > sown[i]![1])
   const [[entered] = [], ...others] = ofHectares([...sown, [undefined, allSown], ...byEntry], worked)
@@ -443,10 +444,16 @@ const shareWorked = ({ field }: Pick<Ground, 'field'>, activity: Activity) =>
  * several.
  */
 function partFor(parts: PartOfField[], work: Doing, worked: number): Stand | string | undefined {
-  const [[stand, part] = [BARE, 1] as const, ...others] = workedParts(parts, work, worked)
+  const meant = workedParts(parts, work, worked)
+  const [[stand, part] = [BARE, 1] as const, ...others] = meant
   // where there are several crops, each may have been worked by itself instead
   if (parts.length && Math.abs(worked - 1) < TRACE) return parts.length > 1 ? ALL_OVER : 'all'
-  return others.length || part < 1 ? undefined : stand
+  if (others.length)
+    return someOf(
+      meant.map(([{ growing }]) => growing.crop),
+      parts,
+    )
+  return part < 1 ? undefined : stand
 }
 
 /** Works on less than the field, where their hectares tell which part of it they were on, maybe with those of other goes. */

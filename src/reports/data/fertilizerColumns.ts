@@ -144,7 +144,7 @@ const columns: Record<(typeof names)[number], Column> = {
     on: 'dose',
   },
   blockThen: { work: work => work.blockThen, on: 'period', page: blockThen },
-  sown: { crop: sownHectares },
+  sown: { crop: cropHectares },
 }
 
 /** "Krávy(pastva 10,00 ks)" */
@@ -166,8 +166,15 @@ const isInLitres = (input: FertilizerInputRow) => Units.LIQUID_VALUES.includes(u
 const writtenDose = (input: FertilizerInputRow) =>
   [semiPreciseNumber(input.nitrogenDose ?? input.dose), unitOf(input)].filter(Boolean).join(' ')
 
+/** Hectares that the crop has of the soil block, where that is larger. The page has them in the line of the field. */
+function cropHectares(row: FertilizerReportRow): Text {
+  const [work] = row.activities
+  const [own, block] = [work?.fieldAreaHa, work?.landAreaHa].map(semiPreciseNumber)
+  return sownHectares(row) ?? (row.crop && work?.fieldAreaHa && own !== block ? own : undefined)
+}
+
 /** Hectares that the nitrogen is held against, where the crop was sown on less than it was entered for. */
-function sownHectares({ partSown, activities: [work] }: FertilizerReportRow): Text {
+export function sownHectares({ partSown, activities: [work] }: FertilizerReportRow): Text {
   const hectares = work?.fieldAreaHa ?? work?.landAreaHa
   return partSown && hectares ? semiPreciseNumber(partSown * hectares) : undefined
 }

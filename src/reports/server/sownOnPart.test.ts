@@ -262,6 +262,20 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
     ['wheat 100', 'barley 100', 'maize 100'],
   ],
   [
+    'on a part, barley on as much and maize on the rest, with one of them fertilised in two goes',
+    [
+      ['wheat', '2025-10-01', '2026-08-05', 2],
+      ['barley', '2026-03-25', '2026-08-05', 2],
+      ['maize', '2026-04-25', '2026-10-20', 6],
+    ],
+    [],
+    [
+      ['2026-05-10', 1],
+      ['2026-05-11', 1],
+    ],
+    ['wheat 50', 'barley 50'],
+  ],
+  [
     'on a part, and barley beside as much bare land, with both fertilised together',
     [wheat, barleyBeside],
     [

@@ -4,7 +4,7 @@ import { yearOf } from '../../../core/data/clock.ts'
 import { currentRoute, useSubscription } from '../../../platform/browser.ts'
 import { harvestYear } from '../../data/cropReports.ts'
 import { TRACE } from '../../../crops/data/cropEnds.ts'
-import { asEntered, shareLeft } from '../../../crops/data/enteredCrops.ts'
+import { shareOfField } from '../../../crops/data/enteredCrops.ts'
 import { byLatestStart } from '../../data/cropRecords.ts'
 import { type FieldCrop, FieldCrops, FieldCropsApi } from '../../data/fieldCrops.ts'
 import { type Field, Fields, FieldsApi } from '../../data/fields.ts'
@@ -92,8 +92,7 @@ export function useFieldPage() {
   function partOf(crop: FieldCrop): number | undefined {
     const [land, size] = [field.value, field.value?.size]
     if (!land || !size || crop.land_area_id !== place.value.id) return undefined
-    const { isOnWhole, share } = asEntered(crop, land)
-    const part = isOnWhole ? shareLeft(crop, crops.value, land) : share
+    const part = shareOfField(crop, crops.value, land)
     return part > 1 - TRACE ? undefined : part * size
   }
   const period = computed(() => {

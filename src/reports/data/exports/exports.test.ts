@@ -93,6 +93,10 @@ test('the fertiliser record is written cell by cell', () => {
   ])
   const named = fertilizersCsv([row], true)
   expect(named).toContain('"Horní Lhota";"U lesa; horní";"640-1130"')
+  // a crop on a part of its field has its hectares here as on the page
+  const onPart = { ...row, partSown: undefined, activities: [{ ...work, fieldAreaHa: 6, inputs: [input] }] }
+  const [, ofCrop] = fertilizersCsv([onPart as unknown as FertilizerReportRow]).split('\n')
+  expect(ofCrop).toMatch(/;"6,000";$/)
 })
 
 test.each([

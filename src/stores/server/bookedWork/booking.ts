@@ -2,7 +2,7 @@ import type { Activity } from '../../../activities/data/activityRecords.ts'
 import { cropsDuring, takesCrop } from '../../../activities/data/harvestedCrop.ts'
 import { treatedArea } from '../../../activities/data/treatedArea.ts'
 import { ofHectares, sumOfShares } from '../../../crops/data/cropEnds.ts'
-import { asEntered, shareLeft, standBeside } from '../../../crops/data/enteredCrops.ts'
+import { shareOfField, standBeside } from '../../../crops/data/enteredCrops.ts'
 import { type FieldCrop, FieldCrops } from '../../../fields/data/cropRecords.ts'
 import { Fields, withoutOutline } from '../../../fields/data/fieldRecords.ts'
 import { owned, same } from '../../../platform/data.ts'
@@ -204,19 +204,20 @@ function cropAreas(work: Activity): ItemMove['crop_areas'] {
   return land_areas.length ? [...areas.values()] : undefined
 }
 
-/** Of crops side by side the one that has as many hectares as were worked, else all of them, each with its part. */
+/**
+ * Of crops side by side the one that has as many hectares as were worked, else all of them, each with its part. What has a part of
+ * the field alone has no more of the work than that.
+ */
 function cropsWorked({ from_date, to_date }: Activity, fieldId: string, hectares: number): [FieldCrop, number][] {
   const there = FieldCrops.findByLandAreaIdWithGroups(fieldId, from_date, to_date).fetch()
   const [main] = there
   if (!main) return []
-  const field = there.length > 1 ? Fields.findOne(owned(fieldId), withoutOutline) : undefined
-  const beside = field ? there.filter(crop => crop !== main && standBeside(main, crop, field)) : []
-  if (!field?.size || !beside.length) return [[main, 1]]
-  const shareOf = (crop: FieldCrop) => {
-    const { isOnWhole, share } = asEntered(crop, field)
-    return isOnWhole ? shareLeft(crop, there, field) : share
-  }
-  const parts = [main, ...beside].map((crop): [FieldCrop, number] => [crop, shareOf(crop)])
+  const isOnPart = there.length > 1 || !!main.covered_area
+  const field = isOnPart ? Fields.findOne(owned(fieldId), withoutOutline) : undefined
+  if (!field?.size) return [[main, 1]]
+  const beside = there.filter(crop => crop !== main && standBeside(main, crop, field))
+  if (!beside.length) return [[main, Math.min(1, (shareOfField(main, there, field) * field.size) / hectares)]]
+  const parts = [main, ...beside].map((crop): [FieldCrop, number] => [crop, shareOfField(crop, there, field)])
   const meant = ofHectares(parts, hectares / field.size, ({ valid_from }) => valid_from <= from_date)
   return meant.map(([crop, share]) => [crop, share / Math.max(1, sumOfShares(meant))])
 }

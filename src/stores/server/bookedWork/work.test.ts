@@ -93,6 +93,26 @@ test('what grew on a field is looked for once, however many products a work has 
 })
 
 test.each([
+  ['all of the field', 25, 10],
+  ['as much as the peas have', 10, 10],
+  ['half of them', 5, 5],
+])('where peas have 10 of 25 ha alone, work on %s has diesel for no more of them', async (_, hectares, expected) => {
+  const tank = await addCard('l')
+  const day = new Date('2024-05-02T08:00:00')
+  const land_area_id = as(() => {
+    const id = Fields.insert({ name: 'Na Kopci', size: 25, valid_from: new Date('2023-01-01T00:00:00') })
+    const valid = { valid_from: new Date('2024-04-01T00:00:00'), valid_to: new Date('2024-07-31T00:00:00') }
+    FieldCrops.insert({ land_area_id: id, crop_id: '2', crop_name: 'Hrách', ...valid, covered_area: 10 } as never)
+    return id
+  })
+  const land_areas = [{ land_area_id, covered_area: hectares }]
+  const fuel = { consumed: 50, unit: 'l', store_item_id: tank }
+  add({ activity_type: 'tilling', from_date: day, to_date: day, land_areas, fuel })
+  const [move] = await movesOf(tank)
+  expect(move!.crop_areas?.map(area => area.covered_area)).toEqual([expected])
+})
+
+test.each([
   ['all of the field', 'tilling', 25, ['Kukuřice 15', 'Hrách 10']],
   ['as much as the peas have', 'tilling', 10, ['Hrách 10']],
   ['as much as the maize has', 'tilling', 15, ['Kukuřice 15']],
