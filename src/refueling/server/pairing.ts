@@ -133,6 +133,9 @@ interface Sold {
   left: number | undefined
 }
 
+/** No chip has been in so many machines: of more, those that were sold last count. */
+const MOST_SOLD = 300
+
 /**
  * Tells by its keys which machine a filling was for. One that is no longer at the farm keeps what its work has burned. What else it
  * filled up until it left is its, too, as long as no other has its key.
@@ -152,10 +155,13 @@ function machinesByKey(company_id: string) {
   }
   function having(keys: readonly string[]) {
     const machines = keys.flatMap(key => keyed.get(key)!)
+    const leftOn = ({ machine }: (typeof machines)[number]) => machine.last_update?.getTime() ?? Date.now()
     return {
       present: firstOf(machines.flatMap(({ machine }) => (machine.deleted ? [] : machine))),
       sold: machines
         .filter(({ machine }) => machine.deleted)
+        .sort((one, other) => leftOn(other) - leftOn(one))
+        .slice(0, MOST_SOLD)
         .map(({ machine, place }) => ({
           machine,
           place,

@@ -128,6 +128,8 @@ export function takeBack(filling: Refuelling, carried?: ReadonlySet<string>): vo
 
 /** More are of no use to anybody who looks at one of them. */
 const MOST_LISTED = 100
+/** Works that fillings which count as one show together: ten of them show as many as there may be. */
+const MOST_SHOWN = 3000
 
 /** Each of those that count as one says so, and shows the same work; the last one keeps what it was given. */
 function tell({ fillings, litres }: Refill<Refuelling>, shares: FuelShare[], outcome: Partial<Refuelling>): void {
@@ -135,7 +137,9 @@ function tell({ fillings, litres }: Refill<Refuelling>, shares: FuelShare[], out
     merged_transactions: fillings.slice(0, MOST_LISTED).map(({ _id }) => _id),
     merged_trans_quantity: litres,
   }
-  const shown = shares.map(({ _id, activity_type }) => ({ _id, activity_type }))
+  const shown = shares
+    .slice(0, Math.ceil(MOST_SHOWN / fillings.length))
+    .map(({ _id, activity_type }) => ({ _id, activity_type }))
   for (const filling of fillings) {
     const activities = filling === fillings.at(-1) ? shares : shown
     const values = { ...UNSHARED, ...merged, ...outcome, activities: activities.length ? activities : undefined }

@@ -11,6 +11,8 @@ export interface Claim extends Due {
   rental: Rental
   /** As it was last. */
   term: Term
+  /** Since when the lease has it. */
+  entered: Day
   /** The payment that was made for it, also one that somebody has removed. */
   payment?: Payment | undefined
   /** Most of what was due before a lease was entered is settled. */
@@ -95,13 +97,14 @@ function claimsOfTerm(rental: Rental, term: Term, dues: Map<string, Due>, paymen
         due: dayOf(payment.payment_date),
       })
   }
-  const doubtOf = doubtsOf(rental, term, dues.values())
+  const [doubtOf, entered] = [doubtsOf(rental, term, dues.values()), enteredOn({ rental, term })]
   const paid = sumsOf(own.filter(isMoney))
   const waived = sumsOf(supplements.filter(({ deleted, dismissed }) => deleted && dismissed))
   const supplemented = sumsOf(supplements.filter(isDerived))
   const claims = [...dues.values()].map(({ period, due, agreed, left, covered = 0 }) => ({
     rental,
     term,
+    entered,
     period,
     due,
     agreed,
@@ -132,27 +135,40 @@ const isDearer = (claim: Claim): boolean =>
 const hasPresentPrice = ({ agreed, due }: Claim): boolean => due >= dayOf(agreed.raised_since)
 
 /** It was due before its term was entered. */
-export const isLate = (claim: Claim): boolean => claim.due < enteredOn(claim)
+export const isLate = ({ due, entered }: Claim): boolean => due < entered
 
 /** Kč that a year or month costs. What was corrected on the day of the entry was never the price of an earlier year. */
 export function costOf(claim: Claim): number {
   const { agreed, due, left = 0 } = claim
   if (!isLate(claim)) return priceOn(agreed, due) + left
-  const raised = agreed.former_prices?.filter(({ until }) => dayOf(until) !== enteredOn(claim))
+  const raised = agreed.former_prices?.filter(({ until }) => dayOf(until) !== claim.entered)
   return priceOn({ ...agreed, former_prices: raised }, due) + left
 }
 
 /** Kč that are still open. */
 export function restOf(claim: Claim): number {
   const { paid, waived, covered } = claim
-  const rest = round(costOf(claim) - paid - waived - (claim.payment?.is_whole ? 0 : covered), 2)
+  const open = costOf(claim) - paid - waived - (claim.payment?.is_whole ? 0 : covered)
+  if (open <= 0) return 0
+  // most rents are whole crowns, and rounding takes long
+  const rest = Number.isInteger(open) ? open : round(open, 2)
   // a year can't always be divided to the heller
   return rest < (paid || covered || waived ? 1 : 0) ? 0 : rest
 }
 
-/** Whether the lease, as it stands now, still owes a payment that was made from it. */
-export const isOwed = (rental: Rental, payment: Payment): boolean =>
-  termsOf(rental).some(term => isFor(term, payment) && staysDue(term, payment)) ||
-  duesOf(rental, `${payment.period?.slice(0, 4)}-12-31`).some(
-    ({ term_id, period }) => term_id === payment.term_id && period === payment.period,
-  )
+/** Tells of the payments that were made from a lease whether it, as it stands now, still owes them. */
+export function owedBy(rental: Rental): (payment: Payment) => boolean {
+  let terms: Term[] | undefined
+  const years = new Map<string, Set<string>>()
+  const keyOf = ({ term_id, period }: Pick<Payment, 'term_id' | 'period'>) => `${term_id} ${period}`
+  function duesOfYear(year: string): Set<string> {
+    const known = years.get(year) ?? new Set(duesOf(rental, `${year}-12-31`).map(keyOf))
+    years.set(year, known)
+    return known
+  }
+  return payment => {
+    terms ??= termsOf(rental)
+    const isAccepted = terms.some(term => isFor(term, payment) && staysDue(term, payment))
+    return isAccepted || duesOfYear(payment.period?.slice(0, 4) ?? '').has(keyOf(payment))
+  }
+}

@@ -30,6 +30,7 @@ export const ContractsApi = {
     args: [PaginationSchema.extend({ search: text().max(200).optional() })],
     clean: true,
     ...seeing,
+    on: 'reader',
     gives: as<{ items: Contract[]; totalItems: number }>(),
   }),
   getContract: method('Orvana_Rentals_GetContract', { args: [One], ...seeing, gives: as<Contract | undefined>() }),

@@ -19,7 +19,7 @@ import {
   standsForTerm,
 } from './claims.ts'
 import { dividedOn } from './divisions.ts'
-import { enteredOn, termsOf } from './dues.ts'
+import { termsOf } from './dues.ts'
 import type { Payment } from './payments.ts'
 import type { Rental } from './rentals.ts'
 import { identityOf, isSamePerson } from './samePerson.ts'
@@ -102,7 +102,7 @@ function spend(money: Money, claims: readonly Claim[]): void {
   const { rental, heirs } = lease
   const isLeft = !!period || !!rental.deleted
   const own = claims.filter(claim => claim.rental === rental || (isLeft && heirs.has(claim.rental._id)))
-  const reached = period ? own : (typedTogether(money, own) ?? own.filter(claim => !isSettled(money, claim, own)))
+  const reached = period ? own : (typedTogether(money, own) ?? withoutSettled(money, own))
   const claim = isLeft ? undefined : claimTyped(money, reached)
   if (claim) {
     claim.typed.push(money.payment)
@@ -112,16 +112,15 @@ function spend(money: Money, claims: readonly Claim[]): void {
   if (money.beyond) money.beyond.over = round(money.price, 2)
 }
 
-/** Due when money comes, or some days later. */
-const isDueBy = ({ due, term }: Claim, day: Day): boolean => due <= inDays(day, isMonthly(term) ? 15 : 31)
-
-/** What was due last on the day of typed money is what that was meant for. */
-const isMeantFor = ({ day }: Money, claim: Claim, claims: readonly Claim[]): boolean =>
-  claim === claims.filter(each => isDueBy(each, day)).at(-1)
-
-/** Whoever removes a payment says that its rent isn't owed: what is typed beside it is for other rent. */
-const isSettled = (money: Money, claim: Claim, claims: readonly Claim[]): boolean =>
-  isRemoved(claim.payment) && !isMeantFor(money, claim, claims)
+/**
+ * Whoever removes a payment says that its rent isn't owed: what is typed beside it is for other rent. But what was due last on
+ * the day of typed money, or is due some days later, is what that was meant for.
+ */
+function withoutSettled({ day }: Money, claims: readonly Claim[]): Claim[] {
+  const [inMonth, inYear] = [inDays(day, 15), inDays(day, 31)]
+  const meant = claims.filter(({ due, term }) => due <= (isMonthly(term) ? inMonth : inYear)).at(-1)
+  return claims.filter(claim => claim === meant || !isRemoved(claim.payment))
+}
 
 /** Whoever removes payments and types just their sum on the same day has put them right. */
 function typedTogether({ payment: typed, price }: Money, claims: readonly Claim[]): Claim[] | undefined {
@@ -165,7 +164,10 @@ function looseMoney(lease: LeasePayments, claims: readonly Claim[]): Money[] {
 const overdueBefore = ({ day, payment }: Money): Day => (dayOf(payment.created) >= day ? day : '')
 
 /** Money stands for what is due from about its day on. */
-const isAbout = ({ term, due }: Claim, day: Day): boolean => due >= inDays(day, isMonthly(term) ? -15 : -92)
+function isAbout(day: Day): (claim: Claim) => boolean {
+  const [monthly, yearly] = [inDays(day, -15), inDays(day, -92)]
+  return ({ term, due }) => due >= (isMonthly(term) ? monthly : yearly)
+}
 
 /** It was due when the lease didn't hold. */
 const isOutside = ({ doubt }: Claim): boolean => doubt === 'afterEnd' || doubt === 'beforeBegin'
@@ -185,27 +187,34 @@ const isAgreedLater = ({ agreed, term, due }: Claim, { day, payment }: Money): b
  */
 function claimTyped(money: Money, claims: readonly Claim[]): Claim | undefined {
   const { day, price } = money
-  const overdue = claims.filter(
-    claim => claim.due < overdueBefore(money) && isCertain(claim) && !claim.doubt && restOf(claim),
-  )
+  const [late, isFromThen] = [overdueBefore(money), isAbout(day)]
+  const overdue = claims.filter(claim => claim.due < late && isCertain(claim) && !claim.doubt && restOf(claim))
   if (sameCrowns(sumOf(overdue), price)) return overdue.length === 1 ? overdue[0] : undefined
   const away = ({ due }: Claim) => distance(due, day)
-  const near = claims.filter(claim => away(claim) <= 366).sort((one, other) => away(one) - away(other))
-  const nearest = near.find(claim => restOf(claim))
-  const open = near
+  const nearestFirst = (some: readonly Claim[]) =>
+    some
+      .map(claim => ({ claim, days: away(claim) }))
+      .sort((one, other) => one.days - other.days)
+      .map(({ claim }) => claim)
+  const [first, last] = [inDays(day, -366), inDays(day, 366)]
+  const near = claims.filter(({ due }) => due >= first && due <= last)
+  const fitting = near
     .filter(claim => sameCrowns(restOf(claim), price) && !isAgreedLater(claim, money))
     .filter(({ due }) => due <= dayOf(money.payment.created) || !overdue.length)
-    .filter(claim => isCertain(claim) || (claim === nearest && away(claim) <= (isMonthly(claim.term) ? 0 : 122)))
+  const nearest = fitting.every(isCertain) ? undefined : nearestFirst(near.filter(claim => restOf(claim)))[0]
+  const open = nearestFirst(fitting).filter(
+    claim => isCertain(claim) || (claim === nearest && away(claim) <= (isMonthly(claim.term) ? 0 : 122)),
+  )
   const isFirst = ({ term, due }: Claim) =>
     !claims.some(other => {
-      const isBefore = isAbout(other, day) || (isMonthly(term) && due > day && other.due < overdueBefore(money))
+      const isBefore = isFromThen(other) || (isMonthly(term) && due > day && other.due < late)
       return other.term === term && other.due < due && isBefore && openFor(other, money)
     })
   return (
     open.find(claim => away(claim) <= 31 && isFirst(claim)) ??
     open.find(({ due }) => due <= day) ??
     open.find(isFirst) ??
-    near.find(claim => isLate(claim) && day < enteredOn(claim) && !isTaken(claim))
+    nearestFirst(near.filter(claim => isLate(claim) && day < claim.entered && !isTaken(claim)))[0]
   )
 }
 
@@ -229,21 +238,22 @@ function openFor(claim: Claim, { period }: Pick<Money, 'period'>): number {
  */
 function pour(money: Money, claims: readonly Claim[]): void {
   const { day, period, lease, payment, price } = money
+  const [late, isFromThen] = [overdueBefore(money), isAbout(day)]
   const rank = (claim: Claim) => {
     const { due, term } = claim
     if (isOutside(claim)) return 5
-    if (due < overdueBefore(money)) return 0
+    if (due < late) return 0
     if (!isMonthly(term) && distance(due, day) <= 31) return 1
     if (!isMonthly(term) && due < day && due >= inDays(day, -366)) return 2
-    return isAbout(claim, day) ? 3 : 4
+    return isFromThen(claim) ? 3 : 4
   }
   const isReached = (claim: Claim) => {
     if (period) return isSameTime(period, claim.period)
     // nobody knows how what was due before the entry was paid
-    return claim.doubt === 'settled' ? claim.due >= day : !isLate(claim) || isAbout(claim, day)
+    return claim.doubt === 'settled' ? claim.due >= day : !isLate(claim) || isFromThen(claim)
   }
-  const open = claims.filter(isReached).sort((one, other) => rank(one) - rank(other))
-  for (const claim of open) {
+  const reached = claims.filter(isReached).map(claim => ({ claim, place: rank(claim) }))
+  for (const { claim } of reached.sort((one, other) => one.place - other.place)) {
     // nobody pays some hellers ahead
     if (money.price < 1) return
     const part = Math.min(money.price, openFor(claim, money))
@@ -288,7 +298,7 @@ function leaveToJoint(joint: Rental, own: Rental, claims: readonly Claim[]): voi
     over -= covered
     if (covered) claim.isCoveredElsewhere = true
     // else what was due before the entry counts as paid, but the joint lease hadn't asked for this yet
-    if (claim.doubt === 'settled' && claim.due >= inDays(enteredOn(claim), -366)) claim.doubt = 'enteredLate'
+    if (claim.doubt === 'settled' && claim.due >= inDays(claim.entered, -366)) claim.doubt = 'enteredLate'
   }
 }
 

@@ -202,7 +202,7 @@ export const PaymentsApi = {
   /** A file that was made before, without what has been paid since or would go to another account now. */
   repeatAbo: method('Orvana_Rentals_RepeatAbo', {
     args: [record({ ordered: dayOfLease(), today: dayOfLease() })],
-    ...seeing,
+    ...reckoning,
     gives: as<string>(),
   }),
   deletePayment: method('Orvana_Rentals_DeletePayment', {

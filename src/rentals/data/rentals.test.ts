@@ -57,6 +57,19 @@ test.each([
     { lenders: [{ type: 'FO', name: 'Jan' }], payments: [{ payment_date: new Date('0202-10-01') }] },
     ['payments.0.payment_date'],
   ],
+  [
+    'a rent in twelve parts since 1950',
+    { lenders: [{ type: 'FO', name: 'Jan' }], payments: Array(12).fill({ payment_date: new Date('1950-10-01') }) },
+    [],
+  ],
+  [
+    'more months than anybody has paid',
+    {
+      lenders: [{ type: 'FO', name: 'Jan' }],
+      payments: Array(50).fill({ payment_date: new Date('1990-10-01'), payment_period: 'monthly' }),
+    },
+    ['payments'],
+  ],
 ])('a lease that tells %s', (_, lease, faulty) => {
   expect(SentRentalSchema.faults(lease).map(({ name }) => name)).toEqual(faulty)
 })

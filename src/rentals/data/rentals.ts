@@ -26,6 +26,7 @@ import {
   RentalPlatSchema,
   RentalsSchema,
 } from './schemas/rentals.ts'
+import { areFewDues } from './terms.ts'
 import { withoutEmpty } from './tidy.ts'
 
 const STATUS = {
@@ -230,9 +231,9 @@ export const SentRentalSchema = RentalsSchema.omit(
   lenders: RentalsSchema.fields.lenders.check(saysSomething),
   total_price: RentalsSchema.fields.total_price.min(0),
   // stored ones may be older than this rule, and must still be changed and deleted
-  payments: RentalsSchema.fields.payments.with({
-    inner: { $: RentalPaymentTermSchema.extend({ payment_date: termDay }) },
-  }),
+  payments: RentalsSchema.fields.payments
+    .with({ inner: { $: RentalPaymentTermSchema.extend({ payment_date: termDay }) } })
+    .check(areFewDues),
 })
 
 /** The farm itself, as it stands in its leases and pays them. */

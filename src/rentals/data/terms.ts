@@ -1,4 +1,4 @@
-import { type Day, dayOf, daysBetween, utcMidnight } from '../../core/data/dates.ts'
+import { type Day, dayOf, utcMidnight } from '../../core/data/dates.ts'
 import type { RentalPaymentTerm } from './rentals.ts'
 import { paymentPeriods } from './tables/kinds.ts'
 
@@ -35,6 +35,19 @@ export function dueBetween(term: Term, from: Day, to: Day): { period: string; du
   const periodOf = (due: Day) => due.slice(0, isMonthly(term) ? 7 : 4)
   return dues.filter(due => due >= begin && due <= to).map(due => ({ period: periodOf(due), due }))
 }
+
+/** How many times terms are due from their first day until people may pay ahead, some two years from now. */
+export function countDues(terms: readonly Term[]): number {
+  const end = new Date().getFullYear() + 2
+  const years = ({ payment_date }: Term) => (payment_date ? end - Number(dayOf(payment_date).slice(0, 4)) : 0)
+  return terms.reduce((sum, term) => sum + Math.max(0, years(term)) * (isMonthly(term) ? 12 : 1), 0)
+}
+
+/** Each payment of a lease is held against all that it has ever owed. */
+export const MOST_DUES = 4000
+/** Several monthly instalments since a year that somebody has mistyped would come to more. */
+export const areFewDues = (terms: readonly Term[]): true | string =>
+  countDues(terms) <= MOST_DUES || 'rentals.form.tooManyDues'
 
 function formerPriceOn({ former_prices = [] }: RentalPaymentTerm, due: Day) {
   const last = former_prices.at(-1)
@@ -77,7 +90,8 @@ export function formerPrices(
 
 export const inDays = (day: Day, days: number): Day =>
   new Date(utcMidnight(day).getTime() + days * 86_400_000).toISOString().slice(0, 10)
-export const distance = (one: Day, other: Day): number => Math.abs(daysBetween(utcMidnight(one), utcMidnight(other)))
+export const distance = (one: Day, other: Day): number =>
+  Math.abs(utcMidnight(one).getTime() - utcMidnight(other).getTime()) / 86_400_000
 
 /** Kč that the terms come to in a year. */
 export const yearlyTotal = (terms: readonly Partial<Pick<RentalPaymentTerm, 'payment_period' | 'payment_price'>>[]) =>

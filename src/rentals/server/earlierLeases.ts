@@ -6,6 +6,7 @@ import { farthest, type LeasePayments, settle } from '../data/covering.ts'
 import { type Payment, Payments } from '../data/payments.ts'
 import { type Identity, identityOf, isSamePerson, plainAccount } from '../data/samePerson.ts'
 import { alive, plainNumber, platKey, type Rental, Rentals } from '../data/rentals.ts'
+import { countDues } from '../data/terms.ts'
 
 export const ownPayments = ({ _id }: Pick<Rental, '_id'>) =>
   Payments.find({ rental_id: _id }, { sort: { created: 1 } }).fetch()
@@ -34,6 +35,9 @@ function haveCommonLand(one: ReadonlySet<string>, other: ReadonlySet<string>): b
   return isAmong(one, other) || isAmong(other, one)
 }
 
+/** No lease has lost more: of a longer list the last ones stay, as each is compared with each. */
+const MOST_FORMER = { people: 300, plats: 10_000 }
+
 /** Notes what a lease loses: people and land that go often get a lease of their own. What was mistyped at its entry never held. */
 export function keepFormer(rental: Rental, before: Rental): void {
   if (dayOf(before.created) === dayOf(new Date()) && !ownPayments(rental).some(wasSent)) return
@@ -47,34 +51,45 @@ export function keepFormer(rental: Rental, before: Rental): void {
   for (const one of [...known.people, ...had.map(person => ({ ...person, since }))])
     if (![...now, ...people].some(other => isSamePerson(one, other))) people.push(one)
   const plats = [...new Set([...known.plats, ...landOf(before)])].filter(key => !land.has(key))
-  Rentals.update(rental._id, { $set: { former: { since, people, plats } } })
+  const former = { since, people: people.slice(-MOST_FORMER.people), plats: plats.slice(-MOST_FORMER.plats) }
+  Rentals.update(rental._id, { $set: { former } })
 }
 
 /** A lease with all that another one can be known by as the same. */
 interface Marked {
   rental: Rental
   people: Identity[]
+  /** Each name and number of theirs. */
+  marks: Set<string>
   land: Set<string>
   number: string
   account: string
   symbol: string
 }
-const marked = (rental: Rental): Marked => ({
-  rental,
+const marksOf = (marks: object): string[] =>
+  Object.entries(marks).flatMap(([kind, mark]) => (mark ? `${kind}${mark}` : []))
+function marked(rental: Rental): Marked {
   // without a name there is still the account
-  people: rental.lenders.length ? rental.lenders.map(identityOf) : [identityOf({})],
-  land: landOf(rental),
-  number: plainNumber(rental.contract_number),
-  account: plainAccount(rental),
-  symbol: rental.variable_symbol?.trim() ?? '',
-})
-const withFormer = (rental: Rental): Marked => {
-  const { people, land, ...marks } = marked(rental)
-  const { former } = rental
+  const people = rental.lenders.length ? rental.lenders.map(identityOf) : [identityOf({})]
   return {
-    ...marks,
-    people: [...people, ...(former?.people ?? [])],
-    land: new Set([...land, ...(former?.plats ?? [])]),
+    rental,
+    people,
+    marks: new Set(people.flatMap(marksOf)),
+    land: landOf(rental),
+    number: plainNumber(rental.contract_number),
+    account: plainAccount(rental),
+    symbol: rental.variable_symbol?.trim() ?? '',
+  }
+}
+const withFormer = (rental: Rental): Marked => {
+  const now = marked(rental)
+  const { former } = rental
+  const people = [...now.people, ...(former?.people ?? [])]
+  return {
+    ...now,
+    people,
+    marks: new Set(people.flatMap(marksOf)),
+    land: new Set([...now.land, ...(former?.plats ?? [])]),
   }
 }
 
@@ -86,11 +101,22 @@ const stoodBeside = ({ rental, number }: Marked, earlier: Marked): boolean =>
 
 const isOneMark = (one: string, other: string) => !!one && one === other
 
+/** Two people with birth numbers are one by these or by their name. */
+const areNumbered = ({ people }: Marked): boolean => people.every(({ born }) => !!born && born.length > 6)
+/** Hundreds may own a parcel: only those of whom both leases name something are compared, unless the account alone may tell. */
+function haveOneOwner(lease: Marked, earlier: Marked): boolean {
+  const haveOneAccount = isOneMark(lease.account, earlier.account)
+  const isByAccount = haveOneAccount && !(areNumbered(lease) && areNumbered(earlier))
+  const likely = ({ people }: Marked, { marks }: Marked) =>
+    isByAccount ? people : people.filter(one => marksOf(one).some(mark => marks.has(mark)))
+  const others = likely(earlier, lease)
+  return likely(lease, earlier).some(one => others.some(other => isSamePerson(one, other, haveOneAccount)))
+}
+
 /** Whether a lease has somebody's land, or the same agreement, that an earlier one was paid for. */
 function isHeir(lease: Marked, earlier: Marked): boolean {
-  if (lease.rental._id === earlier.rental._id) return false
+  if (lease.rental._id === earlier.rental._id || !haveOneOwner(lease, earlier)) return false
   const haveOneAccount = isOneMark(lease.account, earlier.account)
-  if (!lease.people.some(one => earlier.people.some(other => isSamePerson(one, other, haveOneAccount)))) return false
   if (isOneMark(lease.number, earlier.number) || haveCommonLand(lease.land, earlier.land)) return true
   // where no land is written down, only the money's way tells
   const isWithoutLand = !lease.land.size || !earlier.land.size
@@ -101,10 +127,7 @@ function isHeir(lease: Marked, earlier: Marked): boolean {
 
 /** Leases by whatever names their owners, so that not each has to be compared with each. */
 function byOwner(leases: readonly Marked[]) {
-  const keysOf = ({ people, account }: Marked) =>
-    [{ account }, ...people].flatMap(marks =>
-      Object.entries(marks).flatMap(([kind, mark]) => (mark ? kind + mark : [])),
-    )
+  const keysOf = ({ marks, account }: Marked) => [...marksOf({ account }), ...marks]
   const found = new Map<string, Marked[]>()
   for (const lease of leases) for (const key of new Set(keysOf(lease))) addUnder(found, key, lease)
   return (lease: Marked) => new Set(keysOf(lease).flatMap(key => found.get(key) ?? []))
@@ -115,6 +138,8 @@ const firstDivided = ({ rental: one }: Marked, { rental: other }: Marked) =>
 
 /** No family has as many leases of the same land: each of so many stands by itself. */
 const MOST_RELATED = 300
+/** Nor do they owe so many instalments, all of which are reckoned together. */
+const MOST_DUES = 10_000
 
 /**
  * What was sent under leases that were deleted or divided since. It counts for the standing leases that took over their
@@ -135,23 +160,26 @@ export function earlierLeases() {
     const heirs = new Map<string, Marked>()
     const sources = new Set<Marked>()
     const open: Marked[] = []
-    const isMany = () => heirs.size + sources.size > MOST_RELATED
+    let dues = 0
+    const isMany = () => heirs.size + sources.size > MOST_RELATED || dues > MOST_DUES
     const addHeir = (lease: Marked) => {
       if (heirs.has(lease.rental._id) || isMany()) return
       heirs.set(lease.rental._id, lease)
+      dues += countDues(lease.rental.payments)
       open.push(lease)
     }
     const addSource = (source: Marked) => {
       if (sources.has(source) || isMany()) return
       sources.add(source)
       if (!source.rental.deleted) addHeir(marked(source.rental))
-      for (const lease of standingOf(source)) if (isHeir(lease, source)) addHeir(lease)
+      for (const lease of standingOf(source)) if (!isMany() && isHeir(lease, source)) addHeir(lease)
     }
     earlier.filter(source => source.rental._id === rental._id).forEach(addSource)
     // what counted for one that is deleted now may count for others
     if (rental.deleted) open.push(marked(rental))
     else addHeir(marked(rental))
-    for (const lease of open) for (const source of earlierOf(lease)) if (isHeir(lease, source)) addSource(source)
+    for (const lease of open)
+      for (const source of earlierOf(lease)) if (!isMany() && isHeir(lease, source)) addSource(source)
     if (isMany()) return { heirs: rental.deleted ? [] : [marked(rental)], sources: [] }
     return { heirs: [...heirs.values()].sort(firstDivided), sources: [...sources] }
   }

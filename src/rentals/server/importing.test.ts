@@ -7,7 +7,8 @@ import { asUser, transact } from '../../platform/server.ts'
 import { testServer, turnsDuring } from '../../platform/testing.ts'
 import { contractColumns, flat, guessed, type Mapping, nested, platColumns } from '../data/importing.ts'
 import { Rentals } from '../data/rentals.ts'
-import { importRentals as importFiles, MOST_LEASES } from './importing.ts'
+import { importRentals as importFiles } from './importing.ts'
+import { MOST_LEASES } from './rentals.ts'
 
 const importRentals = (contracts: string, plats: string, mapping: Mapping) =>
   importFiles(Buffer.from(contracts), Buffer.from(plats), mapping)

@@ -49,11 +49,9 @@ import { priceSum, readShare, taxSum } from '../data/sums.ts'
 import { isDayOfLease } from '../data/schemas/days.ts'
 import { shareFrom } from '../data/schemas/shares.ts'
 import { areaFrom, priceFrom } from '../data/units.ts'
-import { submitRental } from './rentals.ts'
+import { MOST_LEASES, submitRental } from './rentals.ts'
 
 const LARGEST = 20 * 1024 * 1024
-/** The largest farms have some thousands. Lists, payments and the map go through all that a farm has. */
-export const MOST_LEASES = 20_000
 /** Rows of one contract in a file: 200 owners may have some instalments each, and a lease as many parcels. */
 const MOST_ROWS = 3000
 

@@ -1519,6 +1519,24 @@ test('another farm neither sees nor pays them, and a change by nobody is refused
     await expect(karel.call(method, asked), method).rejects.toMatchObject({ error: 404 })
 })
 
+test('a lease has as many instalments and typed sums as can be held against one another', async () => {
+  clear()
+  const parts = (count: number, day: number) =>
+    Array.from({ length: count }, (_, i) => monthly(`2023-01-${day + (i % 9)}`, 100 * day + i))
+  const _id = await lease({ payments: parts(50, 10) })
+  const type = (price: number) =>
+    jana.call('Orvana_Rentals_GeneratePayment', { rental_id: _id, price, payment_date: at('2026-06-01') })
+  await type(7)
+  // those that are replaced were due until now
+  await expect(change(_id, { payments: parts(30, 20) })).rejects.toMatchObject({ reason: 'rentals.form.tooManyDues' })
+  await change(_id, { payments: parts(50, 10).slice(1) })
+
+  const { _id: typed, ...sum } = Payments.findOne({ rental_id: _id, by_hand: true })!
+  for (let i = 0; i < 400; i++) Payments.direct.insert(sum)
+  await expect(type(8)).rejects.toMatchObject({ reason: 'rentals.payment.tooMany' })
+  await jana.call('Orvana_Rentals_DeletePayment', { _id: typed })
+})
+
 test('an accountant writes down what was paid', async () => {
   clear()
   await lease({ payments: [yearly('2026-05-01', 100)] })

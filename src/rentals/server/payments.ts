@@ -6,7 +6,7 @@ import { Failure, owned, ownedWhere, randomId, userIsInRoleOrIsCompanyAdmin } fr
 import { answer, inPortions, publish, transact } from '../../platform/server.ts'
 import { aboFile } from '../data/abo.ts'
 import { readBankAccount } from '../data/bankAccount.ts'
-import { type Claim, costOf, isDerived, isMoney, isOwed, isTaken, sameCrowns, samePrice } from '../data/claims.ts'
+import { type Claim, costOf, isDerived, isMoney, isTaken, owedBy, sameCrowns, samePrice } from '../data/claims.ts'
 import {
   hasNewPayee,
   isOverAYear,
@@ -142,16 +142,16 @@ function listed(selector: object): ListedPayment[] {
   const payments = Payments.find(ownedWhere({ deleted: null, ...selector }), { sort: { payment_date: 1, created: 1 } })
   const found = payments.fetch()
   const ids = [...new Set(found.map(({ rental_id }) => rental_id))]
-  const rentals = new Map(Rentals.find(owned(ids)).map(rental => [rental._id, rental]))
+  const leases = new Map(Rentals.find(owned(ids)).map(rental => [rental._id, { rental, isOwed: owedBy(rental) }]))
   return found.map(payment => {
-    const rental = rentals.get(payment.rental_id)
-    return { ...payment, rental: rental && payeeOf(rental), ...(isGone(payment, rental) && { isGone: true }) }
+    const { rental, isOwed } = leases.get(payment.rental_id) ?? {}
+    return { ...payment, rental: rental && payeeOf(rental), ...(isGone(payment, rental, isOwed) && { isGone: true }) }
   })
 }
-const isGone = (payment: Payment, rental: Rental | undefined): boolean => {
+function isGone(payment: Payment, rental: Rental | undefined, isOwed: ReturnType<typeof owedBy> | undefined): boolean {
   if (payment.paid) return false
   if (!rental || rental.deleted) return true
-  return !!payment.ordered && !payment.by_hand && !isOwed(rental, payment)
+  return !!payment.ordered && !payment.by_hand && !isOwed?.(payment)
 }
 
 /** Says of money that was sent this year or for later where it is more than the lease costs by now. */
@@ -362,6 +362,9 @@ function payClaim(claim: Claim, price: number, payment_date: Date): string {
   })
 }
 
+/** What is typed without an instalment is held against each of them: so many times at most. */
+const MOST_HELD = 500_000
+
 answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, period, again, paid_on }) =>
   transact(() => {
     const marked = (_id: string) => void (paid_on && Payments.update(_id, { $set: paidOn(paid_on) }))
@@ -388,6 +391,9 @@ answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, 
       marked(_id)
       return undefined
     }
+    const isLoose = ({ by_hand, term_id, deleted }: Payment) => by_hand && !term_id && !deleted
+    if (claims.length * ownPayments(rental).filter(isLoose).length > MOST_HELD)
+      throw new Failure(422, 'rentals.payment.tooMany')
     const typed = Payments.insert({
       user_id: rental.user_id,
       company_id: rental.company_id,
@@ -516,10 +522,16 @@ answer(PaymentsApi.generateAbo, ({ _id, today, again }) =>
   }),
 )
 
+/** They are marked at once, and others wait meanwhile. The largest farms pay some thousands in a month. */
+const MOST_ORDERED = 5000
+
 answer(PaymentsApi.generateAboForAllPayments, ({ today, ...range }) =>
-  transact(() =>
-    order(byDay([...listed({ ...within(range), paid: null, ordered: null }), ...plannedIn(range)]), today),
-  ),
+  transact(() => {
+    const open = { ...within(range), paid: null, ordered: null }
+    if (Payments.find(ownedWhere({ ...open, deleted: null })).count() > MOST_ORDERED)
+      throw new Failure(413, 'rentals.abo.tooMany')
+    return order(byDay([...listed(open), ...plannedIn(range)]), today)
+  }),
 )
 
 answer(PaymentsApi.repeatAbo, ({ ordered, today }) =>

@@ -8,6 +8,7 @@ import { currentCaller, edited, Failure, latinise, owned, ownedWhere, randomId }
 import { answer, publish, transact } from '../../platform/server.ts'
 import { Attachments } from '../../widgets/data/attachments.ts'
 import { formerAgreements } from '../data/agreements.ts'
+import { termsOf } from '../data/dues.ts'
 import { entered } from '../data/entered.ts'
 import {
   alive,
@@ -22,7 +23,7 @@ import {
   type SameLease,
 } from '../data/rentals.ts'
 import { overlayAreaSum, priceSum, readShare, taxSum } from '../data/sums.ts'
-import { yearlyRent, yearlyTotal } from '../data/terms.ts'
+import { countDues, MOST_DUES, yearlyRent, yearlyTotal } from '../data/terms.ts'
 import { withoutEmpty, tidyLender, tidyPlat } from '../data/tidy.ts'
 import { keepFormer } from './earlierLeases.ts'
 import { followLeases, forgetUnpaid } from './payments.ts'
@@ -96,15 +97,24 @@ export const submitRental = ({ _id, before, ...sent }: Parameters<typeof Rentals
     const payments = change.payments && entered(change.payments as Rental['payments'], stored, change.valid_from)
     const next = { ...stored, ...change, ...(payments && { payments }) } as Rental
     const agreements = formerAgreements(stored, next, new Date())
+    // instalments that were replaced are still owed until then
+    const duesOf = (rental: Rental) => countDues(termsOf(rental))
+    if (payments && duesOf({ ...next, agreements }) > Math.max(MOST_DUES, duesOf(stored)))
+      throw new Failure(422, 'rentals.form.tooManyDues')
     Rentals.update(_id, { $set: { ...change, ...(payments && { payments }), agreements } })
     const now = standing(_id)!
     keepFormer(now, stored)
     followLeases(standing(_id)!)
     return _id
   })
-answer(RentalsApi.submitRental, ({ payments, ...sent }) =>
-  submitRental({ ...sent, ...(payments && { payments: sent._id ? payments : entered(payments) }) }),
-)
+/** The largest farms have some thousands. Lists, payments and the map go through all that a farm has. */
+export const MOST_LEASES = 20_000
+
+answer(RentalsApi.submitRental, ({ payments, ...sent }) => {
+  // deleted ones count: what was paid for them may be another's
+  if (!sent._id && Rentals.find(ownedWhere()).count() >= MOST_LEASES) throw new Failure(413, 'common.farmKindFull')
+  return submitRental({ ...sent, ...(payments && { payments: sent._id ? payments : entered(payments) }) })
+})
 
 type Sent = Omit<Parameters<typeof RentalsApi.submitRental.here>[0], '_id' | 'before'>
 
@@ -152,9 +162,9 @@ function countOfYear(): number {
   return Rentals.find(ownedWhere({ created: { $gte: begin } })).count()
 }
 function nextNumber(): string {
-  const known = new Set(Rentals.distinct('contract_number', ownedWhere()))
   let count = countOfYear() + 1
-  while (known.has(`${thisYear()}/${count}`)) count++
+  const isKnown = () => !!Rentals.find(ownedWhere({ contract_number: `${thisYear()}/${count}` }), { limit: 1 }).count()
+  while (isKnown()) count++
   return `${thisYear()}/${count}`
 }
 

@@ -53,7 +53,7 @@ function relabelWork(
 }
 
 /** Others wait while so many works are changed at once. In portions, a restart would leave works of either unit. */
-const MOST = { works: 3000, characters: 10_000_000 }
+const MOST = { works: 1000, characters: 3_000_000 }
 
 async function lengthOf(works: readonly string[]): Promise<number> {
   let length = 0
