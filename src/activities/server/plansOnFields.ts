@@ -2,6 +2,8 @@ import { round } from '../../core/data/numbers.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import {
   hangsOnField,
+  hectaresBack,
+  onFieldBack,
   onMerged,
   onOwnParts,
   onResized,
@@ -10,7 +12,6 @@ import {
 } from '../../fields/data/hangsOnField.ts'
 import { uncutFieldOf } from '../../fields/data/endedFields.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
-import { originsOf } from '../../fields/data/landOrigins.ts'
 import { hasNotedWrong, hectaresOn } from '../../fields/data/pastLand.ts'
 import { mayBeOtherLand } from '../../fields/data/sizeChange.ts'
 import { owned } from '../../platform/data.ts'
@@ -46,12 +47,6 @@ function hadBefore({ land_areas = [], former_land }: Activity): Areas {
   return former_land?.since.every(isSame) ? former_land.before : []
 }
 
-/** Hectares of areas together, if any of them has some noted. */
-function hectaresOf(areas: readonly Pick<Area, 'covered_area'>[]): number | undefined {
-  const noted = areas.flatMap(({ covered_area }) => covered_area ?? [])
-  return noted.length ? noted.reduce((sum, hectares) => sum + hectares, 0) : undefined
-}
-
 /** Gives a plan other fields, and notes what it had on those that are `passing` their land on: that may be taken back. */
 function passOn(plan: Activity, successors: (areas: Areas) => Areas, passing: readonly Plot[] = []): void {
   if (!isToDo(plan) || !plan.land_areas) return
@@ -59,88 +54,28 @@ function passOn(plan: Activity, successors: (areas: Areas) => Areas, passing: re
   const had = passing.flatMap(({ _id, size }) =>
     plan.land_areas!.filter(isOn([{ _id }])).map(area => ({ ...noted(area), full_area: size })),
   )
-  const before = [...hadBefore(plan).filter(area => !isOn(passing)(area)), ...had]
-  write(plan, areas, { former_land: before.length ? { before, since: areas.map(noted) } : undefined })
+  writePlan(plan, areas, [...hadBefore(plan).filter(area => !isOn(passing)(area)), ...had])
 }
+const writePlan = (plan: Activity, areas: Areas, before: Areas) =>
+  write(plan, areas, { former_land: before.length ? { before, since: areas.map(noted) } : undefined })
 const noted = ({ land_area_id, covered_area, joined }: Area) => ({ land_area_id, covered_area, joined })
 
-type Joined = NonNullable<Area['joined']>
-
-/**
- * The fields that a plan was joined from, as far back as those that are there again. A and B had become C, and that became E
- * together with D: once A is back, the plan on E was joined from A, B and D.
- */
-function joinedFromThoseBack(joined: Joined, wholes: readonly Plot[], before: Areas): Joined {
-  return joined.flatMap(former => {
-    if (isOn(wholes)(former)) return [former]
-    const earlier = joinedFromThoseBack(before.find(isOn([{ _id: former.land_area_id }]))?.joined ?? [], wholes, before)
-    const share = (former.covered_area ?? 0) / (hectaresOf(earlier) || 1)
-    if (!earlier.some(isOn(wholes))) return [former]
-    return earlier.map(each => ({ ...each, covered_area: each.covered_area && each.covered_area * share }))
-  })
-}
-
-/** Whether a field was made of others. A plan that was joined as it was made is all its own, though the field was divided since. */
-const isMadeOf = (former: readonly Plot[]) => (field: Plot) => {
-  const isFormer = (_id: string) => former.some(each => each._id === _id)
-  return !isFormer(field._id) && [...originsOf([field], former).keys()].some(isFormer)
-}
-
-/**
- * Divides an area among the fields that its land came from. What is of those that are not back waits together where it is.
- * A plan may have been `joined` from the land of some of them alone.
- */
-function byOrigin(area: Area, wholes: readonly Plot[], before: Areas): Areas {
-  const { land_area_id, covered_area } = area
-  const joined = joinedFromThoseBack(area.joined ?? [], wholes, before)
-  const former = joined.map(each => ({ _id: each.land_area_id, size: each.covered_area }))
-  const isOfAll = !former.length || wholes.some(isMadeOf(former))
-  const shares = [...originsOf(isOfAll ? [{ _id: land_area_id }] : former, wholes)].map(([_id, share]) => ({
-    land_area_id: _id,
-    covered_area: covered_area && round(covered_area * share, 4),
+/** A plan's areas with a field that is back in place of what it had become, with the hectares that the plan had there. */
+function planBack(areas: Areas, before: Areas, what: Return): Areas {
+  const { field } = what
+  const had = before.find(isOn([field]))
+  // its own hectares may have been put right since
+  const [now] = had ? onResized([had], { field: { ...field, size: had.full_area }, size: field.size ?? 0 }) : []
+  const hadOn = (id: string) => before.find(isOn([{ _id: id }]))?.covered_area
+  return onFieldBack(areas, what, hadOn, counted => hectaresBack(counted, what, now?.covered_area)).map(area => ({
+    ...area,
+    joined: isOn([field])(area) ? had?.joined : area.joined?.filter(former => !isOn([field])(former)),
   }))
-  const waiting = shares.filter(share => !isOn(wholes)(share))
-  return [
-    ...shares.filter(isOn(wholes)).map(share => ({ ...area, ...share, joined: undefined })),
-    ...(waiting.length ? [{ ...area, covered_area: hectaresOf(waiting), joined: waiting }] : []),
-  ]
-}
-
-/**
- * The areas with the fields that are back in place of what these had become, each with as many hectares as it had there.
- * `before` is what a plan had on fields that have become others.
- */
-function onFieldsBack(
-  areas: Areas,
-  { wholes, parts, meanwhile }: Return,
-  before: Areas = [],
-  asBefore = (area: Area, _field: Plot) => area,
-) {
-  const since = areas.filter(isOn([...parts, ...meanwhile]))
-  const divided = since.flatMap(area => byOrigin(area, wholes, before))
-  const back = wholes.flatMap(field => {
-    const own = divided.filter(isOn([field]))
-    if (!own[0]) return []
-    const { full_area } = own[0]
-    const area = { ...own[0], covered_area: hectaresOf(own), ...(full_area !== undefined && { full_area: field.size }) }
-    return [asBefore(area, field)]
-  })
-  const waiting = divided.filter(area => !isOn(wholes)(area))
-  return areas.flatMap(area => (area === since[0] ? [...back, ...waiting] : since.includes(area) ? [] : [area]))
-}
-
-/** A plan's area on a field that is back, where nobody knows what it had there before. */
-function planned(area: Area, { size = Infinity }: Plot, { wholes, parts }: Return): Area {
-  const { covered_area } = area
-  if (!covered_area) return area
-  const land = parts.reduce((sum, part) => sum + (part.size ?? 0), 0)
-  // what was for all of the smaller field that had followed is for all of this one
-  const isForAll = wholes.length === 1 && !mayBeOtherLand(land, covered_area)
-  return { ...area, covered_area: isForAll ? size : Math.min(covered_area, size) }
 }
 
 hangsOnField<Activity>({
-  collection: Activities,
+  // what is in the archive goes along: whoever undoes a merge or a deletion has it again where its land is by then
+  collection: { find: ({ archived: _, ...theirs }, options) => Activities.find(theirs, options) },
   by: 'land_areas.land_area_id',
   divided: (activity, division) => passOn(activity, areas => onOwnParts(areas, division), [division.field]),
   merged: (activity, merger) =>
@@ -167,19 +102,11 @@ hangsOnField<Activity>({
     // past the hooks: as much was worked, and what was booked stays as it is
     Activities.direct.update(_id, { $set: { land_areas: areas } })
   },
-  resized: (activity, correction) => passOn(activity, areas => onResized(areas, correction)),
+  resized: (activity, correction) => passOn(activity, areas => onResized(areas, correction), [correction.field]),
   returned(activity, what) {
     const { land_areas = [] } = activity
-    if (!isToDo(activity)) return write(activity, onFieldsBack(land_areas, what))
+    if (!isToDo(activity)) return write(activity, onFieldBack(land_areas, what))
     const before = hadBefore(activity)
-    passOn(activity, areas =>
-      onFieldsBack(areas, what, before, (area, field) => {
-        const had = before.find(isOn([field]))
-        if (!had || !field.size) return planned(area, field, what)
-        // its own hectares may have been put right since
-        const [now] = onResized([had], { field: { ...field, size: had.full_area }, size: field.size })
-        return { ...area, covered_area: now!.covered_area, joined: had.joined }
-      }),
-    )
+    writePlan(activity, planBack(land_areas, before, what), planBack(before, before, what))
   },
 })

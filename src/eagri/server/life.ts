@@ -51,6 +51,9 @@ const less = (share: number) => (fields: ListedField[]) => {
   const size = Math.round(one.size! * share * 100) / 100
   return [{ ...one, size }, { ...other, size: other.size! + one.size! - size }, ...others]
 }
+/** A field that ends today gives land too, but can't be opened again for the rest of the day alone. */
+const staying = (change: (fields: ListedField[]) => ListedField[] | undefined) => (fields: ListedField[]) =>
+  fields.some(({ valid_to }) => valid_to) ? undefined : change(fields)
 const onListed = () => Fields.find({ archived: null, valid_to: null, 'land_area.ZKOD': code }).fetch()
 /** Archives what has been made in the list since, and opens again what had ended by that. */
 async function takeBack(life: Life, before: readonly Field[]): Promise<void> {
@@ -95,7 +98,7 @@ export const life: LifeOfArea = {
       keeps: 'everything',
       async take(life, share) {
         const before = onListed()
-        if (!(await editList(life, third(share)))) return undefined
+        if (!(await editList(life, staying(third(share))))) return undefined
         await takeBack(life, before)
         return `of ${share}`
       },
@@ -112,7 +115,7 @@ export const life: LifeOfArea = {
       keeps: 'everything',
       async take(life, share) {
         const before = onListed()
-        if (!(await editList(life, less(share), { resizedSince: life.day(0) }))) return undefined
+        if (!(await editList(life, staying(less(share)), { resizedSince: life.day(0) }))) return undefined
         await takeBack(life, before)
         return `all but ${share}`
       },

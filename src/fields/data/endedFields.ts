@@ -1,4 +1,4 @@
-import { Failure, owned, ownedAlive, ownedWhere } from '../../platform/data.ts'
+import { Failure, owned, ownedAlive } from '../../platform/data.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { yearReaped } from '../../crops/data/annualCrops.ts'
 import { type Field, Fields } from './fieldRecords.ts'
@@ -80,77 +80,13 @@ export function mayHaveCrops(fieldId: string): boolean {
 export const uncutFieldOf = (field: Pick<Linked, '_id' | 'valid_from' | 'valid_to' | 'previous_field_id'>): string =>
   (isForAnInstant(field) && field.previous_field_id) || field._id
 
-/** What a field became together with others, whole or with a piece that was cut off it; nothing if it was only divided. */
-function joinedFieldOf(field: Linked, next: readonly Linked[]): string | undefined {
-  const piece = next.find(each => each.joined_into && isForAnInstant(each))
-  return piece?.joined_into ?? next.find(({ _id }) => _id === field.joined_into)?._id
-}
-
-/** One field that was made of others: what `became` it, fields or pieces of them, and the `parts` of those that gave pieces. */
-interface Joining {
-  made: string
-  became: readonly Linked[]
-  parts: readonly Linked[]
-}
-
-/** How a field was made, and all others that were made with land of the same fields: these may have given pieces to several. */
-function joiningsWith(joined: string): Joining[] {
-  const found: Joining[] = []
-  const all = new Set([joined])
-  // a set goes on to what is added meanwhile
-  for (const made of all) {
-    const became = Fields.find(ownedWhere({ joined_into: made }), { fields: LINKED }).fetch()
-    const parts = dividedWith(became.filter(isForAnInstant))
-    for (const { joined_into } of parts.filter(isForAnInstant)) if (joined_into) all.add(joined_into)
-    found.push({ made, became, parts })
-  }
-  return found
-}
-
 /**
- * All fields that became others together: `wholes` as they were before, and `next` what took their places.
- *
- * A and B each gave 2 ha to a new C, so each became its rest and a piece, and both pieces became C. Once C and the rests are
- * archived and A is opened again, `wholes` are A and B, and `next` the rests and the pieces. As long as the rest of B is still
- * there, B has its land, and A stands for itself alone.
+ * What became of an ended field: `ids` are the fields that had its land last, archived or not, and `meanwhile` those between. `told`
+ * is when somebody wrote down that it became others.
  */
-function endedWith(field: Linked, next: readonly Linked[]): { wholes: string[]; next: readonly Linked[] } {
-  const alone = { wholes: [field._id], next }
-  const joined = joinedFieldOf(field, next)
-  if (!joined) return alone
-  const joinings = joiningsWith(joined)
-  // the joined field itself is archived: else this one could not be opened again
-  const isStillThere = ({ made, parts }: Joining) =>
-    parts.some(({ archived }) => !archived) ||
-    (made !== joined && !Fields.findOne(owned(made), { fields: LINKED })?.archived)
-  if (joinings.some(isStillThere)) return alone
-  return {
-    wholes: [...new Set(joinings.flatMap(({ became }) => became.map(uncutFieldOf)))],
-    next: [...next, ...joinings.flatMap(({ parts }) => parts)],
-  }
-}
-
-/** All that fields became when these pieces were cut off them: the pieces themselves, and what was left. */
-function dividedWith(pieces: readonly Linked[]): Linked[] {
-  if (!pieces.length) return []
-  const divisions = pieces.map(({ previous_field_id, valid_from }) => ({ previous_field_id, valid_from }))
-  // the same fields may have given land on that day before, which was taken back
-  const firstCut = Math.min(...pieces.map(({ created }) => Number(created)))
-  return Fields.find(ownedWhere({ $and: [{ $or: divisions }] }), { fields: LINKED })
-    .fetch()
-    .filter(({ archived }) => !archived || Number(archived) >= firstCut)
-}
-
-/**
- * What became of an ended field: `wholes` are all that became others together with it, `ids` the fields that had their land last,
- * archived or not, and `meanwhile` those between. `told` is when somebody wrote down that they became others.
- */
-export function lastOnLand(
-  field: Linked,
-): { wholes: string[]; ids: string[]; meanwhile: string[]; told: Date } | undefined {
+export function lastOnLand(field: Linked): { ids: string[]; meanwhile: string[]; told: Date } | undefined {
   const successors = successorsOf(field)
   if (!successors.length) return undefined
-  const { wholes, next } = endedWith(field, successors)
   const last = new Set<string>()
   const meanwhile = new Set<string>()
   const follow = (fields: readonly Linked[]) => {
@@ -163,13 +99,9 @@ export function lastOnLand(
       }
     }
   }
-  follow(next)
-  return {
-    wholes,
-    ids: [...last],
-    meanwhile: [...meanwhile],
-    told: new Date(Math.min(...next.map(({ created }) => Number(created)))),
-  }
+  follow(successors)
+  const told = new Date(Math.min(...successors.map(({ created }) => Number(created))))
+  return { ids: [...last], meanwhile: [...meanwhile], told }
 }
 
 /** Whether what it was made of, or what it became, has its land in its own time, as once a division was taken back. */

@@ -23,10 +23,11 @@ import {
 import { UserFiltersSchema } from './fieldFilters.ts'
 import { fieldQuestions } from './fieldQuestions.ts'
 import { fieldToChange, lastOnLand, mustHaveItsLand, sameInstant } from './endedFields.ts'
-import { type Field, Fields } from './fieldRecords.ts'
+import { type Field, Fields, withoutOutline } from './fieldRecords.ts'
 import { idOrIds } from './ids.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
 import { fieldCorrected, fieldEnded, fieldReturned } from './hangsOnField.ts'
+import { originsOf } from './landOrigins.ts'
 import type { Land } from '../../core/data/geometry/shapes.ts'
 import { drawnHectares, hectaresOf, measuredHectares, mustHaveLand, soundOutline } from './outlineCheck.ts'
 import { EDIT_ACTIVITIES, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
@@ -133,12 +134,11 @@ export const FieldsApi = {
       const at = field.valid_to
       const last = at && !(valid_to && valid_to <= at) ? lastOnLand(field) : undefined
       if (at && last) {
-        const sized = { fields: { size: 1 } } as const
-        const parts = Fields.find(owned(last.ids), sized).fetch()
-        const wholes = Fields.find(owned(last.wholes), sized).fetch()
-        const meanwhile = Fields.find(owned(last.meanwhile), sized).fetch()
+        const parts = Fields.find(owned(last.ids), withoutOutline).fetch()
+        const meanwhile = Fields.find(owned(last.meanwhile), withoutOutline).fetch()
+        const origins = originsOf([...parts, ...meanwhile])
         // before it is open again: only an ended field tells where its crops went on
-        fieldReturned({ field, wholes, parts, meanwhile, at, told: last.told })
+        fieldReturned({ field, parts, meanwhile, origins, at, told: last.told })
         Fields.update(owned(_id), { $set: { returned: new Date() } })
       }
       Fields.change(ownedAlive(_id), { $set: { valid_from, valid_to } })

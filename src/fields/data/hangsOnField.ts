@@ -1,6 +1,8 @@
 import type { MultiPolygon, Polygon } from 'geojson'
+import { round } from '../../core/data/numbers.ts'
 import { Failure, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { type Field, Fields } from './fieldRecords.ts'
+import { type Had, type Origins, shareOf, stillAway } from './landOrigins.ts'
 import { hectaresAtFirst } from './pastLand.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 
@@ -30,12 +32,12 @@ export interface Merger {
 /** A field is there again in place of what it had become, as after a division that was a mistake. */
 export interface Return {
   field: Plot
-  /** All that had been joined together with it, and itself. */
-  wholes: readonly Plot[]
-  /** What had their land last; archived by now. */
+  /** What had its land last; archived by now. */
   parts: readonly Plot[]
-  /** What had it between them and that: only what was done hangs there still. */
+  /** What had it between that and the field: only what was done hangs there still. */
   meanwhile: readonly Plot[]
+  /** What all of them were made of: of some land a neighbour has a share. */
+  origins: Origins
   /** The last instant that it had before. */
   at: Date
   /** When it was written down that it became others, which may have been later. */
@@ -242,33 +244,46 @@ export function onMerged<M extends Member>(members: readonly M[], { fields, made
   return members.flatMap(member => (member === merged[0] ? [whole] : ids.has(member.land_area_id) ? [] : [member]))
 }
 
-const hectaresOf = (plots: readonly Plot[]) => plots.reduce((sum, { size = 0 }) => sum + size, 0)
+/** Less is left of rounding alone. */
+const LEAST_HECTARES = 0.005
 
-/** Hectares that there are again for each that the parts had: more than one, if some of the land had been left out. */
-export function returning(wholes: readonly Plot[], parts: readonly Plot[]): number {
-  const [there, had] = [hectaresOf(wholes), hectaresOf(parts)]
-  return there && had ? there / had : 1
+/** What is left of a member once another field has taken its `share`. */
+function without<M extends Member>(member: M, share: number): M[] {
+  const { covered_area } = member
+  if (!share) return [member]
+  if ((covered_area ?? 1) * (1 - share) < LEAST_HECTARES) return []
+  return [covered_area ? { ...member, covered_area: covered_area * (1 - share) } : member]
 }
 
 /**
- * A record's list of fields with those that are there again in place of what they had become, for the hectares that all of them
- * have together; of several that had been joined, with those that it `had`. One may so get hectares of another that had lost more.
+ * A record's list of fields with one that is there again in place of what it had become. The group has 5 ha of K, to which A gave 3 ha
+ * and B 2 ha: A has 3 of these again, and 2 wait for B on K. `asBefore` puts right what has been `counted` so.
  */
-export function onGrownLand<M extends Member>(
+export function onFieldBack<M extends Member>(
   members: readonly M[],
-  { wholes, parts, meanwhile, at }: Return,
-  had: readonly Plot[] = wholes,
+  { field, parts, meanwhile, origins }: Return,
+  had?: Had,
+  asBefore = (counted: number) => counted,
 ): M[] {
-  const factor = returning(wholes, parts)
-  const grown = members.map(member => {
-    const isBack = parts.some(({ _id }) => _id === member.land_area_id)
-    if (!isBack || member.covered_area === undefined) return member
-    return { ...member, covered_area: member.covered_area * factor }
+  const land = new Set([field, ...parts, ...meanwhile].map(({ _id }) => _id))
+  const away = stillAway(field._id, origins)
+  const shared = members.map(member => {
+    const { land_area_id } = member
+    return { member, share: land.has(land_area_id) ? shareOf(field._id, land_area_id, away, had) : 0 }
   })
-  const whole = { _id: '', size: hectaresOf(had) }
-  return onParts(onMerged(grown, { fields: [...parts, ...meanwhile], made: whole, at }), {
-    field: whole,
-    parts: had,
-    at,
-  })
+  const first = shared.find(({ share }) => share)
+  if (!first) return [...members]
+  const counted = shared.reduce((sum, { member, share }) => sum + (member.covered_area ?? 0) * share, 0)
+  const back = { ...onto(first.member, field), ...(counted && { covered_area: round(asBefore(counted), 4) }) }
+  return shared.flatMap(each => [...(each === first ? [back] : []), ...without(each.member, each.share)])
+}
+
+/**
+ * Hectares of a plan or a group on a field that is back: as many as it `had` there. Where nobody knows that, what was for all that the
+ * field had become is for all of it again.
+ */
+export function hectaresBack(counted: number, { field, parts }: Return, had: number | undefined): number {
+  const { size = Infinity } = field
+  const land = parts.reduce((sum, part) => sum + (part.size ?? 0), 0)
+  return had === undefined && !mayBeOtherLand(land, counted) ? size : Math.min(had ?? counted, size)
 }

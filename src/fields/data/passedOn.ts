@@ -12,18 +12,11 @@ import { FieldBuffers } from './buffers.ts'
 import { type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
 import { countsFrom, harvestYear, onNewLand } from './cropReports.ts'
 import { haveAll, partsOfCrops } from './cropsBeside.ts'
-import { isForAnInstant, uncutFieldOf } from './endedFields.ts'
+import { isForAnInstant } from './endedFields.ts'
 import { Fields, withoutOutline } from './fieldRecords.ts'
-import {
-  type FieldsGroup,
-  FieldsGroups,
-  membersEver,
-  membersOn,
-  withOutlines,
-  withoutOutlines,
-} from './groupRecords.ts'
+import { type FieldsGroup, FieldsGroups, membersEver, withOutlines, withoutOutlines } from './groupRecords.ts'
 import { cropsOnFields, grownByGroup, sowOnFields } from './grownCrops.ts'
-import { cameFrom } from './lateCrops.ts'
+import { type Had, type Origin, shareOf } from './landOrigins.ts'
 import { beginningOf, isOfGroup } from './passedOnCrops.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 import { validAt } from './validity.ts'
@@ -31,14 +24,14 @@ import {
   type Correction,
   type Division,
   hangsOnField,
+  hectaresBack,
   type Merger,
-  onGrownLand,
+  onFieldBack,
   onMerged,
   onOwnParts,
   onParts,
   type Plot,
   type Return,
-  returning,
 } from './hangsOnField.ts'
 
 const isDone = ({ valid_to }: FieldCrop, at: Date) => !!valid_to && valid_to <= at
@@ -121,41 +114,6 @@ function isSecondEntry(crop: FieldCrop, crops: readonly FieldCrop[], at: Date): 
 const drop = (crop: FieldCrop, archived: Date) =>
   FieldCrops.update(withParts(crop), { $set: { archived } }, { multi: true })
 
-/**
- * Whether a crop was on its field when that became others, which somebody wrote down at `told`. Its record may have been put right
- * since; one that was entered only once the field was back doesn't count.
- */
-function wasThere({ created, land_area_id = '' }: FieldCrop, told: Date): boolean {
-  const returned = Fields.findOne(owned(land_area_id), withoutOutline)?.returned
-  return !returned || returned < told || created < returned
-}
-
-/**
- * Whether a crop on joined land is that of a field which is there again already, and has it. A had wheat and B barley: A came back
- * first, so the wheat is not for B.
- */
-function wentBack(crop: FieldCrop, what: Return): boolean {
-  const { wholes, told } = what
-  const back = Fields.find(ownedWhere({ joined_into: crop.land_area_id, returned: { $gte: told } }), withoutOutline)
-    .fetch()
-    .filter(field => !wholes.some(({ _id }) => _id === field._id))
-  return sameHarvestOn(back, crop, what).some(({ archived, created }) => !archived && created < told)
-}
-
-/** Whether a crop came to what fields had become only from others that were joined with them, and not from those that are back. */
-function cameWithOther(crop: FieldCrop, what: Return): boolean {
-  const isOn = (land: readonly Plot[]) => land.some(({ _id }) => _id === crop.land_area_id)
-  if (!isOn([...what.parts, ...what.meanwhile])) return !isOn(what.wholes)
-  const former = cameFrom(crop)
-  return former.length ? former.every(each => cameWithOther(each, what)) : wentBack(crop, what)
-}
-
-/** Whether a crop on what the fields had become is for them, now that they are back. */
-const isForThem = (crop: FieldCrop, what: Return): boolean =>
-  // what went on has a record on the land where it went, and what a group grew is the group's again
-  (what.parts.some(({ _id }) => _id === crop.land_area_id) || !(crop.passed_on || isKeptFromGroup(crop))) &&
-  !cameWithOther(crop, what)
-
 /** All records that some land has of a crop's harvest, also archived ones. */
 function sameHarvestOn(land: readonly Plot[], crop: FieldCrop, { at }: Return): FieldCrop[] {
   // parts that begin with a year have what grows in that
@@ -166,24 +124,39 @@ function sameHarvestOn(land: readonly Plot[], crop: FieldCrop, { at }: Return): 
     .filter(other => harvestYear(other, passedOn) === year)
 }
 
-const hectaresOf = (land: readonly Plot[]) => land.reduce((sum, { size = 0 }) => sum + size, 0)
+/** Hectares that a crop had on the fields that became others: what grew on one of them alone is not for its neighbour. */
+function hadOfCrop(crop: FieldCrop, what: Return): Had {
+  const former = new Map([...what.origins.values()].flat().map(each => [each._id, each]))
+  const hectares = new Map<string, number>()
+  for (const each of sameHarvestOn([...former.values()], crop, what)) {
+    const field = former.get(each.land_area_id!)!
+    if (wentOn(each, field)) hectares.set(field._id, (hectares.get(field._id) ?? 0) + (each.covered_area ?? field.size))
+  }
+  return id => hectares.get(id)
+}
 
 /**
- * How much a field that is there again has of a crop, given the records of that on what it had become, and those from `before`.
- * Nothing stands for all of the field.
+ * Whether a crop went on with the land of its field. One that was only planned was archived then; where the field is back, so is a
+ * crop that had been there before.
  */
-function hectaresBack(
-  records: readonly FieldCrop[],
-  before: readonly FieldCrop[],
-  { field: { size = 0 }, wholes, parts, meanwhile }: Return,
-): number | undefined {
-  const since = [...parts, ...meanwhile]
-  const sizeOf = (id: string | undefined) => since.find(plot => plot._id === id)?.size ?? 0
-  const grown = records.reduce((sum, each) => sum + (each.covered_area ?? sizeOf(each.land_area_id)), 0)
-  // those fields share it that had it before, or all of them if it was sown since
-  const had = wholes.filter(whole => before.some(each => each.land_area_id === whole._id))
-  const all = hectaresOf(before.length ? had : wholes)
-  const hectares = grown * returning(wholes, parts) * (all ? size / all : 1)
+const wentOn = ({ archived, passed_on, created }: FieldCrop, { at, told, isBack }: Origin): boolean =>
+  archived ? same(archived, at) : !!passed_on || (isBack && created <= told)
+
+/** Hectares of a crop that are a field's which is there again, by the `records` that it has on what the field had become. */
+function grownSince(records: readonly FieldCrop[], what: Return): number {
+  const { field, parts, meanwhile, origins } = what
+  const had = hadOfCrop(records[0]!, what)
+  const sizeOf = (id: string) => [...parts, ...meanwhile].find(({ _id }) => _id === id)?.size ?? 0
+  return records.reduce((sum, { land_area_id = '', covered_area }) => {
+    return sum + (covered_area ?? sizeOf(land_area_id)) * shareOf(field._id, land_area_id, origins, had)
+  }, 0)
+}
+
+/** The same on all land that the field has again, as some may have been left out. Nothing stands for all of the field. */
+function hectaresAgain(grown: number, { field, parts, origins }: Return): number | undefined {
+  const { size = 0 } = field
+  const land = parts.reduce((sum, part) => sum + (part.size ?? 0) * shareOf(field._id, part._id, origins), 0)
+  const hectares = land ? (grown * size) / land : grown
   return hectares >= size || !mayBeOtherLand(size, hectares) ? undefined : hectares
 }
 
@@ -199,26 +172,21 @@ type CropBack = { stayed: FieldCrop } | { stayed?: undefined; begun: Partial<Fie
  */
 function cropBack(crop: FieldCrop, what: Return): CropBack | undefined {
   if (crop.parent_id) return undefined
-  const { field, wholes, parts, meanwhile, at, told } = what
-  const now = sameHarvestOn([...parts, ...meanwhile], crop, what).filter(({ archived }) => !archived)
+  const { field, parts, meanwhile } = what
+  const isOnParts = ({ land_area_id }: FieldCrop) => parts.some(({ _id }) => _id === land_area_id)
+  // what went on has a record on the land where it went, and what a group grew is the group's again
+  const isThere = (each: FieldCrop) => !each.archived && (isOnParts(each) || !(each.passed_on || isKeptFromGroup(each)))
+  const records = sameHarvestOn([...parts, ...meanwhile], crop, what)
   // of one that all parts have, the first speaks for all
-  if (now.find(each => isForThem(each, what))?._id !== crop._id) return undefined
+  if (records.find(isThere)?._id !== crop._id) return undefined
+  const now = records.filter(isThere)
+  const grown = grownSince(now, what)
+  if (!grown) return undefined
 
-  // a crop that was only planned was archived as its field became others
-  const before = sameHarvestOn(wholes, crop, what).filter(other =>
-    other.archived
-      ? other.created < told && other.archived >= at
-      : other.land_area_id === field._id || wasThere(other, told),
-  )
-  const own = before.filter(({ land_area_id }) => land_area_id === field._id)
-  const stayed = own.find(({ archived }) => !archived)
+  const stayed = sameHarvestOn([field], crop, what).find(({ archived }) => !archived)
   if (stayed) return stayed.passed_on ? { stayed } : undefined
-  // what only grew on a field that had been joined with this one is not for this one
-  if (before.length && !own.length) return undefined
-
   const { valid_from, show_first_year_in_report } = beginningOf(crop, now)
-  const records = now.filter(each => isForThem(each, what))
-  return { begun: { valid_from, show_first_year_in_report }, hectares: hectaresBack(records, before, what) }
+  return { begun: { valid_from, show_first_year_in_report }, hectares: hectaresAgain(grown, what) }
 }
 
 hangsOnField({
@@ -339,9 +307,9 @@ export function leaveToFields({ _id }: FieldsGroup, archived: Date): void {
  * Fields that are there again grow the group's crops as its members. What they had kept of these as crops of their own, when
  * they ended, would count the same land a second time.
  */
-function takeSeasonsBack({ _id }: FieldsGroup, { wholes, told }: Return): void {
+function takeSeasonsBack({ _id }: FieldsGroup, { field, told }: Return): void {
   const grown = FieldCrops.find({ land_areas_group_id: _id, archived: null, parent_id: null }).fetch()
-  const keptSince = { land_area_id: { $in: wholes.map(field => field._id) }, created: { $gte: told } }
+  const keptSince = { land_area_id: field._id, created: { $gte: told } }
   for (const crop of FieldCrops.find({ ...keptSince, archived: null, parent_id: null }).fetch())
     if (crop.valid_to && grown.some(ofGroup => isOfGroup(crop, ofGroup)))
       FieldCrops.update(withParts(crop), { $set: { archived: new Date() } }, { multi: true })
@@ -369,20 +337,6 @@ function setMembers(group: FieldsGroup, at: Date, changed: (members: Member[]) =
   })
 }
 
-/**
- * A member that is there again. Its hectares were worked out from those of the parts, which were measured by themselves, and may
- * have had land of others too: a group that nobody has changed since has what it had, and none has more than there is.
- */
-function asBefore(member: Member, field: Plot, before: readonly Member[], isChanged: boolean): Member {
-  const { covered_area: had } = before.find(({ land_area_id }) => land_area_id === member.land_area_id) ?? {}
-  const { covered_area } = member
-  const { size = Infinity } = field
-  if (!covered_area) return member
-  if (had && !mayBeOtherLand(had, covered_area)) return { ...member, covered_area: had }
-  const isAll = !mayBeOtherLand(size, covered_area)
-  return { ...member, covered_area: Math.min(size, (!isChanged && !isAll && had) || covered_area) }
-}
-
 hangsOnField({
   collection: FieldsGroups,
   by: 'land_areas.land_area_id',
@@ -396,40 +350,18 @@ hangsOnField({
   },
   returned(group, what) {
     takeSeasonsBack(group, what)
-    const before = membersOn(group, new Date(what.at.getTime() - 1))
-    const wasMember = (id: string) => before.some(member => member.land_area_id === id)
+    // by the latest list that names them
+    const had = new Map(membersEver(group).map(each => [each.land_area_id, each.covered_area]))
     const isChanged = !!group.former?.some(({ until, edited }) => edited && until > what.at)
-    const isAmong = (fields: readonly Plot[], id: string) => fields.some(({ _id }) => _id === id)
-    /**
-     * What waits on a field for other members of the group that had given it their land: all that the group has there, or the
-     * hectares of those that are still away once one of them is back, unless somebody has changed the group since.
-     */
-    function waitingOn(member: Member, members: readonly Member[]): Member[] {
-      if (!isAmong(what.parts, member.land_area_id)) return []
-      // by the latest list that names them: what was cut off a field was in one for an instant
-      const gave = new Map(membersEver(group).map(each => [each.land_area_id, each.covered_area ?? 0]))
-      const givers = Fields.find(ownedWhere({ joined_into: member.land_area_id }), withoutOutline)
-        .map(given => ({ _id: given._id, uncut: uncutFieldOf(given) }))
-        .filter(({ uncut }) => gave.has(uncut))
-      const notBack = givers.filter(({ uncut }) => !isAmong([...what.wholes, ...what.meanwhile], uncut))
-      // some may have come back earlier
-      const stillAway = notBack.filter(({ uncut }) => !members.some(({ land_area_id }) => land_area_id === uncut))
-      if (notBack.length === givers.length) return stillAway.length ? [member] : []
-      const covered_area = stillAway.reduce((sum, { _id }) => sum + (gave.get(_id) ?? 0), 0)
-      return covered_area && !isChanged ? [{ ...member, covered_area }] : []
-    }
-    setMembers(group, what.at, members => {
-      // one that had given land to the same field may be back already
-      const missing = what.wholes.filter(({ _id }) => !members.some(member => member.land_area_id === _id))
-      const had = missing.filter(({ _id }) => wasMember(_id))
-      const waiting = members.flatMap(member => waitingOn(member, members))
-      const own = members.filter(member => !waiting.includes(member))
-      const back = onGrownLand(own, what, had.length ? had : missing).map(member => {
-        const field = missing.find(({ _id }) => _id === member.land_area_id)
-        return field ? asBefore(member, field, before, isChanged) : member
-      })
-      return [...back, ...waiting]
-    })
+    const before = isChanged ? undefined : had.get(what.field._id)
+    setMembers(group, what.at, members =>
+      onFieldBack(
+        members,
+        what,
+        id => had.get(id),
+        counted => hectaresBack(counted, what, before),
+      ),
+    )
   },
   corrected(group, correction) {
     const right = <M extends Member>(members: readonly M[]) =>

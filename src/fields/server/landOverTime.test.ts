@@ -27,6 +27,7 @@ import { type CropsCoverages, type FieldCrop, FieldCrops } from '../data/fieldCr
 import { type Field, Fields } from '../data/fields.ts'
 import type { FieldsOnBlock } from '../data/fieldsOnBlock.ts'
 import { FieldsGroups, plannedCrops } from '../data/fieldsGroups.ts'
+import { BECAME, relativesOf } from '../data/relatives.ts'
 import { knowCrops } from './testing.ts'
 import './index.ts'
 
@@ -434,7 +435,8 @@ test('fields that were joined have what they had, each its own, when that is tak
   await jana.call('Orvana_Fields_ArchiveField', { _id: made!._id })
   for (const _id of [other, farm.field]) await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from })
   const onEach = [west, east].map(each => ({ covered_area: each.size, full_area: each.size }))
-  expect(Activities.findOne(work)!.land_areas).toMatchObject(onEach)
+  const worked = Activities.findOne(work)!.land_areas!
+  expect(worked.sort((one, other) => one.covered_area! - other.covered_area!)).toMatchObject(onEach)
   Activities.remove(work)
   expect(await state()).toEqual(before)
 })
@@ -1013,7 +1015,7 @@ test.each<TakenBack>([
       ...FieldsGroups.find({ user_id: jana.userId }, { sort: { name: 1 } }).map(group => group.land_areas),
       ...works.map(_id => Activities.findOne(_id)!.land_areas!),
     ]
-    const state = () => lists().map(there)
+    const state = () => lists().map(list => there(list).sort())
     const onField = (_id: string) => lists().map(areas => there(areas.filter(area => area.land_area_id === _id)))
     const before = state()
     const ofEach = new Map(fields.map(({ _id }) => [_id, onField(_id)]))
@@ -1053,6 +1055,8 @@ test.each<TakenBack>([
     const anew = made.find(({ name }) => name === 'Klín') ?? made[0]!
     const onNew = [{ land_area_id: anew._id, covered_area: anew.size! }]
     const since = [work(onNew), work(onNew, planned)]
+    const inArchive = [work(onNew), work(onNew, planned)]
+    await jana.call('Kelmora_Activities_ArchiveActivity', { id: inArchive })
     for (const name of back) {
       for (const { _id, name: called } of made)
         if ((allAtOnce || [name, 'Klín'].includes(called!)) && !Fields.findOne(_id)!.archived)
@@ -1066,7 +1070,9 @@ test.each<TakenBack>([
     }
     expect(state()).toEqual(before)
     const shared = of.map((hectares, i) => `${inTurn[i]} ${hectares}`)
-    for (const _id of since) expect(there(Activities.findOne(_id)!.land_areas).sort()).toEqual(shared)
+    await jana.call('Kelmora_Activities_ArchiveActivity', { id: inArchive, returnFromArchive: true })
+    for (const _id of [...since, ...inArchive])
+      expect(there(Activities.findOne(_id)!.land_areas).sort()).toEqual(shared)
   },
 )
 
@@ -1191,6 +1197,102 @@ test.each<{ what: string; first?: number[]; left: Record<string, number>; gone?:
       await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from })
     }
     expect([grown(), inGroups(), await seasonOf(farm, 2027)]).toEqual(before)
+  },
+)
+
+test.each<{ what: string; saved: Record<string, number>[]; between?: string; back: string[] }>([
+  {
+    what: 'the other one went to a new one, and a crop was planned',
+    saved: [{ 'U Mlýna': 7.76, Klín: 16.64 }],
+    back: otherFirst,
+  },
+  {
+    what: 'the new one had land of both, twice',
+    saved: [
+      { 'U Mlýna': 7.76, 'Za Humny': 11.64, Klín: 5 },
+      { 'U Mlýna': 3.76, 'Za Humny': 10.64, Klín: 10 },
+    ],
+    back: inTurn,
+  },
+  {
+    what: 'hectares went there and back, and to two new ones',
+    saved: [
+      { 'U Mlýna': 13.76, 'Za Humny': 10.64 },
+      { 'U Mlýna': 12.76, 'Za Humny': 11.64 },
+      { 'U Mlýna': 8.76, 'Za Humny': 8.64, Klín: 1, Nové: 6 },
+    ],
+    back: inTurn,
+  },
+  {
+    what: 'one of those between was back before',
+    saved: [
+      { 'U Mlýna': 8.76, 'Za Humny': 15.64 },
+      { 'U Mlýna': 10.76, 'Za Humny': 13.64 },
+    ],
+    between: 'Za Humny',
+    back: inTurn,
+  },
+])(
+  'after several lists of a block its first fields have all as before: $what',
+  async ({ what, saved, between, back }) => {
+    const { farm, onFarm } = await neighbours(`seznamy${what.length}`)
+    const { jana, as } = farm
+    const first = onFarm()
+    // an outline would not bear out more hectares
+    Fields.update({ _id: { $in: first.map(({ _id }) => _id) } }, { $unset: { polygon: true } }, { multi: true })
+    const rye = { valid_from: new Date('2027-09-10T00:00'), valid_to: new Date('2028-08-10T23:59') }
+    as(() => FieldCrops.insert({ land_area_id: farm.field, crop_id: 'rye', crop_name: 'rye', ...rye }))
+    const all = first.map(({ _id, size }) => ({ land_area_id: _id, covered_area: size! }))
+    const land = [all.slice(0, 1), all.slice(1), all]
+    const spring = new Date('2027-03-05')
+    const plan = { activity_type: 'spraying', planned: true, done: false, from_date: spring, to_date: spring }
+    const plans = land.map(land_areas => as(() => Activities.insert({ ...plan, land_areas })))
+    for (const [i, land_areas] of land.entries())
+      await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: `Hon ${i}`, land_areas })
+    const there = (areas: readonly { land_area_id: string; covered_area?: number | undefined }[] = []) =>
+      areas.map(({ land_area_id, covered_area }) => `${Fields.findOne(land_area_id)!.name} ${are(covered_area)}`).sort()
+    const lists = () => [
+      ...FieldsGroups.find({ user_id: jana.userId }, { sort: { name: 1 } }).map(group => group.land_areas),
+      ...plans.map(_id => Activities.findOne(_id)!.land_areas!),
+    ]
+    const onField = (_id: string) => lists().map(areas => there(areas.filter(area => area.land_area_id === _id)))
+    const state = async () => ({
+      crops: await Promise.all([2027, 2028].map(async year => (await seasonOf(farm, year)).crops)),
+      lists: lists().map(there),
+    })
+    const ofEach = new Map(first.map(({ _id }) => [_id, onField(_id)]))
+    const before = await state()
+
+    later()
+    const made: Field[] = []
+    for (const list of saved) {
+      const { code, square, fields } = await onBlock(farm)
+      const known = fields.flatMap(field => (list[field.name] ? { ...field, size: list[field.name] } : []))
+      const added = Object.entries(list).filter(([name]) => !fields.some(field => field.name === name))
+      await jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', {
+        code,
+        square,
+        before: { fields },
+        validIn: new Date(),
+        fields: [...known, ...added.map(([name, size]) => ({ name, size }))],
+        ...(!added.length && { resizedSince: new Date() }),
+      })
+      made.push(...onFarm())
+      later()
+    }
+    const open = async ({ _id, valid_from }: Field) => {
+      const since = as(() => relativesOf([Fields.findOne(_id)!], BECAME))
+      for (const each of since) if (!each.archived) await jana.call('Orvana_Fields_ArchiveField', { _id: each._id })
+      await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from })
+      later()
+    }
+    if (between) await open(made.find(({ name }) => name === between)!)
+    for (const name of back) {
+      const field = first.find(each => each.name === name)!
+      await open(field)
+      expect(onField(field._id)).toEqual(ofEach.get(field._id))
+    }
+    expect(await state()).toEqual(before)
   },
 )
 
@@ -1451,5 +1553,6 @@ test('works on parts that were merged are taken apart without a question, though
   await jana.call('Kelmora_Activities_MergeActivities', { ids })
   await takeBack(farm)
   await jana.call('Kelmora_Activities_ArchiveActivity', { id: ids[0], returnFromArchive: true })
-  expect(Activities.find({ _id: { $in: ids }, archived: null }).count()).toBe(2)
+  const works = Activities.find({ _id: { $in: ids }, archived: null }).fetch()
+  expect(works.map(({ land_areas }) => land_areas![0]!.land_area_id)).toEqual([farm.field, farm.field])
 })

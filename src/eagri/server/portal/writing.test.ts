@@ -2601,12 +2601,12 @@ test.each<[string, after: PortalBlock[], less: unknown, planned: number[][]]>([
     expect(plans.map(plan => areasOf(plan).sort((one, other) => other - one))).toEqual(planned)
     // a phone has seen them before that, and sends only now what was done then
     const day = new Date('2024-06-01')
-    for (const opened of [seen[0]!, seen[2]!]) {
+    for (const opened of seen) {
       const { _id, done, from_date, to_date } = opened
       const edits = { _id, done: true, from_date: day, to_date: day, before: { done, from_date, to_date }, opened }
       await as(() => ActivitiesApi.submitActivity.call(edits))
     }
-    expect([plans[0]!, plans[2]!].map(areasOf)).toEqual([[9], [2]])
+    expect(plans.map(areasOf)).toEqual([[9], [8], [2]])
   },
 )
 
