@@ -1,6 +1,6 @@
 import { addDays, dayOf, toDate } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
-import { isForAnInstant } from '../../fields/data/endedFields.ts'
+import { isForAnInstant, successorsOf } from '../../fields/data/endedFields.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
 import { onResized } from '../../fields/data/hangsOnField.ts'
 import { hectaresOn } from '../../fields/data/pastLand.ts'
@@ -14,11 +14,15 @@ import { isArchivedBy } from './fieldsGone.ts'
 type Land = NonNullable<Activity['land_areas']>
 type Area = Land[number]
 
+/** A field that was divided at noon has ended on the day on which its parts began: only these have the land then. */
+const hasEnded = (field: Readonly<Field>, day: Date) =>
+  !!field.valid_to &&
+  (dayOf(field.valid_to) < dayOf(day) ||
+    (dayOf(field.valid_to) === dayOf(day) &&
+      successorsOf(field).some(({ valid_from }) => dayOf(valid_from) === dayOf(day))))
+
 const wasThere = (field: Readonly<Field>, day: Date) =>
-  dayOf(field.valid_from) <= dayOf(day) &&
-  !(field.valid_to && dayOf(field.valid_to) < dayOf(day)) &&
-  !isForAnInstant(field) &&
-  !isArchivedBy(field, day)
+  dayOf(field.valid_from) <= dayOf(day) && !hasEnded(field, day) && !isForAnInstant(field) && !isArchivedBy(field, day)
 
 const isOn = (areas: readonly Area[]) => (area: Area) =>
   areas.some(({ land_area_id }) => land_area_id === area.land_area_id)

@@ -431,9 +431,11 @@ function hasNoLandLeft(
     return other.sown && share ? [{ ...other, day: other.sown, share }] : []
   })
   const begun = begunOn(crop)
+  const summer = instantAt(yearOf(leavesField(begun, crop.crop_name)), 7)
+  // what was sown after its harvest has its land too, but has taken none of it
   const tookLand = ({ day, share, ...other }: Sowing) =>
     isForYear(crop, { day, ...other }) ||
-    (daysBetween(begun, day) > SOWN_TOGETHER && mayBeInto(day, share, begun, crop.sownShare))
+    (day < summer && daysBetween(begun, day) > SOWN_TOGETHER && mayBeInto(day, share, begun, crop.sownShare))
   const beside = sown.filter(tookLand)
   const hasRoom = haveRoom(crop.sownShare, [...beside, { ...crop, sownShare: sowing.share }])
   const hasGone = !hasRoom && tookLand(sowing) && isAnnual({ cropId: crop.crop_id }) && !goesOn(crop, sowing)

@@ -362,6 +362,15 @@ test.each<[what: string, sown: [crop: keyof typeof names, day: string, hectares:
     ],
     ['Hrách setý 2026-04-10 2026-12-31 4 ha', `${BARLEY} 5 ha`, `${WHEAT} 2026-08-31`],
   ],
+  [
+    'barley beside wheat only once the next crop is sown',
+    [
+      [105, '2025-09-28', 5],
+      [97, '2026-09-28', 10],
+      [96, '2026-03-25', 5],
+    ],
+    ['Ječmen jarní 2026-03-25 2026-09-27 5 ha', 'Ječmen ozimý 2026-09-28 2027-08-31', `${WHEAT} 2026-08-31`],
+  ],
 ])('a field has no more crops than it has land, though somebody writes down %s', async (_, sown, expected) => {
   const field = await tenHectares('Na třikrát')
   for (const told of sown) {

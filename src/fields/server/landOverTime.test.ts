@@ -1038,7 +1038,7 @@ test.each<TakenBack>([
     // somebody writes it down only now, puts its day right, and takes it back
     const onLand = (areas: Activity['land_areas']) =>
       areas!.map(area => `${area.land_area_id} ${are(area.covered_area)}`).sort()
-    const [then, now] = [new Date('2026-10-14T08:00'), new Date('2026-10-16T08:00')]
+    const [then, onDay, now] = [14, 15, 16].map(day => new Date(2026, 9, day, 8)) as [Date, Date, Date]
     for (const [i, _id] of doneBefore.entries()) {
       const change = async (more: Partial<Activity>, opened = Activities.findOne(_id)!) => {
         const before = only(opened, Object.keys(more))
@@ -1047,7 +1047,7 @@ test.each<TakenBack>([
       }
       const planned = onLand(Activities.findOne(_id)!.land_areas)
       expect(await change({ done: true, from_date: then, to_date: then }, opened[i])).toEqual(onLand(land[i]))
-      expect(await change({ from_date: now, to_date: now })).toEqual(planned)
+      for (const day of [onDay, now]) expect(await change({ from_date: day, to_date: day })).toEqual(planned)
       expect(await change({ from_date: then, to_date: then })).toEqual(onLand(land[i]))
       expect(await change({ done: false })).toEqual(planned)
     }
