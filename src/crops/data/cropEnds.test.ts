@@ -53,6 +53,8 @@ test.each<[what: string, crop: Entered, others: Entered[], harvests: string[], l
   expect(lastDayOf(crop, [crop, ...others], harvests)).toBe(last)
 })
 
+const lateMaize = crop('433', '2026-06-21', '2026-12-31')
+const intercrop = crop('250', '2026-08-10', '2026-12-31')
 test.each<[what: string, main: Entered, onPart: Entered, share: number]>([
   ['potatoes beside wheat', wheat, crop('1', '2026-04-10', '2026-12-31'), 0.7],
   ['maize sown where hail has taken the wheat', wheat, crop('433', '2026-06-10', '2026-12-31'), 0.7],
@@ -70,6 +72,12 @@ test.each<[what: string, main: Entered, onPart: Entered, share: number]>([
     crop('260', '2025-08-25', '2026-07-31'),
     0.7,
   ],
+  ['soya sown some days after late maize', lateMaize, crop('263', '2026-06-23', '2026-12-31'), 0.7],
+  ['soya sown some days before late maize', lateMaize, crop('263', '2026-06-12', '2026-12-31'), 0.7],
+  ['late soya beside maize of June', crop('433', '2026-06-10', '2026-12-31'), crop('263', '2026-06-21'), 0.7],
+  ['beet beside mustard', intercrop, beet, 0.7],
+  ['barley harvested before mustard', intercrop, barley, 1],
+  ['wheat sown after mustard', intercrop, crop('105', '2026-10-01', '2027-08-31'), 1],
   ['maize after rye', crop('112', '2025-09-25', '2026-04-30'), maize, 1],
   ['clover sown under it', barley, clover, 1],
   ['what is sown after it', wheat, crop('250', '2026-08-10', '2026-12-31'), 1],

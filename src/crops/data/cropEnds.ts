@@ -202,17 +202,24 @@ const MAIN_CROPS_STAND = '06-15'
  */
 export function shareBeside(crop: Entered, onParts: readonly Entered[]): number {
   const { share = 1 } = crop
-  const year = yearIn(ripeFrom(crop))
+  const ripe = ripeFrom(crop)
+  const year = yearIn(ripe)
   const summer = `${year}-${MAIN_CROPS_STAND}`
-  const isThereInSummer = ({ sown, end }: Entered) => sown <= summer && (!end || summer <= end)
+  const isThereOn = (day: Day) => (other: Entered) => other.sown <= day && (!other.end || day <= other.end)
   const isThereInWinter = ({ sown, end }: Entered) => yearIn(sown) < year && (!end || year <= yearIn(end))
-  if (crop.isMown || crop.sown > summer) return share
+  if (crop.isMown) return share
   // what has left the land by then had beside it what stood there all the time
   const stoodBeside = ({ sown, end }: Entered) => sown <= crop.sown && (!end || crop.end! <= end)
+  // beside what is sown late it is what stands there a month after that: not barley, whose entry may run to the end of the year
+  const isBesideLate = (other: Entered) =>
+    ripe > summer && isThereOn(ripe)(other) && (other.sown > summer || !isReapedInSummer(other))
   const others = onParts.filter(other => other.cropId !== crop.cropId && !isUnder(other, crop))
   const left = (there: readonly Entered[]) => restOf(there.map(other => [other, other.share ?? 1])) || 1
+  const late = left(others.filter(isBesideLate))
+  if (crop.sown > summer) return Math.min(share, late)
   const inWinter = isThereInWinter(crop) ? others.filter(isThereInWinter) : []
-  return Math.min(share, left(others.filter(isThereInSummer(crop) ? isThereInSummer : stoodBeside)), left(inWinter))
+  const isThere = isThereOn(summer)
+  return Math.min(share, late, left(others.filter(isThere(crop) ? isThere : stoodBeside)), left(inWinter))
 }
 
 /**

@@ -38,13 +38,33 @@ test.each([
     ['barley', 'wheat to be harvested', 'wheat just sown', 'wheat without an end'],
   ],
 ])('%s, and leaves meadows', (_, seasons, gone) => {
-  const { going, staying, ofGroups } = removalOf(ticked(seasons[0]!), seasons, day('2026-01-01'))
+  const { going, staying, ofGroups } = removalOf(ticked(seasons[0]!), seasons, [], day('2026-01-01'))
   expect(going.map(({ landArea }) => landArea.name)).toEqual(gone)
   expect([going.length + staying.length, ofGroups]).toEqual([8, 1])
 })
 
 test('whoever ticks a meadow itself means it, and is told how far that reaches', () => {
   const items = [cell('meadow', 2029, '2015-01-01', undefined, false), cell('barley', 2029, '2029-01-01', '2029-12-31')]
-  const { going, lasting, grown, grownHectares } = removalOf(items, [2029], day('2026-01-01'))
+  const { going, lasting, grown, grownHectares } = removalOf(items, [2029], [], day('2026-01-01'))
   expect([going.length, lasting, grown, grownHectares]).toEqual([2, 1, 1, 12])
+})
+
+test.each([
+  ['barley', 9],
+  ['wheat', 3],
+  ['both', 12],
+])('whoever deletes %s of two crops side by side is told %d ha', (which, hectares) => {
+  const [barley, wheat] = [
+    cell('barley', 2026, '2026-03-15', '2026-08-31'),
+    cell('wheat', 2026, '2025-10-01', '2026-08-31'),
+  ]
+  const items = [barley, wheat].map(item => ({
+    ...item,
+    landArea: barley.landArea,
+    fieldCrop: { ...item.fieldCrop!, land_area_id: 'barley' },
+  }))
+  items[1]!.fieldCrop.covered_area = 3
+  const deleted = items.filter(({ fieldCrop }) => which === 'both' || fieldCrop.crop_name === which)
+  const crops = items.map(({ fieldCrop }) => fieldCrop)
+  expect(removalOf(deleted, [2026], crops, day('2026-06-01')).grownHectares).toBe(hectares)
 })

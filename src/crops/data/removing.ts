@@ -1,7 +1,9 @@
 import { yearOf } from '../../core/data/clock.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
+import { addUnder } from '../../platform/data.ts'
 import { endOfEntry } from './annualCrops.ts'
 import type { BulkEditItem } from './cells.ts'
+import { shareOfField } from './enteredCrops.ts'
 import { isSownFor } from './season.ts'
 
 /** Whether a season's plan is what a crop belongs to: it is harvested then, and was sown for that. Meadows belong to none. */
@@ -24,17 +26,29 @@ export interface Removal {
   lasting: number
   /** How many have grown already: what was done on their land is left without a crop. */
   grown: number
-  /** The land of these, each field once. */
+  /** What these have of their fields, of each no more than all of it. */
   grownHectares: number
 }
 
-/** What "delete" means for ticked cells. */
-export function removalOf(items: readonly BulkEditItem[], seasons: readonly number[], now = new Date()): Removal {
+/** What "delete" means for ticked cells. `crops` are all that the farm has: some have what others leave of their fields. */
+export function removalOf(
+  items: readonly BulkEditItem[],
+  seasons: readonly number[],
+  crops: readonly FieldCrop[],
+  now = new Date(),
+): Removal {
   const planted = items.filter(({ fieldCrop }) => fieldCrop)
   const own = planted.filter(({ fieldCrop }) => fieldCrop!.land_area_id)
   const going = own.filter(item => isMeant(item, seasons))
   const grown = going.filter(({ fieldCrop }) => fieldCrop!.valid_from < now)
-  const land = new Map(grown.map(({ landArea }) => [landArea._id, landArea.size ?? 0]))
+  const onFields = new Map<string, FieldCrop[]>()
+  for (const crop of crops) addUnder(onFields, crop.land_area_id ?? '', crop)
+  const land = new Map<string, number>()
+  for (const { landArea, fieldCrop } of grown) {
+    const { _id, size = 0 } = landArea
+    const hectares = size * shareOfField(fieldCrop!, onFields.get(_id) ?? [], landArea)
+    land.set(_id, Math.min(size, (land.get(_id) ?? 0) + hectares))
+  }
   return {
     going,
     staying: own.filter(item => !going.includes(item)),

@@ -3,6 +3,7 @@ import { flushPromises } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { toValue, type MaybeRef } from 'vue'
 import { instantAt, yearOf } from '../../core/data/clock.ts'
+import { startMirror } from '../../platform/browser.ts'
 import { setRoad } from '../../platform/methods/method.ts'
 import { freshStores } from '../../platform/testing/browser/freshStores.ts'
 import type { BulkEditItem } from '../data/cells.ts'
@@ -19,6 +20,7 @@ vi.mock('../../platform/data.ts', async original => ({
   t: (key: string, { price = '' } = {}) => key + price,
 }))
 
+startMirror()
 freshStores({ businessEconomyStore, cropsStore })
 
 test('the question is there at once, and names what the works of all years have cost when that is known', async () => {

@@ -1,7 +1,8 @@
 import { computed, ref } from 'vue'
 import { yearOf } from '../../core/data/clock.ts'
 import { formatHectares, wholeNumber } from '../../core/data/formatting.ts'
-import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
+import { type FieldCrop, FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { alive } from '../../fields/data/validity.ts'
 import { act, loadStores, stateOf } from '../../platform/browser.ts'
 import { t, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { askToDelete, feedback } from '../../widgets/offers.ts'
@@ -46,7 +47,8 @@ export async function askToRemoveCrops(
   items: readonly BulkEditItem[],
   { seasons = [], changed }: { seasons?: readonly number[]; changed?: () => void } = {},
 ): Promise<void> {
-  const { going, staying, ofGroups, lasting, grown, grownHectares } = removalOf(items, seasons)
+  const crops = FieldCrops.find({ ...alive, parent_id: null }).frozen()
+  const { going, staying, ofGroups, lasting, grown, grownHectares } = removalOf(items, seasons, crops)
   const stays = staying.length > 0 && t('crops.removing.staying', { count: staying.length, names: namesOf(staying) })
   if (!going.length) return void feedback(stays || t('crops.ofGroupsStay'), 8000)
   const sown = going.flatMap(({ fieldCrop }) => (fieldCrop && fieldCrop.valid_from < new Date() ? [fieldCrop] : []))

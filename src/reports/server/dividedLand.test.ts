@@ -232,6 +232,20 @@ async function overview(code: string, season: number) {
     .sort()
 }
 
+test.each<[what: string, main: Crop, from: string, other: Crop, hectares: number, told: string[]]>([
+  ['in April', 'maize', '2026-04-20', 'soya', 3, ['maize 7', 'soya 3']],
+  ['in June', 'maize', '2026-06-21', 'soya', 3, ['maize 7', 'soya 3']],
+  ['in June, the smaller one first', 'soya', '2026-06-21', 'maize', 7, ['maize 7', 'soya 3']],
+])(
+  'two crops that were sown side by side have no more than their field: %s',
+  async (what, main, from, other, hectares, told) => {
+    const field = newField(what)
+    grow(field, main, from, '2026-12-31')
+    grow(field, other, from, '2026-12-31', { covered_area: hectares })
+    expect([await sequence(what, 2026), await overview(what, 2026)]).toEqual([told, told])
+  },
+)
+
 const measuredAnew = [
   { PARCELAVERZEOD: '2015-01-01', PARCELAVERZEDO: '2025-10-31', VYMERA: '10' },
   { PARCELAVERZEOD: '2025-11-01', VYMERA: '14' },

@@ -293,6 +293,19 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
     ['wheat 100'],
   ],
   [
+    'late on a part, and soya on the rest, with the one fertilised and the other not',
+    [
+      ['maize', '2026-06-21', '2026-12-31'],
+      ['soya', '2026-06-23', '2026-12-31', 3],
+    ],
+    [
+      ['2026-06-21', 7, 'maize'],
+      ['2026-06-23', 3, 'soya'],
+    ],
+    [['2026-07-10', 7]],
+    ['maize 100'],
+  ],
+  [
     'long ago, and sown into on a part',
     [['grass', '2020-04-01']],
     [['2026-03-15', 5, 'grass']],
