@@ -1,6 +1,6 @@
 import { addDays, dayOf, toDate } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
-import { isForAnInstant, successorsOf } from '../../fields/data/endedFields.ts'
+import { isForAnInstant } from '../../fields/data/endedFields.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
 import { onResized } from '../../fields/data/hangsOnField.ts'
 import { hectaresOn } from '../../fields/data/pastLand.ts'
@@ -15,14 +15,17 @@ type Land = NonNullable<Activity['land_areas']>
 type Area = Land[number]
 
 /** A field that was divided at noon has ended on the day on which its parts began: only these have the land then. */
-const hasEnded = (field: Readonly<Field>, day: Date) =>
-  !!field.valid_to &&
-  (dayOf(field.valid_to) < dayOf(day) ||
-    (dayOf(field.valid_to) === dayOf(day) &&
-      successorsOf(field).some(({ valid_from }) => dayOf(valid_from) === dayOf(day))))
+function hasEnded({ valid_to }: Readonly<Field>, day: Date, others: readonly Readonly<Field>[]): boolean {
+  if (!valid_to || dayOf(valid_to) > dayOf(day)) return false
+  const hasFollowed = ({ valid_from }: Readonly<Field>) => valid_from >= valid_to && dayOf(valid_from) === dayOf(day)
+  return dayOf(valid_to) < dayOf(day) || others.some(hasFollowed)
+}
 
-const wasThere = (field: Readonly<Field>, day: Date) =>
-  dayOf(field.valid_from) <= dayOf(day) && !hasEnded(field, day) && !isForAnInstant(field) && !isArchivedBy(field, day)
+const wasThere = (field: Readonly<Field>, day: Date, others: readonly Readonly<Field>[]) =>
+  dayOf(field.valid_from) <= dayOf(day) &&
+  !hasEnded(field, day, others) &&
+  !isForAnInstant(field) &&
+  !isArchivedBy(field, day)
 
 const isOn = (areas: readonly Area[]) => (area: Area) =>
   areas.some(({ land_area_id }) => land_area_id === area.land_area_id)
@@ -59,7 +62,7 @@ function landOnDay(
     known
       .filter(area => {
         const field = fields.get(area.land_area_id)
-        return field ? wasThere(field, day) : isOn(land_areas)(area)
+        return field ? wasThere(field, day, [...fields.values()]) : isOn(land_areas)(area)
       })
       .map(area => measured(area, day, ({ size }) => area.full_area ?? size))
 
