@@ -196,6 +196,7 @@ test('whoever thinks better of it while it waits for a signal has deleted and me
   await press(page, 'Smazat (1)')
   await press(page, 'Odeslat později')
   await page.getByText('1 práce čeká na signál').waitFor()
+  await page.locator(`li[data-id="${ids[3]}"]`).waitFor({ state: 'detached' })
   line.mend()
   const client = await Client.connect(Number(new URL(farm.url).port))
   await client.signIn(people.farmer, farm.password)

@@ -128,11 +128,13 @@ export default area({
     Kelmora_Activities_RemoveActivity: {
       label: 'activities.list.delete',
       words: () => import('./ui/list/WorksInWords.vue'),
+      anyway: 'activities.list.deleteAnyway',
     },
     // also one that comes back from there
     Kelmora_Activities_ArchiveActivity: {
       label: 'activities.list.archive',
       words: () => import('./ui/list/WorksInWords.vue'),
+      anyway: 'activities.list.archiveAnyway',
     },
     Kelmora_Activities_ChangeUserConfirmation: {
       label: 'activities.list.confirmation',

@@ -6,15 +6,20 @@ import { unchangedByOthers } from './unchangedByOthers.ts'
 
 const PEOPLE_AND_TIME = ['driver_id', 'from_date', 'to_date'] as const
 
-/** What somebody sees of a work who says that it is right. */
-export const seenInWork = (work: Activity): Work => only(work, [...SAID, ...PEOPLE_AND_TIME, 'fuel'])
+const HELPERS_AND_NOTE = ['coworkers', 'implements', 'note'] as const
 
-/** Refuses to confirm a work in which a colleague has changed what somebody saw. Notes and prices may be others by now. */
+/** What somebody sees of a work who says that it is right. Notes and prices may be others by then. */
+export const seenInWork = (work: Activity): Work => only(work, [...SAID, ...PEOPLE_AND_TIME, 'fuel'])
+/** What goes with a work that is deleted. */
+export const lostWithWork = (work: Activity): Work => ({ ...seenInWork(work), ...only(work, HELPERS_AND_NOTE) })
+
+/** Refuses what was meant for a work as somebody had `seen` it, if a colleague has changed that. */
 export function mustBeAsSeen(stored: Activity, seen: Work): void {
   const fuelOf = ({ fuel }: Work) => only(fuel as Activity['fuel'], ['consumed', 'unit'])
   const changed = [
     ...SAID.filter(isOther(stored, seen)),
     ...PEOPLE_AND_TIME.filter(field => !same(stored[field] ?? null, seen[field] ?? null)),
+    ...HELPERS_AND_NOTE.filter(field => field in seen && !same(stored[field] || [], seen[field] || [])),
     ...(same(fuelOf(stored), fuelOf(seen)) ? [] : ['fuel']),
   ]
   if (changed.length) unchangedByOthers(stored, only(seen, changed), seen)

@@ -164,13 +164,37 @@ export function takeFromPlans(work: Activity, stored: Activity | undefined): voi
   const before = fieldsIn(stored?.land_areas)
   const added = fieldsIn(work.land_areas).filter(field => !before.includes(field))
   const isOfWhole = !!stored || !!work.divided_from
-  if (!isOfWhole || work.done === false || !added.length) return
-  for (const plan of partsOf(work)) {
-    if (plan.done !== false || !fieldsIn(plan.land_areas).some(field => added.includes(field))) continue
-    const left = plan.land_areas!.filter(area => !added.includes(area.land_area_id))
+  if (isOfWhole && work.done !== false) planNoMore(added, work)
+}
+
+/** Takes these fields out of all plans that were divided off the same one as this `part`. */
+function planNoMore(fields: readonly string[], part: Activity): void {
+  if (!fields.length) return
+  for (const plan of partsOf(part)) {
+    if (plan.done !== false || !fieldsIn(plan.land_areas).some(field => fields.includes(field))) continue
+    const left = plan.land_areas!.filter(area => !fields.includes(area.land_area_id))
     if (left.length) Activities.change(plan._id, { $set: planOn(plan, left) })
     else Activities.remove(plan._id)
   }
+}
+
+/**
+ * Takes fields out of a plan of which a colleague has done others meanwhile: they are planned by what is left of it. The edits are
+ * given back without that.
+ */
+export function outOfWhatIsLeft(edits: ActivityEdits, stored: Activity | undefined): ActivityEdits {
+  const { before, opened, land_areas, ...others } = edits
+  const isOfPlan = opened?.done === false && !edits.done && !!stored && stored.done !== false
+  if (!isOfPlan || !before?.land_areas || !land_areas) return edits
+  const [had, has, done] = [before.land_areas, land_areas, stored.land_areas].map(fieldsIn)
+  const out = had!.filter(field => !has!.includes(field))
+  // else the colleague's work is to be changed
+  const isOutAlone =
+    out.length > 0 && has!.every(field => had!.includes(field)) && !out.some(field => done!.includes(field))
+  if (!isOutAlone) return edits
+  planNoMore(out, stored)
+  const { land_areas: _, ...known } = before
+  return { ...others, opened, before: known }
 }
 
 /** Ids that are worked out for one question: so many take a quarter of a second, in which everybody else waits. */

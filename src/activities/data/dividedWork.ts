@@ -9,11 +9,13 @@ import {
   inWhatIsLeft,
   keepPlanned,
   leftToDo,
+  outOfWhatIsLeft,
   partsOf,
   takeFromPlans,
 } from './dividedPlan.ts'
 import { onFields } from './filterQuery.ts'
 import { ofEachPiece } from './joiningRules.ts'
+import { withoutUntold } from './meantOfPlan.ts'
 import { type ActivityEdits, mayChange, type Part, saveActivity } from './saving.ts'
 
 // What one form tells may be several works. A record has one product, and each crop its own card, so what was harvested of two
@@ -125,7 +127,7 @@ export function saveWithNext(given: ActivityEdits, part?: Part): SavedWork {
   const recordOf = ({ _id }: ActivityEdits) => (_id ? Activities.findOne(owned(_id)) : undefined)
   const own = inWhatIsLeft(given, recordOf(given))
   const stored = recordOf(own)
-  const { other_crops, ...edits } = asFinished(own, stored)
+  const { other_crops, ...edits } = withoutUntold(asFinished(outOfWhatIsLeft(own, stored), stored), stored)
   if (edits._id && !stored && undivided(edits._id, edits.opened?.land_areas))
     throw new Failure('activity.not_saved', NOT_DIVIDED)
   const isGone = dividedOff(stored && edits.before?.land_areas, stored && stored.land_areas)

@@ -1,8 +1,12 @@
+import { dayOf } from '../../core/data/dates.ts'
 import { mayBeOtherLand } from '../../fields/data/sizeChange.ts'
-import { only, same } from '../../platform/data.ts'
+import { currentCaller, only, same } from '../../platform/data.ts'
 import type { Activity } from './activityRecords.ts'
 import type { Work } from './bothChanged.ts'
+import { finishedBy } from './finishing.ts'
+import type { ActivityEdits } from './saving.ts'
 import { partsOfTime } from './timeOfWork.ts'
+import { isDayAlone } from './toldTime.ts'
 
 /** What a plan says of the work itself. What the office, the stores and the registers add to it is nobody's work. */
 const said = {
@@ -31,6 +35,12 @@ export const isOther = (one: Work, other: Work) => (field: Said) => {
   return !same(first, second)
 }
 
+/** Whether one says something in a field that the other doesn't. What nobody has filled in is said by nobody. */
+const saysMore = (one: Work, other: Work) => (field: Said) => {
+  const [first, second] = [one, other].map(work => said[field](work as Partial<Activity>))
+  return first!.some(value => value && !second!.includes(value))
+}
+
 type Opened = Partial<Activity> | undefined
 
 /** Whether a plan names other fields than somebody saw in it only because those were divided or joined since. */
@@ -56,7 +66,7 @@ function isSameLand(
 export const changedInFinished = (stored: Work, opened: Opened, before: Work, { done }: Work): readonly Said[] =>
   opened?.done === false && 'done' in before && done !== false
     ? SAID.filter(field => !(field in before))
-        .filter(isOther(stored, opened))
+        .filter(stored.done === false ? isOther(stored, opened) : saysMore(opened, stored))
         .filter(field => field !== 'land_areas' || !isSameLand(stored as Partial<Activity>, opened))
     : []
 
@@ -77,7 +87,8 @@ export function meantOfPlan(
   const isCarriedOut = stored.done !== false
   // on the day of the work a plan may have the land that he saw, though it has less by now
   const seen = changedInFinished(stored, opened, before, wanted).filter(isOther(wanted, opened))
-  const changed = isCarriedOut ? SAID.filter(field => field in before).filter(isOther(stored, wanted)) : []
+  const isContested = 'done' in before ? saysMore(stored, wanted) : isOther(stored, wanted)
+  const changed = isCarriedOut ? SAID.filter(field => field in before).filter(isContested) : []
   const isTimed = !isCarriedOut && wanted.done !== false && ENDS.some(end => !same(wanted[end], opened[end]))
   const time = changed.length && !('done' in before) ? only(opened, partsOfTime) : {}
   return [
@@ -92,3 +103,32 @@ export function meantOfPlan(
   ]
 }
 const ENDS = ['from_date', 'to_date'] as const
+
+/**
+ * Whoever ticks off a plan that a colleague has carried out by then needn't have said more than that: the form fills in when it
+ * was planned, who does it and from which tank. What the colleague has told of these stands.
+ */
+export function withoutUntold(edits: ActivityEdits, stored: Activity | undefined): ActivityEdits {
+  const { before, opened, from_date, to_date, driver_id, fuel } = edits
+  if (!stored || stored.done === false || !before || !edits.done || opened?.done !== false) return edits
+  const { userId } = currentCaller()
+  const isTimeOfPlan = ENDS.every(end => same(edits[end], opened[end]))
+  // who ticks it off ahead of its day has done it by that moment
+  const isAhead = same(from_date, to_date) && !!from_date && !!opened.from_date && opened.from_date > from_date
+  const isHisDay = (isDayAlone(edits) || isAhead) && dayOf(from_date) === dayOf(stored.from_date)
+  const isDriverOfPlan =
+    !!stored.driver_id && driver_id === finishedBy(userId, opened as Activity, { done: true }).driver_id
+  const untold = [
+    ...(isTimeOfPlan || isHisDay ? ENDS : []),
+    ...(driver_id && isDriverOfPlan ? ['driver_id'] : []),
+    ...(fuel && !fuel.consumed && !opened.fuel?.consumed && stored.fuel ? ['fuel'] : []),
+  ]
+  const told = <V extends object>(values: V) =>
+    Object.fromEntries(Object.entries(values).filter(([field]) => !untold.includes(field))) as V
+  return {
+    ...told(edits),
+    // he was there too
+    ...(untold.includes('driver_id') && finishedBy(userId, { ...stored, done: false }, { done: true })),
+    before: told(before),
+  }
+}

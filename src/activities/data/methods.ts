@@ -63,6 +63,8 @@ export interface MergePreview {
 const proposals = () => list(text()).max(1000).optional()
 /** Which of them were plans then: one that somebody has carried out since is work, and not meant either. */
 const plans = proposals
+/** What stood in them then, by their ids: it goes with them, and what a colleague has written since is not meant. */
+const seen = () => free<Record<string, Work>>(Infinity).optional()
 /** As pairs. */
 const hectaresByFields = () => list(anything<readonly [string, number]>().check(isPair)).max(2000).optional()
 
@@ -151,6 +153,7 @@ export const writingMethods = {
         known: text().optional(),
         proposals: proposals(),
         plans: plans(),
+        before: seen(),
       }),
     ],
     ...writing,
@@ -159,7 +162,7 @@ export const writingMethods = {
   }),
 
   removeActivity: method('Kelmora_Activities_RemoveActivity', {
-    args: [record({ id: idOrIds(), proposals: proposals(), plans: plans() })],
+    args: [record({ id: idOrIds(), proposals: proposals(), plans: plans(), before: seen() })],
     ...writing,
     run: ({ id, proposals }): void => remove(listed(id), proposals),
   }),

@@ -1,7 +1,17 @@
-import { currentCaller, Failure, owned, unauthorized, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
+import {
+  type ChangedMeanwhile,
+  currentCaller,
+  Failure,
+  owned,
+  t,
+  unauthorized,
+  userIsInRoleOrIsCompanyAdmin,
+} from '../../platform/data.ts'
 import { answer, asUser, inPortions, inTurns, transact } from '../../platform/server.ts'
 import { Activities, ActivitiesApi } from '../data/activities.ts'
 import { archive, Losses, mustGoWithWhole, remove, restore, writableOrArchived } from '../data/archiving.ts'
+import type { Work } from '../data/bothChanged.ts'
+import { mustBeAsSeen } from '../data/confirming.ts'
 import { all } from '../data/filterQuery.ts'
 import { listed } from '../data/methods.ts'
 import { EDIT_ACTIVITIES, visible } from '../data/rights.ts'
@@ -85,18 +95,42 @@ answer(updateInputs, async given => {
  * Without what was deleted since it was chosen, maybe by the same change, which was broken off. Where somebody has carried out
  * one of the `plans`, others are to be chosen: whoever waited for a signal would else take it for deleted.
  */
-function stillMeant(id: string | Ids, plans: Ids = []): string[] {
+function stillMeant(id: string | Ids, plans: Ids = [], before: Readonly<Record<string, Work>> = {}): string[] {
   const chosen = [...new Set(listed(id))]
   const there = Activities.find(all(owned(chosen), visible()), { fields: { done: 1 } }).frozen()
   if (!there.length) throw gone()
   if (there.some(({ _id, done }) => done !== false && plans.includes(_id)))
     throw new Failure('activity.not_saved', `activities.list.${chosen.length > 1 ? 'someDone' : 'done'}Meanwhile`)
   const ids = new Set(there.map(({ _id }) => _id))
+  mustBeAsKnown(
+    chosen.filter(each => ids.has(each) && Object.hasOwn(before, each)),
+    before,
+  )
   return chosen.filter(each => ids.has(each))
 }
 
-answer(ActivitiesApi.removeActivity, async ({ id, proposals, plans }) => {
-  const ids = stillMeant(id, plans)
+/** Refuses where colleagues have changed some of the works, and tells what of all these. */
+function mustBeAsKnown(ids: Ids, before: Readonly<Record<string, Work>>): void {
+  const now: Record<string, unknown> = {}
+  const told = new Set<string>()
+  for (const work of Activities.find(owned(ids)).frozen())
+    try {
+      mustBeAsSeen(work, before[work._id]!)
+    } catch (refusal) {
+      const { error, details } = refusal as Failure
+      if (error !== 'common.changedMeanwhile') throw refusal
+      const theirs = details as ChangedMeanwhile & { what: string }
+      for (const field in theirs.now) now[`${work._id}.${field}`] = theirs.now[field]
+      told.add(theirs.what)
+    }
+  if (!told.size) return
+  const what = [...told].join(', ')
+  const details = { fields: Object.keys(now), now, what }
+  throw new Failure('common.changedMeanwhile', t('activities.list.changedMeanwhile', { what }), details)
+}
+
+answer(ActivitiesApi.removeActivity, async ({ id, proposals, plans, before }) => {
+  const ids = stillMeant(id, plans, before)
   if (areFew(ids)) return transact(() => remove(ids, proposals))
   const together = new Set(ids)
   const judge = (each: string) => writableOrArchived([each], proposals).forEach(work => mustGoWithWhole(work, together))
@@ -106,8 +140,8 @@ answer(ActivitiesApi.removeActivity, async ({ id, proposals, plans }) => {
   )
 })
 
-answer(ActivitiesApi.archiveActivity, async ({ id, returnFromArchive: isBack, known, proposals, plans }) => {
-  const ids = stillMeant(id, plans)
+answer(ActivitiesApi.archiveActivity, async ({ id, returnFromArchive: isBack, known, proposals, plans, before }) => {
+  const ids = stillMeant(id, plans, before)
   if (areFew(ids) && !(isBack && bringMany(ids))) return transact(() => archive(ids, !!isBack, known, proposals))
   const losses = new Losses()
   // whoever brings back one part of a merged work brings back them all

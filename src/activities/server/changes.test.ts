@@ -4,10 +4,11 @@ import '../../eagri/server/index.ts'
 import '../../fields/server/index.ts'
 import '../../machines/server/index.ts'
 import '../../stores/server/index.ts'
-import { type Selector, Users } from '../../platform/data.ts'
+import { type ChangedMeanwhile, type Failure, type Selector, Users } from '../../platform/data.ts'
 import { asUser, transact } from '../../platform/server.ts'
 import { type Client, testServer, turnsDuring } from '../../platform/testing.ts'
 import { Activities, type Activity, type ActivityDraft } from '../data/activities.ts'
+import { lostWithWork } from '../data/confirming.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -357,6 +358,37 @@ test.each(['ArchiveActivity', 'RemoveActivity'])('%s leaves a plan that somebody
   await jana.call(`Kelmora_Activities_${name}`, { id: plans, plans: [other._id] })
   expect(Activities.find({ _id: { $in: plans }, archived: null }).count()).toBe(0)
 })
+
+test.each<[string, object, string[]]>([
+  ['a field', { torso: { land_areas: [...luh, { land_area_id: 'niva', covered_area: 2 }] } }, ['land_areas']],
+  ['a note', { torso: { note: 'mokro' } }, ['note']],
+  ['the diesel', { fuel: { consumed: 9 } }, ['fuel']],
+  ['what the office reckons with', { torso: { price: 5 } }, []],
+])(
+  'works of which a colleague has changed %s since are deleted once somebody knows of that',
+  async (_, change, told) => {
+    for (const name of ['ArchiveActivity', 'RemoveActivity']) {
+      const works = [
+        await saved({ land_areas: luh, inputs: [product('a', 'Ledek', 100)] }),
+        await saved({ land_areas: luh }),
+      ]
+      const id = works.map(work => work._id)
+      const { torso = {}, ...others } = change as { torso?: object }
+      await update(id[0]!, torso, others)
+      const putAside = (before: Record<string, object>) => jana.call(`Kelmora_Activities_${name}`, { id, before })
+      const left = () => Activities.find({ _id: { $in: id }, archived: null }).count()
+      const before = Object.fromEntries(works.map(work => [work._id, lostWithWork(work)]))
+      const refusal = await putAside(before).then(
+        () => undefined,
+        (failure: unknown) => failure as Failure,
+      )
+      const { fields = [] } = (refusal?.details ?? {}) as Partial<ChangedMeanwhile>
+      expect([fields, left()]).toEqual([told.map(field => `${id[0]}.${field}`), told.length && 2])
+      if (told.length) await putAside({ ...before, [id[0]!]: lostWithWork(Activities.findOne(id[0]!)!) })
+      expect(left()).toBe(0)
+    }
+  },
+)
 
 test.each(['ArchiveActivity', 'RemoveActivity'])('%s stops where a colleague loses his right', async name => {
   const { companyId = '' } = Users.findOne(jana.userId)!

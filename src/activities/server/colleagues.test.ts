@@ -177,6 +177,7 @@ const editAsOpened = (who: Client, opened: Activity, changes: Partial<Activity>)
 const more = { land_areas: ['luh', 'niva'].map(land_area_id => ({ land_area_id, covered_area: 4 })) }
 const [began, ended] = [new Date(2026, 4, 4, 8), new Date(2026, 4, 4, 11)]
 const done = { done: true, from_date: began, to_date: ended }
+const [day4, dawn] = [new Date(2026, 4, 4), new Date(2026, 4, 4, 5)]
 const moved = { done: false, from_date: new Date(2026, 4, 6, 7), to_date: new Date(2026, 4, 6, 15) }
 
 test.each<[string, (plan: Activity) => Partial<Activity>, string[] | undefined]>([
@@ -219,6 +220,38 @@ test.each<[string, (plan: Activity) => Partial<Activity>, boolean]>([
   expect(refusal).toMatchObject({ error: 'common.changedMeanwhile', details: { who: 'petr', now } })
   expect(await stored(plan._id)).toEqual(work)
   expect(await editAsOpened(jana!, { ...plan, ...now }, changes)).toMatchObject(done)
+})
+
+const told = {
+  ...done,
+  machine_id: 'zetor',
+  fuel: { consumed: 2, unit: 'l/ha' },
+  ...dosed({ inputs: [urea] } as never, 90),
+}
+const ticked = { done: true, from_date: PLANNED, to_date: new Date(2026, 4, 4, 15) }
+test.each<[string, theirs: Partial<Activity>, mine: Partial<Activity>, fields?: string[]]>([
+  ['has only ticked it off', told, ticked],
+  ['has ticked it off and named no hours', told, { ...ticked, from_date: day4, to_date: day4 }],
+  ['has ticked it off ahead of its hour', told, { ...ticked, from_date: dawn, to_date: dawn }],
+  ['has told when it began', told, { ...ticked, from_date: began, to_date: began }, ['done', 'from_date', 'to_date']],
+  ['has ticked it off, and the form has proposed a tank', told, { ...ticked, fuel: { store_item_id: '-1' } }],
+  ['has ticked it off, and stands in the form as its driver', told, { ...ticked, driver_id: 'petr' }],
+  ['has told it all, after a colleague who has ticked it off', ticked, told],
+  ['has told another time', told, { ...done, to_date: new Date(2026, 4, 4, 10) }, ['done', 'from_date', 'to_date']],
+  ['has told another machine', told, { ...ticked, machine_id: 'fendt' }, ['machine_id']],
+])('of a plan that two have finished what one has told stands where the other %s', async (_, theirs, mine, fields) => {
+  const { machine_id: __, inputs: ___, ...bare } = await planned()
+  const assignees = [jana, petr].map(who => who!.userId)
+  const plan = await jana!.call<Activity>(submit, { ...bare, _id: undefined, inputs: [], assignees })
+  if (mine.driver_id) mine = { ...mine, driver_id: petr!.userId! }
+  await editAsOpened(jana!, plan, theirs)
+  const finishing = editAsOpened(petr!, plan, mine)
+  if (fields) await expect(finishing).rejects.toMatchObject({ error: 'common.changedMeanwhile', details: { fields } })
+  else await finishing
+  const { fuel, inputs, ...others } = told
+  const now = await stored(plan._id)
+  expect(now).toMatchObject({ ...others, fuel, inputs: [{ dose: inputs![0]!.dose }], driver_id: jana!.userId })
+  expect(now.coworkers ?? []).toEqual(mine.driver_id ? [petr!.userId] : [])
 })
 
 test.each<[string, Partial<Activity>, string[] | undefined]>([

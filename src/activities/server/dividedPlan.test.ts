@@ -99,6 +99,31 @@ test.each<[string, () => Promise<unknown>, string, string?]>([
   ['nobody says that it is done', () => change(jana!, plan, { land_areas: on('ab') }), 'ab planned'],
   ['another field was done beside it', () => finish(tomas!, plan, 'abe'), 'abe done, cd planned'],
   [
+    'a colleague who had no signal takes one more out of it',
+    async () => {
+      await finish(tomas!, plan, 'a')
+      await change(jana!, plan, { land_areas: on('acd') })
+    },
+    'a done, cd planned',
+  ],
+  [
+    'a colleague who had no signal takes all the others out of it',
+    async () => {
+      await finish(tomas!, plan, 'a')
+      await change(jana!, plan, { land_areas: on('a') })
+    },
+    'a done',
+  ],
+  [
+    'a colleague who had no signal takes out what is done',
+    async () => {
+      await finish(tomas!, plan, 'a')
+      await change(jana!, plan, { land_areas: on('bcd') })
+    },
+    'a done, bcd planned',
+    'activity.not_saved activities.form.dividedMeanwhile',
+  ],
+  [
     'a colleague has taken a field out of it meanwhile',
     async () => {
       await change(jana!, plan, { land_areas: on('abc') })

@@ -359,7 +359,7 @@ test.each<[what: string, action: 'bulkDelete' | 'bulkArchive', method: string]>(
   answers[method] = 2
   answers.Orvana_Activities_GetTakenOver = ['b']
   await act(`activitiesStore/${action}`)
-  expect(callsOf(method)).toEqual([{ id: ['a', 'b', 'c'], proposals: ['a', 'b'] }])
+  expect(callsOf(method)).toMatchObject([{ id: ['a', 'b', 'c'], proposals: ['a', 'b'] }])
   const told = expect.objectContaining({ count: 1 }) as object
   await vi.waitUntil(() => feedback.mock.calls.length)
   expect(feedback).toHaveBeenLastCalledWith('activities.bulk.skipped', expect.any(Number), told)

@@ -6,7 +6,7 @@ import { subsCache } from '../../shell/offers.ts'
 import { feedback, feedbackWithUndo } from '../../widgets/offers.ts'
 import { Activities, ActivitiesApi } from '../data/activities.ts'
 import { isGone } from '../data/saving.ts'
-import { getSaid, plansAmong, type Said } from '../data/selectedActivities.ts'
+import { getSaid, type Known, knownOf, type Said } from '../data/selectedActivities.ts'
 import { labelOf } from '../data/timeOfWork.ts'
 import { bringBack } from './bringingBack.ts'
 import { changeOf, type Shares } from './bulkChange.ts'
@@ -46,7 +46,7 @@ export interface BulkOutcome {
   theirs?: Readonly<Record<string, string>>
 }
 
-export type Selection = Pick<ActivitiesState, 'selected' | 'proposals'> & ReturnType<typeof plansAmong>
+export type Selection = Pick<ActivitiesState, 'selected' | 'proposals'> & Known
 
 const leave = ({ commit }: ActivitiesContext, ids: readonly string[]) =>
   commit(
@@ -257,7 +257,7 @@ export const bulkActions = {
 
   async bulkArchive(context: ActivitiesContext): Promise<boolean> {
     const [id, proposals] = [[...context.state.selected], [...context.state.proposals]]
-    const asked = { id, ...meant(proposals), ...plansAmong(id) }
+    const asked = { id, ...meant(proposals), ...knownOf(id) }
     const archiving = takeBackSown(saidBy(id), () => ActivitiesApi.archiveActivity.call(asked))
     const isDone = await done(archiving, Complaints.notArchived)
     if (isDone) {
@@ -277,11 +277,16 @@ export const bulkActions = {
   /** Fails if the server refuses. What was selected when he was asked for his consent is what he has agreed to. */
   async bulkDelete(
     context: ActivitiesContext,
-    { selected, proposals, plans }: Selection = context.state,
+    { selected, proposals, plans, before }: Selection = context.state,
   ): Promise<void> {
     const id = [...selected]
     await takeBackSown(saidBy(id), () =>
-      ActivitiesApi.removeActivity.call({ id, ...meant(proposals), ...(plans && { plans }) }),
+      ActivitiesApi.removeActivity.call({
+        id,
+        ...meant(proposals),
+        ...(plans && { plans }),
+        ...(before && { before }),
+      }),
     )
     if (areStillPicked(context, id)) end(context)
     void takenOver(proposals).then(tellSkipped).catch(console.error)

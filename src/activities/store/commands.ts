@@ -5,7 +5,7 @@ import { type Failure, textTable } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi } from '../data/activities.ts'
 import type { ActivityFilter } from '../data/schemas/filters.ts'
-import { plansAmong } from '../data/selectedActivities.ts'
+import { knownOf } from '../data/selectedActivities.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
 import type { ActivitiesContext } from './mutations.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
@@ -30,8 +30,9 @@ const complaint = textTable('packages.ui-vue-store.components.activitiesStore.fe
   'activityNotDeleted',
 ])
 function whyOf(failure: unknown, otherwise: 'activityNotArchived' | 'activityNotDeleted'): string {
-  const { reason } = failure as Partial<Failure>
-  return reason?.startsWith('activities.merge.') ? reason : complaint(otherwise)
+  const { error, reason } = failure as Partial<Failure>
+  const isExplained = error === 'common.changedMeanwhile' || /^activities\.(merge|list)\./.test(reason ?? '')
+  return isExplained && reason ? reason : complaint(otherwise)
 }
 const notArchived = (failure: unknown) => feedback(whyOf(failure, 'activityNotArchived'), 6000)
 /** A part of a merged record says itself what is to be done first. */
@@ -91,9 +92,9 @@ export const commandActions = {
   },
 
   archiveActivity: (_: ActivitiesContext, { id }: OneRecord) =>
-    done(ActivitiesApi.archiveActivity.call({ id, ...plansAmong([id]) }), notArchived),
+    done(ActivitiesApi.archiveActivity.call({ id, ...knownOf([id]) }), notArchived),
   deleteActivity: (_: ActivitiesContext, { id }: OneRecord) =>
-    done(ActivitiesApi.removeActivity.call({ id, ...plansAmong([id]) }), notDeleted),
+    done(ActivitiesApi.removeActivity.call({ id, ...knownOf([id]) }), notDeleted),
   changeActivityUserConfirmation: (_: ActivitiesContext, { id }: OneRecord) =>
     done(ActivitiesApi.changeUserConfirmation.call({ ids: id }), notChanged),
   changeActivityPrivateTrack: (_: ActivitiesContext, { id }: OneRecord) =>

@@ -1,4 +1,5 @@
 import { failureText, loadStores } from '../../../platform/browser.ts'
+import { same } from '../../../platform/data.ts'
 import { $dialog } from '../../../shell/offers.ts'
 import { feedback, feedbackWithUndo } from '../../../widgets/offers.ts'
 import { type Activity, ActivitiesApi } from '../../data/activities.ts'
@@ -56,6 +57,14 @@ export function plannedAgain(plan: Activity, stored: Activity): WorkingCopy {
   return { ...began(stored).form, done, from_date, to_date, fuel, driver_id, coworkers, ...crew }
 }
 
+/** Whether a colleague has finished the plan before, and told more of it than this `work`. */
+function isTold({ fuel, ...stored }: Activity, work: WorkingCopy): boolean {
+  const isOther = (field: 'machine_id' | 'from_date' | 'to_date') => !same(stored[field] ?? null, work[field] ?? null)
+  return (
+    isOther('machine_id') || isOther('from_date') || isOther('to_date') || (!!fuel?.consumed && !work.fuel?.consumed)
+  )
+}
+
 /**
  * Stores the work as it is told; where that ends a plan, a slip can be taken back. What a colleague has told before
  * (`seen`) can't: it would be gone.
@@ -64,6 +73,10 @@ export async function finish(plan: Activity, work: WorkingCopy, seen?: Partial<A
   const stored = await send(withChanges(plan, { ...seen }), work)
   if (plan.done || seen) {
     feedback('activities.form.saved')
+    return
+  }
+  if (isTold(stored, work)) {
+    feedback('activities.finish.already', 8000)
     return
   }
   feedbackWithUndo('activities.list.finished', () =>

@@ -6,6 +6,7 @@ import {
   useAnswer,
   userId,
   useSubscription,
+  waitsForSignal,
   whenSettled,
 } from '../../../platform/browser.ts'
 import { Activities, ActivitiesApi, type Activity } from '../../data/activities.ts'
@@ -106,7 +107,8 @@ export function useActivityPage(
     if (former && waits()) return former
     if (listed.ready()) shown = page.value?.ids ?? []
     return shown.flatMap(id => {
-      const work = Activities.findOne(id) ?? known.get(id)
+      // without a signal there is no next page: what was deleted here is gone
+      const work = Activities.findOne(id) ?? (waitsForSignal(id) ? undefined : known.get(id))
       if (work) known.set(id, work)
       return work ? [work] : []
     })
