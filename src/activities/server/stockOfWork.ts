@@ -43,6 +43,11 @@ answer(ActivitiesApi.getLatestFillings, () =>
 
 type Asked = Parameters<typeof bringingCrop>[0]
 
+/** Nobody carts as many from a field within two months: of more, the last ones count. */
+const MOST_LOADS = 300
+/** Works that give way to one that comes later: each is held against all loads, and others wait meanwhile. */
+const MOST_GIVING_WAY = 20
+
 /** Other works that have brought the crop of these fields to those of the cards that are meant, the last one first. */
 function bringing(asked: Asked, isMeant = (_: Readonly<StoreItem>) => true): readonly Readonly<Activity>[] {
   const cards = StoreItems.find(ownedWhere({ type: StoreItems.TYPE.CROP, archived: null })).frozen()
@@ -50,7 +55,7 @@ function bringing(asked: Asked, isMeant = (_: Readonly<StoreItem>) => true): rea
     asked,
     cards.filter(isMeant).map(({ _id }) => _id),
   )
-  return others ? Activities.find(ownedWhere(others), { sort: { from_date: -1 } }).frozen() : []
+  return others ? Activities.find(ownedWhere(others), { sort: { from_date: -1 }, limit: MOST_LOADS }).frozen() : []
 }
 answer(ActivitiesApi.getStoredCrop, asked => storedBy(bringing(asked)[0]))
 
@@ -113,8 +118,8 @@ function takeOver(draft: Activity): void {
   const { store_filled_in: _, ...data } = draft.activity_data!
   draft.activity_data = data
   if (!data.store_item_id || data.store_item_id === StoreItems.DO_NOT_USE_STORE) return
-  for (const work of storingSame(draft)) {
-    if (!work.activity_data?.store_filled_in) continue
+  const filledIn = storingSame(draft).filter(work => work.activity_data?.store_filled_in)
+  for (const work of filledIn.slice(0, MOST_GIVING_WAY)) {
     const unit = Units.getAbsoluteUnit(broughtBy(work)[1] ?? '')
     const others = storingSame(work).filter(({ _id }) => _id !== draft._id)
     const elsewhere = [draft, ...others].reduce((sum, other) => sum + amountIn(unit, other), 0)
@@ -123,11 +128,17 @@ function takeOver(draft: Activity): void {
   }
 }
 
+/** Works of one machine since a filling that was written down without a signal: others wait while they are changed. */
+const MOST_BURNING = 100
+
 /** Diesel that was filled up is in no work that was booked since: with a signal its form would have known of the filling. */
 ItemMoves.after.insert.push(({ _id, activity_id, machine_id, date }) => {
   if (activity_id || !machine_id || !fillings({ _id }).length) return
   const since = { date: daysAround(date), created: { $gte: idTime(_id) } }
-  const taken = ItemMoves.find(ownedWhere({ machine_id, activity_part: 'fuel', archived: null, ...since }))
+  const taken = ItemMoves.find(ownedWhere({ machine_id, activity_part: 'fuel', archived: null, ...since }), {
+    sort: { date: -1 },
+    limit: MOST_BURNING,
+  })
   for (const work of taken.map(move => move.activity_id!))
     if (Activities.findOne(work)?.fuel?.store_filled_in)
       Activities.change(work, { $set: { 'fuel.store_item_id': StoreItems.DO_NOT_USE_STORE } })

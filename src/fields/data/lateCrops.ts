@@ -41,24 +41,35 @@ function wentOnTo(crop: Place): Division | Merger | undefined {
 const landOf = (became: Division | Merger) => ('made' in became ? [became.made] : became.parts).map(({ _id }) => _id)
 const sinceThen = ({ valid_from }: Place, { at }: Division | Merger) => (valid_from > at ? valid_from : at)
 
+/** All places that follow from one, each once: land that was divided and joined again and again comes to each of them on many ways. */
+function following(crop: Place, next: (place: Place) => Place[]): Place[] {
+  const found = new Map<string, Place>()
+  for (let places = next(crop); places.length; places = places.flatMap(next)) {
+    const keyOf = ({ land_area_id, valid_from }: Place) => `${land_area_id} ${Number(valid_from)}`
+    places = [...new Map(places.map(place => [keyOf(place), place])).values()].filter(place => !found.has(keyOf(place)))
+    for (const place of places) found.set(keyOf(place), place)
+  }
+  return [...found.values()]
+}
+
 /** Where and when a crop goes on, once it is entered. */
-export function laterPlaces(crop: Place): Place[] {
+export const laterPlaces = (crop: Place): Place[] => following(crop, nextPlaces)
+function nextPlaces(crop: Place): Place[] {
   const became = wentOnTo(crop)
   if (!became) return []
   const valid_from = sinceThen(crop, became)
-  const places = landOf(became).map(land_area_id => ({ land_area_id, valid_from, valid_to: crop.valid_to }))
-  return [...places, ...places.flatMap(laterPlaces)]
+  return landOf(became).map(land_area_id => ({ land_area_id, valid_from, valid_to: crop.valid_to }))
 }
 
 /** Where and when a crop would have stood before its field began. */
-export function earlierPlaces({ land_area_id = '', valid_from, valid_to }: Place): Place[] {
+export const earlierPlaces = (crop: Place): Place[] => following(crop, placesBefore)
+function placesBefore({ land_area_id = '', valid_from, valid_to }: Place): Place[] {
   const field = Fields.findOne(owned(land_area_id), withoutOutline)
   if (!field || dayOf(field.valid_from) <= dayOf(valid_from)) return []
   const until = valid_to && valid_to < field.valid_from ? valid_to : field.valid_from
-  const places = lineageOf([field])
+  return lineageOf([field])
     .madeOf(field._id)
     .map(({ from }) => ({ land_area_id: from._id, valid_from, valid_to: until }))
-  return [...places, ...places.flatMap(earlierPlaces)]
 }
 
 /** What grows on a field in a range, or on what that becomes in it: each crop as it was sown, until it leaves the land. */
@@ -102,9 +113,12 @@ export function wentOnAs(crop: FieldCrop, archived?: Date): FieldCrop[] {
 }
 
 /** Whether somebody has put right since what grows on the land that it went on with: then it says no more of that. */
-export const isReplacedThere = (crop: FieldCrop): boolean => {
+export function isReplacedThere(crop: FieldCrop, known = new Set<string>()): boolean {
+  if (!crop.passed_on || known.has(crop._id)) return false
+  // one that was found to stand needn't be asked on each way to it
+  known.add(crop._id)
   const later = wentOnAs(crop)
-  return !!crop.passed_on && (!later.length || later.some(isReplacedThere))
+  return !later.length || later.some(next => isReplacedThere(next, known))
 }
 
 /** Whether its field was joined with others. */
@@ -120,10 +134,12 @@ export function isEnteredAnew(crop: FieldCrop): boolean {
 }
 
 /** Until when it grows on what its land has become, too. */
-export function lastDay(crop: FieldCrop): Date | undefined {
-  const ends = wentOnAs(crop).map(lastDay)
-  if (!ends.length) return crop.valid_to ?? undefined
-  return ends.every(end => !!end) ? new Date(Math.max(...ends.map(Number))) : undefined
+export function lastDay(crop: FieldCrop, known = new Map<string, Date | undefined>()): Date | undefined {
+  if (known.has(crop._id)) return known.get(crop._id)
+  const ends = wentOnAs(crop).map(next => lastDay(next, known))
+  const last = ends.every(end => !!end) ? new Date(Math.max(...ends.map(Number))) : undefined
+  known.set(crop._id, ends.length ? last : (crop.valid_to ?? undefined))
+  return known.get(crop._id)
 }
 
 const hectaresOf = (crops: readonly FieldCrop[]): number =>

@@ -64,17 +64,27 @@ export const laterOf = (ids: readonly string[], { became }: Lineage): Set<string
   reached(ids, id => became(id).map(({ to }) => to._id))
 
 /** Which fields had the land of this one on an earlier day: how much of each went to it, and how much of it came from each. */
-export function landBefore(id: string, day: Day, lineage: Lineage): Omit<PassedLand, 'to'>[] {
+export function landBefore(
+  id: string,
+  day: Day,
+  lineage: Lineage,
+  // land that was divided and joined again and again came from each of its former fields on many ways
+  known = new Map<string, Omit<PassedLand, 'to'>[]>(),
+): Omit<PassedLand, 'to'>[] {
+  const before = known.get(id)
+  if (before) return before
   const found = new Map<string, Omit<PassedLand, 'to'>>()
   for (const { from, given, taken } of lineage.madeOf(id)) {
     const wasThere = dayOf(from.valid_from) <= day
-    for (const each of wasThere ? [{ from, given: 1, taken: 1 }] : landBefore(from._id, day, lineage)) {
-      const known = found.get(each.from._id) ?? { given: 0, taken: 0 }
-      const shares = { given: known.given + each.given * given, taken: known.taken + each.taken * taken }
+    for (const each of wasThere ? [{ from, given: 1, taken: 1 }] : landBefore(from._id, day, lineage, known)) {
+      const sum = found.get(each.from._id) ?? { given: 0, taken: 0 }
+      const shares = { given: sum.given + each.given * given, taken: sum.taken + each.taken * taken }
       found.set(each.from._id, { from: each.from, ...shares })
     }
   }
-  return [...found.values()]
+  const all = [...found.values()]
+  known.set(id, all)
+  return all
 }
 
 /** The fields with all that they were made of, the latest first, and how much of each went to them: 1 is all of it. */

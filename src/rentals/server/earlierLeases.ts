@@ -101,21 +101,27 @@ const stoodBeside = ({ rental, number }: Marked, earlier: Marked): boolean =>
 
 const isOneMark = (one: string, other: string) => !!one && one === other
 
+/** Pairs of people who were compared. */
+interface Effort {
+  pairs: number
+}
+
 /** Two people with birth numbers are one by these or by their name. */
 const areNumbered = ({ people }: Marked): boolean => people.every(({ born }) => !!born && born.length > 6)
 /** Hundreds may own a parcel: only those of whom both leases name something are compared, unless the account alone may tell. */
-function haveOneOwner(lease: Marked, earlier: Marked): boolean {
+function haveOneOwner(lease: Marked, earlier: Marked, effort: Effort): boolean {
   const haveOneAccount = isOneMark(lease.account, earlier.account)
   const isByAccount = haveOneAccount && !(areNumbered(lease) && areNumbered(earlier))
   const likely = ({ people }: Marked, { marks }: Marked) =>
     isByAccount ? people : people.filter(one => marksOf(one).some(mark => marks.has(mark)))
-  const others = likely(earlier, lease)
-  return likely(lease, earlier).some(one => others.some(other => isSamePerson(one, other, haveOneAccount)))
+  const [own, others] = [likely(lease, earlier), likely(earlier, lease)]
+  effort.pairs += own.length * others.length
+  return own.some(one => others.some(other => isSamePerson(one, other, haveOneAccount)))
 }
 
 /** Whether a lease has somebody's land, or the same agreement, that an earlier one was paid for. */
-function isHeir(lease: Marked, earlier: Marked): boolean {
-  if (lease.rental._id === earlier.rental._id || !haveOneOwner(lease, earlier)) return false
+function isHeir(lease: Marked, earlier: Marked, effort: Effort = { pairs: 0 }): boolean {
+  if (lease.rental._id === earlier.rental._id || !haveOneOwner(lease, earlier, effort)) return false
   const haveOneAccount = isOneMark(lease.account, earlier.account)
   if (isOneMark(lease.number, earlier.number) || haveCommonLand(lease.land, earlier.land)) return true
   // where no land is written down, only the money's way tells
@@ -140,6 +146,8 @@ const firstDivided = ({ rental: one }: Marked, { rental: other }: Marked) =>
 const MOST_RELATED = 300
 /** Nor do they owe so many instalments, all of which are reckoned together. */
 const MOST_DUES = 10_000
+/** Nor are hundreds of owners of one name compared with hundreds. */
+const MOST_PAIRS = 50_000
 
 /**
  * What was sent under leases that were deleted or divided since. It counts for the standing leases that took over their
@@ -161,7 +169,8 @@ export function earlierLeases() {
     const sources = new Set<Marked>()
     const open: Marked[] = []
     let dues = 0
-    const isMany = () => heirs.size + sources.size > MOST_RELATED || dues > MOST_DUES
+    const effort = { pairs: 0 }
+    const isMany = () => heirs.size + sources.size > MOST_RELATED || dues > MOST_DUES || effort.pairs > MOST_PAIRS
     const addHeir = (lease: Marked) => {
       if (heirs.has(lease.rental._id) || isMany()) return
       heirs.set(lease.rental._id, lease)
@@ -172,14 +181,14 @@ export function earlierLeases() {
       if (sources.has(source) || isMany()) return
       sources.add(source)
       if (!source.rental.deleted) addHeir(marked(source.rental))
-      for (const lease of standingOf(source)) if (!isMany() && isHeir(lease, source)) addHeir(lease)
+      for (const lease of standingOf(source)) if (!isMany() && isHeir(lease, source, effort)) addHeir(lease)
     }
     earlier.filter(source => source.rental._id === rental._id).forEach(addSource)
     // what counted for one that is deleted now may count for others
     if (rental.deleted) open.push(marked(rental))
     else addHeir(marked(rental))
     for (const lease of open)
-      for (const source of earlierOf(lease)) if (!isMany() && isHeir(lease, source)) addSource(source)
+      for (const source of earlierOf(lease)) if (!isMany() && isHeir(lease, source, effort)) addSource(source)
     if (isMany()) return { heirs: rental.deleted ? [] : [marked(rental)], sources: [] }
     return { heirs: [...heirs.values()].sort(firstDivided), sources: [...sources] }
   }
