@@ -77,10 +77,19 @@ async function divideHarvest(life: Life, { _id, land_areas = [] }: Activity, fie
 
 /** Days between the usual end of a crop and the one that somebody has entered. */
 const MOST_DAYS_OFF = 31
-/** A crop that had ended for a sown one has its usual end again. Work may have been done since its former one, so that is put back. */
-async function endAsBefore(life: Life, crops: readonly FieldCrop[]): Promise<void> {
-  for (const { _id, valid_to } of crops) {
-    const end = FieldCrops.findOne({ _id, archived: null })?.valid_to
+/**
+ * A crop that had ended for a sown one has its usual end again. Work may have been done since its former one, so that is put back.
+ * One that was only planned was deleted for the sown one, with his consent, and he enters it anew.
+ */
+async function standAsBefore(life: Life, crops: readonly FieldCrop[]): Promise<void> {
+  for (const { _id, valid_to, parent_id, ...planned } of crops) {
+    const now = FieldCrops.findOne({ _id, archived: null })
+    if (!now && !parent_id) {
+      const { land_area_id, crop_id, valid_from, covered_area } = planned
+      const anew = { land_area_id, crop_id, valid_from, valid_to, covered_area, alone: true }
+      await life.call(FieldCropsApi.createOrUpdateFieldsCrop, anew)
+    }
+    const end = now?.valid_to
     const daysOff = end && valid_to ? Math.abs(+end - +valid_to) / (24 * HOUR) : 0
     if (daysOff && daysOff < MOST_DAYS_OFF) await life.call(FieldCropsApi.createOrUpdateFieldsCrop, { _id, valid_to })
   }
@@ -163,7 +172,7 @@ export const cropSteps = {
         await life.call(ActivitiesApi.submitActivity, { _id, done: false, before: { done: true } })
       else await life.call(ActivitiesApi.removeActivity, { id: _id })
       await recordCrops(life, { _id, before: sowing })
-      await endAsBefore(life, there)
+      await standAsBefore(life, there)
       return `${seedOf(input_id).input_name} on ${share} of ${field.name} for ${year}, ${way}`
     },
   }),
