@@ -26,7 +26,7 @@ import { withLandOf } from './cropsBeside.ts'
 import { mayHaveCrops } from './endedFields.ts'
 import { Fields } from './fieldRecords.ts'
 import { keptByFields, keptFromGroup, sowOnFields } from './grownCrops.ts'
-import { type FieldsGroup, FieldsGroups, groupOn, wholeFields, withoutOutlines } from './groupRecords.ts'
+import { FieldsGroups, groupOn, groupsWith, wholeFields, withoutOutlines } from './groupRecords.ts'
 import { idOrIds } from './ids.ts'
 import { EDIT_CROPS, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
 import {
@@ -133,18 +133,13 @@ function mustBeOwn(fieldId: string | undefined, groupId: string | undefined): vo
   if (strange) throw new Failure(404, 'common.notFound')
 }
 
-/** Where a crop would be in the way of one on this field, or of this group. */
+/** Where a crop would be in the way of one on this field, or of this group: its fields may be in other groups, too. */
 function placesOf({ land_area_id, land_areas_group_id }: Partial<FieldCrop>): Selector[] {
-  const here = land_area_id ? { 'land_areas.land_area_id': land_area_id } : { _id: land_areas_group_id ?? [] }
-  const groups = FieldsGroups.find(ownedWhere({ ...alive, ...here }), withoutOutlines).fetch()
-  if (!land_area_id)
-    return groups.flatMap(group => [ofGroup(group), { land_area_id: { $in: wholeFields(groupOn(group).land_areas) } }])
-  return [
-    { land_area_id },
-    ...groups.filter(group => wholeFields(groupOn(group).land_areas).includes(land_area_id)).map(ofGroup),
-  ]
+  const group = land_area_id ? undefined : FieldsGroups.findOne(ownedAlive(land_areas_group_id ?? []), withoutOutlines)
+  const fields = land_area_id ? [land_area_id] : group ? wholeFields(groupOn(group).land_areas) : []
+  const groups = [...(group ? [group] : []), ...groupsWith(fields)].map(({ _id }) => _id)
+  return [{ land_area_id: { $in: fields } }, { land_areas_group_id: { $in: groups } }]
 }
-const ofGroup = ({ _id }: FieldsGroup): Selector => ({ land_areas_group_id: _id })
 
 /** Crops of one field or group: more than a century has. Whoever reads them compares each with the others. */
 const MOST_CROPS = 500
@@ -160,9 +155,7 @@ export function clashOf(
   which: Selector = {},
 ) {
   const { _id, valid_from, valid_to } = crop
-  const places = placesOf(crop)
-  if (!places.length) return undefined
-  const others = { ...(_id && { _id: { $ne: _id } }), $and: [{ $or: places }] }
+  const others = { ...(_id && { _id: { $ne: _id } }), $and: [{ $or: placesOf(crop) }] }
   const clash = { ...alive, ...which, parent_id: null, ...others, ...overlapping(valid_from, valid_to) }
   return FieldCrops.findOne(ownedWhere(clash), { sort: { valid_from: 1, _id: 1 } })
 }

@@ -16,7 +16,7 @@ import {
 } from '../../platform/data.ts'
 import { type FieldCrop, FieldCrops } from './cropRecords.ts'
 import { Fields } from './fieldRecords.ts'
-import { type FieldsGroup, FieldsGroups, membersEver, wholeFields, withOutlines } from './groupRecords.ts'
+import { type FieldsGroup, FieldsGroups, groupsWith, membersEver, wholeFields, withOutlines } from './groupRecords.ts'
 import { SEE_FIELDS } from './permissions.ts'
 import { Refusals } from './refusals.ts'
 import { FieldsGroupsSchema } from './schemas/fieldsGroups.ts'
@@ -89,19 +89,23 @@ function formerWith(group: FieldsGroup, members: readonly Member[]): Partial<Fie
   return { former: [...former, { until, edited: true, land_areas: bare(land_areas) }] }
 }
 
-/** Where a field that joins grows a crop of its own beside that of the group, its hectares would count in both. */
+/** Where a field that joins grows another crop, by itself or in another group, its hectares would count in both. */
 function mustHaveRoom(group: FieldsGroup, members: readonly Member[]): void {
   const before = wholeFields(group.land_areas)
   const joining = wholeFields(members).filter(id => !before.includes(id))
+  const others = groupsWith(joining).filter(({ _id }) => _id !== group._id)
+  const ofOthers = { land_areas_group_id: { $in: others.map(({ _id }) => _id) } }
   const tomorrow = addDays(startOfDay(new Date()), 1)
   const grown = (place: Selector, from: Date, to?: Date | null) =>
     FieldCrops.find(ownedWhere({ ...alive, parent_id: null, ...place, ...overlapping(from, to) })).frozen()
   for (const { valid_from, valid_to } of grown({ land_areas_group_id: group._id }, tomorrow)) {
     const from = valid_from > tomorrow ? valid_from : tomorrow
-    const [own] = grown({ land_area_id: { $in: joining } }, from, valid_to)
-    if (!own) continue
-    const { name = '' } = Fields.findOne(own.land_area_id) ?? {}
-    throw new Failure(409, t('fields.group.hasCrop', { name, crop: own.crop_name ?? '' }))
+    const [other] = grown({ $and: [{ $or: [{ land_area_id: { $in: joining } }, ofOthers] }] }, from, valid_to)
+    if (!other) continue
+    const fields = others.find(({ _id }) => _id === other.land_areas_group_id)?.land_areas ?? []
+    const both = fields.find(({ land_area_id }) => joining.includes(land_area_id))
+    const { name = '' } = Fields.findOne(other.land_area_id ?? both?.land_area_id) ?? {}
+    throw new Failure(409, t('fields.group.hasCrop', { name, crop: other.crop_name ?? '' }))
   }
 }
 

@@ -1,6 +1,6 @@
 import type { Position } from 'geojson'
 import { type Land, landOf, polygonsOf } from '../../core/data/geometry/shapes.ts'
-import { collection, cornersOf, currentCaller, type DocumentOf, owned } from '../../platform/data.ts'
+import { collection, cornersOf, currentCaller, type DocumentOf, owned, ownedWhere } from '../../platform/data.ts'
 import { type Field, Fields } from './fieldRecords.ts'
 import { hectaresOn, wasAll } from './pastLand.ts'
 import { FieldsGroupsSchema } from './schemas/fieldsGroups.ts'
@@ -152,3 +152,9 @@ export function wholeFields(members: readonly Member[]): string[] {
     return isWhole ? land_area_id : []
   })
 }
+
+/** Groups that have all of one of these fields: what they grow stands there too. */
+export const groupsWith = (fieldIds: readonly string[]): FieldsGroup[] =>
+  FieldsGroups.find(ownedWhere({ archived: null, 'land_areas.land_area_id': { $in: [...fieldIds] } }), withoutOutlines)
+    .fetch()
+    .filter(group => wholeFields(groupOn(group).land_areas).some(id => fieldIds.includes(id)))

@@ -6,6 +6,7 @@ import { hectares } from '../../core/data/geometry/ellipsoid.ts'
 import { cornersOf } from '../../platform/data.ts'
 import { asUser, transact } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
+import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { FieldCrops } from '../data/fieldCrops.ts'
 import { Fields } from '../data/fields.ts'
 import { FieldsGroups, groupOn } from '../data/fieldsGroups.ts'
@@ -63,6 +64,29 @@ test('a group keeps its fields’ outlines, those of very detailed ones more sim
   expect(kept.reduce((sum, polygon) => sum + cornersOf(polygon), 0)).toBeLessThan(50_000)
   expect(kept.map(polygon => hectares(polygon).toFixed(2))).toEqual(detailed.map(land => hectares(land).toFixed(2)))
   expect(kept.at(-1)).toEqual(detailed.at(-1))
+})
+
+test('a field has no crops of two groups at the same time', async () => {
+  for (const _id of ['105', '260']) EagriCrops.insert({ _id, 'lpi:ID': _id, 'lpi:NAZEV': _id })
+  const anna = await server.person('anna@farma.cz')
+  const as = <R>(work: () => R) => asUser(anna.userId, work)
+  const [lan, klin] = as(() =>
+    ['Lán', 'Klín'].map(name => Fields.insert({ name, size: 10, valid_from: new Date(2020, 0, 1) })),
+  )
+  const groupOf = (...fields: string[]) => {
+    const land_areas = fields.map(land_area_id => ({ land_area_id, covered_area: 10 }))
+    return as(() => FieldsGroups.insert({ name: 'Díl', land_areas, covered_area: 10 * fields.length }))
+  }
+  const [sever, jih, other] = [groupOf(lan!, klin!), groupOf(klin!), groupOf(lan!)]
+  const season = { valid_from: addDays(new Date(), -90), valid_to: addDays(new Date(), 90) }
+  const sow = (land_areas_group_id: string, crop_id: string) =>
+    anna.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_areas_group_id, crop_id, alone: true, ...season })
+  await sow(jih!, '105')
+  await expect(sow(sever!, '260')).rejects.toMatchObject({ error: 409 })
+  await sow(other!, '260')
+  const land_areas = [lan, klin].map(land_area_id => ({ land_area_id, covered_area: 10 }))
+  const joined = anna.call('Orvana_FieldsGroups_SubmitFieldsGroup', { _id: other, name: 'Díl', land_areas })
+  await expect(joined).rejects.toMatchObject({ error: 409 })
 })
 
 test('a field with a crop of its own joins no group that grows one at the same time', async () => {
