@@ -10,8 +10,12 @@ const HELPERS_AND_NOTE = ['coworkers', 'implements', 'note'] as const
 
 /** What somebody sees of a work who says that it is right. Notes and prices may be others by then. */
 export const seenInWork = (work: Activity): Work => only(work, [...SAID, ...PEOPLE_AND_TIME, 'fuel'])
-/** What goes with a work that is deleted. */
-export const lostWithWork = (work: Activity): Work => ({ ...seenInWork(work), ...only(work, HELPERS_AND_NOTE) })
+/** What goes with a work that is deleted. Hundreds may be at once, and with the outlines of their land they would be too long to send. */
+export const lostWithWork = (work: Activity): Work => ({
+  ...seenInWork(work),
+  ...only(work, HELPERS_AND_NOTE),
+  land_areas: work.land_areas?.map(area => only(area, ['land_area_id', 'covered_area'])) ?? null,
+})
 
 /** Refuses what was meant for a work as somebody had `seen` it, if a colleague has changed that. */
 export function mustBeAsSeen(stored: Activity, seen: Work): void {

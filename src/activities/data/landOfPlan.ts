@@ -87,7 +87,11 @@ export function onLandOfDay(stored: Partial<Activity> | undefined, work: Activit
   const { land_areas } = work as Activity
   if (!stored || !land_areas?.length || !wasPlanned(stored)) return {}
   const [from, to] = [dayOfLand(stored), dayOfLand(work)]
-  return dayOf(from) === dayOf(to) ? {} : { land_areas: landOnDay({ ...stored, land_areas }, from, to) }
+  if (dayOf(from) === dayOf(to)) return {}
+  const land = landOnDay({ ...stored, land_areas }, from, to)
+  // whoever puts the day right has worked as much as he said, unless it was on other fields then
+  const isDone = stored.done !== false && work.done !== false
+  return isDone && land.length === land_areas.length && land.every(isOn(land_areas)) ? {} : { land_areas: land }
 }
 
 /** Whether two lists name the same fields with the same hectares. */

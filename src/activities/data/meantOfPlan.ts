@@ -109,7 +109,7 @@ const ENDS = ['from_date', 'to_date'] as const
  * was planned, who does it and from which tank. What the colleague has told of these stands.
  */
 export function withoutUntold(edits: ActivityEdits, stored: Activity | undefined): ActivityEdits {
-  const { before, opened, from_date, to_date, driver_id, fuel } = edits
+  const { before, opened, from_date, to_date, driver_id, coworkers, fuel } = edits
   if (!stored || stored.done === false || !before || !edits.done || opened?.done !== false) return edits
   const { userId } = currentCaller()
   const isTimeOfPlan = ENDS.every(end => same(edits[end], opened[end]))
@@ -123,12 +123,15 @@ export function withoutUntold(edits: ActivityEdits, stored: Activity | undefined
     ...(driver_id && isDriverOfPlan ? ['driver_id'] : []),
     ...(fuel && !fuel.consumed && !opened.fuel?.consumed && stored.fuel ? ['fuel'] : []),
   ]
+  // who drove by the colleague's word hasn't helped him
+  const helpers = coworkers && { coworkers: coworkers.filter(id => id !== stored.driver_id) }
   const told = <V extends object>(values: V) =>
     Object.fromEntries(Object.entries(values).filter(([field]) => !untold.includes(field))) as V
   return {
     ...told(edits),
+    ...helpers,
     // he was there too
-    ...(untold.includes('driver_id') && finishedBy(userId, { ...stored, done: false }, { done: true })),
+    ...(untold.includes('driver_id') && finishedBy(userId, { ...stored, done: false }, { done: true, ...helpers })),
     before: told(before),
   }
 }

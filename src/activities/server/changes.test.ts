@@ -390,6 +390,18 @@ test.each<[string, object, string[]]>([
   },
 )
 
+test('a page of works whose land was drawn is deleted at once', async () => {
+  const polygon = { type: 'Polygon', coordinates: [Array.from({ length: 1000 }, () => [15.123456, 49.123456])] }
+  const { _id: __, ...work } = await saved({ land_areas: [{ ...luh[0]!, polygon }] })
+  const id = Array.from({ length: 50 }, () => asUser(jana.userId, () => Activities.direct.insert(work)))
+  const works = Activities.find({ _id: { $in: id } }).fetch()
+  await jana.call('Kelmora_Activities_RemoveActivity', {
+    id,
+    before: Object.fromEntries(works.map(each => [each._id, lostWithWork(each)])),
+  })
+  expect([works.length, Activities.find({ _id: { $in: id } }).count()]).toEqual([50, 0])
+})
+
 test.each(['ArchiveActivity', 'RemoveActivity'])('%s stops where a colleague loses his right', async name => {
   const { companyId = '' } = Users.findOne(jana.userId)!
   const roles = { [companyId]: ['companyUser', 'activities.edit'] }

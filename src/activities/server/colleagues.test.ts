@@ -14,12 +14,13 @@ import { seenInWork } from '../data/confirming.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
-let [jana, petr]: Client[] = []
+let [jana, petr, karel]: Client[] = []
 beforeAll(async () => {
   server = await testServer()
   jana = await server.person('jana@farma.cz')
   const { companyId } = await jana.call<{ companyId: string }>('Orvana_User_Me')
   petr = await server.person('petr@farma.cz', { companyId, roles: { [companyId]: ['companyUser', 'activities.edit'] } })
+  karel = await server.person('karel@farma.cz', { companyId, roles: { [companyId]: ['companyUser'] } })
 })
 afterAll(() => server.close())
 
@@ -236,6 +237,7 @@ test.each<[string, theirs: Partial<Activity>, mine: Partial<Activity>, fields?: 
   ['has told when it began', told, { ...ticked, from_date: began, to_date: began }, ['done', 'from_date', 'to_date']],
   ['has ticked it off, and the form has proposed a tank', told, { ...ticked, fuel: { store_item_id: '-1' } }],
   ['has ticked it off, and stands in the form as its driver', told, { ...ticked, driver_id: 'petr' }],
+  ['has ticked it off, and names both as his helpers', told, { ...ticked, driver_id: 'petr', coworkers: ['both'] }],
   ['has told it all, after a colleague who has ticked it off', ticked, told],
   ['has told another time', told, { ...done, to_date: new Date(2026, 4, 4, 10) }, ['done', 'from_date', 'to_date']],
   ['has told another machine', told, { ...ticked, machine_id: 'fendt' }, ['machine_id']],
@@ -244,6 +246,7 @@ test.each<[string, theirs: Partial<Activity>, mine: Partial<Activity>, fields?: 
   const assignees = [jana, petr].map(who => who!.userId)
   const plan = await jana!.call<Activity>(submit, { ...bare, _id: undefined, inputs: [], assignees })
   if (mine.driver_id) mine = { ...mine, driver_id: petr!.userId! }
+  if (mine.coworkers) mine = { ...mine, coworkers: [jana!.userId!, karel!.userId!] }
   await editAsOpened(jana!, plan, theirs)
   const finishing = editAsOpened(petr!, plan, mine)
   if (fields) await expect(finishing).rejects.toMatchObject({ error: 'common.changedMeanwhile', details: { fields } })
@@ -251,7 +254,8 @@ test.each<[string, theirs: Partial<Activity>, mine: Partial<Activity>, fields?: 
   const { fuel, inputs, ...others } = told
   const now = await stored(plan._id)
   expect(now).toMatchObject({ ...others, fuel, inputs: [{ dose: inputs![0]!.dose }], driver_id: jana!.userId })
-  expect(now.coworkers ?? []).toEqual(mine.driver_id ? [petr!.userId] : [])
+  const helpers = [...(mine.coworkers ? [karel!.userId] : []), ...(mine.driver_id ? [petr!.userId] : [])]
+  expect(now.coworkers ?? []).toEqual(helpers)
 })
 
 test.each<[string, Partial<Activity>, string[] | undefined]>([
