@@ -14,7 +14,7 @@ import { uncutFieldOf } from '../../fields/data/endedFields.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { hasNotedWrong, hectaresOn } from '../../fields/data/pastLand.ts'
 import { mayBeOtherLand } from '../../fields/data/sizeChange.ts'
-import { owned } from '../../platform/data.ts'
+import { owned, type Selector } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from '../data/activities.ts'
 
 // Work that was done stays with the field that it was done on. What is still to be done passes to the field's successors.
@@ -73,10 +73,17 @@ function planBack(areas: Areas, before: Areas, what: Return): Areas {
   }))
 }
 
-hangsOnField<Activity>({
-  // what is in the archive goes along: whoever undoes a merge or a deletion has it again where its land is by then
-  collection: { find: ({ archived: _, ...theirs }, options) => Activities.find(theirs, options) },
+/** What is in the archive goes along: whoever undoes a merge or a deletion has it again where its land is by then. */
+const worksOnFields = (which: Selector = {}) => ({
+  collection: {
+    find: ({ archived: _, ...theirs }: Selector, options: { limit: number }) =>
+      Activities.find({ ...theirs, ...which }, options),
+  },
   by: 'land_areas.land_area_id',
+})
+
+hangsOnField<Activity>({
+  ...worksOnFields({ planned: true, done: { $ne: true } }),
   divided: (activity, division) => passOn(activity, areas => onOwnParts(areas, division), [division.field]),
   merged: (activity, merger) =>
     passOn(
@@ -91,6 +98,11 @@ hangsOnField<Activity>({
       },
       merger.fields,
     ),
+  resized: (activity, correction) => passOn(activity, areas => onResized(areas, correction), [correction.field]),
+})
+
+hangsOnField<Activity>({
+  ...worksOnFields(),
   corrected({ _id, from_date, land_areas = [] }, { field, now }) {
     const isWrong = (area: Areas[number]) =>
       area.land_area_id === field._id && hasNotedWrong(area, from_date, field, now)
@@ -102,7 +114,6 @@ hangsOnField<Activity>({
     // past the hooks: as much was worked, and what was booked stays as it is
     Activities.direct.update(_id, { $set: { land_areas: areas } })
   },
-  resized: (activity, correction) => passOn(activity, areas => onResized(areas, correction), [correction.field]),
   returned(activity, what) {
     const { land_areas = [] } = activity
     if (!isToDo(activity)) return write(activity, onFieldBack(land_areas, what))

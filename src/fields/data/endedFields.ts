@@ -56,10 +56,13 @@ export const isGivenUpBefore = (year: number, field: Linked): boolean =>
   !!field.valid_to && yearReaped(dayOf(field.valid_to)) < year && !goesOn(field)
 
 /** Whether a field has the land since: one that was archived has it no more, unless that has become others itself. */
-function goesOn(field: Linked): boolean {
+function goesOn(field: Linked, asked = new Set<string>()): boolean {
+  // land that was divided and joined again and again comes to each field on many ways
+  if (asked.has(field._id)) return false
+  asked.add(field._id)
   // what became others on the day on which it began has no end of its own
   const next = successorsOf({ ...field, valid_to: field.valid_to ?? field.valid_from })
-  return next.some(each => !each.archived || goesOn(each))
+  return next.some(each => !each.archived || goesOn(each, asked))
 }
 
 /**

@@ -94,15 +94,14 @@ interface Entered {
 }
 
 /**
- * How much may hang on one field. Everybody waits while it is changed in one transaction, up to some seconds for so many records.
- * No field has as many in ten years, unless somebody writes them down to that end.
+ * How much may be changed with a field, or with all that become one. Everybody waits while that is done in one transaction, up to some
+ * seconds for so many records. No land has as many in ten years, unless somebody writes them down to that end.
  */
 const MOST = { records: 5000, characters: 20_000_000 }
 
-function mustBeChangedSoon(records: readonly unknown[], fields: number): void {
+function mustBeChangedSoon(records: readonly unknown[]): void {
   const length = () => records.reduce((sum: number, record) => sum + JSON.stringify(record).length, 0)
-  if (records.length > MOST.records * fields || length() > MOST.characters * fields)
-    throw new Failure(413, 'fields.tooManyRecords')
+  if (records.length > MOST.records || length() > MOST.characters) throw new Failure(413, 'fields.tooManyRecords')
 }
 
 function tell<W>(
@@ -117,8 +116,8 @@ function tell<W>(
     // one id at a time: an equality is looked for in the stored text, a list would have every record read
     const places = fields.map(({ _id }) => ({ [hanging.by]: _id }))
     const onThem = ownedWhere({ archived: null, $and: [{ $or: places }] })
-    const records = hanging.collection.find(onThem, { limit: MOST.records * fields.length + 1 }).fetch()
-    mustBeChangedSoon(records, fields.length)
+    const records = hanging.collection.find(onThem, { limit: MOST.records + 1 }).fetch()
+    mustBeChangedSoon(records)
     for (const record of records) if (!entered || (record as Entered)._id === entered._id) change(record, what, records)
   }
 }

@@ -170,12 +170,39 @@ function setHectares({ _id, land_area_id = '' }: FieldCrop, hectares: number): v
 }
 
 /**
- * So many hectares of a crop were another one, from the sowing on: also on what its field was made of, where the rest may have
- * gone on elsewhere. What grows there already of that takes them in, for one crop with two entries would have each work twice.
+ * A crop after all that `next` leads to from it, with these: each once, though land that was divided and joined again and again comes
+ * to each of them on many ways.
  */
-export function correctSown(crop: FieldCrop, sown: Partial<FieldCrop>, hectares = hectaresOf([crop])): void {
-  for (const former of cameFrom(crop))
-    correctSown(former, sown, (hectaresOf([former]) * hectares) / hectaresOf(wentOnAs(former)))
+function afterNext(crop: FieldCrop, next: (crop: FieldCrop) => FieldCrop[]): [FieldCrop, next: FieldCrop[]][] {
+  const known = new Set<string>()
+  const order: [FieldCrop, FieldCrop[]][] = []
+  function enter(each: FieldCrop): void {
+    if (known.has(each._id)) return
+    known.add(each._id)
+    const found = next(each)
+    found.forEach(enter)
+    order.push([each, found])
+  }
+  enter(crop)
+  return order
+}
+
+/**
+ * A crop was another one, from the sowing on: also on what its field was made of, where the rest may have gone on elsewhere. What
+ * grows there already of that takes them in, for one crop with two entries would have each work twice.
+ */
+export function correctSown(crop: FieldCrop, sown: Partial<FieldCrop>): void {
+  const hectares = new Map([[crop._id, hectaresOf([crop])]])
+  const crops = afterNext(crop, cameFrom)
+  for (const [{ _id }, former] of [...crops].reverse())
+    for (const each of former) {
+      const share = (hectaresOf([each]) * hectares.get(_id)!) / hectaresOf(wentOnAs(each))
+      hectares.set(each._id, (hectares.get(each._id) ?? 0) + share)
+    }
+  for (const [each] of crops) correctHectares(each, sown, hectares.get(each._id)!)
+}
+
+function correctHectares(crop: FieldCrop, sown: Partial<FieldCrop>, hectares: number): void {
   const had = hectaresOf([crop])
   const same = besideOn(crop, sown.crop_id)
   if (mayBeOtherLand(had, hectares)) {
@@ -191,17 +218,25 @@ export function correctSown(crop: FieldCrop, sown: Partial<FieldCrop>, hectares 
 
 /** The crop as if it had stood on its own land until the end; where it grew together with others of its kind, these stay. */
 export function comeBack(crop: FieldCrop): FieldCrop {
-  const later = wentOnAs(crop).map(comeBack)
-  if (!later.length) return crop
-  const [own, others] = [hectaresOf([crop]), hectaresOf(sameFromOthers(crop))]
-  const onOwnLand = { valid_to: lastDay(crop) ?? null, passed_on: false }
-  FieldCrops.update(withParts(crop), { $set: onOwnLand }, { multi: true })
-  for (const next of later) {
-    const covered_area = (hectaresOf([next]) * others) / (own + others)
-    if (others) FieldCrops.update(next._id, { $set: { covered_area } })
-    else FieldCrops.update(withParts(next), { $set: { archived: new Date() } }, { multi: true })
+  const crops = afterNext(crop, wentOnAs)
+  const ends = new Map<string, Date | undefined>()
+  lastDay(crop, ends)
+  const staying = new Set<string>()
+  for (const [each, later] of crops) {
+    if (!later.length) continue
+    const [own, others] = [hectaresOf([each]), hectaresOf(sameFromOthers(each))]
+    const onOwnLand = { valid_to: ends.get(each._id) ?? null, passed_on: false }
+    FieldCrops.update(withParts(each), { $set: onOwnLand }, { multi: true })
+    for (const { _id } of later) {
+      const next = FieldCrops.findOne(_id)!
+      const covered_area = (hectaresOf([next]) * others) / (own + others)
+      if (others) FieldCrops.update(_id, { $set: { covered_area } })
+      else FieldCrops.update(withParts(next), { $set: { archived: new Date() } }, { multi: true })
+      if (others) staying.add(_id)
+      else staying.delete(_id)
+    }
   }
-  if (others) goOnWithLand(later.map(({ _id }) => FieldCrops.findOne(_id)!))
+  for (const _id of staying) goOnWithLand([FieldCrops.findOne(_id)!])
   return FieldCrops.findOne(crop._id)!
 }
 

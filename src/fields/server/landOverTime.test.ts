@@ -23,6 +23,7 @@ import type { PlantProtectionRow } from '../../reports/data/protections.ts'
 import '../../reports/server/index.ts'
 import '../../satellite/server/index.ts'
 import { landSince } from '../data/countedTwice.ts'
+import { isGivenUpBefore } from '../data/endedFields.ts'
 import { type CropsCoverages, type FieldCrop, FieldCrops } from '../data/fieldCrops.ts'
 import { type Field, Fields } from '../data/fields.ts'
 import type { FieldsOnBlock } from '../data/fieldsOnBlock.ts'
@@ -380,6 +381,43 @@ test.each(
   // works since the day from which there is less land are still for the crop that they were done for
   expect((await seasonOf(farm, 2026)).forNoCrop).toBe(0)
 })
+
+test.each([
+  ['day after day', 86_400_000],
+  ['within a day', 0],
+])(
+  'land that was divided and joined again and again, %s, has its crop and its books as before',
+  async (when, pause) => {
+    const farm = await farmOf(`dokola${when.length}`, forYears)
+    const seasons = async () => {
+      const all = []
+      for (const year of YEARS) all.push(await seasonOf(farm, year))
+      return all
+    }
+    const before = await seasons()
+    vi.setSystemTime(new Date('2026-12-20T09:00'))
+    const saveNext = async (...fields: object[]) => {
+      await saveList(farm, () => fields)
+      vi.setSystemTime(Date.now() + pause)
+    }
+    for (let time = 1; time <= 30; time++) {
+      await saveNext({ name: 'Horní', size: size / 2 }, { name: 'Dolní', size: size / 2 })
+      await saveNext({ name: `Celé ${time}`, size })
+    }
+    expect(await seasons()).toEqual(before)
+
+    const last = farm.as(() => Fields.findOne(landSince(new Date())))!
+    const first = Fields.findOne(farm.field)!
+    const cropsOn = ({ _id }: Field) => FieldCrops.find({ land_area_id: _id, archived: null }).map(crop => crop.crop_id)
+    await putRight(farm, last, 'wheat', 'rye')
+    expect([first, last].map(cropsOn)).toEqual([['rye'], ['rye']])
+    await putRight(farm, first, 'rye', 'barley')
+    expect([first, last].map(cropsOn)).toEqual([['barley'], ['barley']])
+    const onFarm = farm.as(() => Fields.find(ownedWhere({ archived: null })).fetch())
+    for (const { _id } of onFarm) await farm.jana.call('Orvana_Fields_ArchiveField', { _id })
+    expect(farm.as(() => isGivenUpBefore(2029, first))).toBe(true)
+  },
+)
 
 test('fields that were joined have what they had, each its own, when that is taken back', async () => {
   const farm = await farmOf('spojeno', overWinter)

@@ -2,7 +2,7 @@ import type { MultiPolygon, Polygon, Position } from 'geojson'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { testServer } from '../../platform/testing.ts'
-import { asUser } from '../../platform/server.ts'
+import { asUser, transact } from '../../platform/server.ts'
 import { Activities } from '../../activities/data/activities.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import { FieldBuffers } from '../data/buffers.ts'
@@ -120,6 +120,25 @@ test('fields that become one again take their crops along', async () => {
   expect(cropsOn(now[0]!._id)).toMatchObject([{ crop_id: 'grows', covered_area: 160 }])
   const open = jana.call('Orvana_Fields_UpdateFieldValidity', { _id: fields[0], valid_from })
   await expect(open).rejects.toMatchObject({ reason: 'fields.landIsTaken' })
+})
+
+test('fields with thousands of works become one, but not with as many plans, which would all have to be changed', async () => {
+  const jana = await server.person('tisice@farma.cz')
+  const [code, square] = ['78', '660-1120']
+  const land_area = { IDDPB: '78', ZKOD: code, CTVEREC: square }
+  asUser(jana.userId, () => EagriLandAreas.insert({ land_area, polygon: rectangle(15, 49, 15.02, 49.01), size: 160 }))
+  const add = () => jana.call<string>('Orvana_Fields_CreateField', { name: 'Díl', size: 80, land_area, valid_from })
+  const [field] = [await add(), await add()]
+  const work = { planned: true, done: false, land_areas: [{ land_area_id: field, covered_area: 80 }] }
+  const join = () =>
+    jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', { code, square, fields: [{ name: 'Celé', size: 160 }] })
+  asUser(jana.userId, () => transact(() => Array.from({ length: 5001 }, () => Activities.direct.insert(work))))
+  await expect(join()).rejects.toMatchObject({ reason: 'fields.tooManyRecords' })
+  asUser(jana.userId, () =>
+    Activities.direct.update({ user_id: jana.userId }, { $set: { done: true } }, { multi: true }),
+  )
+  await join()
+  expect(Fields.findOne(field)!.joined_into).toBeDefined()
 })
 
 test('the list of a block that is saved twice leaves its new fields their crops', async () => {

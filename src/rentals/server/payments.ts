@@ -438,11 +438,18 @@ answer(PaymentsApi.unpay, ({ _id }) =>
   }),
 )
 
-answer(PaymentsApi.payOrdered, ({ ids, paid_on }) => {
-  const ordered = { $and: [owned(ids), { deleted: null, paid: null, ordered: { $ne: null } }] }
-  const unpaid = Payments.find(ordered, { fields: { _id: 1 } }).map(({ _id }) => _id)
-  Payments.update(owned(unpaid), { $set: paidOn(paid_on) }, { multi: true })
-  return unpaid
+/** Payments that are marked as made at once, in some milliseconds. */
+const MARKED_AT_ONCE = 500
+
+answer(PaymentsApi.payOrdered, async ({ ids, paid_on }) => {
+  const marked: string[] = []
+  for await (const portion of inPortions(ids, { items: MARKED_AT_ONCE })) {
+    const ordered = { $and: [owned([...portion]), { deleted: null, paid: null, ordered: { $ne: null } }] }
+    const unpaid = Payments.find(ordered, { fields: { _id: 1 } }).map(({ _id }) => _id)
+    Payments.update(owned(unpaid), { $set: paidOn(paid_on) }, { multi: true })
+    marked.push(...unpaid)
+  }
+  return marked
 })
 
 /** Kč that are open beside payments of a lease. */

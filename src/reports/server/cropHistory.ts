@@ -149,6 +149,9 @@ function standUntilHarvest(lineage: Lineage, crops: ReadonlyMap<string, Grown[]>
   }
 }
 
+/** What was known of a field is known of each of its parts, and doubles whenever these are joined again. */
+const onceEach = <T>(all: readonly T[]): T[] => [...new Set(all)]
+
 /** When each crop was sown and harvested, by what is known of its field and of what that was made of. */
 function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>, works: Works): void {
   const pasts = new Map<string, Past>()
@@ -172,7 +175,7 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
     for (const crop of here) if (crop.isOnWhole) crop.share = shareBeside(crop, onParts)
     for (const crop of here) {
       const formerly = crop.former.length
-        ? crop.former.flatMap(each => each.reaped)
+        ? onceEach(crop.former.flatMap(each => each.reaped))
         : ownHarvests(crop, parts, onFormer)
       crop.reaped = [...formerly, ...ownHarvests(crop, here, reaped)]
       if (!crop.end) findSowings(crop, here, works.sowingsOn(field._id))
@@ -191,7 +194,7 @@ function findSowings(crop: Grown, onField: readonly Grown[], sowings: readonly A
   const own = sowings.filter(sowing => isSowingOf(crop, sowing))
   const unentered = sowings.filter(sowing => !onField.some(each => isSowingOf(each, sowing)))
   const harvested = crop.reaped.filter(harvest => isOfUnknown(crop, harvest))
-  const formerly = (of: 'sowings' | 'unentered') => crop.former.flatMap(each => each[of])
+  const formerly = (of: 'sowings' | 'unentered') => onceEach(crop.former.flatMap(each => each[of]))
   crop.sowings = [...formerly('sowings'), ...own.map(({ from_date }) => dayOf(from_date))]
   crop.unentered = [
     ...formerly('unentered'),

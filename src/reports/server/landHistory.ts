@@ -216,14 +216,24 @@ function stubbleOn(
 }
 
 /** The field with the hectares and the block that its land had on a day, though it may have been other fields then. */
-export function landOn(field: Readonly<Field>, day: Date, lineage: Lineage): Readonly<Field> {
+export function landOn(
+  field: Readonly<Field>,
+  day: Date,
+  lineage: Lineage,
+  // land that was divided and joined again and again came from each of its former fields on many ways
+  known = new Map<string, Readonly<Field>>(),
+): Readonly<Field> {
+  const found = known.get(field._id)
+  if (found) return found
   const before = day < field.valid_from ? lineage.madeOf(field._id) : []
-  const former = before.map(({ from, ...share }) => ({ ...share, land: landOn(from, day, lineage) }))
+  const former = before.map(({ from, ...share }) => ({ ...share, land: landOn(from, day, lineage, known) }))
   const [most] = former.toSorted((one, other) => other.taken - one.taken)
   if (!most) return field
   const { land_area, former_blocks, former_users } = most.land
   const size = former.reduce((sum, { given, land }) => sum + given * (hectaresOn(land, day) ?? 0), 0)
-  return { ...field, land_area, former_blocks, former_users, size, parcel: undefined }
+  const land = { ...field, land_area, former_blocks, former_users, size, parcel: undefined }
+  known.set(field._id, land)
+  return land
 }
 
 /** One that grew on when its field was divided or joined had been sown before. */
@@ -231,10 +241,13 @@ export const asSown = ({ crop, sown, former }: Growing): Growing['crop'] =>
   former.some(before => isEntered(before.crop)) ? { ...crop, valid_from: localInstant(sown) } : crop
 
 /** When a crop ends, also where it grows on since its field was divided or joined; nothing where that is open. */
-function endOf({ crop, next }: Growing): Date | undefined {
-  const later = [...next.values()].filter(each => isEntered(each.crop)).map(endOf)
-  if (!later.length) return crop.valid_to ?? undefined
-  return later.reduce((last, end) => (last && end && (end > last ? end : last)) || undefined)
+function endOf(growing: Growing): Date | undefined {
+  const entered = ({ next }: Growing) => [...next.values()].filter(each => isEntered(each.crop))
+  const all = new Set([growing])
+  // a set goes on to what is added meanwhile
+  for (const each of all) for (const later of entered(each)) all.add(later)
+  const ends = [...all].filter(each => !entered(each).length).map(({ crop }) => crop.valid_to)
+  return ends.every(end => !!end) ? new Date(Math.max(...ends.map(Number))) : undefined
 }
 
 /** A crop as books date it, where somebody has entered it. */
@@ -262,9 +275,28 @@ const standOn = ({ growing, harvest }: Stand, fieldId: string): Stand | undefine
 export const goesOn = (stand: Stand): boolean => [...stand.growing.next.keys()].some(id => standOn(stand, id))
 
 /** What was done for a harvest on the fields that its own became, told as if that were still there. */
-export const doneSince = (stand: Stand, lineage: Lineage): PlacedWork[] =>
-  lineage.became(stand.growing.field._id).flatMap(({ to, given, taken }) => {
+export const doneSince = (stand: Stand, lineage: Lineage): PlacedWork[] => [
+  ...worksSince(stand, lineage, new Map()).values(),
+]
+
+/** The same by the works as they stand there: each once, though land that was divided and joined since comes to it on many ways. */
+function worksSince(
+  stand: Stand,
+  lineage: Lineage,
+  known: Map<Stand, ReadonlyMap<PlacedWork, PlacedWork>>,
+): ReadonlyMap<PlacedWork, PlacedWork> {
+  const before = known.get(stand)
+  if (before) return before
+  const found = new Map<PlacedWork, PlacedWork>()
+  for (const { to, given, taken } of lineage.became(stand.growing.field._id)) {
     const later = standOn(stand, to._id)
-    const works = later ? [...later.works, ...doneSince(later, lineage)] : []
-    return works.map(work => ({ ...work, left: work.left * taken, cover: work.cover * given }))
-  })
+    if (!later) continue
+    const own = later.works.map((work): [PlacedWork, PlacedWork] => [work, work])
+    for (const [standing, work] of [...own, ...worksSince(later, lineage, known)]) {
+      const { left, cover } = found.get(standing) ?? { left: 0, cover: 0 }
+      found.set(standing, { ...work, left: left + work.left * taken, cover: cover + work.cover * given })
+    }
+  }
+  known.set(stand, found)
+  return found
+}

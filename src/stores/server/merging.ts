@@ -1,6 +1,6 @@
 import { Failure, ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer, inPortions, Places, transact, turn } from '../../platform/server.ts'
-import type { ItemMove } from '../data/itemMoves.ts'
+import { type ItemMove, ItemMoves } from '../data/itemMoves.ts'
 import { StoreItems } from '../data/storeItems.ts'
 import { StoreItemsApi } from '../data/storeItemsApi.ts'
 import { StoreScheduledMoveRules } from '../data/storeScheduledMoveRules.ts'
@@ -26,6 +26,18 @@ function takeOver(from: string, to: string, works: readonly string[], moves: Sel
   return change({ $ne: null }, {}) + change(null, { counted_on: from })
 }
 
+/** The first of these works, until they have as many moves as go over at once: some have a hundred inputs. */
+function withFewMoves(portion: Iterable<string>): string[] {
+  const works: string[] = []
+  let moves = 0
+  for (const activity_id of portion) {
+    works.push(activity_id)
+    moves += ItemMoves.find({ activity_id }).count()
+    if (moves >= PORTION) break
+  }
+  return works
+}
+
 /** All that hangs on the source goes over first: what still did would be archived with it. */
 function merge(sourceId: string, destinationId: string): void {
   takeOver(sourceId, destinationId, [], {})
@@ -45,7 +57,7 @@ async function mergeInSteps(from: string, to: string): Promise<void> {
     })
   mustBeAlike(from, to)
   for await (const portion of inPortions(await worksNaming(from), { items: PORTION })) {
-    const works = [...portion]
+    const works = withFewMoves(portion)
     step(() => takeOver(from, to, works, { activity_id: { $in: works } }))
   }
   while (step(() => takeOver(from, to, [], {}, PORTION)) >= PORTION) await turn()

@@ -12,7 +12,7 @@ import { Fields } from '../../../fields/data/fields.ts'
 import { asUser, transact } from '../../../platform/server.ts'
 import { type Client, testServer, turnsDuring } from '../../../platform/testing.ts'
 import type { ItemMove } from '../../data/itemMoves.ts'
-import type { StoreItem } from '../../data/storeItems.ts'
+import { type StoreItem, StoreItems } from '../../data/storeItems.ts'
 import '../../../crops/server/index.ts'
 import '../../../reports/server/index.ts'
 import '../index.ts'
@@ -323,6 +323,18 @@ test('merged cards are merged in the work that names them', async () => {
   change(id, { inputs: [{ ...written, dose: 6 }] })
   expect(await left(card)).toBe(-18)
   expect(Activities.findOne(id)!.inputs).toMatchObject([{ store_item_id: card }])
+})
+
+test('works with a hundred inputs go over a few at a time when their card is merged', async () => {
+  const [from, into] = [await addCard('kg'), await addCard('kg')]
+  const inputs = Array.from({ length: 100 }, () => input(from, 1))
+  for (let work = 0; work < 12; work++) add({ land_areas: land(1), inputs })
+  const stock = new Set<number>()
+  await turnsDuring(
+    () => jana.call('Orvana_StoreItems_MergeStoreItems', { sourceItem: from, destinationItem: into }),
+    () => stock.add(StoreItems.findOne(into)!.current_amount!),
+  )
+  expect([...stock]).toEqual([0, -500, -1000, -1200])
 })
 
 test('joined records keep what the storekeeper has weighed, and parted ones get it back', async () => {
