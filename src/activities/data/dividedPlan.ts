@@ -197,6 +197,31 @@ export function outOfWhatIsLeft(edits: ActivityEdits, stored: Activity | undefin
   return { ...others, opened, before: known }
 }
 
+/** What the office may change in a plan without a signal while a colleague carries out a part of it. */
+const ARRANGED = ['from_date', 'to_date', 'deadline', 'inputs'] as const
+
+/**
+ * The term and the doses of a plan that a colleague has carried out by then are those of what is left of it: he has told how his
+ * part was done. The edits are given back without them, unless nothing is left: then he may be asked about the doses.
+ */
+export function toWhatIsLeft(edits: ActivityEdits, stored: Activity | undefined): ActivityEdits {
+  const { before, opened } = edits
+  const isOfPlan = opened?.done === false && !edits.done && !!stored && stored.done !== false
+  if (!isOfPlan || !before) return edits
+  const left = partsOf(stored).filter(plan => plan.done === false)
+  const arranged = ARRANGED.filter(field => field in before && (left.length || field !== 'inputs'))
+  if (!arranged.length) return edits
+  const wanted = { ...opened, ...only(edits, arranged) } as Activity
+  for (const plan of left)
+    Activities.change(plan._id, { $set: only(planOn(wanted, plan.land_areas!), arranged) })
+  const others = <V extends object>(values: V) =>
+    Object.fromEntries(
+      Object.entries(values).filter(([field]) => !(arranged as readonly string[]).includes(field)),
+    ) as V
+  const { done: _, ...rest } = others(edits)
+  return { ...rest, before: others(before) }
+}
+
 /** Ids that are worked out for one question: so many take a quarter of a second, in which everybody else waits. */
 const MOST_TRIED = 200_000
 /** To read one work takes as long as to work out so many ids. */

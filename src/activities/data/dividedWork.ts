@@ -12,6 +12,7 @@ import {
   outOfWhatIsLeft,
   partsOf,
   takeFromPlans,
+  toWhatIsLeft,
 } from './dividedPlan.ts'
 import { onFields } from './filterQuery.ts'
 import { ofEachPiece } from './joiningRules.ts'
@@ -127,7 +128,10 @@ export function saveWithNext(given: ActivityEdits, part?: Part): SavedWork {
   const recordOf = ({ _id }: ActivityEdits) => (_id ? Activities.findOne(owned(_id)) : undefined)
   const own = inWhatIsLeft(given, recordOf(given))
   const stored = recordOf(own)
-  const { other_crops, ...edits } = withoutUntold(asFinished(outOfWhatIsLeft(own, stored), stored), stored)
+  const { other_crops, ...edits } = withoutUntold(
+    asFinished(toWhatIsLeft(outOfWhatIsLeft(own, stored), stored), stored),
+    stored,
+  )
   if (edits._id && !stored && undivided(edits._id, edits.opened?.land_areas))
     throw new Failure('activity.not_saved', NOT_DIVIDED)
   const isGone = dividedOff(stored && edits.before?.land_areas, stored && stored.land_areas)
