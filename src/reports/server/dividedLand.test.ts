@@ -1,5 +1,6 @@
 import { afterAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
+import { Activities } from '../../activities/data/activities.ts'
 import '../../activities/server/index.ts'
 import '../../eagri/server/index.ts'
 import { dayOf } from '../../core/data/dates.ts'
@@ -495,6 +496,58 @@ test.each<[what: string, crop: Sown, small: number, at: string, before: string, 
   await deleted(await arrange(what, listed, at))
   expect([await sequence(what, 2024), await sequence(what, 2025)]).toEqual([[before], told])
   expect(await overview(what, 2025)).toEqual([])
+})
+
+test.each<[what: string, crops: Sown[], told: string[], fedThere: string[]]>([
+  ['over by then', [['wheat', '2024-10-01', '2025-08-31']], ['wheat 4', 'wheat 6'], ['wheat 100', 'wheat 150']],
+  ['sown since', [['maize', '2025-04-20', '2025-10-15']], ['maize 4', 'maize 6'], ['maize 100', 'maize 150']],
+  [
+    'side by side where it was divided',
+    [
+      ['wheat', '2024-10-01', '2025-08-31'],
+      ['barley', '2025-03-01', '2025-07-31', { covered_area: 4 }],
+    ],
+    ['barley 4', 'wheat 6'],
+    ['barley 100', 'wheat 150'],
+  ],
+  [
+    'side by side elsewhere',
+    [
+      ['wheat', '2024-10-01', '2025-08-31'],
+      ['barley', '2025-03-01', '2025-07-31', { covered_area: 5 }],
+    ],
+    ['barley 2', 'barley 3', 'wheat 2', 'wheat 3'],
+    ['barley 100', 'barley 150', 'wheat 100', 'wheat 150'],
+  ],
+])('a division that is dated back passes on what has grown since: %s', async (what, crops, told, fedThere) => {
+  const code = `Od jara ${what}`
+  const whole = newField(code)
+  for (const crop of crops) grow(whole, ...crop)
+  feed({ [whole]: 10 }, '2025-03-10', 100)
+  const halves: [string, number][] = [
+    [`${code} I`, 6],
+    [`${code} II`, 4],
+  ]
+  const parts = await arrange(code, halves, '2026-01-02')
+  const inBooks = async () => [await sequence(code, 2025), (await fed([whole, ...parts], { season: 2025 })).sort()]
+  const [before, sums] = [await inBooks(), await overview(code, 2025)]
+  const date = (_id: string, from: string, to?: string) =>
+    jana.call('Orvana_Fields_UpdateFieldValidity', {
+      _id,
+      valid_from: new Date(`${from}T00:00`),
+      ...(to && { valid_to: new Date(`${to}T23:59:59.999`) }),
+    })
+
+  await date(whole, '2015-01-01', '2025-03-31')
+  for (const part of parts) await date(part, '2025-04-01')
+  const later = feed({ [parts[0]!]: 6 }, '2025-05-12', 50)
+  expect(await inBooks()).toEqual([told, fedThere])
+  expect(await overview(code, 2025)).toEqual(sums)
+
+  asUser(jana.userId, () => Activities.remove(later))
+  for (const part of parts) await date(part, '2026-01-02')
+  await date(whole, '2015-01-01', '2026-01-01')
+  expect(await inBooks()).toEqual(before)
 })
 
 test('a crop that is deleted from all parts of its field stays there if it was harvested before', async () => {
