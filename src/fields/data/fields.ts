@@ -22,7 +22,7 @@ import {
 } from '../../platform/data.ts'
 import { UserFiltersSchema } from './fieldFilters.ts'
 import { fieldQuestions } from './fieldQuestions.ts'
-import { fieldToChange, lastOnLand, mustHaveItsLand, sameInstant } from './endedFields.ts'
+import { fieldToChange, lastOnLand, mustHaveItsLand, sameInstant, successorsOf } from './endedFields.ts'
 import { type Field, Fields, withoutOutline } from './fieldRecords.ts'
 import { idOrIds } from './ids.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
@@ -132,7 +132,9 @@ export const FieldsApi = {
       const valid_to = sameInstant(chosen.valid_to, field.valid_to) ?? undefined
       mustHaveItsLand({ ...field, valid_from, valid_to })
       const at = field.valid_to
-      const last = at && !(valid_to && valid_to <= at) ? lastOnLand(field) : undefined
+      // what has its land from then on still has it: only the day was wrong
+      const isDayMoved = !!valid_to && successorsOf(field).some(each => !each.archived && each.valid_from >= valid_to)
+      const last = at && !isDayMoved && !(valid_to && valid_to <= at) ? lastOnLand(field) : undefined
       if (at && last) {
         const parts = Fields.find(owned(last.ids), withoutOutline).fetch()
         const meanwhile = Fields.find(owned(last.meanwhile), withoutOutline).fetch()

@@ -544,9 +544,10 @@ test.each<[what: string, crops: Sown[], told: string[], fedThere: string[]]>([
   expect(await inBooks()).toEqual([told, fedThere])
   expect(await overview(code, 2025)).toEqual(sums)
 
-  asUser(jana.userId, () => Activities.remove(later))
   for (const part of parts) await date(part, '2026-01-02')
   await date(whole, '2015-01-01', '2026-01-01')
+  expect(Activities.findOne(later)!.land_areas).toMatchObject([{ land_area_id: parts[0] }])
+  asUser(jana.userId, () => Activities.remove(later))
   expect(await inBooks()).toEqual(before)
 })
 
