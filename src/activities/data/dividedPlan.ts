@@ -212,14 +212,12 @@ export function toWhatIsLeft(edits: ActivityEdits, stored: Activity | undefined)
   const arranged = ARRANGED.filter(field => field in before && (left.length || field !== 'inputs'))
   if (!arranged.length) return edits
   const wanted = { ...opened, ...only(edits, arranged) } as Activity
-  for (const plan of left)
-    Activities.change(plan._id, { $set: only(planOn(wanted, plan.land_areas!), arranged) })
+  for (const plan of left) Activities.change(plan._id, { $set: only(planOn(wanted, plan.land_areas!), arranged) })
+  // that it is still to be done comes with its term
+  const settled: readonly string[] = [...arranged, 'done']
   const others = <V extends object>(values: V) =>
-    Object.fromEntries(
-      Object.entries(values).filter(([field]) => !(arranged as readonly string[]).includes(field)),
-    ) as V
-  const { done: _, ...rest } = others(edits)
-  return { ...rest, before: others(before) }
+    Object.fromEntries(Object.entries(values).filter(([field]) => !settled.includes(field))) as V
+  return { ...others(edits), before: others(before) }
 }
 
 /** Ids that are worked out for one question: so many take a quarter of a second, in which everybody else waits. */

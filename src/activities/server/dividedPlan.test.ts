@@ -97,14 +97,14 @@ test('what was planned for all its land is done once, whoever had opened the pla
 test('what the office changes in a plan while others carry out a part of it holds for the rest alone', async () => {
   const [, ledek] = plan.inputs!
   const inputs = [{ ...plan.inputs![0]!, dose: 1200 }, ledek!]
-  const term = { from_date: day(6), to_date: day(6), deadline: day(7) }
+  const term = { done: false, from_date: day(6), to_date: day(6), deadline: day(7) }
   await finish(tomas!, plan, 'a')
   await change(jana!, plan, { ...term, inputs })
   expect(told()).toBe('a done, bcd planned')
   expect(rest()).toMatchObject({ ...term, inputs: [{ dose: 900 }, { dose: 100 }] })
   expect(Activities.findOne(plan._id)).toMatchObject({ from_date: day(4, 8), inputs: [{ dose: 200 }, { dose: 100 }] })
   await finish(tomas!, rest(), 'bcd')
-  await change(jana!, plan, { from_date: day(8), to_date: day(8) })
+  await change(jana!, plan, { done: false, from_date: day(8), to_date: day(8) })
   expect(told()).toBe('a done, bcd done')
 })
 
