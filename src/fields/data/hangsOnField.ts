@@ -273,7 +273,7 @@ export function onFieldBack<M extends Member>(
   const first = shared.find(({ share }) => share)
   if (!first) return [...members]
   const counted = shared.reduce((sum, { member, share }) => sum + (member.covered_area ?? 0) * share, 0)
-  const back = { ...onto(first.member, field), ...(counted && { covered_area: round(asBefore(counted), 4) }) }
+  const back = { ...onto(first.member, field), ...(counted && { covered_area: asBefore(round(counted, 4)) }) }
   return shared.flatMap(each => [...(each === first ? [back] : []), ...without(each.member, each.share)])
 }
 
