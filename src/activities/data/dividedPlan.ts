@@ -20,6 +20,7 @@ import { all, live } from './filterQuery.ts'
 import { fieldsGoneBy } from './fieldsGone.ts'
 import { finishedBy } from './finishing.ts'
 import { waysOfWork } from './joiningRules.ts'
+import { without } from './meantOfPlan.ts'
 import type { ActivityEdits, Part } from './saving.ts'
 
 // What somebody leaves out of a plan that he has carried out is still to be done, and has a record of its own.
@@ -178,14 +179,17 @@ function planNoMore(fields: readonly string[], part: Activity): void {
   }
 }
 
+/** Whether somebody changes a plan, and doesn't tick it off, that a colleague has carried out by then. */
+const isOfPlanDone = ({ done, opened }: ActivityEdits, stored: Activity | undefined): stored is Activity =>
+  opened?.done === false && !done && !!stored && stored.done !== false
+
 /**
  * Takes fields out of a plan of which a colleague has done others meanwhile: they are planned by what is left of it. The edits are
  * given back without that.
  */
 export function outOfWhatIsLeft(edits: ActivityEdits, stored: Activity | undefined): ActivityEdits {
   const { before, opened, land_areas, ...others } = edits
-  const isOfPlan = opened?.done === false && !edits.done && !!stored && stored.done !== false
-  if (!isOfPlan || !before?.land_areas || !land_areas) return edits
+  if (!isOfPlanDone(edits, stored) || !before?.land_areas || !land_areas) return edits
   const [had, has, done] = [before.land_areas, land_areas, stored.land_areas].map(fieldsIn)
   const out = had!.filter(field => !has!.includes(field))
   // else the colleague's work is to be changed
@@ -206,18 +210,15 @@ const ARRANGED = ['from_date', 'to_date', 'deadline', 'inputs'] as const
  */
 export function toWhatIsLeft(edits: ActivityEdits, stored: Activity | undefined): ActivityEdits {
   const { before, opened } = edits
-  const isOfPlan = opened?.done === false && !edits.done && !!stored && stored.done !== false
-  if (!isOfPlan || !before) return edits
+  if (!isOfPlanDone(edits, stored) || !before) return edits
   const left = partsOf(stored).filter(plan => plan.done === false)
   const arranged = ARRANGED.filter(field => field in before && (left.length || field !== 'inputs'))
   if (!arranged.length) return edits
   const wanted = { ...opened, ...only(edits, arranged) } as Activity
   for (const plan of left) Activities.change(plan._id, { $set: only(planOn(wanted, plan.land_areas!), arranged) })
   // that it is still to be done comes with its term
-  const settled: readonly string[] = [...arranged, 'done']
-  const others = <V extends object>(values: V) =>
-    Object.fromEntries(Object.entries(values).filter(([field]) => !settled.includes(field))) as V
-  return { ...others(edits), before: others(before) }
+  const settled = [...arranged, 'done']
+  return { ...without(edits, settled), before: without(before, settled) }
 }
 
 /** Ids that are worked out for one question: so many take a quarter of a second, in which everybody else waits. */

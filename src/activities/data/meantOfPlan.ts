@@ -104,6 +104,10 @@ export function meantOfPlan(
 }
 const ENDS = ['from_date', 'to_date'] as const
 
+/** What is left of some edits once these fields are settled otherwise. */
+export const without = <V extends object>(edits: V, fields: readonly string[]): V =>
+  Object.fromEntries(Object.entries(edits).filter(([field]) => !fields.includes(field))) as V
+
 /**
  * Whoever ticks off a plan that a colleague has carried out by then needn't have said more than that: the form fills in when it
  * was planned, who does it and from which tank. What the colleague has told of these stands.
@@ -125,13 +129,11 @@ export function withoutUntold(edits: ActivityEdits, stored: Activity | undefined
   ]
   // who drove by the colleague's word hasn't helped him
   const helpers = coworkers && { coworkers: coworkers.filter(id => id !== stored.driver_id) }
-  const told = <V extends object>(values: V) =>
-    Object.fromEntries(Object.entries(values).filter(([field]) => !untold.includes(field))) as V
   return {
-    ...told(edits),
+    ...without(edits, untold),
     ...helpers,
     // he was there too
     ...(untold.includes('driver_id') && finishedBy(userId, { ...stored, done: false }, { done: true, ...helpers })),
-    before: told(before),
+    before: without(before, untold),
   }
 }
