@@ -156,9 +156,11 @@ const sown = (crop_id: string) =>
   })
 interface Goods {
   type?: 'other' | 'fuel'
-  /** Of two deliveries, and their days. */
+  /** Of each delivery, and their days. */
   prices: [number?, number?]
-  brought?: [number, number]
+  brought?: number[]
+  /** Kilograms a hectare. */
+  needed?: number
   /** Day of the second work; the first was on the 4th. */
   second?: number
   isFirstWithout?: true
@@ -173,6 +175,9 @@ test.each<[what: string, Goods, refusal?: string]>([
   ['of two prices', { prices: [10, 20] }, otherPrice],
   ['of which one has no price yet', { prices: [undefined, 20] }, otherPrice],
   ['that came only after the first work', { prices: [10, 10], brought: [1, 10], second: 10 }, otherPrice],
+  ['of which the store had too few for the second crop', { prices: [10], brought: [2] }],
+  ['of which the store had too few for the first crop', { prices: [10], brought: [2], needed: 150 }],
+  ['of which the store had too few, and two prices', { prices: [10, 20], needed: 150 }, otherPrice],
   ['of two prices from another store', { prices: [10, 20], fromOtherStore: true }, otherPrice],
   ['that were counted between', { prices: [10, 10], second: 10, counted: 7 }, 'inventura'],
   ['diesel of one price', { type: 'fuel', prices: [10, 10] }],
@@ -184,7 +189,7 @@ test.each<[what: string, Goods, refusal?: string]>([
     otherPrice,
   ],
 ])('works are merged only if their goods cost as much as before, whatever is corrected then: %s', async (...row) => {
-  const [what, { type = 'other', brought = [1, 2], second = 4, ...given }, refusal] = row
+  const [what, { type = 'other', brought = [1, 2], needed = 100, second = 4, ...given }, refusal] = row
   const { prices, isFirstWithout, counted, fromOtherStore } = given
   const opening = counted && { opening_amount: 5000, opening_price: 10, opening_date: may(counted) }
   const card = { store_id: store, name: what, type, unit: type === 'fuel' ? 'l' : 'kg', ...opening }
@@ -200,7 +205,7 @@ test.each<[what: string, Goods, refusal?: string]>([
     await jana.call('Orvana_StoreItems_TransferStoreItem', { ...transfer, complete_transfer: false })
     goods = StoreItems.findOne({ store_id: destination_store_id })!._id
   }
-  const input = { input_type: 'other', input_name: 'Močovina', dose: 100, dose_unit: 'kg/ha', store_item_id: goods }
+  const input = { input_type: 'other', input_name: 'Močovina', dose: needed, dose_unit: 'kg/ha', store_item_id: goods }
   const taking = type === 'fuel' ? { fuel: { consumed: 1000, unit: 'l', store_item_id: goods } } : { inputs: [input] }
   const worked = async (from_date: Date, land_area_id: string, taken: object = taking) => {
     const land_areas = [{ land_area_id, covered_area: 10 }]

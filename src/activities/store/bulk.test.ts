@@ -325,6 +325,19 @@ test('a plan that a colleague has carried out meanwhile stays as he has left it,
   expect(callsOf(updates)).toMatchObject([{ before: { done: false } }])
 })
 
+test.each([
+  [true, 0],
+  [false, 2],
+])('plans among the works are never confirmed: %s', async (user_confirmed, changedWorks) => {
+  answers.Orvana_Activities_GetSaid = [
+    { _id: 'done', done: true },
+    { _id: 'plan', done: false },
+  ]
+  const { save } = await bulk(['done', 'plan'], { user_confirmed })
+  expect(await save()).toMatchObject({ changed: changedWorks, of: 2 })
+  expect(changed()).toHaveLength(changedWorks)
+})
+
 test('a start or an end that is given to many works moves each of them, and stretches none', async () => {
   const june = (day: number, hour: number) => new Date(2026, 5, day, hour)
   const works: Record<string, object> = {

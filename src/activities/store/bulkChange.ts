@@ -2,7 +2,7 @@ import { act } from '../../platform/browser.ts'
 import { Fuel } from '../../core/data/fuel.ts'
 import { keptUnit } from '../../core/data/productUnit.ts'
 import { Units } from '../../core/data/units.ts'
-import { copy, t } from '../../platform/data.ts'
+import { copy, Failure, t } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { type CardWanted, StoreItemsApi } from '../../stores/data/storeItemsApi.ts'
 import { ActivitiesApi, type ActivityDraft } from '../data/activities.ts'
@@ -90,6 +90,9 @@ export async function changeOf(
 ): Promise<((id: string) => Promise<void>) | undefined> {
   const form = copy(state.activity)
   if (!isFilledIn(form)) return undefined
+  // to confirm a plan doesn't carry it out
+  if (form.user_confirmed && ids.some(id => said.get(id)?.done === false))
+    throw new Failure('activities.bulk', 'activities.bulk.plansUnconfirmed')
   const { inputs = [], land_areas: rows = [], fuel = {} } = form
   const worked = workedOf(rows)
   const ask = (km: boolean) =>

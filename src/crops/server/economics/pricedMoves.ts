@@ -184,9 +184,9 @@ answer(EconomicsApi.getCardsOfOtherPrice, async ({ ids, begun, areOfOneCrop }) =
     const onCard = ofWorks.filter(move => move.store_item_id === card)
     if (wouldDiffer(onCard)) return true
     if (areOfOneCrop) return false
+    // what the store has never had is without any price, and gets the others' once its delivery is written down
     const prices = onCard.flatMap(move => move.prices.map(({ unitPrice = 0 }) => unitPrice))
-    const isPricedInPart = prices.some(Boolean) && missingIn(onCard) > 0
-    return isPricedInPart || Math.min(...prices) < (1 - SMALL_SHARE) * Math.max(...prices)
+    return Math.min(...prices) < (1 - SMALL_SHARE) * Math.max(...prices)
   }
   const ofOthers = moves.filter(move => !joined.has(move._id) && wouldDiffer([move]))
   return [...cardsOf(ofWorks).filter(isUnlike), ...cardsOf(ofOthers)]
