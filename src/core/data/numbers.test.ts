@@ -69,6 +69,10 @@ test.each([
   expect(texts.filter(text => isNumberText(text) !== isOne)).toEqual([])
 })
 
+test('a cell of a million marks is no number, and is told so at once', () => {
+  for (const long of ['.'.repeat(1_000_000), `${'1'.repeat(1_000_000)},,`]) expect(isNumberText(long)).toBe(false)
+})
+
 test('infinity cannot be written', () => {
   expect(() => formattedNumber(Infinity)).toThrow(new TypeError('number is not valid'))
 })

@@ -62,11 +62,12 @@ export function readNumber(text: string): number | null {
 }
 
 /** One mark at most, or thousands in groups of three, and the other mark before the decimals. */
-const WRITTEN = /^-?(\d*[.,]?\d*|\d{1,3}(,\d{3})+(\.\d+)?|\d{1,3}(\.\d{3})+(,\d+)?)$/
+const WRITTEN = /^-?(\d*([.,]\d*)?|\d{1,3}(,\d{3})+(\.\d+)?|\d{1,3}(\.\d{3})+(,\d+)?)$/
 /** Whether a text is one number, whatever unit stands at it: "5+5" and "1e2" are two, "abc" is none, "5,,5" a slip. */
 export function isNumberText(text: string): boolean {
   const plain = text.replace(/\s/g, '').replace(/[−–]/g, '-').replace(/m[23]/g, 'm')
-  const [number = '', ...others] = plain.match(/-?[\d.,]*\d[\d.,]*/g) ?? []
+  // told in two steps: a pattern of both would try a long row of marks from each of them anew
+  const [number = '', ...others] = (plain.match(/-?[\d.,]+/g) ?? []).filter(part => /\d/.test(part))
   return !!number && !others.length && WRITTEN.test(number)
 }
 

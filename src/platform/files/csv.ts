@@ -25,10 +25,19 @@ export function readCsv(file: string): CsvRow[] {
   let begun = line
   let cells: string[] = []
   let cell = ''
+  let isBegun = false
   let quote: { at: number; line: number } | undefined
+  const add = (sign: string) => {
+    cell += sign
+    isBegun ||= !!sign.trim()
+  }
+  const emptyCell = () => {
+    cell = ''
+    isBegun = false
+  }
   const endCell = () => {
     cells.push(cell.trim())
-    cell = ''
+    emptyCell()
   }
   const endRow = () => {
     endCell()
@@ -46,25 +55,25 @@ export function readCsv(file: string): CsvRow[] {
     const sign = text[at]
     if (sign === '\n') line++
     if (quote) {
-      if (sign === '"' && text[at + 1] === '"') cell += text[++at]
-      else if (sign && sign !== '"') cell += sign
+      if (sign === '"' && text[at + 1] === '"') add(text[++at]!)
+      else if (sign && sign !== '"') add(sign)
       else if (sign && (line === quote.line || endsCell(at + 1))) quote = undefined
       else {
         // it was the beginning of another cell further down, or the end of the file: the lines between are rows
         rows.push({ line: quote.line, cells: [], isUnclosed: true })
         cells = []
-        cell = ''
+        emptyCell()
         line = begun = quote.line + 1
         const end = text.indexOf('\n', quote.at)
         at = end < 0 ? text.length : end
         quote = undefined
       }
-    } else if (sign === '"' && !cell.trim()) quote = { at, line }
+    } else if (sign === '"' && !isBegun) quote = { at, line }
     else if (sign === separator) endCell()
     else if (sign === '\n') {
       endRow()
       begun = line
-    } else cell += sign
+    } else add(sign!)
   }
   if (cell || cells.length) endRow()
   return rows

@@ -57,7 +57,7 @@ test('what a gateway did not take is tried again with the same id, and sent once
   expect(heard).toHaveLength(2)
   const [first, second] = heard.map(({ body }) => JSON.parse(body) as object)
   expect(second).toEqual(first)
-  expect(first).toMatchObject({ to: '+420603123456', text: 'Mraz „pod lesem“: −2 °C' })
+  expect(first).toMatchObject({ to: '+420603123456', text: 'Mraz "pod lesem": -2 C' })
   expect(heard[0]!.headers['x-key']).toBe('tajny: klic')
   log.mockRestore()
 })

@@ -107,11 +107,19 @@ interface Person {
   profile?: { phone?: string | null | undefined } | undefined
 }
 
+/** A single sign that isn't of the plain alphabet makes a message cost up to three times as much. */
+const inPlainSigns = (message: string): string =>
+  withoutMarks(message)
+    .replace(/[^\S\n]/g, ' ')
+    .replace(/[−–—]/g, '-')
+    .replace(/[„“”«»]/g, '"')
+    .replace(/[^\n -_a-z]/g, '')
+
 /**
  * Takes a text message to a person's phone over, which is then tried until the gateway has it. Fails where none is
  * connected, and once the farm, its letter box, the phone or all farms together have had their share of the day. Anybody may
- * sign up and type any number, so only those who have proved their address get any. Marks are left out: they would cost up to
- * three times as much. Gives the message's id, which `onTextGivenUp` names if no try succeeds.
+ * sign up and type any number, so only those who have proved their address get any. Gives the message's id, which
+ * `onTextGivenUp` names if no try succeeds.
  */
 export function sendText(person: Person, message: string): string {
   textMessages()
@@ -140,7 +148,7 @@ export function sendText(person: Person, message: string): string {
   if (!isWithin || (ofNewFarm && !mayName(farm, phone))) throw new Failure(429, 'common.services.smsUsedUp')
   const _id = randomId()
   const whose = { farm, letterBox, ofNewFarm }
-  TextMessages.insert({ _id, ...whose, phone, text: withoutMarks(message), created: now, tries: 0, due: now })
+  TextMessages.insert({ _id, ...whose, phone, text: inPlainSigns(message), created: now, tries: 0, due: now })
   settled(() => void attempt(_id))
   return _id
 }
