@@ -25,11 +25,13 @@ const inWords = {
 } as const
 const hasParts = (field: string): field is keyof typeof inWords => Object.hasOwn(inWords, field)
 
+export const partsInWords = (field: keyof typeof inWords, work: Work): string[] =>
+  [work[field] ?? []].flat().map(part => inWords[field](part as never))
+
 /** The label of a field that two have changed, with what only one of them has there. */
 export function withDifference(label: string, field: string, stored: Work, typed: Work): string {
   if (!hasParts(field)) return label
-  const wordsOf = (work: Work) => [work[field] ?? []].flat().map(part => inWords[field](part as never))
-  const [there, here] = [wordsOf(stored), wordsOf(typed)]
+  const [there, here] = [partsInWords(field, stored), partsInWords(field, typed)]
   const others = there.filter(part => !here.includes(part)).join(', ')
   const own = here.filter(part => !there.includes(part)).join(', ')
   if (others && own) return t('activities.form.differs', { label, stored: others, typed: own })

@@ -4,6 +4,7 @@ import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
 import { currentCaller, Failure, owned, unauthorized, unchangedSince } from '../../platform/data.ts'
 import { Activities, type Activity } from './activityRecords.ts'
+import { mustBeOpen } from './carriedOut.ts'
 import { closedSince } from './closing.ts'
 import { usualConsumption } from './fuelUnits.ts'
 import { crewOfDay } from './peopleOfDay.ts'
@@ -37,16 +38,17 @@ function usualFuel({ machine_id, fuel, ...work }: Activity, activity_type: strin
 /**
  * Gives a record another type, which confirms it too. Null when it has that type already; tilling is gone through all
  * the same, as its kind may be another, and so is a proposal, whose type a form may have named before. `before` has the
- * type that it had when somebody began to choose.
+ * type that it had when somebody began to choose, and whether it was a plan then.
  */
 export function changeType(
   id: string,
   code: string,
   kind?: number,
   proposals?: readonly string[],
-  before?: Pick<Activity, 'activity_type'>,
+  { done, ...before }: Partial<Pick<Activity, 'activity_type' | 'done'>> = {},
 ): { confirmedNow: boolean } | null {
   const activity = writable(id, proposals)
+  mustBeOpen(activity, { done })
   unchangedSince(activity, before, { activity_type: code })
   const { activity_type: former = '', activity_data, activity_data_history: history = {} } = activity
   if (code === former && code !== ActivityType.TILLING && !activity.is_not_confirmed) return null

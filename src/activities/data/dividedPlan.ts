@@ -20,7 +20,6 @@ import { all, live } from './filterQuery.ts'
 import { fieldsGoneBy } from './fieldsGone.ts'
 import { finishedBy } from './finishing.ts'
 import { waysOfWork } from './joiningRules.ts'
-import { without } from './meantOfPlan.ts'
 import type { ActivityEdits, Part } from './saving.ts'
 
 // What somebody leaves out of a plan that he has carried out is still to be done, and has a record of its own.
@@ -179,46 +178,50 @@ function planNoMore(fields: readonly string[], part: Activity): void {
   }
 }
 
-/** Whether somebody changes a plan, and doesn't tick it off, that a colleague has carried out by then. */
-const isOfPlanDone = ({ done, opened }: ActivityEdits, stored: Activity | undefined): stored is Activity =>
-  opened?.done === false && !done && !!stored && stored.done !== false
+/** The plans that are still to be done and have one of these fields, or what the office has made of it since. */
+const plansWith = (fields: readonly string[], parts: readonly Activity[]): Activity[] =>
+  parts.filter(
+    ({ done, land_areas }) =>
+      done === false && leftIn(land_areas, new Set(fields)).length < fieldsIn(land_areas).length,
+  )
 
 /**
- * Takes fields out of a plan of which a colleague has done others meanwhile: they are planned by what is left of it. The edits are
- * given back without that.
+ * What somebody changes in a plan that a colleague has carried out by then holds for what is left of it, and for the land that he
+ * adds: the colleague has told how his part was done. Gives the changes of the plans, and one without an id that is still to be made.
  */
-export function outOfWhatIsLeft(edits: ActivityEdits, stored: Activity | undefined): ActivityEdits {
-  const { before, opened, land_areas, ...others } = edits
-  if (!isOfPlanDone(edits, stored) || !before?.land_areas || !land_areas) return edits
-  const [had, has, done] = [before.land_areas, land_areas, stored.land_areas].map(fieldsIn)
-  const out = had!.filter(field => !has!.includes(field))
-  // else the colleague's work is to be changed
-  const isOutAlone =
-    out.length > 0 && has!.every(field => had!.includes(field)) && !out.some(field => done!.includes(field))
-  if (!isOutAlone) return edits
-  planNoMore(out, stored)
-  const { land_areas: _, ...known } = before
-  return { ...others, opened, before: known }
-}
+export function changesOfRest({ before = {}, opened, ...told }: ActivityEdits, stored: Activity): ActivityEdits[] {
+  const parts = partsOf(stored)
+  const wanted = { ...opened, ...told } as Activity
+  const [had, has] = [(before.land_areas ?? opened?.land_areas ?? []) as Land, wanted.land_areas ?? []]
+  const hectaresIn = (areas: Land, field: string) =>
+    areas.find(({ land_area_id }) => land_area_id === field)?.covered_area
+  const isOut = (field: string) => fieldsIn(had).includes(field) && !fieldsIn(has).includes(field)
+  const typed = has.filter(
+    ({ land_area_id: field, covered_area }) => !!field && covered_area !== hectaresIn(had, field),
+  )
+  const known = [had, ...parts.map(part => part.land_areas)].flatMap(fieldsIn)
+  const added = typed.filter(({ land_area_id: field }) => !known.includes(field))
+  const changed = Object.keys(before).filter(field => field !== 'land_areas')
 
-/** What the office may change in a plan without a signal while a colleague carries out a part of it. */
-const ARRANGED = ['from_date', 'to_date', 'deadline', 'inputs'] as const
-
-/**
- * The term and the doses of a plan that a colleague has carried out by then are those of what is left of it: he has told how his
- * part was done. The edits are given back without them, unless nothing is left: then he may be asked about the doses.
- */
-export function toWhatIsLeft(edits: ActivityEdits, stored: Activity | undefined): ActivityEdits {
-  const { before, opened } = edits
-  if (!isOfPlanDone(edits, stored) || !before) return edits
-  const left = partsOf(stored).filter(plan => plan.done === false)
-  const arranged = ARRANGED.filter(field => field in before && (left.length || field !== 'inputs'))
-  if (!arranged.length) return edits
-  const wanted = { ...opened, ...only(edits, arranged) } as Activity
-  for (const plan of left) Activities.change(plan._id, { $set: only(planOn(wanted, plan.land_areas!), arranged) })
-  // that it is still to be done comes with its term
-  const settled = [...arranged, 'done']
-  return { ...without(edits, settled), before: without(before, settled) }
+  const left = plansWith(fieldsIn(had), parts)
+  if (!left.length && added.length) {
+    const custom_attributes = { ...opened?.custom_attributes, ...told.custom_attributes }
+    return [planOn({ ...wanted, custom_attributes }, added)]
+  }
+  return left.flatMap((plan, i) => {
+    const kept = plan.land_areas!.filter(({ land_area_id: field }) => !isOut(field))
+    const land_areas = [
+      ...kept.map(area => typed.find(({ land_area_id }) => land_area_id === area.land_area_id) ?? area),
+      ...(i ? [] : added),
+    ]
+    const ofLand = same(land_areas, plan.land_areas) ? {} : only(planOn(plan, land_areas), BY_LAND)
+    const values = { ...ofLand, ...only(planOn(wanted, land_areas), changed) }
+    const seen = {
+      ...only(plan, Object.keys(values)),
+      ...('custom_attributes' in before && only(before, ['custom_attributes'])),
+    }
+    return Object.keys(values).length ? { ...values, _id: plan._id, before: seen } : []
+  })
 }
 
 /** Ids that are worked out for one question: so many take a quarter of a second, in which everybody else waits. */
@@ -267,13 +270,6 @@ export function asFinished(edits: ActivityEdits, stored: Activity | undefined): 
   return { ...own, ...doneOf(seen, land_areas as Land, edits) }
 }
 
-/** The part of a plan that is still to be done and has one of these fields, or what the office has made of it since. */
-const planWith = (finished: readonly string[], parts: readonly Activity[]): Activity | undefined =>
-  parts.find(
-    ({ done, land_areas }) =>
-      done === false && leftIn(land_areas, new Set(finished)).length < fieldsIn(land_areas).length,
-  )
-
 /** What somebody has done of the plan as he had `seen` it, told as a change of the `rest` that is left of it. */
 function finishedOf(rest: Activity, seen: Partial<Activity>, edits: ActivityEdits): ActivityEdits {
   const { before = {}, opened: _, ...told } = edits
@@ -318,7 +314,7 @@ export function inWhatIsLeft(edits: ActivityEdits, stored: Activity | undefined)
 
   const parts = partsOf(stored ?? { _id: wholeKnownBy(_id, planned) })
   mustNotBeDone(finished, parts)
-  const rest = planWith(finished, parts)
+  const [rest] = plansWith(finished, parts)
   if (rest) return finishedOf(rest, seen, edits)
   return isThere ? finishedAnew(seen, edits) : edits
 }

@@ -1,23 +1,23 @@
 import { Units } from '../../core/data/units.ts'
 import { type ChangedMeanwhile, currentCaller, Failure, idFrom, owned } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
+import { isOfPlanDone, remarksOn } from './carriedOut.ts'
 import {
   asFinished,
+  changesOfRest,
   dividedFor,
   fieldsIn,
   firstWorkOf,
   inWhatIsLeft,
   keepPlanned,
   leftToDo,
-  outOfWhatIsLeft,
   partsOf,
   takeFromPlans,
-  toWhatIsLeft,
 } from './dividedPlan.ts'
 import { onFields } from './filterQuery.ts'
 import { ofEachPiece } from './joiningRules.ts'
 import { withoutUntold } from './meantOfPlan.ts'
-import { type ActivityEdits, mayChange, type Part, saveActivity } from './saving.ts'
+import { type ActivityEdits, mayChange, type Part, saveActivity, writable } from './saving.ts'
 
 // What one form tells may be several works. A record has one product, and each crop its own card, so what was harvested of two
 // crops is written down as two; and what somebody has left out of a plan is still to be done.
@@ -55,6 +55,12 @@ function idOfNext(workId: string, field: string | undefined): string {
   const id = idFrom(workId, field)
   return Activities.findOne(id) ? idOfNext(id, field) : id
 }
+
+/** A part of a work. A device without a signal knows it by the record `seen` there, and by the fields that this had then. */
+const partOf = (work: Activity, seen: string, field: string | null | undefined): Part => ({
+  _id: idOfNext(seen, field ?? undefined),
+  divided_from: firstWorkOf(work),
+})
 
 /** What somebody has written of a rest can't be stored, as the work has not been divided after all. */
 export const NOT_DIVIDED = 'activities.form.notDivided'
@@ -122,16 +128,28 @@ function saveOwnPart(edits: ActivityEdits, part?: Part): Activity {
   }
 }
 
+/** Saves what somebody has changed in a plan that a colleague has carried out by then. */
+function saveInRest(edits: ActivityEdits, work: Activity): SavedWork {
+  writable(work._id)
+  const changes = changesOfRest(edits, work)
+  const saved = changes.flatMap(change => {
+    const { _id, land_areas } = change
+    if (!_id) return saveActivity(change, partOf(work, work._id, fieldsIn(land_areas)[0]))
+    if (!land_areas || land_areas.length) return saveActivity(change)
+    Activities.remove(_id)
+    return []
+  })
+  return saved[0] ?? (changes.length ? work : saveActivity(remarksOn(work, edits)))
+}
+
 /** Saves a work and the records of what it leaves out, or none of them. */
 export function saveWithNext(given: ActivityEdits, part?: Part): SavedWork {
   if (given.known_as) return saveAnew(given)
   const recordOf = ({ _id }: ActivityEdits) => (_id ? Activities.findOne(owned(_id)) : undefined)
   const own = inWhatIsLeft(given, recordOf(given))
   const stored = recordOf(own)
-  const { other_crops, ...edits } = withoutUntold(
-    asFinished(toWhatIsLeft(outOfWhatIsLeft(own, stored), stored), stored),
-    stored,
-  )
+  if (stored && isOfPlanDone(own, stored)) return saveInRest(own, stored)
+  const { other_crops, ...edits } = withoutUntold(asFinished(own, stored), stored)
   if (edits._id && !stored && undivided(edits._id, edits.opened?.land_areas))
     throw new Failure('activity.not_saved', NOT_DIVIDED)
   const isGone = dividedOff(stored && edits.before?.land_areas, stored && stored.land_areas)
@@ -142,11 +160,7 @@ export function saveWithNext(given: ActivityEdits, part?: Part): SavedWork {
   const saved = isHere ? saveOwnPart(edits, part) : ({ ...edits.opened, ...edits } as Activity)
   takeFromPlans(saved, stored)
 
-  // a device without a signal knows the rest by the record and the fields that it had then
-  const partWith = (field: string | null | undefined): Part => ({
-    _id: idOfNext(given._id ?? saved._id, field ?? undefined),
-    divided_from: firstWorkOf(saved),
-  })
+  const partWith = (field: string | null | undefined) => partOf(saved, given._id ?? saved._id, field)
   const plan = isHere ? stored : edits.opened
   const [first = left[0]] = leftToDo(given, undefined)
   const rest = left.length && plan?.done === false ? keepPlanned(plan, left, partWith(first)) : undefined

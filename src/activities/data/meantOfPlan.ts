@@ -5,7 +5,6 @@ import type { Activity } from './activityRecords.ts'
 import type { Work } from './bothChanged.ts'
 import { finishedBy } from './finishing.ts'
 import type { ActivityEdits } from './saving.ts'
-import { partsOfTime } from './timeOfWork.ts'
 import { isDayAlone } from './toldTime.ts'
 
 /** What a plan says of the work itself. What the office, the stores and the registers add to it is nobody's work. */
@@ -87,19 +86,16 @@ export function meantOfPlan(
   const isCarriedOut = stored.done !== false
   // on the day of the work a plan may have the land that he saw, though it has less by now
   const seen = changedInFinished(stored, opened, before, wanted).filter(isOther(wanted, opened))
-  const isContested = 'done' in before ? saysMore(stored, wanted) : isOther(stored, wanted)
-  const changed = isCarriedOut ? SAID.filter(field => field in before).filter(isContested) : []
+  const changed = isCarriedOut ? SAID.filter(field => field in before).filter(saysMore(stored, wanted)) : []
   const isTimed = !isCarriedOut && wanted.done !== false && ENDS.some(end => !same(wanted[end], opened[end]))
-  const time = changed.length && !('done' in before) ? only(opened, partsOfTime) : {}
   return [
     {
-      ...time,
       ...before,
       ...(isTimed && only(stored, ENDS)),
       ...only(opened, seen),
       ...Object.fromEntries(changed.map(field => [field, ONLY_PLANNED])),
     },
-    { ...wanted, ...time, ...only(opened, seen) },
+    { ...wanted, ...only(opened, seen) },
   ]
 }
 const ENDS = ['from_date', 'to_date'] as const

@@ -5,6 +5,7 @@ import { anything, as, flag, free, list, method, number, record, text, unchanged
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
 import { archive, remove } from './archiving.ts'
 import type { Work } from './bothChanged.ts'
+import { mustBeOpen } from './carriedOut.ts'
 import { changeType } from './changingType.ts'
 import { mustBeAsSeen } from './confirming.ts'
 import { type SavedWork, saveWithNext } from './dividedWork.ts'
@@ -37,14 +38,17 @@ export interface Fuelling {
   store_item_id?: string | null | undefined
   store_filled_in?: boolean | undefined
   /** What was told of it when the change was begun. */
-  before?: Pick<Fuelling, 'consumed' | 'unit' | 'store_item_id' | 'store_filled_in'> | undefined
+  before?: (Pick<Fuelling, 'consumed' | 'unit' | 'store_item_id' | 'store_filled_in'> & { done?: boolean }) | undefined
   proposals?: readonly string[] | undefined
 }
 
 function setFuel({ _id, consumed, unit, store_item_id, store_filled_in, before, proposals }: Fuelling): void {
   if (!_id) return
-  const { fuel } = writable(_id, proposals)
-  const seen = unbooked(before, fuel) as Fuelling['before']
+  const work = writable(_id, proposals)
+  const { fuel } = work
+  const { done, ...known } = before ?? {}
+  mustBeOpen(work, { done })
+  const seen = unbooked(known, fuel) as Fuelling['before']
   unchangedSince({ ...fuel, _id }, seen, { consumed, unit, store_item_id })
   const amount = consumed !== undefined && { 'fuel.consumed': consumed, ...(unit && { 'fuel.unit': storedUnit(unit) }) }
   const store = store_item_id && { 'fuel.store_item_id': store_item_id, 'fuel.store_filled_in': store_filled_in }
@@ -113,7 +117,7 @@ export const writingMethods = {
         id: text(),
         ...typeChange,
         /** What it was when somebody began to choose. */
-        before: record({ activity_type: text() }).optional(),
+        before: record({ activity_type: text(), done: flag().optional() }).optional(),
       }),
     ],
     ...writing,

@@ -22,6 +22,7 @@ import {
 } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
+import { isOfPlanDone } from './carriedOut.ts'
 import { closedSince } from './closing.ts'
 import { denormalize } from './denormalize.ts'
 import { onLandThere } from './dividedPlan.ts'
@@ -335,7 +336,9 @@ export function saveActivity({ _id, opened, ...edits }: ActivityEdits, part?: Pa
   if (stored) mustFitOtherEnd(edits, stored)
 
   const told = ofForm(denormalize(tidy(whole, stored)))
-  const work = { ...told, ...finishedBy(currentCaller().userId, stored, told) }
+  // a note for a plan makes nobody a helper of the colleague who has carried it out
+  const isRemark = stored && isOfPlanDone({ done: edits.done, opened }, stored)
+  const work = { ...told, ...(!isRemark && finishedBy(currentCaller().userId, stored, told)) }
   mustBeHis(work, stored)
   mustBeOurs(work, stored)
   mustBeOffered(work, stored)

@@ -14,7 +14,7 @@ const isPart = (field: string) => partsOfTime.includes(field)
 export const withWholeTime = (fields: readonly string[]): readonly string[] =>
   fields.some(isPart) ? [...fields.filter(field => !isPart(field)), ...partsOfTime] : fields
 
-function written({ done, ...times }: Work): string {
+export function timeInWords({ done, ...times }: Work): string {
   const { from_date, to_date } = times as Record<string, Date>
   const end = dayOf(from_date) === dayOf(to_date) ? formatHour(to_date) : formatDateTime(to_date)
   const time = isDayAlone({ from_date, to_date }) ? formatDateShort(from_date) : `${formatDateTime(from_date)}–${end}`
@@ -31,7 +31,11 @@ export const labelOf = (path: string): string => {
 export function toldByBoth(refusal: Failure, stored: Work, wanted: Work): Failure {
   const { fields, now, ...who } = refusal.details as ChangedMeanwhile
   const time = fields.some(isPart) && [
-    t('activities.form.differs', { label: t('activities.form.when'), stored: written(stored), typed: written(wanted) }),
+    t('activities.form.differs', {
+      label: t('activities.form.when'),
+      stored: timeInWords(stored),
+      typed: timeInWords(wanted),
+    }),
   ]
   const others = fields
     .filter(field => !isPart(field))

@@ -98,7 +98,7 @@ test.each<[what: string, theirs: object, mine: object, before: object, kept: obj
   await update(_id, {}, theirs)
   const change = update(_id, {}, { ...mine, before })
   if (!kept) return void (await change)
-  await expect(change).rejects.toMatchObject({ error: 'common.changedMeanwhile' })
+  await expect(change).rejects.toMatchObject({ error: done ? 'common.changedMeanwhile' : 'activity.carried_out' })
   expect(await stored(_id)).toMatchObject(kept)
 })
 

@@ -3,6 +3,7 @@ import { computeActivityCompleteArea, type WorkOnLand } from '../../core/data/wo
 import { Failure } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { Activities, ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
+import { mustBeOpen } from '../data/carriedOut.ts'
 import { denormalize } from '../data/denormalize.ts'
 import { addInputs, type ActivityInput, shared } from '../data/joinedInputs.ts'
 import { planFollows } from '../data/planFollows.ts'
@@ -20,14 +21,11 @@ answer(ActivitiesApi.updateActivity, change =>
   transact(() => {
     const { id, type, fuel, before, proposals } = change
     const stood = writable(id, proposals)
+    if (change.torso.done === undefined) mustBeOpen(stood, before)
     if (type) ActivitiesApi.changeActivitiesType.run!({ ids: [id], ...type, proposals })
     if (fuel) ActivitiesApi.submitActivityFuel.run!({ _id: id, ...fuel, proposals })
     layOver(change)
-    if (!before) return
-    const wanted = Activities.findOne(id)!
-    // whoever was changing a plan meant what is still to be done
-    const isForPlan = before.done === false && change.torso.done === undefined
-    unchangedByOthers(stood, before, isForPlan ? { ...wanted, done: false } : wanted)
+    if (before) unchangedByOthers(stood, before, Activities.findOne(id)!)
   }),
 )
 

@@ -44,10 +44,10 @@ async function fertilised(): Promise<Activity> {
 }
 const stored = (_id: string) => jana!.call<Activity>('Orvana_Activities_GetById', _id)
 
-/** As a form does it: the changed fields, with what they were when it was opened. */
+/** As a form does it, and the button that finishes a plan: the changed fields, with what they were when it was opened. */
 const edit = (who: Client, opened: Activity, changes: Partial<Activity>) => {
   const before = Object.fromEntries(Object.keys(changes).map(field => [field, opened[field as keyof Activity] ?? null]))
-  return who.call(submit, { _id: opened._id, ...changes, before })
+  return who.call<Activity>(submit, { _id: opened._id, ...changes, before, opened })
 }
 const dosed = ({ inputs = [] }: Activity, dose: number) => ({ inputs: inputs.map(input => ({ ...input, dose })) })
 
@@ -170,11 +170,6 @@ async function planned(): Promise<Activity> {
   const plan = { activity_type: 'fertilizing', done: false, land_areas, inputs: [{ ...urea, store_item_id: '-1' }] }
   return jana!.call<Activity>(submit, { ...plan, from_date: PLANNED, to_date: new Date(2026, 4, 4, 15) })
 }
-/** As the forms do it, and the button that finishes a plan. */
-const editAsOpened = (who: Client, opened: Activity, changes: Partial<Activity>) => {
-  const before = Object.fromEntries(Object.keys(changes).map(field => [field, opened[field as keyof Activity] ?? null]))
-  return who.call<Activity>(submit, { _id: opened._id, ...changes, before, opened })
-}
 const more = { land_areas: ['luh', 'niva'].map(land_area_id => ({ land_area_id, covered_area: 4 })) }
 const [began, ended] = [new Date(2026, 4, 4, 8), new Date(2026, 4, 4, 11)]
 const done = { done: true, from_date: began, to_date: ended }
@@ -193,34 +188,24 @@ test.each<[string, (plan: Activity) => Partial<Activity>, string[] | undefined]>
   ['was put off', () => moved, undefined],
 ])('of a plan that %s meanwhile what somebody saw when he finished it is done', async (_, change, fields) => {
   const plan = await planned()
-  await editAsOpened(jana!, plan, change(plan))
-  const finishing = editAsOpened(petr!, plan, done)
+  await edit(jana!, plan, change(plan))
+  const finishing = edit(petr!, plan, done)
   if (!fields) return expect(await finishing).toMatchObject({ ...done, inputs: [{ dose: 100 }], covered_area: 4 })
   const refusal = await finishing.catch((failure: unknown) => failure as { details: { now: Partial<Activity> } })
   expect(refusal).toMatchObject({ error: 'common.changedMeanwhile', details: { who: 'jana', fields } })
   expect(await stored(plan._id)).toMatchObject({ done: false })
   // now he knows of it, and takes it over
   const { now } = (refusal as { details: { now: Partial<Activity> } }).details
-  expect(await editAsOpened(petr!, { ...plan, ...now }, done)).toMatchObject({ ...done, ...now })
+  expect(await edit(petr!, { ...plan, ...now }, done)).toMatchObject({ ...done, ...now })
 })
 
-test.each<[string, (plan: Activity) => Partial<Activity>, boolean]>([
-  ['another field', () => more, true],
-  ['another dose', plan => dosed(plan, 150), true],
-  ['what it had', plan => dosed(plan, 100), false],
-  ['a note', () => ({ note: 'až po dešti' }), false],
-])('a plan gets %s once somebody has finished it', async (_, change, isAsked) => {
+test.each<[string, (plan: Activity) => Partial<Activity>]>([
+  ['the dose that it had', plan => dosed(plan, 100)],
+  ['a note', () => ({ note: 'až po dešti' })],
+])('a plan gets %s once somebody has finished it, and nobody is asked', async (_, change) => {
   const plan = await planned()
-  const work = await editAsOpened(petr!, plan, done)
-  const changes = change(plan)
-  const changing = editAsOpened(jana!, plan, changes)
-  if (!isAsked) return expect(await changing).toMatchObject({ ...done, inputs: [{ dose: 100 }] })
-  const refusal = await changing.catch((failure: unknown) => failure)
-  const [field] = Object.keys(changes) as (keyof Activity)[]
-  const now = { ...done, [field!]: work[field!] }
-  expect(refusal).toMatchObject({ error: 'common.changedMeanwhile', details: { who: 'petr', now } })
-  expect(await stored(plan._id)).toEqual(work)
-  expect(await editAsOpened(jana!, { ...plan, ...now }, changes)).toMatchObject(done)
+  await edit(petr!, plan, done)
+  expect(await edit(jana!, plan, change(plan))).toMatchObject({ ...done, inputs: [{ dose: 100 }] })
 })
 
 const told = {
@@ -247,8 +232,8 @@ test.each<[string, theirs: Partial<Activity>, mine: Partial<Activity>, fields?: 
   const plan = await jana!.call<Activity>(submit, { ...bare, _id: undefined, inputs: [], assignees })
   if (mine.driver_id) mine = { ...mine, driver_id: petr!.userId! }
   if (mine.coworkers) mine = { ...mine, coworkers: [jana!.userId!, karel!.userId!] }
-  await editAsOpened(jana!, plan, theirs)
-  const finishing = editAsOpened(petr!, plan, mine)
+  await edit(jana!, plan, theirs)
+  const finishing = edit(petr!, plan, mine)
   if (fields) await expect(finishing).rejects.toMatchObject({ error: 'common.changedMeanwhile', details: { fields } })
   else await finishing
   const { fuel, inputs, ...others } = told

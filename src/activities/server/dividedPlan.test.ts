@@ -29,9 +29,11 @@ beforeAll(async () => {
 afterAll(() => server.close())
 
 const day = (date: number, hour = 0) => new Date(2026, 4, date, hour)
-const on = (fields: string) => [...fields].map(land_area_id => ({ land_area_id, covered_area: 2 }))
+const on = (fields: string, covered_area = 2) => [...fields].map(land_area_id => ({ land_area_id, covered_area }))
 const submit = (who: Client, work: object) => who.call<SavedWork>('Kelmora_Activities_SubmitActivity', work)
 
+const LATER = { done: false, from_date: day(6), to_date: day(6), deadline: day(7) }
+const LEDEK = { input_type: 'fertilizer', input_name: 'Ledek', dose: 140, dose_unit: 'kg/ha', store_item_id: '-1' }
 let plan: Activity
 beforeEach(async () => {
   Activities.remove({})
@@ -108,6 +110,67 @@ test('what the office changes in a plan while others carry out a part of it hold
   expect(told()).toBe('a done, bcd done')
 })
 
+const workOfColleague = () => ({ ...Activities.findOne(plan._id), last_update: null, note: null })
+test.each<[string, change: () => ActivityDraft, ofRest: string | object | undefined, ofAll: string]>([
+  ['a field', () => ({ land_areas: on('abcde') }), 'a done, bcde planned', 'abcd done, e planned'],
+  ['a field and a day', () => ({ ...LATER, land_areas: on('abcde') }), 'a done, bcde planned', 'abcd done, e planned'],
+  ['one field less', () => ({ land_areas: on('abd') }), 'a done, bd planned', 'refused'],
+  ['other hectares', () => ({ land_areas: on('abcd', 1) }), { covered_area: 3 }, 'refused'],
+  ['a dose', () => ({ inputs: [plan.inputs![0]!, LEDEK] }), { inputs: [{ dose: 600 }, { dose: 140 }] }, 'refused'],
+  ['a product', () => ({ inputs: [...plan.inputs!, LEDEK] }), { inputs: [{}, {}, { dose: 140 }] }, 'refused'],
+  ['another kind', () => ({ activity_type: 'tilling', inputs: [] }), undefined, 'refused'],
+  ['a machine', () => ({ machine_id: 'zetor' }), undefined, 'refused'],
+  ['a driver', () => ({ driver_id: petr!.userId! }), undefined, 'refused'],
+  ['a helper', () => ({ coworkers: [petr!.userId!] }), undefined, 'refused'],
+  ['diesel', () => ({ fuel: { consumed: 12, unit: 'l/ha' } }), undefined, 'refused'],
+  ['a price', () => ({ price: 800 }), { price: 600 }, 'refused'],
+  ['another day', () => LATER, undefined, 'abcd done'],
+  ['a note', () => ({ note: 'až po dešti' }), undefined, 'abcd done'],
+])('whoever gives a plan %s says nothing of what a colleague has done by then', async (_, typed, ofRest, ofAll) => {
+  for (const [fields, wanted] of [
+    ['a', ofRest],
+    ['abcd', ofAll],
+  ] as const) {
+    Activities.remove({})
+    const { _id: __, ...blank } = plan
+    plan = await submit(jana!, blank)
+    await finish(tomas!, plan, fields)
+    const work = workOfColleague()
+    const changes = typed()
+    // who sees his own works alone would else be taken for a helper
+    const failure = await change(fields === 'a' ? jana! : eva!, plan, changes).then(() => undefined, refusal)
+    expect(workOfColleague()).toEqual(work)
+    if (wanted === 'refused') expect(failure).toMatch(/^activity.carried_out .*tomas.*Ledek 100 kg\/ha/)
+    else expect(failure).toBeUndefined()
+    if (typeof wanted === 'string') expect(told()).toBe(wanted === 'refused' ? 'abcd done' : wanted)
+    else expect(rest()).toMatchObject(wanted ?? changes)
+  }
+})
+
+test.each<[where: string, method: string, (id: string) => object]>([
+  [
+    'the card',
+    'ChangeActivityType',
+    id => ({ id, activityType: 'tilling', before: { activity_type: 'fertilizing', done: false } }),
+  ],
+  [
+    'the table',
+    'SubmitFuel',
+    _id => ({ _id, consumed: 9, unit: 'l', before: { consumed: 8, unit: 'l/ha', done: false } }),
+  ],
+  [
+    'several at once',
+    'UpdateActivity',
+    id => ({ id, torso: { machine_id: 'zetor' }, before: { machine_id: null, done: false } }),
+  ],
+])('nor does whoever changes it in %s', async (_, method, change) => {
+  await finish(tomas!, plan, 'abcd')
+  const work = Activities.findOne(plan._id)
+  const changing = jana!.call(`Kelmora_Activities_${method}`, change(plan._id))
+  await expect(changing).rejects.toMatchObject({ error: 'activity.carried_out' })
+  expect(Activities.findOne(plan._id)).toEqual(work)
+})
+
 test.each<[string, () => Promise<unknown>, string, string?]>([
   ['all of it is done', () => finish(tomas!, plan, 'abcd'), 'abcd done'],
   ['nobody says that it is done', () => change(jana!, plan, { land_areas: on('ab') }), 'ab planned'],
@@ -135,7 +198,7 @@ test.each<[string, () => Promise<unknown>, string, string?]>([
       await change(jana!, plan, { land_areas: on('bcd') })
     },
     'a done, bcd planned',
-    'activity.not_saved activities.form.dividedMeanwhile',
+    'activity.carried_out Práce už je hotová',
   ],
   [
     'a colleague has taken a field out of it meanwhile',
@@ -224,7 +287,7 @@ test.each<[string, () => Promise<unknown>, string, string?]>([
   ],
 ])('a plan keeps what is still to be done of it: %s', async (_, happens, left, refused) => {
   const failure = await happens().then(() => undefined, refusal)
-  expect([told(), failure]).toEqual([left, refused])
+  expect([told(), failure?.slice(0, refused?.length)]).toEqual([left, refused])
 })
 
 test.each<[string, () => Promise<unknown>, fields: string, string, string?]>([

@@ -15,11 +15,12 @@ import { ActivityHelpers } from './feeding.ts'
 import { activitiesMutationTypes as type } from './mutationTypes.ts'
 import { withField, type WorkingCopy } from './workingCopy.ts'
 
-const [feedback, cancel, waitingChanges, mendedReason] = vi.hoisted(() => [
+const [feedback, cancel, waitingChanges, mendedReason, answered] = vi.hoisted(() => [
   vi.fn(),
   vi.fn(),
   vi.fn(() => [] as object[]),
   vi.fn<() => string | undefined>(),
+  { value: 'on-confirm' },
 ])
 vi.mock('../../platform/browser.ts', async () => ({
   ...(await import('../../platform/store/browser/answers.ts')),
@@ -38,7 +39,7 @@ vi.stubGlobal('document', Object.assign(new EventTarget(), { hidden: false }))
 vi.mock('../../widgets/offers.ts', () => ({ feedback }))
 vi.mock('../../shell/offers.ts', () => ({
   subsCache: { subscribe: vi.fn() },
-  $dialog: { ConfirmationDialog: ({ on }: { on: Record<string, () => void> }) => on['on-confirm']!() },
+  $dialog: { ConfirmationDialog: ({ on }: { on: Record<string, () => void> }) => on[answered.value]!() },
 }))
 
 const jana = { _id: 'jana', companyId: 'farma', roles: { farma: ['activities.edit'] } }
@@ -394,17 +395,12 @@ const dosed = (dose: number) => ({ inputs: [{ ...spraying.inputs[0]!, dose }] })
 const planned = { ...spraying, done: false, from_date: at(27, 7), to_date: at(27, 7) }
 const carriedOut = { done: true, from_date: at(27, 8), to_date: at(27, 12) }
 
-test.each([
-  ['mine', 2],
-  ['theirs', 1],
-] as const)('a dose that was changed in a plan which a colleague has finished since: %s holds', async (whose, dose) => {
-  const now = storedAs({ ...planned, ...carriedOut })
-  await act('activitiesStore/getActivity', { loadActivity: planned })
-  state().activity.inputs![0]!.dose = 2
-  const refusal = await act('activitiesStore/saveActivity')
-  await act('activitiesStore/settleActivity', { now: (refusal!.details as ChangedMeanwhile).now, whose })
-  expect(await act('activitiesStore/saveActivity')).toBeUndefined()
-  expect(now.work).toMatchObject({ ...carriedOut, inputs: [{ dose }] })
+test('whoever has changed a plan that is carried out by then is shown the work as it was done', async () => {
+  storedAs({ ...planned, ...carriedOut })
+  const before = { inputs: planned.inputs }
+  await act('activitiesStore/openDraft', { _id: 'a', ...dosed(2), before, opened: planned } as never)
+  expect(state().activity).toMatchObject({ ...carriedOut, ...dosed(1) })
+  expect(state().began).toMatchObject({ stored: carriedOut })
 })
 
 test('whoever keeps his own dose leaves the store that a colleague has chosen', async () => {
@@ -451,6 +447,19 @@ test.each<[string, opened: object, now: object, isOwn: boolean]>([
   const own = { known_as: 'a', beside: true, driver_id: 'jana', to_date: at(27, 9) }
   expect(state().activity).toMatchObject({ note: 'moje', ...(isOwn && own) })
   expect(state().activity._id).toBe(isOwn ? undefined : 'a')
+})
+
+test('who leaves a field to the colleague that has done it too keeps the others, with their share', async () => {
+  const land_areas = ['les', 'hora'].map(land_area_id => ({ land_area_id, covered_area: 5 }))
+  const fuel = { consumed: 30, unit: 'l' }
+  storedAs({ ...byJosef, land_areas: land_areas.slice(1) })
+  await act('activitiesStore/getActivity', { loadActivity: { ...shared, land_areas } })
+  Object.assign(state().activity, { done: true, fuel, from_date: at(27, 8), to_date: at(27, 9) })
+  answered.value = 'close-dialog'
+  expect(await act('activitiesStore/writeBeside')).toBe('begun')
+  answered.value = 'on-confirm'
+  const own = { known_as: 'a', beside: true, fuel: { ...fuel, consumed: 15 } }
+  expect(state().activity).toMatchObject({ ...own, land_areas: [{ land_area_id: 'les' }] })
 })
 
 test.each([

@@ -313,15 +313,17 @@ test('what a colleague has written meanwhile stays and is told; who changes it o
   ])
 })
 
-test('a plan that a colleague has carried out meanwhile stays as he has left it, and is told so', async () => {
+test('a plan that a colleague has carried out meanwhile stays as he has left it, and is named', async () => {
   const day = new Date(2026, 7, 4)
   const plan = { _id: 'plan', from_date: day, to_date: day, done: false }
   setSent(Activities.name, 'plan', () => plan)
   answers[updates] = () => {
-    throw new Failure('common.changedMeanwhile', undefined, { who: 'Eva', fields: ['done'], now: { done: true } })
+    throw new Failure('activity.carried_out', 'Práce je už hotová')
   }
   const { save } = await bulk(['plan'], { note: 'až uschne' })
-  expect(await save()).toMatchObject({ theirs: { plan: expect.stringContaining('doneBy') as string } })
+  expect(await save()).toEqual({ changed: 0, of: 0 })
+  await vi.waitUntil(() => feedback.mock.calls.length)
+  expect(feedback).toHaveBeenLastCalledWith('activities.bulk.skipped', expect.any(Number), expect.anything())
   expect(callsOf(updates)).toMatchObject([{ before: { done: false } }])
 })
 

@@ -5,6 +5,7 @@ import { type ChangedMeanwhile, type Failure, t } from '../../platform/data.ts'
 import { subsCache } from '../../shell/offers.ts'
 import { feedback, feedbackWithUndo } from '../../widgets/offers.ts'
 import { Activities, ActivitiesApi } from '../data/activities.ts'
+import { CARRIED_OUT } from '../data/carriedOut.ts'
 import { isGone } from '../data/saving.ts'
 import { getSaid, type Known, knownOf, type Said } from '../data/selectedActivities.ts'
 import { labelOf } from '../data/timeOfWork.ts'
@@ -54,10 +55,9 @@ const leave = ({ commit }: ActivitiesContext, ids: readonly string[]) =>
     ids.map(id => [id, true]),
   )
 
-/** Who has changed what of a record, or has carried out what was a plan. */
-function toldOf({ details }: Failure, said: Said | undefined): string {
-  const { who, fields, now, what } = details as ChangedMeanwhile & { what?: string }
-  if (said?.done === false && now.done) return t(who ? 'activities.bulk.doneBy' : 'activities.bulk.doneSince', { who })
+/** Who has changed what of a record. */
+function toldOf({ details }: Failure): string {
+  const { who, fields, what } = details as ChangedMeanwhile & { what?: string }
   const changed = what ?? [...new Set(fields.map(field => t(labelOf(field))))].join(', ')
   return t(who ? 'activities.bulk.changedBy' : 'activities.bulk.changedSince', { who, what: changed })
 }
@@ -130,8 +130,8 @@ async function changeAll(
         () => changed.push(one),
         (failure: unknown) => {
           if ((failure as Partial<Failure>).error === 'common.changedMeanwhile')
-            theirs[one] = toldOf(failure as Failure, said.get(one))
-          else if (isGone(failure)) skipped.push(one)
+            theirs[one] = toldOf(failure as Failure)
+          else if (isGone(failure) || (failure as Partial<Failure>).error === CARRIED_OUT) skipped.push(one)
           else throw failure
         },
       )

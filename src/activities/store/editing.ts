@@ -15,6 +15,7 @@ import { StoreItems } from '../../stores/data/storeItems.ts'
 import { Stores } from '../../stores/data/stores.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi } from '../data/activities.ts'
+import { isOfPlanDone } from '../data/carriedOut.ts'
 import { fuelUnitsFor } from '../data/fuelUnits.ts'
 import { turnedInto } from '../data/landAndInputsOfType.ts'
 import { changedInFinished } from '../data/meantOfPlan.ts'
@@ -140,6 +141,7 @@ export const editingActions = {
       // of the farm's own attributes too only those that were changed
       const all = { ...context.state.activity.custom_attributes, ...attributes }
       const { began: now } = context.state
+      if (now && isOfPlanDone({ done: typed.done, opened }, now.stored)) return
       const seen = before && now ? changedInFinished(now.stored, opened, before, typed) : []
       const work = { ...(opened && only({ ...formCopy(opened) }, seen)), ...values }
       change(context, { ...work, ...(attributes && { custom_attributes: all }) })

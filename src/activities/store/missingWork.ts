@@ -32,7 +32,8 @@ export function writtenAnew({ _id, user_confirmed: _, ...opened }: Partial<Activ
   return work as WorkingCopy
 }
 
-const wantsItTwice = () =>
+/** `isPartly`: he has done other land beside. */
+const wantsItTwice = (isPartly: boolean) =>
   new Promise<boolean>(answer =>
     $dialog.ConfirmationDialog({
       props: {
@@ -40,7 +41,7 @@ const wantsItTwice = () =>
         message: t('activities.withOthers.twice'),
         // either answer decides what becomes of typed hours
         persistent: true,
-        buttonCancelText: t('activities.withOthers.leave'),
+        buttonCancelText: t(isPartly ? 'activities.withOthers.rest' : 'activities.withOthers.leave'),
         // a second record is the exception
         buttonCancelColor: 'primary',
         buttonConfirmationColor: '',
@@ -50,18 +51,32 @@ const wantsItTwice = () =>
     }),
   )
 
+/** What he did on other fields than `theirs`, with its share of what he has used for all of them. */
+function onOtherLand(work: WorkingCopy, theirs: readonly string[]): WorkingCopy | undefined {
+  const land_areas = work.land_areas?.filter(({ land_area_id: field }) => field && !theirs.includes(field))
+  if (!land_areas?.length) return undefined
+  const shared = shareDone({ ...work, done: false } as Activity, { done: true, land_areas } as ActivityEdits)
+  return { ...work, ...(shared as Partial<WorkingCopy>), land_areas }
+}
+
+/** What he wants to be written down of a work that colleagues have on some of its fields. */
+async function besideTheirs(work: WorkingCopy, theirs: readonly string[]): Promise<WorkingCopy | undefined> {
+  const rest = onOtherLand(work, theirs)
+  return (await wantsItTwice(!!rest)) ? work : rest
+}
+
 const crewOf = ({ driver_id, coworkers }: Pick<WorkingCopy, 'driver_id' | 'coworkers'>) =>
   [driver_id, ...(coworkers ?? [])].filter(id => !!id)
 
-/** Those who have finished a plan of which somebody says that he has carried it out himself; none if he was with them. */
-async function finishedMeanwhile({ _id, before, opened, ...typed }: Draft): Promise<ReturnType<typeof crewOf>> {
+/** The work of those who have finished a plan of which somebody says that he has carried it out himself; none if he was with them. */
+async function finishedMeanwhile({ _id, before, opened, ...typed }: Draft): Promise<Activity | undefined> {
   const isFinished = opened?.done === false && before && 'done' in before && typed.done !== false
   // whoever ticks it off for a colleague means the same work
-  if (!isFinished || !crewOf(writtenAnew(opened, typed)).includes(userId())) return []
+  if (!isFinished || !crewOf(writtenAnew(opened, typed)).includes(userId())) return undefined
   const work = await ActivitiesApi.getById.call(_id!).catch(() => undefined)
-  if (!work || work.done === false || crewOf(work).includes(userId())) return []
+  if (!work || work.done === false || !crewOf(work).length || crewOf(work).includes(userId())) return undefined
   const [fields, theirs] = [typed.land_areas ?? opened.land_areas, work.land_areas].map(fieldsIn)
-  return !fields!.length || fields!.some(field => theirs!.includes(field)) ? crewOf(work) : []
+  return !fields!.length || fields!.some(field => theirs!.includes(field)) ? work : undefined
 }
 
 /** The draft as it can be opened; nothing where its work is a colleague's by now, and is left to him. */
@@ -69,19 +84,24 @@ export async function unlessWithOthers(draft: Draft): Promise<Draft | undefined>
   const { _id, before: _, opened, ...typed } = draft
   if (!_id || !opened) return draft
   if (!(await isMissing(_id))) {
-    const others = await finishedMeanwhile(draft)
-    if (!others.length) return draft
+    const theirs = await finishedMeanwhile(draft)
+    if (!theirs) return draft
     const { driver_id, coworkers } = opened
-    const isElsewhere = (id: string | null | undefined) => others.includes(id)
+    const isElsewhere = (id: string | null | undefined) => crewOf(theirs).includes(id)
     // their hours stand in their own record
     const own = {
       driver_id: isElsewhere(driver_id) ? undefined : driver_id,
       coworkers: coworkers?.filter(id => !isElsewhere(id)),
     }
-    return (await wantsItTwice()) ? { ...writtenAnew({ ...opened, ...own }, typed), beside: true } : undefined
+    const work = await besideTheirs(writtenAnew({ ...opened, ...own }, typed), fieldsIn(theirs.land_areas))
+    return work && { ...work, beside: true }
   }
   const fields = fieldsIn(typed.land_areas ?? opened.land_areas)
   if (!(await ActivitiesApi.isDoneByOthers.call(_id, fields))) return draft
   // its record is there, and goes on beside this one
-  return (await wantsItTwice()) ? writtenAnew(opened, typed) : undefined
+  const areTheirs = await Promise.all(fields.map(field => ActivitiesApi.isDoneByOthers.call(_id, [field])))
+  return besideTheirs(
+    writtenAnew(opened, typed),
+    fields.filter((_, i) => areTheirs[i]),
+  )
 }

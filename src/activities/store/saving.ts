@@ -10,12 +10,11 @@ import {
   userId,
   written,
 } from '../../platform/browser.ts'
-import { copy, Failure, only, same, t } from '../../platform/data.ts'
+import { copy, Failure, same, t } from '../../platform/data.ts'
 import { feedback } from '../../widgets/offers.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
 import { type Divided, dividedOff, NOT_DIVIDED } from '../data/dividedWork.ts'
 import type { ActivityEdits } from '../data/saving.ts'
-import { partsOfTime } from '../data/timeOfWork.ts'
 import { editsOf, editsToSend, isEdited, withChanges, withNews } from './edits.ts'
 import { type Draft, unlessWithOthers } from './missingWork.ts'
 import type { ActivitiesContext } from './mutations.ts'
@@ -202,23 +201,17 @@ export const savingActions = {
   settleActivity({ state, commit }: ActivitiesContext, { now, whose, divided = [] }: Settling): boolean {
     if (!state.began) return true
     const { stored, form } = state.began
-    const isTimed = 'done' in editsOf(state.began, state.activity).before
     const { from, news } = withNews(state.began, now)
     state.began = from
     if ('land_areas' in now) {
       const isGone = dividedOff(stored.land_areas, now.land_areas)
       for (const crop of state.activity.other_crops ?? []) crop.rows = crop.rows.filter(row => !isGone(row))
     }
+    const beside = 'inputs' in now ? { inputs: withTheirStores(state.activity, form, news) } : {}
     const isMoved = 'from_date' in now || 'to_date' in now
-    // whoever wants his own fields in a plan that is carried out by now has said nothing of when that was
-    const takesTime = isMoved && (whose === 'theirs' || !isTimed)
-    const beside = {
-      ...(takesTime && only(news, partsOfTime)),
-      ...('inputs' in now && { inputs: withTheirStores(state.activity, form, news) }),
-    }
     commit(type.SET_ACTIVITY, {
       ...withChanges(state.activity, copy(whose === 'theirs' ? news : beside)),
-      ...(takesTime && { told: undefined }),
+      ...(isMoved && whose === 'theirs' && { told: undefined }),
     })
     const { land_areas } = state.activity
     // his own land holds but for what has a record of its own by now

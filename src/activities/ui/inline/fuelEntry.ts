@@ -9,7 +9,7 @@ import { typeOfWork } from '../../data/typesOfWork.ts'
 import { dieselCards } from '../fuel/fuelStores.ts'
 
 export type Fuelled = Pick<Activity, '_id' | 'activity_type' | 'fuel'> &
-  Partial<Pick<Activity, 'machine_id' | 'from_date'>>
+  Partial<Pick<Activity, 'machine_id' | 'from_date' | 'done'>>
 
 const isAmount = (amount: number | null) =>
   amount === null || amount >= 0 || t('packages.ui-activities.components.ActivityFuelInlineEdit.rules.mustBePositive')
@@ -82,6 +82,7 @@ export function useFuelEntry(activity: () => Fuelled) {
       store_item_id,
       ...(store_item_id && { store_filled_in: isFilledIn.value }),
       before: {
+        ...(activity().done === false && { done: false }),
         consumed: known?.consumed ?? null,
         unit: known?.unit ?? null,
         // whether one that was filled in holds, is settled by the time of the next change
