@@ -92,18 +92,27 @@ const nextOf = (crop: FieldCrop, became: Division | Merger, archived: Date | nul
     }),
   ).fetch()
 
-/** They go on with the land, as they would have if they had been known when that changed. */
+/**
+ * They go on with the land, as they would have if they had been known when that changed. What left its land first goes first: by
+ * the time that land is joined all that comes to it is there, and goes on from it once.
+ */
 export function goOnWithLand(crops: readonly FieldCrop[]): void {
-  const next = crops.flatMap(crop => {
+  const waiting = new Map<string, Division | Merger>()
+  const wait = (crop: FieldCrop) => {
     const became = wentOnTo(crop)
-    if (!became || isEnteredAnew(crop)) return []
+    if (became) waiting.set(crop._id, became)
+  }
+  crops.forEach(wait)
+  while (waiting.size) {
+    const [_id, became] = [...waiting].reduce((one, other) => (other[1].at < one[1].at ? other : one))
+    waiting.delete(_id)
+    const crop = FieldCrops.findOne({ _id, archived: null })
+    if (!crop || isEnteredAnew(crop)) continue
     // what it grows together with goes on with the hectares of both
-    if ('made' in became) nextOf(crop, became).forEach(comeBack)
-    enteredLate(became, { collection: FieldCrops, _id: crop._id })
-    return nextOf(crop, became)
-  })
-  // what grew on two fields that were joined is one crop since
-  if (next.length) goOnWithLand([...new Map(next.map(crop => [crop._id, crop])).values()])
+    const staying = 'made' in became ? nextOf(crop, became).flatMap(takeBack) : []
+    enteredLate(became, { collection: FieldCrops, _id })
+    for (const next of [...nextOf(crop, became), ...staying]) wait(next)
+  }
 }
 
 /** The crop on the land that it went on with; with `archived` what was deleted together with it. */
@@ -218,6 +227,12 @@ function correctHectares(crop: FieldCrop, sown: Partial<FieldCrop>, hectares: nu
 
 /** The crop as if it had stood on its own land until the end; where it grew together with others of its kind, these stay. */
 export function comeBack(crop: FieldCrop): FieldCrop {
+  goOnWithLand(takeBack(crop))
+  return FieldCrops.findOne(crop._id)!
+}
+
+/** The same, with those that stay: they have yet to go on with their land again. */
+function takeBack(crop: FieldCrop): FieldCrop[] {
   const crops = afterNext(crop, wentOnAs)
   const ends = new Map<string, Date | undefined>()
   lastDay(crop, ends)
@@ -236,8 +251,7 @@ export function comeBack(crop: FieldCrop): FieldCrop {
       else staying.delete(_id)
     }
   }
-  for (const _id of staying) goOnWithLand([FieldCrops.findOne(_id)!])
-  return FieldCrops.findOne(crop._id)!
+  return [...staying].map(_id => FieldCrops.findOne(_id)!)
 }
 
 /** The same crop of the other fields that were joined with this one's. */

@@ -419,6 +419,27 @@ test.each([
   },
 )
 
+test('land whose border was moved again and again has its crop put right on all that it became', async () => {
+  const farm = await farmOf('posouvana', forYears)
+  vi.setSystemTime(new Date('2026-12-20T09:00'))
+  await saveList(farm, ([whole]) => [
+    { ...whole, size: size / 2 },
+    { name: 'Dolní', size: size / 2 },
+  ])
+  for (let time = 1; time <= 20; time++)
+    await saveList(farm, parts =>
+      parts.map((part, i) => ({ ...part, size: size / 2 + (i ? 1 : -1) * (1 + (time % 2)) })),
+    )
+
+  await putRight(farm, Fields.findOne(farm.field)!, 'wheat', 'rye')
+  const land_area_id = { $in: farm.as(() => Fields.find(landSince(new Date())).fetch()).map(({ _id }) => _id) }
+  const crops = FieldCrops.find({ land_area_id, archived: null }).fetch()
+  expect(crops.map(({ crop_id, covered_area }) => [crop_id, covered_area ?? 'all'])).toEqual([
+    ['rye', 'all'],
+    ['rye', 'all'],
+  ])
+})
+
 test('fields that were joined have what they had, each its own, when that is taken back', async () => {
   const farm = await farmOf('spojeno', overWinter)
   const { jana, as, code } = farm

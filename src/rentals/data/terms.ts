@@ -49,6 +49,11 @@ export const MOST_DUES = 4000
 export const areFewDues = (terms: readonly Term[]): true | string =>
   countDues(terms) <= MOST_DUES || 'rentals.form.tooManyDues'
 
+/** Each of many instalments looks for its price among all that the lease has ever had. Rents are raised once a year or so. */
+export const MOST_PRICE_CHANGES = 50
+export const countPriceChanges = (terms: readonly RentalPaymentTerm[]): number =>
+  new Set(terms.flatMap(({ former_prices = [] }) => former_prices.map(({ until }) => +until))).size
+
 function formerPriceOn({ former_prices = [] }: RentalPaymentTerm, due: Day) {
   const last = former_prices.at(-1)
   return last && due < dayOf(last.until) ? former_prices.find(({ until }) => due < dayOf(until)) : undefined

@@ -5,7 +5,7 @@ import './index.ts'
 import { Users } from '../../accounts/data/users.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { READY_TEMPLATES } from '../../people/data/readyTemplates.ts'
-import { testServer } from '../../platform/testing.ts'
+import { testServer, turnsDuring } from '../../platform/testing.ts'
 import {
   dayPaid,
   type ListedPayment,
@@ -1537,6 +1537,27 @@ test('a lease has as many instalments and typed sums as can be held against one 
   await jana.call('Orvana_Rentals_DeletePayment', { _id: typed })
 })
 
+test('a lease that was raised very often stays as it is, and another change needs a new one', async () => {
+  clear()
+  const _id = await lease({ payments: [yearly('2020-10-01', 100)] })
+  const raise = (payment_price: number, since: number) => {
+    const [term] = Rentals.findOne(_id)!.payments
+    const raised_since = new Date(+at('2021-01-01') + since * 86_400_000)
+    return change(_id, { payments: [{ ...term!, payment_price, raised_since }] })
+  }
+  for (let time = 1; time <= 50; time++) await raise(100 + time, time)
+  await expect(raise(200, 51)).rejects.toMatchObject({ reason: 'rentals.form.tooManyPriceChanges' })
+  await change(_id, { note: 'končí', valid_to: at('2026-12-31') })
+
+  // one of earlier years may have more
+  const [term] = Rentals.findOne(_id)!.payments
+  const [first] = term!.former_prices!
+  const former_prices = [{ ...first!, until: at('2020-01-01') }, ...term!.former_prices!]
+  Rentals.update(_id, { $set: { payments: [{ ...term!, former_prices }] } })
+  await raise(180, 50)
+  await expect(raise(200, 51)).rejects.toMatchObject({ reason: 'rentals.form.tooManyPriceChanges' })
+})
+
 test('an accountant writes down what was paid', async () => {
   clear()
   await lease({ payments: [yearly('2026-05-01', 100)] })
@@ -1575,6 +1596,27 @@ test('rent that a colleague who may only look has taken to the bank is offered t
   await generate('2026-10')
   expect(prices(await file(petr, '2026-10'))).toEqual([50])
   expect(await file(jana, '2026-10')).toBe('')
+})
+
+test('hundreds of payments go to the bank in portions, and each once though a colleague takes them there meanwhile', async () => {
+  clear()
+  const _id = await lease({ payments: [yearly('2026-09-01', 100)] })
+  await generate('2026-09')
+  const { _id: _, ...payment } = Payments.findOne({ rental_id: _id })!
+  for (let price = 101; price < 1300; price++) Payments.direct.insert({ ...payment, price })
+  const companyId = Users.findOne(jana.userId)!.companyId!
+  const olga = await server.person('olga@platby.cz', { companyId, roles: { [companyId]: ['real_estates.view'] } })
+
+  const asked = { ...months('2026-09'), today: at(TODAY) }
+  const files = Promise.all([jana, olga].map(by => by.call<string>('Orvana_Rentals_GenerateAboForAllPayments', asked)))
+  const marked = new Set<number>()
+  await turnsDuring(
+    () => files,
+    () => marked.add(Payments.find({ ordered: { $ne: null } }).count()),
+  )
+  expect(marked.size).toBeGreaterThan(2)
+  const prices = [...(await files).join('').matchAll(/^\S+ 0*(\d+)00 \d{10} /gm)].map(([, price]) => Number(price))
+  expect(prices.toSorted((one, other) => one - other)).toEqual(Array.from({ length: 1200 }, (_, i) => 100 + i))
 })
 
 test.each([

@@ -114,18 +114,19 @@ const sumOf = (parts: readonly { price: number }[]) =>
     2,
   )
 
+const standingIds = () => Rentals.find(ownedWhere({ ...alive }), { fields: { _id: 1 } }).map(({ _id }) => _id)
+/** As they are when their turn comes: somebody may have changed or deleted them meanwhile. */
+function* stillStanding(ids: Iterable<string>): Generator<Rental> {
+  for (const _id of ids) yield* Rentals.find({ _id, ...alive }).fetch()
+}
+
 answer(PaymentsApi.generateAllPayments, async range => {
   if (isOverAYear(range)) throw new Failure(422, 'payments.errors.greater_than_1_year')
   const [from, to] = [dayOf(range.start_date), dayOf(range.end_date)]
-  const ids = Rentals.find(ownedWhere({ ...alive }), { fields: { _id: 1 } }).map(({ _id }) => _id)
-  for await (const portion of inPortions(ids))
+  for await (const portion of inPortions(standingIds()))
     transact(() => {
-      // somebody may have changed them meanwhile
       const earlier = earlierLeases()
-      for (const _id of portion) {
-        const rental = Rentals.findOne({ _id, ...alive })
-        if (rental) makePayments(rental, from, to, earlier)
-      }
+      for (const rental of stillStanding(portion)) makePayments(rental, from, to, earlier)
     })
 })
 
@@ -184,8 +185,8 @@ function withSurplus(payments: ListedPayment[]): ListedPayment[] {
  * Months that nobody has opened yet would seem to cost nothing to a colleague who may only look: by opening them only those
  * who may edit leave payments in the leases.
  */
-function plannedIn(range: Range): ListedPayment[] {
-  if (mayEdit() || isOverAYear(range)) return []
+const seesPlanned = (range: Range) => !mayEdit() && !isOverAYear(range)
+function plannedIn(range: Range, leases: Iterable<Rental>): ListedPayment[] {
   const [from, to] = [dayOf(range.start_date), dayOf(range.end_date)]
   const earlier = earlierLeases()
   const created = new Date()
@@ -198,14 +199,16 @@ function plannedIn(range: Range): ListedPayment[] {
       rental: payeeOf(rental),
       isPlanned: true,
     }))
-  return Rentals.find(ownedWhere({ ...alive }))
-    .fetch()
-    .flatMap(planned)
+  return Array.from(leases, planned).flat()
 }
 const byDay = (payments: readonly ListedPayment[]): ListedPayment[] =>
   [...payments].sort((one, other) => +one.payment_date! - +other.payment_date!)
 
-answer(PaymentsApi.getAllPayments, range => byDay([...withSurplus(listed(within(range))), ...plannedIn(range)]))
+answer(PaymentsApi.getAllPayments, range => {
+  const made = withSurplus(listed(within(range)))
+  const planned = seesPlanned(range) ? plannedIn(range, Rentals.find(ownedWhere({ ...alive })).fetch()) : []
+  return byDay([...made, ...planned])
+})
 
 const latest = { sort: { updated: -1 }, limit: 1, fields: { updated: 1 } } as const
 publish(PaymentsApi.PUB.LATEST, () => [Payments.find({}, latest), Rentals.find({}, latest)])
@@ -492,10 +495,15 @@ answer(PaymentsApi.getPayer, () => {
 
 const isReady = ({ paid, price, rental, isGone }: ListedPayment) => !paid && !isGone && !whyNotOrdered(price, rental)
 
-/** The file for the bank, with those of the payments that can stand in it. */
-function fileOf(payments: readonly ListedPayment[], today: Date): string {
+function payingAccount() {
   const account = readBankAccount(payer()?.accountNumber)
   if (!account) throw new Failure(422, 'rentals.abo.noPayer')
+  return account
+}
+
+/** The file for the bank, with those of the payments that can stand in it. */
+function fileOf(payments: readonly ListedPayment[], today: Date): string {
+  const account = payingAccount()
   const orders = payments.filter(isReady).map(({ price, payment_date, rental }) => ({
     payee: readBankAccount(rental?.bank_account_number)!,
     price,
@@ -510,14 +518,14 @@ function fileOf(payments: readonly ListedPayment[], today: Date): string {
  * The payments are marked, so that the next file leaves them out, whoever makes it: rents would be paid twice if a colleague
  * who may only look took his own to the bank unnoticed.
  */
-function order(payments: readonly ListedPayment[], today: Date): string {
-  const file = fileOf(payments, today)
-  for (const { _id, rental, isPlanned, ...payment } of payments.filter(isReady)) {
+function markOrdered(payments: readonly ListedPayment[], today: Date): ListedPayment[] {
+  const ready = payments.filter(isReady)
+  for (const { _id, rental, isPlanned, ...payment } of ready) {
     const ordered = { ordered: today, payee: plainAccount(rental!) }
     if (isPlanned) Payments.insert({ ...payment, ...ordered })
     else Payments.update(_id, { $set: ordered })
   }
-  return file
+  return ready
 }
 
 answer(PaymentsApi.generateAbo, ({ _id, today, again }) =>
@@ -525,21 +533,27 @@ answer(PaymentsApi.generateAbo, ({ _id, today, again }) =>
     const [payment] = listed({ _id })
     if (!payment) throw new Failure(404, 'common.notFound')
     if (payment.ordered && !again) throw new Failure(409, 'rentals.abo.twice', { ordered: payment.ordered })
-    return order([payment], today)
+    return fileOf(markOrdered([payment], today), today)
   }),
 )
 
-/** They are marked at once, and others wait meanwhile. The largest farms pay some thousands in a month. */
+/** The largest farms pay some thousands in a month. */
 const MOST_ORDERED = 5000
 
-answer(PaymentsApi.generateAboForAllPayments, ({ today, ...range }) =>
-  transact(() => {
-    const open = { ...within(range), paid: null, ordered: null }
-    if (Payments.find(ownedWhere({ ...open, deleted: null })).count() > MOST_ORDERED)
-      throw new Failure(413, 'rentals.abo.tooMany')
-    return order(byDay([...listed(open), ...plannedIn(range)]), today)
-  }),
-)
+answer(PaymentsApi.generateAboForAllPayments, async ({ today, ...range }) => {
+  payingAccount()
+  const open = { ...within(range), deleted: null, paid: null, ordered: null }
+  const ids = Payments.find(ownedWhere(open), { fields: { _id: 1 } }).map(({ _id }) => _id)
+  if (ids.length > MOST_ORDERED) throw new Failure(413, 'rentals.abo.tooMany')
+  const ordered: ListedPayment[] = []
+  // a colleague may take some of them to the bank meanwhile
+  for await (const portion of inPortions(ids, { items: MARKED_AT_ONCE }))
+    ordered.push(...transact(() => markOrdered(listed({ _id: { $in: [...portion] }, ...open }), today)))
+  if (seesPlanned(range))
+    for await (const portion of inPortions(standingIds()))
+      ordered.push(...transact(() => markOrdered(plannedIn(range, stillStanding(portion)), today)))
+  return fileOf(byDay(ordered), today)
+})
 
 answer(PaymentsApi.repeatAbo, ({ ordered, today }) =>
   fileOf(

@@ -23,7 +23,7 @@ import {
   type SameLease,
 } from '../data/rentals.ts'
 import { overlayAreaSum, priceSum, readShare, taxSum } from '../data/sums.ts'
-import { countDues, MOST_DUES, yearlyRent, yearlyTotal } from '../data/terms.ts'
+import { countDues, countPriceChanges, MOST_DUES, MOST_PRICE_CHANGES, yearlyRent, yearlyTotal } from '../data/terms.ts'
 import { withoutEmpty, tidyLender, tidyPlat } from '../data/tidy.ts'
 import { keepFormer } from './earlierLeases.ts'
 import { followLeases, forgetUnpaid } from './payments.ts'
@@ -101,6 +101,8 @@ export const submitRental = ({ _id, before, ...sent }: Parameters<typeof Rentals
     const duesOf = (rental: Rental) => countDues(termsOf(rental))
     if (payments && duesOf({ ...next, agreements }) > Math.max(MOST_DUES, duesOf(stored)))
       throw new Failure(422, 'rentals.form.tooManyDues')
+    if (payments && countPriceChanges(payments) > Math.max(MOST_PRICE_CHANGES, countPriceChanges(stored.payments)))
+      throw new Failure(422, 'rentals.form.tooManyPriceChanges')
     Rentals.update(_id, { $set: { ...change, ...(payments && { payments }), agreements } })
     const now = standing(_id)!
     keepFormer(now, stored)
