@@ -53,7 +53,7 @@ test('a driver finds the work that was planned for him, with its tractor, and fi
   expect(await plan.innerText()).toMatch(/Naplánováno/)
   await button(plan, 'Hotovo').tap()
   await button(dialog(driver), 'Doplním později').tap()
-  await driver.getByText('Práce je hotová.').waitFor()
+  await driver.getByText('Práce je hotová: ').waitFor()
   // it is his own work from now on
   await driver.reload()
   const done = driver.locator(`[data-id="${id}"]`)

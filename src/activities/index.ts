@@ -130,11 +130,15 @@ export default area({
       words: () => import('./ui/list/WorksInWords.vue'),
       anyway: 'activities.list.deleteAnyway',
     },
-    // also one that comes back from there
     Kelmora_Activities_ArchiveActivity: {
       label: 'activities.list.archive',
       words: () => import('./ui/list/WorksInWords.vue'),
       anyway: 'activities.list.archiveAnyway',
+    },
+    Kelmora_Activities_ChangeActivityType: {
+      label: 'activities.proposal.type',
+      words: () => import('./ui/list/WorksInWords.vue'),
+      now: () => import('./ui/types/typeInWords.ts'),
     },
     Kelmora_Activities_ChangeUserConfirmation: {
       label: 'activities.list.confirmation',

@@ -87,6 +87,7 @@ test.each([
   ['Crops', 'ozimá pšenice', 'Pšenice ozimá'],
   ['Crops', 'silážní kukuřice', 'Kukuřice na siláž'],
   ['Crops', 'triticale', 'Tritikale jarní'],
+  ['Crops', 'seno', 'Travní směs do sucha'],
   ['Fertilizers', 'urea', 'Močovina 46'],
   ['Fertilizers', 'ds 60', 'Draselná sůl 60'],
 ])('of %s, "%s" finds %s', async (what, search, name) => {

@@ -20,6 +20,7 @@ const ALIKE: readonly (readonly string[])[] = [
   ['řepka olejka', 'řepka'],
   ['hrášek', 'hrách'],
   ['jetelotravní směs', 'jetelotráva'],
+  ['seno', 'travní směs'],
 ].map(names => names.map(latinise))
 
 const wordsOf = (text: string): string[] => latinise(text).split(/\s+/).filter(Boolean)

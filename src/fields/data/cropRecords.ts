@@ -8,7 +8,7 @@ import {
   type Selector,
 } from '../../platform/data.ts'
 import { instantAt, yearOf } from '../../core/data/clock.ts'
-import { type DateLike, toDate } from '../../core/data/dates.ts'
+import { type DateLike, dayOf, toDate } from '../../core/data/dates.ts'
 import { standBeside } from '../../crops/data/enteredCrops.ts'
 import { type CropOverlay, overlaysOf } from './cropOverlaps.ts'
 import { Fields, withoutOutline } from './fieldRecords.ts'
@@ -23,16 +23,14 @@ const topLevel = { parent_id: null } as const
 /** Crops that never end come after those that do; of equal ones the latest entered is first, on every device. */
 const latestEnd = { valid_to: -1, covered_area: -1, valid_from: -1, _id: -1 } as const
 
-/** Of crops that began together the larger one names the field; one without hectares of its own has all of it. */
+/** Of crops that began on one day the larger one names the field; one without hectares of its own has all of it. */
 export function byLatestStart(one: FieldCrop, other: FieldCrop): number {
   const end = ({ valid_to }: FieldCrop) => valid_to?.getTime() ?? -Infinity
   const area = ({ covered_area }: FieldCrop) => covered_area || Number.MAX_VALUE
-  return (
-    other.valid_from.getTime() - one.valid_from.getTime() ||
-    area(other) - area(one) ||
-    end(other) - end(one) ||
-    (one._id > other._id ? -1 : 1)
-  )
+  const apart = other.valid_from.getTime() - one.valid_from.getTime()
+  // what is sown may begin with the hour of the work
+  const isSameDay = Math.abs(apart) < 86_400_000 && (!apart || dayOf(one.valid_from) === dayOf(other.valid_from))
+  return (isSameDay ? 0 : apart) || area(other) - area(one) || end(other) - end(one) || (one._id > other._id ? -1 : 1)
 }
 
 export const owners = (query: Selector, userId: string | undefined) =>

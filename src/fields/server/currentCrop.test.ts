@@ -42,10 +42,10 @@ test('the browser and the server name the same crop on every day', async () => {
   const crop = (who: typeof jana, crop_id: string, from: string, to?: string, place: object = {}) =>
     who.call('Orvana_FieldCrops_SubmitFieldsCrop', {
       ...('land_areas_group_id' in place ? {} : { land_area_id: id }),
-      ...place,
       crop_id,
       valid_from: date(from),
       ...(to && { valid_to: date(to) }),
+      ...place,
     })
   await crop(jana, 'wheat', '2024-01-01', '2024-12-31')
   await crop(petr, "a colleague's barley", '2024-03-01', '2024-07-31')
@@ -54,7 +54,11 @@ test('the browser and the server name the same crop on every day', async () => {
   await crop(jana, "the old group's beet", '2024-08-01', '2024-09-30', { land_areas_group_id: old })
   await jana.call('Orvana_FieldsGroups_RemoveFieldsGroup', { _id: old })
   await crop(jana, 'much barley', '2025-03-01', '2025-07-31', { covered_area: 11 })
-  await crop(jana, 'some peas', '2025-03-01', '2025-08-31', { covered_area: 3 })
+  await crop(jana, 'some peas', '2025-03-01', '2025-08-31', {
+    covered_area: 3,
+    // sown after the barley
+    valid_from: new Date('2025-03-01T14:00:00'),
+  })
   await crop(karel, "a neighbour's hemp", '2024-08-01', undefined, { land_areas_group_id: foreign })
 
   const expected = {

@@ -11,6 +11,7 @@ import { minutesBetween } from '../../data/workTime.ts'
 import { began, editsToSend, withChanges } from '../../store/edits.ts'
 import { type Draft, unlessWithOthers } from '../../store/missingWork.ts'
 import type { WorkingCopy } from '../../store/workingCopy.ts'
+import { nameOfWork } from '../card/cardTexts.ts'
 
 /** Asks for the time and the diesel of a plan that is carried out now, or of one where they were left for later. */
 export async function askForWork(activity: Activity): Promise<void> {
@@ -79,7 +80,8 @@ export async function finish(plan: Activity, work: WorkingCopy, seen?: Partial<A
     feedback('activities.finish.already', 8000)
     return
   }
-  feedbackWithUndo('activities.list.finished', () =>
-    send(stored, plannedAgain(plan, stored)).catch((failure: unknown) => feedback(failureText(failure), 5000)),
-  )
+  const undo = () =>
+    send(stored, plannedAgain(plan, stored)).catch((failure: unknown) => feedback(failureText(failure), 5000))
+  // without a signal it comes late, when others are on the screen
+  feedbackWithUndo('activities.list.finished', undo, { work: nameOfWork(stored) })
 }

@@ -163,7 +163,7 @@ export interface Area {
    * when its form has been closed. `words` tells by it in one line what else would look alike. `sent` is given the result of
    * what an ended page had left to this one: there is no form any more that would go on from there. `givenUp` is given what
    * was typed once somebody doesn't want it stored any more. `anyway` stands on the button that stores it in spite of what
-   * others have changed, where there are no values of one's own.
+   * others have changed, where there are no values of one's own. `now` says what these have written, if that is a code.
    */
   changes?: Readonly<
     Record<
@@ -175,6 +175,7 @@ export interface Area {
         sent?: Lazy<(result: never) => unknown>
         givenUp?: Lazy<(typed: never) => unknown>
         anyway?: string
+        now?: Lazy<(others: never) => string>
       }
     >
   >

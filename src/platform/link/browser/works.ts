@@ -50,6 +50,15 @@ export function byWork<Change extends Saved>(changes: readonly Change[]): Change
   return works
 }
 
+/** One that was put away and taken back is one work, though both wait. */
+export function countWorks(changes: readonly Saved[]): number {
+  const records = byWork(changes).map(([first]) => {
+    const { _id, id } = editsIn(first!)
+    return _id ?? [id].flat()[0] ?? (hasForm(first!.method) ? first!.written?.[0] : undefined) ?? first
+  })
+  return new Set(records).size
+}
+
 const areOfOneRecord = (first: Saved, last: Saved) =>
   first.method === last.method && !!recordOf(first) && recordOf(first) === recordOf(last) && hasForm(last.method)
 
