@@ -97,6 +97,8 @@ test('on a phone, whoever changes hectares of several fields is taken to the que
     sizes.nth(i).fill(String(Math.floor(whole * share * 100) / 100).replace('.', ','))
   for (const i of [0, 1, 2]) await fill(i, 0.3)
   await page.getByRole('button', { name: 'Uložit' }).click()
+  // a tenth of the land is no field's any more
+  await page.getByRole('dialog', { name: 'Ubude vám' }).getByRole('button', { name: 'Přesto uložit' }).click()
   await page.getByText('Pole půdního bloku byla uložena').waitFor()
 
   await page.goto(`${farm.url}/parcely/${field!.land_area!.IDDPB}`)

@@ -123,4 +123,17 @@ test('a new field gets its border to two that still have one outline', () => {
   ])
 })
 
+test.each(['west', 'east'])('two fields that have shared a third get their border when the %s one is divided', id => {
+  const land_area = { ZKOD: '1', CTVEREC: '660-1120' }
+  // the land of the third one lay between them, and the last of them has the outline of all
+  const western = { _id: 'west', polygon: landOf([rectangle(0, 0, 5, 5)]), size: 20, land_area }
+  const fields = [western, { _id: 'east', polygon: block!, size: 20, land_area }]
+  const asked = fields.find(({ _id }) => _id === id)!
+  const line = { type: 'LineString' as const, coordinates: northward(4).map(place) }
+  const apart = drawnApart(asked, fields, partsAlong(cutByLine(asked.polygon, line), line))
+  const middleOf = (land: Parameters<typeof hectares>[0]) => oturf.centerOfMass(land).geometry.coordinates[0]!
+  const inOrder = apart.sort((one, other) => middleOf(one.polygon) - middleOf(other.polygon))
+  expect(inOrder.map(({ field }) => field._id)).toEqual(['west', 'east'])
+})
+
 const sum = (numbers: number[]) => numbers.reduce((all, one) => all + one, 0)

@@ -25,6 +25,18 @@ export function hectaresLeft(block: number, covered: number, taken: readonly { h
   return taken.length && !mayBeOtherLand(block, block - left) ? 0 : left
 }
 
+type Sized = Partial<Pick<Field, '_id' | 'size'>>
+
+/** Hectares that the fields `stored` on a block had and none in its new list has: what a neighbour or a new one got isn't gone. */
+export function hectaresGone(stored: readonly Sized[], listed: readonly Sized[]): number {
+  const had = new Map(stored.map(({ _id, size }) => [_id, size]))
+  const unchanged = new Set(listed.flatMap(({ _id, size }) => (_id && had.get(_id) === size ? _id : [])))
+  const hectaresOf = (fields: readonly Sized[]) =>
+    fields.reduce((sum, { _id = '', size = 0 }) => (unchanged.has(_id) ? sum : sum + size), 0)
+  const [before, after] = [hectaresOf(stored), hectaresOf(listed)]
+  return after < before && mayBeOtherLand(before, after) ? before - after : 0
+}
+
 /** Of its size a field keeps at least this when the registry measures the same land anew. */
 export const MEASURED = 0.95
 

@@ -29,6 +29,7 @@ import {
 import { aYearBefore, bareSince, daysAfter, falls, type Harvest, latest } from '../../crops/data/harvests.ts'
 import { isEntered } from '../../crops/data/meadows.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
+import { isForAnInstant } from '../../fields/data/endedFields.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { PassedLand } from '../../fields/data/lineage.ts'
 import { getCoveredArea } from './areas.ts'
@@ -271,8 +272,24 @@ const isOfGroup = ({ land_areas = [] }: Doing, { field, crop }: Growing): boolea
       land_area_id === field._id && !!group && group === crop.land_areas_group_id,
   )
 
+const cameFrom =
+  (fieldId: string) =>
+  ({ field, former }: Growing): boolean =>
+    field._id === fieldId || (isForAnInstant(field) && former.some(cameFrom(fieldId)))
+
+/** Whether the work was planned for a field that has given some of its land to this one, and the crop came with that. */
+const isOfPlanned = ({ land_areas = [] }: Doing, { field, former }: Growing): boolean =>
+  land_areas.some(
+    ({ land_area_id, joined = [] }) =>
+      land_area_id === field._id && joined.some(planned => former.some(cameFrom(planned.land_area_id))),
+  )
+
 /** What of a work on so much of the field was on each of its parts, the most first: forms name the first crop. */
 function workedParts(parts: PartOfField[], work: Doing, worked: number | undefined): ShareOfWork[] {
+  const planned = parts.filter(([{ growing }]) => isOfPlanned(work, growing))
+  const there = sumOfShares(planned)
+  if (planned.length && worked !== undefined && worked < there + TRACE)
+    return planned.map(([stand, share]) => [stand, share / there])
   const day = dayOf(work.from_date)
   const isChosen = ({ growing }: Stand) => isOfGroup(work, growing)
   const chosen = parts.filter(([stand]) => isChosen(stand))

@@ -667,6 +667,33 @@ test('a field made of the edges of two others has the crop that grows there', as
   expect(await sequence('Okraj', 2026)).toEqual(['wheat 3', 'wheat 7', 'wheat 8'])
 })
 
+test.each<[planned: Crop[], made: number[], told: string[]]>([
+  [['wheat'], [6], ['wheat 10', 'wheat 2']],
+  [['wheat'], [3, 3], ['wheat 1', 'wheat 1', 'wheat 10']],
+  [['wheat', 'rye'], [6], ['rye 10', 'rye 2', 'wheat 10', 'wheat 2']],
+])('a plan for %j stays with that where fields have given land to new ones of %j ha', async (planned, made, told) => {
+  const code = `${planned.join()} ${made.join()}`
+  const crops: Crop[] = ['wheat', 'barley', 'rye']
+  const fields = crops.map(crop => newField(crop, 12, code))
+  for (const [i, crop] of crops.entries()) grow(fields[i]!, crop, '2025-10-01', '2026-08-10')
+  const plan = feed(Object.fromEntries(planned.map(crop => [fields[crops.indexOf(crop)]!, 12])), '2026-04-05', 60)
+  Activities.direct.update(plan, { $set: { planned: true, done: false } })
+  const valid_from = new Date('2026-03-01T00:00')
+  const listed = [
+    ...fields.map((_id, i) => ({ _id, name: crops[i], size: 10 })),
+    ...made.map((size, i) => ({ name: `Klín ${i}`, size, valid_from })),
+  ]
+  const block = { code, square: '660-1120', validIn: valid_from, fields: listed }
+  await jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', block)
+  const opened = Activities.findOne(plan)!
+  await jana.call('Kelmora_Activities_SubmitActivity', { _id: plan, done: true, before: { done: false }, opened })
+  const rows = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsFertilizersReport', { season: 2026 })
+  const spread = rows
+    .filter(row => row.code === code)
+    .flatMap(({ crop, activities }) => activities.map(work => `${crop} ${Number(work.coveredAreaHa.toFixed(2))}`))
+  expect(spread.sort()).toEqual(told)
+})
+
 test('manure before a harvest stays with that, though the field is divided between them', async () => {
   const whole = newField('Kukuřičné')
   grow(whole, 'maize', '2025-04-07', '2025-12-31')

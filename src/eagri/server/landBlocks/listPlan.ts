@@ -37,14 +37,14 @@ export interface PlannedRow extends ListedRow {
   fate: Fate
   /** Of a new field the one whose land it takes, if that can be told. */
   giver?: Field | undefined
+  /** Those whose land a field has together from now on: its own outline would not bear the hectares out. */
+  joined?: readonly Field[] | undefined
 }
 
 export interface ListPlan {
   rows: PlannedRow[]
   /** When what takes the place of other fields begins. */
   at: Date
-  /** The outline of all land that is gone, with that of the one field that has grown: its own would not bear the hectares out. */
-  joined: Field['polygon']
 }
 
 export function planOf({ rows, gone, ever, day, now, resizedSince }: SavedList): ListPlan {
@@ -74,16 +74,16 @@ export function planOf({ rows, gone, ever, day, now, resizedSince }: SavedList):
 
   const planned = rows.map(row => ({ ...row, fate: fateOf(row) }))
   const givers = giversOf(planned, gone)
+  const joining = joiningOf(planned, gone, starts.length > 0)
   const replaced = planned.flatMap(({ field, fate }) => (field && fate !== 'stays' ? field : []))
   const onceFree = (from: Date) => afterThose([...gone, ...replaced], ever, from, now)
   return {
     rows: planned.map(row => {
-      if (row.fate !== 'begins') return row
+      if (row.fate !== 'begins') return { ...row, joined: joining.get(row) }
       const valid_from = onceFree(row.given.valid_from ?? now)
       return { ...row, given: { ...row.given, valid_from }, giver: givers.get(row) }
     }),
     at: onceFree(begin),
-    joined: joinedOutline(rows, gone, starts.length > 0),
   }
 }
 
@@ -127,17 +127,39 @@ function afterThose(
   return new Date(Math.max(last + 1, dayOf(begin) === dayOf(now) ? now.getTime() : 0))
 }
 
-export const isGrown = ({ given, field }: ListedRow): boolean => (given.size ?? 0) > (field?.size ?? Infinity)
+const isGrown = ({ given, field }: ListedRow): boolean => (given.size ?? 0) > (field?.size ?? Infinity)
 
-function joinedOutline(rows: readonly ListedRow[], gone: readonly Field[], isShared: boolean): Field['polygon'] {
-  const grown = rows.filter(isGrown)
-  if (!gone.length || grown.length !== 1) return undefined
-  const [{ given, field }] = grown as [ListedRow]
-  // a new field that has nearly all of that land has its outline too
-  const isBorneOut = !!field?.polygon && given.size! <= storedHectares(field.polygon) * (1 + borneOut)
-  if (isShared && isBorneOut) return undefined
-  const outlines = [...gone, field!].flatMap(({ polygon }) => polygon ?? [])
-  if (outlines.length <= gone.length) return undefined
+/** Whether hectares are no more than the outlines of fields have. */
+const isBorneOut = ({ size = 0 }: ListedField, fields: readonly Field[]) =>
+  size <= fields.reduce((sum, { polygon }) => sum + (polygon ? storedHectares(polygon) : 0), 0) * (1 + borneOut)
+
+/**
+ * Whose land each field has that got some of those which are gone, or else of those that have less. Where that is several, nobody has
+ * said how they share it: the last one may lie on the land of all, as a new field between them would, until somebody draws the border.
+ */
+function joiningOf(
+  rows: readonly PlannedRow[],
+  gone: readonly Field[],
+  isShared: boolean,
+): ReadonlyMap<PlannedRow, readonly Field[]> {
+  const grown = rows.filter(row => isGrown(row) && row.field?.polygon)
+  // one that has hardly more leaves that land to the others, or to a new field
+  const isOnlyOne = grown.length === 1 && gone.length > 0 && !isShared
+  const takers = isOnlyOne ? grown : grown.filter(({ given, field }) => !isBorneOut(given, [field!]))
+  const smaller = rows.flatMap(row => (row.fate === 'ends' && !isGrown(row) && row.field?.polygon ? row.field : []))
+  return new Map(
+    takers.map(row => {
+      const own = row === takers.at(-1) ? takers : [row]
+      const land = [...gone, ...own.map(({ field }) => field!)]
+      return [row, isBorneOut(row.given, land) ? land : [...land, ...smaller]]
+    }),
+  )
+}
+
+/** The outline of fields together; none where one of them has none. */
+export function outlineTogether(fields: readonly Field[]): Field['polygon'] {
+  const outlines = fields.flatMap(({ polygon }) => polygon ?? [])
+  if (outlines.length < fields.length) return undefined
   // parts made in the list all have the outline of their block
   if (outlines.every(outline => same(outline, outlines[0]))) return outlines[0]
   if (isTangled(...outlines)) throw new Tangled()

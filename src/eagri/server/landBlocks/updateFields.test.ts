@@ -311,11 +311,14 @@ test.each<[what: string, now: number[], crops: string[], more?: { added?: number
   },
 )
 
-test.each<[has: string, kept: number, grown: number, added: number, outlines: number[]]>([
+test.each<[has: string, kept: number, grown: number, added: number, outlines: number[], middle?: number]>([
   ['a neighbour, and not another one that has less', 5, 9, 0, [6, 9]],
   ['a neighbour and a new field', 6, 7, 2, [6, 9, 4]],
   ['a new field, if a neighbour has hardly more', 6, 5.1, 3.9, [6, 5, 4]],
-])('the outline of a removed field has %s', async (what, kept, grown, added, outlines) => {
+  ['both neighbours, until somebody draws their border', 8, 7, 0, [10, 15]],
+  ['a neighbour, with that of another one that has less', 5, 10, 0, [6, 15]],
+  ['itself, if it is there, with that of a neighbour whose land it got', 4, 5, 0, [6, 10, 5], 6],
+])('the outline of a removed field has %s', async (what, kept, grown, added, outlines, middle) => {
   const unit = storedHectares(slice(0, 1))
   const land_area = { IDDPB: what, ZKOD: what, CTVEREC: square }
   const lands = { Horní: slice(0, 6), Střední: slice(6, 10), Dolní: slice(10, 15) }
@@ -328,11 +331,12 @@ test.each<[has: string, kept: number, grown: number, added: number, outlines: nu
   const today = new Date(new Date().setHours(0, 0, 0, 0))
   const sized = (name: string, size: number) => ({ ...fields.find(field => field.name === name), size: size * unit })
   const made = added ? [{ name: 'Nový', size: added * unit, valid_from: today }] : []
-  await save(what, [sized('Horní', kept), sized('Dolní', grown), ...made], fields, today)
+  const stays = middle ? [sized('Střední', middle)] : []
+  await save(what, [sized('Horní', kept), ...stays, sized('Dolní', grown), ...made], fields, today)
   const there = (await onBlock(what)).fields
   const hectaresOf = (wanted: string) =>
     there.flatMap(({ _id, name }) => (name === wanted ? storedHectares(Fields.findOne(_id)!.polygon!) / unit : []))
-  expect(['Horní', 'Dolní', 'Nový'].flatMap(hectaresOf).map(Math.round)).toEqual(outlines)
+  expect(['Horní', 'Střední', 'Dolní', 'Nový'].flatMap(hectaresOf).map(Math.round)).toEqual(outlines)
 })
 
 test('what was divided on the map today is joined and divided anew the same day, and its land never counts twice', async () => {

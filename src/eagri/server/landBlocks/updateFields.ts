@@ -17,7 +17,7 @@ import { EagriLandAreas, EagriLandAreasApi, type LandBlock, ListedField } from '
 import { alive } from '../../../fields/data/validity.ts'
 import { type FieldOfBlock, fieldsEver, isAllOf, mustFit } from './covering.ts'
 import { mustBeUnchanged } from './changedMeanwhile.ts'
-import { isGrown, type ListedRow, type ListPlan, type PlannedRow, planOf } from './listPlan.ts'
+import { type ListedRow, outlineTogether, type PlannedRow, planOf } from './listPlan.ts'
 import { type PassingLand, passagesOf } from './passages.ts'
 import { parcelOf } from '../portal/writing/partOfBlock.ts'
 import { outlineIn } from './outlines.ts'
@@ -51,13 +51,9 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
       // of several fields none is all of the block
       whole: rows.length === 1 ? block : undefined,
       land: () => (land ??= besideDrawn(plan.rows, usedAs(current, landOf(code, square)))),
+      outlineOf: fields => joinedOutline(fields, current),
     }
-    const ending = [...gone, ...plan.rows.flatMap(row => (row.fate === 'ends' && isGrown(row) ? row.field! : []))]
-    const others = Fields.find(
-      owned(current.map(({ _id }) => _id).filter(id => !ending.some(field => field._id === id))),
-    )
-    const joined = plan.joined && (undividedOutline(ending, others.fetch(), plan.joined) ?? plan.joined)
-    const written = plan.rows.map(row => write(row, { ...plan, joined }, place))
+    const written = plan.rows.map(row => write(row, plan.at, place))
     const former = [...gone, ...written.flatMap(({ former }) => former ?? [])]
     const made = written.flatMap(({ made }) => made ?? [])
     if (made.length) {
@@ -78,11 +74,13 @@ interface Place {
   whole: LandBlock | undefined
   /** Record and outline of a new field. */
   land: () => Pick<Field, 'land_area' | 'polygon'>
+  /** What fields have together. */
+  outlineOf: (fields: readonly Field[]) => Field['polygon']
 }
 
 /** Carries out what is planned for one row; gives the field that has ended by it, and the one that was made. */
-function write(row: PlannedRow, { at, joined }: ListPlan, place: Place): { former?: Field; made?: Field } {
-  const { given, field, fate, giver } = row
+function write(row: PlannedRow, at: Date, place: Place): { former?: Field; made?: Field } {
+  const { given, field, fate, giver, joined } = row
   const values = { ...valuesOf(given, field), last_update: place.now }
   function measured(polygon: Field['polygon'], since?: Date) {
     const size = values.size ?? field?.size
@@ -97,7 +95,7 @@ function write(row: PlannedRow, { at, joined }: ListPlan, place: Place): { forme
   }
   if (field && fate === 'ends') {
     const { _id, user_id: _u, company_id: _c, created: _d, ...kept } = field
-    const polygon = (isGrown(row) && joined) || kept.polygon
+    const polygon = (joined && place.outlineOf(joined)) || kept.polygon
     const since = { valid_from: at, previous_field_id: _id }
     return { former: field, made: insert({ ...kept, ...values, ...measured(polygon, at), polygon, ...since }) }
   }
@@ -114,17 +112,21 @@ function write(row: PlannedRow, { at, joined }: ListPlan, place: Place): { forme
 }
 
 /**
- * Parts of a field have its outline again when they are joined, but for what others have of it: between their own outlines the
- * cut would stay open.
+ * Parts of a field have its outline again when they are joined, but for what others of the `current` fields have of it: between their
+ * own outlines the cut would stay open.
  */
-function undividedOutline(parts: readonly Field[], others: readonly Field[], together: Land): Land | undefined {
+function joinedOutline(parts: readonly Field[], current: readonly Pick<Field, '_id'>[]): Land | undefined {
+  const together = outlineTogether(parts)
+  if (!together) return undefined
   const lineage = lineageOf(parts)
   const former = parts.map(({ _id }) => formerOf([_id], lineage))
   const latest = lineage.fields.findLast(({ _id }) => former.every(ids => ids.has(_id)))
   const land = latest && Fields.findOne(owned(latest._id))?.polygon
-  const besides = others.flatMap(({ polygon, size }) => (polygon ? [{ polygon, size }] : []))
-  const whole = land && freeLand(land, besides)
-  return whole && !mayBeOtherLand(storedHectares(whole), storedHectares(together)) ? whole : undefined
+  if (!land) return together
+  const others = current.map(({ _id }) => _id).filter(id => !parts.some(part => part._id === id))
+  const besides = Fields.find(owned(others)).map(({ polygon, size }) => (polygon ? [{ polygon, size }] : []))
+  const whole = freeLand(land, besides.flat())
+  return whole && !mayBeOtherLand(storedHectares(whole), storedHectares(together)) ? whole : together
 }
 
 /** Only a field that is all of its block follows the registry. */

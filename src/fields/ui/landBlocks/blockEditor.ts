@@ -3,12 +3,12 @@ import { dayOf, endOfDay, startOfDay, toDate } from '../../../core/data/dates.ts
 import { useAnswer } from '../../../platform/browser.ts'
 import { Failure, t, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
 import { EagriLandAreasApi } from '../../../eagri/data/landBlocks.ts'
-import { hectaresLeft, mayBeOtherLand, type SizeChange, type SizeMeaning } from '../../data/sizeChange.ts'
+import { hectaresGone, hectaresLeft, mayBeOtherLand, type SizeChange, type SizeMeaning } from '../../data/sizeChange.ts'
 import { clearCallCache } from '../../../shell/offers.ts'
 import { feedback, useFormState } from '../../../widgets/offers.ts'
 import { namesOfLand } from '../../data/countedTwice.ts'
 import { FieldsOnBlockForm, getFieldsByIddpb } from '../../data/fieldsOnBlock.ts'
-import { mayCountTwice } from '../landBelow.ts'
+import { mayBeGone, mayCountTwice } from '../landBelow.ts'
 
 /** Why fields are taken out of the list: nobody works them after a day, or they should never have been there. */
 export type Removal = 'archive' | { until: Date }
@@ -46,6 +46,7 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
       const twice = countedTwice()
       if (!(await mayCountTwice(twice)))
         throw new Failure(409, t('fields.blocks.taken', { fields: namesOfLand(twice) }))
+      if (!(await mayBeGone(unasked.value))) throw new Failure(409, 'fields.blocks.gone.check')
       const { code, square, asked } = block.value
       const wholeDays = [...fields, ...ended()].map(({ valid_from, valid_to, ...field }) => ({
         ...field,
@@ -56,6 +57,7 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
       const began = before.fields as Row[] | undefined
       const stored = began && { fields: began.filter(({ _id }) => _id) }
       const resizedSince = typeof meaning.value === 'object' ? { resizedSince: meaning.value.since } : {}
+      isDivided = fields.length > 1 && (isNew.value || isSharedAnew.value)
       drawn = await EagriLandAreasApi.updateFields.call({
         code,
         square,
@@ -65,7 +67,6 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
         ...resizedSince,
       })
       clearCallCache()
-      isDivided = fields.length > 1 && fields.some(({ _id }) => !_id)
     },
     saved() {
       if (isDivided) feedback('fields.blocks.drawParts', 12_000, { map: drawn ? `/mapa?fid=${drawn}` : '/mapa' })
@@ -95,11 +96,16 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
     () => (meaning.value = undefined),
   )
 
-  /** Those that are gone and have left their land to no other field: they end with a day, or are archived. */
-  const removed = computed(() => {
-    const isLarger = ({ _id, size }: Row) => Number(size) > (known.value.get(_id)?.size ?? Infinity)
-    return isNew.value || fields.value.some(isLarger) ? [] : gone.value
+  const isLarger = ({ _id, size }: Row) => Number(size) > (known.value.get(_id)?.size ?? Infinity)
+  /** Whether several share land in another way from now on, so that the border between them is still to be drawn. */
+  const isSharedAnew = computed(() => {
+    const changed = fields.value.filter(({ _id, size }) =>
+      mayBeOtherLand(known.value.get(_id)?.size ?? 0, Number(size)),
+    )
+    return meaning.value !== 'correction' && changed.length > 1 && changed.some(isLarger)
   })
+  /** Those that are gone and have left their land to no other field: they end with a day, or are archived. */
+  const removed = computed(() => (isNew.value || fields.value.some(isLarger) ? [] : gone.value))
   const removal = shallowRef<Removal>()
   watch(
     () => removed.value.length > 0,
@@ -109,6 +115,11 @@ export function useBlockEditor(iddpb: () => string | undefined, saved: () => unk
     const { value } = removal
     return typeof value === 'object' ? removed.value.map(field => ({ ...field, valid_to: value.until })) : []
   }
+
+  /** Hectares that vanish where land goes on to other fields as well: neither question asks about them then. */
+  const unasked = computed(() =>
+    resized.value.length || removed.value.length ? 0 : hectaresGone(block.value?.fields ?? [], fields.value),
+  )
 
   function coveredOn(day: Date): number {
     const isValid = (from?: Date | null, to?: Date | null) =>
