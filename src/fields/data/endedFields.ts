@@ -55,6 +55,10 @@ export function successorsOf(field: Linked): Linked[] {
 export const isGivenUpBefore = (year: number, field: Linked): boolean =>
   !!field.valid_to && yearReaped(dayOf(field.valid_to)) < year && !goesOn(field)
 
+/** Whether others that are there have the land of a field, and only from a day on. */
+export const isOthersSince = (field: Linked, day: Date): boolean =>
+  successorsOf(field).some(each => each.valid_from >= day && (!each.archived || goesOn(each)))
+
 /** Whether a field has the land since: one that was archived has it no more, unless that has become others itself. */
 function goesOn(field: Linked, asked = new Set<string>()): boolean {
   // land that was divided and joined again and again comes to each field on many ways

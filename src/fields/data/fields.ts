@@ -22,9 +22,10 @@ import {
 } from '../../platform/data.ts'
 import { UserFiltersSchema } from './fieldFilters.ts'
 import { fieldQuestions } from './fieldQuestions.ts'
-import { fieldToChange, lastOnLand, mustHaveItsLand, sameInstant, successorsOf } from './endedFields.ts'
+import { fieldToChange, isOthersSince, lastOnLand, mustHaveItsLand, sameInstant } from './endedFields.ts'
 import { type Field, Fields, withoutOutline } from './fieldRecords.ts'
 import { idOrIds } from './ids.ts'
+import { goOnSinceOtherDay } from './lateCrops.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlockRecords.ts'
 import { fieldCorrected, fieldEnded, fieldReturned } from './hangsOnField.ts'
 import { originsOf } from './landOrigins.ts'
@@ -133,7 +134,7 @@ export const FieldsApi = {
       mustHaveItsLand({ ...field, valid_from, valid_to })
       const at = field.valid_to
       // what has its land from then on still has it: only the day was wrong
-      const isDayMoved = !!valid_to && successorsOf(field).some(each => !each.archived && each.valid_from >= valid_to)
+      const isDayMoved = !!valid_to && isOthersSince(field, valid_to)
       const last = at && !isDayMoved && !(valid_to && valid_to <= at) ? lastOnLand(field) : undefined
       if (at && last) {
         const parts = Fields.find(owned(last.ids), withoutOutline).fetch()
@@ -145,6 +146,7 @@ export const FieldsApi = {
       }
       Fields.change(ownedAlive(_id), { $set: { valid_from, valid_to } })
       if (valid_to && !same(field.valid_to, valid_to)) fieldEnded({ field, at: valid_to })
+      if (!same(valid_from, field.valid_from)) goOnSinceOtherDay(field)
     },
   }),
 

@@ -87,10 +87,10 @@ export function hangsOnField<D>(hanging: Hanging<D>): void {
   everything.push(hanging as Hanging<unknown>)
 }
 
-/** A single record in place of all that hang on the fields. */
+/** Single records in place of all that hang on the fields. */
 interface Entered {
   collection: Hanging<unknown>['collection']
-  _id: string
+  ids: readonly string[]
 }
 
 /**
@@ -118,7 +118,8 @@ function tell<W>(
     const onThem = ownedWhere({ archived: null, $and: [{ $or: places }] })
     const records = hanging.collection.find(onThem, { limit: MOST.records + 1 }).fetch()
     mustBeChangedSoon(records)
-    for (const record of records) if (!entered || (record as Entered)._id === entered._id) change(record, what, records)
+    for (const record of records)
+      if (!entered || entered.ids.includes((record as Plot)._id)) change(record, what, records)
   }
 }
 
@@ -143,7 +144,7 @@ export function fieldsMerged(what: Merger): void {
   tell(what.fields, what, hanging => hanging.merged)
 }
 
-/** A record was entered only after its field had become others, and goes on with these as if it had been there. */
+/** Records were entered only after their field had become others, and go on with these as if they had been there. */
 export const enteredLate = (what: Division | Merger, entered: Entered): void =>
   'made' in what
     ? tell(what.fields, what, hanging => hanging.merged, entered)

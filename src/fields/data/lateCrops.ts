@@ -1,8 +1,9 @@
 import { dayOf } from '../../core/data/dates.ts'
 import { owned, ownedWhere, same } from '../../platform/data.ts'
 import { type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
-import { successorsOf } from './endedFields.ts'
-import { Fields, withoutOutline } from './fieldRecords.ts'
+import { countsFrom, onNewLand } from './cropReports.ts'
+import { isForAnInstant, successorsOf } from './endedFields.ts'
+import { type Field, Fields, withoutOutline } from './fieldRecords.ts'
 import { type Division, enteredLate, type Merger } from './hangsOnField.ts'
 import { lineageOf } from './lineage.ts'
 import { eachWhole } from './passedOnCrops.ts'
@@ -110,8 +111,79 @@ export function goOnWithLand(crops: readonly FieldCrop[]): void {
     if (!crop || isEnteredAnew(crop)) continue
     // what it grows together with goes on with the hectares of both
     const staying = 'made' in became ? nextOf(crop, became).flatMap(takeBack) : []
-    enteredLate(became, { collection: FieldCrops, _id })
+    enteredLate(became, { collection: FieldCrops, ids: [_id] })
     for (const next of [...nextOf(crop, became), ...staying]) wait(next)
+  }
+}
+
+/** Whether a crop begins on land for an instant: it stays on record there, though it has had no time of its own. */
+function wasForAnInstant({ land_area_id = '', valid_from }: FieldCrop, at: Date): boolean {
+  const field = Fields.findOne(owned(land_area_id), withoutOutline)
+  return !!field && isForAnInstant(field) && same(valid_from, at)
+}
+
+/**
+ * What changes in a crop's record on the old land once the crop goes on elsewhere. One that was only planned has never been there.
+ * A crop of one summer still counts in that, though its day of harvest is no longer known here.
+ */
+export const left = (crop: FieldCrop, at: Date): Partial<FieldCrop> =>
+  crop.valid_from < at || wasForAnInstant(crop, at)
+    ? { valid_to: at, passed_on: true, show_first_year_in_report: countsFrom(crop) <= crop.valid_from }
+    : { archived: at }
+
+/**
+ * Fields became others on another day than was written down first: `field` is one of these as it was. Once all of them have their new
+ * day, what went on with the land has done so on that, and what was over by the first one is on the land that was there then.
+ */
+export function goOnSinceOtherDay({ _id, previous_field_id = '', valid_from: before }: Field): void {
+  const formerly = ownedWhere({ $and: [{ $or: [{ joined_into: _id }, { _id: previous_field_id }] }] })
+  const former = Fields.find(formerly, withoutOutline).fetch()
+  const ids = former.map(field => field._id)
+  if (!former[0] || Fields.find(ownedWhere({ ...alive, previous_field_id: { $in: ids }, valid_from: before })).count())
+    return
+  const { valid_from: at } = Fields.findOne(owned(_id), withoutOutline)!
+  // nobody sees the land that it was on the way there
+  const onTheWay = former.filter(field => isForAnInstant(field) && same(field.valid_from, before))
+  Fields.update(owned(onTheWay.map(land => land._id)), { $set: { valid_from: at, valid_to: at } }, { multi: true })
+  if (at < before) onTheWay.forEach(goOnSinceOtherDay)
+  const became = becameOf({ land_area_id: former[0]._id, valid_from: at })
+  if (!became) return
+  const there = { parent_id: null, land_area_id: { $in: ids } }
+  const went = { $or: [{ ...alive, passed_on: true, valid_to: before }, { archived: before }] }
+  goOnFrom(became, FieldCrops.find(ownedWhere({ ...there, $and: [went] })).fetch())
+  if (at > before) return onTheWay.forEach(goOnSinceOtherDay)
+  const stayed = FieldCrops.find(
+    ownedWhere({ ...there, ...alive, passed_on: { $ne: true }, ...overlapping(became.at) }),
+  ).fetch()
+  enteredLate(became, { collection: FieldCrops, ids: stayed.map(crop => crop._id) })
+  goOnWithLand(stayed.flatMap(crop => nextOf(crop, became)))
+}
+
+function goOnFrom(became: Division | Merger, crops: readonly FieldCrop[]): void {
+  const { at } = became
+  const there = { ...alive, parent_id: null, land_area_id: { $in: landOf(became) } }
+  const found = crops.map(crop => {
+    const valid_from = crop.archived ? crop.valid_from : crop.valid_to!
+    return { crop, later: FieldCrops.find(ownedWhere({ ...there, crop_id: crop.crop_id, valid_from })).fetch() }
+  })
+  const set = (crop: FieldCrop, values: Partial<FieldCrop>) =>
+    FieldCrops.update(withParts(crop), { $set: values }, { multi: true })
+  // of what was sown on fields that were joined the first day counts
+  for (const { crop, later } of found.sort(
+    (one, other) => Number(other.crop.valid_from) - Number(one.crop.valid_from),
+  )) {
+    const ends = later.map(next =>
+      next.valid_to && next.valid_to <= at && !next.passed_on ? dayOf(next.valid_to) : '',
+    )
+    // it left the parts on days of their own, and other crops stand there since
+    if (!later.length || new Set(ends).size > 1) continue
+    const isOver = !!ends[0]
+    // the day on which it left says nothing of its season
+    const grown = { ...crop, valid_to: undefined }
+    const { show_first_year_in_report } = crop
+    const since = { show_first_year_in_report, ...onNewLand(grown, at) }
+    for (const next of later) set(next, isOver ? { archived: new Date() } : since)
+    set(crop, { archived: null, ...(isOver ? { passed_on: false, valid_to: later[0]!.valid_to } : left(grown, at)) })
   }
 }
 

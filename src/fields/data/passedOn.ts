@@ -10,13 +10,13 @@ import { shareLeft } from '../../crops/data/enteredCrops.ts'
 import { Failure, owned, ownedWhere, same } from '../../platform/data.ts'
 import { FieldBuffers } from './buffers.ts'
 import { type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
-import { countsFrom, harvestYear, onNewLand } from './cropReports.ts'
+import { harvestYear, onNewLand } from './cropReports.ts'
 import { haveAll, partsOfCrops } from './cropsBeside.ts'
-import { isForAnInstant } from './endedFields.ts'
-import { Fields, withoutOutline } from './fieldRecords.ts'
+import { Fields } from './fieldRecords.ts'
 import { type FieldsGroup, FieldsGroups, membersEver, withOutlines, withoutOutlines } from './groupRecords.ts'
 import { cropsOnFields, grownByGroup, sowOnFields } from './grownCrops.ts'
 import { type Had, type Origin, shareOf } from './landOrigins.ts'
+import { left } from './lateCrops.ts'
 import { beginningOf, isOfGroup } from './passedOnCrops.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 import { validAt } from './validity.ts'
@@ -46,20 +46,6 @@ function keepWhole<M extends { covered_area?: number | undefined }>(record: M, {
   return { ...record, covered_area: isOther ? Math.max(size, covered_area) : size }
 }
 
-/** Whether a crop begins on land for an instant: it stays on record there, though it has had no time of its own. */
-function wasForAnInstant({ land_area_id = '', valid_from }: FieldCrop, at: Date): boolean {
-  const field = Fields.findOne(owned(land_area_id), withoutOutline)
-  return !!field && isForAnInstant(field) && same(valid_from, at)
-}
-
-/**
- * What changes in a crop's record on the old land once the crop goes on elsewhere. One that was only planned has never been there.
- * A crop of one summer still counts in that, though its day of harvest is no longer known here.
- */
-const left = (crop: FieldCrop, at: Date): Partial<FieldCrop> =>
-  crop.valid_from < at || wasForAnInstant(crop, at)
-    ? { valid_to: at, passed_on: true, show_first_year_in_report: countsFrom(crop) <= crop.valid_from }
-    : { archived: at }
 const leave = (crop: FieldCrop, at: Date) =>
   FieldCrops.update(withParts(crop), { $set: left(crop, at) }, { multi: true })
 

@@ -21,7 +21,6 @@ import { grassOn, isEntered, isOnMeadow } from '../../crops/data/meadows.ts'
 import { harvestsApart, yearsAgain } from '../../crops/data/sownAgain.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
 import { countsFrom, harvestYear } from '../../fields/data/cropReports.ts'
-import { partsOfCrops } from '../../fields/data/cropsBeside.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { FieldsGroups, membersEver, withoutOutlines } from '../../fields/data/groupRecords.ts'
 import { laterOf, type Lineage, type PassedLand } from '../../fields/data/lineage.ts'
@@ -117,49 +116,19 @@ function wasNeverOn(partId: string, crop: Grown, onField: readonly Grown[]): boo
   return grown > crop.share - TRACE
 }
 
-/**
- * A division may be dated back after it was written down. What was over by then had stayed with the former field, and has since
- * outlived it.
- */
-const hasOutlivedField = ({ crop, field, isPlan }: Grown): boolean =>
-  !isPlan && !crop.passed_on && !!crop.valid_to && !!field.valid_to && crop.valid_to > field.valid_to
-
-/** How much such crops have of a part of their field: all or nothing of it where the land was divided between them. */
-function sharesOfOutlived(
-  onField: readonly Grown[],
-  { from, to }: PassedLand,
-  { became }: Lineage,
-): ReadonlyMap<Grown, number> {
-  const onParts = onField.filter(crop => !crop.isOnWhole)
-  const outlived = onField.filter(hasOutlivedField).map(crop => {
-    const share = crop.isOnWhole ? shareBeside(crop, onParts) : crop.share
-    return { ...crop.crop, grown: crop, share, covered_area: share * (from.size ?? 0) }
-  })
-  const division = { field: from, parts: became(from._id).map(later => later.to), at: to.valid_from }
-  const own = partsOfCrops(outlived, division)
-  const shareOf = ({ _id, share }: (typeof outlived)[number]) =>
-    own.has(_id) ? Number(own.get(_id)!._id === to._id) : share
-  return new Map(outlived.map(crop => [crop.grown, shareOf(crop)]))
-}
-
-/**
- * A crop whose entry had ended when the land was divided or joined grew on there, if it was harvested only then. So did one that has
- * outlived its field.
- */
+/** A crop whose entry had ended when the land was divided or joined grew on there, if it was harvested only then. */
 function standUntilHarvest(lineage: Lineage, crops: ReadonlyMap<string, Grown[]>, works: Works): void {
   for (const field of lineage.fields) {
     const [here, begun] = [crops.get(field._id)!, dayOf(field.valid_from)]
-    const before = lineage.madeOf(field._id).flatMap(land => {
-      const grown = crops.get(land.from._id)!
-      const shares = sharesOfOutlived(grown, land, lineage)
-      const left = grown.filter(crop => !crop.next.has(field._id) && shares.get(crop) !== 0)
-      return left.map(crop => ({ crop, there: { ...crop, share: (shares.get(crop) ?? crop.share) * land.taken } }))
+    const before = lineage.madeOf(field._id).flatMap(({ from, taken }) => {
+      const left = crops.get(from._id)!.filter(crop => !crop.next.has(field._id))
+      return left.map(crop => ({ crop, there: { ...crop, share: crop.share * taken } }))
     })
     // it may have been harvested only after the land had changed once more
     const later = [field._id, ...laterOf([field._id], lineage)]
     const onLand = [...before.map(({ there }) => there), ...later.flatMap(id => crops.get(id)!)]
     for (const { crop, there } of before) {
-      if (!crop.end || (crop.end >= begun && !hasOutlivedField(crop))) continue
+      if (!crop.end || crop.end >= begun) continue
       const year = yearIn(crop.end)
       const reaped = [crop.field._id, ...later].flatMap(id => works.harvestsOn(id))
       const { end } = untilHarvest(there, onLand, ownHarvests(there, onLand, reaped))
@@ -368,8 +337,8 @@ const FOREVER: Day = '9999-12-31'
 function formerEnd(crop: Grown, grown: ReadonlySet<Grown>): Day | undefined {
   if (crop.former.length) return crop.former.map(each => each.formerEnd ?? '').sort()[0] || undefined
   const isThere = (other: Grown) => other !== crop && other.sown < crop.sown && !areBeside(crop, other)
-  const goesOn = ({ next }: Grown) => [...next.values()].some(each => grown.has(each))
-  const before = [...grown].filter(other => isThere(other) && !goesOn(other))
+  // what went on stands on this land once more, or has grown beside it
+  const before = [...grown].filter(other => isThere(other) && !other.next.size)
   const last = latest(before.map(other => other.last ?? FOREVER))
   if (!last || last >= crop.sown) return last
   const lately = before.filter(({ free }) => free && free > aYearBefore(crop.sown))

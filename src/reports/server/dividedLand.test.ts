@@ -543,6 +543,13 @@ test.each<[what: string, crops: Sown[], told: string[], fedThere: string[]]>([
   const later = feed({ [parts[0]!]: 6 }, '2025-05-12', 50)
   expect(await inBooks()).toEqual([told, fedThere])
   expect(await overview(code, 2025)).toEqual(sums)
+  // who sows there since is told what makes way
+  const grown = await jana.call<{ crop_name: string }[]>('Orvana_FieldCrops_GetFieldCrops', {
+    fieldId: parts[0],
+    fromDate: new Date('2025-05-20T00:00'),
+    toDate: new Date('2025-05-20T12:00'),
+  })
+  expect(grown.map(crop => crop.crop_name)).toContain(told.at(-1)!.split(' ')[0])
 
   for (const part of parts) await date(part, '2026-01-02')
   await date(whole, '2015-01-01', '2026-01-01')
@@ -550,6 +557,33 @@ test.each<[what: string, crops: Sown[], told: string[], fedThere: string[]]>([
   asUser(jana.userId, () => Activities.remove(later))
   expect(await inBooks()).toEqual(before)
 })
+
+/** With the wheat that was given up on 4 ha in March. */
+test.each<[what: string, made: number[], told: string[], fedThere: string[]]>([
+  ['joined', [10], ['barley 4', 'wheat 4', 'wheat 6'], ['barley 50', 'wheat 50']],
+  ['drawn anew', [7, 3], ['barley 1.2', 'barley 2.8', 'wheat 1.8', 'wheat 4', 'wheat 4.2'], ['barley 50', 'barley 50', 'wheat 50', 'wheat 50']], // prettier-ignore
+])(
+  'fields that were %s have what grew there since the day to which that is dated back',
+  async (what, made, told, fedThere) => {
+    const code = `Od dubna ${what}`
+    const former = [newField(`${code} A`, 6, code), newField(`${code} B`, 4, code)]
+    grow(former[0]!, 'wheat', '2024-10-01', '2025-08-31')
+    grow(former[1]!, 'wheat', '2024-10-01', '2025-03-20')
+    grow(former[1]!, 'barley', '2025-03-25', '2025-08-31')
+    const fields = await arrange(code, made.map((size, i) => [`${code} ${i}`, size]), '2026-01-02') // prettier-ignore
+    const date = (_id: string, valid_from: string, valid_to?: string) =>
+      jana.call('Orvana_Fields_UpdateFieldValidity', {
+        _id,
+        valid_from: new Date(`${valid_from}T00:00`),
+        ...(valid_to && { valid_to: new Date(`${valid_to}T23:59:59.999`) }),
+      })
+    for (const field of former) await date(field, '2015-01-01', '2025-03-31')
+    for (const field of fields) await date(field, '2025-04-01')
+    feed(Object.fromEntries(fields.map((field, i) => [field, made[i]!])), '2025-05-12', 50)
+    expect(await sequence(code, 2025)).toEqual(told)
+    expect((await fed([...former, ...fields], { season: 2025 })).sort()).toEqual(fedThere)
+  },
+)
 
 test('a crop that is deleted from all parts of its field stays there if it was harvested before', async () => {
   const field = newField('Sklizené')
