@@ -28,6 +28,7 @@ import { grownByGroup } from '../../fields/data/grownCrops.ts'
 import { overlapping } from '../../fields/data/validity.ts'
 import { ownedWhere } from '../../platform/data.ts'
 import type { Growing } from '../data/activitiesUnderCrops.ts'
+import { getCoveredArea } from '../data/areas.ts'
 import { isSownWith, seedsOf, type Sowing } from '../data/sowings.ts'
 import type { Works } from './bookActivities.ts'
 import { isSome } from './listedLand.ts'
@@ -184,7 +185,9 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
     for (const crop of here) {
       const isBeside = here.some(other => other !== crop && areBeside(crop, other) && areAtOnce(crop, other))
       if (crop.isOnWhole && !isBeside) crop.share = 1
-      crop.formerEnd = formerEnd(crop, grown)
+      crop.formerEnd = isSownInto(crop, here, works.sowingsOn(field._id))
+        ? daysAfter(crop.sown, -1)
+        : formerEnd(crop, grown)
     }
   }
 }
@@ -332,6 +335,15 @@ function setEnd(crop: Grown, onField: readonly Grown[]): void {
 const areAtOnce = (one: Grown, other: Grown) =>
   one.sown <= (other.last ?? FOREVER) && other.sown <= (one.last ?? FOREVER)
 const FOREVER: Day = '9999-12-31'
+
+/** Whether a crop has its land from one beside it, which was sown on more than it has now: it had frozen there. */
+function isSownInto(crop: Grown, onField: readonly Grown[], sowings: readonly Activity[]): boolean {
+  const sownOn = (other: Grown) =>
+    sowings
+      .filter(sowing => isSowingOf(other, sowing) && dayOf(sowing.from_date) < crop.sown)
+      .reduce((sum, sowing) => sum + getCoveredArea(sowing, other.field._id), 0) / (other.field.size || Infinity)
+  return onField.some(other => other.sown < crop.sown && areBeside(crop, other) && sownOn(other) > other.share + TRACE)
+}
 
 /** Where several crops stood before, the first of them to leave made room. */
 function formerEnd(crop: Grown, grown: ReadonlySet<Grown>): Day | undefined {

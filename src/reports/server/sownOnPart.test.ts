@@ -306,6 +306,19 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
     ['maize 100'],
   ],
   [
+    'on all, and barley in spring where it had frozen, with all fertilised before that',
+    [
+      ['rape', '2025-08-22', '2026-07-25'],
+      ['barley', '2026-03-28', '2026-08-05', 4],
+    ],
+    [
+      ['2025-08-22', 10, 'rape'],
+      ['2026-03-28', 4, 'barley'],
+    ],
+    [['2026-02-25', 10]],
+    ['rape 100'],
+  ],
+  [
     'long ago, and sown into on a part',
     [['grass', '2020-04-01']],
     [['2026-03-15', 5, 'grass']],
