@@ -85,7 +85,9 @@ export function cropsOn(
     }
     for (const crop of here) {
       crop.neverOn = new Set(lineage.became(_id).flatMap(({ to }) => (wasNeverOn(to._id, crop, here) ? to._id : [])))
-      setHarvests(crop, here, until)
+      // the next crop may be sown only on what the field became
+      const onLand = [_id, ...laterOf([_id], lineage)].flatMap(id => crops.get(id)!)
+      setHarvests(crop, here, onLand, until)
     }
   }
   return crops
@@ -361,7 +363,7 @@ function formerEnd(crop: Grown, grown: ReadonlySet<Grown>): Day | undefined {
 }
 
 /** Its harvests on the field: what came before the field began, or after it ended, stands with the others. */
-function setHarvests(crop: Grown, onField: readonly Grown[], until: Day): void {
+function setHarvests(crop: Grown, onField: readonly Grown[], onLand: readonly Grown[], until: Day): void {
   const { field, sown, last: end, former, next, isPlan } = crop
   const begun = former.length ? dayOf(field.valid_from) : ''
   const ended = next.size && !isPlan && field.valid_to ? dayOf(field.valid_to) : FOREVER
@@ -376,7 +378,7 @@ function setHarvests(crop: Grown, onField: readonly Grown[], until: Day): void {
       crop.stands.push({
         growing: crop,
         harvest,
-        groundFreeFrom: groundFreeFrom(crop, harvest.to, onField, crop.reaped),
+        groundFreeFrom: groundFreeFrom(crop, harvest.to, onLand, crop.reaped),
         reapedFrom: reapedFrom(crop, harvest.to, crop.reaped),
         takenOn: taken.length ? taken : [harvest.to],
         works: [],

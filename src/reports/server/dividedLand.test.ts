@@ -81,6 +81,28 @@ test('manure on stubble is for the next crop of the parts', async () => {
   expect(await fed([parts[0]!])).toEqual(['maize 60'])
 })
 
+test.each([
+  ['is divided between them', '2025-05-06'],
+  ['was divided before', '2025-04-22'],
+  ['is divided later', '2025-09-01'],
+])('what is spread right before another crop is sown is for that, though the field %s', async (what, at) => {
+  const whole = newField(what)
+  grow(whole, 'wheat', '2024-10-01', at > '2025-05-07' ? '2025-05-06' : '2025-12-31')
+  if (at > '2025-05-07') grow(whole, 'maize', '2025-05-07', '2025-12-31')
+  feed({ [whole]: 10 }, '2025-05-05', 30)
+  const sizes: [string, number][] = [
+    [`${what} I`, 6],
+    [`${what} II`, 4],
+  ]
+  const parts = await arrange(what, sizes, at)
+  if (at < '2025-05-07')
+    for (const part of parts) {
+      FieldCrops.update({ land_area_id: part }, { $set: { valid_to: new Date('2025-05-06T23:59') } })
+      grow(part, 'maize', '2025-05-07', '2025-12-31')
+    }
+  expect(await fed([whole, ...parts])).toEqual(['maize 30', 'maize 30'])
+})
+
 test('joined fields keep what each crop got on its own land', async () => {
   const [one, other] = [newField('Lány A', 4, 'Lány'), newField('Lány B', 3.5, 'Lány')]
   grow(one, 'barley', '2025-03-15', '2025-12-31')
