@@ -1,6 +1,7 @@
 import { round } from '../../core/data/numbers.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import {
+  type Corrected,
   hangsOnField,
   hectaresBack,
   onFieldBack,
@@ -82,8 +83,24 @@ const worksOnFields = (which: Selector = {}) => ({
   by: 'land_areas.land_area_id',
 })
 
+/** Hectares that were wrong are put right in what a work has noted of its field. */
+function correct({ _id, from_date, land_areas = [] }: Activity, { field, now }: Corrected): void {
+  const isWrong = (area: Areas[number]) => area.land_area_id === field._id && hasNotedWrong(area, from_date, field, now)
+  if (!land_areas.some(isWrong)) return
+  const size = hectaresOn(now, from_date) ?? 0
+  // work on all of the field by its right hectares goes by what that has: should this be the mistake, it is on a part again later
+  const full = ({ covered_area = 0 }: Areas[number]) => (mayBeOtherLand(size, covered_area) ? size : undefined)
+  const areas = land_areas.map(area => (isWrong(area) ? { ...area, full_area: full(area) } : area))
+  // past the hooks: as much was worked, and what was booked stays as it is
+  Activities.direct.update(_id, { $set: { land_areas: areas } })
+}
+
+const toDo: Selector = { planned: true, done: { $ne: true } }
+
 hangsOnField<Activity>({
-  ...worksOnFields({ planned: true, done: { $ne: true } }),
+  ...worksOnFields(toDo),
+  // of a plan all is checked and booked anew, each time that its field changes
+  most: { records: 1000, characters: 3_000_000, refusal: 'activities.tooManyPlans' },
   divided: (activity, division) => passOn(activity, areas => onOwnParts(areas, division), [division.field]),
   merged: (activity, merger) =>
     passOn(
@@ -98,26 +115,16 @@ hangsOnField<Activity>({
       },
       merger.fields,
     ),
+  corrected: correct,
   resized: (activity, correction) => passOn(activity, areas => onResized(areas, correction), [correction.field]),
+  returned(plan, what) {
+    const before = hadBefore(plan)
+    writePlan(plan, planBack(plan.land_areas ?? [], before, what), planBack(before, before, what))
+  },
 })
 
 hangsOnField<Activity>({
-  ...worksOnFields(),
-  corrected({ _id, from_date, land_areas = [] }, { field, now }) {
-    const isWrong = (area: Areas[number]) =>
-      area.land_area_id === field._id && hasNotedWrong(area, from_date, field, now)
-    if (!land_areas.some(isWrong)) return
-    const size = hectaresOn(now, from_date) ?? 0
-    // work on all of the field by its right hectares goes by what that has: should this be the mistake, it is on a part again later
-    const full = ({ covered_area = 0 }: Areas[number]) => (mayBeOtherLand(size, covered_area) ? size : undefined)
-    const areas = land_areas.map(area => (isWrong(area) ? { ...area, full_area: full(area) } : area))
-    // past the hooks: as much was worked, and what was booked stays as it is
-    Activities.direct.update(_id, { $set: { land_areas: areas } })
-  },
-  returned(activity, what) {
-    const { land_areas = [] } = activity
-    if (!isToDo(activity)) return write(activity, onFieldBack(land_areas, what))
-    const before = hadBefore(activity)
-    writePlan(activity, planBack(land_areas, before, what), planBack(before, before, what))
-  },
+  ...worksOnFields({ $nor: [toDo] }),
+  corrected: correct,
+  returned: (work, what) => write(work, onFieldBack(work.land_areas ?? [], what)),
 })

@@ -62,7 +62,9 @@ function listOf(ids: Ids): string[] {
 
 export type FieldCrop = Doc<typeof FieldCropsSchema> & { _id: string }
 /** The crop and what it is a mixture of. */
-export const withParts = ({ _id }: Pick<FieldCrop, '_id'>): Selector => ({ $or: [{ _id }, { parent_id: _id }] })
+export const withParts = ({ _id }: Pick<FieldCrop, '_id'>): Selector => ({
+  _id: { $in: [_id, ...FieldCrops.distinct('_id', { parent_id: _id })] },
+})
 
 /** A crop of a list that names every field, also those without a crop. */
 export type ListedCrop = Omit<Partial<FieldCrop>, 'crop_id' | 'land_area_id' | 'land_areas_group_id'> & {
@@ -88,6 +90,7 @@ const createNew = (land_area_id?: string | null, land_areas_group_id?: string | 
 export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
   grows: true,
   indexes: ['company_id,valid_to', 'user_id,valid_to', 'land_area_id', 'land_areas_group_id'],
+  references: ['parent_id'],
   finders: {
     createNew,
 

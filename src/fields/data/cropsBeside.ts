@@ -26,17 +26,35 @@ export function partsOfCrops(crops: readonly Beside[], division: Division): Read
 
 const hectaresOf = (crops: readonly Beside[]) => crops.reduce((sum, { covered_area = 0 }) => sum + covered_area, 0)
 
+/** How many hectares these crops have at an instant. Of a field's many crops each asks for the same ones. */
+export function hectaresAt(crops: readonly Beside[]): (instant: Date) => number {
+  const known = new Map<number, number>()
+  return instant => {
+    const time = Number(instant)
+    const there = () => crops.filter(crop => overlaps(crop, { valid_from: instant, valid_to: instant }))
+    if (!known.has(time)) known.set(time, hectaresOf(there()))
+    return known.get(time)!
+  }
+}
+
 /** The most hectares that these crops have at one time while another grows: when one of them begins, or that does. */
-function mostDuring({ valid_from, valid_to }: Beside, crops: readonly Beside[]): number {
+function mostDuring(
+  { valid_from, valid_to }: Beside,
+  crops: readonly Beside[],
+  hectaresThen = hectaresAt(crops),
+): number {
   const there = crops.filter(crop => overlaps(crop, { valid_from, valid_to }))
   const begun = there.map(crop => (crop.valid_from > valid_from ? crop.valid_from : valid_from))
-  const at = (day: Date) => there.filter(crop => overlaps(crop, { valid_from: day, valid_to: day }))
-  return Math.max(0, ...begun.map(day => hectaresOf(at(day))))
+  return Math.max(0, ...begun.map(hectaresThen))
 }
 
 /** Whether a crop and those beside it have all of a field of so many hectares. */
-export const haveAll = (crop: Beside, crops: readonly Beside[], size: number): boolean =>
-  !mayBeOtherLand(size, mostDuring(crop, crops))
+export const haveAll = (
+  crop: Beside,
+  crops: readonly Beside[],
+  size: number,
+  hectaresThen?: (instant: Date) => number,
+): boolean => !mayBeOtherLand(size, mostDuring(crop, crops, hectaresThen))
 
 /**
  * What the others of a field have, by their ids, once one of them was deleted: its land too, each in proportion, as far as

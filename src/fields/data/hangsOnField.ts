@@ -52,7 +52,7 @@ export interface Correction {
 }
 
 /** The same once it is written, with the field as it stands now: some past days may have kept their hectares. */
-interface Corrected extends Correction {
+export interface Corrected extends Correction {
   now: Field
 }
 
@@ -63,6 +63,8 @@ interface Hanging<D> {
   collection: { find(selector: Selector, options: { limit: number }): { fetch(): D[] } }
   /** Where a record names its field: "field_id", or "land_areas.land_area_id" for a list of fields. */
   by: string
+  /** Where nobody has as many as `MOST`, or each takes longer to change. */
+  most?: Most
   /** The field ends, maybe on a day to come, and nothing takes its place. */
   ended?: Told<Ending, D>
   /** Parts take the field's place: what is done stays with it, what grows or is planned passes to them. */
@@ -93,15 +95,22 @@ interface Entered {
   ids: readonly string[]
 }
 
-/**
- * How much may be changed with a field, or with all that become one. Everybody waits while that is done in one transaction, up to some
- * seconds for so many records. No land has as many in ten years, unless somebody writes them down to that end.
- */
-const MOST = { records: 5000, characters: 20_000_000 }
+interface Most {
+  records: number
+  characters: number
+  /** What to do where there are more. */
+  refusal: string
+}
 
-function mustBeChangedSoon(records: readonly unknown[]): void {
-  const length = () => records.reduce((sum: number, record) => sum + JSON.stringify(record).length, 0)
-  if (records.length > MOST.records || length() > MOST.characters) throw new Failure(413, 'fields.tooManyRecords')
+/**
+ * How much may hang on a field that is changed, or on all that become one. Everybody waits while that is done in one transaction. No
+ * land has as many in ten years, unless somebody writes them down to that end.
+ */
+const MOST: Most = { records: 5000, characters: 20_000_000, refusal: 'fields.tooManyRecords' }
+
+function mustBeChangedSoon(found: readonly unknown[], { records, characters, refusal }: Most): void {
+  const length = () => found.reduce((sum: number, record) => sum + JSON.stringify(record).length, 0)
+  if (found.length > records || length() > characters) throw new Failure(413, refusal)
 }
 
 function tell<W>(
@@ -116,8 +125,9 @@ function tell<W>(
     // one id at a time: an equality is looked for in the stored text, a list would have every record read
     const places = fields.map(({ _id }) => ({ [hanging.by]: _id }))
     const onThem = ownedWhere({ archived: null, $and: [{ $or: places }] })
-    const records = hanging.collection.find(onThem, { limit: MOST.records + 1 }).fetch()
-    mustBeChangedSoon(records)
+    const { most = MOST } = hanging
+    const records = hanging.collection.find(onThem, { limit: most.records + 1 }).fetch()
+    mustBeChangedSoon(records, most)
     for (const record of records)
       if (!entered || entered.ids.includes((record as Plot)._id)) change(record, what, records)
   }

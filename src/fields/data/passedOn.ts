@@ -11,7 +11,7 @@ import { Failure, owned, ownedWhere, same } from '../../platform/data.ts'
 import { FieldBuffers } from './buffers.ts'
 import { type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
 import { harvestYear, onNewLand } from './cropReports.ts'
-import { haveAll, partsOfCrops } from './cropsBeside.ts'
+import { hectaresAt, haveAll, partsOfCrops } from './cropsBeside.ts'
 import { Fields } from './fieldRecords.ts'
 import { type FieldsGroup, FieldsGroups, membersEver, withOutlines, withoutOutlines } from './groupRecords.ts'
 import { cropsOnFields, grownByGroup, sowOnFields } from './grownCrops.ts'
@@ -56,13 +56,10 @@ function growAgain(crop: FieldCrop, { valid_to }: Pick<FieldCrop, 'valid_to'>): 
   FieldCrops.update(withParts(crop), end ?? open, { multi: true })
 }
 
-/**
- * The crop with the hectares that it had when its field was divided or joined: one that was entered for all of the field had what
- * the crops on a part of it left.
- */
-function besideOthers(crop: FieldCrop, crops: readonly FieldCrop[], at: Date): FieldCrop {
-  const field = Fields.findOne(owned(crop.land_area_id ?? []))
-  if (!field?.size) return crop
+/** A field with all that grew there when it was divided or joined, also by its groups. */
+function grownOn(fieldId: string | undefined, crops: readonly FieldCrop[], at: Date) {
+  const field = Fields.findOne(owned(fieldId ?? []))
+  if (!field?.size) return undefined
   const groups = FieldsGroups.find(
     ownedWhere({ archived: null, 'land_areas.land_area_id': field._id }),
     withoutOutlines,
@@ -72,8 +69,17 @@ function besideOthers(crop: FieldCrop, crops: readonly FieldCrop[], at: Date): F
   const ofYear = [...own, ...FieldCrops.find(byGroups).fetch()].filter(
     other => !isDone(other, instantAt(yearOf(at), 1)),
   )
-  const share = shareLeft(crop, cropsOnFields(ofYear, new Map([[field._id, field]]), dayOf(at)), field)
-  return share < 1 ? { ...crop, covered_area: Math.min(crop.covered_area ?? Infinity, field.size * share) } : crop
+  return { field, size: field.size, onField: cropsOnFields(ofYear, new Map([[field._id, field]]), dayOf(at)) }
+}
+
+/**
+ * The crop with the hectares that it had when its field was divided or joined: one that was entered for all of the field had what
+ * the crops on a part of it left.
+ */
+function besideOthers(crop: FieldCrop, there: ReturnType<typeof grownOn>): FieldCrop {
+  if (!there) return crop
+  const share = shareLeft(crop, there.onField, there.field)
+  return share < 1 ? { ...crop, covered_area: Math.min(crop.covered_area ?? Infinity, there.size * share) } : crop
 }
 
 const firstHarvest = (crop: FieldCrop) => harvestYear(crop, crop.valid_from)
@@ -92,10 +98,11 @@ const hasAllOf = (crop: FieldCrop, other: FieldCrop): boolean =>
  * together.
  */
 function isSecondEntry(crop: FieldCrop, crops: readonly FieldCrop[], at: Date): boolean {
+  if (crop.covered_area) return false
   const [first] = crops
     .filter(each => each.land_area_id === crop.land_area_id && !isDone(each, at) && hasAllOf(each, crop))
     .sort((one, other) => Number(one.valid_from) - Number(other.valid_from))
-  return !crop.covered_area && first !== crop
+  return first !== crop
 }
 const drop = (crop: FieldCrop, archived: Date) =>
   FieldCrops.update(withParts(crop), { $set: { archived } }, { multi: true })
@@ -175,18 +182,43 @@ function cropBack(crop: FieldCrop, what: Return): CropBack | undefined {
   return { begun: { valid_from, show_first_year_in_report }, hectares: hectaresAgain(grown, what) }
 }
 
+/** Each crop of a field is told by itself: what takes all of them to answer is worked out with the first. */
+function onceForAll<W, R>(answer: (crops: readonly FieldCrop[], what: W) => R) {
+  const known = new WeakMap<readonly FieldCrop[], R>()
+  return (crops: readonly FieldCrop[], what: W): R => {
+    if (!known.has(crops)) known.set(crops, answer(crops, what))
+    return known.get(crops)!
+  }
+}
+
+const grownOnEach = onceForAll((crops, at: Date) => {
+  const fields = new Set(crops.map(crop => crop.land_area_id))
+  return new Map([...fields].map(id => [id, grownOn(id, crops, at)]))
+})
+
+const goesOn = (crop: FieldCrop, { at }: Division) => !crop.parent_id && !isDone(crop, at)
+/** The crops that pass to the parts, with their hectares, and the parts that some have for themselves. */
+const passing = onceForAll((crops, division: Division) => {
+  const there = grownOn(division.field._id, crops, division.at)
+  const goingOn = crops.filter(each => goesOn(each, division)).map(each => besideOthers(each, there))
+  return { goingOn: new Map(goingOn.map(each => [each._id, each])), own: partsOfCrops(goingOn, division) }
+})
+const standingOn = onceForAll((crops, { field }: Correction) => {
+  const beside = crops.filter(({ land_area_id, parent_id }) => land_area_id === field._id && !parent_id)
+  return { beside, hectaresThen: hectaresAt(beside) }
+})
+
 hangsOnField({
   collection: FieldCrops,
   by: 'land_area_id',
   divided(entered, division, crops) {
     const { at, field } = division
-    const goesOn = (each: FieldCrop) => !each.parent_id && !isDone(each, at)
-    if (!goesOn(entered)) return
+    if (!goesOn(entered, division)) return
     if (isSecondEntry(entered, crops, at)) return void drop(entered, at)
-    const goingOn = crops.filter(goesOn).map(each => besideOthers(each, crops, at))
-    const crop = goingOn.find(({ _id }) => _id === entered._id)!
+    const { goingOn, own: partsOfTheirOwn } = passing(crops, division)
+    const crop = goingOn.get(entered._id)!
     const since = onNewLand(crop, at)
-    const own = partsOfCrops(goingOn, division).get(crop._id)
+    const own = partsOfTheirOwn.get(crop._id)
     if (own) growToo(crop, { land_area_id: own._id, covered_area: undefined, ...since })
     else {
       const parts = onParts([{ land_area_id: field._id, covered_area: crop.covered_area }], division)
@@ -198,7 +230,7 @@ hangsOnField({
   merged(entered, { fields, made, at }, crops) {
     if (entered.parent_id || isDone(entered, at)) return
     if (isSecondEntry(entered, crops, at)) return void drop(entered, at)
-    const crop = besideOthers(entered, crops, at)
+    const crop = besideOthers(entered, grownOnEach(crops, at).get(entered.land_area_id))
     const hectares = crop.covered_area ?? fields.find(field => field._id === crop.land_area_id)?.size
     const since = onNewLand(crop, at)
     const there = { land_area_id: made._id, crop_id: crop.crop_id, archived: null, parent_id: null }
@@ -219,12 +251,12 @@ hangsOnField({
     const { field, size } = correction
     const { covered_area: had } = crop
     if (!had || !field.size) return
-    const beside = crops.filter(({ land_area_id, parent_id }) => land_area_id === field._id && !parent_id)
+    const { beside, hectaresThen } = standingOn(crops, correction)
     const isPart = mayBeOtherLand(field.size, had)
     const isLessThan = (hectares: number) => had < hectares && mayBeOtherLand(hectares, had)
     // crops that had all of the field between them still have, each its share
     const covered_area =
-      isPart && !crop.parent_id && haveAll(crop, beside, field.size)
+      isPart && !crop.parent_id && haveAll(crop, beside, field.size, hectaresThen)
         ? (had * size) / field.size
         : crop.was_on_part
           ? had

@@ -93,14 +93,19 @@ test('hectares that were typed wrong are put right, also for the crop; land that
   await expect(resize(5)).rejects.toMatchObject({ reason: 'fields.ended' })
 })
 
-test('a field with more works than anybody writes down is refused before they are all changed', async () => {
+test('a field with more plans than anybody makes is refused before they are all changed, until they are done', async () => {
   const jana = await server.person('tisice@farma.cz')
   const _id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', size: 3, valid_from })
   const plan = { planned: true, done: false, land_areas: [{ land_area_id: _id, covered_area: 3 }] }
-  asUser(jana.userId, () => transact(() => Array.from({ length: 5001 }, () => Activities.direct.insert(plan))))
-  const resized = jana.call('Orvana_Fields_ResizeField', { _id, size: 4 })
-  await expect(resized).rejects.toMatchObject({ reason: 'fields.tooManyRecords' })
+  asUser(jana.userId, () => transact(() => Array.from({ length: 1001 }, () => Activities.direct.insert(plan))))
+  const resize = () => jana.call('Orvana_Fields_ResizeField', { _id, size: 4 })
+  await expect(resize()).rejects.toMatchObject({ reason: 'activities.tooManyPlans' })
   expect(Fields.findOne(_id)!.size).toBe(3)
+  asUser(jana.userId, () =>
+    Activities.direct.update({ user_id: jana.userId }, { $set: { done: true } }, { multi: true }),
+  )
+  await resize()
+  expect(Fields.findOne(_id)!.size).toBe(4)
 })
 
 const corner = [15.6, 49.4] as const

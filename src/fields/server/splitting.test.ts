@@ -133,7 +133,7 @@ test('fields with thousands of works become one, but not with as many plans, whi
   const join = () =>
     jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', { code, square, fields: [{ name: 'Celé', size: 160 }] })
   asUser(jana.userId, () => transact(() => Array.from({ length: 5001 }, () => Activities.direct.insert(work))))
-  await expect(join()).rejects.toMatchObject({ reason: 'fields.tooManyRecords' })
+  await expect(join()).rejects.toMatchObject({ reason: 'activities.tooManyPlans' })
   asUser(jana.userId, () =>
     Activities.direct.update({ user_id: jana.userId }, { $set: { done: true } }, { multi: true }),
   )
