@@ -25,7 +25,8 @@ const herdOf: Partial<Record<string, string>> = {
 /** An activity to begin a form with. */
 export function createActivity(given: Beginning) {
   const now = new Date()
-  now.setUTCMilliseconds(0)
+  // its seconds tell it from a time that somebody has typed
+  now.setUTCSeconds(now.getUTCSeconds() || 1, 0)
   const { from_date, to_date, machine_id = null, land_areas_ids, feeding_category_id, done } = given
   const activity_type = given.activity_type ?? ActivityType.NOT_SELECTED
   const herd = herdOf[activity_type]

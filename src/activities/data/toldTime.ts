@@ -74,6 +74,12 @@ const isShift = (from_date: Date, to_date: Date) => from_date < to_date && isOfS
 /** A plan for a day has no hour of its own, and stands at the day's beginning. */
 export const isDayAlone = (work: Times): boolean =>
   isMoment(work) && Number(work.from_date) === Number(startOfDay(work.from_date!))
+/**
+ * Nobody has told at which hour it was: it stands at the beginning of its day, or has the hour at which its form was opened. What
+ * is typed is told to the minute, and that moment has its seconds.
+ */
+export const isHourUntold = (work: Times): boolean =>
+  isDayAlone(work) || (isMoment(work) && Number(work.from_date) !== Number(toMinute(work.from_date!)))
 export function dayAlone(work: Times): Times {
   const day = isMoment(work) && startOfDay(work.from_date!)
   return day ? { from_date: day, to_date: day } : {}

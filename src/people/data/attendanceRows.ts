@@ -1,6 +1,6 @@
 import { getActivityTypeLabel } from '../../activities/data/typeLooks.ts'
+import { endsWorked } from '../../activities/data/whenWorked.ts'
 import { addDays, dayOf, daysBetween, writeDate } from '../../core/data/dates.ts'
-import { formatDateTime } from '../../core/data/formatting.ts'
 import { round } from '../../core/data/numbers.ts'
 import { t } from '../../platform/data.ts'
 import { csvCell, csvNumber } from '../../widgets/data/sheets.ts'
@@ -91,7 +91,7 @@ export function attendanceCsv(rows: readonly PaidAttendance[], kind: Aggregation
     ...(lacksRates ? [t('people.attendance.note')] : []),
   ]
   const lines = rows.map(({ from, to, activity_type, machine, duration, pay, isRated }) => [
-    ...[from, to].map(date => csvCell(formatDateTime(date))),
+    ...endsWorked(from, to).map(csvCell),
     ...(isWhole ? [getActivityTypeLabel(activity_type), machine ?? ''].map(csvCell) : []),
     csvNumber(round(duration / 60, 2)),
     // what is worth nothing for want of a rate isn't nought

@@ -1,7 +1,8 @@
 // What the book of works on land tells of each. A column stands here once, for the file and for the page, which is printed
 // too; one that lacks either doesn't compile.
+import { whenWorked } from '../../activities/data/whenWorked.ts'
 import { typeLooks } from '../../activities/data/typeLooks.ts'
-import { formatDatesFromTo, formatMinutes, number } from '../../core/data/formatting.ts'
+import { formatMinutes, number } from '../../core/data/formatting.ts'
 import { TillingTypes } from '../../core/data/tables/tillingTypes.ts'
 import { t, textTable } from '../../platform/data.ts'
 import type { LandActivitiesRow, LandActivity } from './activitiesOnLand.ts'
@@ -41,7 +42,7 @@ const ofWork: Record<(typeof workNames)[number], { on: PageCell; file: WorkText;
   // the page has the land block above the works
   area: { on: 'area', file: work => number(work.landAreaHa), page: work => number(work.fieldAreaHa) },
   coveredArea: { on: 'covered', file: work => number(work.coveredAreaHa) },
-  date: { on: 'period', file: work => formatDatesFromTo(work.fromDate, work.toDate) },
+  date: { on: 'period', file: work => whenWorked(work.fromDate, work.toDate) },
   // "Orba" for a tillage whose kind is known
   activity: {
     on: 'work',

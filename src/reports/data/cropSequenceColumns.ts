@@ -1,6 +1,7 @@
 // What the book of crops tells of each. A column stands here once, for the file and for the page, which is printed too; one that
 // lacks either doesn't compile.
-import { formatDatesFromToShort, formatDateTimeNS, number } from '../../core/data/formatting.ts'
+import { endsWorked } from '../../activities/data/whenWorked.ts'
+import { formatDatesFromToShort, number } from '../../core/data/formatting.ts'
 import { t, textTable } from '../../platform/data.ts'
 import type { CropsReportRow } from './cropSequence.ts'
 import { codeIn, cropIn, mixtureIn, quoted } from './exports/csv.ts'
@@ -55,8 +56,7 @@ const columns: Record<(typeof names)[number], Column> = {
     on: 'sowing',
     leads: true,
     withoutQuotes: true,
-    file: ({ fromDate, toDate }) =>
-      [fromDate, toDate].flatMap(date => (date ? formatDateTimeNS(date) : [])).join(' - '),
+    file: row => endsWorked(row.fromDate, row.toDate).filter(Boolean).join(' - '),
     page: row => formatDatesFromToShort(row.fromDate, row.toDate),
   },
   crop: { on: 'name of the crop', file: row => cropIn(row) },

@@ -1,5 +1,6 @@
 // What the book of fertilisers tells of each crop, of each work on it and of all that was spread. A column stands here once,
 // for the file and for the page, which is printed too; one that lacks either doesn't compile.
+import { whenWorked } from '../../activities/data/whenWorked.ts'
 import {
   formatDatesFromTo,
   formatDatesFromToShort,
@@ -86,7 +87,7 @@ const columns: Record<(typeof names)[number], Column> = {
   area: { work: work => semiPreciseNumber(work.landAreaHa), on: 'line of the field' },
   coveredArea: { work: work => semiPreciseNumber(work.coveredAreaHa), on: 'area', leads: true },
   datePasture: {
-    work: work => formatDatesFromTo(work.fromDate, work.toDate),
+    work: work => whenWorked(work.fromDate, work.toDate),
     on: 'period',
     leads: true,
     page: work => formatDatesFromToShort(work.fromDate, work.toDate),

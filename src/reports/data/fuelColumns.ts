@@ -1,6 +1,7 @@
 // What the diary of diesel tells of each work on each field. A column stands here once, for the file and for the page, which is
 // printed too; one that lacks either doesn't compile.
-import { formatDatesFromTo, formatDateTimeNS, number } from '../../core/data/formatting.ts'
+import { endsWorked, whenWorked } from '../../activities/data/whenWorked.ts'
+import { number } from '../../core/data/formatting.ts'
 import { hasText, t, textTable } from '../../platform/data.ts'
 import { quoted } from './exports/csv.ts'
 import type { FuelReportRow } from './fuel.ts'
@@ -72,8 +73,8 @@ const columns: Record<(typeof names)[number], { on: PageCell; file: Text; withou
   code: { on: 'square', file: row => row.code ?? '', page: () => undefined },
   date: {
     on: 'fromDate',
-    file: row => [row.fromDate, row.toDate].map(formatDateTimeNS).filter(Boolean).join(' - '),
-    page: row => formatDatesFromTo(row.fromDate, row.toDate),
+    file: row => endsWorked(row.fromDate, row.toDate).join(' - '),
+    page: row => whenWorked(row.fromDate, row.toDate),
   },
   duration: { on: 'formattedDuration', file: (row, isTimed) => (isTimed ? row.formattedDuration : '') },
   workType: {

@@ -1,6 +1,7 @@
 // What the overview of machines tells of each work. A column stands here once, for the file and for the page, which is printed
 // too; one that lacks either doesn't compile.
-import { formatDatesFromTo, formatDatesFromToShort, formatTime, number } from '../../core/data/formatting.ts'
+import { hoursWorked, whenWorked } from '../../activities/data/whenWorked.ts'
+import { formatDatesFromToShort, number } from '../../core/data/formatting.ts'
 import { t, textTable } from '../../platform/data.ts'
 import { csvNumber } from '../../widgets/data/sheets.ts'
 import type { MachinesReportRow } from './machines.ts'
@@ -77,10 +78,10 @@ const columns: Record<(typeof names)[number], Column> = {
     on: 'when',
     leads: true,
     file: row => formatDatesFromToShort(row.fromDate, row.toDate),
-    page: row => formatDatesFromTo(row.fromDate, row.toDate),
+    page: row => whenWorked(row.fromDate, row.toDate),
   },
-  timeFrom: { on: 'file alone', file: row => formatTime(row.fromDate) },
-  timeTo: { on: 'file alone', file: row => formatTime(row.toDate) },
+  timeFrom: { on: 'file alone', file: row => hoursWorked(row.fromDate, row.toDate)[0] },
+  timeTo: { on: 'file alone', file: row => hoursWorked(row.fromDate, row.toDate)[1] },
   duration: { on: 'time', leads: true, file: row => row.formattedDuration },
   activityType: { on: 'work', leads: true, file: row => workTitle(row.specific_activity_type) },
   aggregation: { on: 'machine', file: row => row.implement_name },

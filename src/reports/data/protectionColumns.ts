@@ -1,7 +1,8 @@
 // What the book of plant protection tells of each spraying. A column stands here once, for the file and for the page, which is
 // printed too; one of a work or a product that lacks either doesn't compile. What is told of the field, the page has in
 // ../ui/book/FieldCell.vue. A value has to be in the rows, which ../server/protections.ts makes: what is missing there stays empty.
-import { formatDatesFromTo, number, preciseNumber, semiPreciseNumber } from '../../core/data/formatting.ts'
+import { whenWorked } from '../../activities/data/whenWorked.ts'
+import { number, preciseNumber, semiPreciseNumber } from '../../core/data/formatting.ts'
 import { toLocaleFixed } from '../../core/data/numbers.ts'
 import { Units } from '../../core/data/units.ts'
 import { t, textTable } from '../../platform/data.ts'
@@ -77,7 +78,7 @@ const columns: Record<(typeof names)[number], Column> = {
     of: 'work',
     on: 'period',
     leads: true,
-    file: work => formatDatesFromTo(work.fromDate, work.toDate),
+    file: work => whenWorked(work.fromDate, work.toDate),
   },
   meansOfApplication: { of: 'work', on: 'period', file: work => work.applicationType },
 

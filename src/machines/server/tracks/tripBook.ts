@@ -4,8 +4,9 @@ import { Activities } from '../../../activities/data/activityRecords.ts'
 import { CurrentActivities } from '../../../activities/data/currentActivities.ts'
 import { overlapping } from '../../../activities/data/finderQueries.ts'
 import { minutesWorked } from '../../../activities/data/workTime.ts'
+import { hoursWorked } from '../../../activities/data/whenWorked.ts'
 import { visible } from '../../../activities/data/rights.ts'
-import { formatDateShort, formatHour } from '../../../core/data/formatting.ts'
+import { formatDateShort } from '../../../core/data/formatting.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
 import { ownedWhere, textTable } from '../../../platform/data.ts'
@@ -76,8 +77,7 @@ answer(TracksApi.downloadTracks, (ids, from, to, minutes) => {
       machineName(machine),
       machine?.registration ?? '',
       driver_id ? getUserName(Users.findOne(driver_id)) : '',
-      formatHour(from_date),
-      formatHour(to_date),
+      ...hoursWorked(from_date, to_date),
       minutesWorked(ride),
       round((distance ?? 0) / 1000, 1),
       from_location?.name ?? '',

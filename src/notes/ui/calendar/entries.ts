@@ -1,6 +1,6 @@
 import { computed } from 'vue'
 import type { WorkInCalendar } from '../../../activities/data/questions.ts'
-import { isDayAlone } from '../../../activities/data/toldTime.ts'
+import { isHourUntold } from '../../../activities/data/toldTime.ts'
 import { getActivityTypeLabel, typeLooks } from '../../../activities/data/typeLooks.ts'
 import type { UserActivity } from '../../../activities/data/userActivities.ts'
 import { MImplements } from '../../../machines/data/implements.ts'
@@ -50,8 +50,8 @@ function ofWork(work: WorkInCalendar, ownTypes: readonly UserActivity[]): Dated 
     type: 'activity',
     start: from_date,
     end: to_date ?? from_date,
-    // what takes days has no hour, nor has a plan for a day
-    timed: !isDayAlone(work) && (!to_date || Number(to_date) - Number(from_date) < DAY),
+    // what takes days has no hour, nor has what nobody has told one for
+    timed: !isHourUntold(work) && (!to_date || Number(to_date) - Number(from_date) < DAY),
     name: `${plan}${kind}${land ? ` ${land}` : ''}`,
     color: backgroundColor,
     textColor: textColor ?? '#ffffff',

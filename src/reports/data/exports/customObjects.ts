@@ -1,5 +1,5 @@
+import { whenWorked } from '../../../activities/data/whenWorked.ts'
 import type { Activity } from '../../../activities/data/activities.ts'
-import { formatDatesFromTo } from '../../../core/data/formatting.ts'
 import { round } from '../../../core/data/numbers.ts'
 import type { ReportedObject } from '../../../definitions/data/customObjects.ts'
 import { textTable } from '../../../platform/data.ts'
@@ -16,12 +16,9 @@ export const objectWorksCsv = (works: readonly Activity[], productOf: (work: Act
   byObject(works)
     .map(work =>
       line(
-        [
-          objectName(work),
-          formatDatesFromTo(work.from_date, work.to_date),
-          inputsOf(work).join(', '),
-          productOf(work),
-        ].map(quoted),
+        [objectName(work), whenWorked(work.from_date, work.to_date), inputsOf(work).join(', '), productOf(work)].map(
+          quoted,
+        ),
       ),
     )
     .join('')
