@@ -9,6 +9,7 @@
 // harvested, 6 ha of the work stand with the one maize and 4 ha with the other. Had the 4 ha stayed bare, theirs would still
 // stand with the former field. activitiesUnderCrops.test.ts plays this.
 import type { Activity } from '../../activities/data/activities.ts'
+import { isPORapplicable } from '../../activities/data/approvedUse.ts'
 import { ALL_OVER, BARE, workedInGoes } from '../../activities/data/goes.ts'
 import { dayOf, type Day } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
@@ -28,6 +29,8 @@ import {
 } from '../../crops/data/cropEnds.ts'
 import { aYearBefore, bareSince, daysAfter, falls, type Harvest, latest } from '../../crops/data/harvests.ts'
 import { isEntered } from '../../crops/data/meadows.ts'
+import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
+import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import { isForAnInstant } from '../../fields/data/endedFields.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
@@ -284,12 +287,27 @@ const isOfPlanned = ({ land_areas = [] }: Doing, { field, former }: Growing): bo
       land_area_id === field._id && joined.some(planned => former.some(cameFrom(planned.land_area_id))),
   )
 
+/** Of crops side by side the one in which alone the products of a work may be used: on half of a field maize herbicide was on maize. */
+function onlyAllowedIn(parts: readonly PartOfField[], { inputs = [] }: Doing): PartOfField | undefined {
+  const ids = inputs.flatMap(({ input_type, input_id }) => (input_type === 'protection' && input_id) || [])
+  if (parts.length < 2 || !ids.length) return undefined
+  const products = ids.map(id => EagriPlantsProtections.findOne(id))
+  const mayHave = ([{ growing }]: PartOfField) => {
+    const crop = EagriCrops.findOne(growing.crop.crop_id ?? '')
+    return products.every(product => isPORapplicable(product, crop))
+  }
+  const [only, ...others] = parts.filter(mayHave)
+  return others.length ? undefined : only
+}
+
 /** What of a work on so much of the field was on each of its parts, the most first: forms name the first crop. */
 function workedParts(parts: PartOfField[], work: Doing, worked: number | undefined): ShareOfWork[] {
   const planned = parts.filter(([{ growing }]) => isOfPlanned(work, growing))
   const there = sumOfShares(planned)
   if (planned.length && worked !== undefined && worked < there + TRACE)
     return planned.map(([stand, share]) => [stand, share / there])
+  const allowed = worked === undefined ? undefined : onlyAllowedIn(parts, work)
+  if (allowed && worked! < allowed[1] + TRACE) return [[allowed[0], 1]]
   const day = dayOf(work.from_date)
   const isChosen = ({ growing }: Stand) => isOfGroup(work, growing)
   const chosen = parts.filter(([stand]) => isChosen(stand))
@@ -332,9 +350,16 @@ function partsOf(stands: readonly Stand[], work: Doing): PartOfField[] {
   const day = dayOf(work.from_date)
   // on the day of a harvest the next crop has its first work, but not in place of what stands beside
   const toBeSown = ({ growing }: Stand) => (growing.sown > day ? growing.sown : '')
-  const there = stands
-    .filter(each => isFor(each, work, day))
-    .sort((one, other) => toBeSown(one).localeCompare(toBeSown(other)))
+  const found = stands.filter(each => isFor(each, work, day))
+  // clover keeps what is left of it by the crop for which a part is ploughed
+  const isPloughed = ({ growing, harvest }: Stand) =>
+    !!growing.isMown &&
+    found.some(
+      next =>
+        !next.growing.isMown && toBeSown(next) && next.growing.sown < harvest.to && !areBeside(growing, next.growing),
+    )
+  const place = (stand: Stand) => (isPloughed(stand) ? 'last' : toBeSown(stand))
+  const there = found.sort((one, other) => place(one).localeCompare(place(other)))
   const named = meantIn(work, there, day)
   const crops = new Set([...stubbleOf(stands, work, day), ...(named.length ? named : there)])
   const parts = sideBySide([...crops], stand => shareOnDay(stand, stands, day))
@@ -344,8 +369,8 @@ function partsOf(stands: readonly Stand[], work: Doing): PartOfField[] {
 
 /** Where rape has frozen on a part, and barley was sown into that, the rape had all that it was sown on until then. */
 function shareOnDay({ growing, harvest, sownOn = 0 }: Stand, stands: readonly Stand[], day: Day): number {
-  const makesWay = ({ growing: other }: Stand) =>
-    day < other.sown && other.sown <= harvest.to && areBeside(growing, other)
+  const makesWay = ({ growing: other, harvest: its }: Stand) =>
+    day < its.from && other.sown <= harvest.to && areBeside(growing, other)
   return sownOn > growing.share + TRACE && stands.some(makesWay) ? Math.min(1, sownOn) : growing.share
 }
 

@@ -7,6 +7,7 @@ import {
   isNamedBy,
   lastDayOf,
   ownHarvests,
+  READYING,
   reapedFrom,
   ripeFrom,
   shareBeside,
@@ -187,9 +188,8 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
     for (const crop of here) {
       const isBeside = here.some(other => other !== crop && areBeside(crop, other) && areAtOnce(crop, other))
       if (crop.isOnWhole && !isBeside) crop.share = 1
-      crop.formerEnd = isSownInto(crop, here, works.sowingsOn(field._id))
-        ? daysAfter(crop.sown, -1)
-        : formerEnd(crop, grown)
+      const isInto = isSownInto(crop, here, works.sowingsOn(field._id))
+      crop.formerEnd = isInto ? daysAfter(crop.sown, -READYING - 1) : formerEnd(crop, grown)
     }
   }
 }
@@ -338,13 +338,20 @@ const areAtOnce = (one: Grown, other: Grown) =>
   one.sown <= (other.last ?? FOREVER) && other.sown <= (one.last ?? FOREVER)
 const FOREVER: Day = '9999-12-31'
 
-/** Whether a crop has its land from one beside it, which was sown on more than it has now: it had frozen there. */
+/**
+ * Whether a crop has its land from one that goes on beside it: from rape that had frozen there, and was sown on more than it has now, or
+ * from clover, of which a part was ploughed.
+ */
 function isSownInto(crop: Grown, onField: readonly Grown[], sowings: readonly Activity[]): boolean {
   const sownOn = (other: Grown) =>
     sowings
       .filter(sowing => isSowingOf(other, sowing) && dayOf(sowing.from_date) < crop.sown)
       .reduce((sum, sowing) => sum + getCoveredArea(sowing, other.field._id), 0) / (other.field.size || Infinity)
-  return onField.some(other => other.sown < crop.sown && areBeside(crop, other) && sownOn(other) > other.share + TRACE)
+  const madeWay = (other: Grown) =>
+    other.isMown
+      ? !crop.isMown && !areBeside(crop, other) && crop.share < 1 - TRACE && crop.sown < (other.last ?? FOREVER)
+      : areBeside(crop, other) && sownOn(other) > other.share + TRACE
+  return onField.some(other => other.sown < crop.sown && madeWay(other))
 }
 
 /** Where several crops stood before, the first of them to leave made room. */

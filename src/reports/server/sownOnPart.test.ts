@@ -1,7 +1,7 @@
 import { afterAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../activities/server/index.ts'
-import { EagriFertilizersNitro } from '../../eagri/data/codeLists/index.ts'
+import { EagriCrops, EagriFertilizersNitro, EagriPlantsProtections } from '../../eagri/data/codeLists/index.ts'
 import '../../eagri/server/index.ts'
 import { Activities } from '../../activities/data/activities.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
@@ -10,6 +10,7 @@ import '../../fields/server/index.ts'
 import { asUser } from '../../platform/server.ts'
 import { areasOnDay } from '../data/areas.ts'
 import { createReportRow, type FertilizerReportRow, mergeReports } from '../data/fertilizerRows.ts'
+import type { PlantProtectionRow } from '../data/protections.ts'
 import { registersFor } from '../data/registers.ts'
 import './index.ts'
 import { type Crop, names, testFarm } from './testFarm.ts'
@@ -319,6 +320,39 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
     ['rape 100'],
   ],
   [
+    'where rape had frozen, which was fertilised for it before',
+    [
+      ['rape', '2025-08-22', '2026-07-25'],
+      ['barley', '2026-03-28', '2026-08-05', 4],
+    ],
+    [
+      ['2025-08-22', 10, 'rape'],
+      ['2026-03-28', 4, 'barley'],
+    ],
+    [['2026-03-27', 4]],
+    ['barley 100'],
+  ],
+  [
+    'where clover was ploughed, which was fertilised for it before',
+    [
+      ['clover', '2024-03-20'],
+      ['maize', '2026-04-25', '2026-10-20', 4],
+    ],
+    [['2026-04-25', 4, 'maize']],
+    [['2026-04-24', 4]],
+    ['maize 100'],
+  ],
+  [
+    'where clover was ploughed, with the clover beside it fertilised that week',
+    [
+      ['clover', '2024-03-20'],
+      ['maize', '2026-04-25', '2026-10-20', 4],
+    ],
+    [['2026-04-25', 4, 'maize']],
+    [['2026-04-22', 6]],
+    ['clover 60'],
+  ],
+  [
     'long ago, and sown into on a part',
     [['grass', '2020-04-01']],
     [['2026-03-15', 5, 'grass']],
@@ -336,6 +370,27 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
   expect(onPage.map(row => `${row.crop} ${Math.round(row.averageN!)}`).sort()).toEqual([...told].sort())
   // of two crops the form tells the one that has more of the work
   for (const each of works) expect(await inForm(each)).toEqual(told.slice(0, 1))
+})
+
+test.each([
+  ['half of it', 5],
+  ['a part of the maize', 3],
+  ['more than the maize has, so some of it was used where it may not be', 8],
+])('maize herbicide on a field of wheat and maize was on the maize: %s', async (what, hectares) => {
+  for (const [name, code] of Object.entries({ wheat: names.wheat, maize: names.maize }))
+    if (!EagriCrops.findOne(code)) EagriCrops.insert({ _id: code, 'lpi:ID': code, 'lpi:NAZEV': name })
+  const PLODINY = { TYP: 'PL' as const, KOD: names.maize }
+  if (!EagriPlantsProtections.findOne('nico'))
+    EagriPlantsProtections.insert({ _id: 'nico', OJP: 'Nikosulfuron', ROZHODNUTI: [{ POUZITI: [{ PLODINY }] }] })
+  const field = newField(what)
+  grow(field, 'wheat', '2025-10-01', '2026-08-05', { covered_area: 5 })
+  grow(field, 'maize', '2026-04-25', '2026-10-20', { covered_area: 5 })
+  const inputs = [{ input_type: 'protection', input_id: 'nico', dose: 1, dose_unit: 'l/ha', store_item_id: '-1' }]
+  work('spraying', { [field]: hectares }, '2026-05-20', { inputs })
+  const asked = { season: 2026, fieldIds: [field] }
+  const rows = await jana.call<PlantProtectionRow[]>('Orvana_Reports_GetPlantsProtectionReport', asked)
+  const told = rows.flatMap(row => row.activities.map(each => `${row.crop} ${each.coveredAreaHa}`))
+  expect(told.sort()).toEqual(hectares > 5 ? ['maize 4', 'wheat 4'] : [`maize ${hectares}`])
 })
 
 /** What the form of a work tells of its field: what the crop has got without it, and what it brings. */
