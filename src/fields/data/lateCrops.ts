@@ -4,6 +4,8 @@ import { type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts
 import { countsFrom, onNewLand } from './cropReports.ts'
 import { isForAnInstant, successorsOf } from './endedFields.ts'
 import { type Field, Fields, withoutOutline } from './fieldRecords.ts'
+import { FieldsGroups, withoutOutlines } from './groupRecords.ts'
+import { keptFromGroup } from './grownCrops.ts'
 import { type Division, enteredLate, type Merger } from './hangsOnField.ts'
 import { lineageOf } from './lineage.ts'
 import { eachWhole } from './passedOnCrops.ts'
@@ -131,6 +133,9 @@ export const left = (crop: FieldCrop, at: Date): Partial<FieldCrop> =>
     ? { valid_to: at, passed_on: true, show_first_year_in_report: countsFrom(crop) <= crop.valid_from }
     : { archived: at }
 
+const groupsOnceWith = (fieldIds: string[]) =>
+  FieldsGroups.find(ownedWhere({ 'former.land_areas.land_area_id': { $in: fieldIds } }), withoutOutlines).fetch()
+
 /**
  * Fields became others on another day than was written down first: `field` is one of these as it was. Once all of them have their new
  * day, what went on with the land has done so on that, and what was over by the first one is on the land that was there then.
@@ -142,14 +147,22 @@ export function goOnSinceOtherDay({ _id, previous_field_id = '', valid_from: bef
   if (!former[0] || Fields.find(ownedWhere({ ...alive, previous_field_id: { $in: ids }, valid_from: before })).count())
     return
   const { valid_from: at } = Fields.findOne(owned(_id), withoutOutline)!
+  // who has archived a part can't give it another day
+  const archived = ownedWhere({ previous_field_id: { $in: ids }, valid_from: before, valid_to: null })
+  Fields.update(archived, { $set: { valid_from: at } }, { multi: true })
+  for (const { _id, former = [] } of groupsOnceWith(ids)) {
+    const since = former.map(then => (same(then.until, before) ? { ...then, until: at } : then))
+    const byDay = since.sort((one, other) => Number(one.until) - Number(other.until))
+    FieldsGroups.update(_id, { $set: { former: byDay } })
+  }
   // nobody sees the land that it was on the way there
-  const onTheWay = former.filter(field => isForAnInstant(field) && same(field.valid_from, before))
+  const onTheWay = former.filter(isForAnInstant)
   Fields.update(owned(onTheWay.map(land => land._id)), { $set: { valid_from: at, valid_to: at } }, { multi: true })
   if (at < before) onTheWay.forEach(goOnSinceOtherDay)
   const became = becameOf({ land_area_id: former[0]._id, valid_from: at })
   if (!became) return
   const there = { parent_id: null, land_area_id: { $in: ids } }
-  const went = { $or: [{ ...alive, passed_on: true, valid_to: before }, { archived: before }] }
+  const went = { $or: [{ ...alive, passed_on: true }, { archived: before }] }
   goOnFrom(became, FieldCrops.find(ownedWhere({ ...there, $and: [went] })).fetch())
   if (at > before) return onTheWay.forEach(goOnSinceOtherDay)
   const stayed = FieldCrops.find(
@@ -172,18 +185,20 @@ function goOnFrom(became: Division | Merger, crops: readonly FieldCrop[]): void 
   for (const { crop, later } of found.sort(
     (one, other) => Number(other.crop.valid_from) - Number(one.crop.valid_from),
   )) {
-    const ends = later.map(next =>
-      next.valid_to && next.valid_to <= at && !next.passed_on ? dayOf(next.valid_to) : '',
+    // what a field has kept of its group's crop is the group's again on the land that it became
+    const next = later.length ? later : [keptFromGroup(crop) ?? []].flat()
+    const ends = next.map(({ valid_to, passed_on }) =>
+      valid_to && valid_to <= at && !passed_on ? dayOf(valid_to) : '',
     )
     // it left the parts on days of their own, and other crops stand there since
-    if (!later.length || new Set(ends).size > 1) continue
+    if (!next.length || new Set(ends).size > 1) continue
     const isOver = !!ends[0]
     // the day on which it left says nothing of its season
     const grown = { ...crop, valid_to: undefined }
     const { show_first_year_in_report } = crop
     const since = { show_first_year_in_report, ...onNewLand(grown, at) }
-    for (const next of later) set(next, isOver ? { archived: new Date() } : since)
-    set(crop, { archived: null, ...(isOver ? { passed_on: false, valid_to: later[0]!.valid_to } : left(grown, at)) })
+    for (const each of later) set(each, isOver ? { archived: new Date() } : since)
+    set(crop, { archived: null, ...(isOver ? { passed_on: false, valid_to: next[0]!.valid_to } : left(grown, at)) })
   }
 }
 

@@ -254,9 +254,10 @@ function enteredOn({ fields, became }: Lineage, since: Day, until: Day): Map<str
       const kept = place.crops.find(
         own =>
           !own.byGroup &&
-          own.cropId === crop.crop_id &&
-          own.crop.valid_from.getTime() === begun &&
-          (became(id).length > 0 || (!!grown && !areBeside(own, grown))),
+          (own.crop.kept_of === crop._id ||
+            (own.cropId === crop.crop_id &&
+              own.crop.valid_from.getTime() === begun &&
+              (became(id).length > 0 || (!!grown && !areBeside(own, grown))))),
       )
       if (kept) kept.byGroup = crop._id
       else if (grown) place.crops.push(grown)

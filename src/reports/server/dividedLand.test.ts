@@ -497,6 +497,39 @@ test.each<[what: string, sizes: number[], at: string, told: string[], byGroup?: 
   expect(await overview(what, 2025)).toEqual(['maize 4', 'wheat 6'])
 })
 
+test.each<[what: string, told: string[], joined: string, divided: string, dated?: [joined: string, divided: string]]>([
+  ['after the harvest', ['wheat 10'], '2025-02-10', '2025-09-15'],
+  ['before', ['wheat 4', 'wheat 6'], '2025-02-10', '2025-03-20', ['2025-04-01', '2025-05-15']],
+])("a group's crop is once on fields that were joined and divided again %s", async (...row) => {
+  const [what, told, joined, divided, dated] = row
+  const code = `Areál ${what}`
+  const sizes = [6, 4]
+  const former = sizes.map((size, i) => newField(`${code} ${i}`, size, code))
+  const land_areas = former.map((land_area_id, i) => ({ land_area_id, covered_area: sizes[i] }))
+  await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: code, land_areas })
+  const land_areas_group_id = FieldsGroups.findOne({ name: code })!._id
+  const ofGroup = { land_area_id: undefined, land_areas_group_id, created: new Date('2024-10-01') }
+  grow('', 'wheat', '2024-10-01', '2025-08-10', ofGroup)
+  const one = await arrange(code, [[code, 10]], joined)
+  const parts = await arrange(code, sizes.map((size, i) => [`${code} ${i}`, size]), divided) // prettier-ignore
+  const date = async (from: string[], to: string[], day: string) => {
+    const at = new Date(`${day}T00:00`)
+    for (const _id of to) {
+      const { valid_to } = Fields.findOne(_id)!
+      await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from: at, ...(valid_to && { valid_to }) })
+    }
+    for (const _id of from) {
+      const { valid_from } = Fields.findOne(_id)!
+      await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from, valid_to: new Date(at.getTime() - 1) })
+    }
+  }
+  if (dated) {
+    await date(one, parts, dated[1])
+    await date(former, one, dated[0])
+  }
+  expect(await sequence(code, 2025)).toEqual(told)
+})
+
 const deleted = async (parts: string[]) => {
   for (const land_area_id of parts) {
     const { _id } = FieldCrops.findOne({ land_area_id, archived: null })!
@@ -578,6 +611,24 @@ test.each<[what: string, crops: Sown[], told: string[], fedThere: string[]]>([
   expect(Activities.findOne(later)!.land_areas).toMatchObject([{ land_area_id: parts[0] }])
   asUser(jana.userId, () => Activities.remove(later))
   expect(await inBooks()).toEqual(before)
+})
+
+test('a part that was archived has its land since the day to which the division is dated back', async () => {
+  const whole = newField('Prodaný díl')
+  grow(whole, 'wheat', '2024-10-01', '2025-08-10')
+  feed({ [whole]: 10 }, '2025-05-12', 50)
+  reap({ [whole]: 10 }, '2025-07-25')
+  const listed: [string, number][] = [
+    ['I', 6],
+    ['II', 4],
+  ]
+  const [part, sold] = await arrange('Prodaný díl', listed, '2025-12-22')
+  await jana.call('Orvana_Fields_ArchiveField', { _id: sold })
+  const [since, at] = [new Date('2015-01-01T00:00'), new Date('2025-04-01T00:00')]
+  const date = (_id: string, times: object) => jana.call('Orvana_Fields_UpdateFieldValidity', { _id, ...times })
+  await date(whole, { valid_from: since, valid_to: new Date(at.getTime() - 1) })
+  await date(part!, { valid_from: at })
+  expect(await sequence('Prodaný díl', 2025)).toEqual(['wheat 4', 'wheat 6'])
 })
 
 /** With the wheat that was given up on 4 ha in March. */
