@@ -182,9 +182,10 @@ test('what was ticked off for a colleague has its time in his day, one work afte
     // whoever has done it himself would else find his hours with the colleague
     await expect.poll(() => sheet(page).getByLabel('Řidič').inputValue()).toBe('Tomáš Dvořák')
     await picture(page, 'finish-for-colleague')
+    // in the morning there is room for no more since dawn
     await sheet(page)
       .getByLabel(/^Doba práce/)
-      .fill('2:00')
+      .fill('0:30')
     await finish(page).click()
     await sheet(page).waitFor({ state: 'detached' })
   }
