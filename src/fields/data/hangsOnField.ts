@@ -49,6 +49,8 @@ export interface Correction {
   field: Field
   /** What it has in place of `field.size`. */
   size: number
+  /** When a border was drawn that had been left open: what grows there goes by it, what was harvested before stays. */
+  since?: Date
 }
 
 /** The same once it is written, with the field as it stands now: some past days may have kept their hectares. */

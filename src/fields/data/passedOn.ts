@@ -208,6 +208,27 @@ const standingOn = onceForAll((crops, { field }: Correction) => {
   return { beside, hectaresThen: hectaresAt(beside) }
 })
 
+/** The crop once its field has other hectares: what had all of it, alone or beside others, still has. */
+function putRight(crop: FieldCrop, correction: Correction, crops: readonly FieldCrop[]): void {
+  const { field, size } = correction
+  const { covered_area: had } = crop
+  if (!had || !field.size) return
+  const { beside, hectaresThen } = standingOn(crops, correction)
+  const isPart = mayBeOtherLand(field.size, had)
+  const isLessThan = (hectares: number) => had < hectares && mayBeOtherLand(hectares, had)
+  // crops that had all of the field between them still have, each its share
+  const covered_area =
+    isPart && !crop.parent_id && haveAll(crop, beside, field.size, hectaresThen)
+      ? (had * size) / field.size
+      : crop.was_on_part
+        ? had
+        : keepWhole(crop, correction).covered_area
+  // this correction may be the mistake, and be put right itself
+  const was_on_part = covered_area === had && isLessThan(field.size) && !isLessThan(size)
+  if (was_on_part) FieldCrops.update(crop._id, { $set: { was_on_part } })
+  else if (covered_area !== had) FieldCrops.update(crop._id, { $set: { covered_area } })
+}
+
 hangsOnField({
   collection: FieldCrops,
   by: 'land_area_id',
@@ -247,24 +268,10 @@ hangsOnField({
     if (back?.stayed) growAgain(back.stayed, crop)
     else if (back) growToo(crop, { land_area_id: what.field._id, ...back.begun, covered_area: back.hectares })
   },
-  corrected(crop, correction, crops) {
-    const { field, size } = correction
-    const { covered_area: had } = crop
-    if (!had || !field.size) return
-    const { beside, hectaresThen } = standingOn(crops, correction)
-    const isPart = mayBeOtherLand(field.size, had)
-    const isLessThan = (hectares: number) => had < hectares && mayBeOtherLand(hectares, had)
-    // crops that had all of the field between them still have, each its share
-    const covered_area =
-      isPart && !crop.parent_id && haveAll(crop, beside, field.size, hectaresThen)
-        ? (had * size) / field.size
-        : crop.was_on_part
-          ? had
-          : keepWhole(crop, correction).covered_area
-    // this correction may be the mistake, and be put right itself
-    const was_on_part = covered_area === had && isLessThan(field.size) && !isLessThan(size)
-    if (was_on_part) FieldCrops.update(crop._id, { $set: { was_on_part } })
-    else if (covered_area !== had) FieldCrops.update(crop._id, { $set: { covered_area } })
+  corrected: putRight,
+  resized(crop, correction, crops) {
+    const { since } = correction
+    if (since && !isDone(crop, since) && firstHarvest(crop) >= yearOf(since)) putRight(crop, correction, crops)
   },
 })
 

@@ -845,18 +845,13 @@ const putRight = async (farm: Farm, field: Field, from: string, to: string) => {
   await farm.jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { _id, crop_id: to })
 }
 
-test.each<[what: string, crops: string[], change: (farm: Farm, fields: Field[]) => unknown]>([
+const drawBorders = ({ jana }: Farm, [made]: Field[]) =>
+  jana.call('Orvana_Fields_DrawBorder', made!._id, [strip(15, 15.0035), strip(15.0035, 15.0055), strip(15.0055, 15.01)])
+
+test.each<[what: string, crops: string[], change: (farm: Farm, fields: Field[]) => unknown, corrected?: number]>([
   ['nothing else was said', ['barley 9.76', 'wheat 14.64'], () => undefined],
-  [
-    'a border was drawn',
-    ['barley 9.76', 'wheat 14.64'],
-    (farm, [made]) =>
-      farm.jana.call('Orvana_Fields_DrawBorder', made!._id, [
-        strip(15, 15.0035),
-        strip(15.0035, 15.0055),
-        strip(15.0055, 15.01),
-      ]),
-  ],
+  ['a border was drawn', ['barley 9.76', 'wheat 14.64'], drawBorders],
+  ['a border was drawn, and one had been put right', ['barley 9.3', 'wheat 14.64'], drawBorders, 9.3],
   [
     'the crop of one was put right',
     ['barley 2', 'rye 7.76', 'wheat 14.64'],
@@ -880,8 +875,9 @@ test.each<[what: string, crops: string[], change: (farm: Farm, fields: Field[]) 
   ],
 ])(
   'two drawn fields that gave land to a new one are as they were when that is taken back: %s',
-  async (what, crops, change) => {
+  async (what, crops, change, corrected = 9.76) => {
     const { farm, onFarm, takeAllBack } = await neighbours(`sousede${what.length}`)
+    Fields.update(farm.field, { $set: { size: corrected } })
     const state = () => onFarm().map(({ name, size, can_update }) => [name, size, can_update])
     const before = state()
     await saveList(farm, fields => [

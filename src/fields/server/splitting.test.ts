@@ -377,6 +377,9 @@ test.each<[what: string, listed: number[], cut: number, sides: (0 | 1)[]]>([
         const land_area_id = Fields.insert({ ...block, name: `Díl ${i}`, size })
         const harvested = { valid_from: new Date(year - 2, 8, 20), valid_to: new Date(year - 1, 6, 20) }
         FieldCrops.insert({ ...harvested, land_area_id, crop_id: `${i}`, crop_name: `${i}`, covered_area: size })
+        const sown = { valid_from: new Date(year, 0, 1), land_area_id }
+        for (const [crop_id, share] of Object.entries({ wheat: 2 / 3, barley: 1 / 3 }))
+          FieldCrops.insert({ ...sown, crop_id, crop_name: crop_id, covered_area: size * share })
         const plan = (covered_area: number, done = false) =>
           Activities.insert({ planned: true, done, land_areas: [{ land_area_id, covered_area, full_area: size }] })
         plan(size)
@@ -397,6 +400,8 @@ test.each<[what: string, listed: number[], cut: number, sides: (0 | 1)[]]>([
       const onSide = listed.filter((_, other) => sides[other] === side).reduce((sum, part) => sum + part, 0)
       const size = ((listed[i]! * [cut, 20 - cut][side]!) / onSide) * hectares
       expect(fields[i]).toMatchObject({ polygon: parts[side], size: expect.closeTo(size, 1) as number })
+      const standing = FieldCrops.find({ land_area_id: ids[i], valid_to: null }).map(crop => crop.covered_area!)
+      expect(standing[0]! + standing[1]!).toBeCloseTo(fields[i]!.size!, 2)
       // what is still to be done on all of the field goes with it
       const had = listed[i]! * hectares
       expect(new Set(worked(ids[i]!, false))).toEqual(new Set([fields[i]!.size, had / 2]))

@@ -5,7 +5,7 @@ import { cutWidth, isTangled, type Land, oturf, outlineFault, partsOf } from '..
 import { companyIdByUser, currentCaller, Failure, owned, securityQueryWrapper } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { round } from '../../core/data/numbers.ts'
-import { drawnApart } from '../data/drawnApart.ts'
+import { drawnApart, notDrawnApart } from '../data/drawnApart.ts'
 import { fieldToChange } from '../data/endedFields.ts'
 import { type Field, Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { fieldCorrected, fieldDivided, fieldResized } from '../data/hangsOnField.ts'
@@ -159,11 +159,22 @@ function measure(field: Field, size: number, polygon = field.polygon): void {
   Fields.change(owned(field._id), { $set: { ...measured, polygon, last_updated: now } })
   // what is on the other side from now on was in its crops before
   if (!since || size >= MEASURED * (field.size ?? 0)) fieldCorrected({ field, size })
-  else fieldResized({ field, size })
+  else fieldResized({ field, size, since })
 }
 
-/** Whether its own outline tells the hectares of a field: one that was made in the list of its block has the outline of that. */
-const isDrawn = ({ polygon, size = 0 }: Field) => !!polygon && !mayBeOtherLand(size, storedHectares(polygon))
+/**
+ * Whether a former field had an outline of its own: one that was made in the list of its block has that of the block, with others.
+ * The hectares of a drawn one may have been put right.
+ */
+function wasDrawn(field: Field): boolean {
+  const { polygon, size = 0, valid_to } = field
+  if (!polygon) return false
+  const last = new Date(Number(valid_to ?? new Date()) - 1)
+  return (
+    !mayBeOtherLand(size, storedHectares(polygon)) ||
+    !notDrawnApart(field, Fields.find(currentLand(last)).frozen()).length
+  )
+}
 
 /** Hectares that come of rounding alone. */
 const ROUNDING = 0.001
@@ -181,7 +192,7 @@ function measureFormer(drawn: readonly { field: Field; size: number }[], lineage
     if (!former.has(_id) || !parts.every(({ to }) => growth.has(to._id))) continue
     const field = Fields.findOne(owned(_id))!
     const { size: had = 0 } = field
-    const grown = isDrawn(field) ? 1 : parts.reduce((sum, { to, given }) => sum + given * growth.get(to._id)!, 0)
+    const grown = wasDrawn(field) ? 1 : parts.reduce((sum, { to, given }) => sum + given * growth.get(to._id)!, 0)
     growth.set(_id, grown)
     const size = round(had * grown, 4)
     if (Math.abs(size - had) > ROUNDING) measure(field, size)
