@@ -22,7 +22,7 @@ import {
 } from '../../platform/data.ts'
 import { UserFiltersSchema } from './fieldFilters.ts'
 import { fieldQuestions } from './fieldQuestions.ts'
-import { fieldToChange, isOthersSince, lastOnLand, mustHaveItsLand, sameInstant } from './endedFields.ts'
+import { fieldToChange, isLandTaken, isOthersSince, lastOnLand, mustHaveItsLand, sameInstant } from './endedFields.ts'
 import { type Field, Fields, withoutOutline } from './fieldRecords.ts'
 import { idOrIds } from './ids.ts'
 import { goOnSinceOtherDay } from './lateCrops.ts'
@@ -131,7 +131,10 @@ export const FieldsApi = {
       const valid_from = sameInstant(chosen.valid_from, field.valid_from)
       // without an end the field is open again
       const valid_to = sameInstant(chosen.valid_to, field.valid_to) ?? undefined
-      mustHaveItsLand({ ...field, valid_from, valid_to })
+      const dated = { ...field, valid_from, valid_to }
+      // what had the land before has to leave it first: to archive that would take its years away
+      if (valid_from < field.valid_from && isLandTaken(dated)) throw new Failure(501, 'fields.landIsFormers')
+      mustHaveItsLand(dated)
       const at = field.valid_to
       // what has its land from then on still has it: only the day was wrong
       const isDayMoved = !!valid_to && isOthersSince(field, valid_to)
