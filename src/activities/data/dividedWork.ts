@@ -16,7 +16,7 @@ import {
 } from './dividedPlan.ts'
 import { onFields } from './filterQuery.ts'
 import { ofEachPiece } from './joiningRules.ts'
-import { asCarriedOut, withoutUntold } from './meantOfPlan.ts'
+import { withoutUntold } from './meantOfPlan.ts'
 import { type ActivityEdits, mayChange, type Part, saveActivity, writable } from './saving.ts'
 
 // What one form tells may be several works. A record has one product, and each crop its own card, so what was harvested of two
@@ -149,7 +149,7 @@ export function saveWithNext(given: ActivityEdits, part?: Part): SavedWork {
   const own = inWhatIsLeft(given, recordOf(given))
   const stored = recordOf(own)
   if (stored && isOfPlanDone(own, stored)) return saveInRest(own, stored)
-  const { other_crops, ...edits } = withoutUntold(asCarriedOut(asFinished(own, stored), stored), stored)
+  const { other_crops, ...edits } = withoutUntold(asFinished(own, stored), stored)
   if (edits._id && !stored && undivided(edits._id, edits.opened?.land_areas))
     throw new Failure('activity.not_saved', NOT_DIVIDED)
   const isGone = dividedOff(stored && edits.before?.land_areas, stored && stored.land_areas)

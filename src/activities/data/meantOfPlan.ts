@@ -1,7 +1,7 @@
 import { dayOf } from '../../core/data/dates.ts'
 import { mayBeOtherLand } from '../../fields/data/sizeChange.ts'
 import { currentCaller, only, same } from '../../platform/data.ts'
-import type { Activity, ActivityDraft } from './activityRecords.ts'
+import type { Activity } from './activityRecords.ts'
 import type { Work } from './bothChanged.ts'
 import { finishedBy } from './finishing.ts'
 import type { ActivityEdits } from './saving.ts'
@@ -68,64 +68,6 @@ export const changedInFinished = (stored: Work, opened: Opened, before: Work, { 
         .filter(stored.done === false ? isOther(stored, opened) : saysMore(opened, stored))
         .filter(field => field !== 'land_areas' || !isSameLand(stored as Partial<Activity>, opened))
     : []
-
-/**
- * How a work was done is known to whoever has done it, whatever the office has made of its plan meanwhile. To which store its crop
- * goes the office may have chosen.
- */
-const HOW: readonly (keyof Activity)[] = [
-  'activity_type',
-  'application_type',
-  'inputs',
-  'water',
-  'machine_id',
-  'implements',
-  'driver_id',
-  'coworkers',
-  'fuel',
-]
-
-/** The products that somebody has used, with the dose or the reason that only the office has told. */
-function withAdded({ inputs }: ActivityDraft, seen: ActivityDraft, stored: ActivityDraft): ActivityDraft['inputs'] {
-  return inputs?.map(input => {
-    const isSame = ({ id, input_id, input_name }: typeof input) =>
-      id === input.id && (input_id || input_name) === (input.input_id || input.input_name)
-    const [before, now] = [seen, stored].map(plan => plan.inputs?.find(isSame))
-    if (!now) return input
-    const isDoseAdded = !input.dose && !before?.dose && now.dose
-    const isReasonAdded = !input.protection?.reason && !before?.protection?.reason && now.protection?.reason
-    return {
-      ...input,
-      ...(isDoseAdded && only(now, ['dose', 'dose_unit'])),
-      ...(isReasonAdded && {
-        protection: { ...input.protection, ...only(now.protection, ['reason', 'targetOrganism']) },
-      }),
-    }
-  })
-}
-
-/**
- * Whoever has carried out a plan that the office has changed meanwhile did it as he says, and otherwise as he saw it there. What he
- * neither saw nor told is a question.
- */
-export function asCarriedOut(edits: ActivityEdits, stored: Activity | undefined): ActivityEdits {
-  const { before, opened, done, activity_type = opened?.activity_type } = edits
-  if (!before || !done || opened?.done !== false || stored?.done !== false) return edits
-  // with another kind of work the office has changed what belongs to that
-  const isOtherKind = ![opened.activity_type, activity_type].includes(stored.activity_type)
-  const [had, has] = [opened, stored].map(plan => plan.activity_data?.store_item_id || null)
-  const his = had === has ? [...HOW, 'activity_data' as const] : HOW
-  const seen = changedInFinished(stored, opened, before, edits).filter(
-    field => field !== 'land_areas' && (isOtherKind || (his.includes(field) && said[field](opened).some(Boolean))),
-  )
-  const values = { ...Object.fromEntries(seen.map(field => [field, opened[field] ?? null])), ...edits }
-  const known = [...seen, ...his.filter(field => field in before)]
-  return {
-    ...values,
-    ...(known.includes('inputs') && values.inputs && { inputs: withAdded(values, opened, stored) }),
-    before: { ...before, ...Object.fromEntries(known.map(field => [field, stored[field]])) },
-  }
-}
 
 /** Stands for what a plan had where a work has taken its place: equal to nothing that is stored. */
 const ONLY_PLANNED = 'planned'

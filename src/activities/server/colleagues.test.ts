@@ -165,10 +165,9 @@ test.each([
 )
 
 const PLANNED = new Date(2026, 4, 4, 7)
-async function planned(more: Partial<Activity> = {}): Promise<Activity> {
+async function planned(): Promise<Activity> {
   const land_areas = [{ land_area_id: 'luh', covered_area: 4 }]
-  const inputs = [{ ...urea, store_item_id: '-1' }]
-  const plan = { activity_type: 'fertilizing', done: false, land_areas, inputs, ...more }
+  const plan = { activity_type: 'fertilizing', done: false, land_areas, inputs: [{ ...urea, store_item_id: '-1' }] }
   return jana!.call<Activity>(submit, { ...plan, from_date: PLANNED, to_date: new Date(2026, 4, 4, 15) })
 }
 const more = { land_areas: ['luh', 'niva'].map(land_area_id => ({ land_area_id, covered_area: 4 })) }
@@ -178,8 +177,13 @@ const [day4, dawn] = [new Date(2026, 4, 4), new Date(2026, 4, 4, 5)]
 const moved = { done: false, from_date: new Date(2026, 4, 6, 7), to_date: new Date(2026, 4, 6, 15) }
 
 test.each<[string, (plan: Activity) => Partial<Activity>, string[] | undefined]>([
-  ['has got other hectares', () => ({ land_areas: [{ land_area_id: 'luh', covered_area: 3 }] }), ['land_areas']],
-  ['has got its machine', () => ({ machine_id: 'z' }), ['machine_id']],
+  ['has got another field', () => more, ['land_areas']],
+  ['has got another dose', plan => dosed(plan, 150), ['inputs']],
+  [
+    'has got another kind and machine',
+    () => ({ activity_type: 'tilling', machine_id: 'z' }),
+    ['activity_type', 'machine_id'],
+  ],
   ['has only got a note', () => ({ note: 'až po dešti' }), undefined],
   ['was put off', () => moved, undefined],
 ])('of a plan that %s meanwhile what somebody saw when he finished it is done', async (_, change, fields) => {
@@ -193,68 +197,6 @@ test.each<[string, (plan: Activity) => Partial<Activity>, string[] | undefined]>
   // now he knows of it, and takes it over
   const { now } = (refusal as { details: { now: Partial<Activity> } }).details
   expect(await edit(petr!, { ...plan, ...now }, done)).toMatchObject({ ...done, ...now })
-})
-
-const used = (input: object) => ({ inputs: [{ ...urea, store_item_id: '-1', ...input }] }) as Partial<Activity>
-const azoxystrobin = { id: 'b'.repeat(24), input_name: 'Azoxystrobin' }
-const fertilizing = { activity_type: 'fertilizing', inputs: [], machine_id: 'fendt', activity_data: {} }
-test.each<[string, office: Partial<Activity>, told: Partial<Activity>]>([
-  ['another product', used(azoxystrobin), {}],
-  ['another product', used(azoxystrobin), used({ dose: 90 })],
-  ['one more product', { inputs: [...used({}).inputs!, ...used(azoxystrobin).inputs!] }, {}],
-  ['another dose', used({ dose: 150 }), {}],
-  ['another dose', used({ dose: 150 }), used({ dose: 90 })],
-  ['another kind and machine', fertilizing, {}],
-  ['another kind and machine', fertilizing, { activity_type: 'harvesting', activity_data: {}, machine_id: 'deutz' }],
-  [
-    'people and diesel',
-    { coworkers: ['karel'], fuel: { consumed: 9, unit: 'l' } },
-    { coworkers: ['jana'], fuel: { consumed: 5, unit: 'l' } },
-  ],
-  ['another tillage', { activity_data: { tilling_type: 5 } }, {}],
-  ['another tillage', { activity_data: { tilling_type: 5 } }, { activity_data: { tilling_type: 2 } }],
-  ['one more field', more, {}],
-  ['one more field and another dose', { ...more, ...used({ dose: 150 }) }, used({ dose: 90 })],
-])('a plan that the office gives %s was done as whoever did it says and saw, whichever comes first', async (...row) => {
-  const people = { karel: karel!.userId!, jana: jana!.userId! } as Record<string, string>
-  const [change, told] = [row[1], row[2]].map(work =>
-    work.coworkers ? { ...work, coworkers: work.coworkers.map(name => people[name]!) } : work,
-  )
-  for (const isOfficeFirst of [true, false]) {
-    const plan = await planned({ activity_type: 'tilling', activity_data: { tilling_type: 1 }, machine_id: 'zetor' })
-    const office = () => edit(jana!, plan, change!)
-    if (isOfficeFirst) await office()
-    await edit(petr!, plan, { ...done, ...told })
-    if (!isOfficeFirst)
-      await office().catch((refusal: { error: string }) => expect(refusal.error).toBe('activity.carried_out'))
-    const { activity_type, activity_data, machine_id, land_areas, inputs } = { ...plan, ...told }
-    const work = await stored(plan._id)
-    expect(work).toMatchObject({ ...done, ...told, activity_type, activity_data, machine_id, land_areas })
-    expect(work.inputs).toMatchObject(inputs!.map(({ input_name, dose }) => ({ input_name, dose })))
-    const rest = Activities.find({ divided_from: plan._id }).map(({ done, land_areas }) => [
-      done,
-      land_areas![0]!.land_area_id,
-    ])
-    expect(rest).toEqual(change!.land_areas ? [[false, 'niva']] : [])
-  }
-})
-
-test.each<
-  [string, seen: Partial<Activity>, office: Partial<Activity>, told: Partial<Activity>, work: Partial<Activity>]
->([
-  ['the price', {}, { price: 500 }, used({ dose: 90 }), { price: 500, ...used({ dose: 90 }) }],
-  ['the dose', used({ dose: undefined }), used({ dose: 150 }), {}, used({ dose: 150 })],
-  [
-    'a reason',
-    {},
-    used({ protection: { reason: 'padlí' } }),
-    used({ dose: 90 }),
-    used({ dose: 90, protection: { reason: 'padlí' } }),
-  ],
-])('what the office alone has said of a plan stands in its work: %s', async (_, seen, change, told, work) => {
-  const plan = await planned(seen)
-  await edit(jana!, plan, change)
-  expect(await edit(petr!, plan, { ...done, ...told })).toMatchObject(work)
 })
 
 test.each<[string, (plan: Activity) => Partial<Activity>]>([
