@@ -370,8 +370,8 @@ function partsOf(stands: readonly Stand[], work: Doing): PartOfField[] {
 /** Where rape has frozen on a part, and barley was sown into that, the rape had all that it was sown on until then. */
 function shareOnDay({ growing, harvest, sownOn = 0 }: Stand, stands: readonly Stand[], day: Day): number {
   const makesWay = ({ growing: other, harvest: its }: Stand) =>
-    day < its.from && other.sown <= harvest.to && areBeside(growing, other)
-  return sownOn > growing.share + TRACE && stands.some(makesWay) ? Math.min(1, sownOn) : growing.share
+    day < its.from && other.sown <= harvest.to && areBeside(growing, other) && !areBeside({ share: sownOn }, other)
+  return stands.some(makesWay) ? Math.min(1, sownOn) : growing.share
 }
 
 /** Gives each crop its part of the field, in their order, as long as there is room beside the others. */

@@ -30,7 +30,8 @@ import { overlapping } from '../../fields/data/validity.ts'
 import { ownedWhere } from '../../platform/data.ts'
 import type { Growing } from '../data/activitiesUnderCrops.ts'
 import { getCoveredArea } from '../data/areas.ts'
-import { isSownWith, seedsOf, type Sowing } from '../data/sowings.ts'
+import { isFoundedBy } from '../data/sownPart.ts'
+import { ENTERED_WITHIN, isSownWith, seedsOf, type Sowing } from '../data/sowings.ts'
 import type { Works } from './bookActivities.ts'
 import { isSome } from './listedLand.ts'
 
@@ -344,15 +345,17 @@ const FOREVER: Day = '9999-12-31'
  * from clover, of which a part was ploughed.
  */
 function isSownInto(crop: Grown, onField: readonly Grown[], sowings: readonly Activity[]): boolean {
+  // last year the whole field may have had the same crop
+  const isNew = (other: Grown, day: Day) => daysAfter(other.sown, -ENTERED_WITHIN) <= day && day < crop.sown
   const sownOn = (other: Grown) =>
     sowings
-      .filter(sowing => isSowingOf(other, sowing) && dayOf(sowing.from_date) < crop.sown)
+      .filter(sowing => isFoundedBy(other.crop, sowing) && isNew(other, dayOf(sowing.from_date)))
       .reduce((sum, sowing) => sum + getCoveredArea(sowing, other.field._id), 0) / (other.field.size || Infinity)
   const madeWay = (other: Grown) =>
     other.isMown
-      ? !crop.isMown && !areBeside(crop, other) && crop.share < 1 - TRACE && crop.sown < (other.last ?? FOREVER)
-      : areBeside(crop, other) && sownOn(other) > other.share + TRACE
-  return onField.some(other => other.sown < crop.sown && madeWay(other))
+      ? !crop.isMown && !areBeside(crop, other) && crop.share < 1 - TRACE
+      : areBeside(crop, other) && !areBeside(crop, { share: sownOn(other) })
+  return onField.some(other => other.sown < crop.sown && crop.sown < (other.last ?? FOREVER) && madeWay(other))
 }
 
 /** Where several crops stood before, the first of them to leave made room. */

@@ -333,6 +333,34 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
     ['barley 100'],
   ],
   [
+    'beside beet, after beet on all, with both parts fertilised in autumn',
+    [
+      ['beet', '2025-03-28', '2025-10-21'],
+      ['beet', '2026-03-26', '2026-10-10', 4],
+      ['barley', '2026-03-28', '2026-07-30', 6],
+    ],
+    [
+      ['2025-03-28', 10, 'beet'],
+      ['2026-03-26', 4, 'beet'],
+      ['2026-03-28', 6, 'barley'],
+    ],
+    [['2025-11-06', 6]],
+    ['barley 100'],
+  ],
+  [
+    'beside wheat whose sowing overlapped, with all fertilised in autumn',
+    [
+      ['wheat', '2025-10-04', '2026-08-05', 7],
+      ['barley', '2026-03-28', '2026-08-10', 3],
+    ],
+    [
+      ['2025-10-04', 7.6, 'wheat'],
+      ['2026-03-28', 3, 'barley'],
+    ],
+    [['2025-10-25', 10]],
+    ['wheat 100', 'barley 100'],
+  ],
+  [
     'where clover was ploughed, which was fertilised for it before',
     [
       ['clover', '2024-03-20'],
