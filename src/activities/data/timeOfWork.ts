@@ -43,7 +43,8 @@ export function toldByBoth(refusal: Failure, stored: Work, wanted: Work): Failur
   return new Failure(refusal.error, refusal.reason, {
     ...who,
     fields: withWholeTime(fields),
-    now: { ...(time && only(stored, partsOfTime)), ...now },
+    // whoever has finished a plan learns that somebody else has, too, and corrects a finished work from then on
+    now: { ...(time && only(stored, partsOfTime)), ...(stored.done && { done: true }), ...now },
     what: [...new Set([...(time || []), ...others])].join(', '),
   })
 }

@@ -429,6 +429,16 @@ test.each([
   expect(now.work).toMatchObject({ ...carriedOut, inputs: [{ dose }] })
 })
 
+test('who has finished a plan that a colleague has finished with another dose can keep his own', async () => {
+  const now = storedAs({ ...planned, ...carriedOut, ...dosed(2) })
+  await act('activitiesStore/getActivity', { loadActivity: planned })
+  Object.assign(state().activity, { ...carriedOut, ...dosed(3) })
+  const refusal = await act('activitiesStore/saveActivity')
+  await act('activitiesStore/settleActivity', { now: (refusal!.details as ChangedMeanwhile).now, whose: 'mine' })
+  expect(await act('activitiesStore/saveActivity')).toBeUndefined()
+  expect(now.work).toMatchObject({ ...carriedOut, ...dosed(3) })
+})
+
 const shared = { ...planned, driver_id: undefined, assignees: ['josef', 'jana'] }
 const byJosef = { ...shared, ...carriedOut, driver_id: 'josef' }
 test.each<[string, opened: object, now: object, isOwn: boolean]>([
