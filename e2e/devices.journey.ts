@@ -174,7 +174,7 @@ test('a weather station of the farm’s own: a frost reaches the farmer’s phon
   const frosts = () => texts.filter(text => text.includes('Sad u reky'))
   await measure(-3, 40)
   await expect.poll(() => frosts().length).toBe(1)
-  expect(frosts()[0]).toMatch(/Teplota vzduchu −?-?3 °C/)
+  expect(frosts()[0]).toMatch(/Teplota vzduchu -3 C/)
   for (const ago of [30, 20, 10]) await measure(-3 - ago / 100, ago)
   await card.getByText('−3,1').or(card.getByText('-3,1')).first().waitFor()
   expect(frosts()).toHaveLength(1)

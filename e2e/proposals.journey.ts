@@ -196,7 +196,7 @@ test('proposals that a colleague confirms are no longer selected, and no questio
   await confirm(second)
   await page.locator(`[data-id="${second}"]`).getByText('Návrh je vyřízený.').waitFor()
   await remove.click()
-  await page.getByText(/smazal nebo potvrdil: 1\. .*Sklízení/).waitFor()
+  await page.getByText(/potvrdil nebo udělal: 1\. .*Sklízení/).waitFor()
   await picture(page, 'confirmed-by-colleague')
   const left = await Promise.all(
     [first, second, third].map(id => farmer.call<Activity | undefined>('Orvana_Activities_GetById', id)),
