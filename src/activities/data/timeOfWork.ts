@@ -44,7 +44,7 @@ export function toldByBoth(refusal: Failure, stored: Work, wanted: Work): Failur
     ...who,
     fields: withWholeTime(fields),
     // whoever has finished a plan learns that somebody else has, too, and corrects a finished work from then on
-    now: { ...(time && only(stored, partsOfTime)), ...(stored.done && { done: true }), ...now },
+    now: { ...(time && only(stored, partsOfTime)), ...(stored.done === true && { done: true }), ...now },
     what: [...new Set([...(time || []), ...others])].join(', '),
   })
 }
