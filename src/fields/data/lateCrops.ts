@@ -133,8 +133,12 @@ export const left = (crop: FieldCrop, at: Date): Partial<FieldCrop> =>
     ? { valid_to: at, passed_on: true, show_first_year_in_report: countsFrom(crop) <= crop.valid_from }
     : { archived: at }
 
-const groupsOnceWith = (fieldIds: string[]) =>
-  FieldsGroups.find(ownedWhere({ 'former.land_areas.land_area_id': { $in: fieldIds } }), withoutOutlines).fetch()
+/** Fields that became others, which were written down `before` and have done so `at` another day. */
+interface OtherDay {
+  ids: string[]
+  before: Date
+  at: Date
+}
 
 /**
  * Fields became others on another day than was written down first: `field` is one of these as it was. Once all of them have their new
@@ -144,47 +148,58 @@ export function goOnSinceOtherDay({ _id, previous_field_id = '', valid_from: bef
   const formerly = ownedWhere({ $and: [{ $or: [{ joined_into: _id }, { _id: previous_field_id }] }] })
   const former = Fields.find(formerly, withoutOutline).fetch()
   const ids = former.map(field => field._id)
-  if (!former[0] || Fields.find(ownedWhere({ ...alive, previous_field_id: { $in: ids }, valid_from: before })).count())
-    return
+  const onFirstDay = { ...alive, previous_field_id: { $in: ids }, valid_from: before }
+  if (!former.length || Fields.find(ownedWhere(onFirstDay)).count()) return
   const { valid_from: at } = Fields.findOne(owned(_id), withoutOutline)!
-  // who has archived a part can't give it another day
+  const otherDay = { ids, before, at }
+  setDayOfLand(otherDay)
+  // land that was only there on the way from one division to the next has that day, too
+  const onTheWay = former.filter(isForAnInstant)
+  Fields.update(owned(onTheWay.map(land => land._id)), { $set: { valid_from: at, valid_to: at } }, { multi: true })
+  if (at < before) onTheWay.forEach(goOnSinceOtherDay)
+  setDayOfCrops(otherDay)
+  if (at > before) onTheWay.forEach(goOnSinceOtherDay)
+}
+
+/** Of what nobody can give that day by hand: parts that are archived by now, and groups that had the former fields. */
+function setDayOfLand({ ids, before, at }: OtherDay): void {
   const archived = ownedWhere({ previous_field_id: { $in: ids }, valid_from: before, valid_to: null })
   Fields.update(archived, { $set: { valid_from: at } }, { multi: true })
-  for (const { _id, former = [] } of groupsOnceWith(ids)) {
+  const groups = ownedWhere({ 'former.land_areas.land_area_id': { $in: ids } })
+  for (const { _id, former = [] } of FieldsGroups.find(groups, withoutOutlines).fetch()) {
     const since = former.map(then => (same(then.until, before) ? { ...then, until: at } : then))
     const byDay = since.sort((one, other) => Number(one.until) - Number(other.until))
     FieldsGroups.update(_id, { $set: { former: byDay } })
   }
-  // nobody sees the land that it was on the way there
-  const onTheWay = former.filter(isForAnInstant)
-  Fields.update(owned(onTheWay.map(land => land._id)), { $set: { valid_from: at, valid_to: at } }, { multi: true })
-  if (at < before) onTheWay.forEach(goOnSinceOtherDay)
-  const became = becameOf({ land_area_id: former[0]._id, valid_from: at })
+}
+
+function setDayOfCrops({ ids, before, at }: OtherDay): void {
+  const became = becameOf({ land_area_id: ids[0]!, valid_from: at })
   if (!became) return
   const there = { parent_id: null, land_area_id: { $in: ids } }
   const went = { $or: [{ ...alive, passed_on: true }, { archived: before }] }
-  goOnFrom(became, FieldCrops.find(ownedWhere({ ...there, $and: [went] })).fetch())
-  if (at > before) return onTheWay.forEach(goOnSinceOtherDay)
-  const stayed = FieldCrops.find(
-    ownedWhere({ ...there, ...alive, passed_on: { $ne: true }, ...overlapping(became.at) }),
-  ).fetch()
-  enteredLate(became, { collection: FieldCrops, ids: stayed.map(crop => crop._id) })
-  goOnWithLand(stayed.flatMap(crop => nextOf(crop, became)))
+  leaveOnThatDay(FieldCrops.find(ownedWhere({ ...there, $and: [went] })).fetch(), became)
+  if (at > before) return
+  // what was harvested between the two days has grown on the new land for a while
+  const stayed = { ...there, ...alive, passed_on: { $ne: true }, ...overlapping(became.at) }
+  const crops = FieldCrops.find(ownedWhere(stayed)).fetch()
+  enteredLate(became, { collection: FieldCrops, ids: crops.map(crop => crop._id) })
+  goOnWithLand(crops.flatMap(crop => nextOf(crop, became)))
 }
 
-function goOnFrom(became: Division | Merger, crops: readonly FieldCrop[]): void {
+/** Crops had left their fields on another day. What is over by the new one has never left them. */
+function leaveOnThatDay(crops: readonly FieldCrop[], became: Division | Merger): void {
   const { at } = became
   const there = { ...alive, parent_id: null, land_area_id: { $in: landOf(became) } }
   const found = crops.map(crop => {
     const valid_from = crop.archived ? crop.valid_from : crop.valid_to!
     return { crop, later: FieldCrops.find(ownedWhere({ ...there, crop_id: crop.crop_id, valid_from })).fetch() }
   })
+  // of what was sown on fields that were joined the first day counts, and is written last
+  found.sort((one, other) => Number(other.crop.valid_from) - Number(one.crop.valid_from))
   const set = (crop: FieldCrop, values: Partial<FieldCrop>) =>
     FieldCrops.update(withParts(crop), { $set: values }, { multi: true })
-  // of what was sown on fields that were joined the first day counts
-  for (const { crop, later } of found.sort(
-    (one, other) => Number(other.crop.valid_from) - Number(one.crop.valid_from),
-  )) {
+  for (const { crop, later } of found) {
     // what a field has kept of its group's crop is the group's again on the land that it became
     const next = later.length ? later : [keptFromGroup(crop) ?? []].flat()
     const ends = next.map(({ valid_to, passed_on }) =>
@@ -192,13 +207,16 @@ function goOnFrom(became: Division | Merger, crops: readonly FieldCrop[]): void 
     )
     // it left the parts on days of their own, and other crops stand there since
     if (!next.length || new Set(ends).size > 1) continue
-    const isOver = !!ends[0]
+    if (ends[0]) {
+      for (const each of later) set(each, { archived: new Date() })
+      set(crop, { archived: null, passed_on: false, valid_to: next[0]!.valid_to })
+      continue
+    }
     // the day on which it left says nothing of its season
     const grown = { ...crop, valid_to: undefined }
     const { show_first_year_in_report } = crop
-    const since = { show_first_year_in_report, ...onNewLand(grown, at) }
-    for (const each of later) set(each, isOver ? { archived: new Date() } : since)
-    set(crop, { archived: null, ...(isOver ? { passed_on: false, valid_to: next[0]!.valid_to } : left(grown, at)) })
+    for (const each of later) set(each, { show_first_year_in_report, ...onNewLand(grown, at) })
+    set(crop, { archived: null, ...left(grown, at) })
   }
 }
 
