@@ -87,8 +87,8 @@ export interface NextPayment extends Pick<OfferedPayment, 'term_id' | 'period' |
 }
 
 /** Whether the lease names another account than a bank was told: nobody knows to whom a repeated order should go. */
-export const hasNewPayee = ({ payee, rental }: ListedPayment): boolean =>
-  !!payee && !!rental && payee !== plainAccount(rental)
+export const hasNewPayee = ({ ordered, payee, rental }: ListedPayment): boolean =>
+  !!ordered && !!payee && !!rental && payee !== plainAccount(rental)
 
 /** Why a payment can't stand in a file for the bank; nothing when it can. */
 export function whyNotOrdered(price: number, rental: Payee | undefined): string | undefined {

@@ -1609,12 +1609,17 @@ test('hundreds of payments go to the bank in portions, and each once though a co
 
   const asked = { ...months('2026-09'), today: at(TODAY) }
   const files = Promise.all([jana, olga].map(by => by.call<string>('Orvana_Rentals_GenerateAboForAllPayments', asked)))
+  const prepared = new Set<number>()
   const marked = new Set<number>()
   await turnsDuring(
     () => files,
-    () => marked.add(Payments.find({ ordered: { $ne: null } }).count()),
+    () => {
+      prepared.add(Payments.find({ payee: { $exists: true } }).count())
+      marked.add(Payments.find({ ordered: { $ne: null } }).count())
+    },
   )
-  expect(marked.size).toBeGreaterThan(2)
+  expect(prepared.size, 'others are served meanwhile').toBeGreaterThan(2)
+  expect([...marked], 'no half file, whenever the server breaks off').toEqual([0, 1200])
   const prices = [...(await files).join('').matchAll(/^\S+ 0*(\d+)00 \d{10} /gm)].map(([, price]) => Number(price))
   expect(prices.toSorted((one, other) => one - other)).toEqual(Array.from({ length: 1200 }, (_, i) => 100 + i))
 })

@@ -514,26 +514,32 @@ function fileOf(payments: readonly ListedPayment[], today: Date): string {
   return aboFile(account, payer()?.name ?? '', orders, today)
 }
 
+/** Those that can stand in the bank's file, each with a record that says whose account it goes to. */
+function withPayees(payments: readonly ListedPayment[]): ListedPayment[] {
+  return payments.filter(isReady).map(each => {
+    const { _id, rental, isPlanned, ...payment } = each
+    const payee = plainAccount(rental!)
+    if (isPlanned) return { ...payment, rental, _id: Payments.insert({ ...payment, payee }) }
+    Payments.update(_id, { $set: { payee } })
+    return each
+  })
+}
+
 /**
  * The payments are marked, so that the next file leaves them out, whoever makes it: rents would be paid twice if a colleague
- * who may only look took his own to the bank unnoticed.
+ * who may only look took his own to the bank unnoticed. All at once, for what is marked before the server breaks off is in no file.
  */
-function markOrdered(payments: readonly ListedPayment[], today: Date): ListedPayment[] {
-  const ready = payments.filter(isReady)
-  for (const { _id, rental, isPlanned, ...payment } of ready) {
-    const ordered = { ordered: today, payee: plainAccount(rental!) }
-    if (isPlanned) Payments.insert({ ...payment, ...ordered })
-    else Payments.update(_id, { $set: ordered })
-  }
-  return ready
-}
+const markOrdered = (payments: readonly ListedPayment[], today: Date) =>
+  Payments.update(owned(payments.map(({ _id }) => _id)), { $set: { ordered: today } }, { multi: true })
 
 answer(PaymentsApi.generateAbo, ({ _id, today, again }) =>
   transact(() => {
     const [payment] = listed({ _id })
     if (!payment) throw new Failure(404, 'common.notFound')
     if (payment.ordered && !again) throw new Failure(409, 'rentals.abo.twice', { ordered: payment.ordered })
-    return fileOf(markOrdered([payment], today), today)
+    const ready = withPayees([payment])
+    markOrdered(ready, today)
+    return fileOf(ready, today)
   }),
 )
 
@@ -542,16 +548,23 @@ const MOST_ORDERED = 5000
 
 answer(PaymentsApi.generateAboForAllPayments, async ({ today, ...range }) => {
   payingAccount()
-  const open = { ...within(range), deleted: null, paid: null, ordered: null }
-  const ids = Payments.find(ownedWhere(open), { fields: { _id: 1 } }).map(({ _id }) => _id)
+  const open = { deleted: null, paid: null, ordered: null }
+  const ids = Payments.find(ownedWhere({ ...within(range), ...open }), { fields: { _id: 1 } }).map(({ _id }) => _id)
   if (ids.length > MOST_ORDERED) throw new Failure(413, 'rentals.abo.tooMany')
-  const ordered: ListedPayment[] = []
-  // a colleague may take some of them to the bank meanwhile
+  const ready: ListedPayment[] = []
   for await (const portion of inPortions(ids, { items: MARKED_AT_ONCE }))
-    ordered.push(...transact(() => markOrdered(listed({ _id: { $in: [...portion] }, ...open }), today)))
+    ready.push(...transact(() => withPayees(listed({ _id: { $in: [...portion] }, ...open }))))
   if (seesPlanned(range))
     for await (const portion of inPortions(standingIds()))
-      ordered.push(...transact(() => markOrdered(plannedIn(range, stillStanding(portion)), today)))
+      ready.push(...transact(() => withPayees(plannedIn(range, stillStanding(portion)))))
+  const ordered = transact(() => {
+    // a colleague may have taken some of them to the bank meanwhile
+    const stillOpen = { $and: [owned(ready.map(({ _id }) => _id)), open] }
+    const left = new Set(Payments.find(stillOpen, { fields: { _id: 1 } }).map(({ _id }) => _id))
+    const all = ready.filter(({ _id }) => left.has(_id))
+    markOrdered(all, today)
+    return all
+  })
   return fileOf(byDay(ordered), today)
 })
 
