@@ -62,6 +62,14 @@ test('what a gateway did not take is tried again with the same id, and sent once
   log.mockRestore()
 })
 
+test('what a sensor with a very long name tells is one message, as long and as plain as one may be', async () => {
+  sendText('farm', '603 123 456', `${'[Ž^]'.repeat(50)}: teplota −5 °C, pod kritickou mezí 0 °C.`)
+  await expect.poll(() => heard.length).toBe(1)
+  const { text } = JSON.parse(heard[0]!.body) as { text: string }
+  expect(text).toHaveLength(160)
+  expect(text).toMatch(/^\(Z\).*: teplota -5 C, pod kritickou mezi 0 C\.$/)
+})
+
 test.each([
   ['603 123 456', '+420603123456'],
   ['420603123456', '+420603123456'],

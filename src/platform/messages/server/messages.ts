@@ -107,13 +107,23 @@ interface Person {
   profile?: { phone?: string | null | undefined } | undefined
 }
 
+/** Signs of one text message; the next one costs as much again. */
+const LONGEST = 160
+/** Of a longer one, as of a sensor with a very long name: the name begins it, and what is told of it stands at its end. */
+const [BEGINNING, END] = [60, 97]
+
 /** A single sign that isn't of the plain alphabet makes a message cost up to three times as much. */
-const inPlainSigns = (message: string): string =>
-  withoutMarks(message)
+function asOneMessage(message: string): string {
+  const plain = withoutMarks(message)
     .replace(/[^\S\n]/g, ' ')
     .replace(/[−–—]/g, '-')
     .replace(/[„“”«»]/g, '"')
-    .replace(/[^\n -_a-z]/g, '')
+    // these count twice
+    .replaceAll('[', '(')
+    .replaceAll(']', ')')
+    .replace(/[^\n -Z_a-z]/g, '')
+  return plain.length > LONGEST ? `${plain.slice(0, BEGINNING)}...${plain.slice(-END)}` : plain
+}
 
 /**
  * Takes a text message to a person's phone over, which is then tried until the gateway has it. Fails where none is
@@ -148,7 +158,7 @@ export function sendText(person: Person, message: string): string {
   if (!isWithin || (ofNewFarm && !mayName(farm, phone))) throw new Failure(429, 'common.services.smsUsedUp')
   const _id = randomId()
   const whose = { farm, letterBox, ofNewFarm }
-  TextMessages.insert({ _id, ...whose, phone, text: inPlainSigns(message), created: now, tries: 0, due: now })
+  TextMessages.insert({ _id, ...whose, phone, text: asOneMessage(message), created: now, tries: 0, due: now })
   settled(() => void attempt(_id))
   return _id
 }
