@@ -47,6 +47,8 @@ export function later(work: () => void, whose = 'server', from = whose): void {
 }
 
 function goOn(): void {
+  // a turn begins with its first piece, however long that takes
+  isLate()
   const [from, origin] = nextOrigin()
   const begun = performance.now()
   try {
