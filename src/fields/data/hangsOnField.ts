@@ -4,6 +4,7 @@ import { Failure, owned, ownedWhere, type Selector } from '../../platform/data.t
 import { type Field, Fields } from './fieldRecords.ts'
 import { type Had, type Origins, shareOf, stillAway } from './landOrigins.ts'
 import { hectaresAtFirst } from './pastLand.ts'
+import { timesRedrawn } from './relatives.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 
 /** A field, as far as those care who hang something on it. */
@@ -144,11 +145,24 @@ function passOnYieldLevel(from: readonly Plot[], to: readonly Plot[]): void {
   if (yield_level) Fields.update(owned(to.map(({ _id }) => _id)), { $set: { yield_level } }, { multi: true })
 }
 
+/**
+ * Whatever is put right on land that was redrawn is put right on all that it has been since, and everybody waits meanwhile. A farm
+ * redraws a field once or twice a year at most.
+ */
+const MOST_REDRAWN = 60
+
+function mustNotBeRedrawnForever(fields: readonly Plot[]): void {
+  if (timesRedrawn(Fields.find(owned(fields.map(({ _id }) => _id))).frozen()) >= MOST_REDRAWN)
+    throw new Failure(413, 'fields.tooManyRecords')
+}
+
 export function fieldDivided(what: Division): void {
+  mustNotBeRedrawnForever([what.field])
   passOnYieldLevel([what.field], what.parts)
   tell([what.field], what, hanging => hanging.divided)
 }
 export function fieldsMerged(what: Merger): void {
+  mustNotBeRedrawnForever(what.fields)
   const ids = what.fields.map(({ _id }) => _id)
   passOnYieldLevel(what.fields, [what.made])
   // parts name the field that they were made of; what was joined names what it became, archived or not

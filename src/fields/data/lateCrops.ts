@@ -7,7 +7,7 @@ import { type Field, Fields, withoutOutline } from './fieldRecords.ts'
 import { FieldsGroups, withoutOutlines } from './groupRecords.ts'
 import { keptFromGroup } from './grownCrops.ts'
 import { type Division, enteredLate, type Merger } from './hangsOnField.ts'
-import { lineageOf } from './lineage.ts'
+import { type Lineage, lineageOf } from './lineage.ts'
 import { eachWhole } from './passedOnCrops.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 import { alive, overlapping, validAt } from './validity.ts'
@@ -65,14 +65,16 @@ function nextPlaces(crop: Place): Place[] {
 }
 
 /** Where and when a crop would have stood before its field began. */
-export const earlierPlaces = (crop: Place): Place[] => following(crop, placesBefore)
-function placesBefore({ land_area_id = '', valid_from, valid_to }: Place): Place[] {
-  const field = Fields.findOne(owned(land_area_id), withoutOutline)
-  if (!field || dayOf(field.valid_from) <= dayOf(valid_from)) return []
-  const until = valid_to && valid_to < field.valid_from ? valid_to : field.valid_from
-  return lineageOf([field])
-    .madeOf(field._id)
-    .map(({ from }) => ({ land_area_id: from._id, valid_from, valid_to: until }))
+export function earlierPlaces(crop: Place): Place[] {
+  // of land that was divided and joined again and again all places have the same family tree
+  let lineage: Lineage | undefined
+  return following(crop, ({ land_area_id = '', valid_from, valid_to }) => {
+    const field = Fields.findOne(owned(land_area_id), withoutOutline)
+    if (!field || dayOf(field.valid_from) <= dayOf(valid_from)) return []
+    const until = valid_to && valid_to < field.valid_from ? valid_to : field.valid_from
+    if (!lineage?.madeOf(field._id).length) lineage = lineageOf([field])
+    return lineage.madeOf(field._id).map(({ from }) => ({ land_area_id: from._id, valid_from, valid_to: until }))
+  })
 }
 
 /** What grows on a field in a range, or on what that becomes in it: each crop as it was sown, until it leaves the land. */

@@ -192,15 +192,24 @@ function onceForAll<W, R>(answer: (crops: readonly FieldCrop[], what: W) => R) {
 }
 
 const grownOnEach = onceForAll((crops, at: Date) => {
+  mustGoOnSoon(crops.filter(crop => !crop.parent_id && !isDone(crop, at)).length)
   const fields = new Set(crops.map(crop => crop.land_area_id))
   return new Map([...fields].map(id => [id, grownOn(id, crops, at)]))
 })
+
+/** Crops that go on at once, each on every part: everybody waits meanwhile. Sixty fields that are planned for ten years have as many. */
+const MOST_GOING_ON = 600
+function mustGoOnSoon(entries: number): void {
+  if (entries > MOST_GOING_ON) throw new Failure(413, 'fields.tooManyRecords')
+}
 
 const goesOn = (crop: FieldCrop, { at }: Division) => !crop.parent_id && !isDone(crop, at)
 /** The crops that pass to the parts, with their hectares, and the parts that some have for themselves. */
 const passing = onceForAll((crops, division: Division) => {
   const there = grownOn(division.field._id, crops, division.at)
-  const goingOn = crops.filter(each => goesOn(each, division)).map(each => besideOthers(each, there))
+  const standing = crops.filter(each => goesOn(each, division))
+  mustGoOnSoon(standing.length * division.parts.length)
+  const goingOn = standing.map(each => besideOthers(each, there))
   return { goingOn: new Map(goingOn.map(each => [each._id, each])), own: partsOfCrops(goingOn, division) }
 })
 const standingOn = onceForAll((crops, { field }: Correction) => {
@@ -365,6 +374,8 @@ function setMembers(group: FieldsGroup, at: Date, changed: (members: Member[]) =
 hangsOnField({
   collection: FieldsGroups,
   by: 'land_areas.land_area_id',
+  // each is checked with all of its outlines
+  most: { records: 100, characters: 20_000_000, refusal: 'fields.tooManyRecords' },
   divided(group, division) {
     keepSeasons(group, [division.field], division.at)
     setMembers(group, division.at, members => onOwnParts(members, division))

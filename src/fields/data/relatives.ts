@@ -32,19 +32,23 @@ export function nextTo(
 }
 
 /** All that fields were made of, or became, step by step; also through archived ones, whose own parts may still be there. */
-export function relativesOf(fields: readonly Linked[], ...ways: Way[]): Readonly<Field>[] {
+export const relativesOf = (fields: readonly Linked[], ...ways: Way[]): Readonly<Field>[] =>
+  [...generations(fields, ways)].flat()
+
+function* generations(fields: readonly Linked[], ways: readonly Way[]): Generator<Readonly<Field>[]> {
   const known = new Set(fields.map(({ _id }) => _id))
-  const found: Readonly<Field>[] = []
   for (let last = fields; last.length;) {
     const next = Fields.find(nextTo(last, ways, known), withoutOutline)
       .frozen()
       .filter(({ _id }) => !known.has(_id))
     for (const { _id } of next) known.add(_id)
-    found.push(...next)
+    yield next
     last = next
   }
-  return found
 }
+
+/** How many times, one after another, the land of these fields has been divided and joined. */
+export const timesRedrawn = (fields: readonly Linked[]): number => [...generations(fields, [MADE_OF])].length - 1
 
 type Later = Pick<Field, 'archived' | 'valid_from' | 'created'>
 

@@ -400,7 +400,7 @@ test.each([
       await saveList(farm, () => fields)
       vi.setSystemTime(Date.now() + pause)
     }
-    for (let time = 1; time <= 30; time++) {
+    for (let time = 1; time <= 20; time++) {
       await saveNext({ name: 'Horní', size: size / 2 }, { name: 'Dolní', size: size / 2 })
       await saveNext({ name: `Celé ${time}`, size })
     }

@@ -122,6 +122,36 @@ test('fields that become one again take their crops along', async () => {
   await expect(open).rejects.toMatchObject({ reason: 'fields.landIsTaken' })
 })
 
+test.each<[string, string, (field: string) => void]>([
+  [
+    'more crops than anybody sows',
+    'plodin@farma.cz',
+    land_area_id => {
+      const crop = { land_area_id, crop_id: 'grows', parent_id: null, valid_from, covered_area: 1 }
+      for (let i = 0; i <= 300; i++) FieldCrops.direct.insert(crop)
+    },
+  ],
+  [
+    'been divided more often than any land',
+    'delen@farma.cz',
+    land_area_id => {
+      const next = Array.from({ length: 60 }, () =>
+        Fields.direct.insert({ name: 'Díl', valid_from, archived: valid_from }),
+      )
+      for (const [i, _id] of [land_area_id, ...next].entries())
+        Fields.direct.update(_id, { $set: { previous_field_id: next[i] } })
+    },
+  ],
+])('a field that has %s is not divided, as everybody would wait', async (_, name, make) => {
+  const jana = await server.person(name)
+  const polygon = rectangle(15, 49, 15.02, 49.01)
+  const _id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', polygon, valid_from })
+  asUser(jana.userId, () => transact(() => make(_id)))
+  const divided = jana.call('Orvana_Fields_CreateNewFieldsFromPolygons', _id, halves())
+  await expect(divided).rejects.toMatchObject({ reason: 'fields.tooManyRecords' })
+  expect(Fields.findOne(_id)!.valid_to).toBeFalsy()
+})
+
 test('fields with thousands of works become one, but not with as many plans, which would all have to be changed', async () => {
   const jana = await server.person('tisice@farma.cz')
   const [code, square] = ['78', '660-1120']
