@@ -23,7 +23,11 @@ import { sowingIn } from '../data/sowingIn.ts'
  * here, under the id of his work, for anybody who does, with what had been sown before he wrote, and what by the time that he
  * took it back.
  */
-const Unasked = collection('Orvana.UnaskedSowings', record({ ...SchemaDefs.base(), before: sowing(), last: sowing() }))
+const Unasked = collection(
+  'Orvana.UnaskedSowings',
+  record({ ...SchemaDefs.base(), before: sowing(), last: sowing() }),
+  { indexes: ['company_id', 'user_id'] },
+)
 
 const sownIn = (work: Activity | undefined) =>
   work && !work.archived && !work.is_not_confirmed ? sowingIn(work) : undefined

@@ -19,7 +19,7 @@ import { FieldBuffersSchema, formSchema } from './schemas/buffers.ts'
 
 export const FieldBuffers = collection('Orvana.FieldBuffers', FieldBuffersSchema, {
   grows: true,
-  indexes: ['field_id'],
+  indexes: ['company_id', 'user_id', 'field_id'],
 })
 export type FieldBuffer = DocumentOf<typeof FieldBuffers>
 

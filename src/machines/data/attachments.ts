@@ -49,7 +49,7 @@ type Before = Partial<Attachment>
 
 /** Papers of machines. Their files lie in `Attachments`, under the paper's id. */
 export const MachinesAttachments = collection('Orvana.Machines.Attachments', MachinesAttachmentsSchema, {
-  indexes: ['machine_id'],
+  indexes: ['company_id', 'user_id', 'machine_id'],
   finders: {
     TYPES: attachmentTypes,
     getSelectOptions: () => [

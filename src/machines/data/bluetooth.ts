@@ -18,7 +18,7 @@ export const CurrentActiveConnections = collection('Orvana.CurrentActiveConnecti
 })
 
 export const IdDevices = collection('Orvana.IdDevices', IdDevicesSchema, {
-  indexes: ['company_id', 'mac'],
+  indexes: ['company_id', 'user_id', 'mac'],
   finders: {
     PUB: { ALL: publication('Orvana_IdDevices_All', { may: SEE_CHIPS }) },
     createNew: (user_id: string, mac: string, type: 'implement' | 'user') => ({

@@ -38,7 +38,7 @@ const notArchived = { archived: { $in: [null, false] } }
 /** When a unit met a chip, and when it lost it. Only the server writes them. */
 export const TrackersEvents = collection('Orvana.TrackersEvents', TrackersEventsSchema, {
   grows: true,
-  indexes: ['company_id,date', 'machine_id,date', 'implement_id,date', 'holder_id,date'],
+  indexes: ['company_id,date', 'user_id', 'machine_id,date', 'implement_id,date', 'holder_id,date'],
   finders: {
     EVENTS: { CONNECTED: 'connected', DISCONNECTED: 'disconnected', RENDEZVOUS: 'rendezvous' } as const,
 

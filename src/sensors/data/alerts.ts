@@ -94,7 +94,7 @@ export const AlertsLogsSchema = record({
 /** What was sent, to whom and why. */
 export const AlertsLogs = collection('Orvana.AlertsLogs', AlertsLogsSchema, {
   grows: true,
-  indexes: ['recipient_email', 'sent_at'],
+  indexes: ['recipient_email', 'sent_at', 'alert._id'],
   finders: {
     createNew: () => ({}),
   },

@@ -37,7 +37,7 @@ const LEAST_APART = 20
 const saysPeriod = (type: string | null | undefined) => /^(meteo[238]$|crop)/.test(type ?? '')
 
 export const Sensors = collection('Orvana.Sensors', SensorsSchema, {
-  indexes: ['address'],
+  indexes: ['company_id', 'user_id', 'address'],
   finders: {
     createNew: () => ({ name: '' }),
 

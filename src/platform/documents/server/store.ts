@@ -157,11 +157,15 @@ function openTable(
   }
 
   /**
-   * `{ _id: { $in: ['1', '2'] }, company: 'b' }`: documents that are named. SQL itself would rather look through all that
-   * their owners have; the plus keeps it from that.
+   * `{ _id: { $in: ['1', '2'] }, company: 'b' }`: documents that are named, or all of those that hang on such. SQL itself would
+   * rather look through all that their owners have; the plus keeps it from that.
    */
-  function ofIds({ selector }: Question): Where | undefined {
-    const isList = ({ _id }: Selector) => isOperators(_id) && Array.isArray(_id.$in)
+  function ofIds({ selector, end }: Question): Where | undefined {
+    const isList = (condition: Selector) =>
+      Object.entries(condition).some(
+        ([path, wanted]) =>
+          (path === '_id' || (!end && indexes.includes(path))) && isOperators(wanted) && Array.isArray(wanted.$in),
+      )
     const all = conditions(selector)
     const [listed, others] = [all.filter(isList), all.filter(condition => !isList(condition))].map($and =>
       where({ $and }, kinds),
@@ -228,15 +232,19 @@ function openTable(
   }
 
   /**
-   * `{ coworkers: 'c' }`: those that don't hold the id are passed over unread. The plus has SQL go through them in the order
-   * asked for all the same.
+   * `{ coworkers: 'c' }`: those that don't hold the id are passed over unread. The plus has SQL go through a farm's documents in the
+   * order asked for all the same; where no farm is named, those that hold the id are looked up.
    */
   function holding(selector: Selector): (told: Where) => Where {
     const ids = references.length ? idsAskedFor(selector, references) : undefined
     const listed = JSON.stringify(ids)
     const places = `SELECT place FROM ${referencesOf(name)} WHERE id IN (SELECT value FROM json_each(?))`
     if (!ids || prepared(`${places} LIMIT 1 OFFSET ${MOST_HOLDING}`).get(listed)) return told => told
-    return told => ({ ...told, text: `+place IN (${places}) AND ${told.text}`, args: [listed, ...told.args] })
+    const isOfFarm = conditions(selector).some(condition =>
+      Object.keys(condition).some(key => key === '$or' || isIndexed(key)),
+    )
+    const place = isOfFarm ? '+place' : 'place'
+    return told => ({ ...told, text: `${place} IN (${places}) AND ${told.text}`, args: [listed, ...told.args] })
   }
 
   /**
