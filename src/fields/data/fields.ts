@@ -134,6 +134,8 @@ export const FieldsApi = {
       const dated = { ...field, valid_from, valid_to }
       // what had the land before has to leave it first: to archive that would take its years away
       if (valid_from < field.valid_from && isLandTaken(dated)) throw new Failure(501, 'fields.landIsFormers')
+      const isLonger = !!field.valid_to && !!valid_to && valid_to > field.valid_to
+      if (isLonger && isLandTaken(dated)) throw new Failure(501, 'fields.landIsLaters')
       mustHaveItsLand(dated)
       const at = field.valid_to
       // what has its land from then on still has it: only the day was wrong

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { testServer } from '../../platform/testing.ts'
 import { asUser, transact } from '../../platform/server.ts'
+import { addDays } from '../../core/data/dates.ts'
 import { Activities } from '../../activities/data/activities.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import { FieldBuffers } from '../data/buffers.ts'
@@ -469,6 +470,8 @@ test('land that was divided or joined is there once, whatever is opened again', 
   const taken = { reason: 'fields.landIsTaken' }
   const open = () => call('UpdateFieldValidity', { _id, valid_from })
   await expect(open()).rejects.toMatchObject(taken)
+  const longer = call('UpdateFieldValidity', { _id, valid_from, valid_to: addDays(parts[0]!.valid_from, 5) })
+  await expect(longer).rejects.toMatchObject({ reason: 'fields.landIsLaters' })
   // the form names the day alone, and may still say since when a field is there
   const day = new Date(parts[0]!.valid_from)
   day.setHours(0, 0, 0, 0)
