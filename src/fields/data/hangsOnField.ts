@@ -1,10 +1,10 @@
 import type { MultiPolygon, Polygon } from 'geojson'
 import { round } from '../../core/data/numbers.ts'
 import { Failure, owned, ownedWhere, type Selector } from '../../platform/data.ts'
-import { type Field, Fields } from './fieldRecords.ts'
+import { type Field, Fields, withoutOutline } from './fieldRecords.ts'
 import { type Had, type Origins, shareOf, stillAway } from './landOrigins.ts'
 import { hectaresAtFirst } from './pastLand.ts'
-import { timesRedrawn } from './relatives.ts'
+import { formerLand } from './relatives.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 
 /** A field, as far as those care who hang something on it. */
@@ -149,10 +149,11 @@ function passOnYieldLevel(from: readonly Plot[], to: readonly Plot[]): void {
  * Whatever is put right on land that was redrawn is put right on all that it has been since, and everybody waits meanwhile. A farm
  * redraws a field once or twice a year at most.
  */
-const MOST_REDRAWN = 60
+const [MOST_REDRAWN, MOST_FORMER_FIELDS] = [60, 1000]
 
 function mustNotBeRedrawnForever(fields: readonly Plot[]): void {
-  if (timesRedrawn(Fields.find(owned(fields.map(({ _id }) => _id))).frozen()) >= MOST_REDRAWN)
+  const former = formerLand(Fields.find(owned(fields.map(({ _id }) => _id)), withoutOutline).frozen())
+  if (former.length > MOST_REDRAWN || former.flat().length > MOST_FORMER_FIELDS)
     throw new Failure(413, 'fields.tooManyRecords')
 }
 

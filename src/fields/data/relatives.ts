@@ -47,8 +47,8 @@ function* generations(fields: readonly Linked[], ways: readonly Way[]): Generato
   }
 }
 
-/** How many times, one after another, the land of these fields has been divided and joined. */
-export const timesRedrawn = (fields: readonly Linked[]): number => [...generations(fields, [MADE_OF])].length - 1
+/** What the land of fields was each time before it was divided or joined, the latest first. */
+export const formerLand = (fields: readonly Linked[]): Readonly<Field>[][] => [...generations(fields, [MADE_OF])]
 
 type Later = Pick<Field, 'archived' | 'valid_from' | 'created'>
 
