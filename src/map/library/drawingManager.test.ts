@@ -286,6 +286,16 @@ describe('what looks like one corner of a field is one for whoever', () => {
     expect(changed).toHaveBeenCalledTimes(1)
   })
 
+  test('pulls it by less than a finger covers, though a neighbour has it too, a hair apart', async () => {
+    vi.stubGlobal('matchMedia', () => ({ matches: false }))
+    fam.addPolygon({ paths: [[100, 100], [99.9995, 100], [100, 900], [900, 900]].map(place), snapable: true }) // prettier-ignore
+    const { hand, squareMetres } = await hold([square([100, 100], [99.9995, 100])])
+    fam.updateSnapablePoints()
+    for (const [name, by] of [['pointerdown', 0], ['pointermove', 12], ['pointerup', 12]] as const) hand(name, by) // prettier-ignore
+    expect(Math.abs(squareMetres() - 13_750)).toBeLessThan(300)
+    vi.stubGlobal('matchMedia', () => ({ matches: true }))
+  })
+
   test.each(cases)('takes it away: %s', async (_, rings, _pulled, left) => {
     const { hand, squareMetres } = await hold(rings)
     hand('contextmenu')

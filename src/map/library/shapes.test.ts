@@ -113,7 +113,7 @@ describe('snapping', () => {
     const [near, twin, far] = [at(3), at(3), at(4)]
     expect(nearestPlace([far, near, twin], at(0), 5)).toBe(near)
     expect(nearestPlace([far], at(0), 3.9)).toBeNull()
-    expect(nearestPlace([near, far], at(0), 5, [near])).toBe(far)
+    expect(nearestPlace([near, at(2.9995), far], at(0), 5, [near])).toBe(far)
     expect(nearestPlace([], at(0), 5)).toBeNull()
   })
 

@@ -30,7 +30,10 @@ function numbersOf(places: readonly LatLng[]): Float64Array {
   return made
 }
 
-/** The nearest place closer than `threshold` metres; of several at one distance the first. */
+/** Metres within which two corners are one. Land that was cut or joined may have a corner twice, a hair apart. */
+const ALIKE = 0.05
+
+/** The nearest place closer than `threshold` metres, none of the excepted corners; of several at one distance the first. */
 export function nearestPlace(
   places: readonly LatLng[],
   to: LatLng,
@@ -41,13 +44,15 @@ export function nearestPlace(
   const north = threshold / metresPerDegree
   const east = north / Math.max(0.01, Math.cos((lat * Math.PI) / 180))
   const corners = numbersOf(places)
+  const { computeDistanceBetween } = maps.geometry.spherical
+  const isExcepted = (place: LatLng) => except.some(other => computeDistanceBetween(place, other) < ALIKE)
   let nearest: LatLng | null = null
   let least = threshold
   for (let i = 0; i < corners.length; i += 2) {
     if (Math.abs(corners[i]! - lat) > north || Math.abs(corners[i + 1]! - lng) > east) continue
     const place = places[i / 2]!
-    const distance = maps.geometry.spherical.computeDistanceBetween(place, to)
-    if (distance < least && !except.some(other => other.equals(place))) {
+    const distance = computeDistanceBetween(place, to)
+    if (distance < least && !isExcepted(place)) {
       least = distance
       nearest = place
     }
