@@ -2,7 +2,8 @@
 import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { Users } from '../accounts/data/users.ts'
-import { Activities, ActivitiesApi } from '../activities/data/activities.ts'
+import { Activities, ActivitiesApi, type Activity } from '../activities/data/activities.ts'
+import { CurrentActivities } from '../activities/data/currentActivities.ts'
 import '../activities/ui/list/WorkInWords.vue'
 import { FieldCrops, FieldCropsApi } from '../fields/data/fieldCrops.ts'
 import { Fields, FieldsApi } from '../fields/data/fields.ts'
@@ -81,6 +82,29 @@ test('what waits to be deleted is told by its record', async () => {
       expect.stringContaining('Zetor'),
     ]),
   )
+})
+
+test('a ride that a colleague has deleted is told by its field, as the machine knows it', async () => {
+  startMirror()
+  setSent(Fields.name, 'f', () => ({ _id: 'f', name: 'Za humny' }))
+  const ride = { activity_type: 'scout_undecided', land_area_ids: ['f'], from_date: new Date(2026, 5, 21) }
+  setSent(CurrentActivities.name, 'r', () => ({ _id: 'r', ...ride }))
+  const params = [{ id: 'r', activityType: 'tilling' }]
+  const change = { method: ActivitiesApi.changeActivityType.name, seed: '0'.repeat(24), params }
+  const changes = [{ ...change, refused: 'activity.not_found' }]
+  const list = mount(ChangesList, { props: { changes }, global: { stubs: { VBtn: true, VIcon: true } } })
+  await vi.waitFor(() => expect(list.find('.change').text()).toMatch(/activities\.tiling Za humny 21\.06\.2026$/))
+})
+
+test('a work whose record the page was never sent is looked up', async () => {
+  startMirror()
+  const work = { _id: 'e', activity_type: 'tilling', from_date: new Date(2026, 4, 6) } as Activity
+  const asked = vi.spyOn(ActivitiesApi.getById, 'call').mockResolvedValue(work)
+  const params = [{ id: 'e', activityType: 'irrigating' }]
+  const changes = [{ method: ActivitiesApi.changeActivityType.name, seed: '0'.repeat(24), params }]
+  const list = mount(ChangesList, { props: { changes }, global: { stubs: { VBtn: true, VIcon: true } } })
+  await vi.waitFor(() => expect(list.find('.change').text()).toMatch(/type\s+activities\.irrigating .*06\.05\.2026$/))
+  asked.mockRestore()
 })
 
 test('the hours of a work that two have changed are told once', async () => {

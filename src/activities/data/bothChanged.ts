@@ -4,14 +4,16 @@ import { t } from '../../platform/data.ts'
 import type { Activity } from './activityRecords.ts'
 import { nameOfField } from './fieldName.ts'
 import { type ActivityInput, isLivestock } from './joinedInputs.ts'
+import { getActivityTypeLabel } from './typeLooks.ts'
 
 /** A record, or what somebody makes of it. */
 export type Work = Partial<Record<keyof Activity, unknown>>
 
 const joined = (...parts: readonly (string | null | undefined)[]) => parts.filter(Boolean).join(' ')
 
-/** What people see of the parts that some fields have. */
+/** What people see of some fields, or of each of their parts. */
 const inWords = {
+  activity_type: getActivityTypeLabel,
   land_areas: ({ land_area_id, covered_area }: NonNullable<Activity['land_areas']>[number]) =>
     joined(nameOfField(Fields.findOne(land_area_id) ?? {}), formatHectares(covered_area), 'ha'),
   inputs(input: ActivityInput) {

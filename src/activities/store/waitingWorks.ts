@@ -12,6 +12,11 @@ type Change = ReturnType<typeof waitingChanges>[number]
 
 const givenOf = ({ params }: Change) => (params[0] ?? {}) as ActivityEdits
 const isSave = ({ method }: Change) => method === ActivitiesApi.submitActivity.name
+/** The kind that was chosen for a work on its card. */
+function kindChosen({ method, params }: Change, work: string): string | undefined {
+  const { id, activityType } = (params[0] ?? {}) as { id?: string; activityType?: string }
+  return method === ActivitiesApi.changeActivityType.name && id === work ? activityType : undefined
+}
 /** New works that are to be sent with it: what a divided work leaves is one, whether or not that itself is new. */
 const madeBy = (change: Change): readonly string[] =>
   isSave(change) ? (change.written ?? []).filter(id => id !== givenOf(change)._id) : []
@@ -29,6 +34,8 @@ export function unsentWork(id: string): Activity | undefined {
 export const withWaiting = <T extends object>(id: string, record: T): T =>
   waitingChanges().reduce<T>((work, change) => {
     const { _id, before: _, opened: __, other_crops: ___, ...values } = givenOf(change)
+    const activity_type = kindChosen(change, id)
+    if (activity_type) return { ...work, activity_type }
     if (!isSave(change) || _id !== id) return work
     return withChanges(work, { ...values, ...finishedBy(currentCaller().userId, work as unknown as Activity, values) })
   }, record)

@@ -23,6 +23,14 @@ test('what can be taken back is offered again after a message that came in betwe
   expect([shown(), undo()]).toEqual([false, undefined])
 })
 
+test('an offer that is withdrawn does not come back', () => {
+  feedbackWithUndo('finished', () => Promise.resolve())
+  feedback('')
+  feedback('saved')
+  vi.advanceTimersByTime(4000)
+  expect([shown(), undo()]).toEqual([false, undefined])
+})
+
 test('a later change takes the place of the one that could be taken back', () => {
   const later = () => Promise.resolve()
   feedbackWithUndo('archived', () => Promise.resolve())

@@ -29,7 +29,11 @@ export function feedback(key: string, duration = 4000, params: Record<string, un
   const undo = session.get<Offer['undo']>('snackbarundo')
   if (undo) interrupted = { text: session.get<string>('snackbartext')!, undo, until }
   removeAll()
-  if (!key) return { removeAll }
+  if (!key) {
+    // no message comes in between, so the offer is over
+    interrupted = undefined
+    return { removeAll }
+  }
   const time = duration === -1 ? 3_600_000 : duration
   const typed = Object.fromEntries(Object.entries(params).map(([name, value]) => [name, asTyped(value)]))
   show(t(key, typed), time)

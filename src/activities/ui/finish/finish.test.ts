@@ -1,8 +1,10 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startMirror } from '../../../platform/documents/browser/mirror.ts'
-import type { Activity } from '../../data/activities.ts'
-import { asDone, plannedAgain } from './finish.ts'
+import { session } from '../../../platform/browser.ts'
+import { feedbackWithUndo } from '../../../widgets/offers.ts'
+import { type Activity, ActivitiesApi } from '../../data/activities.ts'
+import { asDone, finish, plannedAgain } from './finish.ts'
 
 const at = (day: number, hour = 0) => new Date(2026, 11, day, hour)
 beforeEach(() => vi.useFakeTimers({ now: at(16, 15) }))
@@ -33,4 +35,16 @@ test.each([
   const stored = { ...plan, done: true, driver_id: 'petr', coworkers: ['petr'] } as Activity
   const { done, assignees, driver_id, coworkers } = plannedAgain(plan, stored)
   expect({ done, assignees, driver_id, coworkers }).toEqual({ done: false, ...crew })
+})
+
+test.each([
+  ['finished', false, 'undefined'],
+  ['told more of', true, 'function'],
+])('while a work is %s without a signal, what could be taken back is the former one or none: %s', (_, done, offer) => {
+  const sending = vi.spyOn(ActivitiesApi.submitActivity, 'call').mockReturnValue(new Promise(() => {}))
+  feedbackWithUndo('activities.list.finished', () => Promise.resolve())
+  const plan = { _id: 'a', activity_type: 'tilling', done, from_date: at(14), to_date: at(14) } as Activity
+  void finish(plan, asDone(plan))
+  expect(typeof session.get('snackbarundo')).toBe(offer)
+  sending.mockRestore()
 })

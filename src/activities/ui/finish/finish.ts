@@ -71,6 +71,8 @@ function isTold({ fuel, ...stored }: Activity, work: WorkingCopy): boolean {
  * (`seen`) can't: it would be gone.
  */
 export async function finish(plan: Activity, work: WorkingCopy, seen?: Partial<Activity>): Promise<void> {
+  // without a signal nothing takes the place of what is offered to be taken back, and that is another work
+  if (!plan.done) feedback('')
   const stored = await send(withChanges(plan, { ...seen }), work)
   if (plan.done || seen) {
     feedback('activities.form.saved')
