@@ -280,7 +280,7 @@ hangsOnField({
   corrected: putRight,
   resized(crop, correction, crops) {
     const { since } = correction
-    if (since && !isDone(crop, since) && firstHarvest(crop) >= yearOf(since)) putRight(crop, correction, crops)
+    if (since && !isDone(crop, since)) putRight(crop, correction, crops)
   },
 })
 

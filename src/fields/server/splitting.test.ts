@@ -10,6 +10,7 @@ import { FieldBuffers } from '../data/buffers.ts'
 import { type CropsCoverages, FieldCrops } from '../data/fieldCrops.ts'
 import { type FieldsGroup, groupOn } from '../data/fieldsGroups.ts'
 import { type Field, Fields } from '../data/fields.ts'
+import { fieldResized } from '../data/hangsOnField.ts'
 import { knowCrops } from './testing.ts'
 import '../../activities/server/index.ts'
 import './index.ts'
@@ -440,6 +441,18 @@ test.each<[what: string, listed: number[], cut: number, sides: (0 | 1)[]]>([
     }
   },
 )
+
+test('clover and lucerne that stand on have no more land than their field, once its border is drawn', async () => {
+  const jana = await server.person('jetel@farma.cz')
+  const crops = asUser(jana.userId, () => {
+    const field = Fields.findOne(Fields.insert({ name: 'Lán', size: 6, valid_from }))!
+    const sown = { land_area_id: field._id, valid_from: new Date(year - 1, 2, 1) }
+    const ids = [4, 2].map(covered_area => FieldCrops.insert({ ...sown, crop_id: `${covered_area}`, covered_area }))
+    fieldResized({ field, size: 4.5, since: new Date(year, 3, 20) })
+    return ids
+  })
+  expect(crops.map(crop => FieldCrops.findOne(crop)!.covered_area)).toEqual([3, 1.5])
+})
 
 test.each([
   ['Lán', ['Lán - nová parcela (1)', 'Lán - nová parcela (3)', 'Lán - nová parcela (4)']],

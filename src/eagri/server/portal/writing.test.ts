@@ -2595,10 +2595,26 @@ test.each<[string, after: PortalBlock[], less: unknown, planned: number[][]]>([
         return Activities.insert({ ...plan, land_areas: [{ land_area_id, covered_area }] })
       }),
     )
+    const crops = as(() =>
+      [6, 3].map(covered_area =>
+        FieldCrops.insert({
+          land_area_id,
+          covered_area,
+          crop_id: `${covered_area}`,
+          valid_from: new Date('2024-03-01'),
+        }),
+      ),
+    )
     const seen = plans.map(plan => Activities.findOne(plan)!)
     for (const told of [less, undefined]) expect((await update([...after, far])).less).toEqual(told)
     const areasOf = (plan: string) => Activities.findOne(plan)!.land_areas!.map(area => round(area.covered_area!, 2))
     expect(plans.map(plan => areasOf(plan).sort((one, other) => other - one))).toEqual(planned)
+    const standing = FieldCrops.find({ _id: { $in: crops } }).map(crop => crop.covered_area!)
+    const size = Fields.findOne(land_area_id)!.size!
+    expect(
+      standing.map(hectares => round(hectares, 2)),
+      'two crops have what the field has',
+    ).toEqual([2 / 3, 1 / 3].map(share => round(size * share, 2)))
     // a phone has seen them before that, and sends only now what was done then
     const day = new Date('2024-06-01')
     for (const opened of seen) {

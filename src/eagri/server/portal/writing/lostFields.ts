@@ -99,7 +99,7 @@ export function* fieldsWithLess(
     yield () => {
       if (landLost(field.whole!.polygon, blocks).isAllThere) return
       less.push(fieldShortly(field))
-      if (areAllRead) fieldResized({ field: { ...field, ...field.whole }, size: field.size ?? 0 })
+      if (areAllRead) fieldResized({ field: { ...field, ...field.whole }, size: field.size ?? 0, since })
     }
 }
 
