@@ -1,0 +1,41 @@
+import { Failure, owned, ownedAlive, same, unchangedSince } from '../../platform/data.ts'
+import { answer, transact } from '../../platform/server.ts'
+import { isLandTaken, isOthersSince, lastOnLand, mustHaveItsLand, sameInstant } from '../data/endedFields.ts'
+import { withoutOutline } from '../data/fieldRecords.ts'
+import { Fields, FieldsApi } from '../data/fields.ts'
+import { fieldEnded, fieldReturned } from '../data/hangsOnField.ts'
+import { originsOf } from '../data/landOrigins.ts'
+import { goOnSinceOtherDay } from '../data/lateCrops.ts'
+
+answer(FieldsApi.updateFieldValidity, ({ _id, before, ...chosen }) =>
+  transact(() => {
+    if (!_id) return
+    const field = Fields.findOne(ownedAlive(_id))
+    if (!field) throw new Failure(404, 'common.notFound')
+    unchangedSince(field, before, chosen)
+    const valid_from = sameInstant(chosen.valid_from, field.valid_from)
+    // without an end the field is open again
+    const valid_to = sameInstant(chosen.valid_to, field.valid_to) ?? undefined
+    const dated = { ...field, valid_from, valid_to }
+    // what had the land before has to leave it first: to archive that would take its years away
+    if (valid_from < field.valid_from && isLandTaken(dated)) throw new Failure(501, 'fields.landIsFormers')
+    const isLonger = !!field.valid_to && !!valid_to && valid_to > field.valid_to
+    if (isLonger && isLandTaken(dated)) throw new Failure(501, 'fields.landIsLaters')
+    mustHaveItsLand(dated)
+    const at = field.valid_to
+    // what has its land from then on still has it: only the day was wrong
+    const isDayMoved = !!valid_to && isOthersSince(field, valid_to)
+    const last = at && !isDayMoved && !(valid_to && valid_to <= at) ? lastOnLand(field) : undefined
+    if (at && last) {
+      const parts = Fields.find(owned(last.ids), withoutOutline).fetch()
+      const meanwhile = Fields.find(owned(last.meanwhile), withoutOutline).fetch()
+      const origins = originsOf([...parts, ...meanwhile])
+      // before it is open again: only an ended field tells where its crops went on
+      fieldReturned({ field, parts, meanwhile, origins, at, told: last.told })
+      Fields.update(owned(_id), { $set: { returned: new Date() } })
+    }
+    Fields.change(ownedAlive(_id), { $set: { valid_from, valid_to } })
+    if (valid_to && !same(field.valid_to, valid_to)) fieldEnded({ field, at: valid_to })
+    if (!same(valid_from, field.valid_from)) goOnSinceOtherDay(field)
+  }),
+)
