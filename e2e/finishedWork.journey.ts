@@ -15,6 +15,7 @@ interface Work {
   from_date?: Date
   to_date?: Date
   fuel?: { consumed?: number }
+  land_areas?: object[]
 }
 
 async function asFarmer<A>(ask: (client: Client) => Promise<A>): Promise<A> {
@@ -68,8 +69,8 @@ test('who saves once more what a colleague had changed is not told that it is no
     .fill('1:30')
   await sheet(page).getByLabel('Spotřeba nafty').fill('9')
   await picture(page, 'finish-typed')
-  const fuel = { consumed: 4, unit: 'l' }
-  await asFarmer(client => client.call('Kelmora_Activities_SubmitActivity', { _id: id, fuel, before: {} }))
+  const land_areas = (await stored(id)).land_areas!.map(area => ({ ...area, covered_area: 1 }))
+  await asFarmer(client => client.call('Kelmora_Activities_SubmitActivity', { _id: id, land_areas, before: {} }))
   await finish(page).click()
   await sheet(page).getByText('Práci mezitím upravil někdo jiný').waitFor()
   await picture(page, 'finish-conflict')

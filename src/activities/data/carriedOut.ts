@@ -1,13 +1,15 @@
 import { getUserName } from '../../accounts/data/userNames.ts'
 import { Users } from '../../accounts/data/users.ts'
 import { Failure, only, same, t } from '../../platform/data.ts'
-import type { Activity } from './activityRecords.ts'
+import type { Activity, ActivityDraft } from './activityRecords.ts'
 import { partsInWords, type Work } from './bothChanged.ts'
+import { fieldsIn, planOn } from './dividedPlan.ts'
 import { isOther, SAID } from './meantOfPlan.ts'
 import type { ActivityEdits } from './saving.ts'
 import { timeInWords } from './timeOfWork.ts'
 
-// Who changes a plan without a signal doesn't know that a colleague has carried it out by then. He says nothing of that work.
+// One carries out a plan while another changes it, and either may have no signal. How it was done is known to whoever has done it; what
+// the office alone has said, as the store or the price, stands in his work, whichever of them is heard first.
 
 /** Whether somebody changes a plan, and doesn't tick it off, that is carried out by then. */
 export const isOfPlanDone = (
@@ -32,21 +34,127 @@ export function mustBeOpen(work: Activity, before: Pick<Partial<Activity>, 'done
 const TERM = ['done', 'from_date', 'to_date', 'deadline']
 /** What may be added to a work without saying how it was done. */
 const REMARKS = ['note', 'assignees', 'custom_attributes']
+/** How a work was done is known to whoever has done it. Its land is told by itself. */
+const HOW = [
+  ...SAID.filter(field => field !== 'land_areas'),
+  ...(['application_type', 'water', 'implements', 'driver_id', 'coworkers', 'fuel'] as const),
+]
 
-/** Whether the work was done like that anyway. A tank without litres is what the form has proposed. */
-function isMet(field: string, work: Work, told: Work): boolean {
-  const said = SAID.find(each => each === field)
-  if (said) return !isOther(work, told)(said)
-  if (field === 'fuel')
-    return partsInWords(field, told).every(litres => !litres || partsInWords(field, work).includes(litres))
-  return same(only(work, [field]), only(told, [field]))
+type Part = Readonly<Record<string, unknown>>
+const isSame = (field: string, one: Part, other: Part) => same(one[field] ?? null, other[field] ?? null)
+/** What the office alone has said in these fields since somebody saw them in the plan. */
+const added = (fields: readonly string[], own: Part, seen: Part, office: Part): Part =>
+  only(
+    office,
+    fields.filter(field => office[field] && !isSame(field, office, seen) && isSame(field, own, seen)),
+  )
+
+/** A product, diesel or a crop as it was used or brought in, with its store and its amount where the office alone has told these. */
+function withOffice<P extends object>(done: P, saw?: object | null, plan?: object | null, amount = '', unit = ''): P {
+  const [own, seen, office] = [done, saw ?? {}, plan ?? {}] as [Part, Part, Part]
+  // what a form has filled in nobody has chosen
+  const chosen = own.store_filled_in ? seen : own
+  const isStored = !!added(['store_item_id'], chosen, seen, office).store_item_id
+  const isUntold = !!office[amount] && !own[amount] && !seen[amount]
+  return {
+    ...done,
+    ...(isStored && only(office, ['store_item_id', 'store_filled_in'])),
+    ...(isUntold && only(office, [amount, unit])),
+  } as P
 }
 
-/** What may be noted with the work all the same where nothing is left of its plan. Whoever wanted more is told that it is done. */
-export function remarksOn(work: Activity, { _id, before = {}, opened, ...told }: ActivityEdits): ActivityEdits {
-  const ofWork = Object.keys(before).filter(field => ![...TERM, ...REMARKS].includes(field))
-  if (!ofWork.every(field => isMet(field, work, told))) throw carriedOut(work)
-  const remarks = <V extends object>(values: V) =>
-    Object.fromEntries(Object.entries(values).filter(([field]) => REMARKS.includes(field)))
-  return { _id, opened, ...remarks(told), before: remarks(before) }
+/** The products, the diesel and the crop of a work, with what the office alone has said of them. */
+function partsWithOffice(work: ActivityDraft, seen: ActivityDraft, office: ActivityDraft): ActivityDraft {
+  const { inputs, fuel, activity_data: data } = work
+  function product(input: Input): Input {
+    const [saw, plan] = [seen, office].map(({ inputs }) =>
+      inputs?.find(other => other.id === input.id && nameOf(other) === nameOf(input)),
+    )
+    const [own, ...others] = [input, saw, plan].map(product => product?.protection ?? {})
+    const reason = added(['reason', 'targetOrganism'], own!, others[0]!, others[1]!)
+    return {
+      ...withOffice(input, saw, plan, 'dose', 'dose_unit'),
+      ...(Object.keys(reason).length && { protection: { ...own, ...reason } }),
+    }
+  }
+  return {
+    ...(inputs && { inputs: inputs.map(product) }),
+    ...((fuel || !isSame('fuel', seen, office)) && {
+      fuel: withOffice(fuel ?? {}, seen.fuel, office.fuel, 'consumed', 'unit'),
+    }),
+    ...(data && { activity_data: withOffice(data, seen.activity_data, office.activity_data) }),
+  }
+}
+type Input = NonNullable<ActivityDraft['inputs']>[number]
+const nameOf = ({ input_id, input_name }: Partial<Input>) => input_id || input_name
+
+/** A plan for the fields of a work alone. */
+const planOf = (work: ActivityDraft, plan: Partial<Activity>): ActivityDraft => {
+  const fields = fieldsIn(work.land_areas)
+  const isWhole = !fields.length || fieldsIn(plan.land_areas).every(field => fields.includes(field))
+  return isWhole ? plan : planOn(plan, work.land_areas as NonNullable<Activity['land_areas']>)
+}
+
+/**
+ * Whoever has carried out a plan that the office has changed meanwhile did it as he says, and otherwise as he saw it there. A product
+ * or a machine that he neither saw nor told is a question.
+ */
+export function asCarriedOut(edits: ActivityEdits, stored: Activity | undefined): ActivityEdits {
+  const { before, opened, done } = edits
+  if (!before || !done || opened?.done !== false || stored?.done !== false) return edits
+  const work = { land_areas: opened.land_areas, ...edits }
+  const [seen, office] = [planOf(work, opened), planOf(work, stored)]
+  // with another kind of work the office has changed what belongs to that
+  const isOtherKind = !isSame('activity_type', opened, stored) && !isSame('activity_type', work, stored)
+  const isSeen = (field: (typeof HOW)[number]) => {
+    const said = SAID.find(each => each === field)
+    if (!said) return !isSame(field, seen, office)
+    return isOther(seen, office)(said) && (isOtherKind || isOther(seen, {})(said))
+  }
+  const asSeen = HOW.filter(field => !(field in edits) && isSeen(field))
+  const values = { ...only(seen, asSeen), ...edits } as ActivityEdits
+  return {
+    ...values,
+    ...partsWithOffice(values, seen, office),
+    ...(!('price' in before) && !isSame('price', opened, stored) && only(office, ['price'])),
+    before: { ...before, ...only(stored, [...HOW.filter(field => field in values), 'from_date', 'to_date']) },
+  }
+}
+
+/** Whether the work was done like that anyway, or nobody has changed that. A tank without litres is what the form has proposed. */
+function isMet(field: string, work: Work, told: Work, opened: Work): boolean {
+  const said = SAID.find(each => each === field)
+  if (said) return [work, opened].some(other => !isOther(other, told)(said))
+  if (field !== 'fuel') return same(only(work, [field]), only(told, [field]))
+  const known = [work, opened].flatMap(other => partsInWords(field, other))
+  return partsInWords(field, told).every(litres => !litres || known.includes(litres))
+}
+
+/**
+ * What the office has said of a plan and stands in this work all the same, which has carried it out by then. Where nothing of the plan
+ * `isLeft`, whoever wanted more is told that it is done.
+ */
+export function remarksOn(
+  work: Activity,
+  { before = {}, opened = {}, ...told }: ActivityEdits,
+  isLeft: boolean,
+): ActivityEdits {
+  const wanted = { ...opened, ...told } as Activity
+  const [seen, office] = [planOf(work, opened), planOf(work, wanted)]
+  const parts = partsWithOffice(work, seen, office)
+  const isDoneSo = (field: string) =>
+    field === 'land_areas' ? isMet(field, work, wanted, opened) : isMet(field, { ...work, ...parts }, office, seen)
+  const ofWork = Object.keys(before).filter(field => ![...TERM, ...REMARKS, 'price'].includes(field))
+  if (!isLeft && !ofWork.every(isDoneSo)) throw carriedOut(work)
+  const changed = Object.keys(parts).filter(field => !isSame(field, parts, work))
+  const remarks = REMARKS.filter(field => field in before && (!isLeft || isSame(field, work, seen)))
+  const price = 'price' in before && isSame('price', work, seen) ? ['price'] : []
+  return {
+    _id: work._id,
+    opened,
+    ...only(told, remarks),
+    ...only(office, price),
+    ...only(parts, changed),
+    before: { ...only(before, remarks), ...only(work, [...price, ...changed]) },
+  }
 }

@@ -20,6 +20,7 @@ import { all, live } from './filterQuery.ts'
 import { fieldsGoneBy } from './fieldsGone.ts'
 import { finishedBy } from './finishing.ts'
 import { waysOfWork } from './joiningRules.ts'
+import { isOther } from './meantOfPlan.ts'
 import type { ActivityEdits, Part } from './saving.ts'
 
 // What somebody leaves out of a plan that he has carried out is still to be done, and has a record of its own.
@@ -47,7 +48,7 @@ const AMOUNTS = ['inputs', 'fuel', 'water', 'activity_data', ...summed] as (keyo
 const BY_LAND = ['land_areas', 'covered_area', ...AMOUNTS]
 
 /** The plan for these of its fields alone. What was planned for all its land goes by hectares. */
-function planOn(plan: Partial<Activity>, land_areas: Land): ActivityDraft {
+export function planOn(plan: Partial<Activity>, land_areas: Land): ActivityDraft {
   const covered_area = computeActivityCompleteArea({ land_areas })
   const share = covered_area / computeActivityCompleteArea(plan) || 1
   const ofShare = (amount: number) => round(amount * share, 3)
@@ -256,14 +257,25 @@ function mustNotBeDone(finished: readonly string[], parts: readonly Activity[]):
   throw new Failure('activity.not_saved', t('activities.form.partlyDone', { fields: names.join(', ') }))
 }
 
+/** The land of a plan as somebody saw it who says that it is done, where the office has only added fields since. */
+function landSeen({ done, before, opened }: ActivityEdits, { land_areas = [] }: Activity): Land | undefined {
+  if (!done || !before || opened?.done !== false) return undefined
+  const had = fieldsIn(opened.land_areas)
+  const seen = land_areas.filter(({ land_area_id: field }) => had.includes(field))
+  const isAddedTo =
+    seen.length && seen.length < land_areas.length && !isOther({ land_areas: seen }, opened)('land_areas')
+  return isAddedTo ? seen : undefined
+}
+
 /**
  * Whoever finishes a part of a plan tells which fields are done: what the office has made of its land since is still to be done.
  * What was planned for all its land goes by hectares here too, unless he has said how much it was.
  */
 export function asFinished(edits: ActivityEdits, stored: Activity | undefined): ActivityEdits {
-  const { before, land_areas } = edits
-  if (stored?.done !== false || !land_areas) return edits
-  const own = { ...edits, ...(before && { before: { ...before, land_areas: stored.land_areas } }) }
+  if (stored?.done !== false) return edits
+  const { before, land_areas = landSeen(edits, stored) } = edits
+  if (!land_areas) return edits
+  const own = { ...edits, land_areas, ...(before && { before: { ...before, land_areas: stored.land_areas } }) }
   if (!leftToDo(own, stored).length) return edits
   // he has done what he saw
   const seen = { ...stored, ...(edits.opened?.land_areas && edits.opened) } as Activity
@@ -275,12 +287,13 @@ function finishedOf(rest: Activity, seen: Partial<Activity>, edits: ActivityEdit
   const { before = {}, opened: _, ...told } = edits
   const land = (told.land_areas ?? seen.land_areas) as Land
   const changed = BY_LAND.filter(field => field in before || field === 'land_areas')
+  const isLeft = (area: Land[number]) => fieldsIn(rest.land_areas).includes(area.land_area_id)
   return {
     ...told,
     ...only(doneOf(seen, land, told), ['land_areas', 'inputs', 'activity_data']),
     _id: rest._id,
     before: { ...before, ...only(rest, changed) },
-    opened: { ...seen, ...only(rest, BY_LAND) },
+    opened: { ...planOn(seen, seen.land_areas!.filter(isLeft)), done: false } as Partial<Activity>,
   }
 }
 

@@ -1,7 +1,7 @@
 import { Units } from '../../core/data/units.ts'
 import { type ChangedMeanwhile, currentCaller, Failure, idFrom, owned } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
-import { isOfPlanDone, remarksOn } from './carriedOut.ts'
+import { asCarriedOut, isOfPlanDone, remarksOn } from './carriedOut.ts'
 import {
   asFinished,
   changesOfRest,
@@ -132,6 +132,8 @@ function saveOwnPart(edits: ActivityEdits, part?: Part): Activity {
 function saveInRest(edits: ActivityEdits, work: Activity): SavedWork {
   writable(work._id)
   const changes = changesOfRest(edits, work)
+  const done = partsOf(work).filter(part => part.done !== false && mayChange(part._id))
+  const remarks = done.map(part => remarksOn(part, edits, !!changes.length || part._id !== work._id))
   const saved = changes.flatMap(change => {
     const { _id, land_areas } = change
     if (!_id) return saveActivity(change, partOf(work, work._id, fieldsIn(land_areas)[0]))
@@ -139,7 +141,8 @@ function saveInRest(edits: ActivityEdits, work: Activity): SavedWork {
     Activities.remove(_id)
     return []
   })
-  return saved[0] ?? (changes.length ? work : saveActivity(remarksOn(work, edits)))
+  const remarked = remarks.flatMap(remark => (Object.keys(remark.before!).length ? saveActivity(remark) : []))
+  return saved[0] ?? remarked[0] ?? work
 }
 
 /** Saves a work and the records of what it leaves out, or none of them. */
@@ -149,7 +152,7 @@ export function saveWithNext(given: ActivityEdits, part?: Part): SavedWork {
   const own = inWhatIsLeft(given, recordOf(given))
   const stored = recordOf(own)
   if (stored && isOfPlanDone(own, stored)) return saveInRest(own, stored)
-  const { other_crops, ...edits } = withoutUntold(asFinished(own, stored), stored)
+  const { other_crops, ...edits } = withoutUntold(asCarriedOut(asFinished(own, stored), stored), stored)
   if (edits._id && !stored && undivided(edits._id, edits.opened?.land_areas))
     throw new Failure('activity.not_saved', NOT_DIVIDED)
   const isGone = dividedOff(stored && edits.before?.land_areas, stored && stored.land_areas)

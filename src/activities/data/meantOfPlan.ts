@@ -73,8 +73,8 @@ export const changedInFinished = (stored: Work, opened: Opened, before: Work, { 
 const ONLY_PLANNED = 'planned'
 
 /**
- * What a change of a plan means beside the fields that it names. Whoever finishes a plan has done what he saw there, and at
- * his own time, whenever it was planned by then. Whoever changes what is to be done doesn't mean what somebody has done since.
+ * What a change of a plan means beside the fields that it names. Whoever finishes a plan has done what he saw there. Whoever changes
+ * what is to be done doesn't mean what somebody has done since.
  */
 export function meantOfPlan(
   stored: Activity,
@@ -87,11 +87,9 @@ export function meantOfPlan(
   // on the day of the work a plan may have the land that he saw, though it has less by now
   const seen = changedInFinished(stored, opened, before, wanted).filter(isOther(wanted, opened))
   const changed = isCarriedOut ? SAID.filter(field => field in before).filter(saysMore(stored, wanted)) : []
-  const isTimed = !isCarriedOut && wanted.done !== false && ENDS.some(end => !same(wanted[end], opened[end]))
   return [
     {
       ...before,
-      ...(isTimed && only(stored, ENDS)),
       ...only(opened, seen),
       ...Object.fromEntries(changed.map(field => [field, ONLY_PLANNED])),
     },

@@ -6,14 +6,17 @@ import '../../eagri/server/index.ts'
 import '../../fields/server/index.ts'
 import '../../machines/server/index.ts'
 import '../../stores/server/index.ts'
-import { addTexts, type Collection, type Document } from '../../platform/data.ts'
+import { addTexts, type Collection, type Document, only } from '../../platform/data.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
+import { ItemMoves } from '../../stores/data/itemMoves.ts'
 import { Activities, type Activity } from '../data/activities.ts'
 import { seenInWork } from '../data/confirming.ts'
+import { SAID } from '../data/meantOfPlan.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
+const cards: Record<string, string> = {}
 let [jana, petr, karel]: Client[] = []
 beforeAll(async () => {
   server = await testServer()
@@ -21,6 +24,13 @@ beforeAll(async () => {
   const { companyId } = await jana.call<{ companyId: string }>('Orvana_User_Me')
   petr = await server.person('petr@farma.cz', { companyId, roles: { [companyId]: ['companyUser', 'activities.edit'] } })
   karel = await server.person('karel@farma.cz', { companyId, roles: { [companyId]: ['companyUser'] } })
+  const theme = { color: '#FFFFFF', dark: false }
+  const store_id = await jana.call('Orvana_Stores_SubmitStore', { name: 'Sklad', theme })
+  const card = (name: string, more: object) =>
+    jana!.call<string>('Orvana_StoreItems_SubmitStoreItem', { store_id, name, ...more })
+  cards.urea = await card('Močovina', { type: 'fertilizer', unit: 'kg' })
+  cards.wheat = await card('Pšenice', { type: 'crop', unit: 't', crop_id: '105' })
+  cards.diesel = await card('Nafta', { type: 'fuel', fuel: 'diesel', unit: 'l' })
 })
 afterAll(() => server.close())
 
@@ -165,9 +175,10 @@ test.each([
 )
 
 const PLANNED = new Date(2026, 4, 4, 7)
-async function planned(): Promise<Activity> {
+async function planned(more: Partial<Activity> = {}): Promise<Activity> {
   const land_areas = [{ land_area_id: 'luh', covered_area: 4 }]
-  const plan = { activity_type: 'fertilizing', done: false, land_areas, inputs: [{ ...urea, store_item_id: '-1' }] }
+  const inputs = [{ ...urea, store_item_id: '-1' }]
+  const plan = { activity_type: 'fertilizing', done: false, land_areas, inputs, ...more }
   return jana!.call<Activity>(submit, { ...plan, from_date: PLANNED, to_date: new Date(2026, 4, 4, 15) })
 }
 const more = { land_areas: ['luh', 'niva'].map(land_area_id => ({ land_area_id, covered_area: 4 })) }
@@ -177,13 +188,8 @@ const [day4, dawn] = [new Date(2026, 4, 4), new Date(2026, 4, 4, 5)]
 const moved = { done: false, from_date: new Date(2026, 4, 6, 7), to_date: new Date(2026, 4, 6, 15) }
 
 test.each<[string, (plan: Activity) => Partial<Activity>, string[] | undefined]>([
-  ['has got another field', () => more, ['land_areas']],
-  ['has got another dose', plan => dosed(plan, 150), ['inputs']],
-  [
-    'has got another kind and machine',
-    () => ({ activity_type: 'tilling', machine_id: 'z' }),
-    ['activity_type', 'machine_id'],
-  ],
+  ['has got other hectares', () => ({ land_areas: [{ land_area_id: 'luh', covered_area: 3 }] }), ['land_areas']],
+  ['has got its machine', () => ({ machine_id: 'z' }), ['machine_id']],
   ['has only got a note', () => ({ note: 'až po dešti' }), undefined],
   ['was put off', () => moved, undefined],
 ])('of a plan that %s meanwhile what somebody saw when he finished it is done', async (_, change, fields) => {
@@ -197,6 +203,131 @@ test.each<[string, (plan: Activity) => Partial<Activity>, string[] | undefined]>
   // now he knows of it, and takes it over
   const { now } = (refusal as { details: { now: Partial<Activity> } }).details
   expect(await edit(petr!, { ...plan, ...now }, done)).toMatchObject({ ...done, ...now })
+})
+
+/** What the works of a plan say by now, and what they have taken from the stores. */
+const outcomeOf = ({ _id }: Activity) =>
+  Activities.find({ $or: [{ _id }, { divided_from: _id }], archived: null })
+    .map(work => ({
+      ...only(work, [...SAID, 'done', 'from_date', 'to_date', 'note', 'price', 'water', 'implements']),
+      ...only(work, ['driver_id', 'coworkers']),
+      inputs: work.inputs?.map(input => ({ ...input, item_move_id: null })),
+      fuel: { ...work.fuel, item_move_id: null },
+      activity_data: { ...work.activity_data, item_move_id: null },
+      land: work.land_areas!.map(area => [area.land_area_id, area.covered_area]),
+      land_areas: null,
+      moves: ItemMoves.find({ activity_id: work._id, archived: null }).map(({ store_item_id, amount }) => [
+        store_item_id,
+        amount,
+      ]),
+    }))
+    .sort((one, other) => one.land.length - other.land.length)
+
+const used = (input: object) => ({ inputs: [{ ...urea, store_item_id: '-1', ...input }] }) as Partial<Activity>
+const azoxystrobin = { id: 'b'.repeat(24), input_name: 'Azoxystrobin' }
+const water = { amount: 300, unit: 'l/ha' }
+const harvest = { yield: 5, yield_unit: 't/ha', store_item_id: '-1' }
+/** What the office makes of a plan as its form has that. */
+const how: Record<string, (plan: Activity) => Partial<Activity>> = {
+  nothing: () => ({}),
+  'another product': ({ inputs }) => ({ inputs: [{ ...inputs![0]!, ...azoxystrobin }] }),
+  'one more product': ({ inputs }) => ({ inputs: [...inputs!, { ...inputs![0]!, ...azoxystrobin }] }),
+  'another dose and water': plan => ({ ...dosed(plan, 150), water }),
+  'another kind and machine': () => ({ activity_type: 'planting', inputs: [], machine_id: 'fendt', activity_data: {} }),
+  'another machine with its implement': () => ({ machine_id: 'fendt', implements: ['radličky'] }),
+  'another yield': ({ activity_data }) => ({ activity_data: { ...activity_data, yield: 7 } }),
+  'other people': () => ({ driver_id: jana!.userId!, coworkers: [karel!.userId!] }),
+  'other diesel': ({ fuel }) => ({ fuel: { ...fuel, consumed: 9 } }),
+  'one more field': () => more,
+  'another day': () => moved,
+}
+const aside: Record<string, (cards: Record<string, string>) => Partial<Activity>> = {
+  nothing: () => ({}),
+  'the store': ({ urea: store_item_id }) => used({ store_item_id }),
+  'where the crop goes': ({ wheat }) => ({ activity_data: { ...harvest, store_item_id: wheat! } }),
+  'the tank': ({ diesel }) => ({ fuel: { consumed: 5, unit: 'l', store_item_id: diesel! } }),
+  'a reason': () => used({ protection: { reason: 'padlí' } }),
+  'a price and a note': () => ({ price: 800, note: 'až po dešti' }),
+}
+const says: Record<string, () => Partial<Activity>> = {
+  nothing: () => ({}),
+  'no hours': () => ticked,
+  'his dose': () => used({ dose: 90 }),
+  'his diesel': () => ({ fuel: { consumed: 7, unit: 'l', store_item_id: '-1' } }),
+  'his yield': () => ({ activity_data: { ...harvest, yield: 6 } }),
+  'his kind of work and machine': () => ({ activity_type: 'cutting', activity_data: {}, machine_id: 'deutz' }),
+  'his people': () => ({ driver_id: petr!.userId!, coworkers: [jana!.userId!] }),
+}
+test.each(Object.keys(how))(
+  'a plan that the office gives %s was done as whoever did it says and saw, whichever of them is heard first',
+  async change => {
+    for (const [added, saysAside] of Object.entries(aside))
+      for (const [told, hisOwn] of Object.entries(says)) {
+        const seen = {
+          activity_type: 'harvesting',
+          activity_data: harvest,
+          machine_id: 'zetor',
+          implements: ['disky'],
+          water: { amount: 200, unit: 'l/ha' },
+          fuel: { consumed: 5, unit: 'l', store_item_id: '-1' },
+          price: 500,
+        }
+        const [first, his] = [saysAside(cards), hisOwn()]
+        const now = { inputs: [urea], activity_data: harvest, ...how[change]!({ ...seen, inputs: [urea] } as never) }
+        // of what is no more in the plan nothing else is known either
+        if (first.inputs && !now.inputs.some(({ id }) => id === urea.id)) continue
+        if (first.activity_data && !now.activity_data.yield) continue
+        const outcomes = []
+        for (const isOfficeFirst of [true, false]) {
+          const plan = await planned(seen)
+          const finishing = () => edit(petr!, plan, { ...done, ...his })
+          if (!isOfficeFirst) await finishing()
+          const changes = { ...first, ...how[change]!({ ...plan, ...first }) }
+          // who is told that the plan is done says once more what holds for the work all the same
+          await edit(jana!, plan, changes).catch((refusal: { error: string }) => {
+            expect(refusal.error).toBe('activity.carried_out')
+            return edit(jana!, plan, first)
+          })
+          if (isOfficeFirst) await finishing()
+          expect(await stored(plan._id)).toMatchObject({
+            ...only({ ...seen, ...done, ...his }, ['activity_type', 'machine_id', 'implements']),
+          })
+          outcomes.push(outcomeOf(plan))
+        }
+        expect([added, told, outcomes[0]]).toEqual([added, told, outcomes[1]])
+      }
+  },
+)
+
+const booked = { item_move_id: expect.any(String) as string }
+test.each<[string, seen: object, office: object, his: object, work: object]>([
+  ['the price', {}, { price: 500 }, used({ dose: 90 }), { price: 500, ...used({ dose: 90 }) }],
+  ['the price of more land', { price: 500 }, { price: 800, ...more }, {}, { price: 400 }],
+  ['the store', {}, used({ store_item_id: '0' }), used({ dose: 90 }), { inputs: [{ dose: 90, ...booked }] }],
+  [
+    'the tank',
+    { fuel: { unit: 'l', store_item_id: '-1' } },
+    { fuel: { unit: 'l', store_item_id: '0' } },
+    { fuel: { unit: 'l', store_item_id: '-1', consumed: 9 } },
+    { fuel: { consumed: 9, ...booked } },
+  ],
+  ['the dose', used({ dose: undefined }), used({ dose: 150 }), {}, used({ dose: 150 })],
+  ['the diesel', {}, { fuel: { consumed: 9, unit: 'l' } }, {}, { fuel: { consumed: 9, unit: 'l' } }],
+  [
+    'a reason',
+    {},
+    used({ protection: { reason: 'padlí' } }),
+    used({ dose: 90 }),
+    used({ dose: 90, protection: { reason: 'padlí' } }),
+  ],
+])('what the office alone has said of a plan stands in its work, whoever is heard first: %s', async (...row) => {
+  const [, seen, office, his, work] = row
+  for (const isOfficeFirst of [true, false]) {
+    const plan = await planned(seen)
+    const saves = [() => edit(jana!, plan, office), () => edit(petr!, plan, { ...done, ...his })]
+    for (const save of isOfficeFirst ? saves : saves.reverse()) await save()
+    expect(await stored(plan._id)).toMatchObject({ ...done, ...work })
+  }
 })
 
 test.each<[string, (plan: Activity) => Partial<Activity>]>([

@@ -96,6 +96,23 @@ test('what was planned for all its land is done once, whoever had opened the pla
   expect(Activities.findOne({ 'inputs.dose': 800 })).toMatchObject({ done: true, land_areas: on('d') })
 })
 
+test.each([0, 1, 2])(
+  'the parts of a plan have the dose, the store and the price that the office alone has told, after %d of them were done',
+  async after => {
+    const [urea, ledek] = plan.inputs!
+    await change(jana!, plan, { inputs: [{ ...urea!, dose: null as never }, ledek!] })
+    plan = rest()
+    const inputs = [urea!, ledek!].map(input => ({ ...input, store_item_id: '0' }))
+    const told = [() => finish(tomas!, plan, 'a'), () => finish(eva!, plan, 'bcd')]
+    told.splice(after, 0, () => change(jana!, plan, { inputs, price: 800 }))
+    for (const tell of told) await tell()
+    const works = Activities.find({ done: true }).fetch()
+    expect(works.map(({ price }) => price).sort()).toEqual([200, 600])
+    const used = works.flatMap(({ inputs }) => inputs!).map(({ dose, item_move_id }) => `${dose} ${!!item_move_id}`)
+    expect(used.sort()).toEqual(['100 true', '100 true', '200 true', '600 true'])
+  },
+)
+
 test('what the office changes in a plan while others carry out a part of it holds for the rest alone', async () => {
   const [, ledek] = plan.inputs!
   const inputs = [{ ...plan.inputs![0]!, dose: 1200 }, ledek!]
@@ -110,7 +127,7 @@ test('what the office changes in a plan while others carry out a part of it hold
   expect(told()).toBe('a done, bcd done')
 })
 
-const workOfColleague = () => ({ ...Activities.findOne(plan._id), last_update: null, note: null })
+const workOfColleague = () => ({ ...Activities.findOne(plan._id), last_update: null, note: null, price: null })
 test.each<[string, change: () => ActivityDraft, ofRest: string | object | undefined, ofAll: string]>([
   ['a field', () => ({ land_areas: on('abcde') }), 'a done, bcde planned', 'abcd done, e planned'],
   ['a field and a day', () => ({ ...LATER, land_areas: on('abcde') }), 'a done, bcde planned', 'abcd done, e planned'],
@@ -123,7 +140,7 @@ test.each<[string, change: () => ActivityDraft, ofRest: string | object | undefi
   ['a driver', () => ({ driver_id: petr!.userId! }), undefined, 'refused'],
   ['a helper', () => ({ coworkers: [petr!.userId!] }), undefined, 'refused'],
   ['diesel', () => ({ fuel: { consumed: 12, unit: 'l/ha' } }), undefined, 'refused'],
-  ['a price', () => ({ price: 800 }), { price: 600 }, 'refused'],
+  ['a price', () => ({ price: 800 }), { price: 600 }, 'abcd done'],
   ['another day', () => LATER, undefined, 'abcd done'],
   ['a note', () => ({ note: 'až po dešti' }), undefined, 'abcd done'],
 ])('whoever gives a plan %s says nothing of what a colleague has done by then', async (_, typed, ofRest, ofAll) => {

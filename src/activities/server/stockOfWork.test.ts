@@ -180,6 +180,30 @@ describe('of two works that were written down without a signal, the later one to
     expect(cards.flatMap(card => (card.crop_id === '7' ? card.current_amount : []))).toEqual([87.6])
   })
 
+  const grass = { yield: 21.2, yield_unit: 't', store_item_id: '0', crop_id: '9', crop_name: 'Travní směs do sucha' }
+  const hay = { amount: 21.2, unit: 't', store_item_id: '0', product_name: 'Seno' }
+  test.each<[string, first: object, second: object, stored: number, before?: object]>([
+    ['brings no more, though it names the only harvest otherwise', grass, hay, 21.2],
+    ['brings no more as the harvest either', hay, grass, 21.2],
+    ['brings its goods where somebody without a signal has chosen the store', grass, { ...hay, ...untold }, 21.2],
+    ['brings no more after such a choice either', { ...hay, ...untold }, grass, 21.2],
+    ['brings what is less than the harvest, as straw', grass, { ...hay, amount: 9 }, 30.2],
+    ['brings its own where something else was harvested there', grass, hay, 52.4, { ...grass, yield: 10 }],
+  ])('%s', async (name, first, second, stored, before) => {
+    const store = (activity_data: object) => {
+      const activity_type = 'yield' in activity_data ? 'harvesting' : 'moving'
+      return work({ ...works(name, '0')(activity_type), activity_data: { ...filledIn, ...activity_data } })
+    }
+    const amount = async () =>
+      (await jana.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', {})).reduce(
+        (sum, card) => sum + (['Travní směs do sucha', 'Seno'].includes(card.name!) ? card.current_amount! : 0),
+        0,
+      )
+    const had = await amount()
+    for (const data of [...(before ? [before] : []), first, second]) await store(data)
+    expect((await amount()) - had).toBeCloseTo(stored)
+  })
+
   test('brings nothing once it is corrected either, and nobody is asked whose change holds', async () => {
     const card = await addCard({ crop_id: '105' })
     const of = works('corrected', card)
@@ -228,11 +252,8 @@ describe('of two works that were written down without a signal, the later one to
     // a phone that knows nothing of that tells another amount
     const activity_data = { ...plan.activity_data, amount: 90 }
     const finishing = { _id, done: true, activity_data, before: { done: false, ...before }, opened: { ...plan, _id } }
-    await expect(jana.call('Kelmora_Activities_SubmitActivity', finishing)).rejects.toMatchObject({
-      error: 'common.changedMeanwhile',
-    })
-    await jana.call('Kelmora_Activities_SubmitActivity', { _id, done: true, before: { done: false } })
-    expect(await amountOn(chosen)).toBe(87.6)
+    await jana.call('Kelmora_Activities_SubmitActivity', finishing)
+    expect(await amountOn(chosen)).toBe(90)
   })
 
   test('brings nothing without a question where somebody has chosen that for its plan', async () => {
@@ -246,7 +267,8 @@ describe('of two works that were written down without a signal, the later one to
     }
     await tell({ store_item_id: '-1', store_filled_in: undefined })
     const finished = { done: true, before: { done: false, ...before }, opened: { ...plan, _id } }
-    await expect(tell({ yield: 7 }, finished)).rejects.toMatchObject({ error: 'common.changedMeanwhile' })
+    await tell({ yield: 7 }, finished)
+    expect(await amountOn(card)).toBe(0)
   })
 
   test('brings its crop also where it was taken for the other kind of work before', async () => {

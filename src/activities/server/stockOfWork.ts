@@ -1,4 +1,5 @@
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { round } from '../../core/data/numbers.ts'
 import { Units } from '../../core/data/units.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { idTime, latinise, ownedWhere, type Selector } from '../../platform/data.ts'
@@ -7,6 +8,8 @@ import { holdsSeed, storesFor, takesHarvest } from '../../stores/data/cropCards.
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
 import { type StoreItem, StoreItems } from '../../stores/data/storeItems.ts'
 import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
+import { all, live, onFields } from '../data/filterQuery.ts'
+import { confirmed, notPlanned } from '../data/finderQueries.ts'
 import { bringingCrop, daysAround, fillingNear, isOfSameCrop, storedBy } from '../data/storedAlready.ts'
 
 answer(ActivitiesApi.getCropCards, () => {
@@ -68,7 +71,24 @@ function storingSame(work: Activity): readonly Readonly<Activity>[] {
   const own = card === StoreItems.CREATE_NEW_STORE_SELECT_VALUE ? crop_id : card
   const isSame = (one: Readonly<StoreItem>) =>
     named ? latinise(named) === latinise(one.name ?? '') : !own || isOfSameCrop(own, [one._id])
-  return bringing({ _id, activity_type, fieldIds: fieldsOf(work), day: from_date }, isSame)
+  const asked = { _id, activity_type, fieldIds: fieldsOf(work), day: from_date }
+  const found = bringing(asked, isSame)
+  return found.length || card !== StoreItems.CREATE_NEW_STORE_SELECT_VALUE
+    ? found
+    : namedOtherwise(work, bringing(asked))
+}
+
+/** What one calls hay the other has harvested as grass: the only harvest of the fields is what was carted, if it is as much. */
+function namedOtherwise(work: Activity, others: readonly Readonly<Activity>[]): readonly Readonly<Activity>[] {
+  const unit = Units.getAbsoluteUnit(broughtBy(work)[1] ?? '')
+  const alike = others.filter(other => round(amountIn(unit, other) - amountIn(unit, work), 2) === 0)
+  const [same] = alike
+  if (!same) return []
+  const ofThoseDays = { activity_type: ActivityType.HARVESTING, from_date: daysAround(work.from_date) }
+  const harvests = ownedWhere(
+    all(ofThoseDays, { _id: { $nin: [work._id, same._id] } }, live, confirmed, notPlanned, onFields(fieldsOf(work))),
+  )
+  return Activities.findOne(harvests) ? [] : alike
 }
 
 interface Stored {
