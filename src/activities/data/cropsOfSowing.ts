@@ -7,6 +7,7 @@ import { ALWAYS } from '../../crops/data/harvests.ts'
 import { isOnMeadow } from '../../crops/data/meadows.ts'
 import { summerBefore } from '../../crops/data/season.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
+import type { EndedPart } from '../../fields/data/endedParts.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
 import { cropsGrowing } from '../../fields/data/lateCrops.ts'
 import { formerOf, type Lineage, lineageOf, sharesOfLand } from '../../fields/data/lineage.ts'
@@ -16,6 +17,7 @@ import { seedsOf } from '../../reports/data/sowings.ts'
 import type { Activity } from './activityRecords.ts'
 import { nameOfField } from './fieldName.ts'
 import { broughtBy } from './harvestedCrop.ts'
+import { eachDayOnce, endsOnParts, sumOfHectares, type WithEnded, withEnded } from './partsMakingWay.ts'
 import type { ActivityFilter } from './schemas/filters.ts'
 import type { sowingIn } from './sowingIn.ts'
 import { areOnWhole, correctedCrop, type CropChange, isOfDays, leavesField, withSown } from './sownCrop.ts'
@@ -49,12 +51,14 @@ export interface CropOfSowing extends CropChange<FieldCrop> {
   name: string
   /** Of a crop that stands beside others; null for one that has all of the field by now. */
   hectares?: number | null
+  /** Its hectares that have made way for what was sown on them later. */
+  ended?: EndedPart[] | undefined
   /** Hectares that were sown, where that is not all of the field: others may have sown the rest meanwhile. */
   part?: number
   /** The crop that was sown; none where another one only makes way for it. */
   sown?: string | undefined
 }
-type Grown = FieldCrop & {
+type Grown = WithEnded & {
   sown?: Date | undefined
   sownShare?: number | undefined
   begun?: Date | undefined
@@ -117,6 +121,13 @@ function hectaresBeside(
   return days && (days.isBeside || isOnPart) ? round(sown.hectares, 2) : null
 }
 
+/** The hectares of a crop that have made way by what was sown later, or did so by its record; nothing where none have. */
+function endedOf({ crop, days }: CropChange<Grown>, { size = 0 }: Readonly<Field>): EndedPart[] | undefined {
+  const later = days?.ended?.map(({ valid_to, share }) => ({ valid_to, covered_area: share * size }))
+  const parts = later ?? crop?.ended?.map(({ valid_to, covered_area = 0 }) => ({ valid_to: valid_to!, covered_area }))
+  return parts && eachDayOnce(parts)
+}
+
 type Find = (filter: ActivityFilter) => readonly Work[]
 
 /**
@@ -168,7 +179,7 @@ function cropOfSowing(
     // have been ploughed by then, though it has gone on with the land since
     const wasThere = ({ crop_id, valid_from }: FieldCrop) =>
       isOlder || (isAnnual({ cropId: crop_id }) && sowings.every(({ day }) => valid_from < summerBefore(day)))
-    const growing = cropsGrowing({ fieldId: field._id, ...range }, userId)
+    const growing = withEnded(cropsGrowing({ fieldId: field._id, ...range }, userId), field)
     return growing
       .filter(crop => crop.land_area_id === field._id || !wasBrought(crop))
       .map(crop => {
@@ -259,10 +270,13 @@ function cropOfSowing(
     const isNext = (crop: Grown, i: number) =>
       crop.crop_id === was?.crop_id && recorded.slice(0, i).some(other => areOneCrop(other, crop))
     const once = recorded.filter((crop, i) => !isNext(crop, i))
-    const corrected = (by?: Parameters<typeof correctedCrop>[1]) => correctedCrop(founding, by, byThen(once), harvests)
+    const there = byThen(once)
+    const corrected = (by?: Parameters<typeof correctedCrop>[1]) => correctedCrop(founding, by, there, harvests)
     // what it turns out to be may be recorded already, and then the other crop was never sown
     const isThere = !!is && is.crop_id !== was?.crop_id && once.some(crop => isRecorded(crop, is))
-    const change = corrected(sown && { ...sown, share }) ?? (isThere ? corrected() : undefined)
+    const found = corrected(sown && { ...sown, share }) ?? (isThere ? corrected() : undefined)
+    const sowingNow = sown && { ...sown, share, hectares }
+    const change = found && { ...found, ends: endsOnParts(found, sowingNow, there, harvests, field) }
     // a group's crop is no matter of one of its fields
     const isOwn = ({ land_area_id: id, parent_id }: FieldCrop) => !!id && !parent_id && isLandOf(fieldId, id, lineage)
     if (!change || (change.crop && !isOwn(change.crop))) return []
@@ -275,11 +289,14 @@ function cropOfSowing(
     if (isResized ? !crop || (isOfSize && !ends.length) : isAsRecorded && (was || isOfSize)) return []
 
     const isOnAll = !!crop && (!was || isResized)
-    const place = (beside || isOnAll) && { hectares: beside }
+    const ended = days && endedOf(change, field)
+    const rest = days?.left ? days.left * field.size! : (beside ?? field.size ?? 0) - sumOfHectares(ended)
+    const place = ended ? { hectares: round(rest, 2), ended } : (beside || isOnAll) && { hectares: beside }
     const part = !areOnWhole([{ share }]) && { part: round(hectares, 2) }
     const own = { ...change, fieldId, name: nameOfField(field), sown: is?.crop_id, ...place, ...part }
     const onOtherParts = recorded.filter(other => crop && !once.includes(other) && areOneCrop(other, crop))
-    return [own, ...onOtherParts.map(other => ({ ...own, crop: other, ends: [] }))]
+    const goneToo = days ? [] : (crop?.ended ?? [])
+    return [own, ...[...onOtherParts, ...goneToo].map(other => ({ ...own, crop: other, ends: [] }))]
   }
   return changesOn
 }

@@ -14,7 +14,7 @@
 
 import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { addDays, dayOf, daysBetween, endOfDay, localInstant, startOfDay } from '../../core/data/dates.ts'
-import { isAnnual, isReapedInAutumn, isReapedInSummer } from '../../crops/data/annualCrops.ts'
+import { isAnnual, isReapedInAutumn, isReapedInSummer, ripeIn } from '../../crops/data/annualCrops.ts'
 import { endBefore, mayEndBefore } from '../../crops/data/clashes.ts'
 import {
   areBeside,
@@ -23,14 +23,17 @@ import {
   isNamedBy,
   lastDayOf,
   nextAfter,
+  ofHectares,
   type Reaping,
   restOf,
   ripeFrom,
+  sumOfShares,
 } from '../../crops/data/cropEnds.ts'
 import { isCloverOrGrass, staysForYears } from '../../crops/data/enteredCrops.ts'
-import { ALWAYS } from '../../crops/data/harvests.ts'
+import { ALWAYS, yearIn } from '../../crops/data/harvests.ts'
 import { isBeforeSummer, isWinterCrop, standsOverWinter, usualEnd } from '../../crops/data/season.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
+import type { EndedPart } from '../../fields/data/endedParts.ts'
 import { isSameKind } from '../../reports/data/sowings.ts'
 import { entered } from './harvestedCrop.ts'
 
@@ -65,6 +68,8 @@ interface Days {
   isBeside?: boolean
   /** How much of the field it has left, where others were sown later on the rest. */
   left?: number
+  /** How much of the field it had until each of those was sown. */
+  ended?: { valid_to: Date; share: number }[]
 }
 
 /** When the crop that is sown on a day would usually leave the field; clover has its first year behind it. */
@@ -293,11 +298,17 @@ const haveRoom = (share: number | undefined, others: readonly Recorded[]): boole
   !others.length || fitBeside(others.reduce((sum, { sownShare = 1 }) => sum + sownShare, share ?? 1))
 
 /** The days of a crop that has what later ones have left of it; where that is nothing it ends before them. */
-function daysAround(later: readonly Recorded[], days: Days | undefined): Days | undefined {
+function daysAround(later: readonly Recorded[], days: Days | undefined, share = 1): Days | undefined {
   if (!days) return undefined
-  const left = restOf(later.map(({ sown, sownShare = 1 }) => [sown, sownShare]))
-  const first = new Date(Math.min(...later.map(({ valid_from }) => +valid_from)))
-  return left ? { ...days, left } : { ...days, valid_to: endOfDay(addDays(first, -1)) }
+  const sown = later.map(({ valid_from, sownShare = 1 }): [Date, number] => [
+    endOfDay(addDays(valid_from, -1)),
+    sownShare,
+  ])
+  const left = restOf(sown)
+  if (!left) return { ...days, valid_to: new Date(Math.min(...sown.map(([day]) => +day))) }
+  // the others may have been sown beside it too
+  const taken = Math.max(0, share - left) / sumOfShares(sown)
+  return { ...days, left, ended: sown.map(([valid_to, part]) => ({ valid_to, share: part * taken })) }
 }
 
 /**
@@ -315,7 +326,7 @@ export function daysOfSown(
   const onParts = recorded.filter(crop => tookPart(crop, sowing))
   if (!haveRoom(sowing.share, onParts)) {
     const others = recorded.filter(crop => !onParts.includes(crop))
-    return daysAround(onParts, daysOfSown(sowing, others, harvests))
+    return daysAround(onParts, daysOfSown(sowing, others, harvests), sowing.share)
   }
   const held = heldDuring(sowing, recorded).map(crop => ({ crop, fate: fateOf(crop, sowing, harvests) }))
   const those = (...fates: Fate[]) => held.flatMap(({ crop, fate }) => (fates.includes(fate) ? crop : []))
@@ -388,6 +399,13 @@ function lastDayBefore(begins: Date, crop: Recorded): Date {
   return endOfDay(crop.since && crop.since > end ? crop.since : end)
 }
 
+export interface CropEnd<C> {
+  crop: C
+  valid_to: Date | undefined
+  /** What it has from now on, where some of its hectares make way for the sown crop, or have done so for another one. */
+  parts?: { covered_area: number | null; ended: EndedPart[] } | undefined
+}
+
 export interface CropChange<C> {
   crop?: C | undefined
   days?: Days | undefined
@@ -395,7 +413,7 @@ export interface CropChange<C> {
    * Other crops of the field, with the end that each is to have: none for what grows on, and one before its first day for what
    * never stands there by itself.
    */
-  ends: { crop: C; valid_to: Date | undefined }[]
+  ends: CropEnd<C>[]
   /**
    * Clover and grass that stand under it, with the days that each is to have behind it, or without it; none for what is
    * ploughed by then.
@@ -407,9 +425,10 @@ export interface CropChange<C> {
  * The change that ends a crop, with the end that somebody saw when he was asked about it. Of a crop that has gone on with its land
  * he saw the end that it has there. Its own record says another, so the two aren't compared.
  */
-export const endedCrop = ({ crop, valid_to = null }: { crop: FieldCrop; valid_to?: Date | null | undefined }) => ({
+export const endedCrop = ({ crop, valid_to, parts }: CropEnd<FieldCrop>) => ({
   _id: crop._id,
-  valid_to,
+  valid_to: valid_to ?? null,
+  ...parts,
   ...(!crop.passed_on && { before: { valid_to: crop.valid_to } }),
 })
 
@@ -418,6 +437,38 @@ const lastDayBeside = (crop: Recorded, sowing: Sowing | undefined, days: Days | 
   sowing && days && !days.isBeside && !tookPart(crop, sowing) && overlaps(crop, days)
     ? lastDayBefore(days.valid_from, crop)
     : crop.valid_to
+
+/** Whether a crop is ripe by a day: what is sown there then follows its harvest. */
+const isRipe = (crop: Recorded, day: Date): boolean =>
+  isAnnual({ cropId: crop.crop_id }) && dayOf(day) >= ripeIn(yearIn(ripeFrom(entered(crop))), { cropId: crop.crop_id })
+
+/**
+ * The crop that ends where something was sown on a part of the field, as it would on all of that, with the share that it has until
+ * then: rape that has frozen there, or clover that was ploughed. None where the land had been left bare, or nobody knows which of
+ * several crops it was.
+ */
+export function cropMakingWay<C extends Recorded>(
+  sowing: Sowing,
+  recorded: readonly C[],
+  harvests: readonly Reaping[],
+): [crop: C, share: number] | undefined {
+  const { day, share = 1 } = sowing
+  const there = recorded.flatMap(crop => {
+    if (!overlaps(crop, { valid_from: startOfDay(day), valid_to: day }) || isRipe(crop, day)) return []
+    const fate = fateOf(crop, { ...sowing, share: undefined }, harvests)
+    return fate === 'makes way' || fate === 'may be there' ? { crop, fate } : []
+  })
+  const onParts = there.reduce((sum, { crop }) => sum + (crop.share ?? 0), 0)
+  const landOf = (crop: C) => crop.share ?? Math.max(0, 1 - onParts)
+  const sown = there.reduce((sum, { crop }) => sum + Math.min(landOf(crop), crop.sownShare ?? 1), 0)
+  if (1 - sown > share / 2) return undefined
+  const making = there.flatMap(({ crop, fate }): [C, number][] => (fate === 'makes way' ? [[crop, landOf(crop)]] : []))
+  // who sows peas beside the barley of this spring has them where more of the rape has frozen
+  const season = instantAt(yearOf(day), isBeforeSummer(day) ? 1 : 7)
+  const older = making.filter(([crop]) => begunOn(crop) < season)
+  const [[found] = [], ...others] = ofHectares(older.length ? older : making, share)
+  return found && !others.length ? [found, landOf(found)] : undefined
+}
 
 /** Whether others have been sown by now where a crop was, or was only planned, each on a part, until nothing was left for it. */
 function hasNoLandLeft(

@@ -49,21 +49,22 @@ const sowing = (fieldId: string, crop: keyof typeof names, day: string, hectares
 async function store(work: ReturnType<typeof sowing>, stored?: Activity) {
   const saved = await jana.call<Activity>(ActivitiesApi.submitActivity.name, { ...work, _id: stored?._id })
   const asked = { _id: stored?._id, before: stored && sowingIn(stored), after: sowingIn(work) }
-  const [change] = await jana.call<CropOfSowing[]>(ActivitiesApi.getCropsOfSowing.name, asked)
-  return { saved, change }
+  const changes = await jana.call<CropOfSowing[]>(ActivitiesApi.getCropsOfSowing.name, asked)
+  return { saved, change: changes[0], changes }
 }
 const sow = async (...told: Parameters<typeof sowing>) => (await store(sowing(...told))).change
 /** As the farmer does who says yes. */
-async function record({ fieldId, crop, days, hectares, ends }: CropOfSowing, crop_id: number) {
-  for (const { crop: ended, valid_to } of ends)
-    if (valid_to && valid_to < ended.valid_from)
-      await jana.call(FieldCropsApi.removeFieldsCrop.name, { _id: ended._id })
-    else await jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, endedCrop({ crop: ended, valid_to }))
+async function record({ fieldId, crop, days, hectares, ended, ends }: CropOfSowing, crop_id: number) {
+  for (const end of ends)
+    if (end.valid_to && end.valid_to < end.crop.valid_from)
+      await jana.call(FieldCropsApi.removeFieldsCrop.name, { _id: end.crop._id })
+    else await jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, endedCrop(end))
+  if (!days) return void (await jana.call(FieldCropsApi.removeFieldsCrop.name, { _id: crop!._id }))
   await jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, {
     ...(crop ? { _id: crop._id } : { land_area_id: fieldId, crop_id: String(crop_id) }),
-    valid_from: days!.valid_from,
-    valid_to: days!.valid_to ?? null,
-    ...(hectares !== undefined && { covered_area: hectares }),
+    valid_from: days.valid_from,
+    valid_to: days.valid_to ?? null,
+    ...(hectares !== undefined && { covered_area: hectares, ended }),
     alone: true,
   })
 }
@@ -71,9 +72,7 @@ async function record({ fieldId, crop, days, hectares, ends }: CropOfSowing, cro
 async function takeBack(saved: Activity) {
   await jana.call(ActivitiesApi.removeActivity.name, { id: saved._id })
   const changes = await jana.call<CropOfSowing[]>(ActivitiesApi.getCropsOfSowing.name, { before: sowingIn(saved) })
-  for (const change of changes)
-    if (change.days) await record(change, Number(change.crop!.crop_id))
-    else await jana.call(FieldCropsApi.removeFieldsCrop.name, { _id: change.crop!._id })
+  for (const change of changes) await record(change, Number(change.crop!.crop_id))
 }
 const crops = async (fieldId: string) => {
   const asked = { fieldId, fromDate: at('2025-01-01'), toDate: at('2035-01-01') }
@@ -252,7 +251,11 @@ test('a crop has as much of the field as its sowing, once that is put right', as
 
   const less = await store(sowing(field, 96, '2026-03-22', 4), saved)
   await record(less.change!, 96)
-  expect(await crops(field)).toEqual(['Ječmen jarní 2026-03-22 2026-12-31 4 ha', 'Pšenice ozimá 2025-09-25 2026-08-31'])
+  expect(await crops(field)).toEqual([
+    'Ječmen jarní 2026-03-22 2026-12-31 4 ha',
+    'Pšenice ozimá 2025-09-25 2026-03-21 4 ha',
+    'Pšenice ozimá 2025-09-25 2026-08-31 6 ha',
+  ])
   expect((await store(sowing(field, 96, '2026-03-22', 4), less.saved)).change).toBeUndefined()
 
   await record((await store(sowing(field, 96, '2026-03-22'), less.saved)).change!, 96)
@@ -324,7 +327,7 @@ test.each<[what: string, sown: [crop: keyof typeof names, day: string, hectares:
       [96, '2026-03-25', 4],
       [105, '2025-09-28', 10],
     ],
-    [BARLEY, `${WHEAT} 2026-08-31 6 ha`],
+    [BARLEY, `${WHEAT} 2026-03-24 4 ha`, `${WHEAT} 2026-08-31 6 ha`],
   ],
   [
     'wheat in two goes after barley on a part',
@@ -333,7 +336,7 @@ test.each<[what: string, sown: [crop: keyof typeof names, day: string, hectares:
       [105, '2025-09-28', 7],
       [105, '2025-09-29', 3],
     ],
-    [BARLEY, `${WHEAT} 2026-08-31 6 ha`],
+    [BARLEY, `${WHEAT} 2026-03-24 4 ha`, `${WHEAT} 2026-08-31 6 ha`],
   ],
   [
     'wheat on all of it after barley and peas on its halves',
@@ -351,7 +354,7 @@ test.each<[what: string, sown: [crop: keyof typeof names, day: string, hectares:
       [96, '2026-03-25', 5],
       [417, '2026-04-10', 5],
     ],
-    ['Hrách setý 2026-04-10 2026-12-31 5 ha', `${BARLEY} 5 ha`, `${WHEAT} 2026-04-09`],
+    ['Hrách setý 2026-04-10 2026-12-31 5 ha', `${BARLEY} 5 ha`, `${WHEAT} 2026-03-24 5 ha`, `${WHEAT} 2026-04-09 5 ha`],
   ],
   [
     'barley and peas beside a strip of wheat',
@@ -387,8 +390,46 @@ test('wheat goes on beside the barley that was sown into it, also once its own s
   await record((await sow(field, 96, '2026-03-25', 4))!, 96)
   const less = await store(sowing(field, 105, '2025-09-28', 9), saved)
   expect(less.change).toBeUndefined()
-  await record((await store(sowing(field, 105, '2025-09-27'), less.saved)).change!, 105)
-  expect(await crops(field)).toEqual([`${BARLEY} 4 ha`, 'Pšenice ozimá 2025-09-27 2026-08-31'])
+  for (const each of (await store(sowing(field, 105, '2025-09-27'), less.saved)).changes) await record(each, 105)
+  const sownEarlier = 'Pšenice ozimá 2025-09-27'
+  expect(await crops(field)).toEqual([
+    `${BARLEY} 4 ha`,
+    `${sownEarlier} 2026-03-24 4 ha`,
+    `${sownEarlier} 2026-08-31 6 ha`,
+  ])
+})
+
+test.each<[what: string, crop: keyof typeof names, since: string, until: string]>([
+  ['rape that froze', 260, '2025-08-22', '2026-08-31'],
+  ['lucerne that was ploughed', 93, '2024-04-10', '–'],
+])('%s on a part has ended there, whatever becomes of what was sown in its place', async (what, crop, since, until) => {
+  const field = await tenHectares(what)
+  await record((await sow(field, crop, since))!, crop)
+  const whole = `${names[crop]} ${since} ${until}`
+  expect(await crops(field)).toEqual([whole])
+  const parts = async () =>
+    (await crops(field)).filter(told => told.startsWith(names[crop])).map(told => told.slice(-22))
+  const told = (...ends: [string, number][]) =>
+    ends.map(([end, hectares]) => `${names[crop]} ${since} ${end} ${hectares} ha`.slice(-22)).sort()
+
+  const first = await store(sowing(field, 96, '2026-03-28', 4))
+  for (const _ of ['jana', 'pavel']) await record(first.change!, 96)
+  expect(await parts()).toEqual(told(['2026-03-27', 4], [until, 6]))
+  expect((await store(sowing(field, 96, '2026-03-28', 4), first.saved)).changes).toEqual([])
+  const larger = await store(sowing(field, 96, '2026-03-28', 5), first.saved)
+  await record(larger.change!, 96)
+  expect(await parts()).toEqual(told(['2026-03-27', 5], [until, 5]))
+  const later = await store(sowing(field, 96, '2026-03-30', 3), larger.saved)
+  await record(later.change!, 96)
+  expect(await parts()).toEqual(told(['2026-03-29', 3], [until, 7]))
+
+  const peas = await store(sowing(field, 417, '2026-04-15', 2))
+  await record(peas.change!, 417)
+  expect(await parts()).toEqual(told(['2026-03-29', 3], ['2026-04-14', 2], [until, 5]))
+  await takeBack(later.saved)
+  expect(await parts()).toEqual(told(['2026-04-14', 2], [until, 8]))
+  await takeBack(peas.saved)
+  expect(await crops(field)).toEqual([whole])
 })
 
 test('barley that was planned for the year goes once wheat and rape have been sown on all of its field', async () => {

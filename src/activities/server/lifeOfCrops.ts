@@ -32,10 +32,17 @@ const harvests = () =>
 
 /** As whoever says yes to all that he is asked about the crops of a sowing. */
 async function recordCrops(life: Life, asked: SowingOfWork): Promise<void> {
-  for (const { fieldId, crop, days, hectares, ends, sown } of await life.call(ActivitiesApi.getCropsOfSowing, asked)) {
-    for (const { crop: ended, valid_to = null } of ends)
-      if (valid_to && valid_to < ended.valid_from) await life.call(FieldCropsApi.removeFieldsCrop, { _id: ended._id })
-      else await life.call(FieldCropsApi.createOrUpdateFieldsCrop, { _id: ended._id, valid_to })
+  for (const { fieldId, crop, days, hectares, ended, ends, sown } of await life.call(
+    ActivitiesApi.getCropsOfSowing,
+    asked,
+  )) {
+    for (const {
+      crop: { _id, valid_from },
+      valid_to = null,
+      parts,
+    } of ends)
+      if (valid_to && valid_to < valid_from) await life.call(FieldCropsApi.removeFieldsCrop, { _id })
+      else await life.call(FieldCropsApi.createOrUpdateFieldsCrop, { _id, valid_to, ...parts })
     if (!days) await life.call(FieldCropsApi.removeFieldsCrop, { _id: crop!._id })
     else
       await life.call(FieldCropsApi.createOrUpdateFieldsCrop, {
@@ -43,7 +50,7 @@ async function recordCrops(life: Life, asked: SowingOfWork): Promise<void> {
         ...(sown && { crop_id: sown }),
         valid_from: days.valid_from,
         valid_to: days.valid_to ?? null,
-        ...(hectares !== undefined && { covered_area: hectares }),
+        ...(hectares !== undefined && { covered_area: hectares, ended }),
         alone: true,
       })
   }

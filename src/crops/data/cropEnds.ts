@@ -308,7 +308,7 @@ export function lastDayOf(
 }
 
 /** Days before a sowing in which the ground is made ready for it. */
-export const READYING = 14
+const READYING = 14
 
 /** When a crop was reaped that was harvested on its last day: there the hour decides. */
 function reapedOn(to: Day, crop: Entered, harvests: readonly Reaping[]): Date | undefined {
@@ -339,6 +339,14 @@ function nearlyOver(next: Entered | undefined, to: Day, crop: Entered): Date | u
   return day && day > crop.sown ? localInstant(day) : undefined
 }
 
+/** Whether some hectares of a crop have ended for this one, while the rest of it went on. */
+export const madeWayFor = (next: Entered, crop: Entered, onField: readonly Entered[]): boolean =>
+  !!crop.end &&
+  next.sown === daysAfter(crop.end, 1) &&
+  onField.some(
+    rest => rest.cropId === crop.cropId && rest.sown === crop.sown && (!rest.end || rest.end > (crop.end ?? '')),
+  )
+
 /** From when on the ground is worked for the next crop, though this one may be there for other work until its last day. */
 export function groundFreeFrom(
   crop: Entered,
@@ -346,7 +354,7 @@ export function groundFreeFrom(
   others: readonly Entered[],
   harvests: readonly Reaping[],
 ): Date | undefined {
-  const later = others.filter(other => other.sown > to && !areBeside(crop, other))
+  const later = others.filter(other => other.sown > to && (!areBeside(crop, other) || madeWayFor(other, crop, others)))
   const next = later.sort((one, other) => (one.sown < other.sown ? -1 : 1))[0]
   return reapedOn(to, crop, harvests) ?? cutBefore(next, to, crop, harvests) ?? nearlyOver(next, to, crop)
 }

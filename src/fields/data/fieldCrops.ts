@@ -24,6 +24,7 @@ import {
 import { byLatestStart, type FieldCrop, FieldCrops } from './cropRecords.ts'
 import { withLandOf } from './cropsBeside.ts'
 import { mayHaveCrops } from './endedFields.ts'
+import { type EndedPart, EndedParts, endedPartsOf, endOnParts } from './endedParts.ts'
 import { Fields } from './fieldRecords.ts'
 import { keptByFields, keptFromGroup, sowOnFields } from './grownCrops.ts'
 import { FieldsGroups, groupOn, groupsWith, wholeFields, withoutOutlines } from './groupRecords.ts'
@@ -69,6 +70,8 @@ export type SentCrop = { [F in keyof CropChange]: CropChange[F] | null } & {
   alone?: boolean
   /** Hectares that it was sown on, if not all of the field. Where another crop was recorded meanwhile, it stands on these beside that. */
   part?: number | undefined
+  /** All its hectares that have made way for other crops, each with their last day; its own are those of the rest. */
+  ended?: readonly EndedPart[] | undefined
   /** For the page alone, which has none of the register: the server knows the name. */
   crop_name?: string | undefined
 }
@@ -336,7 +339,7 @@ export const FieldCropsApi = {
     args: [free<SentCrop>()],
     may: EDIT_CROPS,
     refused: Refusals.editCrops,
-    run({ before, alone, part, crop_name, ...sent }) {
+    run({ before, alone, part, ended, crop_name, ...sent }) {
       const _id = sent._id ?? undefined
       const crop = _id ? FieldCrops.findOne(ownedAlive(_id)) : undefined
       if (_id && !crop) throw new Failure(404, 'common.notFound')
@@ -370,9 +373,17 @@ export const FieldCropsApi = {
         ...(given.crop_id && { crop_name: nameOfCrop(given.crop_id, crop, crop_name) }),
         ...mixedIn(given, whole, crop),
       }
-      if (crop) return changeCrop(crop, said, { ...byAnswers(given), ...named })
+      const parts = ended && tidy(() => EndedParts.clean({ parts: ended })).parts
+      if (crop) {
+        const before = endedPartsOf(crop)
+        changeCrop(crop, said, { ...byAnswers(given), ...named })
+        if (parts) endOnParts(FieldCrops.findOne(crop._id)!, before, parts)
+        return
+      }
       mustHaveRoom(whole)
-      goOnWithLand([FieldCrops.findOne(FieldCrops.insert({ ...whole, ...named }))!])
+      const grown = FieldCrops.findOne(FieldCrops.insert({ ...whole, ...named }))!
+      if (parts) endOnParts(grown, [], parts)
+      goOnWithLand([grown])
     },
   }),
 

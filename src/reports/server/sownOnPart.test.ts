@@ -3,12 +3,16 @@ import '../../accounts/server/index.ts'
 import '../../activities/server/index.ts'
 import { EagriCrops, EagriFertilizersNitro, EagriPlantsProtections } from '../../eagri/data/codeLists/index.ts'
 import '../../eagri/server/index.ts'
-import { Activities } from '../../activities/data/activities.ts'
-import { FieldCrops } from '../../fields/data/fieldCrops.ts'
+import { Activities, ActivitiesApi } from '../../activities/data/activities.ts'
+import type { CropOfSowing } from '../../activities/data/cropsOfSowing.ts'
+import { sowingIn } from '../../activities/data/sowingIn.ts'
+import { endedCrop } from '../../activities/data/sownCrop.ts'
+import { FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import '../../fields/server/index.ts'
 import { asUser } from '../../platform/server.ts'
 import { areasOnDay } from '../data/areas.ts'
+import { CropsReportApi, type CropsReportRow } from '../data/cropSequence.ts'
 import { createReportRow, type FertilizerReportRow, mergeReports } from '../data/fertilizerRows.ts'
 import type { PlantProtectionRow } from '../data/protections.ts'
 import { registersFor } from '../data/registers.ts'
@@ -307,32 +311,6 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
     ['maize 100'],
   ],
   [
-    'on all, and barley in spring where it had frozen, with all fertilised before that',
-    [
-      ['rape', '2025-08-22', '2026-07-25'],
-      ['barley', '2026-03-28', '2026-08-05', 4],
-    ],
-    [
-      ['2025-08-22', 10, 'rape'],
-      ['2026-03-28', 4, 'barley'],
-    ],
-    [['2026-02-25', 10]],
-    ['rape 100'],
-  ],
-  [
-    'where rape had frozen, which was fertilised for it before',
-    [
-      ['rape', '2025-08-22', '2026-07-25'],
-      ['barley', '2026-03-28', '2026-08-05', 4],
-    ],
-    [
-      ['2025-08-22', 10, 'rape'],
-      ['2026-03-28', 4, 'barley'],
-    ],
-    [['2026-03-27', 4]],
-    ['barley 100'],
-  ],
-  [
     'beside beet, after beet on all, with both parts fertilised in autumn',
     [
       ['beet', '2025-03-28', '2025-10-21'],
@@ -361,26 +339,6 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
     ['wheat 100', 'barley 100'],
   ],
   [
-    'where clover was ploughed, which was fertilised for it before',
-    [
-      ['clover', '2024-03-20'],
-      ['maize', '2026-04-25', '2026-10-20', 4],
-    ],
-    [['2026-04-25', 4, 'maize']],
-    [['2026-04-24', 4]],
-    ['maize 100'],
-  ],
-  [
-    'where clover was ploughed, with the clover beside it fertilised that week',
-    [
-      ['clover', '2024-03-20'],
-      ['maize', '2026-04-25', '2026-10-20', 4],
-    ],
-    [['2026-04-25', 4, 'maize']],
-    [['2026-04-22', 6]],
-    ['clover 60'],
-  ],
-  [
     'long ago, and sown into on a part',
     [['grass', '2020-04-01']],
     [['2026-03-15', 5, 'grass']],
@@ -398,6 +356,53 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
   expect(onPage.map(row => `${row.crop} ${Math.round(row.averageN!)}`).sort()).toEqual([...told].sort())
   // of two crops the form tells the one that has more of the work
   for (const each of works) expect(await inForm(each)).toEqual(told.slice(0, 1))
+})
+
+const SOWN = { rape: 'Řepka ozimá', barley: 'Ječmen jarní', clover: 'Jetel luční', maize: 'Kukuřice' } as const
+type OfRegister = keyof typeof SOWN
+/** Sows a part of a field or all of it, and says yes to what he is asked about its crop. */
+async function sowAndRecord(field: string, [day, hectares, crop]: [string, number, OfRegister]) {
+  const [id, name] = [names[crop], SOWN[crop]]
+  if (!EagriCrops.findOne(id)) EagriCrops.insert({ _id: id, 'lpi:ID': id, 'lpi:NAZEV': name })
+  const inputs = [{ input_type: 'crop', input_id: id, input_name: name, store_item_id: '-1' }]
+  const after = sowingIn(Activities.findOne(work('planting', { [field]: hectares }, day, { done: true, inputs }))!)
+  for (const change of await jana.call<CropOfSowing[]>(ActivitiesApi.getCropsOfSowing.name, { after })) {
+    const { days, hectares: covered_area } = change
+    const sown = { land_area_id: field, crop_id: id, ...days, covered_area, alone: true }
+    for (const told of [...change.ends.map(endedCrop), sown])
+      await jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, told)
+  }
+}
+
+type SownCrop = Parameters<typeof sowAndRecord>[1]
+const RAPE: SownCrop[] = [
+  ['2025-08-22', 10, 'rape'],
+  ['2026-03-28', 4, 'barley'],
+]
+const CLOVER: SownCrop[] = [
+  ['2024-03-20', 10, 'clover'],
+  ['2026-04-25', 4, 'maize'],
+]
+test.each<[what: string, sown: SownCrop[], fertilised: [day: string, hectares: number], told: string[]]>([
+  ['rape froze, with all fertilised before', RAPE, ['2026-02-25', 10], ['rape 100', 'rape 100']],
+  ['rape froze, with that part fertilised for the barley', RAPE, ['2026-03-27', 4], ['barley 100']],
+  ['rape froze, with the rest fertilised later', RAPE, ['2026-04-10', 6], ['rape 100']],
+  ['clover was ploughed, with that part fertilised for the maize', CLOVER, ['2026-04-24', 4], ['maize 100']],
+  ['clover was ploughed, with the rest fertilised that week', CLOVER, ['2026-04-22', 6], ['clover 100']],
+])('each hectare stands in the books with all that it had where on a part %s', async (what, sown, fertilised, told) => {
+  const field = newField(what)
+  for (const each of sown) await sowAndRecord(field, each)
+  const [day, hectares] = fertilised
+  const work = feed({ [field]: hectares }, day, 100)
+  const named = (crop: string) =>
+    crop.replace(/^\D+(?= \d)/, name => Object.entries(SOWN).find(([, each]) => each === name)![0])
+  expect((await fed([field])).map(named)).toEqual(told)
+  expect((await inForm(work)).map(named)).toEqual(told.slice(0, 1))
+  const year = { from: new Date('2026-01-01T00:00'), to: new Date('2026-12-31T23:59'), fieldIds: [field] }
+  const sequence = await jana.call<CropsReportRow[]>(CropsReportApi.report.name, year)
+  expect(sequence.map(row => named(`${row.crop} ${row.coveredAreaHa}`))).toEqual(
+    sown === RAPE ? ['rape 6', 'rape 4', 'barley 4'] : ['clover 6', 'maize 4'],
+  )
 })
 
 test.each([
@@ -477,24 +482,44 @@ test('what a crop on a part of a field got stays when that is divided, also once
   expect(await fed([field, ...parts])).toEqual(['barley 100', 'barley 100'])
 })
 
-test('a part that was sown, and is a field of its own since, has on average what was spread on half of it', async () => {
-  const field = newField('Díl')
-  grow(field, 'barley', '2026-03-15', '2026-08-05')
-  sow({ [field]: 6 }, '2026-03-15', 'barley')
-  const [sown] = await arrange('Díl', [['III', 6], ['IV', 4]], '2026-04-01') // prettier-ignore
-  const work = feed({ [sown!]: 3 }, '2026-04-20', 100)
-  expect(await fed([sown!])).toEqual(['barley 50'])
-  expect(await inForm(work)).toEqual(['barley 50'])
-})
-
-test('work that is written down late on a joined field adds to what its crop has there, in the form too', async () => {
-  const former = [newField('Levá', 6, 'Spolu'), newField('Pravá', 4, 'Spolu')]
+test.each<
+  [
+    what: string,
+    sizes: number[],
+    before: (field: string) => void,
+    became: number[],
+    late: [string, number, number],
+    told: string,
+  ]
+>([
+  [
+    'a part that was sown, and is a field of its own since, has on average what was spread on half of it',
+    [10],
+    field => sow({ [field]: 6 }, '2026-03-15', 'barley'),
+    [6, 4],
+    ['2026-04-20', 3, 100],
+    'barley 50',
+  ],
+  [
+    'work that is written down late on a joined field adds to what its crop has there',
+    [6, 4],
+    field => feed({ [field]: 6 }, '2026-03-17', 50),
+    [10],
+    ['2026-03-20', 10, 30],
+    'barley 60',
+  ],
+])('%s, in the form too', async (what, sizes, before, became, [day, hectares, nitrogen], told) => {
+  const former = sizes.map(size => newField(`${size} ha`, size, what))
   for (const field of former) grow(field, 'barley', '2026-03-15', '2026-08-05')
-  feed({ [former[0]!]: 6 }, '2026-03-17', 50)
-  const [joined] = await arrange('Spolu', [['Celá', 10]], '2026-04-01') // prettier-ignore
-  const work = feed({ [joined!]: 10 }, '2026-03-20', 30)
-  expect(await fed([joined!])).toEqual(['barley 60'])
-  expect(await inForm(work)).toEqual(['barley 60'])
+  before(former[0]!)
+  const [field] = await arrange(
+    what,
+    became.map(size => [`díl ${size} ha`, size]),
+    '2026-04-01',
+  )
+  const work = feed({ [field!]: hectares }, day, nitrogen)
+  expect(await fed([field!])).toEqual([told])
+  expect(await inForm(work)).toEqual([told])
 })
 
 test.each([10, 5, 40])('a crop on 10 of 20 ha has these also once the field was taken for %d ha', async size => {

@@ -113,6 +113,18 @@ test.each<[what: string, sown: Sown[], recorded: string[]]>([
     ['Pšenice ozimá 2025-10-01 2026-03-19', 'Ječmen jarní 2026-03-20 2026-12-31'],
   ],
   [
+    'barley on a part where wheat froze',
+    [
+      ['wheat', '2025-10-01', 10],
+      ['barley', '2026-03-20', 4],
+    ],
+    [
+      'Pšenice ozimá 2025-10-01 2026-08-31 6 ha',
+      'Pšenice ozimá 2025-10-01 2026-03-19 4 ha',
+      'Ječmen jarní 2026-03-20 2026-12-31 4 ha',
+    ],
+  ],
+  [
     'mustard after wheat, as an intercrop',
     [
       ['wheat', '2025-10-01', 10],

@@ -1,3 +1,4 @@
+import { dayOf } from '../../../core/data/dates.ts'
 import { formatDate, formatDatesFromToShort, formatHectares } from '../../../core/data/formatting.ts'
 import { FieldCrops, FieldCropsApi } from '../../../fields/data/fieldCrops.ts'
 import { EDIT_CROPS } from '../../../fields/data/permissions.ts'
@@ -86,12 +87,14 @@ export function offerOfSowings(
       const place = hectares ? `${span}, ${formatHectares(hectares)}\u00a0ha` : span
       return isCorrected || cropsSown.length > 1 ? `${sowing ? namesOf(sowing) : crop?.crop_name} ${place}` : place
     }
-    const endOf = ({ crop: { crop_name: crop, valid_from }, valid_to }: CropOfSowing['ends'][number]) => {
+    const endOf = ({ crop: { crop_name: crop, valid_from, ...was }, valid_to }: CropOfSowing['ends'][number]) => {
+      // it makes way on the hectares of the sown crop alone, which are named with that
+      if (dayOf(valid_to) === dayOf(was.valid_to)) return []
       if (!valid_to) return t('activities.sown.goesOn', { crop })
       if (valid_to < valid_from) return t('activities.sown.removed', { crop })
       return t('activities.sown.ended', { crop, day: formatDate(valid_to) })
     }
-    const linesOf = (change: Change) => [lineOf(change), ...change.ends.map(endOf)]
+    const linesOf = (change: Change) => [lineOf(change), ...change.ends.flatMap(endOf)]
     const lines = [...new Set(changes.flatMap(linesOf))].map(line => {
       const named = new Set(changes.filter(change => linesOf(change).includes(line)).map(({ name }) => name))
       return isCorrected ? `${[...named].join(', ')}: ${line}` : `${line}: ${[...named].join(', ')}`
@@ -105,7 +108,7 @@ export function offerOfSowings(
       })
       return Promise.all([...ended, recordOwn(change)])
     }
-    async function recordOwn({ fieldId, crop, days, hectares, part, sowing }: Change) {
+    async function recordOwn({ fieldId, crop, days, hectares, ended, part, sowing }: Change) {
       if (!days) return FieldCropsApi.removeFieldsCrop.call({ _id: crop?._id, crop_id: crop?.crop_id })
       const { crop_id, crop_name, varieties, crops = [] } = sowing ?? {}
       const sown = {
@@ -120,7 +123,7 @@ export function offerOfSowings(
           }),
       }
       const { valid_from, valid_to = null } = days
-      const place = hectares === undefined ? {} : { covered_area: hectares }
+      const place = hectares === undefined ? {} : { covered_area: hectares, ended }
       return FieldCropsApi.createOrUpdateFieldsCrop.call({ ...sown, ...place, valid_from, valid_to, alone: true, part })
     }
     let left = changes

@@ -1,0 +1,89 @@
+// What is sown on a part of a crop, as barley where rape has frozen, ends that crop on these hectares alone. They are a record of
+// their own, and whatever is asked about a sowing is answered as if the crop still had them.
+import { addDays, dayOf, endOfDay } from '../../core/data/dates.ts'
+import { round } from '../../core/data/numbers.ts'
+import type { Reaping } from '../../crops/data/cropEnds.ts'
+import type { FieldCrop } from '../../fields/data/cropRecords.ts'
+import { type EndedPart, endedPartsOf } from '../../fields/data/endedParts.ts'
+import type { Field } from '../../fields/data/fieldRecords.ts'
+import { mayBeOtherLand } from '../../fields/data/sizeChange.ts'
+import { same } from '../../platform/data.ts'
+import { type CropChange, type CropEnd, cropMakingWay } from './sownCrop.ts'
+
+/** A crop with all its hectares, also those that have made way. */
+export interface WithEnded extends FieldCrop {
+  ended?: FieldCrop[]
+  /** Those of its own record. */
+  own_area?: number | undefined
+  share?: number | undefined
+}
+
+export const sumOfHectares = (parts: readonly Pick<FieldCrop, 'covered_area'>[] = []): number =>
+  parts.reduce((sum, { covered_area = 0 }) => sum + covered_area, 0)
+
+export function withEnded(crops: readonly FieldCrop[], { size = 0 }: Readonly<Field>): WithEnded[] {
+  const found = crops.map(crop => ({ crop, ended: endedPartsOf(crop) }))
+  const gone = new Set(found.flatMap(({ ended }) => ended.map(({ _id }) => _id)))
+  return found.flatMap(({ crop, ended }) => {
+    if (gone.has(crop._id)) return []
+    const all = sumOfHectares([crop, ...ended])
+    const covered_area = mayBeOtherLand(size, all) ? all : undefined
+    return ended.length ? { ...crop, ended, own_area: crop.covered_area, covered_area } : crop
+  })
+}
+
+const dayBefore = (day: Date): Date => endOfDay(addDays(day, -1))
+const inShort = (parts: readonly Pick<FieldCrop, 'valid_to' | 'covered_area'>[] = []) =>
+  parts.map(part => `${dayOf(part.valid_to)} ${round(part.covered_area ?? 0, 2)}`).sort()
+
+/** Two crops may have been sown on one day, each on a part. */
+export const eachDayOnce = (parts: readonly EndedPart[]): EndedPart[] =>
+  [...new Set(parts.map(({ valid_to }) => dayOf(valid_to)))].map(day => {
+    const ofDay = parts.filter(({ valid_to }) => dayOf(valid_to) === day)
+    return { valid_to: ofDay[0]!.valid_to, covered_area: round(sumOfHectares(ofDay), 2) }
+  })
+
+/** A crop once `taker` is gone from the hectares that had made way for it. */
+function withoutTaker<C extends WithEnded>(crop: C, taker: FieldCrop | undefined, size: number) {
+  const { ended = [], own_area } = crop
+  const until = taker && dayOf(dayBefore(taker.valid_from))
+  const parts = ended.map(({ valid_to, covered_area = 0 }) => {
+    const back = dayOf(valid_to) === until ? Math.min(covered_area, taker?.covered_area ?? Infinity) : 0
+    return { valid_to: valid_to!, covered_area: round(covered_area - back, 2) }
+  })
+  const left = parts.filter(({ covered_area }) => covered_area)
+  const own = own_area && own_area + sumOfHectares(ended) - sumOfHectares(left)
+  return { ...crop, left, own, share: left.length && own ? own / size : crop.share }
+}
+
+/** The ends of the other crops of a field, with the hectares of each that make way for the sown one. */
+export function endsOnParts<C extends WithEnded>(
+  { crop, days, ends }: CropChange<C>,
+  sowing: (Parameters<typeof cropMakingWay>[0] & { hectares: number }) | undefined,
+  recorded: readonly C[],
+  harvests: readonly Reaping[],
+  { _id: fieldId, size = 0 }: Readonly<Field>,
+): CropEnd<C>[] {
+  const others = recorded
+    .filter(other => other !== crop)
+    .map(other => {
+      const end = ends.find(each => each.crop === other)
+      return { other, end, now: { ...withoutTaker(other, crop, size), valid_to: (end ?? other).valid_to ?? undefined } }
+    })
+  const there = others.map(({ now }) => now)
+  const [found, share = 0] = (sowing && days?.isBeside && cropMakingWay(sowing, there, harvests)) || []
+  return others.flatMap(({ other, end, now }) => {
+    if (other.land_area_id !== fieldId || other.passed_on || other.parent_id) return end ?? []
+    const has = now.own ?? share * size
+    const taken = now === found ? sowing!.hectares : 0
+    const isAll = taken > 0 && (taken >= has || !mayBeOtherLand(has, taken))
+    const until = days && dayBefore(days.valid_from)
+    const parts = taken && !isAll ? [...now.left, { valid_to: until!, covered_area: taken }] : now.left
+    const ended = eachDayOnce(parts)
+    const valid_to = isAll ? until : now.valid_to
+    if (same(inShort(ended), inShort(other.ended))) return isAll ? { crop: other, valid_to } : (end ?? [])
+    const rest = round(isAll ? has : has - taken, 2)
+    const covered_area = ended.length || mayBeOtherLand(size, rest) ? rest : null
+    return { crop: other, valid_to, parts: { covered_area, ended } }
+  })
+}

@@ -1,0 +1,36 @@
+// A crop of which some hectares have made way for another one has two records: one for these, up to the day before that was sown,
+// and its own for the rest.
+import { dayOf } from '../../core/data/dates.ts'
+import { date, list, number, only, ownedWhere, record } from '../../platform/data.ts'
+import { type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
+import { SOWN } from './schemas/fieldCrops.ts'
+import { alive } from './validity.ts'
+
+export const EndedParts = record({
+  parts: list(record({ valid_to: date(), covered_area: number().min(0) })).max(50),
+})
+export type EndedPart = Required<Pick<FieldCrop, 'covered_area'>> & { valid_to: Date }
+
+/** Those hectares of a crop that have made way while the rest grew on. */
+export function endedPartsOf(crop: Omit<FieldCrop, 'company_id'>): FieldCrop[] {
+  const { _id, land_area_id, crop_id, valid_from, valid_to, covered_area } = crop
+  if (!land_area_id || !covered_area) return []
+  const same = { ...alive, parent_id: null, _id: { $ne: _id }, land_area_id, crop_id, valid_from }
+  return FieldCrops.find(ownedWhere(same))
+    .fetch()
+    .filter(part => part.covered_area && part.valid_to && (!valid_to || part.valid_to < valid_to))
+}
+
+/** Says of all parts of a crop that have made way how many hectares they have, whoever has said it before. */
+export function endOnParts(crop: FieldCrop, before: readonly FieldCrop[], parts: readonly EndedPart[]): void {
+  const isSame = (one: { valid_to?: Date | undefined }) => (other: { valid_to?: Date | undefined }) =>
+    dayOf(one.valid_to) === dayOf(other.valid_to)
+  for (const part of before)
+    if (!parts.some(isSame(part)))
+      FieldCrops.update(withParts(part), { $set: { archived: new Date() } }, { multi: true })
+  for (const part of parts) {
+    const known = before.find(isSame(part))
+    if (known) FieldCrops.update(known._id, { $set: { ...only(crop, [...SOWN, 'crop_name', 'valid_from']), ...part } })
+    else growToo(crop, part)
+  }
+}
