@@ -3,6 +3,7 @@ import { answer, inTurns } from '../../platform/server.ts'
 import { eachField, KnownLand, type LandBelow, landSince } from '../data/countedTwice.ts'
 import { sameInstant } from '../data/endedFields.ts'
 import { type Field, Fields, FieldsApi } from '../data/fields.ts'
+import { BECAME, MADE_OF, relativesOf } from '../data/relatives.ts'
 import { landDuring } from '../data/validity.ts'
 
 /** The land that the farm has had since a day. */
@@ -35,5 +36,8 @@ export function landBelow(field: Field, from?: Date, to?: Date, besides: readonl
 
 answer(FieldsApi.getLandBelow, ({ _id, valid_from, valid_to }) => {
   const field = Fields.findOne(owned(_id))
-  return field ? landBelow(field, valid_from, valid_to) : []
+  if (!field) return []
+  // what it was made of, or has become, is no question: that has to let the land go first
+  const related = [MADE_OF, BECAME].flatMap(way => relativesOf([field], way)).map(other => other._id)
+  return landBelow(field, valid_from, valid_to, related)
 })

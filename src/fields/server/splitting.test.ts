@@ -485,6 +485,7 @@ test('land that was divided or joined is there once, whatever is opened again', 
   await expect(open()).rejects.toMatchObject(taken)
   const longer = call('UpdateFieldValidity', { _id, valid_from, valid_to: addDays(parts[0]!.valid_from, 5) })
   await expect(longer).rejects.toMatchObject({ reason: 'fields.landIsLaters' })
+  expect(await call('GetLandBelow', { _id, valid_from }), 'nobody is asked what is refused in any case').toEqual([])
   // the form names the day alone, and may still say since when a field is there
   const day = new Date(parts[0]!.valid_from)
   day.setHours(0, 0, 0, 0)
