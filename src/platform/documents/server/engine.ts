@@ -25,6 +25,8 @@ interface Listener {
   written(grown: number): void
   /** Hears of such writes that could not be kept after all. */
   lost(error: unknown): void
+  /** Whether somebody has asked for what is running, and not the server itself. */
+  isAsked(): boolean
 }
 let listener: Listener | undefined
 
@@ -59,8 +61,18 @@ export function closeData(): void {
   tables.clear()
 }
 
+/** Milliseconds after which a change is undone that somebody has asked for: all others wait meanwhile. None needs a tenth of that. */
+const LONGEST_CHANGE = 10_000
+/** When the running transaction began. */
+let begun = 0
+function mustEndSoon(): void {
+  if (!theStore().transacting() || performance.now() - begun < LONGEST_CHANGE || !listener?.isAsked()) return
+  throw new Failure(413, 'common.tooManyRecords')
+}
+
 /** Runs a whole call; its answer, and what others see of it, waits for the commit. */
 export function transactCall<R>(body: () => R, committed: (result: R) => void, failed: (error: unknown) => void): void {
+  begun = performance.now()
   const tell = (result: R, changes: Noted[]) => {
     if (changes.length) listener?.committed(changes)
     committed(result)
@@ -181,6 +193,7 @@ function room(): (read: number, given: number) => boolean {
 
 const storeEngine: Engine = {
   find(of, selector, options) {
+    mustEndSoon()
     const { table } = open(of)
     if (typeof selector._id === 'string' && Object.keys(selector).length === 1 && !options.fields && !options.skip) {
       const document = table.byId(selector._id)

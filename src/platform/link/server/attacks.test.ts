@@ -303,6 +303,24 @@ test('a farm has only so much of a kind that is read all at once, and can still 
   settings.farmKindMegabytes = before
 })
 
+method('Test_Posts_Endless', {
+  args: [],
+  may: 'signedIn',
+  run() {
+    Posts.insert({ place: -2000, note: 'nikdy' })
+    for (;;) Posts.findOne({ place: -2000 })
+  },
+})
+test('a change that would keep all others waiting for ever is undone after some seconds', async () => {
+  const petr = await server.person('petr@vecne.cz')
+  let now = performance.now()
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 100))
+  const refused = { error: 413, reason: 'common.tooManyRecords' }
+  await expect(petr.call('Test_Posts_Endless')).rejects.toMatchObject(refused)
+  clock.mockRestore()
+  expect(Posts.findOne({ place: -2000 })).toBeUndefined()
+})
+
 test('a list that would fill the memory is refused, and a page of it is given', async () => {
   transact(() => {
     for (let i = 0; i < 3100; i++) Posts.insert({ place: -1000, note: 'z'.repeat(20_000) })

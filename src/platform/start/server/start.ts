@@ -43,6 +43,7 @@ export function openPlatform(folder?: string): void {
       if (running) running.failure = failure
       else console.error('A write could not be kept:', failure)
     },
+    isAsked: () => (context()?.address ?? 'server') !== 'server',
   })
   openSeries(folder)
   setSecretKey(key)
