@@ -360,13 +360,17 @@ function setMembers(group: FieldsGroup, at: Date, changed: (members: Member[]) =
   const { former = [] } = group
   const before = former.filter(({ until }) => until <= at)
   const after = former.filter(({ until }) => until > at)
-  const then = { until: at, land_areas: bare(after[0]?.land_areas ?? group.land_areas) }
+  // of sixty fields that change at one moment the first has said what the group had until then: the others add what it had since
+  const said = before.filter(({ until }) => same(until, at)).flatMap(each => each.land_areas)
+  const known = new Set(said.map(({ land_area_id }) => land_area_id))
+  const had = bare(after[0]?.land_areas ?? group.land_areas).filter(({ land_area_id }) => !known.has(land_area_id))
+  const then = had.length || !said.length ? [{ until: at, land_areas: had }] : []
   const members = changed(group.land_areas)
   FieldsGroups.update(group._id, {
     $set: {
       land_areas: withOutlines(members),
       covered_area: FieldsGroups.getGroupCoverage(members),
-      former: [...before, then, ...after.map(each => ({ ...each, land_areas: bare(changed(each.land_areas)) }))],
+      former: [...before, ...then, ...after.map(each => ({ ...each, land_areas: bare(changed(each.land_areas)) }))],
     },
   })
 }
