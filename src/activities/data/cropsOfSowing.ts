@@ -5,7 +5,7 @@ import { isAnnual } from '../../crops/data/annualCrops.ts'
 import { asEntered, isCloverOrGrass } from '../../crops/data/enteredCrops.ts'
 import { ALWAYS } from '../../crops/data/harvests.ts'
 import { isOnMeadow } from '../../crops/data/meadows.ts'
-import { summerBefore } from '../../crops/data/season.ts'
+import { isBeforeSummer, isWinterCrop, summerBefore } from '../../crops/data/season.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
 import type { EndedPart } from '../../fields/data/endedParts.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
@@ -213,6 +213,9 @@ function cropOfSowing(
       sownSince(crop_id, addDays(valid_from, isCloverOrGrass(crop_id) ? -UNDERSOWN : -BEGUN), land)
         .map(({ from_date }) => from_date)
         .sort((one, other) => +one - +other)[0]
+    // what stands behind a crop that was entered for its year was sown in autumn
+    const sownBy = ({ crop_name, valid_from }: FieldCrop) =>
+      isWinterCrop(crop_name) && isBeforeSummer(valid_from) ? summerBefore(valid_from) : valid_from
     const harvests = works.filter(
       work =>
         work.activity_type === ActivityType.HARVESTING &&
@@ -229,7 +232,7 @@ function cropOfSowing(
       recorded: cropsOn(field, former, own).map(crop => ({
         ...crop,
         sown: sownOn(crop),
-        sownShare: shareOf(hectaresOf(sownAs({ ...crop, day: crop.valid_from }))),
+        sownShare: shareOf(hectaresOf(sownAs({ ...crop, day: sownBy(crop) }))),
       })),
       harvests: harvests.map(work => ({ ...work, ...broughtBy(work), share: shareOf(hectaresOn([work], land)) })),
     }

@@ -277,8 +277,8 @@ export function asFinished(edits: ActivityEdits, stored: Activity | undefined): 
   if (!land_areas) return edits
   const own = { ...edits, land_areas, ...(before && { before: { ...before, land_areas: stored.land_areas } }) }
   if (!leftToDo(own, stored).length) return edits
-  // he has done what he saw
-  const seen = { ...stored, ...(edits.opened?.land_areas && edits.opened) } as Activity
+  // he has done what he saw, without what the office has added since
+  const seen = edits.opened?.land_areas ? edits.opened : stored
   return { ...own, ...doneOf(seen, land_areas as Land, edits) }
 }
 

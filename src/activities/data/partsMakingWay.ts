@@ -2,7 +2,7 @@
 // their own, and whatever is asked about a sowing is answered as if the crop still had them.
 import { addDays, dayOf, endOfDay } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
-import type { Reaping } from '../../crops/data/cropEnds.ts'
+import { type Reaping, TRACE } from '../../crops/data/cropEnds.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import { type EndedPart, endedPartsOf } from '../../fields/data/endedParts.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
@@ -44,7 +44,7 @@ export const eachDayOnce = (parts: readonly EndedPart[]): EndedPart[] =>
   })
 
 /** A crop once `taker` is gone from the hectares that had made way for it. */
-function withoutTaker<C extends WithEnded>(crop: C, taker: FieldCrop | undefined, size: number) {
+function withoutTaker<C extends WithEnded>(crop: C, taker: FieldCrop | undefined, size: number, day?: Date) {
   const { ended = [], own_area } = crop
   const until = taker && dayOf(dayBefore(taker.valid_from))
   const parts = ended.map(({ valid_to, covered_area = 0 }) => {
@@ -53,7 +53,9 @@ function withoutTaker<C extends WithEnded>(crop: C, taker: FieldCrop | undefined
   })
   const left = parts.filter(({ covered_area }) => covered_area)
   const own = own_area && own_area + sumOfHectares(ended) - sumOfHectares(left)
-  return { ...crop, left, own, share: left.length && own ? own / size : crop.share }
+  // a sowing of this day may be written down later than those that have taken other hectares since
+  const goneSince = sumOfHectares(left.filter(({ valid_to }) => day && valid_to > day)) / size
+  return { ...crop, left, own, share: left.length && own ? own / size : crop.share, goneSince }
 }
 
 /** The ends of the other crops of a field, with the hectares of each that make way for the sown one. */
@@ -68,7 +70,11 @@ export function endsOnParts<C extends WithEnded>(
     .filter(other => other !== crop)
     .map(other => {
       const end = ends.find(each => each.crop === other)
-      return { other, end, now: { ...withoutTaker(other, crop, size), valid_to: (end ?? other).valid_to ?? undefined } }
+      return {
+        other,
+        end,
+        now: { ...withoutTaker(other, crop, size, sowing?.day), valid_to: (end ?? other).valid_to ?? undefined },
+      }
     })
   const there = others.map(({ now }) => now)
   const [found, share = 0] = (sowing && days?.isBeside && cropMakingWay(sowing, there, harvests)) || []
@@ -76,7 +82,8 @@ export function endsOnParts<C extends WithEnded>(
     if (other.land_area_id !== fieldId || other.passed_on || other.parent_id) return end ?? []
     const has = now.own ?? share * size
     const taken = now === found ? sowing!.hectares : 0
-    const isAll = taken > 0 && (taken >= has || !mayBeOtherLand(has, taken))
+    // two who have measured the same land by their tracks differ by that much
+    const isAll = taken > 0 && has - taken < has * TRACE
     const until = days && dayBefore(days.valid_from)
     const parts = taken && !isAll ? [...now.left, { valid_to: until!, covered_area: taken }] : now.left
     const ended = eachDayOnce(parts)

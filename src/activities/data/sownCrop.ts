@@ -28,10 +28,11 @@ import {
   restOf,
   ripeFrom,
   sumOfShares,
+  TRACE,
 } from '../../crops/data/cropEnds.ts'
 import { isCloverOrGrass, staysForYears } from '../../crops/data/enteredCrops.ts'
 import { ALWAYS, yearIn } from '../../crops/data/harvests.ts'
-import { isBeforeSummer, isWinterCrop, standsOverWinter, usualEnd } from '../../crops/data/season.ts'
+import { autumnBefore, isBeforeSummer, isWinterCrop, standsOverWinter, usualEnd } from '../../crops/data/season.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import type { EndedPart } from '../../fields/data/endedParts.ts'
 import { isSameKind } from '../../reports/data/sowings.ts'
@@ -380,13 +381,16 @@ function recordedOnLess<C extends Recorded>(sowing: Sowing, recorded: readonly C
 function withoutNext<C extends Recorded>(crop: C, next: Recorded, others: readonly Recorded[]): C {
   const isEndedForIt = dayOf(crop.valid_to) === dayOf(addDays(next.valid_from, -1))
   if (isOfGroup(crop) || !isEndedForIt) return crop
-  const usual = leavesField(crop.valid_from, crop.crop_name)
+  const { valid_from: begins, crop_name } = crop
+  // what stands behind a crop that was entered for its year was sown in autumn
+  const day = isWinterCrop(crop_name) && isBeforeSummer(begins) ? autumnBefore(yearOf(begins)) : begins
+  const usual = leavesField(day, crop_name)
   if (!staysForYears(crop.crop_id) && dayOf(crop.valid_to) >= `${yearOf(usual)}-07-01`) return crop
   // where it had ended once, it makes way for whatever is recorded next, be that only planned
   const later = others
     .filter(other => other.valid_from > next.valid_from && haveLandOf(crop, [other]))
     .map(other => ({ ...other, sown: other.sown ?? other.valid_from }))
-  return { ...crop, valid_to: lastDayOfSown({ ...crop, day: crop.valid_from }, later) }
+  return { ...crop, valid_to: lastDayOfSown({ ...crop, day }, later) }
 }
 
 /** The last day of a crop that ends for another one, on what its land is by now. */
@@ -447,7 +451,7 @@ const isRipe = (crop: Recorded, day: Date): boolean =>
  * then: rape that has frozen there, or clover that was ploughed. None where the land had been left bare, or nobody knows which of
  * several crops it was.
  */
-export function cropMakingWay<C extends Recorded>(
+export function cropMakingWay<C extends Recorded & { goneSince?: number }>(
   sowing: Sowing,
   recorded: readonly C[],
   harvests: readonly Reaping[],
@@ -460,13 +464,19 @@ export function cropMakingWay<C extends Recorded>(
   })
   const onParts = there.reduce((sum, { crop }) => sum + (crop.share ?? 0), 0)
   const landOf = (crop: C) => crop.share ?? Math.max(0, 1 - onParts)
-  const sown = there.reduce((sum, { crop }) => sum + Math.min(landOf(crop), crop.sownShare ?? 1), 0)
+  const sown = there.reduce(
+    (sum, { crop }) => sum + Math.min(landOf(crop) + (crop.goneSince ?? 0), crop.sownShare ?? 1),
+    0,
+  )
   if (1 - sown > share / 2) return undefined
   const making = there.flatMap(({ crop, fate }): [C, number][] => (fate === 'makes way' ? [[crop, landOf(crop)]] : []))
   // who sows peas beside the barley of this spring has them where more of the rape has frozen
   const season = instantAt(yearOf(day), isBeforeSummer(day) ? 1 : 7)
-  const older = making.filter(([crop]) => begunOn(crop) < season)
-  const [[found] = [], ...others] = ofHectares(older.length ? older : making, share)
+  const older = making.filter(([crop]) => begunOn(crop) <= season)
+  const former = older.length ? older : making
+  // of clover and a little wheat only the clover had as much, though tracks that overlap tell somewhat more hectares
+  const large = former.filter(([, land]) => land > share - 2 * TRACE)
+  const [[found] = [], ...others] = large.length === 1 ? large : ofHectares(former, share)
   return found && !others.length ? [found, landOf(found)] : undefined
 }
 

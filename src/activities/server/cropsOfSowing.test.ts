@@ -374,6 +374,54 @@ test.each<[what: string, sown: [crop: keyof typeof names, day: string, hectares:
     ],
     ['Ječmen jarní 2026-03-25 2026-09-27 5 ha', 'Ječmen ozimý 2026-09-28 2027-08-31', `${WHEAT} 2026-08-31`],
   ],
+  [
+    'barley beside wheat that stands behind last year’s peas',
+    [
+      [417, '2025-03-20', 10],
+      [105, '2025-10-10', 6],
+      [96, '2026-03-25', 4],
+    ],
+    ['Hrách setý 2025-03-20 2025-12-31', `${BARLEY} 4 ha`, 'Pšenice ozimá 2026-01-01 2026-08-31'],
+  ],
+  [
+    'barley on lucerne, of which some was ploughed for wheat before',
+    [
+      [93, '2024-04-10', 10],
+      [105, '2025-09-28', 3],
+      [96, '2026-03-25', 5],
+    ],
+    [
+      `${BARLEY} 5 ha`,
+      `${WHEAT} 2026-08-31 3 ha`,
+      'Vojtěška setá 2024-04-10 2025-09-27 3 ha',
+      'Vojtěška setá 2024-04-10 2026-03-24 5 ha',
+      'Vojtěška setá 2024-04-10 – 2 ha',
+    ],
+  ],
+  [
+    'barley on lucerne only after the peas that were sown there later',
+    [
+      [93, '2024-04-10', 10],
+      [417, '2026-04-10', 6],
+      [96, '2026-03-25', 2],
+    ],
+    [
+      'Hrách setý 2026-04-10 2026-12-31 6 ha',
+      `${BARLEY} 2 ha`,
+      'Vojtěška setá 2024-04-10 2026-03-24 2 ha',
+      'Vojtěška setá 2024-04-10 2026-04-09 6 ha',
+      'Vojtěška setá 2024-04-10 – 2 ha',
+    ],
+  ],
+  [
+    'barley where wheat froze beside rape, by the tracks of another tractor',
+    [
+      [260, '2025-08-22', 6],
+      [105, '2025-09-28', 4.1],
+      [96, '2026-03-25', 4],
+    ],
+    [`${BARLEY} 4 ha`, `${WHEAT} 2026-03-24 4.1 ha`, 'Řepka ozimá 2025-08-22 2026-08-31'],
+  ],
 ])('a field has no more crops than it has land, though somebody writes down %s', async (_, sown, expected) => {
   const field = await tenHectares('Na třikrát')
   for (const told of sown) {
@@ -381,6 +429,20 @@ test.each<[what: string, sown: [crop: keyof typeof names, day: string, hectares:
     if (change) await record(change, told[0])
   }
   expect(await crops(field)).toEqual(expected)
+})
+
+test('wheat behind last year’s peas ends in summer again once the barley in its place is taken back', async () => {
+  const field = await tenHectares('Za humny')
+  for (const [crop, day] of [
+    [417, '2025-03-20'],
+    [105, '2025-10-10'],
+  ] as const)
+    await record((await sow(field, crop, day))!, crop)
+  const before = await crops(field)
+  const { saved, change } = await store(sowing(field, 96, '2026-03-25'))
+  await record(change!, 96)
+  await takeBack(saved)
+  expect(await crops(field)).toEqual(before)
 })
 
 test('wheat goes on beside the barley that was sown into it, also once its own sowing is put right', async () => {

@@ -127,6 +127,13 @@ test('what the office changes in a plan while others carry out a part of it hold
   expect(told()).toBe('a done, bcd done')
 })
 
+test('who has done a part of a plan did it without the water that the office has added to the plan since', async () => {
+  await change(jana!, plan, { water: { amount: 300, unit: 'l/ha' } })
+  await finish(tomas!, plan, 'a')
+  expect(Activities.findOne(plan._id)!.water).toBeUndefined()
+  expect(rest().water).toMatchObject({ amount: 300 })
+})
+
 const workOfColleague = () => ({ ...Activities.findOne(plan._id), last_update: null, note: null, price: null })
 test.each<[string, change: () => ActivityDraft, ofRest: string | object | undefined, ofAll: string]>([
   ['a field', () => ({ land_areas: on('abcde') }), 'a done, bcde planned', 'abcd done, e planned'],

@@ -308,7 +308,7 @@ export function lastDayOf(
 }
 
 /** Days before a sowing in which the ground is made ready for it. */
-const READYING = 14
+export const READYING = 14
 
 /** When a crop was reaped that was harvested on its last day: there the hour decides. */
 function reapedOn(to: Day, crop: Entered, harvests: readonly Reaping[]): Date | undefined {

@@ -350,24 +350,42 @@ function partsOf(stands: readonly Stand[], work: Doing): PartOfField[] {
   const day = dayOf(work.from_date)
   // on the day of a harvest the next crop has its first work, but not in place of what stands beside
   const toBeSown = ({ growing }: Stand) => (growing.sown > day ? growing.sown : '')
-  const there = stands
-    .filter(each => isFor(each, work, day))
-    .sort((one, other) => toBeSown(one).localeCompare(toBeSown(other)))
+  const found = stands.filter(each => isFor(each, work, day))
+  // clover keeps what is left of it by the crop for which a part is ploughed
+  const isPloughed = ({ growing, harvest }: Stand) =>
+    !!growing.isMown &&
+    found.some(
+      next =>
+        !next.growing.isMown && toBeSown(next) && next.growing.sown < harvest.to && !areBeside(growing, next.growing),
+    )
+  const place = (stand: Stand) => (isPloughed(stand) ? 'last' : toBeSown(stand))
+  const there = found.sort((one, other) => place(one).localeCompare(place(other)))
   const named = meantIn(work, there, day)
   const crops = new Set([...stubbleOf(stands, work, day), ...(named.length ? named : there)])
-  const parts = sideBySide([...crops])
+  const parts = sideBySide([...crops], stand => shareOnDay(stand, stands, day))
   const worked = named.length ? sumOfShares(parts) : 1
   return parts.map(([stand, share]) => [stand, share / worked])
 }
 
+/** Where rape has frozen on a part, and barley was sown into that, the rape had all that it was sown on until then. */
+function shareOnDay({ growing, harvest, sownOn = 0 }: Stand, stands: readonly Stand[], day: Day): number {
+  // these hectares may have a record of their own
+  const isRest = ({ growing: { crop, sown } }: Stand) =>
+    crop !== growing.crop && crop.crop_id === growing.crop.crop_id && sown === growing.sown
+  if (stands.some(isRest)) return growing.share
+  const makesWay = ({ growing: other, harvest: its }: Stand) =>
+    day < its.from && other.sown <= harvest.to && areBeside(growing, other) && !areBeside({ share: sownOn }, other)
+  return stands.some(makesWay) ? Math.min(1, sownOn) : growing.share
+}
+
 /** Gives each crop its part of the field, in their order, as long as there is room beside the others. */
-function sideBySide(crops: readonly Stand[]): PartOfField[] {
+function sideBySide(crops: readonly Stand[], shareOf: (crop: Stand) => number): PartOfField[] {
   const parts: PartOfField[] = []
-  const isOnAsMuch = (one: Stand, other: Stand) => Math.abs(one.growing.share - other.growing.share) < TRACE
+  const isOnAsMuch = (one: Stand, other: Stand) => Math.abs(shareOf(one) - shareOf(other)) < TRACE
   // of two on as many hectares the second has mostly followed the first on its part, or stands under it
   const isSecond = (crop: Stand, i: number) => crops.slice(0, i).some(first => isOnAsMuch(first, crop))
   function place(crop: Stand): void {
-    const { share } = crop.growing
+    const share = shareOf(crop)
     if (fitBeside(sumOfShares(parts) + share)) parts.push([crop, share])
   }
   for (const [i, crop] of crops.entries()) if (!isSecond(crop, i)) place(crop)
@@ -376,8 +394,8 @@ function sideBySide(crops: readonly Stand[]): PartOfField[] {
 
   // a crop on more of the field than these, as clover under barley, has the rest to itself
   const placed = sumOfShares(parts)
-  const larger = crops.find(({ growing }) => growing.share > placed + TRACE)
-  return larger ? [...parts, [larger, larger.growing.share - placed]] : parts
+  const larger = crops.find(crop => shareOf(crop) > placed + TRACE)
+  return larger ? [...parts, [larger, shareOf(larger) - placed]] : parts
 }
 
 /**

@@ -8,6 +8,7 @@ import {
   lastDayOf,
   madeWayFor,
   ownHarvests,
+  READYING,
   reapedFrom,
   ripeFrom,
   shareBeside,
@@ -29,7 +30,9 @@ import { grownByGroup } from '../../fields/data/grownCrops.ts'
 import { overlapping } from '../../fields/data/validity.ts'
 import { ownedWhere } from '../../platform/data.ts'
 import type { Growing } from '../data/activitiesUnderCrops.ts'
-import { isSownWith, seedsOf, type Sowing } from '../data/sowings.ts'
+import { getCoveredArea } from '../data/areas.ts'
+import { isFoundedBy } from '../data/sownPart.ts'
+import { ENTERED_WITHIN, isSownWith, seedsOf, type Sowing } from '../data/sowings.ts'
 import type { Works } from './bookActivities.ts'
 import { isSome } from './listedLand.ts'
 
@@ -187,7 +190,8 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
     for (const crop of here) {
       const isBeside = here.some(other => other !== crop && areBeside(crop, other) && areAtOnce(crop, other))
       if (crop.isOnWhole && !isBeside) crop.share = 1
-      crop.formerEnd = formerEnd(crop, grown)
+      const isInto = isSownInto(crop, here, works.sowingsOn(field._id))
+      crop.formerEnd = isInto ? daysAfter(crop.sown, -READYING - 1) : formerEnd(crop, grown)
     }
   }
 }
@@ -336,6 +340,28 @@ function setEnd(crop: Grown, onField: readonly Grown[]): void {
 const areAtOnce = (one: Grown, other: Grown) =>
   one.sown <= (other.last ?? FOREVER) && other.sown <= (one.last ?? FOREVER)
 const FOREVER: Day = '9999-12-31'
+
+/**
+ * Whether a crop has its land from one that goes on beside it: from rape that had frozen there, and was sown on more than it has now, or
+ * from clover, of which a part was ploughed.
+ */
+function isSownInto(crop: Grown, onField: readonly Grown[], sowings: readonly Activity[]): boolean {
+  // last year the whole field may have had the same crop
+  const isNew = (other: Grown, day: Day) => daysAfter(other.sown, -ENTERED_WITHIN) <= day && day < crop.sown
+  const sownOn = (other: Grown) =>
+    sowings
+      .filter(sowing => isFoundedBy(other.crop, sowing) && isNew(other, dayOf(sowing.from_date)))
+      .reduce((sum, sowing) => sum + getCoveredArea(sowing, other.field._id), 0) / (other.field.size || Infinity)
+  const madeWay = (other: Grown) =>
+    other.isMown
+      ? !crop.isMown && !areBeside(crop, other) && crop.share < 1 - TRACE
+      : areBeside(crop, other) && !areBeside(crop, { share: sownOn(other) })
+  const isThere = (other: Grown) => other.sown < crop.sown && crop.sown < (other.last ?? FOREVER)
+  // the hectares that made way may have a record of their own
+  return (
+    !onField.some(other => madeWayFor(crop, other, onField)) && onField.some(other => isThere(other) && madeWay(other))
+  )
+}
 
 /** Where several crops stood before, the first of them to leave made room. */
 function formerEnd(crop: Grown, grown: ReadonlySet<Grown>): Day | undefined {

@@ -311,6 +311,52 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
     ['maize 100'],
   ],
   [
+    'on all, and barley in spring where it had frozen, with all fertilised before that',
+    [
+      ['rape', '2025-08-22', '2026-07-25'],
+      ['barley', '2026-03-28', '2026-08-05', 4],
+    ],
+    [
+      ['2025-08-22', 10, 'rape'],
+      ['2026-03-28', 4, 'barley'],
+    ],
+    [['2026-02-25', 10]],
+    ['rape 100'],
+  ],
+  [
+    'where rape had frozen, which was fertilised for it before',
+    [
+      ['rape', '2025-08-22', '2026-07-25'],
+      ['barley', '2026-03-28', '2026-08-05', 4],
+    ],
+    [
+      ['2025-08-22', 10, 'rape'],
+      ['2026-03-28', 4, 'barley'],
+    ],
+    [['2026-03-27', 4]],
+    ['barley 100'],
+  ],
+  [
+    'where clover was ploughed, which was fertilised for it before',
+    [
+      ['clover', '2024-03-20'],
+      ['maize', '2026-04-25', '2026-10-20', 4],
+    ],
+    [['2026-04-25', 4, 'maize']],
+    [['2026-04-24', 4]],
+    ['maize 100'],
+  ],
+  [
+    'where clover was ploughed, with the clover beside it fertilised that week',
+    [
+      ['clover', '2024-03-20'],
+      ['maize', '2026-04-25', '2026-10-20', 4],
+    ],
+    [['2026-04-25', 4, 'maize']],
+    [['2026-04-22', 6]],
+    ['clover 60'],
+  ],
+  [
     'beside beet, after beet on all, with both parts fertilised in autumn',
     [
       ['beet', '2025-03-28', '2025-10-21'],

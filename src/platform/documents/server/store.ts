@@ -122,6 +122,9 @@ export function openStore(file: string, readOnly = false): Store {
 /** To list more documents that hold an id takes longer than it saves: the next of them is never far. */
 const MOST_HOLDING = 20_000
 
+/** Of more fields, which are most of a farm's, the crops of today are found sooner by its own index. */
+const MOST_HUNG_ON = 100
+
 function openTable(
   name: string,
   { indexes, kinds, outlines, references }: Required<Declared>,
@@ -161,10 +164,11 @@ function openTable(
    * rather look through all that their owners have; the plus keeps it from that.
    */
   function ofIds({ selector, end }: Question): Where | undefined {
+    const isShort = (path: string, ids: unknown[]) => !end && indexes.includes(path) && ids.length <= MOST_HUNG_ON
     const isList = (condition: Selector) =>
       Object.entries(condition).some(
         ([path, wanted]) =>
-          (path === '_id' || (!end && indexes.includes(path))) && isOperators(wanted) && Array.isArray(wanted.$in),
+          isOperators(wanted) && Array.isArray(wanted.$in) && (path === '_id' || isShort(path, wanted.$in)),
       )
     const all = conditions(selector)
     const [listed, others] = [all.filter(isList), all.filter(condition => !isList(condition))].map($and =>
