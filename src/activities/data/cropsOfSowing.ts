@@ -7,7 +7,7 @@ import { ALWAYS } from '../../crops/data/harvests.ts'
 import { isOnMeadow } from '../../crops/data/meadows.ts'
 import { isBeforeSummer, isWinterCrop, summerBefore } from '../../crops/data/season.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
-import type { EndedPart } from '../../fields/data/endedParts.ts'
+import { type EndedPart, sumOfHectares } from '../../fields/data/endedParts.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
 import { cropsGrowing } from '../../fields/data/lateCrops.ts'
 import { formerOf, type Lineage, lineageOf, sharesOfLand } from '../../fields/data/lineage.ts'
@@ -17,7 +17,7 @@ import { seedsOf } from '../../reports/data/sowings.ts'
 import type { Activity } from './activityRecords.ts'
 import { nameOfField } from './fieldName.ts'
 import { broughtBy } from './harvestedCrop.ts'
-import { eachDayOnce, endsOnParts, sumOfHectares, type WithEnded, withEnded } from './partsMakingWay.ts'
+import { asEnded, eachDayOnce, endsOnParts, type WithEnded, withEnded } from './partsMakingWay.ts'
 import type { ActivityFilter } from './schemas/filters.ts'
 import type { sowingIn } from './sowingIn.ts'
 import { areOnWhole, correctedCrop, type CropChange, isOfDays, leavesField, withSown } from './sownCrop.ts'
@@ -53,6 +53,8 @@ export interface CropOfSowing extends CropChange<FieldCrop> {
   hectares?: number | null
   /** Its hectares that have made way for what was sown on them later. */
   ended?: EndedPart[] | undefined
+  /** Those that it had when this was asked: a colleague may be asked about another part at the same time. */
+  ended_before?: EndedPart[] | undefined
   /** Hectares that were sown, where that is not all of the field: others may have sown the rest meanwhile. */
   part?: number
   /** The crop that was sown; none where another one only makes way for it. */
@@ -124,8 +126,7 @@ function hectaresBeside(
 /** The hectares of a crop that have made way by what was sown later, or did so by its record; nothing where none have. */
 function endedOf({ crop, days }: CropChange<Grown>, { size = 0 }: Readonly<Field>): EndedPart[] | undefined {
   const later = days?.ended?.map(({ valid_to, share }) => ({ valid_to, covered_area: share * size }))
-  const parts = later ?? crop?.ended?.map(({ valid_to, covered_area = 0 }) => ({ valid_to: valid_to!, covered_area }))
-  return parts && eachDayOnce(parts)
+  return later ? eachDayOnce(later) : crop?.ended && asEnded(crop)
 }
 
 type Find = (filter: ActivityFilter) => readonly Work[]
@@ -294,7 +295,9 @@ function cropOfSowing(
     const isOnAll = !!crop && (!was || isResized)
     const ended = days && endedOf(change, field)
     const rest = days?.left ? days.left * field.size! : (beside ?? field.size ?? 0) - sumOfHectares(ended)
-    const place = ended ? { hectares: round(rest, 2), ended } : (beside || isOnAll) && { hectares: beside }
+    const place = ended
+      ? { hectares: round(rest, 2), ended, ended_before: asEnded(crop ?? {}) }
+      : (beside || isOnAll) && { hectares: beside }
     const part = !areOnWhole([{ share }]) && { part: round(hectares, 2) }
     const own = { ...change, fieldId, name: nameOfField(field), sown: is?.crop_id, ...place, ...part }
     const onOtherParts = recorded.filter(other => crop && !once.includes(other) && areOneCrop(other, crop))

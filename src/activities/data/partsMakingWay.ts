@@ -4,7 +4,7 @@ import { addDays, dayOf, endOfDay } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { type Reaping, TRACE } from '../../crops/data/cropEnds.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
-import { type EndedPart, endedPartsOf } from '../../fields/data/endedParts.ts'
+import { type EndedPart, endedPartsOf, sumOfHectares } from '../../fields/data/endedParts.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { mayBeOtherLand } from '../../fields/data/sizeChange.ts'
 import { same } from '../../platform/data.ts'
@@ -17,9 +17,6 @@ export interface WithEnded extends FieldCrop {
   own_area?: number | undefined
   share?: number | undefined
 }
-
-export const sumOfHectares = (parts: readonly Pick<FieldCrop, 'covered_area'>[] = []): number =>
-  parts.reduce((sum, { covered_area = 0 }) => sum + covered_area, 0)
 
 export function withEnded(crops: readonly FieldCrop[], { size = 0 }: Readonly<Field>): WithEnded[] {
   const found = crops.map(crop => ({ crop, ended: endedPartsOf(crop) }))
@@ -42,6 +39,10 @@ export const eachDayOnce = (parts: readonly EndedPart[]): EndedPart[] =>
     const ofDay = parts.filter(({ valid_to }) => dayOf(valid_to) === day)
     return { valid_to: ofDay[0]!.valid_to, covered_area: round(sumOfHectares(ofDay), 2) }
   })
+
+/** The parts of a crop that have made way by its record. */
+export const asEnded = ({ ended = [] }: Pick<WithEnded, 'ended'>): EndedPart[] =>
+  eachDayOnce(ended.map(({ valid_to, covered_area = 0 }) => ({ valid_to: valid_to!, covered_area })))
 
 /** A crop once `taker` is gone from the hectares that had made way for it. */
 function withoutTaker<C extends WithEnded>(crop: C, taker: FieldCrop | undefined, size: number, day?: Date) {
@@ -91,6 +92,6 @@ export function endsOnParts<C extends WithEnded>(
     if (same(inShort(ended), inShort(other.ended))) return isAll ? { crop: other, valid_to } : (end ?? [])
     const rest = round(isAll ? has : has - taken, 2)
     const covered_area = ended.length || mayBeOtherLand(size, rest) ? rest : null
-    return { crop: other, valid_to, parts: { covered_area, ended } }
+    return { crop: other, valid_to, parts: { covered_area, ended, ended_before: asEnded(other) } }
   })
 }

@@ -407,7 +407,7 @@ export interface CropEnd<C> {
   crop: C
   valid_to: Date | undefined
   /** What it has from now on, where some of its hectares make way for the sown crop, or have done so for another one. */
-  parts?: { covered_area: number | null; ended: EndedPart[] } | undefined
+  parts?: { covered_area: number | null; ended: EndedPart[]; ended_before: EndedPart[] } | undefined
 }
 
 export interface CropChange<C> {

@@ -54,7 +54,8 @@ async function store(work: ReturnType<typeof sowing>, stored?: Activity) {
 }
 const sow = async (...told: Parameters<typeof sowing>) => (await store(sowing(...told))).change
 /** As the farmer does who says yes. */
-async function record({ fieldId, crop, days, hectares, ended, ends }: CropOfSowing, crop_id: number) {
+async function record({ fieldId, crop, days, ends, ...change }: CropOfSowing, crop_id: number) {
+  const { hectares, ended, ended_before } = change
   for (const end of ends)
     if (end.valid_to && end.valid_to < end.crop.valid_from)
       await jana.call(FieldCropsApi.removeFieldsCrop.name, { _id: end.crop._id })
@@ -64,7 +65,7 @@ async function record({ fieldId, crop, days, hectares, ended, ends }: CropOfSowi
     ...(crop ? { _id: crop._id } : { land_area_id: fieldId, crop_id: String(crop_id) }),
     valid_from: days.valid_from,
     valid_to: days.valid_to ?? null,
-    ...(hectares !== undefined && { covered_area: hectares, ended }),
+    ...(hectares !== undefined && { covered_area: hectares, ended, ended_before }),
     alone: true,
   })
 }
@@ -492,6 +493,19 @@ test.each<[what: string, crop: keyof typeof names, since: string, until: string]
   expect(await parts()).toEqual(told(['2026-04-14', 2], [until, 8]))
   await takeBack(peas.saved)
   expect(await crops(field)).toEqual([whole])
+})
+
+test('two people who are asked at the same time end a part of the rape each', async () => {
+  const field = await tenHectares('Dva naráz')
+  await record((await sow(field, 260, '2025-08-22'))!, 260)
+  const asked = [
+    await store(sowing(field, 96, '2026-03-28', 4)),
+    await store(sowing(field, 417, '2026-03-30', 3)),
+  ] as const
+  await record(asked[0].change!, 96)
+  await record(asked[1].change!, 417)
+  const rape = (await crops(field)).filter(told => told.startsWith('Řepka')).map(told => told.slice(-15))
+  expect(rape.sort()).toEqual(['2026-03-27 4 ha', '2026-03-29 3 ha', '2026-08-31 3 ha'])
 })
 
 test('barley that was planned for the year goes once wheat and rape have been sown on all of its field', async () => {

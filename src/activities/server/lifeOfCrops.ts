@@ -32,7 +32,7 @@ const harvests = () =>
 
 /** As whoever says yes to all that he is asked about the crops of a sowing. */
 async function recordCrops(life: Life, asked: SowingOfWork): Promise<void> {
-  for (const { fieldId, crop, days, hectares, ended, ends, sown } of await life.call(
+  for (const { fieldId, crop, days, hectares, ended, ended_before, ends, sown } of await life.call(
     ActivitiesApi.getCropsOfSowing,
     asked,
   )) {
@@ -50,7 +50,7 @@ async function recordCrops(life: Life, asked: SowingOfWork): Promise<void> {
         ...(sown && { crop_id: sown }),
         valid_from: days.valid_from,
         valid_to: days.valid_to ?? null,
-        ...(hectares !== undefined && { covered_area: hectares, ended }),
+        ...(hectares !== undefined && { covered_area: hectares, ended, ended_before }),
         alone: true,
       })
   }

@@ -1,3 +1,4 @@
+import { round } from '../../core/data/numbers.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { season } from '../../core/data/schemas/defs.ts'
 import { summerBefore } from '../../crops/data/season.ts'
@@ -24,7 +25,7 @@ import {
 import { byLatestStart, type FieldCrop, FieldCrops } from './cropRecords.ts'
 import { withLandOf } from './cropsBeside.ts'
 import { mayHaveCrops } from './endedFields.ts'
-import { type EndedPart, EndedParts, endedPartsOf, endOnParts } from './endedParts.ts'
+import { type EndedPart, EndedParts, endedPartsOf, endOnParts, sumOfHectares, withOthers } from './endedParts.ts'
 import { Fields } from './fieldRecords.ts'
 import { keptByFields, keptFromGroup, sowOnFields } from './grownCrops.ts'
 import { FieldsGroups, groupOn, groupsWith, wholeFields, withoutOutlines } from './groupRecords.ts'
@@ -72,6 +73,8 @@ export type SentCrop = { [F in keyof CropChange]: CropChange[F] | null } & {
   part?: number | undefined
   /** All its hectares that have made way for other crops, each with their last day; its own are those of the rest. */
   ended?: readonly EndedPart[] | undefined
+  /** Those that it had when somebody was asked. */
+  ended_before?: readonly EndedPart[] | undefined
   /** For the page alone, which has none of the register: the server knows the name. */
   crop_name?: string | undefined
 }
@@ -314,6 +317,20 @@ function changeCrop(crop: FieldCrop, said: Partial<FieldCrop>, values: Record<st
   else correctLater(later, crop, said)
 }
 
+/** What somebody says of a crop, and of its hectares that have made way, with those that colleagues have told since he was asked. */
+function withEndedParts(
+  { ended, ended_before, ...sent }: Omit<SentCrop, 'before' | 'alone' | 'part' | 'crop_name'>,
+  madeWay: readonly FieldCrop[],
+  crop: FieldCrop | undefined,
+) {
+  const [told, seen] = [ended, ended_before].map(parts => parts && tidy(() => EndedParts.clean({ parts })).parts)
+  const parts = told && seen ? withOthers(told, seen, madeWay) : told
+  const ofOthers = round(sumOfHectares(parts) - sumOfHectares(told), 2)
+  if (!ofOthers) return { ...sent, parts }
+  const all = sent.covered_area ?? Fields.findOne(crop?.land_area_id ?? '')?.size ?? 0
+  return { ...sent, parts, covered_area: round(all - ofOthers, 2) }
+}
+
 export const FieldCropsApi = {
   PUB: {
     /** Of a field, of several, of a group, or all. */
@@ -339,10 +356,12 @@ export const FieldCropsApi = {
     args: [free<SentCrop>()],
     may: EDIT_CROPS,
     refused: Refusals.editCrops,
-    run({ before, alone, part, ended, crop_name, ...sent }) {
-      const _id = sent._id ?? undefined
+    run({ before, alone, part, crop_name, ...asked }) {
+      const _id = asked._id ?? undefined
       const crop = _id ? FieldCrops.findOne(ownedAlive(_id)) : undefined
       if (_id && !crop) throw new Failure(404, 'common.notFound')
+      const madeWay = crop ? endedPartsOf(crop) : []
+      const { parts, ...sent } = withEndedParts(asked, madeWay, crop)
       const said = tidy(() =>
         crop ? CropChange.partial().clean(sent, { insert: false, clearing: true }) : CropChange.clean(sent),
       ) as Partial<FieldCrop>
@@ -373,11 +392,9 @@ export const FieldCropsApi = {
         ...(given.crop_id && { crop_name: nameOfCrop(given.crop_id, crop, crop_name) }),
         ...mixedIn(given, whole, crop),
       }
-      const parts = ended && tidy(() => EndedParts.clean({ parts: ended })).parts
       if (crop) {
-        const before = endedPartsOf(crop)
         changeCrop(crop, said, { ...byAnswers(given), ...named })
-        if (parts) endOnParts(FieldCrops.findOne(crop._id)!, before, parts)
+        if (parts) endOnParts(FieldCrops.findOne(crop._id)!, madeWay, parts)
         return
       }
       mustHaveRoom(whole)

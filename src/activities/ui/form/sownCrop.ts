@@ -108,7 +108,7 @@ export function offerOfSowings(
       })
       return Promise.all([...ended, recordOwn(change)])
     }
-    async function recordOwn({ fieldId, crop, days, hectares, ended, part, sowing }: Change) {
+    async function recordOwn({ fieldId, crop, days, hectares, ended, ended_before, part, sowing }: Change) {
       if (!days) return FieldCropsApi.removeFieldsCrop.call({ _id: crop?._id, crop_id: crop?.crop_id })
       const { crop_id, crop_name, varieties, crops = [] } = sowing ?? {}
       const sown = {
@@ -123,7 +123,7 @@ export function offerOfSowings(
           }),
       }
       const { valid_from, valid_to = null } = days
-      const place = hectares === undefined ? {} : { covered_area: hectares, ended }
+      const place = hectares === undefined ? {} : { covered_area: hectares, ended, ended_before }
       return FieldCropsApi.createOrUpdateFieldsCrop.call({ ...sown, ...place, valid_from, valid_to, alone: true, part })
     }
     let left = changes
