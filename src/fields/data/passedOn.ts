@@ -136,21 +136,23 @@ const wentOn = ({ archived, passed_on, created }: FieldCrop, { at, told, isBack 
   archived ? same(archived, at) : !!passed_on || (isBack && created <= told)
 
 /** Hectares of a crop that are a field's which is there again, by the `records` that it has on what the field had become. */
-function grownSince(records: readonly FieldCrop[], what: Return): number {
-  const { field, parts, meanwhile, origins } = what
-  const had = hadOfCrop(records[0]!, what)
+function grownSince(records: readonly FieldCrop[], { field, parts, meanwhile, origins }: Return, had: Had): number {
   const sizeOf = (id: string) => [...parts, ...meanwhile].find(({ _id }) => _id === id)?.size ?? 0
   return records.reduce((sum, { land_area_id = '', covered_area }) => {
     return sum + (covered_area ?? sizeOf(land_area_id)) * shareOf(field._id, land_area_id, origins, had)
   }, 0)
 }
 
-/** The same on all land that the field has again, as some may have been left out. Nothing stands for all of the field. */
-function hectaresAgain(grown: number, { field, parts, origins }: Return): number | undefined {
+/**
+ * The same on all land that the field has again, as some may have been left out. Nothing stands for all of the field. Where the crop
+ * went on to a part of nearly as many hectares, it has what it `had` before.
+ */
+function hectaresAgain(grown: number, { field, parts, origins }: Return, had = 0): number | undefined {
   const { size = 0 } = field
   const land = parts.reduce((sum, part) => sum + (part.size ?? 0) * shareOf(field._id, part._id, origins), 0)
   const hectares = land ? (grown * size) / land : grown
-  return hectares >= size || !mayBeOtherLand(size, hectares) ? undefined : hectares
+  if (hectares >= size || !mayBeOtherLand(size, hectares)) return undefined
+  return had && !mayBeOtherLand(had, hectares) ? had : hectares
 }
 
 /** The record of a crop that `stayed` with its field until others took the place of that, or what a new one is to say. */
@@ -173,13 +175,14 @@ function cropBack(crop: FieldCrop, what: Return): CropBack | undefined {
   // of one that all parts have, the first speaks for all
   if (records.find(isThere)?._id !== crop._id) return undefined
   const now = records.filter(isThere)
-  const grown = grownSince(now, what)
+  const had = hadOfCrop(crop, what)
+  const grown = grownSince(now, what, had)
   if (!grown) return undefined
 
   const stayed = sameHarvestOn([field], crop, what).find(({ archived }) => !archived)
   if (stayed) return stayed.passed_on ? { stayed } : undefined
   const { valid_from, show_first_year_in_report } = beginningOf(crop, now)
-  return { begun: { valid_from, show_first_year_in_report }, hectares: hectaresAgain(grown, what) }
+  return { begun: { valid_from, show_first_year_in_report }, hectares: hectaresAgain(grown, what, had(field._id)) }
 }
 
 /** Each crop of a field is told by itself: what takes all of them to answer is worked out with the first. */

@@ -648,12 +648,17 @@ test('works from before a division stay what they were for each part, whatever i
   expect(await spread([parts[1]!])).toEqual(before[1])
 })
 
-test('a crop on a part of its field has as much of it again when a division is taken back', async () => {
-  const farm = await farmOf('cast', overWinter)
+test.each([
+  ['stands on a part of its field', 10, '2026-09-25'],
+  ['is to be sown on a part of its field', 10, '2027-03-10'],
+  // it goes on to that part alone, which has 7.32 ha
+  ['is to be sown on a little more than one of the parts', 7.36, '2027-03-10'],
+])('a crop that %s has as much of it again when a division is taken back', async (what, covered_area, sown) => {
+  const farm = await farmOf(`cast${what.length}`, overWinter)
   const rye = farm.as(() => FieldCrops.findOne({ land_area_id: farm.field, crop_id: 'rye' })!)
-  FieldCrops.update(rye._id, { $set: { covered_area: 10 } })
+  FieldCrops.update(rye._id, { $set: { covered_area, valid_from: new Date(`${sown}T00:00`) } })
   const before = await seasonOf(farm, 2027)
-  expect(before.crops).toEqual(['rye 10'])
+  expect(before.crops).toEqual([`rye ${covered_area}`])
   await divide(farm, farm.field, [15, 15.003], [15.003, 15.01])
   await takeBack(farm)
   expect(await seasonOf(farm, 2027)).toEqual(before)
