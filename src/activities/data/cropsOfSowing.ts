@@ -280,7 +280,10 @@ function cropOfSowing(
     const isThere = !!is && is.crop_id !== was?.crop_id && once.some(crop => isRecorded(crop, is))
     const found = corrected(sown && { ...sown, share }) ?? (isThere ? corrected() : undefined)
     const sowingNow = sown && { ...sown, share, hectares }
-    const change = found && { ...found, ends: endsOnParts(found, sowingNow, there, harvests, field) }
+    // of clover the rest goes on beside what was sown where some of it had been ploughed
+    const isOpen = !!found?.crop?.ended && !found.crop.valid_to && found.crop.crop_id === is?.crop_id
+    const lasting = found?.days && isOpen && { days: { ...found.days, valid_to: undefined } }
+    const change = found && { ...found, ...lasting, ends: endsOnParts(found, sowingNow, there, harvests, field) }
     // a group's crop is no matter of one of its fields
     const isOwn = ({ land_area_id: id, parent_id }: FieldCrop) => !!id && !parent_id && isLandOf(fieldId, id, lineage)
     if (!change || (change.crop && !isOwn(change.crop))) return []

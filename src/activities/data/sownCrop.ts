@@ -457,9 +457,15 @@ export function cropMakingWay<C extends Recorded & { goneSince?: number }>(
   harvests: readonly Reaping[],
 ): [crop: C, share: number] | undefined {
   const { day, share = 1 } = sowing
+  // of rape that was harvested on the rest in summer nobody says that it had stayed here
+  function before(crop: C) {
+    const later = harvests.filter(harvest => harvest.to_date > day && isNamedBy(harvest, entered(crop)))
+    const reaped = later.reduce((sum, { share: part = 1 }) => sum + part, 0)
+    return fitBeside(reaped + share) ? harvests.filter(harvest => !later.includes(harvest)) : harvests
+  }
   const there = recorded.flatMap(crop => {
     if (!overlaps(crop, { valid_from: startOfDay(day), valid_to: day }) || isRipe(crop, day)) return []
-    const fate = fateOf(crop, { ...sowing, share: undefined }, harvests)
+    const fate = fateOf(crop, { ...sowing, share: undefined }, before(crop))
     return fate === 'makes way' || fate === 'may be there' ? { crop, fate } : []
   })
   const onParts = there.reduce((sum, { crop }) => sum + (crop.share ?? 0), 0)

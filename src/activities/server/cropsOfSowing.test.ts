@@ -508,6 +508,29 @@ test('two people who are asked at the same time end a part of the rape each', as
   expect(rape.sort()).toEqual(['2026-03-27 4 ha', '2026-03-29 3 ha', '2026-08-31 3 ha'])
 })
 
+test('rape that was harvested on the rest has ended where barley was sown into it, though that is put right only then', async () => {
+  const field = await tenHectares('Za sadem')
+  await record((await sow(field, 260, '2025-08-22'))!, 260)
+  const { saved, change } = await store(sowing(field, 96, '2026-03-25', 4))
+  await record(change!, 96)
+  const land_areas = [{ land_area_id: field, covered_area: 6 }]
+  const harvest = { activity_type: 'harvesting', done: true, from_date: at('2026-07-20'), to_date: at('2026-07-20') }
+  await jana.call(ActivitiesApi.submitActivity.name, { ...harvest, land_areas, activity_data: { crop_id: '260' } })
+  await record((await store(sowing(field, 96, '2026-03-25', 5), saved)).change!, 96)
+  const rape = ['Řepka ozimá 2025-08-22 2026-03-24 5 ha', 'Řepka ozimá 2025-08-22 2026-08-31 5 ha']
+  expect(await crops(field)).toEqual([`${BARLEY} 5 ha`, ...rape])
+})
+
+test('lucerne goes on beside the barley for which a part was ploughed, though its own sowing is put right', async () => {
+  const field = await tenHectares('Nad sadem')
+  const { saved, change } = await store(sowing(field, 93, '2025-04-10'))
+  await record(change!, 93)
+  await record((await sow(field, 96, '2026-03-25', 4))!, 96)
+  for (const each of (await store(sowing(field, 93, '2025-04-12'), saved)).changes) await record(each, 93)
+  const lucerne = ['Vojtěška setá 2025-04-12 2026-03-24 4 ha', 'Vojtěška setá 2025-04-12 – 6 ha']
+  expect(await crops(field)).toEqual([`${BARLEY} 4 ha`, ...lucerne])
+})
+
 test('barley that was planned for the year goes once wheat and rape have been sown on all of its field', async () => {
   const field = await tenHectares('Na půl')
   await planBarley(field)

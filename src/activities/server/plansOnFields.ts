@@ -100,7 +100,7 @@ const toDo: Selector = { planned: true, done: { $ne: true } }
 hangsOnField<Activity>({
   ...worksOnFields(toDo),
   // of a plan all is checked and booked anew, each time that its field changes
-  most: { records: 300, characters: 1_000_000, refusal: 'activities.tooManyPlans' },
+  most: { records: 600, characters: 3_000_000, refusal: 'activities.tooManyPlans' },
   divided: (activity, division) => passOn(activity, areas => onOwnParts(areas, division), [division.field]),
   merged: (activity, merger) =>
     passOn(

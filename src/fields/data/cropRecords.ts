@@ -90,7 +90,7 @@ const createNew = (land_area_id?: string | null, land_areas_group_id?: string | 
 export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
   grows: true,
   indexes: ['company_id,valid_to', 'user_id,valid_to', 'land_area_id', 'land_areas_group_id'],
-  references: ['parent_id'],
+  references: ['parent_id', 'kept_of'],
   finders: {
     createNew,
 

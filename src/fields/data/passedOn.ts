@@ -206,6 +206,15 @@ function mustGoOnSoon(entries: number): void {
   if (entries > MOST_GOING_ON) throw new Failure(413, 'fields.tooManyRecords')
 }
 
+/** The same for a block whose list is saved: its fields become others one after the other, and everybody waits for all of them. */
+export function mustPassOnSoon(former: readonly Plot[], made: readonly Plot[], at: Date): void {
+  const there = { archived: null, parent_id: null, land_area_id: { $in: former.map(({ _id }) => _id) } }
+  const standing = FieldCrops.find(ownedWhere(there))
+    .fetch()
+    .filter(crop => !isDone(crop, at))
+  mustGoOnSoon(standing.length * Math.max(1, made.length / former.length))
+}
+
 const goesOn = (crop: FieldCrop, { at }: Division) => !crop.parent_id && !isDone(crop, at)
 /** The crops that pass to the parts, with their hectares, and the parts that some have for themselves. */
 const passing = onceForAll((crops, division: Division) => {

@@ -1,3 +1,4 @@
+import { addUnder } from '../../platform/data.ts'
 import type { FieldCrop } from './cropRecords.ts'
 
 type Grown = Pick<FieldCrop, 'crop_id' | 'valid_from' | 'valid_to' | 'passed_on'> &
@@ -31,14 +32,24 @@ export function beginningOf<C extends Grown>(crop: C, crops: readonly C[]): C {
 
 export const begunOn = (crop: Grown, crops: readonly Grown[]): Date => beginningOf(crop, crops).valid_from
 
-/** Each crop as it was sown, until it leaves what its field has become since. */
+/** Each crop as it was sown, until it leaves what its field has become since: on hundreds of parts that is as many records. */
 export function eachWhole<C extends Grown>(crops: readonly C[]): C[] {
-  const begun = new Map(crops.map(crop => [crop, beginningOf(crop, crops)]))
+  const keyOf = ({ crop_id }: Grown, at: Date | undefined) => `${crop_id} ${Number(at)}`
+  const passedOn = new Map<string, C[]>()
+  for (const crop of crops) if (crop.passed_on) addUnder(passedOn, keyOf(crop, crop.valid_to), crop)
+  const whole = new Map<C, C[]>()
+  for (const crop of crops) {
+    let begun = crop
+    const before = () => passedOn.get(keyOf(begun, begun.valid_from))?.find(one => one.valid_from < begun.valid_from)
+    for (let former = before(); former; former = before()) begun = former
+    addUnder(whole, begun, crop)
+  }
   return crops.flatMap(crop => {
-    if (begun.get(crop) !== crop) return []
-    const ends = crops.flatMap(each => (each !== crop && begun.get(each) === crop ? [each.valid_to] : []))
+    const records = whole.get(crop)
+    if (!records) return []
+    const ends = records.flatMap(each => (each === crop ? [] : [each.valid_to]))
     if (!ends.length) return [crop]
-    const last = Math.max(...ends.map(end => (end ? Number(end) : Infinity)))
+    const last = ends.reduce((latest, end) => Math.max(latest, end ? Number(end) : Infinity), 0)
     return [{ ...crop, valid_to: last === Infinity ? undefined : new Date(last) }]
   })
 }

@@ -97,7 +97,7 @@ test('a field with more plans than anybody makes is refused before they are all 
   const jana = await server.person('tisice@farma.cz')
   const _id = await jana.call<string>('Orvana_Fields_CreateField', { name: 'Lán', size: 3, valid_from })
   const plan = { planned: true, done: false, land_areas: [{ land_area_id: _id, covered_area: 3 }] }
-  asUser(jana.userId, () => transact(() => Array.from({ length: 301 }, () => Activities.direct.insert(plan))))
+  asUser(jana.userId, () => transact(() => Array.from({ length: 601 }, () => Activities.direct.insert(plan))))
   const resize = () => jana.call('Orvana_Fields_ResizeField', { _id, size: 4 })
   await expect(resize()).rejects.toMatchObject({ reason: 'activities.tooManyPlans' })
   expect(Fields.findOne(_id)!.size).toBe(3)

@@ -10,7 +10,7 @@ import { fieldCorrected, fieldDivided, fieldEnded, fieldsMerged } from '../../..
 import { landUseOf, mayChooseLandUse } from '../../../fields/data/landUses.ts'
 import { borneOut, hectaresWithin, mustHaveLand, storedHectares } from '../../../fields/data/outlineCheck.ts'
 import { formerOf, lineageOf } from '../../../fields/data/lineage.ts'
-import { mustBeCutSoon } from '../../../fields/data/passedOn.ts'
+import { mustBeCutSoon, mustPassOnSoon } from '../../../fields/data/passedOn.ts'
 import { measuredByFarmer } from '../../../fields/data/pastLand.ts'
 import { mayBeOtherLand } from '../../../fields/data/sizeChange.ts'
 import { EagriLandAreas, EagriLandAreasApi, type LandBlock, ListedField } from '../../data/landBlocks.ts'
@@ -59,6 +59,7 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
     if (made.length) {
       const outlines = made.map(({ polygon }) => polygon)
       mustBeCutSoon(former, outlines)
+      if (former.length) mustPassOnSoon(former, made, plan.at)
       replace(former, made, plan.at)
     } else Fields.archiveFields(gone.map(({ _id }) => _id))
     if (block) mustFit(block, ever, fieldsEver(code, square))

@@ -115,7 +115,13 @@ export async function updateLand(
   // each by itself, as everybody waits for a transaction
   for await (const step of inTurns(lastSteps())) {
     if (steps.stopped()) return leftOut
-    transact(step)
+    try {
+      transact(step)
+    } catch (error) {
+      // a field with more than can be changed at once stays as it is, and the others go on
+      if (!(error instanceof Failure && error.error === 413)) throw error
+      AppLogsModel.logImportError(t('eagri.update.log.failed', { reason: reasonOf(error) }), null, {}, error)
+    }
   }
   await keepBoundaries()
   return leftOut

@@ -661,6 +661,18 @@ test('a block that goes on from an ended field has at once the hectares that the
   }
 })
 
+test('an ended field with more plans than can be changed at once keeps no other field from the update', async () => {
+  const { as, update, change } = await farm('mnohoplanu@farma.cz')
+  await update([block('1', 0, 6), block('2', 600, 4)])
+  as(() => {
+    const land_areas = [{ land_area_id: Fields.findOne(ownedWhere({ name: '1' }))!._id, covered_area: 1 }]
+    for (let i = 0; i <= 600; i++) Activities.direct.insert({ planned: true, done: false, land_areas })
+  })
+  change('1', { valid_to: new Date(Date.now() - 1000) })
+  await update([block('1', 0, 4, { ...next, VYMERA: '3.97' }), block('2', 400, 6, next)])
+  expect(as(() => Fields.find(ownedWhere({ valid_to: null })).map(field => field.name))).toEqual(['2', '2 (2)'])
+})
+
 test('a strip that comes from a field whose own block is gone stays in that', async () => {
   const { update, fields } = await farm('zaniklo@farma.cz')
   await update([block('1', 0, 6), block('2', 600, 6)])

@@ -2,6 +2,7 @@ import { callersFarm } from '../../accounts/server/throttle.ts'
 import { type AnyCollection, collection, collections } from '../../documents/collection.ts'
 import { farmIn, lengthOf, written } from '../../documents/server/engine.ts'
 import type { Document } from '../../documents/types.ts'
+import type { Noted } from '../../documents/server/transactions.ts'
 import { diskFull, isDiskFull } from '../../files/server/disk.ts'
 import { Failure } from '../../methods/failure.ts'
 import { record, text, whole } from '../../schema/schema.ts'
@@ -112,8 +113,14 @@ export function mustHaveRoom({ name }: { name: string }, records: number): void 
 }
 
 function growthByKind(): Map<string, { length: number; isNew: boolean }> {
+  // of what was written again and again only the beginning and the end count
+  const changed = new Map<string, Pick<Noted, 'collection' | 'before' | 'after'>>()
+  for (const { collection: name, id, before, after } of written()) {
+    const key = `${name} ${id}`
+    changed.set(key, { collection: name, before: changed.has(key) ? changed.get(key)!.before : before, after })
+  }
   const kinds = new Map<string, { length: number; isNew: boolean }>()
-  for (const { collection: name, before, after } of written()) {
+  for (const { collection: name, before, after } of changed.values()) {
     const of = collections.get(name)!
     if (!farmIn(of)) continue
     const weighing = weighingOf(of)
