@@ -59,6 +59,7 @@ function withOffice<P extends object>(done: P, saw?: object | null, plan?: objec
   return {
     ...done,
     ...(isStored && only(office, ['store_item_id', 'store_filled_in'])),
+    ...added(['new_in'], own, seen, office),
     ...(isUntold && only(office, [amount, unit])),
   } as P
 }
@@ -149,12 +150,16 @@ export function remarksOn(
   const changed = Object.keys(parts).filter(field => !isSame(field, parts, work))
   const remarks = REMARKS.filter(field => field in before && (!isLeft || isSame(field, work, seen)))
   const price = 'price' in before && isSame('price', work, seen) ? ['price'] : []
+  // both may have written one, and neither says anything against the other
+  const isNoted = remarks.includes('note') && !!told.note && !!work.note && !isSame('note', work, seen)
+  const notes = isNoted && { note: [...new Set([work.note, told.note])].join('\n') }
   return {
     _id: work._id,
     opened,
     ...only(told, remarks),
+    ...notes,
     ...only(office, price),
     ...only(parts, changed),
-    before: { ...only(before, remarks), ...only(work, [...price, ...changed]) },
+    before: { ...only(before, remarks), ...only(work, [...price, ...changed, ...Object.keys(notes || {})]) },
   }
 }

@@ -257,14 +257,22 @@ function mustNotBeDone(finished: readonly string[], parts: readonly Activity[]):
   throw new Failure('activity.not_saved', t('activities.form.partlyDone', { fields: names.join(', ') }))
 }
 
-/** The land of a plan as somebody saw it who says that it is done, where the office has only added fields since. */
-function landSeen({ done, before, opened }: ActivityEdits, { land_areas = [] }: Activity): Land | undefined {
+/** The land of a plan as somebody saw it who says that it is done, where the office has only added fields since, or taken some off. */
+function landSeen({ done, before, opened }: ActivityEdits, stored: Activity): Land | undefined {
   if (!done || !before || opened?.done !== false) return undefined
-  const had = fieldsIn(opened.land_areas)
-  const seen = land_areas.filter(({ land_area_id: field }) => had.includes(field))
-  const isAddedTo =
-    seen.length && seen.length < land_areas.length && !isOther({ land_areas: seen }, opened)('land_areas')
-  return isAddedTo ? seen : undefined
+  const [now, had] = [stored.land_areas ?? [], opened.land_areas ?? []]
+  const [seen, left] = [within(now, had), within(had, now)]
+  if (!seen.length || isOther({ land_areas: seen }, { land_areas: left })('land_areas')) return undefined
+  if (left.length === had.length) return seen.length < now.length ? seen : undefined
+  // what others have done, or land that was divided, has a record of its own
+  const others = partsOf(stored).filter(part => part._id !== stored._id)
+  const isElsewhere =
+    seen.length < now.length || !!stored.former_land || others.some(part => !!within(had, part.land_areas).length)
+  return isElsewhere ? undefined : had
+}
+const within = (areas: Land, others: Land = []): Land => {
+  const fields = fieldsIn(others)
+  return areas.filter(({ land_area_id: field }) => fields.includes(field))
 }
 
 /**
@@ -276,7 +284,7 @@ export function asFinished(edits: ActivityEdits, stored: Activity | undefined): 
   const { before, land_areas = landSeen(edits, stored) } = edits
   if (!land_areas) return edits
   const own = { ...edits, land_areas, ...(before && { before: { ...before, land_areas: stored.land_areas } }) }
-  if (!leftToDo(own, stored).length) return edits
+  if (!leftToDo(own, stored).length) return edits.land_areas ? edits : own
   // he has done what he saw, without what the office has added since
   const seen = edits.opened?.land_areas ? edits.opened : stored
   return { ...own, ...doneOf(seen, land_areas as Land, edits) }

@@ -299,6 +299,23 @@ test.each(Object.keys(how))(
   },
 )
 
+test('whoever has done all fields of a plan has done them, though the office takes one off, whoever is heard first', async () => {
+  for (const isOfficeFirst of [true, false]) {
+    const plan = await planned(more)
+    const office = () => edit(jana!, plan, { land_areas: more.land_areas.slice(0, 1) }).catch(() => undefined)
+    const saves = [office, () => edit(petr!, plan, done)]
+    for (const save of isOfficeFirst ? saves : saves.reverse()) await save()
+    expect(await stored(plan._id)).toMatchObject({ ...done, ...more })
+  }
+})
+
+test('the office may price and annotate a plan on which whoever has done it has written a note of his own', async () => {
+  const plan = await planned()
+  await edit(petr!, plan, { ...done, note: 'kameny' })
+  await edit(jana!, plan, { note: 'do 25 cm', price: 500 })
+  expect(await stored(plan._id)).toMatchObject({ ...done, note: 'kameny\ndo 25 cm', price: 500 })
+})
+
 const booked = { item_move_id: expect.any(String) as string }
 test.each<[string, seen: object, office: object, his: object, work: object]>([
   ['the price', {}, { price: 500 }, used({ dose: 90 }), { price: 500, ...used({ dose: 90 }) }],

@@ -188,6 +188,12 @@ describe('of two works that were written down without a signal, the later one to
     ['brings its goods where somebody without a signal has chosen the store', grass, { ...hay, ...untold }, 21.2],
     ['brings no more after such a choice either', { ...hay, ...untold }, grass, 21.2],
     ['brings what is less than the harvest, as straw', grass, { ...hay, amount: 9 }, 30.2],
+    [
+      'brings no more where it was weighed, and the harvest estimated',
+      { ...grass, crop_id: '321' },
+      { ...hay, amount: 20.4 },
+      21.2,
+    ],
     ['brings its own where something else was harvested there', grass, hay, 52.4, { ...grass, yield: 10 }],
   ])('%s', async (name, first, second, stored, before) => {
     const store = (activity_data: object) => {

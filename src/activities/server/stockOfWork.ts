@@ -1,5 +1,6 @@
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { round } from '../../core/data/numbers.ts'
+import { isCloverOrGrass } from '../../crops/data/enteredCrops.ts'
 import { Units } from '../../core/data/units.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { idTime, latinise, ownedWhere, type Selector } from '../../platform/data.ts'
@@ -78,10 +79,17 @@ function storingSame(work: Activity): readonly Readonly<Activity>[] {
     : namedOtherwise(work, bringing(asked))
 }
 
+/** Hay is weighed when it is carted, and the harvest was an estimate. */
+const ESTIMATED = 0.15
+
 /** What one calls hay the other has harvested as grass: the only harvest of the fields is what was carted, if it is as much. */
 function namedOtherwise(work: Activity, others: readonly Readonly<Activity>[]): readonly Readonly<Activity>[] {
   const unit = Units.getAbsoluteUnit(broughtBy(work)[1] ?? '')
-  const alike = others.filter(other => round(amountIn(unit, other) - amountIn(unit, work), 2) === 0)
+  const isMown = [work, ...others].some(({ activity_data }) => isCloverOrGrass(activity_data?.crop_id ?? ''))
+  const alike = others.filter(other => {
+    const [one, two] = [amountIn(unit, other), amountIn(unit, work)]
+    return round(Math.abs(one - two), 2) <= (isMown ? ESTIMATED * Math.max(one, two) : 0)
+  })
   const [same] = alike
   if (!same) return []
   const ofThoseDays = { activity_type: ActivityType.HARVESTING, from_date: daysAround(work.from_date) }
