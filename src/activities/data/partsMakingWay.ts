@@ -67,20 +67,24 @@ export function endsOnParts<C extends WithEnded>(
   harvests: readonly Reaping[],
   { _id: fieldId, size = 0 }: Readonly<Field>,
 ): CropEnd<C>[] {
-  const others = recorded
-    .filter(other => other !== crop)
-    .map(other => {
-      const end = ends.find(each => each.crop === other)
-      return {
-        other,
-        end,
-        now: { ...withoutTaker(other, crop, size, sowing?.day), valid_to: (end ?? other).valid_to ?? undefined },
-      }
-    })
+  const beside = recorded.filter(other => other !== crop)
+  // its own hectares may have been corrected since
+  const isOnlyTaker = !beside.some(other => dayOf(other.valid_from) === dayOf(crop?.valid_from))
+  const taker = crop && { ...crop, ...(isOnlyTaker && { covered_area: undefined }) }
+  const others = beside.map(other => {
+    const end = ends.find(each => each.crop === other)
+    return {
+      other,
+      end,
+      now: { ...withoutTaker(other, taker, size, sowing?.day), valid_to: (end ?? other).valid_to ?? undefined },
+    }
+  })
   const there = others.map(({ now }) => now)
   const [found, share = 0] = (sowing && days?.isBeside && cropMakingWay(sowing, there, harvests)) || []
   return others.flatMap(({ other, end, now }) => {
-    if (other.land_area_id !== fieldId || other.passed_on || other.parent_id) return end ?? []
+    // what has gone on to the parts of a divided field is put right there
+    const isElsewhere = !!other.passed_on && !!crop && !!days
+    if (other.land_area_id !== fieldId || other.parent_id || isElsewhere) return end ?? []
     const has = now.own ?? share * size
     const taken = now === found ? sowing!.hectares : 0
     // two who have measured the same land by their tracks differ by that much

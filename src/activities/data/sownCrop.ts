@@ -457,10 +457,13 @@ export function cropMakingWay<C extends Recorded & { goneSince?: number }>(
   harvests: readonly Reaping[],
 ): [crop: C, share: number] | undefined {
   const { day, share = 1 } = sowing
-  // of rape that was harvested on the rest in summer nobody says that it had stayed here
+  // of rape that was harvested on the rest in summer, or clover that was cut there, nobody says that it had stayed here
   function before(crop: C) {
     const later = harvests.filter(harvest => harvest.to_date > day && isNamedBy(harvest, entered(crop)))
-    const reaped = later.reduce((sum, { share: part = 1 }) => sum + part, 0)
+    const shares = later.map(({ share: part = 1 }) => part)
+    const reaped = isAnnual({ cropId: crop.crop_id })
+      ? shares.reduce((sum, part) => sum + part, 0)
+      : Math.max(0, ...shares)
     return fitBeside(reaped + share) ? harvests.filter(harvest => !later.includes(harvest)) : harvests
   }
   const there = recorded.flatMap(crop => {

@@ -508,17 +508,86 @@ test('two people who are asked at the same time end a part of the rape each', as
   expect(rape.sort()).toEqual(['2026-03-27 4 ha', '2026-03-29 3 ha', '2026-08-31 3 ha'])
 })
 
-test('rape that was harvested on the rest has ended where barley was sown into it, though that is put right only then', async () => {
-  const field = await tenHectares('Za sadem')
-  await record((await sow(field, 260, '2025-08-22'))!, 260)
-  const { saved, change } = await store(sowing(field, 96, '2026-03-25', 4))
-  await record(change!, 96)
-  const land_areas = [{ land_area_id: field, covered_area: 6 }]
-  const harvest = { activity_type: 'harvesting', done: true, from_date: at('2026-07-20'), to_date: at('2026-07-20') }
-  await jana.call(ActivitiesApi.submitActivity.name, { ...harvest, land_areas, activity_data: { crop_id: '260' } })
-  await record((await store(sowing(field, 96, '2026-03-25', 5), saved)).change!, 96)
-  const rape = ['Řepka ozimá 2025-08-22 2026-03-24 5 ha', 'Řepka ozimá 2025-08-22 2026-08-31 5 ha']
-  expect(await crops(field)).toEqual([`${BARLEY} 5 ha`, ...rape])
+type Reaped = [crop: keyof typeof names, day: string, hectares: number]
+const RAPE = 'Řepka ozimá 2025-08-22'
+const LUCERNE = 'Vojtěška setá 2024-04-10'
+test.each<
+  [
+    what: string,
+    former: [260 | 93, string],
+    sown: [string, number][],
+    reaped: Reaped[],
+    sownAfter: [string, number],
+    expected: string[],
+  ]
+>([
+  [
+    'rape, and its hectares are put right',
+    [260, '2025-08-22'],
+    [['2026-03-25', 4]],
+    [[260, '2026-07-20', 6]],
+    ['2026-03-25', 5],
+    [`${BARLEY} 5 ha`, `${RAPE} 2026-03-24 5 ha`, `${RAPE} 2026-08-31 5 ha`],
+  ],
+  [
+    'rape, and its day is put right',
+    [260, '2025-08-22'],
+    [['2026-03-28', 4]],
+    [[260, '2026-07-20', 6]],
+    ['2026-03-25', 4],
+    [`${BARLEY} 4 ha`, `${RAPE} 2026-03-24 4 ha`, `${RAPE} 2026-08-31 6 ha`],
+  ],
+  [
+    'rape, and is written down late',
+    [260, '2025-08-22'],
+    [],
+    [[260, '2026-07-20', 6]],
+    ['2026-03-25', 4],
+    [`${BARLEY} 4 ha`, `${RAPE} 2026-03-24 4 ha`, `${RAPE} 2026-08-31 6 ha`],
+  ],
+  [
+    'rape, and is written down after its own harvest',
+    [260, '2025-08-22'],
+    [],
+    [
+      [260, '2026-07-20', 6],
+      [96, '2026-07-28', 4],
+    ],
+    ['2026-03-25', 4],
+    [`${BARLEY} 4 ha`, `${RAPE} 2026-03-24 4 ha`, `${RAPE} 2026-08-31 6 ha`],
+  ],
+  [
+    'lucerne, and is written down once that was cut twice',
+    [93, '2024-04-10'],
+    [],
+    [
+      [93, '2025-09-12', 10],
+      [93, '2026-06-01', 6],
+      [93, '2026-07-15', 6],
+    ],
+    ['2026-03-25', 4],
+    [`${BARLEY} 4 ha`, `${LUCERNE} 2026-03-24 4 ha`, `${LUCERNE} – 6 ha`],
+  ],
+])('barley has its own part beside the harvested %s', async (what, [crop, since], sown, reaped, after, expected) => {
+  const field = await tenHectares(what)
+  await record((await sow(field, crop, since))!, crop)
+  let stored: Activity | undefined
+  for (const [day, hectares] of sown) {
+    const { saved, change } = await store(sowing(field, 96, day, hectares))
+    await record(change!, 96)
+    stored = saved
+  }
+  for (const [crop_id, day, covered_area] of reaped) {
+    const harvest = { activity_type: 'harvesting', done: true, from_date: at(day), to_date: at(day) }
+    const land_areas = [{ land_area_id: field, covered_area }]
+    await jana.call(ActivitiesApi.submitActivity.name, {
+      ...harvest,
+      land_areas,
+      activity_data: { crop_id: `${crop_id}` },
+    })
+  }
+  for (const each of (await store(sowing(field, 96, ...after), stored)).changes) await record(each, 96)
+  expect(await crops(field)).toEqual(expected)
 })
 
 test('lucerne goes on beside the barley for which a part was ploughed, though its own sowing is put right', async () => {

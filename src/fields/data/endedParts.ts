@@ -55,6 +55,7 @@ export function endOnParts(crop: FieldCrop, before: readonly FieldCrop[], parts:
   for (const part of parts) {
     const known = before.find(isSame(part))
     if (known) FieldCrops.update(known._id, { $set: { ...only(crop, [...SOWN, 'crop_name', 'valid_from']), ...part } })
-    else growToo(crop, part)
+    // the rest may have gone on with what the field has become since
+    else growToo(crop, { ...part, passed_on: undefined })
   }
 }

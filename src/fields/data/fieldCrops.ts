@@ -285,8 +285,13 @@ function removeCrop(_id: string, archived: Date): void {
   for (const next of later) removeCrop(next._id, archived)
 }
 
-/** Writes the values; `said` is what somebody has said of the crop, wherever it stood. */
-function changeCrop(crop: FieldCrop, said: Partial<FieldCrop>, values: Record<string, unknown>): void {
+/** Writes the values; `said` is what somebody has said of the crop, wherever it stood, and maybe that a part `madeWay`. */
+function changeCrop(
+  crop: FieldCrop,
+  said: Partial<FieldCrop>,
+  values: Record<string, unknown>,
+  madeWay: boolean,
+): void {
   const isOver = hadLeft(crop, said)
   const isOther = !!said.crop_id && said.crop_id !== crop.crop_id
   if (changedIn(crop, said).length) leaveGroup(crop)
@@ -302,8 +307,8 @@ function changeCrop(crop: FieldCrop, said: Partial<FieldCrop>, values: Record<st
   }
   if (isReplacedThere(crop)) return void FieldCrops.change(ownedAlive(crop._id), { $set: values })
   const later = wentOnAs(crop)
-  // what stands there since may have come from several fields, and this one alone had something else
-  if (later.length && (isOver || isOther) && wasJoined(crop)) {
+  // what stands there since may have come from several fields, and this one alone had something else; or some parts never had it
+  if (later.length && (madeWay || ((isOver || isOther) && wasJoined(crop)))) {
     const { valid_to: last } = comeBack(crop)
     const isElsewhen = 'valid_to' in said && dayOf(said.valid_to) !== dayOf(crop.valid_to)
     const valid_to = (isElsewhen ? said.valid_to : last) ?? null
@@ -393,7 +398,7 @@ export const FieldCropsApi = {
         ...mixedIn(given, whole, crop),
       }
       if (crop) {
-        changeCrop(crop, said, { ...byAnswers(given), ...named })
+        changeCrop(crop, said, { ...byAnswers(given), ...named }, !!parts)
         if (parts) endOnParts(FieldCrops.findOne(crop._id)!, madeWay, parts)
         return
       }

@@ -55,11 +55,15 @@ export interface Growing {
   reaped: readonly Reaping[]
   /** How much of the field it is on. */
   share: number
+  /** The same when the field took the place of others, if some has made way for another crop since. */
+  had?: number
   /** Clover and grass grow on after each cut. */
   isMown?: boolean
   /** The same crop on what the field was made of, and by their ids on the fields that it became. */
   former: Growing[]
   next: Map<string, Growing>
+  /** Those of its hectares that have made way for another crop here while the rest grew on. */
+  madeWay?: readonly Growing[]
   /** What its field became without it: those that had stood beside it have its land there. */
   neverOn: Set<string>
   stands: Stand[]
@@ -398,6 +402,12 @@ function sideBySide(crops: readonly Stand[], shareOf: (crop: Stand) => number): 
   return larger ? [...parts, [larger, shareOf(larger) - placed]] : parts
 }
 
+/** What a crop is on a field that its own became, with the hectares that have made way there since. */
+function grownOnTo(crop: Pick<Growing, 'next'> | undefined, { _id }: Readonly<Field>): [Growing, number][] {
+  const next = crop?.next.get(_id)
+  return next ? [next, ...(next.madeWay ?? [])].map(each => [each, each.share]) : []
+}
+
 /**
  * Where the land of a crop on a field went, 1 being all of it. A field that is divided leaves each part some of what grew
  * there, until somebody says which part was whose.
@@ -405,7 +415,8 @@ function sideBySide(crops: readonly Stand[], shareOf: (crop: Stand) => number): 
 export function landOfCrop({ share, next, neverOn }: Growing, became: readonly PassedLand[]): [PassedLand, number][] {
   const byLand = became.map((passed): [PassedLand, number] => [passed, passed.given])
   const isDivided = became.every(({ taken }) => taken > 1 - TRACE)
-  const goesTo = ({ to }: PassedLand) => (next.get(to._id)?.share ?? 0) / share
+  const hadOn = (crop: Growing | undefined) => crop?.had ?? crop?.share ?? 0
+  const goesTo = ({ to }: PassedLand) => hadOn(next.get(to._id)) / share
   const known = byLand.map(([passed, given]): [PassedLand, number] => [passed, given * goesTo(passed)])
   if (!isDivided || !share || !sumOfShares(known)) return byLand
   const others = byLand.filter(([{ to }]) => !next.has(to._id) && !neverOn.has(to._id))
@@ -452,10 +463,12 @@ const underCropsGoingOn = ({ stands, endsLater }: Ground): Parcel[] =>
 /** What of a work goes on to each of the fields that its land became, by their ids. */
 const partsOnLaterFields = (parcel: Parcel, ground: Ground, wentTo: WentTo): [string, Parcel][] =>
   landWorked(parcel, ground, wentTo).flatMap(([{ to, given, taken }, part]): [string, Parcel][] => {
-    const growing = parcel.growing?.next.get(to._id)
-    const isWithoutItsCrop = !!parcel.growing && !growing && !parcel.growing.isPlan
+    const there = grownOnTo(parcel.growing, to)
+    const isWithoutItsCrop = !!parcel.growing && !there.length && !parcel.growing.isPlan
     if (!part || (isWithoutItsCrop && !isFree(parcel, to))) return []
-    return [[to._id, { ...scaled(parcel, part, (taken * part) / given), growing }]]
+    const whole = scaled(parcel, part, (taken * part) / given)
+    if (!there.length) return [[to._id, { ...whole, growing: undefined }]]
+    return there.map(([growing, share]) => [to._id, { ...scaled(whole, share / sumOfShares(there)), growing }])
   })
 
 /** Where the land of a parcel went. What was written down late names a later field, and was done on the land of that alone. */

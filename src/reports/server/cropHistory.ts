@@ -40,6 +40,7 @@ import { isSome } from './listedLand.ts'
 interface Grown extends Growing, EnteredOnField {
   former: Grown[]
   next: Map<string, Grown>
+  madeWay?: readonly Grown[]
   again: readonly number[]
   sowings: readonly Day[]
   unentered: readonly Day[]
@@ -173,12 +174,28 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
     const reaped = works.harvestsOn(field._id)
     pasts.set(field._id, { grown, reaped: new Set([...earlier, ...reaped]) })
     // what grew on was sown on what the field was made of
-    for (const crop of here) crop.sown = [crop.sown, ...crop.former.map(each => each.sown)].sort()[0]!
+    for (const crop of here)
+      if (crop.former.length) crop.madeWay = here.filter(part => !part.former.length && isRestOf(crop, part))
+    for (const crop of here) {
+      crop.sown = [crop.sown, ...crop.former.map(each => each.sown)].sort()[0]!
+      for (const part of crop.madeWay ?? []) part.sown = crop.sown
+    }
     // hectares that a part of the land has brought along are no matter of measuring
     for (const crop of here)
       if (crop.former.length && crop.share < 1) crop.isOnWhole = !isSome(1 - shareFormerly(crop, madeOf))
     const onParts = here.filter(crop => !crop.isOnWhole)
-    for (const crop of here) if (crop.isOnWhole) crop.share = shareBeside(crop, onParts)
+    const onPartsThen = onParts.filter(({ sown }) => sown <= dayOf(field.valid_from))
+    for (const crop of here) {
+      if (!crop.isOnWhole) continue
+      const then = shareBeside(crop, onPartsThen)
+      crop.share = shareBeside(crop, onParts)
+      if (then > crop.share) crop.had = then
+    }
+    for (const crop of here)
+      if (crop.madeWay?.length) {
+        crop.had = sumOfShares([crop, ...crop.madeWay].map(each => [each, each.share]))
+        for (const part of crop.madeWay) part.former = crop.former
+      }
     for (const crop of here) {
       const formerly = crop.former.length
         ? onceEach(crop.former.flatMap(each => each.reaped))
@@ -321,6 +338,15 @@ function goOn(crop: Grown, later: readonly Grown[]): void {
   crop.next.set(next.field._id, next)
   next.former.push(crop)
 }
+
+/** Whether some hectares of a crop made way for another one while these grew on. */
+const isRestOf = (crop: Grown, part: Grown): boolean =>
+  crop !== part &&
+  !crop.isOnWhole &&
+  !part.isOnWhole &&
+  crop.sown === part.sown &&
+  !!part.end &&
+  (!crop.end || part.end < crop.end)
 
 /** Where an entry has no end, another crop may have been grown since that nobody has entered. */
 const isOfUnknown = ({ crop, sown, end }: Grown, { cropId, to_date }: Reaping): boolean =>

@@ -4,9 +4,10 @@ import '../../activities/server/index.ts'
 import { EagriCrops, EagriFertilizersNitro, EagriPlantsProtections } from '../../eagri/data/codeLists/index.ts'
 import '../../eagri/server/index.ts'
 import { Activities, ActivitiesApi } from '../../activities/data/activities.ts'
-import type { CropOfSowing } from '../../activities/data/cropsOfSowing.ts'
+import type { AskedSowing, CropOfSowing } from '../../activities/data/cropsOfSowing.ts'
 import { sowingIn } from '../../activities/data/sowingIn.ts'
 import { endedCrop } from '../../activities/data/sownCrop.ts'
+import { round } from '../../core/data/numbers.ts'
 import { FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import '../../fields/server/index.ts'
@@ -406,18 +407,25 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
 
 const SOWN = { rape: 'Řepka ozimá', barley: 'Ječmen jarní', clover: 'Jetel luční', maize: 'Kukuřice' } as const
 type OfRegister = keyof typeof SOWN
+/** As whoever says yes to all that he is asked about the crops of a sowing. */
+async function recordCrops(field: string, asked: AskedSowing) {
+  const submit = (crop: object) => jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, crop)
+  for (const change of await jana.call<CropOfSowing[]>(ActivitiesApi.getCropsOfSowing.name, asked)) {
+    const { crop, days, sown, hectares: covered_area, ended, ended_before } = change
+    if (!days) await jana.call(FieldCropsApi.removeFieldsCrop.name, { _id: crop!._id })
+    for (const end of change.ends) await submit(endedCrop(end))
+    const which = crop ? { _id: crop._id } : { land_area_id: field, crop_id: sown }
+    if (days) await submit({ ...which, ...days, covered_area, ended, ended_before, alone: true })
+  }
+}
 /** Sows a part of a field or all of it, and says yes to what he is asked about its crop. */
-async function sowAndRecord(field: string, [day, hectares, crop]: [string, number, OfRegister]) {
+async function sowAndRecord(field: string, [day, hectares, crop]: [string, number, OfRegister]): Promise<string> {
   const [id, name] = [names[crop], SOWN[crop]]
   if (!EagriCrops.findOne(id)) EagriCrops.insert({ _id: id, 'lpi:ID': id, 'lpi:NAZEV': name })
   const inputs = [{ input_type: 'crop', input_id: id, input_name: name, store_item_id: '-1' }]
-  const after = sowingIn(Activities.findOne(work('planting', { [field]: hectares }, day, { done: true, inputs }))!)
-  for (const change of await jana.call<CropOfSowing[]>(ActivitiesApi.getCropsOfSowing.name, { after })) {
-    const { days, hectares: covered_area } = change
-    const sown = { land_area_id: field, crop_id: id, ...days, covered_area, alone: true }
-    for (const told of [...change.ends.map(endedCrop), sown])
-      await jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, told)
-  }
+  const sowing = work('planting', { [field]: hectares }, day, { done: true, inputs })
+  await recordCrops(field, { after: sowingIn(Activities.findOne(sowing)!) })
+  return sowing
 }
 
 type SownCrop = Parameters<typeof sowAndRecord>[1]
@@ -449,6 +457,72 @@ test.each<[what: string, sown: SownCrop[], fertilised: [day: string, hectares: n
   expect(sequence.map(row => named(`${row.crop} ${row.coveredAreaHa}`))).toEqual(
     sown === RAPE ? ['rape 6', 'rape 4', 'barley 4'] : ['clover 6', 'maize 4'],
   )
+})
+
+/** Each row of the book and of the sequence of crops on all that a field has become, "rape 6", and what stands on its parts. */
+async function told(code: string) {
+  const fields = Fields.find({ 'land_area.ZKOD': code }, { sort: { size: -1 } }).fetch()
+  const fieldIds = fields.map(({ _id }) => _id)
+  const year = { from: new Date('2026-01-01T00:00'), to: new Date('2026-12-31T23:59'), fieldIds }
+  const sequence = await jana.call<CropsReportRow[]>(CropsReportApi.report.name, year)
+  const asked = { season: 2026, fieldIds }
+  const book = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldsFertilizersReport', asked)
+  const nameOf = (crop = '') => Object.entries(SOWN).find(([, name]) => name === crop)?.[0]
+  const row = (crop: string | undefined, hectares = 0) => `${nameOf(crop)} ${round(hectares, 2)}`
+  return {
+    sequence: sequence.map(({ crop, coveredAreaHa }) => row(crop, coveredAreaHa)).sort(),
+    book: book.flatMap(({ crop, activities }) => activities.map(each => row(crop, each.coveredAreaHa))).sort(),
+    onParts: fields
+      .filter(({ valid_to }) => !valid_to)
+      .flatMap(({ _id }) => FieldCrops.find({ land_area_id: _id, archived: null }).map(each => nameOf(each.crop_name))),
+  }
+}
+const divide = (code: string, day: string) => arrange(code, [['I', 6], ['II', 4]], day) // prettier-ignore
+
+test('barley where rape froze is the same on a divided field, whether it was written down before that or after', async () => {
+  const [early, late] = ['Včas', 'Pozdě']
+  for (const code of [early, late]) {
+    const field = newField(code)
+    await sowAndRecord(field, RAPE[0]!)
+    feed({ [field]: 10 }, '2026-02-25', 100)
+    if (code === late) await divide(code, '2026-08-15')
+    const whole = await told(code)
+    const sowing = await sowAndRecord(field, RAPE[1]!)
+    if (code === early) await divide(code, '2026-08-15')
+    const sequence = ['barley 4', 'rape 4', 'rape 6']
+    expect(await told(code)).toEqual({ sequence, book: ['rape 4', 'rape 6'], onParts: ['rape', 'barley'] })
+    const before = sowingIn(Activities.findOne(sowing)!)
+    Activities.update(sowing, { $set: { archived: new Date() } })
+    await recordCrops(field, { before })
+    if (code === late) expect(await told(code)).toEqual(whole)
+  }
+})
+
+test('what rape got before its field was divided was on all that it had there, though some froze later', async () => {
+  const code = 'Rozdělená řepka'
+  const field = newField(code)
+  await sowAndRecord(field, RAPE[0]!)
+  feed({ [field]: 10 }, '2025-10-25', 100)
+  const [larger] = await divide(code, '2025-11-01')
+  await sowAndRecord(larger!, ['2026-03-28', 2, 'barley'])
+  expect((await told(code)).book).toEqual(['rape 2', 'rape 4', 'rape 4'])
+})
+
+test('nor does it matter that less barley was sown on the other part than was written down first', async () => {
+  const code = 'Méně ječmene'
+  const field = newField(code)
+  await sowAndRecord(field, RAPE[0]!)
+  feed({ [field]: 10 }, '2026-02-25', 100)
+  const sowing = await sowAndRecord(field, RAPE[1]!)
+  const parts = await divide(code, '2026-08-15')
+  const since = new Date('2026-03-01T00:00')
+  const ended = { _id: field, valid_from: new Date('2015-01-01T00:00'), valid_to: new Date(Number(since) - 1) }
+  for (const validity of [ended, ...parts.map(_id => ({ _id, valid_from: since }))])
+    await jana.call('Orvana_Fields_UpdateFieldValidity', validity)
+  const before = sowingIn(Activities.findOne(sowing)!)
+  Activities.update(sowing, { $set: { land_areas: [{ land_area_id: field, covered_area: 3.5 }] } })
+  await recordCrops(field, { _id: sowing, before, after: sowingIn(Activities.findOne(sowing)!) })
+  expect((await told(code)).book).toEqual(['rape 4', 'rape 6'])
 })
 
 test.each([

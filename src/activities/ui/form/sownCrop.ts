@@ -100,13 +100,16 @@ export function offerOfSowings(
       return isCorrected ? `${[...named].join(', ')}: ${line}` : `${line}: ${[...named].join(', ')}`
     })
     const record = (change: Change) => {
+      // what goes on with the parts of a divided field has only the hectares that are free there
+      const isFirst = !change.days && change.ends.some(({ crop, parts }) => parts && crop.passed_on)
+      const own = isFirst ? recordOwn(change) : undefined
       const ended = change.ends.map(end => {
         const { _id, crop_id, valid_from } = end.crop
         return end.valid_to && end.valid_to < valid_from
           ? FieldCropsApi.removeFieldsCrop.call({ _id, crop_id })
           : FieldCropsApi.createOrUpdateFieldsCrop.call(endedCrop(end))
       })
-      return Promise.all([...ended, recordOwn(change)])
+      return Promise.all([...ended, own ?? recordOwn(change)])
     }
     async function recordOwn({ fieldId, crop, days, hectares, ended, ended_before, part, sowing }: Change) {
       if (!days) return FieldCropsApi.removeFieldsCrop.call({ _id: crop?._id, crop_id: crop?.crop_id })
