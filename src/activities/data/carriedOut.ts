@@ -40,6 +40,8 @@ const HOW = [
   ...(['application_type', 'water', 'implements', 'driver_id', 'coworkers', 'fuel'] as const),
 ]
 
+const isOfWork = (field: string): field is (typeof SAID)[number] => SAID.some(each => each === field)
+
 type Part = Readonly<Record<string, unknown>>
 const isSame = (field: string, one: Part, other: Part) => same(one[field] ?? null, other[field] ?? null)
 /** What the office alone has said in these fields since somebody saw them in the plan. */
@@ -49,7 +51,10 @@ const added = (fields: readonly string[], own: Part, seen: Part, office: Part): 
     fields.filter(field => office[field] && !isSame(field, office, seen) && isSame(field, own, seen)),
   )
 
-/** A product, diesel or a crop as it was used or brought in, with its store and its amount where the office alone has told these. */
+/**
+ * A product, diesel or a crop as it was used or brought in, with its store and its amount where the office alone has told these: the
+ * office has named the store of a product since Petr `saw` it in the plan, and he has used it without a word of that.
+ */
 function withOffice<P extends object>(done: P, saw?: object | null, plan?: object | null, amount = '', unit = ''): P {
   const [own, seen, office] = [done, saw ?? {}, plan ?? {}] as [Part, Part, Part]
   // what a form has filled in nobody has chosen
@@ -68,11 +73,10 @@ function withOffice<P extends object>(done: P, saw?: object | null, plan?: objec
 function partsWithOffice(work: ActivityDraft, seen: ActivityDraft, office: ActivityDraft): ActivityDraft {
   const { inputs, fuel, activity_data: data } = work
   function product(input: Input): Input {
-    const [saw, plan] = [seen, office].map(({ inputs }) =>
-      inputs?.find(other => other.id === input.id && nameOf(other) === nameOf(input)),
-    )
-    const [own, ...others] = [input, saw, plan].map(product => product?.protection ?? {})
-    const reason = added(['reason', 'targetOrganism'], own!, others[0]!, others[1]!)
+    const isSameInput = (other: Input) => other.id === input.id && nameOf(other) === nameOf(input)
+    const [saw, plan] = [seen.inputs?.find(isSameInput), office.inputs?.find(isSameInput)]
+    const own = input.protection ?? {}
+    const reason = added(['reason', 'targetOrganism'], own, saw?.protection ?? {}, plan?.protection ?? {})
     return {
       ...withOffice(input, saw, plan, 'dose', 'dose_unit'),
       ...(Object.keys(reason).length && { protection: { ...own, ...reason } }),
@@ -97,8 +101,8 @@ const planOf = (work: ActivityDraft, plan: Partial<Activity>): ActivityDraft => 
 }
 
 /**
- * Whoever has carried out a plan that the office has changed meanwhile did it as he says, and otherwise as he saw it there. A product
- * or a machine that he neither saw nor told is a question.
+ * Whoever has carried out a plan that the office has changed meanwhile did it as he says, and otherwise as he saw it there: with 2 l/ha,
+ * though the office wants 3 l/ha by now. A product or a machine that he neither saw nor told is a question.
  */
 export function asCarriedOut(edits: ActivityEdits, stored: Activity | undefined): ActivityEdits {
   const { before, opened, done } = edits
@@ -107,12 +111,11 @@ export function asCarriedOut(edits: ActivityEdits, stored: Activity | undefined)
   const [seen, office] = [planOf(work, opened), planOf(work, stored)]
   // with another kind of work the office has changed what belongs to that
   const isOtherKind = !isSame('activity_type', opened, stored) && !isSame('activity_type', work, stored)
-  const isSeen = (field: (typeof HOW)[number]) => {
-    const said = SAID.find(each => each === field)
-    if (!said) return !isSame(field, seen, office)
-    return isOther(seen, office)(said) && (isOtherKind || isOther(seen, {})(said))
-  }
-  const asSeen = HOW.filter(field => !(field in edits) && isSeen(field))
+  const isChangedSince = (field: string) =>
+    isOfWork(field)
+      ? isOther(seen, office)(field) && (isOtherKind || isOther(seen, {})(field))
+      : !isSame(field, seen, office)
+  const asSeen = HOW.filter(field => !(field in edits) && isChangedSince(field))
   const values = { ...only(seen, asSeen), ...edits } as ActivityEdits
   return {
     ...values,
@@ -124,8 +127,7 @@ export function asCarriedOut(edits: ActivityEdits, stored: Activity | undefined)
 
 /** Whether the work was done like that anyway, or nobody has changed that. A tank without litres is what the form has proposed. */
 function isMet(field: string, work: Work, told: Work, opened: Work): boolean {
-  const said = SAID.find(each => each === field)
-  if (said) return [work, opened].some(other => !isOther(other, told)(said))
+  if (isOfWork(field)) return [work, opened].some(other => !isOther(other, told)(field))
   if (field !== 'fuel') return same(only(work, [field]), only(told, [field]))
   const known = [work, opened].flatMap(other => partsInWords(field, other))
   return partsInWords(field, told).every(litres => !litres || known.includes(litres))
@@ -143,16 +145,19 @@ export function remarksOn(
   const wanted = { ...opened, ...told } as Activity
   const [seen, office] = [planOf(work, opened), planOf(work, wanted)]
   const parts = partsWithOffice(work, seen, office)
-  const isDoneSo = (field: string) =>
-    field === 'land_areas' ? isMet(field, work, wanted, opened) : isMet(field, { ...work, ...parts }, office, seen)
-  const ofWork = Object.keys(before).filter(field => ![...TERM, ...REMARKS, 'price'].includes(field))
-  if (!isLeft && !ofWork.every(isDoneSo)) throw carriedOut(work)
+  if (!isLeft) {
+    const isDoneSo = (field: string) =>
+      field === 'land_areas' ? isMet(field, work, wanted, opened) : isMet(field, { ...work, ...parts }, office, seen)
+    const changesOfWork = Object.keys(before).filter(field => ![...TERM, ...REMARKS, 'price'].includes(field))
+    if (!changesOfWork.every(isDoneSo)) throw carriedOut(work)
+  }
   const changed = Object.keys(parts).filter(field => !isSame(field, parts, work))
+  // where some of the plan is left, the new ones stand there, and those that the colleague has written stay with his part
   const remarks = REMARKS.filter(field => field in before && (!isLeft || isSame(field, work, seen)))
   const price = 'price' in before && isSame('price', work, seen) ? ['price'] : []
   // both may have written one, and neither says anything against the other
   const isNoted = remarks.includes('note') && !!told.note && !!work.note && !isSame('note', work, seen)
-  const notes = isNoted && { note: [...new Set([work.note, told.note])].join('\n') }
+  const notes = isNoted ? { note: [...new Set([work.note, told.note])].join('\n') } : {}
   return {
     _id: work._id,
     opened,
@@ -160,6 +165,6 @@ export function remarksOn(
     ...notes,
     ...only(office, price),
     ...only(parts, changed),
-    before: { ...only(before, remarks), ...only(work, [...price, ...changed, ...Object.keys(notes || {})]) },
+    before: { ...only(before, remarks), ...only(work, [...price, ...changed, ...Object.keys(notes)]) },
   }
 }

@@ -189,6 +189,8 @@ const plansWith = (fields: readonly string[], parts: readonly Activity[]): Activ
 /**
  * What somebody changes in a plan that a colleague has carried out by then holds for what is left of it, and for the land that he
  * adds: the colleague has told how his part was done. Gives the changes of the plans, and one without an id that is still to be made.
+ *
+ * Petr has done A of a plan for A and B. The office still sees both, adds C and wants 3 l/ha: that becomes a plan for B and C, with 3 l/ha.
  */
 export function changesOfRest({ before = {}, opened, ...told }: ActivityEdits, stored: Activity): ActivityEdits[] {
   const parts = partsOf(stored)
@@ -257,18 +259,21 @@ function mustNotBeDone(finished: readonly string[], parts: readonly Activity[]):
   throw new Failure('activity.not_saved', t('activities.form.partlyDone', { fields: names.join(', ') }))
 }
 
-/** The land of a plan as somebody saw it who says that it is done, where the office has only added fields since, or taken some off. */
+/**
+ * The land of a plan as somebody saw it who says that it is done, where the office has only added fields since, or only taken some off:
+ * who saw A and B has done both, though the plan is for A, B and C by now, or for A alone.
+ */
 function landSeen({ done, before, opened }: ActivityEdits, stored: Activity): Land | undefined {
   if (!done || !before || opened?.done !== false) return undefined
-  const [now, had] = [stored.land_areas ?? [], opened.land_areas ?? []]
-  const [seen, left] = [within(now, had), within(had, now)]
-  if (!seen.length || isOther({ land_areas: seen }, { land_areas: left })('land_areas')) return undefined
-  if (left.length === had.length) return seen.length < now.length ? seen : undefined
+  const [has, had] = [stored.land_areas ?? [], opened.land_areas ?? []]
+  const [kept, keptAsSeen] = [within(has, had), within(had, has)]
+  if (!kept.length || isOther({ land_areas: kept }, { land_areas: keptAsSeen })('land_areas')) return undefined
+  const [isAdded, isTakenOff] = [kept.length < has.length, keptAsSeen.length < had.length]
+  if (!isTakenOff) return isAdded ? kept : undefined
   // what others have done, or land that was divided, has a record of its own
   const others = partsOf(stored).filter(part => part._id !== stored._id)
-  const isElsewhere =
-    seen.length < now.length || !!stored.former_land || others.some(part => !!within(had, part.land_areas).length)
-  return isElsewhere ? undefined : had
+  const isElsewhere = !!stored.former_land || others.some(part => !!within(had, part.land_areas).length)
+  return isAdded || isElsewhere ? undefined : had
 }
 const within = (areas: Land, others: Land = []): Land => {
   const fields = fieldsIn(others)

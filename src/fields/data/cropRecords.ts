@@ -66,6 +66,10 @@ export const withParts = ({ _id }: Pick<FieldCrop, '_id'>): Selector => ({
   _id: { $in: [_id, ...FieldCrops.distinct('_id', { parent_id: _id })] },
 })
 
+/** Deletes a crop with what it is a mixture of. */
+export const archiveCrop = (crop: Pick<FieldCrop, '_id'>, archived = new Date()) =>
+  FieldCrops.update(withParts(crop), { $set: { archived } }, { multi: true })
+
 /** A crop of a list that names every field, also those without a crop. */
 export type ListedCrop = Omit<Partial<FieldCrop>, 'crop_id' | 'land_area_id' | 'land_areas_group_id'> & {
   crop_id?: string | null

@@ -3,7 +3,7 @@
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { date, list, number, only, ownedWhere, record } from '../../platform/data.ts'
-import { type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
+import { archiveCrop, type FieldCrop, FieldCrops, growToo } from './cropRecords.ts'
 import { SOWN } from './schemas/fieldCrops.ts'
 import { alive } from './validity.ts'
 
@@ -23,8 +23,8 @@ export function endedPartsOf(crop: Omit<FieldCrop, 'company_id'>): FieldCrop[] {
 }
 
 /**
- * What somebody says of all parts of a crop, with what a colleague has said of them since he was asked (`seen`): each may have sown
- * another part of the same rape.
+ * What somebody says of all parts of a crop, with what a colleague has said of them since he was asked (`seen`): where one has sown
+ * 2 ha of frozen rape anew, and the other 3 ha on the same day, 5 ha have made way.
  */
 export function withOthers(
   said: readonly EndedPart[],
@@ -33,9 +33,9 @@ export function withOthers(
 ): EndedPart[] {
   const days = new Map([...said, ...now].map(({ valid_to }) => [dayOf(valid_to), valid_to!]))
   return [...days].flatMap(([day, valid_to]) => {
-    const [his, before, theirs] = [said, seen, now].map(parts => hectaresUntil(parts, day)) as [number, number, number]
-    const isAgreed = his === theirs || theirs === before
-    const covered_area = isAgreed ? his : round(his + theirs - before, 2)
+    const [own, before, stored] = [said, seen, now].map(parts => hectaresUntil(parts, day)) as [number, number, number]
+    const isAgreed = own === stored || stored === before
+    const covered_area = isAgreed ? own : round(own + stored - before, 2)
     return covered_area > 0 ? { valid_to, covered_area } : []
   })
 }
@@ -46,15 +46,13 @@ export const sumOfHectares = (parts: readonly Pick<FieldCrop, 'covered_area'>[] 
   parts.reduce((sum, { covered_area = 0 }) => sum + covered_area, 0)
 
 /** Says of all parts of a crop that have made way how many hectares they have, whoever has said it before. */
-export function endOnParts(crop: FieldCrop, before: readonly FieldCrop[], parts: readonly EndedPart[]): void {
-  const isSame = (one: { valid_to?: Date | undefined }) => (other: { valid_to?: Date | undefined }) =>
-    dayOf(one.valid_to) === dayOf(other.valid_to)
-  for (const part of before)
-    if (!parts.some(isSame(part)))
-      FieldCrops.update(withParts(part), { $set: { archived: new Date() } }, { multi: true })
-  for (const part of parts) {
-    const known = before.find(isSame(part))
-    if (known) FieldCrops.update(known._id, { $set: { ...only(crop, [...SOWN, 'crop_name', 'valid_from']), ...part } })
+export function endOnParts(crop: FieldCrop, stored: readonly FieldCrop[], said: readonly EndedPart[]): void {
+  const daysSaid = said.map(({ valid_to }) => dayOf(valid_to))
+  for (const part of stored) if (!daysSaid.includes(dayOf(part.valid_to))) archiveCrop(part)
+  for (const part of said) {
+    const record = stored.find(({ valid_to }) => dayOf(valid_to) === dayOf(part.valid_to))
+    if (record)
+      FieldCrops.update(record._id, { $set: { ...only(crop, [...SOWN, 'crop_name', 'valid_from']), ...part } })
     // the rest may have gone on with what the field has become since
     else growToo(crop, { ...part, passed_on: undefined })
   }

@@ -1,6 +1,6 @@
 import { dayOf } from '../../core/data/dates.ts'
 import { owned, ownedWhere, same } from '../../platform/data.ts'
-import { type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
+import { archiveCrop, type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
 import { countsFrom, onNewLand } from './cropReports.ts'
 import { isForAnInstant, successorsOf } from './endedFields.ts'
 import { type Field, Fields, withoutOutline } from './fieldRecords.ts'
@@ -135,16 +135,20 @@ export const left = (crop: FieldCrop, at: Date): Partial<FieldCrop> =>
     ? { valid_to: at, passed_on: true, show_first_year_in_report: countsFrom(crop) <= crop.valid_from }
     : { archived: at }
 
-/** Fields that became others, which were written down `before` and have done so `at` another day. */
+/** Fields became others on another day than was written down. */
 interface OtherDay {
+  /** The former fields. */
   ids: string[]
+  /** The day that was written down first. */
   before: Date
+  /** The right one. */
   at: Date
 }
 
 /**
- * Fields became others on another day than was written down first: `field` is one of these as it was. Once all of them have their new
- * day, what went on with the land has done so on that, and what was over by the first one is on the land that was there then.
+ * Fields became others on another day than was written down first. A was divided into B and C on 1 July, as it was said, and then B and
+ * C get 1 October for their first day. This is told of each of them, as it was before; with the last one A's crops have left it on
+ * 1 October too, and wheat that was harvested in August has never left it.
  */
 export function goOnSinceOtherDay({ _id, previous_field_id = '', valid_from: before }: Field): void {
   const formerly = ownedWhere({ $and: [{ $or: [{ joined_into: _id }, { _id: previous_field_id }] }] })
@@ -199,27 +203,35 @@ function leaveOnThatDay(crops: readonly FieldCrop[], became: Division | Merger):
   })
   // of what was sown on fields that were joined the first day counts, and is written last
   found.sort((one, other) => Number(other.crop.valid_from) - Number(one.crop.valid_from))
-  const set = (crop: FieldCrop, values: Partial<FieldCrop>) =>
-    FieldCrops.update(withParts(crop), { $set: values }, { multi: true })
   for (const { crop, later } of found) {
     // what a field has kept of its group's crop is the group's again on the land that it became
     const next = later.length ? later : [keptFromGroup(crop) ?? []].flat()
     const ends = next.map(({ valid_to, passed_on }) =>
-      valid_to && valid_to <= at && !passed_on ? dayOf(valid_to) : '',
+      valid_to && valid_to <= at && !passed_on ? valid_to : undefined,
     )
     // it left the parts on days of their own, and other crops stand there since
-    if (!next.length || new Set(ends).size > 1) continue
-    if (ends[0]) {
-      for (const each of later) set(each, { archived: new Date() })
-      set(crop, { archived: null, passed_on: false, valid_to: next[0]!.valid_to })
-      continue
-    }
-    // the day on which it left says nothing of its season
-    const grown = { ...crop, valid_to: undefined }
-    const { show_first_year_in_report } = crop
-    for (const each of later) set(each, { show_first_year_in_report, ...onNewLand(grown, at) })
-    set(crop, { archived: null, ...left(grown, at) })
+    if (!next.length || new Set(ends.map(dayOf)).size > 1) continue
+    if (ends[0]) stayUntil(ends[0], crop, later)
+    else goOnFrom(at, crop, later)
   }
+}
+
+const setWithParts = (crop: FieldCrop, values: Partial<FieldCrop>) =>
+  FieldCrops.update(withParts(crop), { $set: values }, { multi: true })
+
+/** The crop has never left its field: what was recorded `later`, on the new land, goes. */
+function stayUntil(valid_to: Date, crop: FieldCrop, later: readonly FieldCrop[]): void {
+  for (const each of later) archiveCrop(each)
+  setWithParts(crop, { archived: null, passed_on: false, valid_to })
+}
+
+/** The crop left its field on this day, and its `later` records, on the new land, begin then. */
+function goOnFrom(at: Date, crop: FieldCrop, later: readonly FieldCrop[]): void {
+  // the day on which it was first said to have left says nothing of its season
+  const grown = { ...crop, valid_to: undefined }
+  const { show_first_year_in_report } = crop
+  for (const each of later) setWithParts(each, { show_first_year_in_report, ...onNewLand(grown, at) })
+  setWithParts(crop, { archived: null, ...left(grown, at) })
 }
 
 /** The crop on the land that it went on with; with `archived` what was deleted together with it. */
@@ -329,7 +341,7 @@ function correctHectares(crop: FieldCrop, sown: Partial<FieldCrop>, hectares: nu
   FieldCrops.update(crop._id, { $set: sown })
   if (!same) return
   setHectares(crop, hectaresOf([crop, same]))
-  FieldCrops.update(withParts(same), { $set: { archived: new Date() } }, { multi: true })
+  archiveCrop(same)
 }
 
 /** The crop as if it had stood on its own land until the end; where it grew together with others of its kind, these stay. */
@@ -353,7 +365,7 @@ function takeBack(crop: FieldCrop): FieldCrop[] {
       const next = FieldCrops.findOne(_id)!
       const covered_area = (hectaresOf([next]) * others) / (own + others)
       if (others) FieldCrops.update(_id, { $set: { covered_area } })
-      else FieldCrops.update(withParts(next), { $set: { archived: new Date() } }, { multi: true })
+      else archiveCrop(next)
       if (others) staying.add(_id)
       else staying.delete(_id)
     }

@@ -9,7 +9,7 @@ import { linesOf } from '../../core/data/geometry/shapes.ts'
 import { shareLeft } from '../../crops/data/enteredCrops.ts'
 import { Failure, owned, ownedWhere, same } from '../../platform/data.ts'
 import { FieldBuffers } from './buffers.ts'
-import { type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
+import { archiveCrop, type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
 import { harvestYear, onNewLand } from './cropReports.ts'
 import { hectaresAt, haveAll, partsOfCrops } from './cropsBeside.ts'
 import { Fields } from './fieldRecords.ts'
@@ -104,8 +104,6 @@ function isSecondEntry(crop: FieldCrop, crops: readonly FieldCrop[], at: Date): 
     .sort((one, other) => Number(one.valid_from) - Number(other.valid_from))
   return first !== crop
 }
-const drop = (crop: FieldCrop, archived: Date) =>
-  FieldCrops.update(withParts(crop), { $set: { archived } }, { multi: true })
 
 /** All records that some land has of a crop's harvest, also archived ones. */
 function sameHarvestOn(land: readonly Plot[], crop: FieldCrop, { at }: Return): FieldCrop[] {
@@ -256,7 +254,7 @@ hangsOnField({
   divided(entered, division, crops) {
     const { at, field } = division
     if (!goesOn(entered, division)) return
-    if (isSecondEntry(entered, crops, at)) return void drop(entered, at)
+    if (isSecondEntry(entered, crops, at)) return void archiveCrop(entered, at)
     const { goingOn, own: partsOfTheirOwn } = passing(crops, division)
     const crop = goingOn.get(entered._id)!
     const since = onNewLand(crop, at)
@@ -271,7 +269,7 @@ hangsOnField({
   },
   merged(entered, { fields, made, at }, crops) {
     if (entered.parent_id || isDone(entered, at)) return
-    if (isSecondEntry(entered, crops, at)) return void drop(entered, at)
+    if (isSecondEntry(entered, crops, at)) return void archiveCrop(entered, at)
     const crop = besideOthers(entered, grownOnEach(crops, at).get(entered.land_area_id))
     const hectares = crop.covered_area ?? fields.find(field => field._id === crop.land_area_id)?.size
     const since = onNewLand(crop, at)
@@ -357,8 +355,7 @@ function takeSeasonsBack({ _id }: FieldsGroup, { field, told }: Return): void {
   const grown = FieldCrops.find({ land_areas_group_id: _id, archived: null, parent_id: null }).fetch()
   const keptSince = { land_area_id: field._id, created: { $gte: told } }
   for (const crop of FieldCrops.find({ ...keptSince, archived: null, parent_id: null }).fetch())
-    if (crop.valid_to && grown.some(ofGroup => isOfGroup(crop, ofGroup)))
-      FieldCrops.update(withParts(crop), { $set: { archived: new Date() } }, { multi: true })
+    if (crop.valid_to && grown.some(ofGroup => isOfGroup(crop, ofGroup))) archiveCrop(crop)
 }
 
 type Member = { land_area_id: string; covered_area?: number | undefined }
@@ -372,11 +369,11 @@ function setMembers(group: FieldsGroup, at: Date, changed: (members: Member[]) =
   const { former = [] } = group
   const before = former.filter(({ until }) => until <= at)
   const after = former.filter(({ until }) => until > at)
-  // of sixty fields that change at one moment the first has said what the group had until then: the others add what it had since
-  const said = before.filter(({ until }) => same(until, at)).flatMap(each => each.land_areas)
-  const known = new Set(said.map(({ land_area_id }) => land_area_id))
-  const had = bare(after[0]?.land_areas ?? group.land_areas).filter(({ land_area_id }) => !known.has(land_area_id))
-  const then = had.length || !said.length ? [{ until: at, land_areas: had }] : []
+  // A and B are divided at one moment: with A the group notes that it had both until then, and with B only what A had become
+  const noted = before.filter(({ until }) => same(until, at)).flatMap(each => each.land_areas)
+  const notedFields = new Set(noted.map(({ land_area_id }) => land_area_id))
+  const had = bare(after[0]?.land_areas ?? group.land_areas).filter(member => !notedFields.has(member.land_area_id))
+  const then = had.length || !noted.length ? [{ until: at, land_areas: had }] : []
   const members = changed(group.land_areas)
   FieldsGroups.update(group._id, {
     $set: {

@@ -1,11 +1,30 @@
 import { Failure, owned, ownedAlive, same, unchangedSince } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { isLandTaken, isOthersSince, lastOnLand, mustHaveItsLand, sameInstant } from '../data/endedFields.ts'
-import { withoutOutline } from '../data/fieldRecords.ts'
+import { type Field, withoutOutline } from '../data/fieldRecords.ts'
 import { Fields, FieldsApi } from '../data/fields.ts'
 import { fieldEnded, fieldReturned } from '../data/hangsOnField.ts'
 import { originsOf } from '../data/landOrigins.ts'
 import { goOnSinceOtherDay } from '../data/lateCrops.ts'
+
+/** Whether a field that has ended is to be there for longer, on land of its own. */
+function goesOnLonger(field: Field, valid_to: Date | undefined): boolean {
+  const { valid_to: end } = field
+  if (!end || (valid_to && valid_to <= end)) return false
+  // what has its land from then on still has it: only the day was wrong
+  return !valid_to || !isOthersSince(field, valid_to)
+}
+
+/** The field is there again in place of what it had become, if it had become anything, as after a division that was a mistake. */
+function takePlaceAgain(field: Field): void {
+  const last = lastOnLand(field)
+  if (!last) return
+  const parts = Fields.find(owned(last.ids), withoutOutline).fetch()
+  const meanwhile = Fields.find(owned(last.meanwhile), withoutOutline).fetch()
+  const origins = originsOf([...parts, ...meanwhile])
+  fieldReturned({ field, parts, meanwhile, origins, at: field.valid_to!, told: last.told })
+  Fields.update(owned(field._id), { $set: { returned: new Date() } })
+}
 
 answer(FieldsApi.updateFieldValidity, ({ _id, before, ...chosen }) =>
   transact(() => {
@@ -22,18 +41,8 @@ answer(FieldsApi.updateFieldValidity, ({ _id, before, ...chosen }) =>
     const isLonger = !!field.valid_to && !!valid_to && valid_to > field.valid_to
     if (isLonger && isLandTaken(dated)) throw new Failure(501, 'fields.landIsLaters')
     mustHaveItsLand(dated)
-    const at = field.valid_to
-    // what has its land from then on still has it: only the day was wrong
-    const isDayMoved = !!valid_to && isOthersSince(field, valid_to)
-    const last = at && !isDayMoved && !(valid_to && valid_to <= at) ? lastOnLand(field) : undefined
-    if (at && last) {
-      const parts = Fields.find(owned(last.ids), withoutOutline).fetch()
-      const meanwhile = Fields.find(owned(last.meanwhile), withoutOutline).fetch()
-      const origins = originsOf([...parts, ...meanwhile])
-      // before it is open again: only an ended field tells where its crops went on
-      fieldReturned({ field, parts, meanwhile, origins, at, told: last.told })
-      Fields.update(owned(_id), { $set: { returned: new Date() } })
-    }
+    // before it is open again: only an ended field tells where its crops went on
+    if (goesOnLonger(field, valid_to)) takePlaceAgain(field)
     Fields.change(ownedAlive(_id), { $set: { valid_from, valid_to } })
     if (valid_to && !same(field.valid_to, valid_to)) fieldEnded({ field, at: valid_to })
     if (!same(valid_from, field.valid_from)) goOnSinceOtherDay(field)

@@ -1624,6 +1624,32 @@ test('hundreds of payments go to the bank in portions, and each once though a co
   expect(prices.toSorted((one, other) => one - other)).toEqual(Array.from({ length: 1200 }, (_, i) => 100 + i))
 })
 
+test('the bank is told what a lease costs by now, though that changes while the file is made', async () => {
+  clear()
+  const _id = await lease({ payments: [yearly('2026-09-01', 100)] })
+  const other = await lease({ payments: [yearly('2026-09-01', 7)] })
+  await generate('2026-09')
+  const [term] = Rentals.findOne(_id)!.payments
+  const { _id: _, ...payment } = Payments.findOne({ rental_id: other })!
+  for (let price = 1001; price < 2200; price++) Payments.direct.insert({ ...payment, price, by_hand: true })
+  const companyId = Users.findOne(jana.userId)!.companyId!
+  const ota = await server.person('ota@platby.cz', { companyId, roles: { [companyId]: ['real_estates.view'] } })
+
+  const asked = { ...months('2026-09'), today: at(TODAY) }
+  const file = ota.call<string>('Orvana_Rentals_GenerateAboForAllPayments', asked)
+  let changed: Promise<unknown> | undefined
+  await turnsDuring(
+    () => file,
+    () => {
+      if (Payments.findOne({ rental_id: _id })!.payee)
+        changed ??= change(_id, { payments: [yearly('2026-09-01', 110, term!.id)] })
+    },
+  )
+  await changed
+  expect(Payments.findOne({ rental_id: _id })).toMatchObject({ price: 110, ordered: at(TODAY) })
+  expect(await file).toContain(' 000000000011000 ')
+})
+
 test.each([
   ['Orvana_Rentals_GetOverdue', { before: new Date(8.64e15) }],
   ['Orvana_Rentals_GetOverdue', { before: new Date('0202-01-01') }],

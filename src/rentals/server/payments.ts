@@ -558,10 +558,11 @@ answer(PaymentsApi.generateAboForAllPayments, async ({ today, ...range }) => {
     for await (const portion of inPortions(standingIds()))
       ready.push(...transact(() => withPayees(plannedIn(range, stillStanding(portion)))))
   const ordered = transact(() => {
-    // a colleague may have taken some of them to the bank meanwhile
+    // a colleague may have taken some of them to the bank meanwhile, or changed what a lease costs
     const stillOpen = { $and: [owned(ready.map(({ _id }) => _id)), open] }
-    const left = new Set(Payments.find(stillOpen, { fields: { _id: 1 } }).map(({ _id }) => _id))
-    const all = ready.filter(({ _id }) => left.has(_id))
+    const found = Payments.find(stillOpen, { fields: { price: 1, payment_date: 1 } }).fetch()
+    const byNow = new Map(found.map(({ _id, price, payment_date }) => [_id, { price, payment_date }]))
+    const all = ready.flatMap(each => (byNow.has(each._id) ? { ...each, ...byNow.get(each._id) } : [])).filter(isReady)
     markOrdered(all, today)
     return all
   })

@@ -122,7 +122,10 @@ export function openStore(file: string, readOnly = false): Store {
 /** To list more documents that hold an id takes longer than it saves: the next of them is never far. */
 const MOST_HOLDING = 20_000
 
-/** Of more fields, which are most of a farm's, the crops of today are found sooner by its own index. */
+/**
+ * Ids up to which the documents that hang on them are looked up by each. Of more fields, which are most of a farm's, the crops of today
+ * are found sooner by its own index.
+ */
 const MOST_HUNG_ON = 100
 
 function openTable(
@@ -160,8 +163,8 @@ function openTable(
   }
 
   /**
-   * `{ _id: { $in: ['1', '2'] }, company: 'b' }`: documents that are named, or all of those that hang on such. SQL itself would
-   * rather look through all that their owners have; the plus keeps it from that.
+   * `{ _id: { $in: ['1', '2'] }, company: 'b' }`: documents that are named, or with `field` in place of `_id` all that hang on a few
+   * such. SQL itself would rather look through all that their owners have; the plus keeps it from that.
    */
   function ofIds({ selector, end }: Question): Where | undefined {
     const isShort = (path: string, ids: unknown[]) => !end && indexes.includes(path) && ids.length <= MOST_HUNG_ON
