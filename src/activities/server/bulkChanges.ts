@@ -7,7 +7,7 @@ import {
   unauthorized,
   userIsInRoleOrIsCompanyAdmin,
 } from '../../platform/data.ts'
-import { answer, asUser, inPortions, inTurns, transact } from '../../platform/server.ts'
+import { answer, asUser, callersPlace, inPortions, inTurns, transact } from '../../platform/server.ts'
 import { Activities, ActivitiesApi } from '../data/activities.ts'
 import { archive, Losses, mustGoWithWhole, remove, restore, writableOrArchived } from '../data/archiving.ts'
 import type { Work } from '../data/bothChanged.ts'
@@ -56,9 +56,10 @@ async function changeInPortions<R>(ids: Ids, change: (id: string) => R): Promise
     for (const id of portion) outcomes.push(unlessGone(() => change(id)))
   }
   const { userId } = currentCaller()
+  const address = callersPlace()
   // a call knows its caller's rights from its beginning, and he may have been dismissed since
   for await (const portion of inPortions(ids, { ms: PORTION }))
-    asUser(userId, () => transact(() => changeSome(portion)))
+    asUser(userId, () => transact(() => changeSome(portion)), address)
   return outcomes
 }
 

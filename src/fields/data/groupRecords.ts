@@ -51,10 +51,16 @@ export function withOutlines<M extends Member>(members: readonly M[]) {
       corners += cornersOf(field.polygon)
     }
   const most = corners > MOST_CORNERS ? MOST_CORNERS / members.length : Infinity
+  // gardens whose borders nobody has drawn have the outline of their whole block, each
+  const known = new Set<string>()
   return members.map(member => {
     const { polygon: drawn, land_area } = fields.get(member.land_area_id) ?? {}
     const polygon = drawn && drawnSimply(drawn, most)
-    return polygon ? { ...member, polygon, eagriTypeId: land_area?.KULTURAID } : member
+    if (!polygon) return member
+    const outline = JSON.stringify(polygon)
+    const isDrawn = known.has(outline)
+    known.add(outline)
+    return { ...member, polygon: isDrawn ? undefined : polygon, eagriTypeId: land_area?.KULTURAID }
   })
 }
 

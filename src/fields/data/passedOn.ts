@@ -388,7 +388,7 @@ hangsOnField({
   collection: FieldsGroups,
   by: 'land_areas.land_area_id',
   // each is checked with all of its outlines
-  most: { records: 100, characters: 20_000_000, refusal: 'fields.tooManyRecords' },
+  most: { records: 40, characters: 20_000_000, refusal: 'fields.tooManyRecords' },
   divided(group, division) {
     keepSeasons(group, [division.field], division.at)
     setMembers(group, division.at, members => onOwnParts(members, division))
