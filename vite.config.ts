@@ -46,6 +46,12 @@ const withoutMeasuring: Plugin = {
   transform: (code, id) =>
     /[\\/]useIntersectionObserver[\\/]index/.test(id) ? code.replace('immediate: true', 'immediate: false') : undefined,
 }
+/** The kit brings its English words, whatever language is chosen. */
+const withoutEnglish: Plugin = {
+  name: 'without-english',
+  apply: 'build',
+  transform: (_, id) => (/[\\/]vuetify[\\/]lib[\\/]locale[\\/]en\.js$/.test(id) ? 'export default {}' : undefined),
+}
 const source = join(import.meta.dirname, 'src').replaceAll('\\', '/')
 /** Neighbours in an area are opened one after another: what they need comes in one file. */
 function folderOf(id: string): string | undefined {
@@ -55,7 +61,15 @@ function folderOf(id: string): string | undefined {
 
 export default defineConfig({
   root: join(import.meta.dirname, 'src', 'app'),
-  plugins: [straightToOffers, withoutStoreTools, withoutMeasuring, cutFonts, vue(), vuetify({ autoImport: true })],
+  plugins: [
+    straightToOffers,
+    withoutStoreTools,
+    withoutMeasuring,
+    withoutEnglish,
+    cutFonts,
+    vue(),
+    vuetify({ autoImport: true }),
+  ],
   build: {
     outDir: join(import.meta.dirname, 'dist'),
     emptyOutDir: true,

@@ -1,4 +1,5 @@
 import {
+  addUnder,
   collection,
   currentCaller,
   type Doc,
@@ -39,11 +40,25 @@ export const owners = (query: Selector, userId: string | undefined) =>
 /** A field's own crops and those of the groups that it belongs to. */
 export function onField(fieldId: string, userId: string | undefined, groups: Selector = alive): Selector {
   const member = owners({ ...groups, 'land_areas.land_area_id': fieldId }, userId ?? currentCaller().userId)
-  const groupIds = FieldsGroups.find(member, { fields: { _id: 1 } })
-    .frozen()
-    .map(group => group._id)
+  const found = FieldsGroups.find(member, { fields: { _id: 1 } }).frozen()
+  return inGroups(
+    fieldId,
+    found.map(group => group._id),
+  )
+}
+
+/** The groups of each field, read once for hundreds of them. */
+export function groupsByField(userId: string | undefined): Map<string, string[]> {
+  const found = new Map<string, string[]>()
+  const all = owners({ ...alive }, userId ?? currentCaller().userId)
+  for (const { _id, land_areas } of FieldsGroups.find(all, { fields: { 'land_areas.land_area_id': 1 } }).frozen())
+    for (const id of new Set(land_areas.map(member => member.land_area_id))) addUnder(found, id, _id)
+  return found
+}
+
+function inGroups(fieldId: string, groupIds: readonly string[]): Selector {
   if (!groupIds.length) return { land_area_id: fieldId }
-  return { $or: [{ land_area_id: fieldId }, { land_areas_group_id: { $in: groupIds } }] }
+  return { $or: [{ land_area_id: fieldId }, { land_areas_group_id: { $in: [...groupIds] } }] }
 }
 
 /** A crop counts no longer than its land: one without an end would outlive every field. */
@@ -98,8 +113,15 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
   finders: {
     createNew,
 
-    findByLandAreaIdWithGroups(fieldId: string, from?: DateLike, to?: DateLike, userId?: string) {
-      const conditions = [onField(fieldId, userId), ...during(from, to)]
+    findByLandAreaIdWithGroups(
+      fieldId: string,
+      from?: DateLike,
+      to?: DateLike,
+      userId?: string,
+      groups?: readonly string[],
+    ) {
+      const place = groups ? inGroups(fieldId, groups) : onField(fieldId, userId)
+      const conditions = [place, ...during(from, to)]
       return this.find(owners({ ...alive, ...topLevel, $and: conditions }, userId), { sort: latestEnd })
     },
     /** The crop that a field has at the moment: the one that began last. */

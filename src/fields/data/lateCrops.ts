@@ -1,6 +1,6 @@
 import { dayOf } from '../../core/data/dates.ts'
 import { owned, ownedWhere, same } from '../../platform/data.ts'
-import { archiveCrop, type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
+import { archiveCrop, type FieldCrop, FieldCrops, groupsByField, growToo, withParts } from './cropRecords.ts'
 import { countsFrom, onNewLand } from './cropReports.ts'
 import { isForAnInstant, successorsOf } from './endedFields.ts'
 import { type Field, Fields, withoutOutline } from './fieldRecords.ts'
@@ -79,9 +79,18 @@ export function earlierPlaces(crop: Place): Place[] {
 
 /** What grows on a field in a range, or on what that becomes in it: each crop as it was sown, until it leaves the land. */
 export function cropsGrowing({ fieldId, fromDate, toDate }: InRange, userId: string | undefined): FieldCrop[] {
-  const on = (id = '', from: Date) => FieldCrops.findByLandAreaIdWithGroups(id, from, toDate, userId).fetch()
-  const later = laterPlaces({ land_area_id: fieldId, valid_from: fromDate, valid_to: toDate })
-  const crops = [...on(fieldId, fromDate), ...later.flatMap(place => on(place.land_area_id, place.valid_from))]
+  const first = { land_area_id: fieldId, valid_from: fromDate, valid_to: toDate }
+  const later = laterPlaces(first)
+  const groups = later.length ? groupsByField(userId) : undefined
+  const asked = new Set<string>()
+  // of hundreds of parts in one group the first is asked for what that grows
+  function on({ land_area_id = '', valid_from }: Place): FieldCrop[] {
+    const keyOf = (group: string) => `${group} ${Number(valid_from)}`
+    const unasked = groups?.get(land_area_id)?.filter(group => !asked.has(keyOf(group))) ?? []
+    for (const group of unasked) asked.add(keyOf(group))
+    return FieldCrops.findByLandAreaIdWithGroups(land_area_id, valid_from, toDate, userId, groups && unasked).fetch()
+  }
+  const crops = [first, ...later].flatMap(on)
   return eachWhole([...new Map(crops.map(crop => [crop._id, crop])).values()])
 }
 
