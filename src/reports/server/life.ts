@@ -221,7 +221,8 @@ export const life: LifeOfArea = {
       const changed = await life.call(EkosoftExportApi.unsettled)
       return changed.map(({ datpr, person_name }) => `${datpr} ${person_name}`)
     },
-    'crop sequence': (life, { to }) => life.call(CropsReportApi.report, { datePlantingTo: to, dateHarvestingTo: to }),
+    'crop sequence': (life, { to }) =>
+      life.call(CropsReportApi.report, { to, datePlantingTo: to, dateHarvestingTo: to }),
   },
 
   laws: {
