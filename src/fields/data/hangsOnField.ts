@@ -50,6 +50,8 @@ export interface Correction {
   field: Field
   /** What it has in place of `field.size`. */
   size: number
+  /** Its new outline, where a border was drawn that had been left open. */
+  polygon?: Plot['polygon']
   /** When a border was drawn that had been left open: what grows there goes by it, what was harvested before stays. */
   since?: Date
 }

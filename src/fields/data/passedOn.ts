@@ -12,6 +12,7 @@ import { FieldBuffers } from './buffers.ts'
 import { archiveCrop, type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
 import { harvestYear, onNewLand } from './cropReports.ts'
 import { hectaresAt, haveAll, partsOfCrops } from './cropsBeside.ts'
+import { onOwnLand } from './cropsOnOwnLand.ts'
 import { Fields } from './fieldRecords.ts'
 import { type FieldsGroup, FieldsGroups, membersEver, withOutlines, withoutOutlines } from './groupRecords.ts'
 import { cropsOnFields, grownByGroup, sowOnFields } from './grownCrops.ts'
@@ -222,9 +223,9 @@ const passing = onceForAll((crops, division: Division) => {
   const goingOn = standing.map(each => besideOthers(each, there))
   return { goingOn: new Map(goingOn.map(each => [each._id, each])), own: partsOfCrops(goingOn, division) }
 })
-const standingOn = onceForAll((crops, { field }: Correction) => {
-  const beside = crops.filter(({ land_area_id, parent_id }) => land_area_id === field._id && !parent_id)
-  return { beside, hectaresThen: hectaresAt(beside) }
+const standingOn = onceForAll((crops, correction: Correction) => {
+  const beside = crops.filter(({ land_area_id, parent_id }) => land_area_id === correction.field._id && !parent_id)
+  return { beside, hectaresThen: hectaresAt(beside), ownLand: onOwnLand(beside, correction) }
 })
 
 /** The crop once its field has other hectares: what had all of it, alone or beside others, still has. */
@@ -232,13 +233,13 @@ function putRight(crop: FieldCrop, correction: Correction, crops: readonly Field
   const { field, size } = correction
   const { covered_area: had } = crop
   if (!had || !field.size) return
-  const { beside, hectaresThen } = standingOn(crops, correction)
+  const { beside, hectaresThen, ownLand } = standingOn(crops, correction)
   const isPart = mayBeOtherLand(field.size, had)
   const isLessThan = (hectares: number) => had < hectares && mayBeOtherLand(hectares, had)
   // crops that had all of the field between them still have, each its share
   const covered_area =
     isPart && !crop.parent_id && haveAll(crop, beside, field.size, hectaresThen)
-      ? (had * size) / field.size
+      ? (ownLand.get(crop._id) ?? (had * size) / field.size)
       : crop.was_on_part
         ? had
         : keepWhole(crop, correction).covered_area

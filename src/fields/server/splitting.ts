@@ -158,8 +158,8 @@ function measure(field: Field, size: number, polygon = field.polygon): void {
   const measured = measuredByFarmer(field, size, since)
   Fields.change(owned(field._id), { $set: { ...measured, polygon, last_updated: now } })
   // what is on the other side from now on was in its crops before
-  if (!since || size >= MEASURED * (field.size ?? 0)) fieldCorrected({ field, size })
-  else fieldResized({ field, size, since })
+  if (!since || size >= MEASURED * (field.size ?? 0)) fieldCorrected({ field, size, polygon })
+  else fieldResized({ field, size, polygon, since })
 }
 
 /**
