@@ -119,14 +119,15 @@ test('two works of which only the length is told lie behind each other, whoever 
 })
 
 test.each([
-  ['the harvest of its field', 'here', '13:00', '15:00'],
-  ['another one, where there is room', 'elsewhere', '09:30', '11:30'],
-])('carting of which only the length is told does not lie ahead of %s', async (_, land_area_id, start, end) => {
+  ['moving', 'the harvest of its field', 'here', '13:00', '15:00'],
+  ['fertilizing', 'the harvest of its field', 'here', '13:00', '15:00'],
+  ['moving', 'another one, where there is room', 'elsewhere', '09:30', '11:30'],
+])('%s of which only the length is told does not lie ahead of %s', async (kind, _, land_area_id, start, end) => {
   const harvest = { activity_type: 'harvesting', land_areas: [{ land_area_id }] }
   setRoad(async () => [{ ...harvest, driver_id: 'jana', from_date: at('11:30'), to_date: at('15:00') }])
   const now = { from_date: at('15:00'), to_date: at('15:00') }
-  const carting = { activity_type: 'moving', land_areas: [{ land_area_id: 'here' }], done: true, driver_id: 'jana' }
-  Object.assign(editedActivity(), carting, now)
+  const after = { activity_type: kind, land_areas: [{ land_area_id: 'here' }], done: true, driver_id: 'jana' }
+  Object.assign(editedActivity(), after, now)
   const { tell } = scope.run(() => useUntilNow(() => true, vi.fn()))!
   await settled()
   tell('minutes', 120)

@@ -46,10 +46,10 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     const { _id: own } = editedActivity()
     return people === person() ? works?.filter(({ _id }) => !own || _id !== own) : undefined
   })
-  /** When the harvest of these fields began, for a work that carts: nothing is carted before it is harvested. */
+  /** When the harvest of these fields began: nothing is carted before it, and the land is worked and fertilised after it. */
   function harvestedFrom(): Date | undefined {
     const { activity_type, land_areas = [] } = editedActivity()
-    if (activity_type !== ActivityType.MOVING) return undefined
+    if (activity_type === ActivityType.HARVESTING) return undefined
     const fields = new Set(land_areas.map(({ land_area_id }) => land_area_id))
     const harvests = (works.value ?? []).filter(
       work =>
