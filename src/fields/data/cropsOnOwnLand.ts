@@ -1,12 +1,11 @@
-import type { Land } from '../../core/data/geometry/shapes.ts'
 import { owned, ownedWhere } from '../../platform/data.ts'
 import { type FieldCrop, FieldCrops } from './cropRecords.ts'
 import { harvestYear } from './cropReports.ts'
 import { type Field, Fields } from './fieldRecords.ts'
 import type { Correction } from './hangsOnField.ts'
 import { type Lineage, lineageOf } from './lineage.ts'
-import { smallestField } from './outlineCheck.ts'
-import { boxed, sharedHectares } from './sharedLand.ts'
+import { smallestField, storedHectares } from './outlineCheck.ts'
+import { type BoxedLand, boxed, sharedHectares } from './sharedLand.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 
 // Two fields, one with barley and one with wheat, had become one. A border that is drawn there later and leaves out some of the wheat
@@ -33,8 +32,7 @@ export function onOwnLand(
   if (!lineage || former.length < 2) return found
 
   const yearOf = (crop: FieldCrop) => harvestYear(crop, field.valid_from)
-  const outlines = former.map(({ from }) => outlineOf(from._id, lineage))
-  const within = outlines.map(outline => (outline ? sharedHectares(boxed(outline), boxed(polygon)) : 0))
+  const within = former.map(({ from }) => hectaresWithin(boxed(polygon), from._id, lineage))
   const all = within.reduce((sum, hectares) => sum + hectares, 0)
   if (mayBeOtherLand(size, all)) return found
   for (const year of new Set(crops.map(yearOf))) {
@@ -55,12 +53,12 @@ export function onOwnLand(
   return found
 }
 
-/** One that was made in the list of its block lay somewhere in that of which it was a part. */
-function outlineOf(id: string, lineage: Lineage): Land | undefined {
+/** How much of a field lies there. One that was made in the list of its block lay somewhere in that of which it was a part. */
+function hectaresWithin(land: BoxedLand, id: string, lineage: Lineage): number {
+  const { polygon, size = 0 } = Fields.findOne(owned(id)) ?? {}
+  if (polygon) return (size * sharedHectares(boxed(polygon), land)) / storedHectares(polygon)
   const [whole, ...others] = lineage.madeOf(id)
-  return (
-    Fields.findOne(owned(id))?.polygon ?? (whole && !others.length ? outlineOf(whole.from._id, lineage) : undefined)
-  )
+  return whole && !others.length ? hectaresWithin(land, whole.from._id, lineage) : 0
 }
 
 /** The crop that all of a field had, or was to have, when it was joined. */

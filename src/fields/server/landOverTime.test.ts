@@ -1618,18 +1618,19 @@ test('works on parts that were merged are taken apart without a question, though
 })
 
 test.each([
-  ['a week later', 7, '2026-09-10'],
-  ['at once', 0, '2026-09-10'],
-  ['before they are sown', 7, '2027-03-20'],
+  ['a week later', 7, '2026-09-10', 1],
+  ['at once', 0, '2026-09-10', 1],
+  ['before they are sown', 7, '2027-03-20', 1],
+  ['where the registry has measured less', 7, '2026-09-10', 0.97],
 ])(
   'a border on the land of a field that both neighbours have got takes none from their own crops: %s',
-  async (when, days, sown) => {
+  async (when, days, sown, measured) => {
     const { farm, onFarm } = await neighbours(`mez${when.length}`)
     const [, { _id: middle, land_area }] = onFarm() as [Field, Field]
-    Fields.update(farm.field, { $set: { polygon: strip(15, 15.003), size: 7.32 } })
-    Fields.update(middle, { $set: { polygon: strip(15.003, 15.007), size: 9.76 } })
+    Fields.update(farm.field, { $set: { polygon: strip(15, 15.003), size: 7.32 * measured } })
+    Fields.update(middle, { $set: { polygon: strip(15.003, 15.007), size: 9.76 * measured } })
     farm.as(() => {
-      const drawn = { polygon: strip(15.007, 15.01), size: 7.32, valid_from, land_area }
+      const drawn = { polygon: strip(15.007, 15.01), size: 7.32 * measured, valid_from, land_area }
       const land_area_id = Fields.insert({ name: 'Dolík', ...drawn })
       const valid_to = new Date('2027-08-10T23:59')
       FieldCrops.insert({ land_area_id, crop_id: 'rape', crop_name: 'rape', valid_from, valid_to })
@@ -1637,13 +1638,15 @@ test.each([
       FieldCrops.update({ land_area_id: fields }, { $set: { valid_from: new Date(`${sown}T00:00`) } }, { multi: true })
     })
     await saveList(farm, fields =>
-      fields.filter(({ name }) => name !== 'Za Humny').map(each => ({ ...each, size: 12.2 })),
+      fields.filter(({ name }) => name !== 'Za Humny').map(each => ({ ...each, size: 12.2 * measured })),
     )
     vi.setSystemTime(Date.now() + days * 86_400_000)
     const parts = [strip(15, 15.0055), strip(15.0055, 15.01)]
     await farm.jana.call('Orvana_Fields_DrawBorder', onFarm()[0]!._id, parts)
     const grown = onFarm().map(({ _id: land_area_id }) =>
-      FieldCrops.find({ land_area_id, archived: null }).map(crop => `${crop.crop_name} ${are(crop.covered_area)}`),
+      FieldCrops.find({ land_area_id, archived: null }).map(
+        crop => `${crop.crop_name} ${are(crop.covered_area! / measured)}`,
+      ),
     )
     expect(grown.map(crops => crops.sort())).toEqual([
       ['rape 7.32', 'wheat 3.66'],
