@@ -60,7 +60,7 @@ async function tick(page: Page, id: string) {
 const finish = (page: Page) => sheet(page).getByRole('button', { name: 'Hotovo' })
 
 test('who saves once more what a colleague had changed is not told that it is not saved', async () => {
-  const id = await plan()
+  const id = await plan({ activity_type: 'fertilizing', activity_data: {} })
   const page = await openPage(farm, { as: 'farmer', path: '/aktivity/', width: 390 })
   await tick(page, id)
   await picture(page, 'finish-empty')
@@ -69,8 +69,10 @@ test('who saves once more what a colleague had changed is not told that it is no
     .fill('1:30')
   await sheet(page).getByLabel('Spotřeba nafty').fill('9')
   await picture(page, 'finish-typed')
-  const land_areas = (await stored(id)).land_areas!.map(area => ({ ...area, covered_area: 1 }))
-  await asFarmer(client => client.call('Kelmora_Activities_SubmitActivity', { _id: id, land_areas, before: {} }))
+  const inputs = [
+    { input_type: 'fertilizer', input_name: 'Močovina', dose: 90, dose_unit: 'kg/ha', store_item_id: '-1' },
+  ]
+  await asFarmer(client => client.call('Kelmora_Activities_SubmitActivity', { _id: id, inputs, before: {} }))
   await finish(page).click()
   await sheet(page).getByText('Práci mezitím upravil někdo jiný').waitFor()
   await picture(page, 'finish-conflict')

@@ -102,7 +102,7 @@ const planOf = (work: ActivityDraft, plan: Partial<Activity>): ActivityDraft => 
 
 /**
  * Whoever has carried out a plan that the office has changed meanwhile did it as he says, and otherwise as he saw it there: with 2 l/ha,
- * though the office wants 3 l/ha by now. A product or a machine that he neither saw nor told is a question.
+ * though the office wants 3 l/ha by now. A product that he neither saw nor told is a question.
  */
 export function asCarriedOut(edits: ActivityEdits, stored: Activity | undefined): ActivityEdits {
   const { before, opened, done } = edits
@@ -116,7 +116,9 @@ export function asCarriedOut(edits: ActivityEdits, stored: Activity | undefined)
       ? isOther(seen, office)(field) && (isOtherKind || isOther(seen, {})(field))
       : !isSame(field, seen, office)
   const asSeen = HOW.filter(field => !(field in edits) && isChangedSince(field))
-  const values = { ...only(seen, asSeen), ...edits } as ActivityEdits
+  // a machine that the office alone has named is most likely the one
+  const machine = !seen.machine_id && !!office.machine_id && only(office, ['machine_id'])
+  const values = { ...machine, ...only(seen, asSeen), ...edits } as ActivityEdits
   return {
     ...values,
     ...partsWithOffice(values, seen, office),

@@ -260,20 +260,22 @@ function mustNotBeDone(finished: readonly string[], parts: readonly Activity[]):
 }
 
 /**
- * The land of a plan as somebody saw it who says that it is done, where the office has only added fields since, or only taken some off:
- * who saw A and B has done both, though the plan is for A, B and C by now, or for A alone.
+ * The land of a plan as somebody saw it who says that it is done, where the office has changed that since: who saw A and B with 4 ha
+ * has done both, and 4 ha there, though the plan is for A, B and C by now, for A alone, or for 3 ha.
  */
 function landSeen({ done, before, opened }: ActivityEdits, stored: Activity): Land | undefined {
   if (!done || !before || opened?.done !== false) return undefined
   const [has, had] = [stored.land_areas ?? [], opened.land_areas ?? []]
   const [kept, keptAsSeen] = [within(has, had), within(had, has)]
-  if (!kept.length || isOther({ land_areas: kept }, { land_areas: keptAsSeen })('land_areas')) return undefined
+  const isResized = isOther({ land_areas: kept }, { land_areas: keptAsSeen })('land_areas')
   const [isAdded, isTakenOff] = [kept.length < has.length, keptAsSeen.length < had.length]
-  if (!isTakenOff) return isAdded ? kept : undefined
+  // land that was divided or measured anew is that of the day
+  if (!kept.length || (isResized && stored.former_land)) return undefined
   // what others have done, or land that was divided, has a record of its own
   const others = partsOf(stored).filter(part => part._id !== stored._id)
   const isElsewhere = !!stored.former_land || others.some(part => !!within(had, part.land_areas).length)
-  return isAdded || isElsewhere ? undefined : had
+  if (isTakenOff && (isAdded || isElsewhere)) return undefined
+  return isAdded || isTakenOff || isResized ? had : undefined
 }
 const within = (areas: Land, others: Land = []): Land => {
   const fields = fieldsIn(others)

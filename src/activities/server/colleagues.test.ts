@@ -187,18 +187,20 @@ const done = { done: true, from_date: began, to_date: ended }
 const [day4, dawn] = [new Date(2026, 4, 4), new Date(2026, 4, 4, 5)]
 const moved = { done: false, from_date: new Date(2026, 4, 6, 7), to_date: new Date(2026, 4, 6, 15) }
 
-test.each<[string, (plan: Activity) => Partial<Activity>, string[] | undefined]>([
-  ['has got other hectares', () => ({ land_areas: [{ land_area_id: 'luh', covered_area: 3 }] }), ['land_areas']],
-  ['has got its machine', () => ({ machine_id: 'z' }), ['machine_id']],
-  ['has only got a note', () => ({ note: 'až po dešti' }), undefined],
-  ['was put off', () => moved, undefined],
-])('of a plan that %s meanwhile what somebody saw when he finished it is done', async (_, change, fields) => {
-  const plan = await planned()
-  await edit(jana!, plan, change(plan))
+const used = (input: object) => ({ inputs: [{ ...urea, store_item_id: '-1', ...input }] }) as Partial<Activity>
+test.each<[string, Partial<Activity>, change: Partial<Activity>, work: Partial<Activity> | string[]]>([
+  ['has got its product', { inputs: [] }, used({}), ['inputs']],
+  ['has got its machine', {}, { machine_id: 'zetor' }, { machine_id: 'zetor' }],
+  ['has only got a note', {}, { note: 'až po dešti' }, {}],
+  ['was put off', {}, moved, {}],
+])('of a plan that %s meanwhile what somebody saw when he finished it is done', async (_, seen, change, work) => {
+  const plan = await planned(seen)
+  await edit(jana!, plan, change)
   const finishing = edit(petr!, plan, done)
-  if (!fields) return expect(await finishing).toMatchObject({ ...done, inputs: [{ dose: 100 }], covered_area: 4 })
+  if (!Array.isArray(work))
+    return expect(await finishing).toMatchObject({ ...done, ...work, inputs: [{ dose: 100 }], covered_area: 4 })
   const refusal = await finishing.catch((failure: unknown) => failure as { details: { now: Partial<Activity> } })
-  expect(refusal).toMatchObject({ error: 'common.changedMeanwhile', details: { who: 'jana', fields } })
+  expect(refusal).toMatchObject({ error: 'common.changedMeanwhile', details: { who: 'jana', fields: work } })
   expect(await stored(plan._id)).toMatchObject({ done: false })
   // now he knows of it, and takes it over
   const { now } = (refusal as { details: { now: Partial<Activity> } }).details
@@ -223,7 +225,6 @@ const outcomeOf = ({ _id }: Activity) =>
     }))
     .sort((one, other) => one.land.length - other.land.length)
 
-const used = (input: object) => ({ inputs: [{ ...urea, store_item_id: '-1', ...input }] }) as Partial<Activity>
 const azoxystrobin = { id: 'b'.repeat(24), input_name: 'Azoxystrobin' }
 const water = { amount: 300, unit: 'l/ha' }
 const harvest = { yield: 5, yield_unit: 't/ha', store_item_id: '-1' }
@@ -239,6 +240,7 @@ const how: Record<string, (plan: Activity) => Partial<Activity>> = {
   'other people': () => ({ driver_id: jana!.userId!, coworkers: [karel!.userId!] }),
   'other diesel': ({ fuel }) => ({ fuel: { ...fuel, consumed: 9 } }),
   'one more field': () => more,
+  'fewer hectares': () => ({ land_areas: [{ land_area_id: 'luh', covered_area: 3 }] }),
   'another day': () => moved,
 }
 const aside: Record<string, (cards: Record<string, string>) => Partial<Activity>> = {

@@ -61,9 +61,9 @@ export function plannedAgain(plan: Activity, stored: Activity): WorkingCopy {
 /** Whether a colleague has finished the plan before, and told more of it than this `work`. */
 function isTold({ fuel, ...stored }: Activity, work: WorkingCopy): boolean {
   const isOther = (field: 'machine_id' | 'from_date' | 'to_date') => !same(stored[field] ?? null, work[field] ?? null)
-  return (
-    isOther('machine_id') || isOther('from_date') || isOther('to_date') || (!!fuel?.consumed && !work.fuel?.consumed)
-  )
+  // the machine of a plan that named none may be the office's word
+  const isOtherMachine = !!work.machine_id && isOther('machine_id')
+  return isOtherMachine || isOther('from_date') || isOther('to_date') || (!!fuel?.consumed && !work.fuel?.consumed)
 }
 
 /**
