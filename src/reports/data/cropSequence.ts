@@ -2,6 +2,7 @@ import type { Activity } from '../../activities/data/activities.ts'
 import { dayOf, type Day } from '../../core/data/dates.ts'
 import { chosen, SchemaDefs } from '../../core/data/schemas/defs.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { ripeFrom } from '../../crops/data/cropEnds.ts'
 import { daysAfter } from '../../crops/data/harvests.ts'
 import { as, collection, date, type Doc, list, method, number, record, text } from '../../platform/data.ts'
 import type { CropRow } from './commonRows.ts'
@@ -67,16 +68,18 @@ export interface Ends {
 /** A crop as it was entered, and whether a sowing that names a plant may have been its own. */
 export interface Sown {
   begun: Day
+  /** Last day of its entry; none where that is open. */
+  end?: Day | undefined
   isIt: (cropId: string) => boolean
 }
 
 /**
  * The sowing and the harvest among the works for a crop, which come in order. Crops that the registry has entered begin with
- * the year, so a winter crop was sown before; and a harvest before its sowing was that of another crop. They may also run to its
+ * the year, so a winter crop was sown before; and a harvest before it can be ripe was that of another crop. They may also run to its
  * end, when the next one is sown already: a sowing that names this crop goes before those that name none. One that names
  * other plants comes last, as a mixture is sown by its parts.
  */
-export function sownAndHarvested(works: readonly SowingOrHarvest[], { begun, isIt }: Sown): Ends {
+export function sownAndHarvested(works: readonly SowingOrHarvest[], { begun, end, isIt }: Sown): Ends {
   const of = (type: string) => works.filter(work => work.activity_type === type)
   const isSince = (work: SowingOrHarvest) => dayOf(work.from_date) >= begun
   const all = of(ActivityType.PLANTING)
@@ -86,7 +89,8 @@ export function sownAndHarvested(works: readonly SowingOrHarvest[], { begun, isI
     daysAfter(begun, -ENTERED_WITHIN) <= dayOf(work.from_date) &&
     dayOf(work.from_date) <= daysAfter(begun, ENTERED_WITHIN)
   const sowings = [named, unnamed].find(found => found.length) ?? all.filter(isAround)
-  const harvests = of(ActivityType.HARVESTING).filter(work => isSince(work) && !isStraw(work))
+  const ripe = ripeFrom({ sown: begun, end })
+  const harvests = of(ActivityType.HARVESTING).filter(work => dayOf(work.from_date) >= ripe && !isStraw(work))
   return {
     sowing: sowings.find(isSince) ?? sowings.at(-1),
     harvest: harvests.reduce<SowingOrHarvest | undefined>(

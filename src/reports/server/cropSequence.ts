@@ -4,6 +4,7 @@ import { onFields } from '../../activities/data/filterQuery.ts'
 import { seenWorks } from '../../activities/data/rights.ts'
 import { yearOf } from '../../core/data/clock.ts'
 import { dayOf, localInstant } from '../../core/data/dates.ts'
+import { round } from '../../core/data/numbers.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { isSownAnew, yearReaped } from '../../crops/data/annualCrops.ts'
 import { ALWAYS, yearIn } from '../../crops/data/harvests.ts'
@@ -130,15 +131,17 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
       if (!isSome(share) || (names.size && !names.has(crop.crop_name?.toLowerCase() ?? ''))) return []
       if (!isThere(growing)) return []
       const isIt = (seed: string) => isSownWith(crop, seed)
-      const ends = sownAndHarvested(worksFor(growing, from, to).filter(seen), { begun: growing.sown, isIt })
+      const entry = { begun: growing.sown, end: crop.valid_to ? dayOf(crop.valid_to) : undefined, isIt }
+      const ends = sownAndHarvested(worksFor(growing, from, to).filter(seen), entry)
       const day = lastDay(growing, until)
       const then = landOn(field, day, history.lineage)
       const place = { field: registeredOn(then, dayOf(day)), crop: entryOf(growing) }
       return isAsked(ends) && hadLand(then, day) ? [sequenceRow(place, share, ends, areas, day)] : []
     })
-    return isBare
-      ? [...crops, sequenceRow({ field: registeredOn(field, time.to), crop: undefined }, bare, {}, areas, until)]
-      : crops
+    if (!isBare) return crops
+    const row = sequenceRow({ field: registeredOn(field, time.to), crop: undefined }, bare, {}, areas, until)
+    // crops are entered to the hundredth of a hectare, and fields measured to the square metre
+    return row.coveredAreaHa === undefined || round(row.coveredAreaHa, 2) ? [...crops, row] : crops
   })
   return rows.sort(byCadastralArea)
 }

@@ -475,6 +475,7 @@ test.each<[what: string, others: Sown[], joined: string, divided: string | undef
 test.each<[what: string, sizes: number[], at: string, told: string[], byGroup?: boolean]>([
   ['joined in summer', [15], '2025-07-01', ['bare 5', 'maize 4', 'wheat 6']],
   ['joined with a strip', [10.2], '2025-05-01', ['bare 0.2', 'maize 4', 'wheat 6']],
+  ['joined with less than is told of land', [10.004], '2025-05-01', ['maize 4', 'wheat 6']],
   ['divided where they meet', [6, 4], '2025-09-10', ['maize 4', 'wheat 6']],
   ['divided elsewhere', [9, 1], '2025-07-01', ['maize 0.4', 'maize 3.6', 'wheat 0.6', 'wheat 5.4']],
   ['joined, of a group', [15], '2025-07-01', ['bare 5', 'maize 4', 'wheat 6'], true],

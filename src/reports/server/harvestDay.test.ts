@@ -85,8 +85,8 @@ test.each<[what: string, day: string, product: string | undefined, harvested: st
     if (next) grow(field, 'rape', next, '2026-07-31')
     reap({ [field]: 10 }, day, product)
     const rows = await jana.call<CropsReportRow[]>('Kelmora_CropsReport', { fieldIds: [field] })
-    const wheat = rows.find(({ crop }) => crop === 'wheat')!
-    expect([next, wheat.harvestingFromDate && dayOf(wheat.harvestingFromDate)]).toEqual([next, harvested])
+    const known = rows.map(({ crop, harvestingFromDate: day }) => [crop, day && dayOf(day)])
+    expect(known.sort()).toEqual([...(next ? [['rape', undefined]] : []), ['wheat', harvested]])
   }
 })
 
