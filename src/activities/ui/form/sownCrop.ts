@@ -1,6 +1,7 @@
 import { dayOf } from '../../../core/data/dates.ts'
 import { formatDate, formatDatesFromToShort, formatHectares } from '../../../core/data/formatting.ts'
 import { FieldCrops, FieldCropsApi } from '../../../fields/data/fieldCrops.ts'
+import { sumOfHectares } from '../../../fields/data/endedParts.ts'
 import { EDIT_CROPS } from '../../../fields/data/permissions.ts'
 import { connected, failureText, stillRevocable } from '../../../platform/browser.ts'
 import { type Failure, t, userIsInRoleOrIsCompanyAdmin } from '../../../platform/data.ts'
@@ -87,9 +88,17 @@ export function offerOfSowings(
       const place = hectares ? `${span}, ${formatHectares(hectares)}\u00a0ha` : span
       return isCorrected || cropsSown.length > 1 ? `${sowing ? namesOf(sowing) : crop?.crop_name} ${place}` : place
     }
-    const endOf = ({ crop: { crop_name: crop, valid_from, ...was }, valid_to }: CropOfSowing['ends'][number]) => {
-      // it makes way on the hectares of the sown crop alone, which are named with that
-      if (dayOf(valid_to) === dayOf(was.valid_to)) return []
+    const endOf = ({
+      crop: { crop_name: crop, valid_from, ...was },
+      valid_to,
+      parts,
+    }: CropOfSowing['ends'][number]) => {
+      if (dayOf(valid_to) === dayOf(was.valid_to)) {
+        const makingWay = sumOfHectares(parts?.ended) - sumOfHectares(parts?.ended_before)
+        const hectares = formatHectares(Math.abs(makingWay))
+        if (makingWay > 0) return t('activities.sown.endedOnPart', { crop, hectares })
+        return makingWay < 0 ? t('activities.sown.goesOnOnPart', { crop, hectares }) : []
+      }
       if (!valid_to) return t('activities.sown.goesOn', { crop })
       if (valid_to < valid_from) return t('activities.sown.removed', { crop })
       return t('activities.sown.ended', { crop, day: formatDate(valid_to) })
