@@ -627,7 +627,9 @@ test('only who records crops is offered to add one where a field has none', asyn
     const page = await openPage(farm, { as, path: '/aktivity/nova/tilling', width: 390 })
     await findField(page.locator('main'), 'Holé pole', 1)
     const bare = page.getByRole('listitem').filter({ hasText: 'Holé pole' })
-    await bare.waitFor()
+    // a tap in the middle chooses the field, and doesn't open the crop
+    await bare.click()
+    await bare.getByLabel('Rozsah').waitFor()
     await expect.poll(() => bare.getByText('Přidat plodinu').count()).toBe(count)
   }
 })
