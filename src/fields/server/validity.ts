@@ -1,11 +1,12 @@
-import { Failure, owned, ownedAlive, same, unchangedSince } from '../../platform/data.ts'
+import { Failure, owned, ownedAlive, same, t, unchangedSince } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
-import { isLandTaken, isOthersSince, lastOnLand, mustHaveItsLand, sameInstant } from '../data/endedFields.ts'
+import { isOthersSince, lastOnLand, mustHaveItsLand, sameInstant } from '../data/endedFields.ts'
 import { type Field, withoutOutline } from '../data/fieldRecords.ts'
 import { Fields, FieldsApi } from '../data/fields.ts'
 import { fieldEnded, fieldReturned } from '../data/hangsOnField.ts'
 import { originsOf } from '../data/landOrigins.ts'
 import { goOnSinceOtherDay } from '../data/lateCrops.ts'
+import { BECAME, MADE_OF, relativesOf } from '../data/relatives.ts'
 
 /** Whether a field that has ended is to be there for longer, on land of its own. */
 function goesOnLonger(field: Field, valid_to: Date | undefined): boolean {
@@ -26,6 +27,14 @@ function takePlaceAgain(field: Field): void {
   Fields.update(owned(field._id), { $set: { returned: new Date() } })
 }
 
+/** The fields that a field was made of, or became, and that are there in its own time. */
+const namesThere = ({ valid_from, valid_to, ...field }: Field, way: typeof MADE_OF): string =>
+  relativesOf([field], way)
+    .filter(({ archived }) => !archived)
+    .filter(other => (!valid_to || other.valid_from < valid_to) && (!other.valid_to || other.valid_to > valid_from))
+    .map(({ name }) => name || t('fields.list.unnamed'))
+    .join(', ')
+
 answer(FieldsApi.updateFieldValidity, ({ _id, before, ...chosen }) =>
   transact(() => {
     if (!_id) return
@@ -37,9 +46,11 @@ answer(FieldsApi.updateFieldValidity, ({ _id, before, ...chosen }) =>
     const valid_to = sameInstant(chosen.valid_to, field.valid_to) ?? undefined
     const dated = { ...field, valid_from, valid_to }
     // what had the land before has to leave it first: to archive that would take its years away
-    if (valid_from < field.valid_from && isLandTaken(dated)) throw new Failure(501, 'fields.landIsFormers')
+    const formers = valid_from < field.valid_from && namesThere(dated, MADE_OF)
+    if (formers) throw new Failure(501, t('fields.landIsFormers', { fields: formers }))
     const isLonger = !!field.valid_to && !!valid_to && valid_to > field.valid_to
-    if (isLonger && isLandTaken(dated)) throw new Failure(501, 'fields.landIsLaters')
+    const laters = isLonger && namesThere(dated, BECAME)
+    if (laters) throw new Failure(501, t('fields.landIsLaters', { fields: laters }))
     mustHaveItsLand(dated)
     // before it is open again: only an ended field tells where its crops went on
     if (goesOnLonger(field, valid_to)) takePlaceAgain(field)
