@@ -131,7 +131,7 @@ export default area({
       anyway: 'activities.list.deleteAnyway',
     },
     Kelmora_Activities_ArchiveActivity: {
-      label: 'activities.list.archive',
+      label: 'common.buttons.archive',
       words: () => import('./ui/list/WorksInWords.vue'),
       anyway: 'activities.list.archiveAnyway',
     },

@@ -156,7 +156,7 @@ test('crops that wait are told apart by what grows where, and works in the archi
       'fields.list.crop Pšenice Za humny 01.03.2026 - 31.08.2026',
       'fields.list.crop Ječmen Za humny 01.03.2026 - 31.08.2026',
       'crops.removeButton Ječmen Za humny 01.03.2026 - 31.08.2026',
-      expect.stringMatching(/^activities\.list\.archive .*06\.05\.2026/),
+      expect.stringMatching(/^common\.buttons\.archive .*06\.05\.2026/),
     ]),
   )
 })
