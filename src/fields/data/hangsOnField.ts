@@ -3,7 +3,7 @@ import { round } from '../../core/data/numbers.ts'
 import { Failure, owned, ownedWhere, type Selector } from '../../platform/data.ts'
 import { type Field, Fields, withoutOutline } from './fieldRecords.ts'
 import { type Had, type Origins, shareOf, stillAway } from './landOrigins.ts'
-import { hectaresAtFirst } from './pastLand.ts'
+import { hectaresAtFirst, otherSince } from './pastLand.ts'
 import { formerLand } from './relatives.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 
@@ -52,8 +52,8 @@ export interface Correction {
   size: number
   /** Its new outline, where a border was drawn that had been left open. */
   polygon?: Plot['polygon']
-  /** When a border was drawn that had been left open: what grows there goes by it, what was harvested before stays. */
-  since?: Date
+  /** Since when, if it had others before: what grows there goes by them, what was harvested before stays. */
+  since?: Date | undefined
 }
 
 /** The same once it is written, with the field as it stands now: some past days may have kept their hectares. */
@@ -196,7 +196,7 @@ export const fieldResized = (what: Correction): void => tell([what.field], what,
 export function fieldCorrected(what: Correction): void {
   keepShare(what.field)
   const now = Fields.findOne(owned(what.field._id))
-  if (now) tell([what.field], { ...what, now }, hanging => hanging.corrected)
+  if (now) tell([what.field], { ...what, since: otherSince(what.field, now), now }, hanging => hanging.corrected)
   fieldResized(what)
 }
 

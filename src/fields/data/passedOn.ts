@@ -6,11 +6,12 @@ import { dayOf } from '../../core/data/dates.ts'
 import { effortOf } from '../../core/data/geometry/clip.ts'
 import { oturf } from '../../core/data/geometry/index.ts'
 import { linesOf } from '../../core/data/geometry/shapes.ts'
+import { isAnnual } from '../../crops/data/annualCrops.ts'
 import { shareLeft } from '../../crops/data/enteredCrops.ts'
 import { Failure, owned, ownedWhere, same } from '../../platform/data.ts'
 import { FieldBuffers } from './buffers.ts'
-import { archiveCrop, type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
-import { harvestYear, onNewLand } from './cropReports.ts'
+import { archiveCrop, type FieldCrop, FieldCrops, formerYearsOf, growToo, withParts } from './cropRecords.ts'
+import { countsFrom, harvestYear, onNewLand } from './cropReports.ts'
 import { hectaresAt, haveAll, partsOfCrops } from './cropsBeside.ts'
 import { onOwnLand } from './cropsOnOwnLand.ts'
 import { Fields } from './fieldRecords.ts'
@@ -228,13 +229,25 @@ const standingOn = onceForAll((crops, correction: Correction) => {
   return { beside, hectaresThen: hectaresAt(beside), ownLand: onOwnLand(beside, correction) }
 })
 
+/** What stands for years has an entry of its own for those in which its field had other hectares: each year is a harvest. */
+function keepFormerYears(crop: FieldCrop, since: Date): void {
+  const newYear = instantAt(yearOf(since), 1)
+  if (crop.parent_id || isAnnual({ cropId: crop.crop_id }) || countsFrom(crop) >= newYear) return
+  const until = { valid_to: new Date(Number(newYear) - 1), eagri_crop_record: undefined }
+  const before = formerYearsOf(crop).at(-1)
+  const goes_on_as = growToo(crop, { ...until, goes_on_as: crop._id })
+  if (before) FieldCrops.update(before._id, { $set: { goes_on_as } })
+  FieldCrops.update(withParts(crop), { $set: { valid_from: newYear } }, { multi: true })
+}
+
 /** The crop once its field has other hectares: what had all of it, alone or beside others, still has. */
 function putRight(crop: FieldCrop, correction: Correction, crops: readonly FieldCrop[]): void {
-  const { field, size } = correction
+  const { field, size, since } = correction
   const { covered_area: had } = crop
   if (!had || !field.size) return
   const { beside, hectaresThen, ownLand } = standingOn(crops, correction)
   const isPart = mayBeOtherLand(field.size, had)
+  if (isPart && since) keepFormerYears(crop, since)
   const isLessThan = (hectares: number) => had < hectares && mayBeOtherLand(hectares, had)
   // crops that had all of the field between them still have, each its share
   const covered_area =
@@ -288,7 +301,10 @@ hangsOnField({
     if (back?.stayed) growAgain(back.stayed, crop)
     else if (back) growToo(crop, { land_area_id: what.field._id, ...back.begun, covered_area: back.hectares })
   },
-  corrected: putRight,
+  corrected(crop, correction, crops) {
+    const { since } = correction
+    if (!since || !isDone(crop, since)) putRight(crop, correction, crops)
+  },
   resized(crop, correction, crops) {
     const { since } = correction
     if (since && !isDone(crop, since)) putRight(crop, correction, crops)

@@ -31,6 +31,13 @@ export function hectaresOn(field: Measured, day: Date): number | undefined {
 /** What a field has got since, or is measured to have now, did not come from the one before it. */
 export const hectaresAtFirst = (field: Measured & Pick<Field, 'valid_from'>) => hectaresOn(field, field.valid_from)
 
+/** Since when a field has other hectares than it was said to have `before`; nothing where these were wrong all the time. */
+export function otherSince(before: Measured, now: Measured): Date | undefined {
+  const isOtherOn = (day: Date) => hectaresOn(before, day) !== hectaresOn(now, day)
+  const [first, ...later] = versionsOf(now).map(({ PARCELAVERZEOD }) => startOfDay(PARCELAVERZEOD ?? ALWAYS.from))
+  return !first || isOtherOn(first) ? undefined : later.find(isOtherOn)
+}
+
 /** Whether so many hectares have been the whole field at some time. */
 export const wasAll = (field: Measured, hectares: number): boolean =>
   [field.size, ...versionsOf(field).map(({ VYMERA }) => Number(VYMERA))].some(

@@ -35,6 +35,7 @@ import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import { isForAnInstant } from '../../fields/data/endedFields.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { PassedLand } from '../../fields/data/lineage.ts'
+import { hectaresOn } from '../../fields/data/pastLand.ts'
 import { getCoveredArea } from './areas.ts'
 import type { ActivityShare } from './commonRows.ts'
 import { isGroundWork, isHaymaking, isProtection, isWithStraw } from './groundWork.ts'
@@ -502,8 +503,8 @@ const scaled = <P extends { part: number; cover: number }>(parcel: P, part: numb
 const isFree = ({ activity, from }: Parcel, field: Readonly<Field>) =>
   activity.from_date >= field.valid_from || (!!from.on.archived && !field.archived)
 
-const shareWorked = ({ field }: Pick<Ground, 'field'>, activity: Activity) =>
-  getCoveredArea(activity, field._id) / (field.size || NaN)
+export const shareWorked = ({ field }: Pick<Ground, 'field'>, activity: Activity) =>
+  getCoveredArea(activity, field._id) / (hectaresOn(field, activity.from_date) || NaN)
 
 /**
  * The one of these parts that a work was on, if it was on so much of the field, or all of them; nothing where it may have been on

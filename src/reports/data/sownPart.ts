@@ -8,6 +8,7 @@ import { isSownAnew } from '../../crops/data/annualCrops.ts'
 import { fitBeside, TRACE } from '../../crops/data/cropEnds.ts'
 import { isCloverOrGrass } from '../../crops/data/enteredCrops.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
+import { hectaresOn } from '../../fields/data/pastLand.ts'
 import { MEASURED } from '../../fields/data/sizeChange.ts'
 import { type AreasOnDay, type FieldInBook, getCoveredArea } from './areas.ts'
 import { activityRow, type ActivityShare, type CropActivityRow, type FieldAndCrop } from './commonRows.ts'
@@ -56,7 +57,8 @@ export function sownPart(
 ): SownPart {
   const { covered_area: ownHa } = crop ?? {}
   // a crop on a part of its field has no more than its own hectares, though the field may have got more land since the sowing
-  const mostHa = ownHa && field.size && ownHa < MEASURED * field.size ? ownHa : Infinity
+  const wholeHa = hectaresOn(field, crop?.valid_to ?? new Date())
+  const mostHa = ownHa && wholeHa && ownHa < MEASURED * wholeHa ? ownHa : Infinity
   const enteredHa = ({ fieldAreaHa, landAreaHa }: CropActivityRow) => Math.min(fieldAreaHa || landAreaHa || 0, mostHa)
   const onAll: SownPart = { share: 1, hectaresFor: enteredHa }
 

@@ -8,7 +8,7 @@ import type { Harvest } from '../../crops/data/harvests.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { matcher, ownedWhere, type Selector } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
-import { getCoveredArea } from '../data/areas.ts'
+import { shareWorked } from '../data/activitiesUnderCrops.ts'
 import { inPortions } from './activitiesByMonth.ts'
 
 /** The farm's confirmed works of a time. */
@@ -32,9 +32,9 @@ export async function worksDuring(time: Harvest, fields: readonly Readonly<Field
   const asked: Activity[] = []
   const fieldIds = fields.map(field => field._id)
   const byField = new Map(
-    fields.map(({ _id, size }) => [
-      _id,
-      { size, works: [] as Activity[], harvests: [] as Reaping[], sowings: [] as Activity[] },
+    fields.map(field => [
+      field._id,
+      { field, works: [] as Activity[], harvests: [] as Reaping[], sowings: [] as Activity[] },
     ]),
   )
   const cropOf = cropsOfCards()
@@ -44,11 +44,11 @@ export async function worksDuring(time: Harvest, fields: readonly Readonly<Field
       const isWanted = isAsked(activity)
       if (isWanted) asked.push(activity)
       for (const id of new Set(activity.land_areas?.map(area => area.land_area_id))) {
-        const field = byField.get(id)
-        if (isWanted) field?.works.push(activity)
-        if (activity.activity_type === ActivityType.PLANTING) field?.sowings.push(activity)
-        if (field && reapings.includes(activity.activity_type))
-          field.harvests.push(reapingOf(activity, getCoveredArea(activity, id) / (field.size || NaN)))
+        const on = byField.get(id)
+        if (isWanted) on?.works.push(activity)
+        if (activity.activity_type === ActivityType.PLANTING) on?.sowings.push(activity)
+        if (on && reapings.includes(activity.activity_type))
+          on.harvests.push(reapingOf(activity, shareWorked(on, activity)))
       }
     }
   return {

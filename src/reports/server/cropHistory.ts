@@ -1,6 +1,6 @@
 import type { Activity } from '../../activities/data/activities.ts'
 import { dayOf, type Day, localInstant } from '../../core/data/dates.ts'
-import { yearReaped } from '../../crops/data/annualCrops.ts'
+import { isAnnual, yearReaped } from '../../crops/data/annualCrops.ts'
 import {
   areBeside,
   groundFreeFrom,
@@ -29,8 +29,7 @@ import { laterOf, type Lineage, type PassedLand } from '../../fields/data/lineag
 import { grownByGroup } from '../../fields/data/grownCrops.ts'
 import { overlapping } from '../../fields/data/validity.ts'
 import { ownedWhere } from '../../platform/data.ts'
-import type { Growing } from '../data/activitiesUnderCrops.ts'
-import { getCoveredArea } from '../data/areas.ts'
+import { type Growing, shareWorked } from '../data/activitiesUnderCrops.ts'
 import { isFoundedBy } from '../data/sownPart.ts'
 import { ENTERED_WITHIN, isSownWith, seedsOf, type Sowing } from '../data/sowings.ts'
 import type { Works } from './bookActivities.ts'
@@ -377,7 +376,7 @@ function isSownInto(crop: Grown, onField: readonly Grown[], sowings: readonly Ac
   const sownOn = (other: Grown) =>
     sowings
       .filter(sowing => isFoundedBy(other.crop, sowing) && isNew(other, dayOf(sowing.from_date)))
-      .reduce((sum, sowing) => sum + getCoveredArea(sowing, other.field._id), 0) / (other.field.size || Infinity)
+      .reduce((sum, sowing) => sum + (shareWorked(other, sowing) || 0), 0)
   const madeWay = (other: Grown) =>
     other.isMown
       ? !crop.isMown && !areBeside(crop, other) && crop.share < 1 - TRACE
@@ -392,6 +391,10 @@ function isSownInto(crop: Grown, onField: readonly Grown[], sowings: readonly Ac
 /** Where several crops stood before, the first of them to leave made room. */
 function formerEnd(crop: Grown, grown: ReadonlySet<Grown>): Day | undefined {
   if (crop.former.length) return crop.former.map(each => each.formerEnd ?? '').sort()[0] || undefined
+  const dayBefore = daysAfter(crop.sown, -1)
+  // what stays for years may have an entry for each
+  if (!isAnnual(crop) && [...grown].some(({ cropId, end }) => cropId === crop.cropId && end === dayBefore))
+    return dayBefore
   const isThere = (other: Grown) =>
     other !== crop && other.sown < crop.sown && (!areBeside(crop, other) || madeWayFor(crop, other, [...grown]))
   // what went on stands on this land once more, or has grown beside it

@@ -23,6 +23,7 @@ import {
   type Growing,
   onSomePart,
   placeWorks,
+  shareWorked,
   type ShareOfWork,
   type Stand,
   standsFor,
@@ -89,7 +90,7 @@ export async function historyOf(
    * False if there are none.
    */
   function placeOnFormer(activity: Activity, { field, stands, bare }: Ground): boolean {
-    const worked = getCoveredArea(activity, field._id) / (field.size || NaN)
+    const worked = shareWorked({ field }, activity)
     const found = formerHarvests(activity, field, worked || undefined)
     const work = { activity, land: field }
     for (const { stand, part, cover } of found)

@@ -50,6 +50,8 @@ export const FieldCropsSchema = record({
   covered_area: number().optional(),
   /** Its field was divided or merged while it grew: it goes on growing on the new land, and its harvest counts there. */
   passed_on: flag().optional(),
+  /** What it is since its field has got other hectares: of these years the books tell it with those that it had. */
+  goes_on_as: text().optional(),
   /** The crop of a group that its field had, and has kept as its own since its land changed. */
   kept_of: text().optional(),
   /** It was on some of a field that was divided, and each part has a share of it: nobody has said yet where it is not. */

@@ -5,6 +5,7 @@ import { freeLand } from '../../../../fields/data/countedTwice.ts'
 import { type Field, Fields } from '../../../../fields/data/fields.ts'
 import { fieldResized } from '../../../../fields/data/hangsOnField.ts'
 import { borneOut, storedHectares } from '../../../../fields/data/outlineCheck.ts'
+import { otherSince } from '../../../../fields/data/pastLand.ts'
 import type { LandArea } from '../../../../fields/data/schemas/fields.ts'
 import { boxed, sharedHectares } from '../../../../fields/data/sharedLand.ts'
 import { overlapping } from '../../../../fields/data/validity.ts'
@@ -99,7 +100,8 @@ export function* fieldsWithLess(
     yield () => {
       if (landLost(field.whole!.polygon, blocks).isAllThere) return
       less.push(fieldShortly(field))
-      if (areAllRead) fieldResized({ field: { ...field, ...field.whole }, size: field.size ?? 0, since })
+      const before = { ...field, ...field.whole }
+      if (areAllRead) fieldResized({ field: before, size: field.size ?? 0, since: otherSince(before, field) ?? since })
     }
 }
 
