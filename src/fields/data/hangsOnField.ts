@@ -79,6 +79,8 @@ interface Hanging<D> {
   /** The field takes its place again. A record that hung on two of its parts is told once. */
   returned?: Told<Return, D>
   corrected?: Told<Corrected, D>
+  /** The same of several fields at once, for records that hang on many: each is changed once. */
+  correctedTogether?: Told<readonly Correction[], D>
   /** The field has other hectares from now on, whether those before were wrong or not. */
   resized?: Told<Correction, D>
 }
@@ -194,10 +196,20 @@ function keepShare(field: Field): void {
 export const fieldResized = (what: Correction): void => tell([what.field], what, hanging => hanging.resized)
 
 export function fieldCorrected(what: Correction): void {
+  ownCorrected(what)
+  correctedTogether([what])
+}
+
+/** The first half of it, where several fields are put right: `correctedTogether` follows with all of them. */
+export function ownCorrected(what: Correction): void {
   keepShare(what.field)
   const now = Fields.findOne(owned(what.field._id))
   if (now) tell([what.field], { ...what, since: otherSince(what.field, now), now }, hanging => hanging.corrected)
   fieldResized(what)
+}
+export function correctedTogether(what: readonly Correction[]): void {
+  const fields = what.map(({ field }) => field)
+  if (fields.length) tell(fields, what, hanging => hanging.correctedTogether)
 }
 
 interface Member {

@@ -208,11 +208,17 @@ function mustGoOnSoon(entries: number): void {
 
 /** The same for a block whose list is saved: its fields become others one after the other, and everybody waits for all of them. */
 export function mustPassOnSoon(former: readonly Plot[], made: readonly Plot[], at: Date): void {
-  const there = { archived: null, parent_id: null, land_area_id: { $in: former.map(({ _id }) => _id) } }
+  const ids = former.map(({ _id }) => _id)
+  const there = { archived: null, parent_id: null, land_area_id: { $in: ids } }
   const standing = FieldCrops.find(ownedWhere(there))
     .fetch()
     .filter(crop => !isDone(crop, at))
   mustGoOnSoon(standing.length * Math.max(1, made.length / former.length))
+  // a group is changed once for all that become one, and otherwise for each of its fields
+  const withThem = ownedWhere({ archived: null, 'land_areas.land_area_id': { $in: ids } })
+  const members = FieldsGroups.find(withThem, withoutOutlines).map(group => group.land_areas)
+  const changed = members.flat().filter(({ land_area_id }) => ids.includes(land_area_id))
+  mustGoOnSoon(changed.length * Math.min(1, made.length / former.length))
 }
 
 const goesOn = (crop: FieldCrop, { at }: Division) => !crop.parent_id && !isDone(crop, at)
@@ -429,9 +435,13 @@ hangsOnField({
       ),
     )
   },
-  corrected(group, correction) {
+  correctedTogether(group, corrections) {
+    const byField = new Map(corrections.map(correction => [correction.field._id, correction]))
     const right = <M extends Member>(members: readonly M[]) =>
-      members.map(member => (member.land_area_id === correction.field._id ? keepWhole(member, correction) : member))
+      members.map(member => {
+        const correction = byField.get(member.land_area_id)
+        return correction ? keepWhole(member, correction) : member
+      })
     const land_areas = right(group.land_areas)
     const former = group.former?.map(then => ({ ...then, land_areas: right(then.land_areas) }))
     const covered_area = FieldsGroups.getGroupCoverage(land_areas)

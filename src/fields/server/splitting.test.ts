@@ -1,5 +1,5 @@
 import type { MultiPolygon, Polygon, Position } from 'geojson'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../accounts/server/index.ts'
 import { testServer } from '../../platform/testing.ts'
 import { asUser, transact } from '../../platform/server.ts'
@@ -8,7 +8,7 @@ import { Activities } from '../../activities/data/activities.ts'
 import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import { FieldBuffers } from '../data/buffers.ts'
 import { type CropsCoverages, FieldCrops } from '../data/fieldCrops.ts'
-import { type FieldsGroup, groupOn } from '../data/fieldsGroups.ts'
+import { type FieldsGroup, FieldsGroups, groupOn } from '../data/fieldsGroups.ts'
 import { type Field, Fields } from '../data/fields.ts'
 import { fieldResized } from '../data/hangsOnField.ts'
 import { knowCrops } from './testing.ts'
@@ -171,6 +171,31 @@ test('fields with thousands of works become one, but not with as many plans, whi
   )
   await join()
   expect(Fields.findOne(field)!.joined_into).toBeDefined()
+})
+
+test('gardens that share many groups are all put right at once, but not all made others, as everybody would wait', async () => {
+  const jana = await server.person('zahrady@farma.cz')
+  const [code, square] = ['80', '660-1120']
+  const land_area = { IDDPB: code, ZKOD: code, CTVEREC: square }
+  const gardens = asUser(jana.userId, () =>
+    transact(() => {
+      const ids = Array.from({ length: 31 }, () => Fields.insert({ name: 'Záhon', size: 2, valid_from, land_area }))
+      const land_areas = ids.map(land_area_id => ({ land_area_id, covered_area: 2 }))
+      for (let i = 0; i < 20; i++) FieldsGroups.insert({ name: 'Zahrady', land_areas, covered_area: 62 })
+      return ids
+    }),
+  )
+  const save = (size: number, resizedSince?: Date) => {
+    const fields = gardens.map(_id => ({ _id, name: 'Záhon', size }))
+    return jana.call('Orvana_EagriLandAreas_UpdateFieldsByList', { code, square, fields, resizedSince })
+  }
+  const update = vi.spyOn(FieldsGroups, 'update')
+  await save(1)
+  expect(update).toHaveBeenCalledTimes(20)
+  update.mockRestore()
+  const groups = FieldsGroups.find({ name: 'Zahrady' }).map(group => group.covered_area)
+  expect(groups).toEqual(Array<number>(20).fill(31))
+  await expect(save(1.5, new Date(year - 1, 9, 1))).rejects.toMatchObject({ reason: 'fields.tooManyRecords' })
 })
 
 test('the list of a block that is saved twice leaves its new fields their crops', async () => {

@@ -6,7 +6,14 @@ import { freeLand } from '../../../fields/data/countedTwice.ts'
 import { type Field, Fields } from '../../../fields/data/fields.ts'
 import { sameInstant } from '../../../fields/data/endedFields.ts'
 import { momentOf } from '../../../fields/data/fieldsOnBlock.ts'
-import { fieldCorrected, fieldDivided, fieldEnded, fieldsMerged } from '../../../fields/data/hangsOnField.ts'
+import {
+  type Correction,
+  correctedTogether,
+  fieldDivided,
+  fieldEnded,
+  fieldsMerged,
+  ownCorrected,
+} from '../../../fields/data/hangsOnField.ts'
 import { landUseOf, mayChooseLandUse } from '../../../fields/data/landUses.ts'
 import { borneOut, hectaresWithin, mustHaveLand, storedHectares } from '../../../fields/data/outlineCheck.ts'
 import { formerOf, lineageOf } from '../../../fields/data/lineage.ts'
@@ -54,6 +61,7 @@ answer(EagriLandAreasApi.updateFields, ({ code, square, fields, validIn, before:
       outlineOf: fields => joinedOutline(fields, current),
     }
     const written = plan.rows.map(row => write(row, plan.at, place))
+    correctedTogether(written.flatMap(({ corrected }) => corrected ?? []))
     const former = [...gone, ...written.flatMap(({ former }) => former ?? [])]
     const made = written.flatMap(({ made }) => made ?? [])
     if (made.length) {
@@ -79,8 +87,15 @@ interface Place {
   outlineOf: (fields: readonly Field[]) => Field['polygon']
 }
 
-/** Carries out what is planned for one row; gives the field that has ended by it, and the one that was made. */
-function write(row: PlannedRow, at: Date, place: Place): { former?: Field; made?: Field } {
+interface Written {
+  /** The field that has ended by it. */
+  former?: Field
+  made?: Field
+  corrected?: Correction | undefined
+}
+
+/** Carries out what is planned for one row. */
+function write(row: PlannedRow, at: Date, place: Place): Written {
   const { given, field, fate, giver, joined } = row
   const values = { ...valuesOf(given, field), last_update: place.now }
   function measured(polygon: Field['polygon'], since?: Date) {
@@ -104,12 +119,13 @@ function write(row: PlannedRow, at: Date, place: Place): { former?: Field; made?
   const isMeasured = !!values.size && values.size !== field?.size
   const change = { ...sized(values, field), ...(isMeasured && measured(field?.polygon)) }
   Fields.change(ownedAlive(given._id!), { $set: change })
-  if (field && isMeasured && change.size) fieldCorrected({ field, size: change.size })
+  const corrected = field && isMeasured && change.size ? { field, size: change.size } : undefined
+  if (corrected) ownCorrected(corrected)
   const { valid_to } = values
-  if (!field || !valid_to || same(field.valid_to, valid_to)) return {}
-  if (fate === 'makesWay') return { former: { ...field, valid_to } }
+  if (!field || !valid_to || same(field.valid_to, valid_to)) return { corrected }
+  if (fate === 'makesWay') return { former: { ...field, valid_to }, corrected }
   fieldEnded({ field, at: valid_to })
-  return {}
+  return { corrected }
 }
 
 /**
