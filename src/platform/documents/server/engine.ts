@@ -25,8 +25,8 @@ interface Listener {
   written(grown: number): void
   /** Hears of such writes that could not be kept after all. */
   lost(error: unknown): void
-  /** Whether somebody has asked for what is running, and not the server itself. */
-  isAsked(): boolean
+  /** Milliseconds that the server has worked on what is running, while all others wait; none for what it does by itself. */
+  heldUp(): number
 }
 let listener: Listener | undefined
 
@@ -61,18 +61,17 @@ export function closeData(): void {
   tables.clear()
 }
 
-/** Milliseconds after which a change is undone that somebody has asked for: all others wait meanwhile. None needs a tenth of that. */
-const LONGEST_CHANGE = 10_000
-/** When the running transaction began. */
-let begun = 0
+/**
+ * Milliseconds after which work that somebody has asked for ends, and is undone if it is a change: all others wait meanwhile. The largest
+ * of an honest farm needs one second, and a slow server three.
+ */
+const LONGEST_WORK = 4000
 function mustEndSoon(): void {
-  if (!theStore().transacting() || performance.now() - begun < LONGEST_CHANGE || !listener?.isAsked()) return
-  throw new Failure(413, 'common.tooManyRecords')
+  if (listener && listener.heldUp() >= LONGEST_WORK) throw new Failure(413, 'common.tookTooLong')
 }
 
 /** Runs a whole call; its answer, and what others see of it, waits for the commit. */
 export function transactCall<R>(body: () => R, committed: (result: R) => void, failed: (error: unknown) => void): void {
-  begun = performance.now()
   const tell = (result: R, changes: Noted[]) => {
     if (changes.length) listener?.committed(changes)
     committed(result)

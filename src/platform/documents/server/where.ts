@@ -94,8 +94,13 @@ const LOOK = 'instr(doc, ?)'
 const MOST_LOOKS = 3
 const holding = (json: string): Where => ({ text: LOOK, args: [json], exact: false, holds: json })
 
-/** A text that stands anywhere in a document stands in its JSON too. */
-const holdsText = (wanted: unknown): Where => (typeof wanted === 'string' ? holding(JSON.stringify(wanted)) : undecided)
+/** A text that stands anywhere in a document stands in its JSON too, and so does one of a few. */
+function holdsText(wanted: unknown): Where {
+  if (typeof wanted === 'string') return holding(JSON.stringify(wanted))
+  const listed = isOperators(wanted) ? wanted.$in : undefined
+  if (!Array.isArray(listed) || listed.length > MOST_LOOKS) return undecided
+  return or(listed.map(one => (typeof one === 'string' ? holdsText(one) : undecided)))
+}
 
 /** So does the name of a field that is filled in, however its text is written. */
 function holdsField(path: string): Where {

@@ -4,6 +4,7 @@ import { userOfToken } from '../../accounts/server/logins.ts'
 import { callersFarm } from '../../accounts/server/throttle.ts'
 import { SHORT } from '../../jobs/server/apart.ts'
 import { Context, within } from '../../link/server/context.ts'
+import { rested } from '../../link/server/debts.ts'
 import { Failure } from '../../methods/failure.ts'
 import { t } from '../../texts/texts.ts'
 
@@ -101,7 +102,10 @@ export function openRoutes(server: FastifyInstance): void {
           })
           const context = new Context(() => userId, { address: request.ip, gone: gone.signal })
           try {
-            return await within(context, () => answer(request, reply))
+            return await within(context, async () => {
+              await rested()
+              return answer(request, reply)
+            })
           } finally {
             large.delete(request)
           }

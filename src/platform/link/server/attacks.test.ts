@@ -6,6 +6,7 @@ import { collection, currentCaller, list, method, publication, record, text, who
 import { answer, publish, renewPublication, settings, transact } from '../../server.ts'
 import { type Client, testServer, turnsDuring } from '../../testing.ts'
 import { decode, encode } from '../wire.ts'
+import { clock } from './debts.ts'
 import { readGrowth } from './growth.ts'
 import { sessions } from './session.ts'
 import { Viewer } from './viewer.ts'
@@ -311,13 +312,20 @@ method('Test_Posts_Endless', {
     for (;;) Posts.findOne({ place: -2000 })
   },
 })
-test('a change that would keep all others waiting for ever is undone after some seconds', async () => {
-  const petr = await server.person('petr@vecne.cz')
-  let now = performance.now()
-  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 100))
-  const refused = { error: 413, reason: 'common.tooManyRecords' }
-  await expect(petr.call('Test_Posts_Endless')).rejects.toMatchObject(refused)
-  clock.mockRestore()
+answer(method('Test_Posts_Search', { args: [], may: 'signedIn', on: 'server' }), () => {
+  for (;;) Posts.findOne({ place: -2000 })
+})
+test.each([
+  ['change', 'Test_Posts_Endless'],
+  ['question', 'Test_Posts_Search'],
+])('a %s that would keep all others waiting for ever ends after some seconds', async (what, name) => {
+  const petr = await server.person(`petr@${what}.cz`)
+  let now = clock.now()
+  const times = [vi.spyOn(clock, 'now'), vi.spyOn(clock, 'worked')]
+  for (const time of times) time.mockImplementation(() => (now += 100))
+  const refused = { error: 413, reason: 'common.tookTooLong' }
+  await expect(petr.call(name)).rejects.toMatchObject(refused)
+  for (const time of times) time.mockRestore()
   expect(Posts.findOne({ place: -2000 })).toBeUndefined()
 })
 

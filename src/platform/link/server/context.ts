@@ -93,6 +93,8 @@ export interface Connection {
 const storage = new AsyncLocalStorage<Context>()
 export const within = <R>(context: Context, body: () => R): R => storage.run(context, body)
 export const context = (): Context | undefined => storage.getStore()
+/** For what is sent to those who follow: it belongs to no call, and never ends with one. */
+export const outside = AsyncLocalStorage.snapshot()
 
 /** What the running call answers is a key: it is never stored, so who asks again after a lost answer is given another. */
 export function answersWithKey(): void {

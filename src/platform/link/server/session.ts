@@ -22,6 +22,7 @@ import {
 } from '../wire.ts'
 import { sourceOf } from './bodies.ts'
 import { Context, within, type Connection } from './context.ts'
+import { restOf } from './debts.ts'
 import { toWire } from './errors.ts'
 import { type Answer, takeBack } from './repeatedCalls.ts'
 import { perform } from './perform.ts'
@@ -414,6 +415,9 @@ export class Session implements Connection {
     if (!first) return
     const { message, length } = first
     if (message.msg === 'method' && unwritten.has(this.whose)) return later(() => this.begin(), this.whose, this.place)
+    // what follows on this link waits behind it, so all keeps its order
+    const rest = restOf(this.viewing())
+    if (rest) return void setTimeout(() => this.begin(), rest).unref()
     this.waiting.shift()
     this.held -= length
     this.goOnReceiving()
@@ -454,7 +458,7 @@ export class Session implements Connection {
     if (!call) return this.reply(id, { error: new Failure('link.lost', 'common.connectionLost') })
     if (++this.cancelled > MOST.waiting) return this.socket.terminate()
     // each is written down, and thousands may come at once
-    const context = new Context(() => this.userId, { address: this.address })
+    const context = this.viewing()
     await (this.mayCancel = this.mayCancel.then(() => within(context, whenFree)))
     this.cancelled--
     await takeBack(call, context, answer => this.reply(id, answer)).catch(console.error)
@@ -575,13 +579,18 @@ export class Session implements Connection {
     settled(() => this.viewer.follow([], subscription.queries, () => this.tell({ msg: 'nosub', id })))
   }
 
+  /** For what whoever is there now asks beside calls. */
+  private viewing(): Context {
+    return new Context(() => this.userId, { address: this.address })
+  }
+
   /** Asks the publication what it gives this caller now; a refusal gives nothing. */
   private run(subscription: Subscription, arrived?: () => void): unknown {
     try {
-      const cursors = within(new Context(() => this.userId, { address: this.address }), () =>
-        this.cursors(subscription),
-      )
-      subscription.queries = this.viewer.follow(cursors, subscription.queries, arrived)
+      within(this.viewing(), () => {
+        const cursors = this.cursors(subscription)
+        subscription.queries = this.viewer.follow(cursors, subscription.queries, arrived)
+      })
       return undefined
     } catch (failure) {
       subscription.queries = this.viewer.follow([], subscription.queries)

@@ -5,6 +5,7 @@ import type { Cursor } from '../../documents/collection.ts'
 import { callersFarm, callersPlace } from '../../accounts/server/throttle.ts'
 import { addUnder } from '../../lists/lists.ts'
 import { context } from './context.ts'
+import { rested } from './debts.ts'
 
 /** Milliseconds of one turn of the event loop that queued work may fill before it lets others in. */
 const TURN = 8
@@ -182,6 +183,7 @@ const turns = new Places(1)
  */
 export async function turn(): Promise<void> {
   await turns.take(() => nextTurn())
+  await rested()
   context()?.endIfLeft()
 }
 

@@ -1,6 +1,7 @@
 import type { Cursor } from '../../documents/collection.ts'
 import { settled } from '../../documents/server/engine.ts'
 import type { Document } from '../../documents/types.ts'
+import { outside } from './context.ts'
 import { holds, join, leave, type LiveQuery, queryFor, readIds } from './queries.ts'
 import { stepsOf } from './steps.ts'
 import { AT_ONCE, isLate } from './turns.ts'
@@ -118,7 +119,7 @@ export class Viewer {
     when(() =>
       settled(() => {
         this.going = false
-        this.work()
+        outside(() => this.work())
       }),
     )
   }

@@ -11,7 +11,8 @@ import { seal, setSecretKey, unseal } from '../../documents/server/secrets.ts'
 import type { Noted } from '../../documents/server/transactions.ts'
 import type { Change } from '../../documents/types.ts'
 import { schedule } from '../../jobs/server/jobs.ts'
-import { Context, context, setUserReader } from '../../link/server/context.ts'
+import { Context, context, outside, setUserReader } from '../../link/server/context.ts'
+import { heldUp, letOthersIn } from '../../link/server/debts.ts'
 import { countGrowth, readGrowth } from '../../link/server/growth.ts'
 import { announce } from '../../link/server/live.ts'
 import { forgetOldAnswers } from '../../link/server/repeatedCalls.ts'
@@ -43,7 +44,7 @@ export function openPlatform(folder?: string): void {
       if (running) running.failure = failure
       else console.error('A write could not be kept:', failure)
     },
-    isAsked: () => (context()?.address ?? 'server') !== 'server',
+    heldUp,
   })
   openSeries(folder)
   setSecretKey(key)
@@ -105,6 +106,11 @@ schedule('*/10 * * * *', async () => {
 })
 
 function committed(changes: readonly Noted[]): void {
+  letOthersIn()
+  outside(() => tellAll(changes))
+}
+
+function tellAll(changes: readonly Noted[]): void {
   announce(changes)
   for (const change of changes) {
     noteChanger(change, change.by)
