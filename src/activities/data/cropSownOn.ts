@@ -2,7 +2,7 @@ import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { ActivitiesApi, ActivityFilters } from './activities.ts'
 import { sowingIn } from './sowingIn.ts'
-import { daysOfSown, mattersUntil } from './sownCrop.ts'
+import { daysOfSown, mattersUntil } from './daysOfSown.ts'
 
 /** The crop that was sown last on a field for this time, if nobody has recorded it there. */
 export async function cropSownOn(fieldId: string, { from, to }: { from: Date; to: Date }) {

@@ -1,27 +1,18 @@
-import { addDays, dayOf, localInstant } from '../../core/data/dates.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
-import { ActivityType } from '../../core/data/tables/activityTypes.ts'
-import { isAnnual } from '../../crops/data/annualCrops.ts'
-import { asEntered, isCloverOrGrass } from '../../crops/data/enteredCrops.ts'
-import { ALWAYS } from '../../crops/data/harvests.ts'
+import { isCloverOrGrass } from '../../crops/data/enteredCrops.ts'
 import { isOnMeadow } from '../../crops/data/meadows.ts'
-import { isBeforeSummer, isWinterCrop, summerBefore } from '../../crops/data/season.ts'
-import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
+import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import { type EndedPart, sumOfHectares } from '../../fields/data/endedParts.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
-import { cropsGrowing } from '../../fields/data/lateCrops.ts'
-import { formerOf, type Lineage, lineageOf, sharesOfLand } from '../../fields/data/lineage.ts'
-import { beginningOf } from '../../fields/data/passedOnCrops.ts'
 import { owned } from '../../platform/data.ts'
-import { seedsOf } from '../../reports/data/sowings.ts'
-import type { Activity } from './activityRecords.ts'
+import { isOfDays, withSown } from './daysOfSown.ts'
+import { areOnWhole, leavesField } from './fateOfCrop.ts'
 import { nameOfField } from './fieldName.ts'
-import { broughtBy } from './harvestedCrop.ts'
-import { asEnded, eachDayOnce, endsOnParts, type WithEnded, withEnded } from './partsMakingWay.ts'
-import type { ActivityFilter } from './schemas/filters.ts'
+import { type Find, type Grown, type KnownField, knownLand, type Sown } from './knownLand.ts'
+import { asEnded, eachDayOnce, endsOnParts } from './partsMakingWay.ts'
 import type { sowingIn } from './sowingIn.ts'
-import { areOnWhole, correctedCrop, type CropChange, isOfDays, leavesField, withSown } from './sownCrop.ts'
-import { ActivityFilters } from './tables/activityFilters.ts'
+import { correctedCrop, type CropChange } from './sownCrop.ts'
 
 interface Sowing {
   day: Date
@@ -60,67 +51,87 @@ export interface CropOfSowing extends CropChange<FieldCrop> {
   /** The crop that was sown; none where another one only makes way for it. */
   sown?: string | undefined
 }
-type Grown = WithEnded & {
-  sown?: Date | undefined
-  sownShare?: number | undefined
-  begun?: Date | undefined
-  share?: number | undefined
-}
-type Work = Readonly<
-  Pick<Activity, '_id' | 'activity_type' | 'from_date' | 'to_date' | 'land_areas' | 'inputs' | 'activity_data'>
->
 
-/** Days before a sowing in which the crop there was harvested, and in which the same sowing may have begun. */
-const [HARVESTED, BEGUN] = [180, 60]
-/** Days before its first one in which clover was sown that grew under another crop until then. */
-const UNDERSOWN = 310
+export const fieldsOf = ({ before, after }: AskedSowing): Set<string> =>
+  new Set([before, after].flatMap(sowing => sowing?.fieldIds ?? []))
+
+/** A sowing on one field, with all others that have sown the same crop there. */
+type SownThere = Omit<Sowing, 'hectares'> & Sown
+/** What a sowing that was written down, put right or taken back means to the crop of a field. */
+interface Meaning {
+  /** The sowing that its recorded crop is of, if that has to follow. */
+  founding: Sowing | undefined
+  /** What is sown there by now. */
+  sown: SownThere | undefined
+  /** The field has the same crop as before, sown on other hectares or days. */
+  isSameCrop: boolean
+}
 
 const isSame = (one: Sowing | undefined, other: Sowing | undefined) =>
   one?.crop_id === other?.crop_id && dayOf(one?.day) === dayOf(other?.day)
-
-const areasOn = ({ land_areas = [] }: Work, land: ReadonlySet<string>) =>
-  land_areas.filter(({ land_area_id }) => land.has(land_area_id))
-const hectaresOn = (works: readonly Work[], land: ReadonlySet<string>) =>
-  works.flatMap(work => areasOn(work, land)).reduce((sum, { covered_area = 0 }) => sum + covered_area, 0)
-
-/** Whether it came with one of the fields that were joined, and has only the land of that one. */
-const wasBrought = ({ land_area_id = '', covered_area, valid_from }: FieldCrop): boolean =>
-  !!covered_area && +valid_from === Number(Fields.findOne(owned(land_area_id), withoutOutline)?.valid_from)
-
 const hectaresIn = (sowing: Sowing | undefined, fieldId: string) => sowing?.hectares?.[sowing.fieldIds.indexOf(fieldId)]
+
+/**
+ * What was wheat turns out to have been barley: the crop that was recorded for the wheat becomes barley. Had somebody else sown more
+ * of the wheat, that would stay, and the barley be recorded anew.
+ */
+function meaningOf(was: Sowing | undefined, now: Sowing | undefined, { sownAs, sownByOthers }: KnownField): Meaning {
+  const dayOfOthers = was && sownByOthers(was)
+  const is = now ?? (dayOfOthers && { ...was, day: dayOfOthers })
+  const isSameCrop = isSame(was, now) || (!now && !!dayOfOthers)
+  // several works sow one crop, from the first of their days on
+  const together = (sowing: Sowing) =>
+    isSameCrop && dayOfOthers && dayOfOthers < sowing.day ? { ...sowing, day: dayOfOthers } : sowing
+  return {
+    founding: was && (isSameCrop || !dayOfOthers) ? together(was) : undefined,
+    sown: is && { ...together(is), ...sownAs(is) },
+    isSameCrop,
+  }
+}
 
 /** Grass is known to grow on a meadow, whatever is sown into it. */
 const isGrassThere = ({ crop_id: cropId, day }: Sowing, field: Readonly<Field>) =>
   isOnMeadow({ cropId, end: dayOf(day) }, field)
 
 /** Whether all of the field is known to have the crop of a sowing. */
-const isRecorded = ({ crop_id, share, valid_from, valid_to }: Grown, { day, ...sown }: Sowing): boolean =>
+const isRecorded = ({ crop_id, share, valid_from, valid_to }: Grown, { day, ...sown }: SownThere): boolean =>
   crop_id === sown.crop_id && !share && valid_from <= leavesField(day, sown.crop_name) && (!valid_to || valid_to > day)
-
-/** Whether land was all one field's, and was only measured anew or divided since. */
-function isLandOf(fieldId: string, id: string, lineage: Lineage): boolean {
-  const [former, another] = lineage.madeOf(id)
-  return id === fieldId || (!!former && !another && isLandOf(fieldId, former.from._id, lineage))
-}
 
 /** A field that was divided before its next crop began has that on each part, as an entry of its own. */
 const areOneCrop = (one: FieldCrop, other: FieldCrop): boolean =>
   one.crop_id === other.crop_id && +one.valid_from === +other.valid_from && !!one.land_area_id && !!other.land_area_id
 
-export const fieldsOf = ({ before, after }: AskedSowing): Set<string> =>
-  new Set([before, after].flatMap(sowing => sowing?.fieldIds ?? []))
+/** What becomes of the crop that a sowing was of, and of the others there. */
+function changeFor(
+  { founding, sown }: Meaning,
+  there: readonly Grown[],
+  { harvests, recorded }: KnownField,
+  field: Readonly<Field>,
+): CropChange<Grown> | undefined {
+  const found = correctedCrop(founding, sown, there, harvests)
+  // what it turns out to be may be recorded already, and then the other crop was never sown
+  const isOther = !!founding && !!sown && sown.crop_id !== founding.crop_id
+  const isThere = isOther && recorded.some(crop => isRecorded(crop, sown))
+  const change = found ?? (isThere ? correctedCrop(founding, undefined, there, harvests) : undefined)
+  if (!change) return undefined
+  // of clover the rest goes on beside what was sown where some of it had been ploughed
+  const { crop, days } = change
+  const isOpen = !!crop?.ended && !crop.valid_to && crop.crop_id === sown?.crop_id
+  const lasting = days && isOpen ? { ...days, valid_to: undefined } : days
+  return { ...change, days: lasting, ends: endsOnParts(change, sown, there, harvests, field) }
+}
 
 /** Hectares of a crop that stands beside others; null for one that is recorded for all of its field. */
 function hectaresBeside(
   { crop, days }: CropChange<Grown>,
+  sown: SownThere | undefined,
   { size = 0 }: Readonly<Field>,
-  sown: { crop_id?: string | undefined; share: number | undefined; hectares: number },
 ): number | null {
   // what had the field to itself until others were sown into it needs none
   if (days?.left && (!crop || crop.share)) return round(days.left * size, 2)
   // clover counts for all that it was entered for, whatever is sown on the rest
-  const isOnPart = isCloverOrGrass(sown.crop_id ?? '') && !areOnWhole([sown])
-  return days && (days.isBeside || isOnPart) ? round(sown.hectares, 2) : null
+  const isOnPart = !!sown && isCloverOrGrass(sown.crop_id) && !areOnWhole([sown])
+  return sown && days && (days.isBeside || isOnPart) ? round(sown.hectares, 2) : null
 }
 
 /** The hectares of a crop that have made way by what was sown later, or did so by its record; nothing where none have. */
@@ -129,185 +140,76 @@ function endedOf({ crop, days }: CropChange<Grown>, { size = 0 }: Readonly<Field
   return later ? eachDayOnce(later) : crop?.ended && asEnded(crop)
 }
 
-type Find = (filter: ActivityFilter) => readonly Work[]
-
-/**
- * When something was done that matters to the sowings. Where a year was mistyped, what was done between that and the right one
- * says nothing of either.
- */
-function periodsOf(sowings: readonly Sowing[]): { from: Date; to: Date }[] {
-  const periods = sowings
-    .map(({ day, crop_name }) => ({ from: addDays(day, -HARVESTED - UNDERSOWN), to: leavesField(day, crop_name) }))
-    .sort((one, other) => +one.from - +other.from)
-  const [first, last] = [periods[0]!, periods.at(-1)!]
-  return first.to < last.from ? periods : [{ from: first.from, to: new Date(Math.max(+first.to, +last.to)) }]
+/** Whether the field's crop is recorded as it was sown, with all others that end for it. */
+function isAsRecorded(
+  { crop, days, ends, under }: CropChange<Grown>,
+  { sown, isSameCrop }: Meaning,
+  beside: number | null,
+  isNew: boolean,
+): boolean {
+  const isOfSize = !!crop && (crop.share ? crop.covered_area : null) === beside
+  if (isSameCrop) return !crop || (isOfSize && !ends.length)
+  const isAsSown = !!crop && !!days && crop.crop_id === sown?.crop_id && isOfDays(crop, days)
+  return isAsSown && !ends.length && !under && (!isNew || isOfSize)
 }
 
-/** `byThen` tells what the field will have by the time that this is recorded. */
-function cropOfSowing(
-  asked: AskedSowing,
-  find: Find,
-  userId?: string,
-): (fieldId: string, byThen?: (recorded: Grown[]) => Grown[]) => CropOfSowing[] {
-  const { _id, before, after } = asked
-  const fields = Fields.find(owned([...fieldsOf(asked)]), withoutOutline).frozen()
-  const ids = fields.map(field => field._id)
-  const lineage = lineageOf(fields)
+/** The hectares that are to be recorded, where anything is to be said of them. */
+function placeOf(
+  change: CropChange<Grown>,
+  beside: number | null,
+  isOnAll: boolean,
+  field: Readonly<Field>,
+): Pick<CropOfSowing, 'hectares' | 'ended' | 'ended_before'> {
+  const { crop, days } = change
+  const ended = days && endedOf(change, field)
+  if (!ended) return beside || isOnAll ? { hectares: beside } : {}
+  const { size = 0 } = field
+  const left = days.left ? days.left * size : (beside ?? size) - sumOfHectares(ended)
+  return { hectares: round(left, 2), ended, ended_before: asEnded(crop ?? {}) }
+}
+
+/** What the crops of a field need. `byThen` tells what it will have by the time that this is recorded. */
+type ChangesOn = (fieldId: string, byThen?: (recorded: Grown[]) => Grown[]) => CropOfSowing[]
+
+function changesOfCrop({ _id, before, after }: AskedSowing, find: Find, userId?: string): ChangesOn {
+  const fields = Fields.find(owned([...fieldsOf({ before, after })]), withoutOutline).frozen()
   const sowings = [before, after].filter(sowing => !!sowing)
   if (!sowings.length) return () => []
-  const begun = new Date(Math.min(...sowings.map(({ day }) => +day)))
-  const which = {
-    activityFields: [...ids, ...formerOf(ids, lineage)],
-    activityConfirmed: ActivityFilters.CONFIRMED,
-    activityPlanned: ActivityFilters.PLAN.CARRIED_OUT,
-  }
-  // thousands of works on hundreds of fields, and each field asks for its own several times
-  const worksOn = new Map<string, Set<Work>>()
-  for (const work of periodsOf(sowings).flatMap(period => find({ ...which, ...period })))
-    for (const { land_area_id } of work.land_areas ?? [])
-      worksOn.set(land_area_id, (worksOn.get(land_area_id) ?? new Set()).add(work))
-  // with the crop that has ended for it
-  const range = { fromDate: addDays(begun, -1), toDate: localInstant(ALWAYS.to) }
+  const knownOf = knownLand(fields, sowings, _id, find, userId)
 
-  /** The crops from the day on which they were sown, which may have been before the land was divided or joined. */
-  function cropsOn(field: Readonly<Field>, former: ReadonlySet<string>, own: ReadonlySet<string>) {
-    const since = field.valid_from
-    const isOlder = sowings.every(({ day }) => dayOf(since) < dayOf(day))
-    const onFormer = (id: string) =>
-      FieldCrops.findByLandAreaIdWithGroups(id, addDays(since, -366), since, userId).fetch()
-    const grown = [...former].flatMap(onFormer)
-    // last year's crop was there before a sowing, also where the land was divided or joined only after that; not so clover: it may
-    // have been ploughed by then, though it has gone on with the land since
-    const wasThere = ({ crop_id, valid_from }: FieldCrop) =>
-      isOlder || (isAnnual({ cropId: crop_id }) && sowings.every(({ day }) => valid_from < summerBefore(day)))
-    const growing = withEnded(cropsGrowing({ fieldId: field._id, ...range }, userId), field)
-    return growing
-      .filter(crop => crop.land_area_id === field._id || !wasBrought(crop))
-      .map(crop => {
-        const begun = Number(crop.valid_from) === +since ? beginningOf(crop, grown) : crop
-        const { valid_from, show_first_year_in_report } = wasThere(begun) ? begun : crop
-        const { share, isOnWhole } = asEntered(crop, field)
-        const isOnlyHere = begun !== crop && own.has(begun.land_area_id ?? '')
-        return {
-          ...crop,
-          valid_from,
-          show_first_year_in_report,
-          ...(valid_from < crop.valid_from ? { since } : isOnlyHere && { begun: begun.valid_from }),
-          ...(!isOnWhole && { share }),
-        }
-      })
-  }
-
-  /** What is known of a field's crops, whichever fields its land was before. */
-  function knownOf(field: Readonly<Field>) {
-    // what was sown on fields that were joined is on it too; of one that was divided nobody knows on which part
-    const own = new Set(
-      [...sharesOfLand([field._id], lineage)].flatMap(([id, share]) => (round(share, 2) === 1 ? id : [])),
-    )
-    const former = formerOf([field._id], lineage)
-    const land = new Set([...own, ...former])
-    const works = [...new Set([...land].flatMap(id => [...(worksOn.get(id) ?? [])]))]
-    const shareOf = (hectares: number) => hectares / (field.size || Infinity) || undefined
-    const sownSince = (crop_id: string, since: Date, on: ReadonlySet<string>) =>
-      works.filter(work => work.from_date >= since && seedsOf(work).includes(crop_id) && areasOn(work, on).length)
-    const sownOn = ({ crop_id, valid_from }: FieldCrop) =>
-      sownSince(crop_id, addDays(valid_from, isCloverOrGrass(crop_id) ? -UNDERSOWN : -BEGUN), land)
-        .map(({ from_date }) => from_date)
-        .sort((one, other) => +one - +other)[0]
-    // what stands behind a crop that was entered for its year was sown in autumn
-    const sownBy = ({ crop_name, valid_from }: FieldCrop) =>
-      isWinterCrop(crop_name) && isBeforeSummer(valid_from) ? summerBefore(valid_from) : valid_from
-    const harvests = works.filter(
-      work =>
-        work.activity_type === ActivityType.HARVESTING &&
-        work.to_date >= addDays(begun, -HARVESTED) &&
-        areasOn(work, land).length,
-    )
-    /** All works that have sown the same there: one field may take several days. */
-    const sownAs = ({ crop_id, day }: Pick<Sowing, 'crop_id' | 'day'>) => sownSince(crop_id, addDays(day, -BEGUN), own)
-    const hectaresOf = (sown: readonly Work[]) => hectaresOn(sown, own)
-    return {
-      shareOf,
-      sownAs,
-      hectaresOf,
-      recorded: cropsOn(field, former, own).map(crop => ({
-        ...crop,
-        sown: sownOn(crop),
-        sownShare: shareOf(hectaresOf(sownAs({ ...crop, day: sownBy(crop) }))),
-      })),
-      harvests: harvests.map(work => ({ ...work, ...broughtBy(work), share: shareOf(hectaresOn([work], land)) })),
-    }
-  }
-
-  /** Which sowing has founded the crop of a field, and which one that crop is to follow by now. */
-  function judged(was: Sowing | undefined, now: Sowing | undefined, { sownAs }: ReturnType<typeof knownOf>) {
-    // where others have sown the same crop too it stays, whatever this work turns out to have been
-    const others = was ? sownAs(was).filter(work => work._id !== _id) : []
-    const rest = was && others[0] && { ...was, day: others[0].from_date }
-    const is = now ?? rest
-    const isResized = isSame(was, now) || (!now && !!rest)
-    if (!isResized) return { is, isResized, founding: rest ? undefined : was, sown: is }
-    // several works sow one crop, from the first of their days on
-    const together = (sowing: Sowing | undefined): Sowing | undefined => {
-      const days = [sowing, ...others.map(work => ({ day: work.from_date }))].map(each => Number(each?.day))
-      return sowing && { ...sowing, day: new Date(Math.min(...days)) }
-    }
-    return { is, isResized, founding: together(was), sown: together(is) }
-  }
-
-  /**
-   * What the crops of a field need. For example wheat was sown there on 25 September, which turns out to have been barley: the crop
-   * that was recorded for the wheat becomes barley. Had somebody else sown more of the wheat, that would stay, and the barley be
-   * recorded anew. Nothing where all is recorded already.
-   */
-  function changesOn(fieldId: string, byThen: (recorded: Grown[]) => Grown[] = recorded => recorded): CropOfSowing[] {
+  return (fieldId, byThen = recorded => recorded) => {
     const field = fields.find(each => each._id === fieldId)
     const [was, now] = [before, after].map(sowing => (sowing?.fieldIds.includes(fieldId) ? sowing : undefined))
-    const isCorrected = !isSame(was, now) || hectaresIn(was, fieldId) !== hectaresIn(now, fieldId)
-    if (!field || !isCorrected || (now && isGrassThere(now, field))) return []
+    const isChanged = !isSame(was, now) || hectaresIn(was, fieldId) !== hectaresIn(now, fieldId)
+    if (!field || !isChanged || (now && isGrassThere(now, field))) return []
 
     const known = knownOf(field)
-    const { shareOf, sownAs, hectaresOf, recorded, harvests } = known
-    const { is, isResized, founding, sown } = judged(was, now, known)
-    const hectares = is ? hectaresOf(sownAs(is)) : 0
-    const share = shareOf(hectares)
+    const meaning = meaningOf(was, now, known)
+    const { sown, isSameCrop } = meaning
+    const { recorded } = known
     const isNext = (crop: Grown, i: number) =>
       crop.crop_id === was?.crop_id && recorded.slice(0, i).some(other => areOneCrop(other, crop))
-    const once = recorded.filter((crop, i) => !isNext(crop, i))
-    const there = byThen(once)
-    const corrected = (by?: Parameters<typeof correctedCrop>[1]) => correctedCrop(founding, by, there, harvests)
-    // what it turns out to be may be recorded already, and then the other crop was never sown
-    const isThere = !!is && is.crop_id !== was?.crop_id && once.some(crop => isRecorded(crop, is))
-    const found = corrected(sown && { ...sown, share }) ?? (isThere ? corrected() : undefined)
-    const sowingNow = sown && { ...sown, share, hectares }
-    // of clover the rest goes on beside what was sown where some of it had been ploughed
-    const isOpen = !!found?.crop?.ended && !found.crop.valid_to && found.crop.crop_id === is?.crop_id
-    const lasting = found?.days && isOpen && { days: { ...found.days, valid_to: undefined } }
-    const change = found && { ...found, ...lasting, ends: endsOnParts(found, sowingNow, there, harvests, field) }
-    // a group's crop is no matter of one of its fields
-    const isOwn = ({ land_area_id: id, parent_id }: FieldCrop) => !!id && !parent_id && isLandOf(fieldId, id, lineage)
-    if (!change || (change.crop && !isOwn(change.crop))) return []
+    const onOtherParts = recorded.filter(isNext)
+    const once = recorded.filter(crop => !onOtherParts.includes(crop))
+    const change = changeFor(meaning, byThen(once), { ...known, recorded: once }, field)
+    if (!change || (change.crop && !known.isOwn(change.crop))) return []
 
-    const { crop, days, ends, under } = change
-    const beside = hectaresBeside(change, field, { crop_id: is?.crop_id, share, hectares })
-    const isAsSown = !!crop && !!days && crop.crop_id === is?.crop_id && isOfDays(crop, days)
-    const isOfSize = !!crop && (crop.share ? crop.covered_area : null) === beside
-    const isAsRecorded = isAsSown && !ends.length && !under
-    if (isResized ? !crop || (isOfSize && !ends.length) : isAsRecorded && (was || isOfSize)) return []
-
-    const isOnAll = !!crop && (!was || isResized)
-    const ended = days && endedOf(change, field)
-    const rest = days?.left ? days.left * field.size! : (beside ?? field.size ?? 0) - sumOfHectares(ended)
-    const place = ended
-      ? { hectares: round(rest, 2), ended, ended_before: asEnded(crop ?? {}) }
-      : (beside || isOnAll) && { hectares: beside }
-    const part = !areOnWhole([{ share }]) && { part: round(hectares, 2) }
-    const own = { ...change, fieldId, name: nameOfField(field), sown: is?.crop_id, ...place, ...part }
-    const onOtherParts = recorded.filter(other => crop && !once.includes(other) && areOneCrop(other, crop))
+    const { crop, days } = change
+    const beside = hectaresBeside(change, sown, field)
+    if (isAsRecorded(change, meaning, beside, !was)) return []
+    const own: CropOfSowing = {
+      ...change,
+      fieldId,
+      name: nameOfField(field),
+      sown: sown?.crop_id,
+      ...placeOf(change, beside, !!crop && (!was || isSameCrop), field),
+      ...(!areOnWhole([sown ?? {}]) && { part: round(sown!.hectares, 2) }),
+    }
+    const alike = onOtherParts.filter(other => crop && areOneCrop(other, crop))
+    // what had made way goes with a crop that was never sown
     const goneToo = days ? [] : (crop?.ended ?? [])
-    return [own, ...[...onOtherParts, ...goneToo].map(other => ({ ...own, crop: other, ends: [] }))]
+    return [own, ...[...alike, ...goneToo].map(other => ({ ...own, crop: other, ends: [] }))]
   }
-  return changesOn
 }
 
 const undersown = (sowing: Sowing | undefined): Sowing | undefined =>
@@ -322,8 +224,12 @@ export function cropsOfSowing(asked: AskedSowing, find: Find, userId?: string): 
   // of barley and clover the clover may turn out to have been sown alone
   const alone = before?.under?.crop_id === asked.after?.crop_id ? asked.after : undefined
   const after = alone ? undefined : asked.after
-  const changeOn = cropOfSowing({ ...asked, after }, find, userId)
-  const cloverOn = cropOfSowing({ ...asked, before: undersown(before), after: alone ?? undersown(after) }, find, userId)
+  const changeOn = changesOfCrop({ ...asked, after }, find, userId)
+  const cloverOn = changesOfCrop(
+    { ...asked, before: undersown(before), after: alone ?? undersown(after) },
+    find,
+    userId,
+  )
   return fieldId => {
     const [change, ...onOtherParts] = changeOn(fieldId)
     const { name = '', under = [], days } = change ?? {}

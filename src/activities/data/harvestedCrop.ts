@@ -5,6 +5,7 @@ import { isSownAnew } from '../../crops/data/annualCrops.ts'
 import {
   areBeside,
   type Entered,
+  entered,
   isHarvestOf,
   isNamedBy,
   isStillThere,
@@ -45,14 +46,6 @@ export function broughtBy({ activity_data: data }: Pick<Work, 'activity_data'>):
   const card = data?.store_item_id ? StoreItems.findOne(owned(data.store_item_id)) : undefined
   return { cropId: card?.crop_id ?? data?.crop_id, product: data?.product_name }
 }
-
-type Dated = Pick<FieldCrop, 'crop_id' | 'crop_name' | 'valid_from' | 'valid_to'>
-export const entered = ({ crop_id, crop_name, valid_from, valid_to }: Dated): Entered => ({
-  cropId: crop_id,
-  cropName: crop_name,
-  sown: dayOf(valid_from),
-  end: valid_to ? dayOf(valid_to) : undefined,
-})
 
 /** Whether it can be ripe on that day. */
 export const isGrown = (crop: FieldCrop, day: Date): boolean => ripeFrom(entered(crop)) <= dayOf(day)

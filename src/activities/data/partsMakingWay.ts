@@ -1,5 +1,12 @@
 // What is sown on a part of a crop, as barley where rape has frozen, ends that crop on these hectares alone. They are a record of
-// their own, and whatever is asked about a sowing is answered as if the crop still had them.
+// their own, and whatever is asked about a sowing is answered as if the crop still had them. Of 10 ha of rape, with barley on 4 ha:
+//
+//   the rape had 10 ha               `covered_area` of a crop as it is here, where that is not all of its field
+//   4 ha of it have made way         `ended`, with the last day of the rape there
+//   6 ha are left                    `area_left`, the hectares of its own record
+//
+// A share is so much of the field.
+
 import { addDays, dayOf, endOfDay } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { type Reaping, TRACE } from '../../crops/data/cropEnds.ts'
@@ -8,14 +15,21 @@ import { type EndedPart, endedPartsOf, sumOfHectares } from '../../fields/data/e
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { mayBeOtherLand } from '../../fields/data/sizeChange.ts'
 import { same } from '../../platform/data.ts'
-import { type CropChange, type CropEnd, cropMakingWay } from './sownCrop.ts'
+import { cropMakingWay } from './cropMakingWay.ts'
+import type { Sowing } from './fateOfCrop.ts'
+import type { CropChange, CropEnd } from './sownCrop.ts'
 
-/** A crop with all its hectares, also those that have made way. */
+/** A crop with all the hectares that it had, also those that have made way. */
 export interface WithEnded extends FieldCrop {
   ended?: FieldCrop[]
-  /** Those of its own record. */
-  own_area?: number | undefined
+  area_left?: number | undefined
   share?: number | undefined
+}
+
+/** The same in hectares alone: those that are left, where that is known, and those that have made way. */
+interface Hectares {
+  left: number | undefined
+  ended: readonly EndedPart[]
 }
 
 export function withEnded(crops: readonly FieldCrop[], { size = 0 }: Readonly<Field>): WithEnded[] {
@@ -23,15 +37,13 @@ export function withEnded(crops: readonly FieldCrop[], { size = 0 }: Readonly<Fi
   const gone = new Set(found.flatMap(({ ended }) => ended.map(({ _id }) => _id)))
   return found.flatMap(({ crop, ended }) => {
     if (gone.has(crop._id)) return []
-    const all = sumOfHectares([crop, ...ended])
-    const covered_area = mayBeOtherLand(size, all) ? all : undefined
-    return ended.length ? { ...crop, ended, own_area: crop.covered_area, covered_area } : crop
+    const had = sumOfHectares([crop, ...ended])
+    const covered_area = mayBeOtherLand(size, had) ? had : undefined
+    return ended.length ? { ...crop, ended, area_left: crop.covered_area, covered_area } : crop
   })
 }
 
 const dayBefore = (day: Date): Date => endOfDay(addDays(day, -1))
-const inShort = (parts: readonly Pick<FieldCrop, 'valid_to' | 'covered_area'>[] = []) =>
-  parts.map(part => `${dayOf(part.valid_to)} ${round(part.covered_area ?? 0, 2)}`).sort()
 
 /** Two crops may have been sown on one day, each on a part. */
 export const eachDayOnce = (parts: readonly EndedPart[]): EndedPart[] =>
@@ -44,58 +56,77 @@ export const eachDayOnce = (parts: readonly EndedPart[]): EndedPart[] =>
 export const asEnded = ({ ended = [] }: Pick<WithEnded, 'ended'>): EndedPart[] =>
   eachDayOnce(ended.map(({ valid_to, covered_area = 0 }) => ({ valid_to: valid_to!, covered_area })))
 
-/** A crop once `taker` is gone from the hectares that had made way for it. */
-function withoutTaker<C extends WithEnded>(crop: C, taker: FieldCrop | undefined, size: number, day?: Date) {
-  const { ended = [], own_area } = crop
-  const until = taker && dayOf(dayBefore(taker.valid_from))
-  const parts = ended.map(({ valid_to, covered_area = 0 }) => {
-    const back = dayOf(valid_to) === until ? Math.min(covered_area, taker?.covered_area ?? Infinity) : 0
-    return { valid_to: valid_to!, covered_area: round(covered_area - back, 2) }
-  })
-  const left = parts.filter(({ covered_area }) => covered_area)
-  const own = own_area && own_area + sumOfHectares(ended) - sumOfHectares(left)
-  // a sowing of this day may be written down later than those that have taken other hectares since
-  const goneSince = sumOfHectares(left.filter(({ valid_to }) => day && valid_to > day)) / size
-  return { ...crop, left, own, share: left.length && own ? own / size : crop.share, goneSince }
+/**
+ * What had made way for a crop. Where no other one was sown on its day that is all that ended the day before, as its own hectares may
+ * have been corrected since.
+ */
+function takerOf({ crop }: CropChange<WithEnded>, others: readonly WithEnded[]): Partial<EndedPart> {
+  if (!crop) return {}
+  const isAlone = !others.some(other => dayOf(other.valid_from) === dayOf(crop.valid_from))
+  return { valid_to: dayBefore(crop.valid_from), covered_area: isAlone ? Infinity : (crop.covered_area ?? Infinity) }
 }
+
+/** The hectares of a crop without the one that has `taken` some of them: the 4 ha on which no barley was sown after all are rape again. */
+function withoutTaker({ ended = [], area_left }: WithEnded, taken: Partial<EndedPart>): Hectares {
+  const still = ended.flatMap(({ valid_to, covered_area = 0 }) => {
+    const isTaken = !!taken.valid_to && dayOf(valid_to) === dayOf(taken.valid_to)
+    const hectares = round(isTaken ? Math.max(0, covered_area - taken.covered_area!) : covered_area, 2)
+    return hectares ? { valid_to: valid_to!, covered_area: hectares } : []
+  })
+  return { left: area_left && area_left + sumOfHectares(ended) - sumOfHectares(still), ended: still }
+}
+
+/** Once something is sown on a part of a crop: these hectares of it have made way, or all of it has ended. */
+function makeWay({ left = 0, ended }: Hectares, sown: number, valid_to: Date): Hectares & { end?: Date } {
+  // two who have measured the same land by their tracks differ by that much
+  const isAll = left - sown < left * TRACE
+  if (isAll) return { left, ended, end: valid_to }
+  return { left: left - sown, ended: [...ended, { valid_to, covered_area: sown }] }
+}
+
+const inShort = (parts: readonly EndedPart[]) =>
+  parts.map(part => `${dayOf(part.valid_to)} ${round(part.covered_area, 2)}`).sort()
 
 /** The ends of the other crops of a field, with the hectares of each that make way for the sown one. */
 export function endsOnParts<C extends WithEnded>(
-  { crop, days, ends }: CropChange<C>,
-  sowing: (Parameters<typeof cropMakingWay>[0] & { hectares: number }) | undefined,
+  change: CropChange<C>,
+  sowing: (Sowing & { hectares: number }) | undefined,
   recorded: readonly C[],
   harvests: readonly Reaping[],
   { _id: fieldId, size = 0 }: Readonly<Field>,
 ): CropEnd<C>[] {
-  const beside = recorded.filter(other => other !== crop)
-  // its own hectares may have been corrected since
-  const isOnlyTaker = !beside.some(other => dayOf(other.valid_from) === dayOf(crop?.valid_from))
-  const taker = crop && { ...crop, ...(isOnlyTaker && { covered_area: undefined }) }
-  const others = beside.map(other => {
+  const { crop, days, ends } = change
+  const others = recorded.filter(other => other !== crop)
+  const taken = takerOf(change, others)
+  const there = others.map(other => {
     const end = ends.find(each => each.crop === other)
-    return {
-      other,
-      end,
-      now: { ...withoutTaker(other, taker, size, sowing?.day), valid_to: (end ?? other).valid_to ?? undefined },
-    }
+    const { left, ended } = withoutTaker(other, taken)
+    const share = ended.length && left ? left / size : other.share
+    // a sowing of this day may be written down later than those that have taken other hectares since
+    const madeWaySince = sumOfHectares(ended.filter(({ valid_to }) => sowing && valid_to > sowing.day)) / size
+    return { ...other, valid_to: (end ?? other).valid_to, share, madeWaySince, hectares: { left, ended }, end }
   })
-  const there = others.map(({ now }) => now)
-  const [found, share = 0] = (sowing && days?.isBeside && cropMakingWay(sowing, there, harvests)) || []
-  return others.flatMap(({ other, end, now }) => {
+  const making = sowing && days?.isBeside ? cropMakingWay(sowing, there, harvests) : undefined
+
+  return others.flatMap((other, i) => {
+    const { hectares, end } = there[i]!
     // what has gone on to the parts of a divided field is put right there
     const isElsewhere = !!other.passed_on && !!crop && !!days
     if (other.land_area_id !== fieldId || other.parent_id || isElsewhere) return end ?? []
-    const has = now.own ?? share * size
-    const taken = now === found ? sowing!.hectares : 0
-    // two who have measured the same land by their tracks differ by that much
-    const isAll = taken > 0 && has - taken < has * TRACE
-    const until = days && dayBefore(days.valid_from)
-    const parts = taken && !isAll ? [...now.left, { valid_to: until!, covered_area: taken }] : now.left
-    const ended = eachDayOnce(parts)
-    const valid_to = isAll ? until : now.valid_to
-    if (same(inShort(ended), inShort(other.ended))) return isAll ? { crop: other, valid_to } : (end ?? [])
-    const rest = round(isAll ? has : has - taken, 2)
-    const covered_area = ended.length || mayBeOtherLand(size, rest) ? rest : null
+    const isMakingWay = !!making && making.crop === there[i]
+    const now: ReturnType<typeof makeWay> = isMakingWay
+      ? makeWay(
+          { ...hectares, left: hectares.left ?? making.share * size },
+          sowing!.hectares,
+          dayBefore(days!.valid_from),
+        )
+      : hectares
+    const ended = eachDayOnce(now.ended)
+    const ownEnd = now.end ? { crop: other, valid_to: now.end } : end
+    if (same(inShort(ended), inShort(asEnded(other)))) return ownEnd ?? []
+    const left = round(now.left ?? 0, 2)
+    const covered_area = ended.length || mayBeOtherLand(size, left) ? left : null
+    const valid_to = (ownEnd ?? other).valid_to ?? undefined
     return { crop: other, valid_to, parts: { covered_area, ended, ended_before: asEnded(other) } }
   })
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { dayOf } from '../../core/data/dates.ts'
-import { correctedCrop, daysOfSown } from './sownCrop.ts'
+import { daysOfSown } from './daysOfSown.ts'
+import { correctedCrop } from './sownCrop.ts'
 
 const wheat = { day: new Date('2026-09-25T14:00'), crop_id: 'wheat', crop_name: 'Pšenice ozimá' }
 const grown = (crop_id: string, from: string, to?: string) => ({

@@ -1,4 +1,5 @@
 import { type Day, dayOf, localInstant } from '../../core/data/dates.ts'
+import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import {
   isAnnual,
   isReapedInAutumn,
@@ -31,6 +32,14 @@ export interface Entered {
   /** Days since which something is known to have grown there that nobody has entered. */
   unentered?: readonly Day[]
 }
+
+type Dated = Pick<FieldCrop, 'crop_id' | 'crop_name' | 'valid_from' | 'valid_to'>
+export const entered = ({ crop_id, crop_name, valid_from, valid_to }: Dated): Entered => ({
+  cropId: crop_id,
+  cropName: crop_name,
+  sown: dayOf(valid_from),
+  end: valid_to ? dayOf(valid_to) : undefined,
+})
 
 /** A harvest that somebody has written down. */
 export interface Reaping {
@@ -339,13 +348,13 @@ function nearlyOver(next: Entered | undefined, to: Day, crop: Entered): Date | u
   return day && day > crop.sown ? localInstant(day) : undefined
 }
 
-/** Whether some hectares of a crop have ended for this one, while the rest of it went on. */
-export const madeWayFor = (next: Entered, crop: Entered, onField: readonly Entered[]): boolean =>
-  !!crop.end &&
-  next.sown === daysAfter(crop.end, 1) &&
-  onField.some(
-    rest => rest.cropId === crop.cropId && rest.sown === crop.sown && (!rest.end || rest.end > (crop.end ?? '')),
-  )
+/** Whether some hectares of a crop have made way, while the `rest` of them grew on: each has a record, both from its sowing on. */
+export const isRestOf = (part: Entered, rest: Entered): boolean =>
+  rest.cropId === part.cropId && rest.sown === part.sown && !!part.end && (!rest.end || rest.end > part.end)
+
+/** Whether they have made way for this crop. */
+export const madeWayFor = (next: Entered, part: Entered, onField: readonly Entered[]): boolean =>
+  !!part.end && next.sown === daysAfter(part.end, 1) && onField.some(rest => isRestOf(part, rest))
 
 /** From when on the ground is worked for the next crop, though this one may be there for other work until its last day. */
 export function groundFreeFrom(

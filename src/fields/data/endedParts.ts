@@ -2,6 +2,7 @@
 // and its own for the rest.
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
+import { entered, isRestOf } from '../../crops/data/cropEnds.ts'
 import { date, list, number, only, ownedWhere, record } from '../../platform/data.ts'
 import { archiveCrop, type FieldCrop, FieldCrops, growToo } from './cropRecords.ts'
 import { SOWN } from './schemas/fieldCrops.ts'
@@ -14,12 +15,12 @@ export type EndedPart = Required<Pick<FieldCrop, 'covered_area'>> & { valid_to: 
 
 /** Those hectares of a crop that have made way while the rest grew on. */
 export function endedPartsOf(crop: Omit<FieldCrop, 'company_id'>): FieldCrop[] {
-  const { _id, land_area_id, crop_id, valid_from, valid_to, covered_area } = crop
+  const { _id, land_area_id, crop_id, valid_from, covered_area } = crop
   if (!land_area_id || !covered_area) return []
   const same = { ...alive, parent_id: null, _id: { $ne: _id }, land_area_id, crop_id, valid_from }
   return FieldCrops.find(ownedWhere(same))
     .fetch()
-    .filter(part => part.covered_area && part.valid_to && (!valid_to || part.valid_to < valid_to))
+    .filter(part => part.covered_area && isRestOf(entered(part), entered(crop)))
 }
 
 /**

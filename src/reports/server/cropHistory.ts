@@ -5,6 +5,7 @@ import {
   areBeside,
   groundFreeFrom,
   isNamedBy,
+  isRestOf,
   lastDayOf,
   madeWayFor,
   ownHarvests,
@@ -173,8 +174,9 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
     const reaped = works.harvestsOn(field._id)
     pasts.set(field._id, { grown, reaped: new Set([...earlier, ...reaped]) })
     // what grew on was sown on what the field was made of
+    const ownParts = here.filter(part => !part.isOnWhole && !part.former.length)
     for (const crop of here)
-      if (crop.former.length) crop.madeWay = here.filter(part => !part.former.length && isRestOf(crop, part))
+      if (crop.former.length && !crop.isOnWhole) crop.madeWay = ownParts.filter(part => isRestOf(part, crop))
     for (const crop of here) {
       crop.sown = [crop.sown, ...crop.former.map(each => each.sown)].sort()[0]!
       for (const part of crop.madeWay ?? []) part.sown = crop.sown
@@ -337,15 +339,6 @@ function goOn(crop: Grown, later: readonly Grown[]): void {
   crop.next.set(next.field._id, next)
   next.former.push(crop)
 }
-
-/** Whether some hectares of a crop made way for another one while these grew on. */
-const isRestOf = (crop: Grown, part: Grown): boolean =>
-  crop !== part &&
-  !crop.isOnWhole &&
-  !part.isOnWhole &&
-  crop.sown === part.sown &&
-  !!part.end &&
-  (!crop.end || part.end < crop.end)
 
 /** Where an entry has no end, another crop may have been grown since that nobody has entered. */
 const isOfUnknown = ({ crop, sown, end }: Grown, { cropId, to_date }: Reaping): boolean =>

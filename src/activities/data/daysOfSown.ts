@@ -1,0 +1,157 @@
+// For which days a sown crop is to be recorded on its field. Crops on a part of it stand beside each other.
+
+import { yearOf } from '../../core/data/clock.ts'
+import { addDays, dayOf, daysBetween, endOfDay, localInstant, startOfDay } from '../../core/data/dates.ts'
+import { isAnnual } from '../../crops/data/annualCrops.ts'
+import { endBefore } from '../../crops/data/clashes.ts'
+import { entered, fitBeside, lastDayOf, type Reaping, restOf, sumOfShares } from '../../crops/data/cropEnds.ts'
+import { isCloverOrGrass, staysForYears } from '../../crops/data/enteredCrops.ts'
+import { ALWAYS } from '../../crops/data/harvests.ts'
+import { isBeforeSummer } from '../../crops/data/season.ts'
+import {
+  areOnWhole,
+  type Fate,
+  fateOf,
+  goesOn,
+  isAfter,
+  isForYear,
+  leavesField,
+  type Recorded,
+  SOWN_TOGETHER,
+  type Sowing,
+  tookPart,
+} from './fateOfCrop.ts'
+
+export interface Days {
+  valid_from: Date
+  /** None for what grows on until somebody ploughs it. */
+  valid_to: Date | undefined
+  /** It has a part of the field, and what was there before goes on beside it. */
+  isBeside?: boolean
+  /** How much of the field it has left, where others were sown later on the rest. */
+  left?: number
+  /** How much of the field it had until each of those was sown. */
+  ended?: { valid_to: Date; share: number }[]
+}
+
+/** Until when what else is recorded on its field matters to a sowing: clover makes way for it at any time. */
+export const mattersUntil = ({ day, crop_id, crop_name }: Sowing): Date =>
+  staysForYears(crop_id) ? localInstant(ALWAYS.to) : leavesField(day, crop_name)
+
+type Span = Pick<Recorded, 'valid_from' | 'valid_to'>
+export const isOfDays = (crop: Span, days: Span): boolean =>
+  dayOf(crop.valid_from) === dayOf(days.valid_from) && dayOf(crop.valid_to) === dayOf(days.valid_to)
+
+export const overlaps = ({ valid_from, valid_to }: Pick<Recorded, 'valid_from' | 'valid_to'>, days: Days) =>
+  (!days.valid_to || valid_from <= days.valid_to) && (!valid_to || valid_to >= days.valid_from)
+
+/** What is recorded on a field from the day of a sowing until its crop leaves. */
+export const heldDuring = <C extends Recorded>({ day, crop_name }: Sowing, recorded: readonly C[]): C[] =>
+  recorded.filter(crop => overlaps(crop, { valid_from: startOfDay(day), valid_to: leavesField(day, crop_name) }))
+
+/** Its last day there: it makes way for what begins later. Clover and grass stand until then. */
+export function lastDayOfSown(sowing: Sowing, recorded: readonly Recorded[]): Date | undefined {
+  const next = recorded.filter(crop => isAfter(crop, sowing))
+  const ends = next.map(({ valid_from }) => +endOfDay(addDays(valid_from, -1)))
+  if (!staysForYears(sowing.crop_id)) ends.push(+leavesField(sowing.day, sowing.crop_name))
+  return ends.length ? new Date(Math.min(...ends)) : undefined
+}
+
+/**
+ * Whether it is clover that was sown under another crop, and is ploughed in the autumn after that was harvested: it has fed
+ * the land, and had no year of its own.
+ */
+const isPloughedIn = ({ crop_id, sown, valid_from }: Pick<Recorded, 'crop_id' | 'sown' | 'valid_from'>, on: Date) =>
+  isCloverOrGrass(crop_id) &&
+  !!sown &&
+  dayOf(sown) < dayOf(valid_from) &&
+  !isBeforeSummer(valid_from) &&
+  yearOf(on) === yearOf(valid_from)
+
+/** From when on a crop has left the field to what was sown there; clover has grown under it, and follows the harvest. */
+function freeAfter(crop: Recorded, sowing: Sowing): number {
+  const isFollowed = isCloverOrGrass(sowing.crop_id) && !goesOn(crop, sowing)
+  const last = isFollowed ? lastDayOf(entered(crop), [], []) : dayOf(crop.valid_to)
+  return last ? +startOfDay(addDays(localInstant(last), 1)) : Infinity
+}
+
+/** The days of a sown crop once these have ended, if they leave it any. */
+export function daysBehind(
+  sowing: Sowing,
+  there: readonly Recorded[],
+  recorded: readonly Recorded[],
+): Days | undefined {
+  const valid_to = lastDayOfSown(sowing, recorded)
+  const begins = Math.max(+startOfDay(sowing.day), ...there.map(crop => freeAfter(crop, sowing)))
+  if (begins === Infinity) return undefined
+  const valid_from = new Date(begins)
+  const isLong = !valid_to || daysBetween(valid_from, valid_to) >= SOWN_TOGETHER
+  const isGone = !!valid_to && isPloughedIn({ ...sowing, sown: sowing.day, valid_from }, valid_to)
+  return isLong && !isGone ? { valid_from, valid_to } : undefined
+}
+
+/** Whether crops that were sown on parts of a field fit there beside one on so much of it. */
+export const haveRoom = (share: number | undefined, others: readonly Recorded[]): boolean =>
+  !others.length || fitBeside(others.reduce((sum, { sownShare = 1 }) => sum + sownShare, share ?? 1))
+
+/** The days of a crop that has what later ones have left of it; where that is nothing it ends before them. */
+function daysAround(later: readonly Recorded[], days: Days | undefined, share = 1): Days | undefined {
+  if (!days) return undefined
+  const sown = later.map(({ valid_from, sownShare = 1 }): [Date, number] => [
+    endOfDay(addDays(valid_from, -1)),
+    sownShare,
+  ])
+  const left = restOf(sown)
+  if (!left) return { ...days, valid_to: new Date(Math.min(...sown.map(([day]) => +day))) }
+  // the others may have been sown beside it too
+  const taken = Math.max(0, share - left) / sumOfShares(sown)
+  return { ...days, left, ended: sown.map(([valid_to, part]) => ({ valid_to, share: part * taken })) }
+}
+
+/**
+ * How long a sown crop is to be recorded on its field: from the day of sowing, as what was there before ends for it. What may
+ * still be harvested that autumn goes on as it is recorded, and a crop of the next year begins behind it. So does any crop
+ * where nobody knows whether the others are gone: one that is in no book at all would be worse. What is sown on a part of the
+ * field grows beside them. A crop that was recorded for later is its end.
+ * Nothing when it is recorded already, or when others hold the field.
+ */
+export function daysOfSown(
+  sowing: Sowing,
+  recorded: readonly Recorded[],
+  harvests: readonly Reaping[] = [],
+): Days | undefined {
+  const onParts = recorded.filter(crop => tookPart(crop, sowing))
+  if (!haveRoom(sowing.share, onParts)) {
+    const others = recorded.filter(crop => !onParts.includes(crop))
+    return daysAround(onParts, daysOfSown(sowing, others, harvests), sowing.share)
+  }
+  const held = heldDuring(sowing, recorded).map(crop => ({ crop, fate: fateOf(crop, sowing, harvests) }))
+  const those = (...fates: Fate[]) => held.flatMap(({ crop, fate }) => (fates.includes(fate) ? crop : []))
+  if (those('is that', 'holds the field').length) return undefined
+  if (!those('may be there').length) return daysBehind(sowing, those('leaves by winter'), recorded)
+  if (!areOnWhole([sowing]) && !isCloverOrGrass(sowing.crop_id))
+    return { valid_from: startOfDay(sowing.day), valid_to: lastDayOfSown(sowing, recorded), isBeside: true }
+  return daysBehind(sowing, those('may be there', 'leaves by winter', 'makes way'), recorded)
+}
+
+/** The last day of a crop that ends for another one, on what its land is by now. */
+export function lastDayBefore(begins: Date, crop: Recorded): Date {
+  if (crop.valid_from >= begins) return endOfDay(addDays(begins, -1))
+  // what was sown in place of a plan leaves no crop behind that never grew
+  const wasPlan = isAnnual({ cropId: crop.crop_id }) && isForYear(crop, { day: begins })
+  if (wasPlan || isPloughedIn(crop, begins)) return endOfDay(addDays(crop.valid_from, -1))
+  const end = endBefore(crop, begins)
+  return endOfDay(crop.since && crop.since > end ? crop.since : end)
+}
+
+/** The last day of a crop once another one has these days. */
+export const lastDayBeside = (crop: Recorded, sowing: Sowing | undefined, days: Days | undefined): Date | undefined =>
+  sowing && days && !days.isBeside && !tookPart(crop, sowing) && overlaps(crop, days)
+    ? lastDayBefore(days.valid_from, crop)
+    : crop.valid_to
+
+/** What a field has once a sown crop is recorded for these days. */
+export const withSown = <C extends Recorded>(recorded: readonly C[], sowing: Sowing, days: Days) => [
+  ...recorded.map(crop => ({ ...crop, valid_to: lastDayBeside(crop, sowing, days) })),
+  { ...sowing, ...days, sown: sowing.day },
+]
