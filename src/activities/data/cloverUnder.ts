@@ -7,7 +7,7 @@ import { areBeside, haveLandOf, type Reaping } from '../../crops/data/cropEnds.t
 import { isCloverOrGrass, staysForYears } from '../../crops/data/enteredCrops.ts'
 import { isBeforeSummer, standsOverWinter } from '../../crops/data/season.ts'
 import { type Days, daysOfSown, lastDayBefore, overlaps, withSown } from './daysOfSown.ts'
-import { begunOn, isOfGroup, leavesField, type Recorded, SOWN_TOGETHER, type Sowing } from './fateOfCrop.ts'
+import { begunOn, leavesField, type Recorded, SOWN_TOGETHER, type Sowing } from './fateOfCrop.ts'
 
 /** Clover or grass that was recorded, with the days that it is to have from now on; none for what is ploughed by then. */
 export interface MovedClover<C> {
@@ -30,7 +30,7 @@ function growsUnder(crop: Recorded, sowing: Sowing): boolean {
   const isCover = isAnnual({ cropId: crop_id }) && (isBeforeSummer(day) || standsOverWinter(day, crop_name))
   const isThere = begun >= startOfDay(addDays(day, -SOWN_TOGETHER))
   const isBelow = haveLandOf(crop, [sowing]) && !areBeside(crop, sowing)
-  return isCover && isOfHarvest && isThere && isBelow && staysForYears(crop.crop_id) && !isOfGroup(crop)
+  return isCover && isOfHarvest && isThere && isBelow && staysForYears(crop.crop_id)
 }
 
 /**
@@ -69,7 +69,7 @@ export function daysWithout<C extends Recorded>(
   return recorded.flatMap(crop => {
     const { crop_id, sown, valid_to } = crop
     const isUnder = !!sown && overlaps(cover, { valid_from: sown, valid_to: addDays(sown, SOWN_TOGETHER) })
-    if (!isUnder || !isCloverOrGrass(crop_id) || isOfGroup(crop)) return []
+    if (!isUnder || !isCloverOrGrass(crop_id)) return []
     const others = recorded.filter(other => other !== crop)
     const { valid_from = crop.valid_from } = daysOfSown({ ...crop, day: sown }, others, harvests) ?? {}
     return valid_from < crop.valid_from ? { crop, days: { valid_from, valid_to } } : []

@@ -27,7 +27,7 @@ import { isBeforeSummer, isWinterCrop, standsOverWinter, usualEnd } from '../../
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import { isSameKind } from '../../reports/data/sowings.ts'
 
-export type Recorded = Pick<FieldCrop, 'crop_id' | 'crop_name' | 'valid_from' | 'valid_to' | 'land_areas_group_id'> & {
+export type Recorded = Pick<FieldCrop, 'crop_id' | 'crop_name' | 'valid_from' | 'valid_to'> & {
   /** When its land became this field, if it was sown before that. */
   since?: Date
   /** When it was recorded from on one of the fields that were joined, if it has its own days only since then. */
@@ -184,12 +184,8 @@ function isNext(crop: Recorded, sowing: Sowing): boolean {
   return haveLandOf(sown, [next]) && !!nextAfter(sown, [next])
 }
 
-/** A group's crop doesn't end for one of its fields. */
-export const isOfGroup = (crop: Recorded): boolean => !!crop.land_areas_group_id
-
-/** Nor does any crop for what was sown before the land was divided or joined: it has gone on there since. */
-export const goesOn = (crop: Recorded, { day }: Sowing): boolean =>
-  isOfGroup(crop) || (!!crop.since && crop.since > endOfDay(day))
+/** No crop ends for what was sown before the land was divided or joined: it has gone on there since. */
+export const goesOn = ({ since }: Recorded, { day }: Sowing): boolean => !!since && since > endOfDay(day)
 
 /** What becomes of a crop where something else is sown. */
 export type Fate =
@@ -204,7 +200,7 @@ export function fateOf(crop: Recorded, sowing: Sowing, harvests: readonly Reapin
   if (isAfter(crop, sowing)) return isNext(crop, sowing) ? 'comes next' : 'holds the field'
   if (!goesOn(crop, sowing) && wasHarvested(crop, sowing, harvests)) return 'is gone'
   // what was sown since the summer has no harvest
-  const isDue = isOfGroup(crop) || valid_from < instantAt(yearOf(day), 7)
+  const isDue = valid_from < instantAt(yearOf(day), 7)
   if (last && last < instantAt(harvestYear, 1) && isDue) return 'leaves by winter'
   return !goesOn(crop, sowing) && isReplaced(crop, sowing, harvests) ? 'makes way' : 'may be there'
 }

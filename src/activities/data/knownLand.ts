@@ -10,6 +10,7 @@ import { ALWAYS } from '../../crops/data/harvests.ts'
 import { isBeforeSummer, isWinterCrop, summerBefore } from '../../crops/data/season.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
+import { cropsAsOwn } from '../../fields/data/grownCrops.ts'
 import { cropsGrowing } from '../../fields/data/lateCrops.ts'
 import { formerOf, type Lineage, lineageOf, sharesOfLand } from '../../fields/data/lineage.ts'
 import { beginningOf } from '../../fields/data/passedOnCrops.ts'
@@ -55,7 +56,7 @@ export interface KnownField {
   sownAs: (sowing: Sowing) => Sown
   /** The first day on which other works have sown the same. */
   sownByOthers: (sowing: Sowing) => Date | undefined
-  /** Whether it is recorded on land that was all this field's: a group's crop is no matter of one of its fields. */
+  /** Whether it is recorded on land that was all this field's. */
   isOwn: (crop: FieldCrop) => boolean
 }
 
@@ -138,7 +139,7 @@ export function knownLand(
       isOlder || (isAnnual({ cropId: crop_id }) && sowings.every(({ day }) => valid_from < summerBefore(day)))
     // with the crop that has ended for the sown one
     const range = { fieldId: field._id, fromDate: addDays(first, -1), toDate: localInstant(ALWAYS.to) }
-    return withEnded(cropsGrowing(range, userId), field)
+    return withEnded(cropsAsOwn(cropsGrowing(range, userId), field), field)
       .filter(crop => crop.land_area_id === field._id || !wasBrought(crop))
       .map(crop => {
         const begun = Number(crop.valid_from) === +since ? beginningOf(crop, grown) : crop

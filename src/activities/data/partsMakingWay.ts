@@ -87,6 +87,21 @@ function makeWay({ left = 0, ended }: Hectares, sown: number, valid_to: Date): H
 const inShort = (parts: readonly EndedPart[]) =>
   parts.map(part => `${dayOf(part.valid_to)} ${round(part.covered_area, 2)}`).sort()
 
+/** What is to be recorded of a crop that has these hectares by now: its parts, where others have made way than before, or an end alone. */
+function endWith<C extends WithEnded>(
+  crop: C,
+  { left = 0, ended }: Hectares,
+  end: CropEnd<C> | undefined,
+  size: number,
+): CropEnd<C> | undefined {
+  const [before, now] = [asEnded(crop), eachDayOnce(ended)]
+  if (same(inShort(now), inShort(before))) return end
+  const rest = round(left, 2)
+  const covered_area = now.length || mayBeOtherLand(size, rest) ? rest : null
+  const valid_to = (end ?? crop).valid_to ?? undefined
+  return { crop, valid_to, parts: { covered_area, ended: now, ended_before: before } }
+}
+
 /** The ends of the other crops of a field, with the hectares of each that make way for the sown one. */
 export function endsOnParts<C extends WithEnded>(
   change: CropChange<C>,
@@ -113,20 +128,9 @@ export function endsOnParts<C extends WithEnded>(
     // what has gone on to the parts of a divided field is put right there
     const isElsewhere = !!other.passed_on && !!crop && !!days
     if (other.land_area_id !== fieldId || other.parent_id || isElsewhere) return end ?? []
-    const isMakingWay = !!making && making.crop === there[i]
-    const now: ReturnType<typeof makeWay> = isMakingWay
-      ? makeWay(
-          { ...hectares, left: hectares.left ?? making.share * size },
-          sowing!.hectares,
-          dayBefore(days!.valid_from),
-        )
-      : hectares
-    const ended = eachDayOnce(now.ended)
-    const ownEnd = now.end ? { crop: other, valid_to: now.end } : end
-    if (same(inShort(ended), inShort(asEnded(other)))) return ownEnd ?? []
-    const left = round(now.left ?? 0, 2)
-    const covered_area = ended.length || mayBeOtherLand(size, left) ? left : null
-    const valid_to = (ownEnd ?? other).valid_to ?? undefined
-    return { crop: other, valid_to, parts: { covered_area, ended, ended_before: asEnded(other) } }
+    if (!sowing || !days || !making || making.crop !== there[i]) return endWith(other, hectares, end, size) ?? []
+    const had = { ...hectares, left: hectares.left ?? making.share * size }
+    const now = makeWay(had, sowing.hectares, dayBefore(days.valid_from))
+    return endWith(other, now, now.end ? { crop: other, valid_to: now.end } : end, size) ?? []
   })
 }

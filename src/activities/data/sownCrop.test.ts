@@ -414,16 +414,6 @@ test.each<[what: string, sown: string, recorded: string[], expected: string, har
 
 const IN_JULY = { from_date: new Date('2026-07-25T08:00'), to_date: new Date('2026-07-25T12:00') }
 test.each([
-  ['mustard 2026-08-10', BARLEY_FOR_A_YEAR, ''],
-  ['wheat 2026-09-28', BARLEY_FOR_A_YEAR, '2027-01-01 2027-08-31'],
-  ['mustard 2026-08-10', 'wheat 2025-10-05 2026-08-31', '2026-09-01 2026-12-31'],
-  ['barley 2026-03-20', WINTER_RAPE, '2026-09-01 2026-12-31'],
-])('what a group of fields grows does not end for one of them: %s after %s', (sown, recorded, expected) => {
-  const crop = { ...told(recorded), land_areas_group_id: 'group' }
-  expect(changesIn(correctedCrop(undefined, sowingOf(sown), [crop], [IN_JULY]))).toBe(expected)
-})
-
-test.each([
   ['barley 2026-03-20', 0.6, 'wheat 2025-10-05 2026-08-31', [], '2026-03-20 2026-12-31 beside'],
   ['barley 2026-09-28', 0.4, 'wheat 2026-09-25 2027-08-31', [], '2026-09-28 2027-08-31 beside'],
   ['wheat 2026-09-25', 0.6, 'barley 2026-09-28 2027-08-31 0.4 2026-09-28', [], '2026-09-25 2027-08-31 beside'],

@@ -27,7 +27,6 @@ import {
   goesOn,
   isForYear,
   isLater,
-  isOfGroup,
   isReplaced,
   leavesField,
   mayBeInto,
@@ -108,7 +107,7 @@ function recordedOnLess<C extends Recorded>(sowing: Sowing, recorded: readonly C
 /** A crop as it was before it ended, unripe, for one that was sown in its place. */
 function withoutNext<C extends Recorded>(crop: C, next: Recorded, others: readonly Recorded[]): C {
   const isEndedForIt = dayOf(crop.valid_to) === dayOf(addDays(next.valid_from, -1))
-  if (isOfGroup(crop) || !isEndedForIt) return crop
+  if (!isEndedForIt) return crop
   const { valid_from: begins, crop_name } = crop
   // what stands behind a crop that was entered for its year was sown in autumn
   const day = isWinterCrop(crop_name) && isBeforeSummer(begins) ? autumnBefore(yearOf(begins)) : begins

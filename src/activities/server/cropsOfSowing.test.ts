@@ -7,6 +7,7 @@ import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { type CropsCoverages, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { fieldQuestions } from '../../fields/data/fieldQuestions.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
+import { FieldsGroups, FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts'
 import { GRASSLAND } from '../../fields/data/landUses.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
@@ -598,6 +599,30 @@ test('lucerne goes on beside the barley for which a part was ploughed, though it
   for (const each of (await store(sowing(field, 93, '2025-04-12'), saved)).changes) await record(each, 93)
   const lucerne = ['Vojtěška setá 2025-04-12 2026-03-24 4 ha', 'Vojtěška setá 2025-04-12 – 6 ha']
   expect(await crops(field)).toEqual([`${BARLEY} 4 ha`, ...lucerne])
+})
+
+test.each<[what: string, crop: keyof typeof names, since: string, until: string, sown: number]>([
+  ['rape that froze on a part', 260, '2025-08-22', '2026-08-31', 4],
+  ['lucerne that was ploughed on a part', 93, '2024-04-10', '–', 4],
+  ['rape that froze', 260, '2025-08-22', '2026-08-31', 10],
+])('%s of one of its fields leaves its group for them', async (what, crop, since, until, sown) => {
+  const fields = [await tenHectares('A'), await tenHectares('B')]
+  const land_areas = fields.map(land_area_id => ({ land_area_id, covered_area: 10 }))
+  await jana.call(FieldsGroupsApi.createOrUpdateFieldsGroup.name, { name: what, land_areas })
+  const group = FieldsGroups.findOne({ name: what })!._id
+  const entered = { land_areas_group_id: group, crop_id: String(crop), valid_from: new Date(`${since}T00:00`) }
+  const valid_to = until === '–' ? null : new Date(`${until}T23:59:59.999`)
+  await jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, { ...entered, valid_to })
+  const whole = `${names[crop]} ${since} ${until}`
+  const { saved, change } = await store(sowing(fields[0]!, 96, '2026-03-25', sown))
+  for (const _ of ['jana', 'pavel']) await record(change!, 96)
+  const until25 = `${names[crop]} ${since} 2026-03-24`
+  expect(await crops(fields[0]!)).toEqual(
+    sown < 10 ? [`${BARLEY} 4 ha`, `${until25} 4 ha`, `${whole} 6 ha`].sort() : [BARLEY, until25],
+  )
+  expect(await crops(fields[1]!)).toEqual([whole])
+  await takeBack(saved)
+  expect(await crops(fields[0]!)).toEqual([whole])
 })
 
 test('barley that was planned for the year goes once wheat and rape have been sown on all of its field', async () => {

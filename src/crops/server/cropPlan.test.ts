@@ -250,6 +250,27 @@ test.each<[what: string, former: string, days: string, declared: string | undefi
   expect(dayOf(FieldCrops.findOne(_id)!.valid_to)).toBe(end)
 })
 
+test('what a group grows ends on one of its fields alone, where that is to have another crop', async () => {
+  const newField = (name: string) =>
+    jana.call<string>('Orvana_Fields_CreateField', { name, size: 10, valid_from: since })
+  const fields = [await newField('Horka'), await newField('Dolík')]
+  const land_areas = fields.map(land_area_id => ({ land_area_id, covered_area: 10 }))
+  await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Kopce', land_areas })
+  const land_areas_group_id = FieldsGroups.findOne({ name: 'Kopce' })!._id
+  if (!EagriCrops.findOne('260')) EagriCrops.insert({ _id: '260', 'lpi:ID': '260', 'lpi:NAZEV': 'Řepka ozimá' })
+  const rape = { crop_id: '260', valid_from: startOfDay('2026-08-25'), valid_to: endOfDay('2027-08-31') }
+  await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_areas_group_id, ...rape })
+
+  const wanted = { land_area_id: fields[0], valid_from: startOfDay('2027-03-20') }
+  const [overlay] = await jana.call<FieldCrop[]>('Orvana_CropPlan_FindOverlays', [wanted])
+  for (const valid_to of [endOfDay('2027-03-19'), overlay!.valid_to]) {
+    const end = { _id: overlay!._id, said: {}, valid_to, before: {} }
+    expect(await jana.call('Orvana_CropPlan_Save', [end])).toEqual([null])
+    const ends = fields.map(land_area_id => dayOf(FieldCrops.findOne({ land_area_id, archived: null })?.valid_to))
+    expect(ends).toEqual([dayOf(valid_to), '2027-08-31'])
+  }
+})
+
 test('another crop follows one of many years, which keeps its past, on a field and in a group', async () => {
   const eva = await server.person('eva@farma.cz')
   for (const _id of ['grass', 'maize']) EagriCrops.insert({ _id, 'lpi:ID': _id, 'lpi:NAZEV': _id })

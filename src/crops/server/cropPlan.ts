@@ -5,7 +5,7 @@ import { clashLater, clashOf, type FieldCrop, FieldCrops, FieldCropsApi } from '
 import { mayHaveCrops } from '../../fields/data/endedFields.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
-import { keptByFields } from '../../fields/data/grownCrops.ts'
+import { keptByFields, ownRecord } from '../../fields/data/grownCrops.ts'
 import { goOnWithLand, lastDay, wasJoined, wentOnAs } from '../../fields/data/lateCrops.ts'
 import { FieldCropsSchema } from '../../fields/data/schemas/fieldCrops.ts'
 import { Failure, ownedAlive, ownedWhere, same, type Selector } from '../../platform/data.ts'
@@ -39,7 +39,8 @@ function endOf(stored: FieldCrop, cropId: string | undefined): Date | null | und
 }
 
 /** What was said, upon the crop as it is now: a colleague may have changed the rest since it was ticked. */
-function upon({ _id, said, before, ...period }: ChangedCrop): SentCrop {
+function upon({ said, before, ...changed }: ChangedCrop): SentCrop {
+  const { _id, ...period } = { ...changed, _id: ownRecord(changed._id) }
   const stored = FieldCrops.findOne(ownedAlive(_id))
   if (!stored) throw new Failure(404, 'common.notFound')
   const { valid_from = stored.valid_from, valid_to = endOf(stored, said.crop_id) } = period

@@ -26,8 +26,8 @@ import { beganBefore, byLatestStart, endingOn, type FieldCrop, FieldCrops, forme
 import { withLandOf } from './cropsBeside.ts'
 import { mayHaveCrops } from './endedFields.ts'
 import { type EndedPart, EndedParts, endedPartsOf, endOnParts, sumOfHectares, withOthers } from './endedParts.ts'
-import { Fields } from './fieldRecords.ts'
-import { keptByFields, keptFromGroup, sowOnFields } from './grownCrops.ts'
+import { Fields, withoutOutline } from './fieldRecords.ts'
+import { cropsAsOwn, keptByFields, keptFromGroup, ownRecord, sowOnFields } from './grownCrops.ts'
 import { FieldsGroups, groupOn, groupsWith, wholeFields, withoutOutlines } from './groupRecords.ts'
 import { idOrIds } from './ids.ts'
 import { EDIT_CROPS, PICK_FIELDS, SEE_FIELDS } from './permissions.ts'
@@ -160,10 +160,13 @@ export function clashOf(
   crop: Partial<Pick<FieldCrop, '_id' | 'land_area_id' | 'land_areas_group_id' | 'valid_to'>> & { valid_from: Date },
   which: Selector = {},
 ) {
-  const { _id, valid_from, valid_to } = crop
+  const { _id, land_area_id, valid_from, valid_to } = crop
   const others = { ...(_id && { _id: { $ne: _id } }), $and: [{ $or: placesOf(crop) }] }
   const clash = { ...alive, ...which, parent_id: null, ...others, ...overlapping(valid_from, valid_to) }
-  return FieldCrops.findOne(ownedWhere(clash), { sort: { valid_from: 1, _id: 1 } })
+  const found = FieldCrops.findOne(ownedWhere(clash), { sort: { valid_from: 1, _id: 1 } })
+  const field = found?.land_areas_group_id && land_area_id ? Fields.findOne(owned(land_area_id), withoutOutline) : null
+  // whoever ends a group's crop for what this field is to have ends it there alone
+  return (field && cropsAsOwn([found!], field)[0]) ?? found
 }
 
 /** The same on what the field has become since: fields that were joined may each bring a crop for some of it. */
@@ -363,8 +366,9 @@ export const FieldCropsApi = {
     args: [free<SentCrop>()],
     may: EDIT_CROPS,
     refused: Refusals.editCrops,
-    run({ before, alone, part, crop_name, ...asked }) {
-      const _id = asked._id ?? undefined
+    run({ before, alone, part, crop_name, ...values }) {
+      const _id = values._id ? ownRecord(values._id) : undefined
+      const asked = { ...values, _id }
       const stored = _id ? FieldCrops.findOne(ownedAlive(_id)) : undefined
       if (_id && !stored) throw new Failure(404, 'common.notFound')
       const crop = stored && endingOn(stored, asked.valid_to)
@@ -419,7 +423,8 @@ export const FieldCropsApi = {
     args: [record({ _id: text().optional(), crop_id: text().optional() })],
     may: EDIT_CROPS,
     refused: Refusals.edit,
-    run({ _id, crop_id }) {
+    run({ _id: asked, crop_id }) {
+      const _id = asked && ownRecord(asked)
       const known = _id && crop_id ? FieldCrops.findOne(ownedAlive(_id)) : undefined
       if (known && known.crop_id !== crop_id) throw new Failure('common.changedMeanwhile')
       // whoever was asked too may have removed it

@@ -14,7 +14,8 @@ import {
   membersOn,
   withoutOutlines,
 } from './groupRecords.ts'
-import { alive } from './validity.ts'
+import { mayBeOtherLand } from './sizeChange.ts'
+import { alive, overlapping } from './validity.ts'
 
 /** A crop as it stood on one field, also where it was entered for a group. */
 export type CropOnField = FieldCrop & { land_area_id: string }
@@ -101,6 +102,43 @@ export const keptFromGroup = ({ kept_of }: FieldCrop): FieldCrop | undefined =>
 export const keptByFields = ({ _id }: FieldCrop, archived: Date | null = null): FieldCrop[] =>
   FieldCrops.find(ownedWhere({ archived, parent_id: null, kept_of: _id })).fetch()
 
+/** What has all of its field needs no hectares. */
+const asOwn = ({ covered_area }: FieldCrop, { size = 0 }: Readonly<Field>): Partial<FieldCrop> => ({
+  land_areas_group_id: undefined,
+  covered_area: mayBeOtherLand(size, covered_area ?? size) ? covered_area : undefined,
+})
+
+// what stays for years is harvested again
+const nextYear = (): Day => dayOf(addDays(new Date(), 366))
+
+/**
+ * The crops of a field as if those that it has by its groups were its own: something else may be sown on it, or on a part. Each of these
+ * goes by its own id and the field's, from which `ownRecord` makes it the field's own once it is changed there.
+ */
+export function cropsAsOwn(crops: readonly FieldCrop[], field: Readonly<Field>): FieldCrop[] {
+  const own = crops.filter(crop => crop.land_area_id)
+  // some enter a crop for a field and its group
+  const isEntered = (crop: FieldCrop) => own.some(each => each.crop_id === crop.crop_id && overlaps(each, crop))
+  return cropsOnFields(crops, new Map([[field._id, field]]), nextYear()).flatMap(crop => {
+    if (own.some(({ _id }) => _id === crop._id)) return crop
+    return isEntered(crop) ? [] : { ...crop, ...asOwn(crop, field), _id: `${crop._id} ${field._id}` }
+  })
+}
+
+/** The id of the record that a field has of its own. A crop that its group still has leaves that for all its fields. */
+export function ownRecord(_id: string): string {
+  const [ofGroup = '', land_area_id] = _id.split(' ')
+  const crop = land_area_id ? FieldCrops.findOne(owned(ofGroup)) : undefined
+  if (!crop?.land_areas_group_id) return _id
+  if (!crop.archived) sowOnFields(crop)
+  const { crop_id, valid_from, valid_to } = crop
+  const there = { ...alive, parent_id: null, land_area_id, crop_id, ...overlapping(valid_from, valid_to) }
+  const found = FieldCrops.find(ownedWhere(there)).fetch()
+  // parts of it may have made way since
+  const lastDay = (each: FieldCrop) => Number(each.valid_to ?? Infinity)
+  return found.sort((one, other) => lastDay(other) - lastDay(one))[0]?._id ?? _id
+}
+
 /** The crop of a group as if it had been sown on each of its fields by itself, so that one of them can have another. */
 export function sowOnFields(crop: FieldCrop): void {
   const group = FieldsGroups.findOne(owned(crop.land_areas_group_id ?? []), withoutOutlines)!
@@ -111,12 +149,10 @@ export function sowOnFields(crop: FieldCrop): void {
       .map(field => [field._id, field]),
   )
   const own = FieldCrops.find(ownedWhere({ ...alive, parent_id: null, land_area_id: { $in: ids } })).frozen()
-  // what stays for years is harvested again
-  const nextYear = dayOf(addDays(new Date(), 366))
-  for (const { land_area_id, ...grown } of cropsOnFields([...own, crop], fields, nextYear))
+  for (const { land_area_id, ...grown } of cropsOnFields([...own, crop], fields, nextYear()))
     if (grown._id === crop._id) {
-      const since = onNewLand(grown, fields.get(land_area_id)!.valid_from)
-      growToo(grown, { land_area_id, land_areas_group_id: undefined, ...since })
+      const field = fields.get(land_area_id)!
+      growToo(grown, { land_area_id, ...asOwn(grown, field), ...onNewLand(grown, field.valid_from) })
     }
   archiveCrop(crop)
 }

@@ -10,6 +10,7 @@ import { endedCrop } from '../../activities/data/sownCrop.ts'
 import { round } from '../../core/data/numbers.ts'
 import { FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fields.ts'
+import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import '../../fields/server/index.ts'
 import { asUser } from '../../platform/server.ts'
 import { areasOnDay } from '../data/areas.ts'
@@ -497,6 +498,27 @@ test('barley where rape froze is the same on a divided field, whether it was wri
     if (code === late) expect(await told(code)).toEqual(whole)
   }
 })
+
+test.each([
+  ['a part', 4, ['barley 4', 'rape 4', 'rape 6'], ['rape 4', 'rape 6']],
+  ['all', 10, ['barley 10', 'rape 10'], ['rape 10']],
+])(
+  'barley on %s of a field where the rape of a group froze stands in the books once',
+  async (_, hectares, ...expected) => {
+    const codes = [`${hectares} ha ječmene`, `vedle ${hectares} ha ječmene`]
+    const fields = codes.map(code => newField(code))
+    const land_areas = fields.map(land_area_id => ({ land_area_id, covered_area: 10 }))
+    const group = asUser(jana.userId, () => FieldsGroups.insert({ name: codes[0]!, land_areas, covered_area: 20 }))
+    const ofGroup = { land_area_id: undefined, land_areas_group_id: group, crop_name: SOWN.rape }
+    grow(fields[0]!, 'rape', '2025-08-22', '2026-08-31', ofGroup)
+    feed(Object.fromEntries(fields.map(id => [id, 10])), '2026-02-25', 100)
+    const [, other] = await Promise.all(codes.map(told))
+    await sowAndRecord(fields[0]!, ['2026-03-28', hectares, 'barley'])
+    const { sequence, book } = await told(codes[0]!)
+    expect([sequence, book]).toEqual(expected)
+    expect(await told(codes[1]!)).toEqual({ ...other, onParts: ['rape'] })
+  },
+)
 
 test('what rape got before its field was divided was on all that it had there, though some froze later', async () => {
   const code = 'Rozdělená řepka'
