@@ -344,9 +344,12 @@ export const activityQuestions = {
     on: 'server',
     gives: as<Date | undefined>(),
   }),
-  /** All of the last two months: the device keeps them for times without a signal. */
+  /**
+   * All of the last two months, and of machines whose latest works are older also those near these: the device keeps so many works
+   * for times without a signal.
+   */
   getLatestFillings: method('Orvana_Activities_GetLatestFillings', {
-    args: [],
+    args: [number().min(0).max(500)],
     may: EDIT_ACTIVITIES,
     on: 'server',
     gives: as<Filling[]>(),

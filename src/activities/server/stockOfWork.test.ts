@@ -2,12 +2,13 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import '../../fields/server/index.ts'
 import '../../stores/server/index.ts'
+import { addDays, dayOf } from '../../core/data/dates.ts'
 import { Machines } from '../../machines/data/machineRecords.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { randomId } from '../../platform/data.ts'
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
-import type { CropCards } from '../data/questions.ts'
+import type { CropCards, Filling } from '../data/questions.ts'
 import type { StoreItem } from '../../stores/data/storeItems.ts'
 import './index.ts'
 
@@ -84,6 +85,22 @@ test('a machine that was filled up from the tank around the day of a work is kno
   expect(await near(zetor, '07-20')).toEqual(at('08-03'))
   expect(await near(zetor, '12-24')).toBeUndefined()
   expect(await near(fendt, '08-10')).toBeUndefined()
+})
+
+test('a phone keeps the fillings near its latest works, however long ago these were done', async () => {
+  const tank = await addCard({ type: 'fuel', fuel: 'diesel', unit: 'l' })
+  const [tractor, other] = asUser(jana.userId, () =>
+    ['Zetor', 'Fendt'].map(name => Machines.insert({ name } as never)),
+  ) as [string, string]
+  const daysAgo = (days: number) => addDays(new Date(), -days)
+  for (const days of [500, 305]) await book(tank, -1, { machine_id: tractor, date: daysAgo(days) })
+  for (const days of [305, 5]) await book(tank, -1, { machine_id: other, date: daysAgo(days) })
+  const fuel = { consumed: 20, unit: 'l', store_item_id: '-1' }
+  const day = { from_date: daysAgo(300), to_date: daysAgo(300) }
+  await work({ activity_type: 'tilling', machine_id: tractor, ...day, fuel })
+  const kept = await jana.call<Filling[]>('Orvana_Activities_GetLatestFillings', 150)
+  const daysOf = (id: string) => kept.flatMap(({ machine_id, date }) => (machine_id === id ? dayOf(date) : []))
+  expect([tractor, other].map(daysOf)).toEqual([[dayOf(daysAgo(305))], [dayOf(daysAgo(5))]])
 })
 
 test('a crop that one work has taken into a store is known to the work that carries it, and the other way round', async () => {
@@ -208,6 +225,29 @@ describe('of two works that were written down without a signal, the later one to
     const had = await amount()
     for (const data of [...(before ? [before] : []), first, second]) await store(data)
     expect((await amount()) - had).toBeCloseTo(stored)
+  })
+
+  const typed = (product_name: string) => ({ ...filledIn, store_item_id: '0', product_name })
+  test.each<[string, crop_id: string, carted: object, afterCarting: number, afterHarvest: number]>([
+    ['hay once that one has typed a name for', '321', { ...typed('Otava'), amount: 9.2 }, 9.2, 10],
+    ['hay once that one has chosen a card for', '321', { ...untold, amount: 9.2 }, 9.2, 9.2],
+    ['grain once that one has typed a name for', '7', { ...typed('Zrno'), amount: 10 }, 10, 10],
+    ['straw beside the grain', '7', { ...typed('Sláma'), amount: 9.2 }, 19.2, 19.2],
+  ])('brings %s, while the other has its card, whichever is heard first', async (name, crop_id, data, ...stored) => {
+    const amount = async () =>
+      (await jana.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', {})).reduce(
+        (sum, card) => sum + (card.current_amount ?? 0),
+        0,
+      )
+    for (const [i, first] of ['moving', 'harvesting'].entries()) {
+      const field = `${name}, ${first}`
+      const [own, chosen] = [await addCard({ crop_id }), await addCard({ name: field })]
+      const carted = works(field, chosen)('moving', data)
+      const harvested = works(field, own)('harvesting', { ...filledIn, yield: 10, yield_unit: 't' })
+      const had = await amount()
+      for (const one of i ? [harvested, carted] : [carted, harvested]) await work(one)
+      expect((await amount()) - had).toBeCloseTo(stored[i]!)
+    }
   })
 
   test('brings nothing once it is corrected either, and nobody is asked whose change holds', async () => {

@@ -11,7 +11,9 @@ import { type StoreItem, StoreItems } from '../../stores/data/storeItems.ts'
 import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
 import { all, live, onFields } from '../data/filterQuery.ts'
 import { confirmed, notPlanned } from '../data/finderQueries.ts'
+import { broughtBy as cropOf } from '../data/harvestedCrop.ts'
 import { bringingCrop, daysAround, fillingNear, isOfSameCrop, storedBy } from '../data/storedAlready.ts'
+import { matching } from './lists.ts'
 
 answer(ActivitiesApi.getCropCards, () => {
   const cards = StoreItems.find(ownedWhere({ type: StoreItems.TYPE.CROP, archived: null })).frozen()
@@ -39,11 +41,20 @@ const filledNear = ({ machine_id, day }: { machine_id: string; day: Date }) =>
     day,
   )
 answer(ActivitiesApi.getFillingNear, filledNear)
-answer(ActivitiesApi.getLatestFillings, () =>
-  fillings({ machine_id: { $ne: null }, date: { $gte: daysAround(daysAround(new Date()).$gte).$gte } }).map(
-    ({ machine_id, date }) => ({ machine_id: machine_id!, date }),
-  ),
-)
+answer(ActivitiesApi.getLatestFillings, limit => {
+  const recent = daysAround(new Date()).$gte
+  const since = daysAround(recent).$gte
+  // whether a machine was filled up by hand when its work named no store says where its next diesel comes from
+  const older = Activities.find(matching({}), { sort: { from_date: -1 }, limit })
+    .frozen()
+    .filter(({ from_date, fuel }) => from_date < recent && fuel?.store_item_id === StoreItems.DO_NOT_USE_STORE)
+  const first = older.at(-1)?.from_date ?? recent
+  const theirs = { $in: older.flatMap(({ machine_id }) => machine_id ?? []) }
+  return [
+    ...fillings({ machine_id: { $ne: null }, date: { $gte: since } }),
+    ...fillings({ machine_id: theirs, date: { $gte: daysAround(first).$gte, $lt: since } }),
+  ].map(({ machine_id, date }) => ({ machine_id: machine_id!, date }))
+})
 
 type Asked = Parameters<typeof bringingCrop>[0]
 
@@ -74,21 +85,24 @@ function storingSame(work: Activity): readonly Readonly<Activity>[] {
     named ? latinise(named) === latinise(one.name ?? '') : !own || isOfSameCrop(own, [one._id])
   const asked = { _id, activity_type, fieldIds: fieldsOf(work), day: from_date }
   const found = bringing(asked, isSame)
-  return found.length || card !== StoreItems.CREATE_NEW_STORE_SELECT_VALUE
-    ? found
-    : namedOtherwise(work, bringing(asked))
+  return found.length ? found : namedOtherwise(work, bringing(asked))
 }
 
 /** Hay is weighed when it is carted, and the harvest was an estimate. */
 const ESTIMATED = 0.15
 
-/** What one calls hay the other has harvested as grass: the only harvest of the fields is what was carted, if it is as much. */
+/**
+ * What one calls hay the other has harvested as grass: the only harvest of the fields is what was carted, if it is as much. Of
+ * other crops that is said of goods alone which one of the two had no card for.
+ */
 function namedOtherwise(work: Activity, others: readonly Readonly<Activity>[]): readonly Readonly<Activity>[] {
   const unit = Units.getAbsoluteUnit(broughtBy(work)[1] ?? '')
-  const isMown = [work, ...others].some(({ activity_data }) => isCloverOrGrass(activity_data?.crop_id ?? ''))
+  const isMown = [work, ...others].some(each => isCloverOrGrass(cropOf(each).cropId ?? ''))
+  const isNew = work.activity_data?.store_item_id === StoreItems.CREATE_NEW_STORE_SELECT_VALUE
   const alike = others.filter(other => {
     const [one, two] = [amountIn(unit, other), amountIn(unit, work)]
-    return round(Math.abs(one - two), 2) <= (isMown ? ESTIMATED * Math.max(one, two) : 0)
+    const difference = round(Math.abs(one - two), 2)
+    return isMown ? difference <= ESTIMATED * Math.max(one, two) : !difference && (isNew || !!cropOf(other).product)
   })
   const [same] = alike
   if (!same) return []

@@ -215,7 +215,7 @@ export default {
     [RegisterLookUps.getHarmfulOrganismsOptions.name],
     ['Orvana_CustomObjects_GetCustomObjects'],
     [ActivitiesApi.getCropCards.name],
-    [ActivitiesApi.getLatestFillings.name],
+    [ActivitiesApi.getLatestFillings.name, LATEST],
     [ActivitiesApi.getLatestHarvests.name],
     [ActivitiesApi.getTimeline.name, { limit: LATEST }],
     ...searches.map(({ name }): Question => [name, { limit: MOST, skip: 0 }]),

@@ -17,11 +17,15 @@ test.each([
   expect(usualFuelStore(tanks, machine)).toBe(store)
 })
 
+const chosen = (store_item_id: string) => ({ fuel: { consumed: 5, store_item_id } })
+const filledIn = (store: string) => ({ fuel: { ...chosen(store).fuel, store_filled_in: true } })
 test.each([
   ['nothing has burnt any', [{}, { fuel: {} }], null],
   ['its tank', [{ fuel: {} }, { fuel: { consumed: 5, store_item_id: 'tank' } }], 'tank'],
   ['a station has measured it', [{ fuel: { consumed: 5 }, refueling_id: 'a' }], station],
   ['nobody said where from', [{ fuel: { consumed: 5 } }], null],
+  ['a phone has proposed the tank that knew nothing of its station', [filledIn('tank'), chosen(station)], station],
+  ['nobody has ever chosen', [filledIn('other'), filledIn('tank'), { fuel: { consumed: 5 } }], 'other'],
 ])('the last diesel, where %s', (_, works, store) => {
   expect(lastFuelStore(works)).toBe(store)
 })

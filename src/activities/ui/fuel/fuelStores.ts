@@ -24,9 +24,19 @@ export const newFuelStore = (): Option => ({
 
 type Fuelled = Pick<Activity, 'fuel' | 'refueling_id'>
 
-/** Where the latest of these works had its diesel from. What a filling station has measured came from there. */
+/**
+ * The latest of these works for which somebody has said where its diesel was from. What forms have filled in since only goes on with
+ * that, and a phone without a signal may not have known it.
+ */
+function lastFuelled<W extends Fuelled>(works: readonly W[]): W | undefined {
+  const fuelled = works.filter(({ fuel }) => fuel?.consumed)
+  const isSaid = ({ fuel, refueling_id }: W) => !!refueling_id || (!!fuel?.store_item_id && !fuel.store_filled_in)
+  return fuelled.find(isSaid) ?? fuelled[0]
+}
+
+/** Where these works had their last diesel from. What a filling station has measured came from there. */
 export function lastFuelStore(works: readonly Fuelled[]): string | null {
-  const { fuel, refueling_id } = works.find(work => work.fuel?.consumed) ?? {}
+  const { fuel, refueling_id } = lastFuelled(works) ?? {}
   return fuel?.store_item_id || (refueling_id ? StoreItems.DO_NOT_USE_STORE : null)
 }
 
@@ -38,7 +48,7 @@ export async function nextFuelStore(
   works: readonly (Fuelled & Pick<Activity, 'from_date'>)[],
   filledNear: (day: Date) => Promise<unknown>,
 ): Promise<string | null> {
-  const last = works.find(({ fuel }) => fuel?.consumed)
+  const last = lastFuelled(works)
   const namesNone = ({ fuel }: Fuelled) => fuel?.store_item_id === StoreItems.DO_NOT_USE_STORE
   const isByHand = last && namesNone(last) && !last.refueling_id && (await filledNear(last.from_date))
   return lastFuelStore(isByHand ? works.filter(work => !namesNone(work)) : works)
