@@ -3,6 +3,7 @@ import { Users } from '../../accounts/data/users.ts'
 import { Failure, only, same, t } from '../../platform/data.ts'
 import type { Activity, ActivityDraft } from './activityRecords.ts'
 import { partsInWords, type Work } from './bothChanged.ts'
+import { bothNotes } from './bothNotes.ts'
 import { fieldsIn, planOn } from './dividedPlan.ts'
 import { isOther, SAID } from './meantOfPlan.ts'
 import type { ActivityEdits } from './saving.ts'
@@ -157,9 +158,8 @@ export function remarksOn(
   // where some of the plan is left, the new ones stand there, and those that the colleague has written stay with his part
   const remarks = REMARKS.filter(field => field in before && (!isLeft || isSame(field, work, seen)))
   const price = 'price' in before && isSame('price', work, seen) ? ['price'] : []
-  // both may have written one, and neither says anything against the other
-  const isNoted = remarks.includes('note') && !!told.note && !!work.note && !isSame('note', work, seen)
-  const notes = isNoted ? { note: [...new Set([work.note, told.note])].join('\n') } : {}
+  const isNoted = 'note' in before && !isSame('note', work, seen)
+  const notes = isNoted ? { note: bothNotes(work.note, told.note, opened.note) } : {}
   return {
     _id: work._id,
     opened,

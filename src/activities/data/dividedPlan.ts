@@ -20,7 +20,7 @@ import { all, live } from './filterQuery.ts'
 import { fieldsGoneBy } from './fieldsGone.ts'
 import { finishedBy } from './finishing.ts'
 import { waysOfWork } from './joiningRules.ts'
-import { isOther } from './meantOfPlan.ts'
+import { isOther, without } from './meantOfPlan.ts'
 import type { ActivityEdits, Part } from './saving.ts'
 
 // What somebody leaves out of a plan that he has carried out is still to be done, and has a record of its own.
@@ -282,12 +282,20 @@ const within = (areas: Land, others: Land = []): Land => {
   return areas.filter(({ land_area_id: field }) => fields.includes(field))
 }
 
+/** The form that shows a work that was refused tells all of its land once more, though nobody has changed that there. */
+function withoutSameLand(edits: ActivityEdits): ActivityEdits {
+  const { before, land_areas } = edits
+  if (!land_areas || !before?.land_areas || isOther({ land_areas }, before)('land_areas')) return edits
+  return { ...without(edits, ['land_areas']), before: without(before, ['land_areas']) }
+}
+
 /**
  * Whoever finishes a part of a plan tells which fields are done: what the office has made of its land since is still to be done.
  * What was planned for all its land goes by hectares here too, unless he has said how much it was.
  */
-export function asFinished(edits: ActivityEdits, stored: Activity | undefined): ActivityEdits {
-  if (stored?.done !== false) return edits
+export function asFinished(given: ActivityEdits, stored: Activity | undefined): ActivityEdits {
+  if (stored?.done !== false) return given
+  const edits = withoutSameLand(given)
   const { before, land_areas = landSeen(edits, stored) } = edits
   if (!land_areas) return edits
   const own = { ...edits, land_areas, ...(before && { before: { ...before, land_areas: stored.land_areas } }) }

@@ -1,6 +1,7 @@
 import { Units } from '../../core/data/units.ts'
 import { type ChangedMeanwhile, currentCaller, Failure, idFrom, owned } from '../../platform/data.ts'
 import { Activities, type Activity, type ActivityDraft } from './activityRecords.ts'
+import { withBothNotes } from './bothNotes.ts'
 import { asCarriedOut, isOfPlanDone, remarksOn } from './carriedOut.ts'
 import {
   asFinished,
@@ -152,7 +153,8 @@ export function saveWithNext(given: ActivityEdits, part?: Part): SavedWork {
   const own = inWhatIsLeft(given, recordOf(given))
   const stored = recordOf(own)
   if (stored && isOfPlanDone(own, stored)) return saveInRest(own, stored)
-  const { other_crops, ...edits } = withoutUntold(asCarriedOut(asFinished(own, stored), stored), stored)
+  const told = withBothNotes(asCarriedOut(asFinished(own, stored), stored), stored)
+  const { other_crops, ...edits } = withoutUntold(told, stored)
   if (edits._id && !stored && undivided(edits._id, edits.opened?.land_areas))
     throw new Failure('activity.not_saved', NOT_DIVIDED)
   const isGone = dividedOff(stored && edits.before?.land_areas, stored && stored.land_areas)

@@ -311,11 +311,39 @@ test('whoever has done all fields of a plan has done them, though the office tak
   }
 })
 
-test('the office may price and annotate a plan on which whoever has done it has written a note of his own', async () => {
-  const plan = await planned()
-  await edit(petr!, plan, { ...done, note: 'kameny' })
-  await edit(jana!, plan, { note: 'do 25 cm', price: 500 })
-  expect(await stored(plan._id)).toMatchObject({ ...done, note: 'kameny\ndo 25 cm', price: 500 })
+test.each<[string, seen: string, his: Partial<Activity>[], office: string, note: string]>([
+  ['as he finishes it', '', [{ ...done, note: 'kameny' }], 'do 25 cm', 'kameny\ndo 25 cm'],
+  ['once it is done', '', [done, { note: 'kameny' }], 'do 25 cm', 'kameny\ndo 25 cm'],
+  ['and corrects it', '', [{ ...done, note: 'kámen' }, { note: 'kameny' }], 'do 25 cm', 'kameny\ndo 25 cm'],
+  ['below that of the plan', 'zdola', [{ ...done, note: 'zdola\nmokro' }], 'zdola\n25 cm', 'zdola\nmokro\n25 cm'],
+  ['in place of that of the plan', 'zdola', [{ ...done, note: 'mokro' }], '', 'mokro'],
+])(
+  'whoever has done a plan writes a note %s, and the office another: both stand, in whatever order',
+  async (...row) => {
+    const [, seen, his, note, both] = row
+    for (const officeAt of [...his.keys(), his.length]) {
+      const plan = await planned({ note: seen, ...more })
+      const saves = his.map((values, i) => () => edit(petr!, Object.assign({}, plan, ...his.slice(0, i)), values))
+      // a field that is taken off before is done all the same
+      const office = officeAt ? { note, price: 500 } : { note, price: 500, land_areas: more.land_areas.slice(0, 1) }
+      saves.splice(officeAt, 0, () => edit(jana!, plan, office))
+      for (const save of saves) await save()
+      expect(await stored(plan._id)).toMatchObject({ ...done, ...more, note: both })
+    }
+  },
+)
+
+test('whoever has done all fields of a plan is asked about its price alone, whatever the office has made of its land', async () => {
+  const plan = await planned(more)
+  await edit(jana!, plan, { price: 800, land_areas: more.land_areas.slice(0, 1) })
+  // the form that shows what was refused tells the land that he saw once more
+  const finishing = edit(petr!, plan, { ...done, price: 700, ...more })
+  await expect(finishing).rejects.toMatchObject({ error: 'common.changedMeanwhile', details: { fields: ['price'] } })
+  expect(await edit(petr!, { ...plan, price: 800 }, { ...done, ...more })).toMatchObject({
+    ...done,
+    ...more,
+    price: 800,
+  })
 })
 
 const booked = { item_move_id: expect.any(String) as string }
