@@ -160,6 +160,21 @@ describe('what a width means', () => {
     expect(oturf.buffer(field, -0.06)).toBeNull()
   })
 
+  test.each([
+    ['on the border', 0.2, [0, 0], [100, 0]], // prettier-ignore
+    ['on the border and beyond the field', 0.2, [-40, 0], [140, 0]], // prettier-ignore
+    ['by a brook beside it', 0.16, [-10, -4], [110, -4]], // prettier-ignore
+    ['around a corner that was cut by hand', 0.362, [0, 0], [98, 0], [100, 2], [100, 100]], // prettier-ignore
+    ['through the field', 0.2, [-10, 50], [110, 50]], // prettier-ignore
+    ['from the border into the field', 0.1, [50, 0], [50, 40]], // prettier-ignore
+  ] as [string, number, ...[number, number][]][])('a line %s has %d ha of it', (_, taken, ...line) => {
+    const [[south, west], field] = [prague, rectangle(prague, 100)]
+    const path = line.map(([right, up]) => orProj4.jstskToWgs84(up - south, right - west))
+    const polygon = JstsFieldHelpers.getBufferGeoJsonFromLinePath(path, 20, field)!
+    const rest = JstsFieldHelpers.calculateFieldGeometryWithoutBuffers3(field, { brook: { polygon, active: true } })
+    expect(1 - hectares(rest)).toBeCloseTo(taken, 2)
+  })
+
   test('a track without points covers nothing', () => {
     expect(hectares(JstsFieldHelpers.getBufferGeoJsonFromLineLatLngLit([], 3))).toBe(0)
     expect(hectares(JstsFieldHelpers.getBufferGeoJsonFromLineLatLngLit([null, { lat: NaN, lng: 15 }], 3))).toBe(0)
