@@ -58,27 +58,42 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
   const coverages = new Map<string, Pick<CropCoverage, 'crop_id' | 'crop_name'> & { land: Map<string, Grown> }>()
   const grown = new Map<string, Grown>()
   const standing = new Map<string, Standing[]>()
-  for (const crop of crops) {
-    const { crop_id, crop_name, covered_area } = crop
+  /** A crop's hectares, with all that its field had, and what there was room for. */
+  function standOf(crop: CropOnField) {
+    const { covered_area } = crop
     const field = fields.get(crop.land_area_id)
-    if (!field || isGivenUpBefore(year, field)) continue
+    if (!field || isGivenUpBefore(year, field)) return undefined
     const whole = hectaresOn(field, dayOfHarvest(crop, field, year)) ?? 0
     const onField = counted.filter(other => other.land_area_id === field._id)
     const room = whole * shareLeft(crop, onField, field, whole)
     // of what was entered for a part, the field may have less by now
     const part = asEntered(crop, field).isOnWhole ? room : Math.min(covered_area ?? room, room)
-    const size = whole ? part : (covered_area ?? 0)
+    return { crop, field, whole, room, size: whole ? part : (covered_area ?? 0) }
+  }
+  for (const stand of crops.flatMap(crop => standOf(crop) ?? [])) {
+    const { field, whole, room, size } = stand
+    const { crop_id, crop_name } = stand.crop
     const coverage = coverages.get(crop_id) ?? { crop_id, crop_name, land: new Map<string, Grown>() }
     coverages.set(crop_id, coverage)
     // entered twice, also once for the field and once for its group, a crop has no more than there is room for
     const before = coverage.land.get(field._id)?.size ?? 0
     coverage.land.set(field._id, { field, size: Math.min(before + size, Math.max(before, size, room)) })
     grown.set(field._id, { field, size: Math.max(whole, grown.get(field._id)?.size ?? 0) })
-    addUnder(standing, field._id, { crop, size })
+    addUnder(standing, field._id, stand)
   }
-  const landOf = (land: Map<string, Grown>) => atOneTime([...land.values()], id => fields.get(id))
+  // barley that stands until winter goes on with a field that was joined in autumn; the rape beside it was harvested before that
+  const untilJoined = counted.filter(({ passed_on, crop_id, land_area_id }) => {
+    const joined = passed_on && fields.get(land_area_id)?.joined_into
+    return !!joined && crops.some(next => next.land_area_id === joined && next.crop_id === crop_id)
+  })
+  for (const stand of untilJoined.flatMap(crop => standOf(crop) ?? [])) addUnder(standing, stand.field._id, stand)
+  const covered = [...standing.values()].map(stands => {
+    const { field } = stands[0]!
+    return { field, size: Math.min(mostAtOnce(stands), Math.max(...stands.map(({ whole }) => whole))) }
+  })
+  const landOf = (land: Iterable<Grown>) => atOneTime([...land], id => fields.get(id))
   const byCrop = [...coverages.values()].map(({ land, ...crop }): CropCoverage => {
-    const places = landOf(land)
+    const places = landOf(land.values())
     return {
       ...crop,
       crop_group_name: undefined,
@@ -87,7 +102,7 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
       land_areas: places.map(({ field: { _id, name, land_area = {} }, size }) => ({ _id, name, size, land_area })),
     }
   })
-  const all = landOf(grown)
+  const all = landOf(grown.values())
   const day = filters.validIn ?? new Date()
   const there = [...fields.values()]
     .filter(({ valid_from, valid_to }) => valid_from <= day && !(valid_to && valid_to < day))
@@ -98,9 +113,7 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
   return {
     crops: byCrop.sort((one, other) => other.land_area_ha - one.land_area_ha),
     fields_sum: all.length,
-    land_area_ha_sum: hectaresOf(
-      all.map(({ field, size }) => ({ field, size: Math.min(size, mostAtOnce(standing.get(field._id)!)) })),
-    ),
+    land_area_ha_sum: hectaresOf(landOf(covered)),
     farm: {
       ...landOfFarm(all, there, id => fields.get(id)),
       given_up: { fields_sum: givenUp.length, land_area_ha: hectaresOf(givenUp) },
@@ -122,6 +135,9 @@ function landOfFarm(grown: readonly Grown[], there: readonly Grown[], fieldOf: F
 
 interface Standing {
   crop: CropOnField
+  field: CoveredField
+  /** All that the field had. */
+  whole: number
   size: number
 }
 /** Hectares that have crops, where these stand on parts of a field and the rest is bare. */

@@ -440,6 +440,36 @@ test('land whose border was moved again and again has its crop put right on all 
   ])
 })
 
+test.each([
+  ['the smaller field', 'horni', undefined],
+  ['the smaller field, beside a part of the other', 'dil', 15],
+  ['the larger field', 'dolni', undefined],
+])(
+  'land has had its crops when it is joined in autumn, though one stands until winter: on %s',
+  async (_, name, part) => {
+    const farm = await farmOf(name, [])
+    const [late, early] = name === 'dolni' ? ['Dolní', 'Horní'] : ['Horní', 'Dolní']
+    vi.setSystemTime(new Date('2026-01-10T09:00'))
+    await saveList(farm, () => [{ name: 'Horní', size: 4.4 }, { name: 'Dolní', size: 20 }]) // prettier-ignore
+    const sow = (name: string, crop_id: string, from: string, to: string, more: object = {}) => {
+      const land_area_id = farm.as(() => Fields.findOne(ownedWhere({ name, archived: null }))!._id)
+      const time = { valid_from: new Date(`${from}T00:00`), valid_to: new Date(`${to}T23:59`) }
+      return farm.jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id, crop_id, ...time, ...more })
+    }
+    await sow(late, 'barley', '2026-04-07', '2026-12-31')
+    await sow(early, 'rape', '2026-02-01', '2026-08-10', { covered_area: part })
+    const figures = async () => {
+      const { crops, grown } = await seasonOf(farm, 2026)
+      return { crops, grown }
+    }
+    const before = await figures()
+    expect(before.grown).toBe(part ? 19.4 : size)
+    vi.setSystemTime(new Date('2026-09-15T09:00'))
+    await saveList(farm, () => [{ name: 'Celé', size }])
+    expect(await figures()).toEqual(before)
+  },
+)
+
 test('fields that were joined have what they had, each its own, when that is taken back', async () => {
   const farm = await farmOf('spojeno', overWinter)
   const { jana, as, code } = farm
