@@ -6,7 +6,9 @@ import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { hectaresOn } from '../../fields/data/pastLand.ts'
 import { MEASURED } from '../../fields/data/sizeChange.ts'
-import { areBeside, type Entered, shareBeside } from './cropEnds.ts'
+import { isAnnual, ripeIn } from './annualCrops.ts'
+import { areBeside, type Entered, ripeFrom, shareBeside, TRACE } from './cropEnds.ts'
+import { yearIn } from './harvests.ts'
 import { isOnMeadow } from './meadows.ts'
 
 /** Clover and grass, by one crop of each, and what is mown like them: they grow on after each cut. */
@@ -89,4 +91,25 @@ export function shareOfField(
 ): number {
   const { isOnWhole, share } = asEntered(crop, field)
   return isOnWhole ? shareLeft(crop, onField, field) : share
+}
+
+/** Hectares of a crop that was entered for a part of its field. */
+export const hectaresOfPart = (crop: Readonly<FieldCrop>, field: OnLand): number | undefined =>
+  crop.covered_area && !asEntered(crop, field).isOnWhole ? crop.covered_area : undefined
+
+/**
+ * The crop that a field is named by, out of all that stand there, the one sown last first: that one, unless another beside it
+ * has more of the field. What was ripe when it was sown is stubble by now, however long its entry runs.
+ */
+export function mainCrop<C extends Readonly<FieldCrop>>([last, ...others]: readonly C[], field: OnLand): C | undefined {
+  if (!last || !others.length) return last
+  const sown = dayOf(last.valid_from)
+  function isStubble(crop: C): boolean {
+    const entered = asEntered(crop, field)
+    return isAnnual(entered) && ripeIn(yearIn(ripeFrom(entered)), entered) <= sown
+  }
+  const beside = [last, ...others.filter(other => standBeside(last, other, field) && !isStubble(other))]
+  const shares = beside.map(crop => shareOfField(crop, beside, field))
+  const most = Math.max(...shares)
+  return beside.find((_, i) => shares[i]! > most - TRACE)
 }

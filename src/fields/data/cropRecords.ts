@@ -11,7 +11,7 @@ import {
 } from '../../platform/data.ts'
 import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { type DateLike, dayOf, toDate } from '../../core/data/dates.ts'
-import { standBeside } from '../../crops/data/enteredCrops.ts'
+import { mainCrop, standBeside } from '../../crops/data/enteredCrops.ts'
 import { type CropOverlay, overlaysOf } from './cropOverlaps.ts'
 import { Fields, withoutOutline } from './fieldRecords.ts'
 import { FieldsGroups } from './groupRecords.ts'
@@ -33,6 +33,12 @@ export function byLatestStart(one: FieldCrop, other: FieldCrop): number {
   // what is sown may begin with the hour of the work
   const isSameDay = Math.abs(apart) < 86_400_000 && (!apart || dayOf(one.valid_from) === dayOf(other.valid_from))
   return (isSameDay ? 0 : apart) || area(other) - area(one) || end(other) - end(one) || (one._id > other._id ? -1 : 1)
+}
+
+/** Of the crops that stand on a field at one time the one that lists, map and page name it by. */
+export function namingField(fieldId: string, crops: readonly FieldCrop[]): FieldCrop | undefined {
+  const field = crops.length > 1 ? Fields.findOne(fieldId, withoutOutline) : undefined
+  return mainCrop([...crops].sort(byLatestStart), field ?? {})
 }
 
 export const owners = (query: Selector, userId: string | undefined) =>
@@ -125,12 +131,10 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
       const conditions = [place, ...during(from, to)]
       return this.find(owners({ ...alive, ...topLevel, $and: conditions }, userId), { sort: latestEnd })
     },
-    /** The crop that a field has at the moment: the one that began last. */
+    /** The crop that a field is named by at the moment. */
     findOneByLandAreaIdWithGroups(fieldId: string, from?: DateLike, to = from, userId?: string) {
       const conditions = [onField(fieldId, userId), ...during(from, to)]
-      return this.find(owners({ ...alive, ...topLevel, $and: conditions }, userId))
-        .fetch()
-        .sort(byLatestStart)[0]
+      return namingField(fieldId, this.find(owners({ ...alive, ...topLevel, $and: conditions }, userId)).fetch())
     },
 
     /** What grows on a day, in no order. Asked in two parts, an index spares reading all former seasons. */
@@ -142,7 +146,7 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
       )
     },
 
-    /** The crop that each field has at the moment, by the fields' ids: for maps and lists. */
+    /** The same for each field, by the fields' ids: for maps and lists. */
     currentCrops(day: Date, userId?: string): Map<string, FieldCrop> {
       const owner = userId ?? currentCaller().userId
       const members = new Map(
@@ -150,13 +154,11 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
           .frozen()
           .map(group => [group._id, group.land_areas.map(member => member.land_area_id)]),
       )
-      const current = new Map<string, FieldCrop>()
-      const crops = this.growing(day, topLevel, userId)
-      for (const crop of crops.sort(byLatestStart)) {
-        const places = [crop.land_area_id, ...(members.get(crop.land_areas_group_id ?? '') ?? [])]
-        for (const field of places) if (field && !current.has(field)) current.set(field, crop)
-      }
-      return current
+      const onFields = new Map<string, FieldCrop[]>()
+      for (const crop of this.growing(day, topLevel, userId))
+        for (const field of [crop.land_area_id, ...(members.get(crop.land_areas_group_id ?? '') ?? [])])
+          if (field) addUnder(onFields, field, crop)
+      return new Map([...onFields].map(([field, crops]) => [field, namingField(field, crops)!]))
     },
 
     /** Crops of the day that share their field and a part of their time with others. */

@@ -22,7 +22,7 @@ import {
   text,
   unchangedSince,
 } from '../../platform/data.ts'
-import { beganBefore, byLatestStart, endingOn, type FieldCrop, FieldCrops, formerYearsOf } from './cropRecords.ts'
+import { beganBefore, endingOn, type FieldCrop, FieldCrops, formerYearsOf, namingField } from './cropRecords.ts'
 import { withLandOf } from './cropsBeside.ts'
 import { mayHaveCrops } from './endedFields.ts'
 import { type EndedPart, EndedParts, endedPartsOf, endOnParts, sumOfHectares, withOthers } from './endedParts.ts'
@@ -531,8 +531,8 @@ export const updateLandAreaCrop = method('Kelmora_Eagri_UpdateLandAreaCrop', {
   run({ _id, crop_id }) {
     mustBeOwn(_id, undefined)
     const own = ownedWhere({ ...alive, parent_id: null, land_area_id: _id, ...validAt(new Date()) })
-    // of several side by side the page names the first
-    const [crop] = FieldCrops.find(own).fetch().sort(byLatestStart)
+    // of several side by side the page names one
+    const crop = namingField(_id, FieldCrops.find(own).fetch())
     const changed = crop ? { _id: crop._id } : FieldCrops.createNew(_id)
     FieldCropsApi.createOrUpdateFieldsCrop.here({ ...changed, crop_id })
   },

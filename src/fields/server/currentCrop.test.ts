@@ -4,6 +4,7 @@ import { setSent, startMirror } from '../../platform/documents/browser/mirror.ts
 import { asUser } from '../../platform/server.ts'
 import { testServer } from '../../platform/testing.ts'
 import { FieldCrops } from '../data/fieldCrops.ts'
+import { Fields } from '../data/fields.ts'
 import { FieldsGroups } from '../data/fieldsGroups.ts'
 import { knowCrops } from './testing.ts'
 import './index.ts'
@@ -14,6 +15,26 @@ beforeAll(async () => void (server = await testServer()))
 afterAll(() => server.close())
 
 const date = (day: string) => new Date(`${day}T00:00:00`)
+
+const [RAPE, WHEAT, MUSTARD] = ['105', '106', '100']
+test.each<[string, string, [crop: string, sown: string, covered_area?: number][]]>([
+  ['most of it, though barley was sown later', 'wheat', [['wheat', '2025-09-20'], ['barley', '2025-09-28', 5]]], // prettier-ignore
+  ['most of it, sown last', 'barley', [['wheat', '2025-09-20', 5], ['barley', '2025-09-28', 15]]], // prettier-ignore
+  ['as much as the other, sown last', 'barley', [['wheat', '2025-09-20', 10], ['barley', '2025-09-28', 10]]], // prettier-ignore
+  ['all of it, as the other, sown last', 'barley', [['wheat', '2025-09-20'], ['barley', '2025-09-28']]], // prettier-ignore
+  ['a part of the stubble', MUSTARD, [[WHEAT, '2024-09-20'], [MUSTARD, '2025-08-10', 5]]], // prettier-ignore
+  ['most of it between winter and spring', RAPE, [[RAPE, '2025-08-20'], ['barley', '2026-03-20', 5]]], // prettier-ignore
+])('a field is named by the crop that has %s', async (_, named, crops) => {
+  const jana = await server.person(`${crops.flat().join('')}@farma.cz`)
+  asUser(jana.userId, () => {
+    const land_area_id = Fields.insert({ name: 'Lán', size: 20, valid_from: date('2020-01-01') })
+    for (const [crop_id, sown, covered_area] of crops)
+      FieldCrops.insert({ land_area_id, crop_id, covered_area, valid_from: date(sown), valid_to: date('2026-12-31') })
+    const day = date('2026-04-01')
+    expect(FieldCrops.findOneByLandAreaIdWithGroups(land_area_id, day)?.crop_id).toBe(named)
+    expect(FieldCrops.currentCrops(day).get(land_area_id)?.crop_id).toBe(named)
+  })
+})
 
 test('the browser and the server name the same crop on every day', async () => {
   const jana = await server.person('jana@farma.cz')

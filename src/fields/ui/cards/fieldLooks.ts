@@ -1,6 +1,8 @@
 import { CropColors } from '../../../core/data/cropColours.ts'
 import { formatHectares } from '../../../core/data/formatting.ts'
+import { hectaresOfPart } from '../../../crops/data/enteredCrops.ts'
 import type { PicturePolygon } from '../../../map/offers.ts'
+import type { FieldCrop } from '../../data/fieldCrops.ts'
 import type { Field } from '../../data/fields.ts'
 import type { FieldsGroup } from '../../data/fieldsGroups.ts'
 
@@ -24,3 +26,9 @@ export const blockName = ({ land_area }: Pick<Field, 'land_area'>): string =>
 
 export const hectaresText = (size: number | string | null | undefined): string =>
   `${formatHectares(size) || '0'}\u00a0ha`
+
+/** ", 5,00 ha" behind the name of a crop that has a part of its field alone. */
+export function partText(crop: FieldCrop, field: Field): string {
+  const part = hectaresOfPart(crop, field)
+  return part ? `, ${hectaresText(part)}` : ''
+}

@@ -5,7 +5,7 @@ import { currentRoute, useSubscription } from '../../../platform/browser.ts'
 import { harvestYear } from '../../data/cropReports.ts'
 import { TRACE } from '../../../crops/data/cropEnds.ts'
 import { shareOfField } from '../../../crops/data/enteredCrops.ts'
-import { byLatestStart } from '../../data/cropRecords.ts'
+import { byLatestStart, namingField } from '../../data/cropRecords.ts'
 import { type FieldCrop, FieldCrops, FieldCropsApi } from '../../data/fieldCrops.ts'
 import { type Field, Fields, FieldsApi } from '../../data/fields.ts'
 import { FieldsGroups, FieldsGroupsApi, groupOn } from '../../data/fieldsGroups.ts'
@@ -64,7 +64,6 @@ export function useFieldPage() {
     const own = groupId.value ? FieldCrops.find({ land_areas_group_id: groupId.value, archived: null }).fetch() : []
     const each = new Map([...all, ...own].map(crop => [crop._id, crop]))
     const byStart = (one: FieldCrop, other: FieldCrop) => Number(one.valid_from) - Number(other.valid_from)
-    // of crops side by side the page shows the one that lists name
     return [...each.values()].sort(groupId.value ? byStart : (one, other) => byLatestStart(other, one))
   })
   /** The oldest first. */
@@ -76,9 +75,12 @@ export function useFieldPage() {
   })
   const chosen = shallowRef<string>()
   watch(place, () => (chosen.value = undefined))
-  const grownOn = (day: Date, grown: readonly FieldCrop[]) =>
-    grown.filter(({ valid_from, valid_to }) => valid_from <= day && (!valid_to || valid_to >= day)).at(-1)
-  const current = computed(() => grownOn(day.value, crops.value))
+  const standingOn = (day: Date, grown: readonly FieldCrop[]) =>
+    grown.filter(({ valid_from, valid_to }) => valid_from <= day && (!valid_to || valid_to >= day))
+  const current = computed(() => {
+    const standing = standingOn(day.value, crops.value)
+    return groupId.value ? standing.at(-1) : namingField(place.value.id, standing)
+  })
   const crop = computed(() => crops.value.find(({ _id }) => _id === chosen.value) ?? current.value)
   const season = computed(() => (crop.value ? harvestYear(crop.value, day.value) : yearOf(day.value)))
   /** Between which one steps. */
@@ -135,7 +137,7 @@ export function useFieldPage() {
     /** What a field of the group grows in the season that is shown. */
     cropOf(fieldId: string) {
       const own = shown.value.filter(({ land_area_id }) => !land_area_id || land_area_id === fieldId)
-      return grownOn(day.value, own) ?? own[0]
+      return standingOn(day.value, own).at(-1) ?? own[0]
     },
     choose: (cropId: string) => (chosen.value = cropId),
     /** Until then a crop may seem to have begun with the field, and to be its first. */
