@@ -130,7 +130,7 @@ export class BufferMapManager {
       buffer.polygon = JstsFieldHelpers.getBufferGeoJsonFromFieldShape(this.fieldPolygon, -buffer.width)
     else if (buffer?.gmPolyline) {
       const path = buffer.gmPolyline.getPath()
-      buffer.polygon = JstsFieldHelpers.getBufferGeoJsonFromLinePath(path, buffer.width)
+      buffer.polygon = JstsFieldHelpers.getBufferGeoJsonFromLinePath(path, buffer.width, this.fieldPolygon)
       buffer.polyline = JstsFieldHelpers.getGeoJsonFromPath(path)
     }
     return buffer

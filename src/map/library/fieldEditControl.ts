@@ -172,12 +172,15 @@ export class FieldEditControl extends BaseControl {
     this.cutline.enable()
     // a finger that misses the line's end would move the border
     this.polysnapper?.polygon()?.setEditable(false)
+    // the parts tell their own hectares
+    this.polysnapper?.hideLabel(true)
   }
 
   unsetFieldCutMode(): void {
     this.cutline?.disable()
     this.cutline = null
     this.polysnapper?.polygon()?.setEditable(true)
+    this.polysnapper?.hideLabel(false)
     this.forgetPieces()
   }
 
@@ -241,10 +244,16 @@ export class FieldEditControl extends BaseControl {
 
   private showPieces(pieces: Polygon[]): void {
     this.newPolygonsGeoJson = pieces
-    pieces.forEach((piece, i) => {
+    const places = pieces.map(piece => {
       const [lng = 0, lat = 0] = oturf.centerOfMass(piece).geometry.coordinates
-      const text = preciseNumber(TurfHelpers.area(piece))
-      const marker = textMarkerFactory(text, 'ha', { lat, lng }, { fill: 'red' }, true, this.newPolygonsMarkers[i])
+      return { lat, lng }
+    })
+    const north = Math.max(...places.map(({ lat }) => lat))
+    pieces.forEach((piece, i) => {
+      const [place, text] = [places[i]!, preciseNumber(TurfHelpers.area(piece))]
+      // halves of a narrow field are hardly a finger apart: the hectares of one stand on its middle, the others' below
+      const isBelow = place.lat < north
+      const marker = textMarkerFactory(text, 'ha', place, { fill: 'red' }, isBelow, this.newPolygonsMarkers[i])
       if (this.newPolygonsMarkers[i]) return
       marker.setOptions({ clickable: false, zIndex: 10 })
       marker.setMap(this.map.map)

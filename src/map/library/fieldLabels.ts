@@ -23,6 +23,7 @@ export class FieldLabels {
   private clusterer: LabelClusterer | null = null
   private waiting: ReturnType<typeof setTimeout> | undefined
   private off = false
+  private givesWay = false
 
   constructor(map: google.maps.Map, clicked: Clicked, passes: (event: google.maps.MapMouseEvent) => boolean) {
     this.map = map
@@ -92,8 +93,14 @@ export class FieldLabels {
     this.waiting ??= setTimeout(() => this.regroup(), 100)
   }
 
+  /** While land is measured, as when a field is being divided, no name lies over the hectares. */
+  giveWay(on: boolean): void {
+    this.givesWay = on
+    this.regroup()
+  }
+
   regroup(): void {
-    if (this.off) return this.stopGrouping()
+    if (this.off || this.givesWay) return this.stopGrouping()
     this.stopWaiting()
     const shown = [...this.markers].flatMap(([fieldId, marker]) => (this.hidden.has(fieldId) ? [] : [marker]))
     if (this.clusterer) this.clusterer.load(shown)

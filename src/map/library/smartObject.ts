@@ -160,6 +160,11 @@ export class SmartObject<Shape extends EditedShape> {
     this.kind.updateMeasurementMarker?.(this.shape)
   }
 
+  hideLabel(hidden: boolean): void {
+    this.options.hideLabel = hidden
+    if (this.drawing) this.updateMeasurementMarker()
+  }
+
   /** One more ring of the shape, such as a hole. */
   addPath(path: PathLike): void {
     if (!this.shape || !('getPaths' in this.shape)) return

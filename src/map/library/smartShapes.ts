@@ -20,7 +20,11 @@ export function SmartPolygon(options: EditorOptions<google.maps.Polygon>): Polyg
     setPaths: (shape, path) => shape.setPaths(ringsOf(path).map(openRing)),
     updateMeasurementMarker(shape) {
       const bounds = shape && orv_getBounds(shape)
-      label(bounds && !bounds.isEmpty() ? { value: orv_getArea(shape), place: bounds.getCenter() } : null)
+      label(
+        !options.hideLabel && bounds && !bounds.isEmpty()
+          ? { value: orv_getArea(shape), place: bounds.getCenter() }
+          : null,
+      )
     },
   })
 }

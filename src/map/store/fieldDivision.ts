@@ -37,6 +37,7 @@ export function fieldDivision(screen: MapScreen, farm: FarmFields, { edited, ope
     if (!isStored()) return
     editor.setFieldCutMode()
     control.enableFieldsEventsPropagation()
+    control.labels.giveWay(true)
     state.confirmFieldEditAction = true
   }
 
@@ -54,6 +55,7 @@ export function fieldDivision(screen: MapScreen, farm: FarmFields, { edited, ope
     editor.unsetFieldCutMode()
     editor.unsetFieldCutShapeMode()
     control.disableFieldsEventsPropagation()
+    control.labels.giveWay(false)
     Object.assign(state, { confirmFieldEditAction: false, confirmFieldEditShapeAction: false })
     beforeStrip = null
   }

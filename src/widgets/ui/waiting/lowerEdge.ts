@@ -1,8 +1,15 @@
 import { onScopeDispose, ref, type Ref, watch } from 'vue'
 
 /** What a thumb presses next: bars and buttons of forms, selections, windows and the map, a field's window, the page's own button. */
-const PRESSED_NEXT =
-  '.action-bar, .page-head > .thumb-action, .v-card-actions, nav.tools, .v-orv-field-detail__dialog, .machine-window .v-overlay__content'
+const PRESSED_NEXT = [
+  '.action-bar',
+  '.page-head > .thumb-action',
+  '.v-card-actions',
+  'nav.tools',
+  'section.tools > .pair',
+  '.v-orv-field-detail__dialog',
+  '.machine-window .v-overlay__content',
+].join()
 const GAP = 12
 
 /** How far above the lower edge something `height` high covers none of these places. */
