@@ -1,5 +1,6 @@
 import { season } from '../../core/data/schemas/defs.ts'
 import type { FieldCrop, SentCrop } from '../../fields/data/fieldCrops.ts'
+import type { Field } from '../../fields/data/fieldRecords.ts'
 import { EDIT_CROPS, SEE_FIELDS } from '../../fields/data/permissions.ts'
 import { CropPlace } from '../../fields/data/schemas/fieldCrops.ts'
 import type { EditedCrop } from './edits.ts'
@@ -38,13 +39,30 @@ export const CropPlanApi = {
     on: 'reader',
     gives: as<(FieldCrop | null)[]>(),
   }),
-  /** What grows on the fields in a season, a group's crop with each of them. */
+  /**
+   * What grows on the fields in a season, a group's crop with each of them. What their land grew as another field, before that
+   * was divided or joined, comes with that field.
+   */
   ofSeason: method('Orvana_CropPlan_OfSeason', {
     args: [list(text()).max(20_000), season()],
     may: SEE_FIELDS,
     on: 'server',
-    gives: as<{ fieldId: string; fieldCrop: FieldCrop }[]>(),
+    gives: as<{ fieldId: string; fieldCrop: FieldCrop; former?: PlannedLand }[]>(),
   }),
+  /** What the land of the fields was before it was divided or joined. */
+  getFormerLand: method('Orvana_CropPlan_GetFormerLand', {
+    args: [list(text()).max(20_000)],
+    may: SEE_FIELDS,
+    on: 'reader',
+    gives: as<FormerLand[]>(),
+  }),
+}
+
+/** What the plan tells of a field. */
+export type PlannedLand = Pick<Field, '_id' | 'name' | 'size' | 'land_area'>
+export interface FormerLand {
+  fieldId: string
+  former: PlannedLand[]
 }
 
 /** What a bulk edit says of a crop that is there; all else stays as it is stored by then. */

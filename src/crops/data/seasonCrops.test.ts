@@ -41,7 +41,9 @@ test.each([
   [2025, 'wheat', ['wheat!']],
 ])('season %d, only %s: %j', (year, only, shown) => {
   expect(
-    cropsOfSeason(crops, year, only).map(({ fieldCrop, clashes }) => fieldCrop._id + (clashes ? '!' : '')),
+    cropsOfSeason(crops, year, { _id: 'humna' }, only).map(
+      ({ fieldCrop, clashes }) => fieldCrop._id + (clashes ? '!' : ''),
+    ),
   ).toEqual(shown)
 })
 
@@ -52,7 +54,7 @@ test.each([
   ['on more than there is', 12, 10, '!'],
 ])('two crops of a season: %s', (_, one, other, mark) => {
   const sown = [one, other].map((covered_area, i) => grown(`${i}`, [2026, 3], [2026, 8], { covered_area }))
-  const told = cropsOfSeason(sown, 2026, undefined, { size: 15 }).map(({ clashes }) => (clashes ? '!' : ''))
+  const told = cropsOfSeason(sown, 2026, { _id: 'humna', size: 15 }).map(({ clashes }) => (clashes ? '!' : ''))
   expect(told).toEqual([mark, mark])
   const landArea = { _id: 'humna', name: 'Za humny', size: 15 }
   const placed = sown.map((fieldCrop, index) => ({ ...fieldCrop, index, item: { landArea, year: 2026, fieldCrop } }))

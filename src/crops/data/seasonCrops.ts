@@ -1,5 +1,8 @@
 import { addDays, dayOf, startOfDay } from '../../core/data/dates.ts'
+import { overlaps } from '../../fields/data/cropOverlaps.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
+import type { Field } from '../../fields/data/fields.ts'
+import { beginningOf, begunOn, eachOnce } from '../../fields/data/passedOnCrops.ts'
 import { standBeside } from './enteredCrops.ts'
 import { harvestEnd, seasonPeriod } from './season.ts'
 
@@ -15,23 +18,42 @@ export const byLatestEnd = (one: FieldCrop, other: FieldCrop): number =>
   other.valid_from.getTime() - one.valid_from.getTime() ||
   (one._id > other._id ? -1 : 1)
 
+/**
+ * Out of all crops of a field and of the `former` ones that had its land what grew there by a season, each once. What went on
+ * through a division or a joining is there by its record on the field of that time.
+ */
+export function grownBySeason(crops: readonly FieldCrop[], former: readonly string[], year: number): FieldCrop[] {
+  const { to } = seasonPeriod(year)
+  const later = crops.filter(({ valid_to }) => valid_to && valid_to > to)
+  const sinceSown = (crop: FieldCrop) => ({ ...crop, valid_from: begunOn(crop, crops) })
+  const grown: FieldCrop[] = []
+  for (const crop of eachOnce(crops, former)
+    .map(each => beginningOf(each, later))
+    .sort(byLatestEnd)) {
+    // fields that were joined may all have had wheat
+    const isTold = (other: FieldCrop) => other.crop_id === crop.crop_id && overlaps(sinceSown(other), sinceSown(crop))
+    if (!former.includes(crop.land_area_id ?? '') || !grown.some(isTold)) grown.push(crop)
+  }
+  return grown
+}
+
 export interface SeasonCrop {
   fieldCrop: FieldCrop
   /** Another crop of the field grows at the same time, and not on another part of it. */
   clashes: boolean
 }
 
-/** What a field has in a season, out of all its crops. */
+/** What a field has in a season, out of all crops of its land. */
 export function cropsOfSeason(
   crops: readonly FieldCrop[],
   year: number,
+  field: Parameters<typeof standBeside>[2] & Pick<Field, '_id'>,
   onlyCrop?: string,
-  field: Parameters<typeof standBeside>[2] = {},
 ): SeasonCrop[] {
   const { from, to } = seasonPeriod(year)
   const grown = crops.filter(crop => growsIn(crop, from, to))
   const clashes = (crop: FieldCrop) =>
-    !!crop.land_area_id &&
+    crop.land_area_id === field._id &&
     grown.some(
       other =>
         other._id !== crop._id &&

@@ -339,7 +339,10 @@ const cropsStore = {
       const find = async () => {
         const fields = new Map((await FieldsApi.getFieldsFiltered.call(filters)).map(field => [field._id, field]))
         const crops = await CropPlanApi.ofSeason.call([...fields.keys()], year)
-        const grown = crops.map(({ fieldId, fieldCrop }) => ({ landArea: fields.get(fieldId)!, fieldCrop }))
+        const grown = crops.map(({ fieldId, fieldCrop, former }) => ({
+          landArea: former ?? fields.get(fieldId)!,
+          fieldCrop,
+        }))
         if (filters.showOnlyFilteredCrops) return grown
         for (const { fieldId } of crops) fields.delete(fieldId)
         return [...grown, ...[...fields.values()].map(landArea => ({ landArea, fieldCrop: undefined }))]

@@ -5,6 +5,7 @@ import type { Component } from 'vue'
 import { instantAt } from '../../core/data/clock.ts'
 import { startMirror } from '../../platform/browser.ts'
 import { Failure } from '../../platform/data.ts'
+import { setSent } from '../../platform/documents/browser/mirror.ts'
 import { setRoad } from '../../platform/methods/method.ts'
 import { freshStores } from '../../platform/testing/browser/freshStores.ts'
 import { kit } from '../../widgets/testing.ts'
@@ -14,6 +15,8 @@ import CropBulkEditModal from './CropBulkEditModal.vue'
 import CropEditModal from './CropEditModal.vue'
 
 vi.mock('./usualCrops.ts', () => ({ usualCrops: () => [] }))
+const asked = vi.hoisted(() => vi.fn())
+vi.mock('../../widgets/offers.ts', async original => ({ ...(await original<object>()), askToDelete: asked }))
 vi.mock('../../platform/data.ts', async original => ({
   ...(await original<object>()),
   userIsInRoleOrIsCompanyAdmin: () => true,
@@ -60,6 +63,21 @@ test('the dialog of a crop closes once somebody has said that his change holds',
   await press('widgets.form.keepMine')
   expect(saved).toHaveLength(2)
   expect(page.emitted('showDialogChange')).toEqual([[false]])
+})
+
+test('nobody deletes a crop of a former field from one of its parts without being told how far that reaches', async () => {
+  const deleted = vi.fn()
+  answers.set('Orvana_FieldCrops_RemoveFieldsCrop', deleted)
+  const { press } = open(CropEditModal, { crop })
+  const setEnd = (valid_to?: Date) =>
+    setSent('Orvana.Fields', 'lan', () => ({ _id: 'lan', name: 'Velké', size: 21, valid_to }))
+  setEnd(instantAt(2020, 1, 1))
+  await press('common.buttons.delete')
+  expect(asked).toHaveBeenCalledWith(expect.objectContaining({ message: 'crops.ofFormerField' }))
+  expect(deleted).not.toHaveBeenCalled()
+  setEnd()
+  await press('common.buttons.delete')
+  expect(deleted).toHaveBeenCalledOnce()
 })
 
 test('several crops of which one was refused are saved as soon as somebody insists', async () => {

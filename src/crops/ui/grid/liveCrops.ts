@@ -5,14 +5,20 @@ import type { Field } from '../../../fields/data/fields.ts'
 import { type FieldsGroup, FieldsGroups, FieldsGroupsApi, membersEver } from '../../../fields/data/fieldsGroups.ts'
 import { grownByGroup } from '../../../fields/data/grownCrops.ts'
 import { alive, overlapping } from '../../../fields/data/validity.ts'
-import { useSubscription } from '../../../platform/browser.ts'
+import { useAnswer, useSubscription } from '../../../platform/browser.ts'
 import { addUnder, matcher } from '../../../platform/data.ts'
+import { CropPlanApi, type PlannedLand } from '../../data/cropPlan.ts'
 import { seasonPeriod } from '../../data/season.ts'
-import { byLatestEnd } from '../../data/seasonCrops.ts'
+import { byLatestEnd, grownBySeason } from '../../data/seasonCrops.ts'
 
 export interface LiveCrops {
-  /** Reactive: a field's own crops and those that it had by its groups in the season, the latest end first. */
+  /**
+   * Reactive: a field's own crops, those that it had by its groups in the season, and what its land grew by then as another
+   * field; the latest end first.
+   */
   of(field: Field, year: number): readonly FieldCrop[]
+  /** Reactive: the field that a crop was entered for, where that had the land of this one. */
+  landOf(crop: FieldCrop, field: Field): PlannedLand
   /** Reactive: counts what was changed, here or by a colleague, since all crops arrived. */
   changes: Readonly<Ref<number>>
   /** Reactive. Until then a cell that looks free may have a crop. */
@@ -25,13 +31,19 @@ const none: readonly FieldCrop[] = []
  * The farm's crops in order by where they grow: what is saved on one field concerns its row alone, and no cell has to look
  * through all of them.
  */
-export function useLiveCrops(seasons: () => readonly number[]): LiveCrops {
+export function useLiveCrops(seasons: () => readonly number[], fieldIds: () => readonly string[]): LiveCrops {
   // a phone shows few seasons, and all of a large farm's are megabytes
   const following = useSubscription(FieldCropsApi.PUB.ALL_FOR_CROPS, () => [
     { from: seasonPeriod(seasons()[0]!).from, to: seasonPeriod(seasons().at(-1)!).to },
   ])
   useSubscription(FieldsGroupsApi.PUB.ALL_LIST)
   useSubscription(FieldsGroupsApi.PUB.FORMER)
+
+  const before = useAnswer(() => {
+    const ids = fieldIds()
+    return ids.length ? CropPlanApi.getFormerLand.call([...ids]) : undefined
+  })
+  const formerLand = computed(() => new Map(before.value?.map(({ fieldId, former }) => [fieldId, former])))
 
   const places = new Map<string, ShallowRef<readonly FieldCrop[]>>()
   function at(place: string) {
@@ -77,9 +89,13 @@ export function useLiveCrops(seasons: () => readonly number[]): LiveCrops {
           return grown && isOfSeason(grown) && !(field.valid_to && own.some(isKept))
         }),
       )
-      return shared.length ? [...own, ...shared].sort(byLatestEnd) : own
+      const former = formerLand.value.get(field._id)?.map(({ _id }) => _id) ?? []
+      if (!shared.length && !former.length) return own
+      const all = [...own, ...shared, ...former.flatMap(id => at(id).value)]
+      return former.length ? grownBySeason(all, former, year) : all.sort(byLatestEnd)
     },
+    landOf: (crop, field) => formerLand.value.get(field._id)?.find(({ _id }) => _id === crop.land_area_id) ?? field,
     changes: readonly(changes),
-    ready: following.ready,
+    ready: () => following.ready() && (!!before.value || !!before.state.failure),
   }
 }
