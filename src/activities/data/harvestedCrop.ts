@@ -111,8 +111,8 @@ function addedUp(crops: readonly Entered[], hectares: number): CropBeside[] {
 }
 
 /**
- * A crop of this field with its harvest before a work, if that was among these, and with what they have left of it; the latest
- * harvest comes first. Where crops stand side by side it may have been that of another one.
+ * A crop of this field with its harvest until the day of a work, if that was among these, and with what they have left of it;
+ * the latest harvest comes first. Where crops stand side by side it may have been that of another one.
  */
 export function withHarvest(
   crop: CropThere,
@@ -132,7 +132,7 @@ export function withHarvest(
   }
   const { crop_id } = crop
   const ofCrop = onField.filter(({ from_date }) => isGrown(crop, from_date))
-  const harvest = isOfOneYear(crop) && ofCrop.find(({ from_date }) => from_date <= day)
+  const harvest = isOfOneYear(crop) && ofCrop.find(({ from_date }) => dayOf(from_date) <= dayOf(day))
   const hectares = crop.part?.hectares ?? Fields.findOne(owned(fieldId))?.size
   const named = ofCrop.filter(each => (broughtBy(each).cropId ?? crop_id) === crop_id)
   const left = goesOn && hectares && leftOf({ crop_id, hectares }, fieldId, day, named)

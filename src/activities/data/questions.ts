@@ -78,7 +78,7 @@ export interface FieldThere {
 }
 /** What stands on a field as it was entered, which goes on past the harvest. */
 export interface CropThere extends FieldCrop {
-  /** When it was harvested before the work that is asked about. */
+  /** When it was harvested, until the day of the work that is asked about. */
   harvested?: Date | undefined
   /** Where books put what is sprayed then under another crop: that one, or null where nobody has entered any. */
   next?: Pick<FieldCrop, 'crop_id' | 'crop_name'> | null

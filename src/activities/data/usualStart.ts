@@ -1,4 +1,5 @@
 import { type Day, dayOf, localInstant, startOfDay } from '../../core/data/dates.ts'
+import { endsAhead } from './finishing.ts'
 import { endAfter, toMinute } from './workTime.ts'
 
 /** When a day's work begins, as long as nobody says otherwise. */
@@ -34,40 +35,43 @@ export function usualStart(works: readonly Span[], now: Date): Date {
   return toMinute(begins.length && !isBusy ? new Date(Math.max(...begins.map(Number))) : now)
 }
 
-/** Lengths are rounded, so a tenth of them may overlap. */
-const OVERLAP = 0.1
-
 /**
  * When work of this length has ended that was done by now, or on an earlier day: beside the other works of the same person,
- * since nobody does two at once. Where there is no room for it after `since`, as if there were no others.
+ * since nobody does two at once. On an earlier day it was done after `since`, if there is room for it.
  */
 export function usualEndOfWork(works: readonly Span[], by: Date | Day, minutes: number, since = new Date(0)): Date {
   const others = works
     .filter(({ from_date, to_date }) => toMinute(from_date) < toMinute(to_date))
     .sort((one, other) => Number(one.from_date) - Number(other.from_date))
-  return typeof by === 'string' ? endOnDay(others, by, minutes, since) : endUntil(others, toMinute(by), minutes, since)
+  return typeof by === 'string' ? endOnDay(others, by, minutes, since) : endUntil(others, toMinute(by), minutes)
 }
 
-/** In the first pause since the morning that is long enough. */
+/** In the first pause that is long enough: after `since`, else since the morning, else into the night. */
 function endOnDay(others: readonly Span[], day: Day, minutes: number, since: Date): Date {
-  const morning = new Date(Math.max(+since, +localInstant(day, MORNING)))
-  let begin = morning
-  for (const { from_date, to_date } of others)
-    if (to_date > begin && from_date < endAfter(begin, minutes * (1 - OVERLAP))) begin = toMinute(to_date)
-  const end = endAfter(begin, minutes)
-  return dayOf(end) === day ? end : endAfter(morning, minutes)
+  const morning = localInstant(day, MORNING)
+  const begins = [new Date(Math.max(+since, +morning)), morning].map(earliest => {
+    let begin = earliest
+    for (const { from_date, to_date } of others)
+      if (to_date > begin && from_date < endAfter(begin, minutes)) begin = toMinute(to_date)
+    return begin
+  })
+  const isOfDay = (time: Date) => dayOf(time) === day
+  const begin = begins.find(each => isOfDay(endAfter(each, minutes))) ?? begins.find(isOfDay) ?? morning
+  return endAfter(begin, minutes)
 }
 
-/** In the last pause until `now` that is long enough. */
-function endUntil(others: readonly Span[], now: Date, minutes: number, since: Date): Date {
+/** In the last pause until `now` that is long enough. Lengths are rounded up, so behind the last work it may end a little later. */
+function endUntil(others: readonly Span[], now: Date, minutes: number): Date {
+  const begun = others.filter(({ from_date }) => from_date < now)
+  const behind = endAfter(new Date(Math.max(0, ...begun.map(({ to_date }) => +to_date))), minutes)
+  if (behind > now && !endsAhead({ to_date: behind }, now)) return behind
   let end = now
   for (const { from_date, to_date } of [...others].reverse())
-    if (from_date < end && toMinute(to_date) > endAfter(end, -minutes * (1 - OVERLAP))) end = toMinute(from_date)
+    if (from_date < end && toMinute(to_date) > endAfter(end, -minutes)) end = toMinute(from_date)
   const [midnight, evening] = [startOfDay(now), endAfter(now, -TONIGHT)]
-  // who has worked through the night may have begun on the evening before, and writes that down as he comes home
+  // who has worked through the night may have begun on the day before, and writes that down as he comes home
   const isOfNight =
     now < localInstant(dayOf(now), MORNING) ||
     (end < midnight && others.some(({ from_date, to_date }) => from_date < midnight && to_date > midnight))
-  const earliest = isOfNight ? evening : firstBegin(now)
-  return +endAfter(end, -minutes) >= Math.max(+since, +earliest) ? end : now
+  return endAfter(end, -minutes) >= firstBegin(isOfNight ? evening : now) ? end : now
 }

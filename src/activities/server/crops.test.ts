@@ -54,6 +54,7 @@ async function harvestedOn(from: Date, to: Date, day: Date): Promise<unknown> {
 
 test.each([
   ['before the harvest', new Date(2024, 9, 1), new Date(2025, 11, 31), new Date(2025, 5, 1), undefined],
+  ['on the morning of its day', new Date(2024, 9, 1), new Date(2025, 11, 31), new Date(2025, 6, 24, 7), reaped],
   ['on stubble', new Date(2024, 9, 1), new Date(2025, 11, 31), new Date(2025, 8, 1), reaped],
   ['in a catch crop that came after', new Date(2025, 6, 20), new Date(2025, 11, 31), new Date(2025, 8, 1), undefined],
   ['in clover that stays', new Date(2023, 3, 1), new Date(2026, 11, 31), new Date(2025, 8, 1), undefined],

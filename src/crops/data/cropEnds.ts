@@ -1,4 +1,4 @@
-import { type Day, dayOf, localInstant } from '../../core/data/dates.ts'
+import { type Day, dayOf } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import {
   isAnnual,
@@ -319,8 +319,8 @@ export function lastDayOf(
 /** Days before a sowing in which the ground is made ready for it. */
 export const READYING = 14
 
-/** When a crop was reaped that was harvested on its last day: there the hour decides. */
-function reapedOn(to: Day, crop: Entered, harvests: readonly Reaping[]): Date | undefined {
+/** Since which day a crop was reaped that was harvested on its last one. */
+function reapedOn(to: Day, crop: Entered, harvests: readonly Reaping[]): Day | undefined {
   const reaped = crop.isMown ? [] : harvests.map(({ to_date }) => dayOf(to_date))
   if (!reaped.includes(to)) return undefined
   // land harvested in two goes is worked after the first, and so it is before somebody fetches the straw
@@ -331,21 +331,21 @@ function reapedOn(to: Day, crop: Entered, harvests: readonly Reaping[]): Date | 
 }
 
 /** When grass was last cut that makes way for another crop: nobody feeds it any more. */
-function cutBefore(next: Entered | undefined, to: Day, crop: Entered, harvests: readonly Reaping[]): Date | undefined {
+function cutBefore(next: Entered | undefined, to: Day, crop: Entered, harvests: readonly Reaping[]): Day | undefined {
   const isPloughedIn = crop.isMown && crop.last === to && next && !next.isMown && aYearBefore(next.sown) < to
   const cuts = harvests.filter(({ to_date }) => dayOf(to_date) <= to && dayOf(to_date) > aYearBefore(to))
   return isPloughedIn && cuts.length ? lastBegun(cuts) : undefined
 }
 
 /** When nobody has written down a harvest: what is nearly ripe, or makes way in a few days, is neither fed nor tilled. */
-function nearlyOver(next: Entered | undefined, to: Day, crop: Entered): Date | undefined {
+function nearlyOver(next: Entered | undefined, to: Day, crop: Entered): Day | undefined {
   const ripe = ripeIn(yearIn(to), crop)
   const readied = next && next.cropId !== crop.cropId && daysAfter(next.sown, -READYING)
   const day = earliest([
     readied && readied <= to ? readied : undefined,
     isAnnual(crop) && crop.sown < `${yearIn(to)}-07-01` && ripe <= to ? ripe : undefined,
   ])
-  return day && day > crop.sown ? localInstant(day) : undefined
+  return day && day > crop.sown ? day : undefined
 }
 
 /** Whether some hectares of a crop have made way, while the `rest` of them grew on: each has a record, both from its sowing on. */
@@ -356,23 +356,22 @@ export const isRestOf = (part: Entered, rest: Entered): boolean =>
 export const madeWayFor = (next: Entered, part: Entered, onField: readonly Entered[]): boolean =>
   !!part.end && next.sown === daysAfter(part.end, 1) && onField.some(rest => isRestOf(part, rest))
 
-/** From when on the ground is worked for the next crop, though this one may be there for other work until its last day. */
+/** From which day on the ground is worked for the next crop, though this one may be there for other work until its last day. */
 export function groundFreeFrom(
   crop: Entered,
   to: Day,
   others: readonly Entered[],
   harvests: readonly Reaping[],
-): Date | undefined {
+): Day | undefined {
   const later = others.filter(other => other.sown > to && (!areBeside(crop, other) || madeWayFor(other, crop, others)))
   const next = later.sort((one, other) => (one.sown < other.sown ? -1 : 1))[0]
   return reapedOn(to, crop, harvests) ?? cutBefore(next, to, crop, harvests) ?? nearlyOver(next, to, crop)
 }
 
-/** From when on nothing of the crop is left to be sprayed: on the day of its harvest the hour decides here too. */
-export function reapedFrom({ isMown }: Entered, to: Day, harvests: readonly Reaping[]): Date | undefined {
+/** From which day on nothing of the crop is left to be sprayed. */
+export function reapedFrom({ isMown }: Entered, to: Day, harvests: readonly Reaping[]): Day | undefined {
   const onLastDay = isMown ? [] : harvests.filter(({ to_date }) => dayOf(to_date) === to)
   return onLastDay.length ? lastBegun(onLastDay) : undefined
 }
 
-const lastBegun = (harvests: readonly Reaping[]) =>
-  new Date(Math.max(...harvests.map(({ from_date }) => from_date.getTime())))
+const lastBegun = (harvests: readonly Reaping[]) => latest(harvests.map(({ from_date }) => dayOf(from_date)))

@@ -18,9 +18,8 @@ function maizeOn(field: Field, reaped: Day): Stand {
   const crop = { _id: `maize on ${field._id}`, crop_id: '433', valid_from: localInstant(MAY) } as FieldCrop
   const known = { again: [], reaped: [], former: [], next: new Map(), neverOn: new Set<string>(), isPlan: false }
   const growing: Growing = { ...known, crop, field, sown: MAY, share: 1, stands: [] }
-  const from = localInstant(reaped)
   const harvest = { from: MAY, to: reaped }
-  const stand = { growing, harvest, groundFreeFrom: from, reapedFrom: from, takenOn: [reaped], works: [] }
+  const stand = { growing, harvest, groundFreeFrom: reaped, reapedFrom: reaped, takenOn: [reaped], works: [] }
   growing.stands.push(stand)
   return stand
 }

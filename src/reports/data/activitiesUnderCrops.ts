@@ -76,10 +76,10 @@ export interface Growing {
 export interface Stand {
   growing: Growing
   harvest: Harvest
-  /** From when on the ground is worked for what comes next. */
-  groundFreeFrom: Date | undefined
-  /** When somebody began to harvest the last of it, if that is written down. */
-  reapedFrom: Date | undefined
+  /** From which day on the ground is worked for what comes next. */
+  groundFreeFrom: Day | undefined
+  /** On which day somebody began to harvest the last of it, if that is written down. */
+  reapedFrom: Day | undefined
   /** When the next crop was sown on its land, if that is written down. */
   resownFrom?: Date
   /** How much of the field it was sown on there, if that is written down; it may have been entered for more. */
@@ -133,12 +133,10 @@ function isFor(stand: Stand, work: Doing, day: Day): boolean {
   if (isHarvest && day < growing.sown) return false
   if (isSownEarly(stand, work, day)) return true
   if (!falls(day, harvest)) return false
-  const isAfter = (instant: Date | undefined) => !!instant && work.from_date >= instant
-  if (!isHarvest && isAfter(resownFrom)) return false
-  // nobody sows before the harvest, whatever hours somebody has written down for that day
-  const isSown = work.activity_type === ActivityType.PLANTING && !!groundFreeFrom && day >= dayOf(groundFreeFrom)
-  if (isSown) return false
-  return !(isGroundWork(work) ? isAfter(groundFreeFrom) : isProtection(work) && isAfter(reapedFrom))
+  if (!isHarvest && resownFrom && work.from_date >= resownFrom) return false
+  // nobody feeds or sprays what he harvests on the same day; its hours say nothing, as of most work the length alone is told
+  const free = isGroundWork(work) ? groundFreeFrom : isProtection(work) && reapedFrom
+  return !free || day < free
 }
 
 /** Days for which clover stands under another crop at most, before a new year begins with its own entry. */
@@ -238,7 +236,7 @@ const isFollowedBy = ({ growing, harvest, groundFreeFrom }: Stand, next: Stand, 
   growing !== next.growing &&
   harvest.to < next.harvest.to &&
   !areBeside(growing, next.growing) &&
-  (!next.growing.isMown || (!!groundFreeFrom && groundFreeFrom <= at))
+  (!next.growing.isMown || (!!groundFreeFrom && groundFreeFrom <= dayOf(at)))
 
 /** How long straw lies on a field. */
 const STRAW_DAYS = 21

@@ -351,8 +351,7 @@ function setEnd(crop: Grown, onField: readonly Grown[]): void {
   crop.last = isOnMeadow(crop, crop.field)
     ? crop.end
     : lastDayOf(untilHarvest(crop, onField, crop.reaped), onField, daysOf(reaped), named)
-  const free = crop.last && groundFreeFrom(crop, crop.last, onField, crop.reaped)
-  crop.free = free ? dayOf(free) : crop.last && daysAfter(crop.last, 1)
+  crop.free = crop.last && (groundFreeFrom(crop, crop.last, onField, crop.reaped) ?? daysAfter(crop.last, 1))
 }
 
 const areAtOnce = (one: Grown, other: Grown) =>

@@ -82,15 +82,15 @@ test.each<[what: string, crops: Said[], harvests: Taken[], works: [string, numbe
     ['60'],
   ],
   [
-    'the day of the harvest, before and after it',
+    'the day of the harvest, and the day before it',
     [
       ['wheat', '2024-10-01', '2025-12-31'],
       ['barley', '2026-01-01', '2026-12-31'],
     ],
     ['2025-07-25T12:00'],
     [
-      ['2025-07-25T06:00', 10],
-      ['2025-07-25T15:00', 60],
+      ['2025-07-24T15:00', 10],
+      ['2025-07-25T06:00', 60],
     ],
     ['wheat 10', 'barley 60'],
   ],

@@ -44,31 +44,27 @@ async function payersOf(id: string): Promise<string[]> {
   return rows.flatMap(({ works, crop_name }) => (works.some(([each]) => each === id) ? (crop_name ?? []) : [])).sort()
 }
 
-type Hours = [fertilising: string, spraying: string, harvest?: string]
-test.each<[what: string, hours: Hours, fertilised: string, sprayed: string]>([
-  ['fertilising, spraying, harvest', ['07:00', '09:00', '11:00'], 'wheat', 'wheat'],
-  ['spraying, fertilising, harvest', ['09:00', '07:00', '11:00'], 'wheat', 'wheat'],
-  ['fertilising, harvest, spraying', ['07:00', '11:00', '09:00'], 'wheat', 'none'],
-  ['spraying, harvest, fertilising', ['11:00', '07:00', '09:00'], 'none', 'wheat'],
-  ['harvest, fertilising, spraying', ['09:00', '11:00', '07:00'], 'none', 'none'],
-  ['harvest, spraying, fertilising', ['11:00', '09:00', '07:00'], 'none', 'none'],
-  ['all three from the hour that the form proposes', ['07:00', '07:00', '07:00'], 'none', 'none'],
-  ['no harvest', ['07:00', '09:00'], 'none', 'none'],
-])('books and form agree on one day: %s', async (what, [fertilising, spraying, harvest], fertilised, sprayed) => {
+test.each<[what: string, hour: string, harvest: string | undefined, crop: string]>([
+  ['the day before the harvest', '15:00', '2025-12-26T13:00', 'wheat'],
+  ['its day, at an hour before it', '07:00', `${DAY}T13:00`, 'none'],
+  ['its day, at an hour after it', '15:00', `${DAY}T13:00`, 'none'],
+  ['its day, as a whole', '00:00', `${DAY}T13:00`, 'none'],
+  ['no harvest', '07:00', undefined, 'none'],
+])('books and form agree on what is spread and sprayed: %s', async (what, hour, harvest, expected) => {
   for (const next of [undefined, 'barley'] as const) {
     const field = newField(`${what} ${next}`)
     grow(field, 'wheat', '2025-01-01', '2025-12-31')
     if (next) grow(field, 'barley', '2026-01-01', '2026-12-31')
-    feed({ [field]: 10 }, `${DAY}T${fertilising}`, 40)
-    work('spraying', { [field]: 10 }, `${DAY}T${spraying}`, { inputs: [] })
-    if (harvest) reap({ [field]: 10 }, `${DAY}T${harvest}`)
-    const found = {
-      fertilised: await inBook('GetFieldsFertilizersReport', field),
-      sprayed: await inBook('GetPlantsProtectionReport', field),
-      announced: await inForm(field, `${DAY}T${spraying}`),
-    }
-    const named = (crop: string) => (crop === 'none' && next ? next : crop)
-    expect(found).toEqual({ fertilised: [named(fertilised)], sprayed: [named(sprayed)], announced: named(sprayed) })
+    feed({ [field]: 10 }, `${DAY}T${hour}`, 40)
+    work('spraying', { [field]: 10 }, `${DAY}T${hour}`, { inputs: [] })
+    if (harvest) reap({ [field]: 10 }, harvest)
+    const found = [
+      ...(await inBook('GetFieldsFertilizersReport', field)),
+      ...(await inBook('GetPlantsProtectionReport', field)),
+      await inForm(field, `${DAY}T${hour}`),
+    ]
+    const crop = expected === 'none' && next ? next : expected
+    expect(found).toEqual([crop, crop, crop])
   }
 })
 

@@ -97,13 +97,15 @@ test.each([
   expect(editedActivity()).toMatchObject({ from_date: at(start), to_date: at('15:00') })
 })
 
-test('two works of which only the length is told lie behind each other, whoever did them', async () => {
+test('two works on a field of which only the length is told lie behind each other, whoever did them', async () => {
+  const land_areas = [{ land_area_id: 'here' }]
+  const harvest = { activity_type: 'harvesting', land_areas, from_date: at('11:30'), to_date: at('15:00') }
   setRoad(async (_, [asked]) => {
     const [driver_id] = (asked as { activityPeople: string[] }).activityPeople
-    return driver_id === 'petr' ? [{ driver_id, from_date: at('11:30'), to_date: at('15:00') }] : []
+    return driver_id === 'petr' ? [{ ...harvest, driver_id }] : []
   })
   const now = { from_date: at('15:00'), to_date: at('15:00') }
-  Object.assign(editedActivity(), { activity_type: 'tilling', ...now, done: true, driver_id: 'jana' })
+  Object.assign(editedActivity(), { activity_type: 'tilling', land_areas, ...now, done: true, driver_id: 'jana' })
   const { tell, placed } = scope.run(() => useUntilNow(() => true, vi.fn()))!
   await settled()
   tell('minutes', 120)
@@ -119,19 +121,20 @@ test('two works of which only the length is told lie behind each other, whoever 
 })
 
 test.each([
-  ['moving', 'the harvest of its field', 'here', '13:00', '15:00'],
-  ['fertilizing', 'the harvest of its field', 'here', '13:00', '15:00'],
-  ['moving', 'another one, where there is room', 'elsewhere', '09:30', '11:30'],
-])('%s of which only the length is told does not lie ahead of %s', async (kind, _, land_area_id, start, end) => {
-  const harvest = { activity_type: 'harvesting', land_areas: [{ land_area_id }] }
-  setRoad(async () => [{ ...harvest, driver_id: 'jana', from_date: at('11:30'), to_date: at('15:00') }])
-  const now = { from_date: at('15:00'), to_date: at('15:00') }
-  const after = { activity_type: kind, land_areas: [{ land_area_id: 'here' }], done: true, driver_id: 'jana' }
-  Object.assign(editedActivity(), after, now)
+  ['behind the harvest of its field', 'fertilizing', 'here', '15:00', '17:00'],
+  ['in the morning, though he harvested elsewhere', 'fertilizing', 'elsewhere', '07:00', '09:00'],
+  ['ahead of other work there, if it is a harvest', 'harvesting', 'here', '07:00', '09:00'],
+])('work of yesterday of which only the length is told was done %s', async (_, activity_type, field, start, end) => {
+  const yesterday = (time: string) => localInstant('2026-05-03', time)
+  const other = { activity_type: 'harvesting', land_areas: [{ land_area_id: field }], driver_id: 'jana' }
+  setRoad(async () => [{ ...other, from_date: yesterday('11:30'), to_date: yesterday('15:00') }])
+  const opened = { from_date: yesterday('20:00'), to_date: yesterday('20:00') }
+  const land_areas = [{ land_area_id: 'here' }]
+  Object.assign(editedActivity(), { activity_type, land_areas, ...opened, done: true, driver_id: 'jana' })
   const { tell } = scope.run(() => useUntilNow(() => true, vi.fn()))!
   await settled()
   tell('minutes', 120)
-  expect(editedActivity()).toMatchObject({ from_date: at(start), to_date: at(end) })
+  expect(editedActivity()).toMatchObject({ from_date: yesterday(start), to_date: yesterday(end) })
 })
 
 test.each([

@@ -46,21 +46,17 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     const { _id: own } = editedActivity()
     return people === person() ? works?.filter(({ _id }) => !own || _id !== own) : undefined
   })
-  /** When the harvest of these fields began: nothing is carted before it, and the land is worked and fertilised after it. */
-  function harvestedFrom(): Date | undefined {
+  /** When the same person's other works on these fields had ended. What is told later was mostly done later, but for a harvest. */
+  function fieldsFreeFrom(): Date | undefined {
     const { activity_type, land_areas = [] } = editedActivity()
     if (activity_type === ActivityType.HARVESTING) return undefined
     const fields = new Set(land_areas.map(({ land_area_id }) => land_area_id))
-    const harvests = (works.value ?? []).filter(
-      work =>
-        work.activity_type === ActivityType.HARVESTING &&
-        work.land_areas?.some(({ land_area_id }) => fields.has(land_area_id)),
-    )
-    return harvests.map(({ from_date }) => from_date).sort((one, other) => +one - +other)[0]
+    const onFields = works.value?.filter(work => work.land_areas?.some(({ land_area_id }) => fields.has(land_area_id)))
+    return onFields?.map(({ to_date }) => to_date).sort((one, other) => +other - +one)[0]
   }
   /** Writes down what is told of the time of the work, with the times that follow from it. */
   function writeTimes(told: ToldTime) {
-    Object.assign(editedActivity(), { told, ...timesTold(told, editedActivity(), works.value, harvestedFrom()) })
+    Object.assign(editedActivity(), { told, ...timesTold(told, editedActivity(), works.value, fieldsFreeFrom()) })
   }
   /** Beginning, end and length, as far as somebody has told them. */
   const factsTold = () => factsOf(editedActivity().told ?? { facts: [] })
