@@ -280,6 +280,8 @@ export const activityQuestions = {
         land_areas: list(record({ land_area_id: text(), covered_area: number() }))
           .max(2000)
           .optional(),
+        /** The codes of what is sprayed: that may be allowed in one alone of these crops. */
+        products: ids().max(100).optional(),
         /** The card that it goes to, if somebody has chosen one. */
         store_item_id: text().optional(),
         /** What somebody has said that he harvests. */

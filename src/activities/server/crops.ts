@@ -55,12 +55,19 @@ answer(ActivitiesApi.getCropsOfFields, async ({ fieldIds, fromDate, toDate, stor
   const caller = currentCaller()
   caller.unblock() // whoever types on must not wait for it
   const { userId } = caller
-  const { activity_type, land_areas } = asked
+  const { activity_type, land_areas, products } = asked
   const work = { ...asked, activity_data: { store_item_id, crop_id }, from_date: fromDate, to_date: toDate }
   // where the ground is worked for the next crop, the form shows what stands there as well
   const kind = isGroundWork(asked) ? {} : { activity_type }
   const treatedCrops = () =>
-    PlantsProtectionsReportApi.getTreatedCrops.call({ fieldIds, at: fromDate, land_areas, ...broughtBy(work), ...kind })
+    PlantsProtectionsReportApi.getTreatedCrops.call({
+      fieldIds,
+      at: fromDate,
+      land_areas,
+      products,
+      ...broughtBy(work),
+      ...kind,
+    })
   // a harvest may come after the entry of its crop, which the books know only once it is written down
   const inBooks = new Map(activity_type === ActivityType.HARVESTING ? [] : Object.entries(await treatedCrops()))
   // where a harvest goes on, its later days may have been written down first

@@ -2,7 +2,7 @@
 //
 // For example a field has 6 ha of beet and 4 ha of rye. Who sprays 4 ha has sprayed the rye. If he sprays 2 ha more on the next
 // day, all 6 ha were beet.
-import { ofHectares, someOf, TRACE } from '../../crops/data/cropEnds.ts'
+import { LEAST_WORKED, ofHectares, someOf, TRACE } from '../../crops/data/cropEnds.ts'
 import type { TreatedCrop } from '../../reports/data/protections.ts'
 import type { Activity } from '../data/activities.ts'
 import { ALL_OVER, BARE, workedInGoes } from '../data/goes.ts'
@@ -71,6 +71,6 @@ function partWorked(crops: readonly TreatedCrop[], work: Activity, worked: numbe
   const meant = cropsWorked(crops, work, worked)
   const [crop, ...others] = meant
   if (!crop) return BARE
-  if (others.length) return someOf(meant, crops)
+  if (others.length) return someOf(meant, crops) ?? (worked > LEAST_WORKED ? ALL_OVER : undefined)
   return crop.share < 1 ? undefined : crop._id
 }

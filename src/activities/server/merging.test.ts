@@ -645,6 +645,7 @@ test.each<[what: string, hectares: number[], isMerged: boolean, isOnTwo?: boolea
   ['one as large as the other crop, and a piece', [4, 2], true],
   ['one of a crop, and a piece of the other', [6, 2, 2], false],
   ['pieces that were on both', [3, 7], true],
+  ['pieces that were on both but for the headlands', [5.3, 3.1], true],
   ['one crop on two fields', [4, 4], true, true],
   ['beet that was sown on the land of both', [4, 6], true, false, '2'],
 ])('work on crops side by side is merged only if it stays under the same: %s', async (...row) => {

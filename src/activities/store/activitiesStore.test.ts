@@ -564,6 +564,18 @@ test('the balance is asked for anew with another fertiliser, and not with anothe
   expect(asked.map(({ spreading }) => spreading?.inputs?.[0]?.input_id)).toEqual([undefined, 'lav', 'npk'])
 })
 
+test('of crops side by side the form asks for the one in which the chosen product is allowed', async () => {
+  vi.useFakeTimers()
+  write({ land_areas: [{ land_area_id: 'f', covered_area: 3 }], inputs: [{ id: 'a', input_type: 'protection' }] })
+  await act('activitiesStore/loadActivityCropInfo')
+  await act('activitiesStore/openPlantsProtectionSearchModal', { index: 0 })
+  await act('activitiesStore/setPlantsProtectionToInput', { _id: 'nico', OJP: 'Nikosulfuron', ROZHODNUTI: [] })
+  await vi.runAllTimersAsync()
+  vi.useRealTimers()
+  const asked = callsOf('Orvana_Activities_GetCropsOfFields') as unknown as { products: string[] }[]
+  expect(asked.map(({ products }) => products)).toEqual([[], ['nico']])
+})
+
 test.each([
   ['was saved', 'a', 'barley'],
   ['is new, whose card follows what is typed', undefined, undefined],

@@ -31,8 +31,13 @@ export const landOfHarvest = (activity: WorkingCopy): string[] =>
   activity.activity_type === ActivityType.HARVESTING ? fieldsOf({ activity }) : []
 const hectaresOf = ({ land_areas }: WorkingCopy) =>
   new Map(typedLand(land_areas).map(({ land_area_id, covered_area }) => [land_area_id, covered_area]))
-/** The hectares and the products for which the server was asked last. */
-let askedLand = ''
+/** What tells for which of the crops side by side a work is. */
+const partOf = ({ land_areas, inputs = [] }: WorkingCopy) => ({
+  land_areas: typedLand(land_areas),
+  products: inputs.flatMap(({ input_type, input_id }) => (input_type === 'protection' && input_id) || []),
+})
+/** The part of the land and what is spread there, for which the server was asked last. */
+let askedPart = ''
 let askedProducts: string | undefined
 /** What is spread, once that is chosen: works with the same products may be goes of one. Sowings are told apart by their seed. */
 function spreadingOf({ activity_type, inputs = [] }: WorkingCopy) {
@@ -109,7 +114,7 @@ function fillInHectares(state: ActivitiesState, crops: Record<string, CropThere>
     if (left && (row.covered_area === undefined || filledIn.includes(hectaresIn(row.covered_area))))
       row.covered_area = left.hectares
   }
-  askedLand = JSON.stringify(typedLand(activity.land_areas))
+  askedPart = JSON.stringify(partOf(activity))
 }
 
 /**
@@ -174,13 +179,13 @@ export const nutrientActions = {
       fieldIds.forEach(fieldId => commit(type.SET_NUTRIENTS_LOADING, { fieldId, loading }))
     wait(true)
     const toDate = to_date && to_date > fromDate ? to_date : fromDate
-    const land_areas = typedLand(state.activity.land_areas)
-    askedLand = JSON.stringify(land_areas)
+    const part = partOf(state.activity)
+    askedPart = JSON.stringify(part)
     // what was saved, or somebody has sent to a card himself, is of its crop, whatever hectares are corrected
     const card = activity_data?.store_item_id
     const store_item_id = card && (_id || card === state.chosenCard) ? card : undefined
     const crop_id = activity_data?.crop_id
-    const work = { fromDate, toDate, activity_type, land_areas, store_item_id, crop_id }
+    const work = { fromDate, toDate, activity_type, ...part, store_item_id, crop_id }
     const asking = ActivitiesApi.getCropsOfFields.call({ fieldIds, ...work })
     const isLatest = await askingCrops(asking, crops => {
       if (!state.began) fillInHectares(state, crops)
@@ -257,7 +262,7 @@ export const nutrientActions = {
     clearTimeout(pause)
     pause = setTimeout(() => {
       const { activity } = state
-      if (JSON.stringify(typedLand(activity.land_areas)) !== askedLand) void act('activitiesStore/loadActivityCropInfo')
+      if (JSON.stringify(partOf(activity)) !== askedPart) void act('activitiesStore/loadActivityCropInfo')
       else if (JSON.stringify(spreadingOf(activity)) !== askedProducts) void loadBalances({ state, commit })
       else void act('activitiesStore/addOwnNutrients')
     }, PAUSE)

@@ -57,6 +57,7 @@ function fill(
 async function tellOfProduct(context: ActivitiesContext, input: CopiedInput | undefined) {
   const chosen = input?.input_id
   if (!chosen) return
+  void act('activitiesStore/recomputeNutrients')
   const found = await answered(RegisterLookUps.getPlantsProtection.call(chosen))
   const place = context.state.activity.inputs?.findIndex(({ id }) => id === input.id) ?? -1
   const current = context.state.activity.inputs?.[place]

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Entered, lastDayOf, shareBeside, untilHarvest } from './cropEnds.ts'
+import { type Entered, lastDayOf, ofHectares, shareBeside, untilHarvest } from './cropEnds.ts'
 
 const crop = (cropId: string, sown: string, end?: string, isMown = false): Entered => ({ cropId, sown, end, isMown })
 const wheat = crop('105', '2025-09-20', '2026-12-31')
@@ -107,4 +107,20 @@ test.each<[what: string, others: Entered[], harvests: (string | Named)[], end: s
     return { from_date: new Date(`${day}T08:00`), to_date: new Date(`${day}T12:00`), product, cropId }
   })
   expect(untilHarvest(potatoes, [potatoes, ...others], reaped).end).toBe(end)
+})
+
+/** Of a field of ten hectares. */
+test.each<[what: string, crops: number[], worked: number, meant: number[]]>([
+  ['the smaller one but for its headlands', [6, 4], 3.5, [4]],
+  ['the larger one but for its headlands', [6, 4], 5.4, [6]],
+  ['one that has got more hectares since', [5.4, 4.6], 4.2, [4.6]],
+  ['one that has fewer hectares since', [6, 4], 4.35, [4]],
+  ['three quarters of one, or a half of the other', [6, 4], 3, [6, 4]],
+  ['a half of the field', [6, 4], 5, [6, 4]],
+  ['all but for the headlands, beside a strip', [9.2, 0.8], 9.7, [9.2, 0.8]],
+  ['one of two that are alike, beside a third', [4, 4, 2], 3.6, [4, 4]],
+  ['what is bare beside them', [5, 2], 3, []],
+])('of crops side by side the hectares tell which was worked: %s', (_, crops, worked, meant) => {
+  const parts = crops.map((size): [number, number] => [size, size / 10])
+  expect(ofHectares(parts, worked / 10).map(([size]) => size)).toEqual(meant)
 })

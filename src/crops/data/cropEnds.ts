@@ -87,10 +87,18 @@ export const sumOfShares = (parts: readonly [unknown, number][]): number =>
 export const restOf = (parts: readonly [unknown, number][]): number =>
   sumOfShares(parts) > 1 - TRACE ? 0 : 1 - sumOfShares(parts)
 
+/** Whoever leaves out headlands and wet corners still works so much of a crop. */
+export const LEAST_WORKED = 0.8
+/** Hectares that differ by less are the same ones. */
+const EXACTLY = 0.02
+
 /**
- * Of the parts of a field the one that has as many hectares as were worked: it has the whole work. Where several have as many, the
- * first shares it evenly with those others that were sown by then, as nobody knows which of them it was. None has it if it was on
- * the land beside them. These are shares of the work; in any other case all have it, with their shares of the field.
+ * Of the parts of a field the one whose hectares are nearest to those that were worked: it has the whole work. These are mostly
+ * somewhat less than the crop has, and seldom more, so more counts double. Where several are as near, the first shares it evenly
+ * with those others that were sown by then, as nobody knows which of them it was. None has it if it was on just the land beside
+ * them. These are shares of the work.
+ *
+ * In any other case all have it, with their shares of the field: some of any crop was worked, or a half of the field, or all of it.
  */
 export function ofHectares<T>(
   parts: [T, number][],
@@ -98,15 +106,15 @@ export function ofHectares<T>(
   isSown: (crop: T) => boolean = () => true,
 ): [T, number][] {
   if (worked === undefined) return parts
-  const distance = ([, share]: readonly [unknown, number]) => Math.abs(share - worked)
-  const rest = restOf(parts)
-  const all: [T | undefined, number][] = rest ? [...parts, [undefined, rest]] : parts
-  const nearest = Math.min(...all.map(distance))
-  const [[crop, share = 0] = [], ...others] = all.filter(part => distance(part) < nearest + 0.01)
-  // half of a large part comes near to a small one beside it, too
-  if (!(nearest < share / 20 + 0.01)) return parts
-  const alike = others.flatMap(([other]) => (other && isSown(other) ? other : []))
-  return crop ? [crop, ...alike].map(each => [each, 1 / (1 + alike.length)]) : []
+  const misfit = (share: number) => (worked > share ? 2 * (worked / share - 1) : 1 - worked / share)
+  const nearest = Math.min(...parts.map(([, share]) => misfit(share)))
+  const isExactly = (share: number) => misfit(share) < Math.min(nearest, EXACTLY)
+  if (isExactly(restOf(parts))) return []
+  const isOnSeveral = misfit(1) < nearest || isExactly(1 / 2)
+  if (isOnSeveral || !(nearest < 1 - LEAST_WORKED)) return parts
+  const [[crop] = [], ...others] = parts.filter(([, share]) => misfit(share) < nearest + EXACTLY / 2)
+  const alike = others.flatMap(([other]) => (isSown(other) ? other : []))
+  return [crop!, ...alike].map(each => [each, 1 / (1 + alike.length)])
 }
 
 /**

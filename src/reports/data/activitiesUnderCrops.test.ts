@@ -48,3 +48,16 @@ test.each<[sown: string, upper: Day | undefined, lower: Day | undefined, expecte
   ])
   expect(hectares).toEqual(expected)
 })
+
+test.each([9, 9.3, 9.6, 9.8, 10])(
+  'each of %d ha stands in the books once where a strip beside the maize is bare',
+  worked => {
+    const ground = groundOf('Lán', 10, '2015-01-01', '2026-09-20')
+    const [stand] = ground.stands
+    stand!.growing.share = 0.94
+    const land_areas = [{ land_area_id: 'Lán', covered_area: worked }]
+    const work = { ...fertilising, from_date: localInstant('2026-06-01'), land_areas }
+    placeWorks([{ ...ground, works: [work] }], () => new Map())
+    expect([...stand!.works, ...ground.bare].reduce((sum, { left }) => sum + left, 0)).toBeCloseTo(1)
+  },
+)

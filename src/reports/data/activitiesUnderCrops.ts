@@ -20,6 +20,7 @@ import {
   hayUnder,
   isNamedBy,
   LATE,
+  LEAST_WORKED,
   ofHectares,
   type Reaping,
   restOf,
@@ -268,7 +269,9 @@ export function standsFor(stands: readonly Stand[], work: Doing, covered?: numbe
   const found = workedParts(partsOf(stands, work), work, covered)
   const [[crop, share] = [], ...others] = found
   // where one crop has a part and nothing is known of the rest, work is for the crop as far as that goes
-  return crop && share && !others.length && covered ? [[crop, Math.min(1, share / Math.min(1, covered))]] : found
+  if (!crop || !share || others.length || !covered) return found
+  const part = share / Math.min(1, covered)
+  return [[crop, restOf([[crop, part]]) ? part : 1]]
 }
 
 /** Whether the field was chosen by the group that the crop was entered for. */
@@ -513,11 +516,10 @@ function partFor(parts: PartOfField[], work: Doing, worked: number): Stand | str
   const [[stand, part] = [BARE, 1] as const, ...others] = meant
   // where there are several crops, each may have been worked by itself instead
   if (parts.length && Math.abs(worked - 1) < TRACE) return parts.length > 1 ? ALL_OVER : 'all'
-  if (others.length)
-    return someOf(
-      meant.map(([{ growing }]) => growing.crop),
-      parts,
-    )
+  if (others.length) {
+    const crops = meant.map(([{ growing }]) => growing.crop)
+    return someOf(crops, parts) ?? (worked > LEAST_WORKED ? ALL_OVER : undefined)
+  }
   return part < 1 ? undefined : stand
 }
 

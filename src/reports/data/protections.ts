@@ -107,6 +107,8 @@ export const PlantsProtectionsReportApi = {
         product: text().optional(),
         /** The codes of the crops whose seed was sown. */
         seeds: list(text()).max(100).optional(),
+        /** The codes of what was sprayed: that may be allowed in one alone of the crops side by side. */
+        products: list(text()).max(100).optional(),
       }),
     ],
     may: [...SEE_ACTIVITIES, ...EDIT_ACTIVITIES],

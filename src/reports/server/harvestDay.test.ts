@@ -510,7 +510,8 @@ test.each<[type: string, covered_area: number, crop: Crop]>([
   ['spraying', 4, 'barley'],
   ['spraying', 6, 'wheat'],
   ['fertilizing', 4, 'barley'],
-  ['fertilizing', 3.9, 'barley'],
+  ['fertilizing', 3.5, 'barley'],
+  ['spraying', 5.4, 'wheat'],
 ])('of crops side by side the form shows the one that has the hectares of the work: %s %d ha', async (...row) => {
   const [activity_type, covered_area, crop] = row
   const field = newField(`Vedle sebe ${activity_type} ${covered_area}`)
@@ -609,6 +610,16 @@ test.each<[what: string, goes: [day: string, hectares: number, product?: string]
     ['wheat'],
   ],
   ['a go alone', [['2025-04-10', 3]], ['barley', 'wheat']],
+  ['the barley but for its headlands', [['2025-04-10', 3.5]], ['barley']],
+  [
+    'both but for the headlands, the first go as large as the wheat may be',
+    [
+      ['2025-04-10', 5.2],
+      ['2025-04-11', 3.8],
+    ],
+    ['barley', 'wheat'],
+    3,
+  ],
   [
     'a month between',
     [

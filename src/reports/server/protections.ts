@@ -148,11 +148,14 @@ answer(PlantsProtectionsReportApi.getOverview, asked =>
 )
 
 answer(PlantsProtectionsReportApi.getTreatedCrops, async ({ fieldIds, at, cropId, product, ...asked }) => {
-  const { activity_type = ActivityType.SPRAYING, land_areas = [], seeds = [] } = asked
+  const { activity_type = ActivityType.SPRAYING, land_areas = [], seeds = [], products = [] } = asked
   const day = dayOf(at)
   const fields = Fields.find(owned(fieldIds)).frozen()
   const { standsOn, formerlyFor } = await historyOf(fields, { from: day, to: day }, { _id: { $in: [] } })
-  const inputs = seeds.map(input_id => ({ input_type: 'crop', input_id }))
+  const inputs = [
+    ...seeds.map(input_id => ({ input_type: 'crop', input_id })),
+    ...products.map(input_id => ({ input_type: 'protection', input_id })),
+  ]
   const work = { activity_type, from_date: at, activity_data: { crop_id: cropId, product_name: product }, inputs }
   const hectares = new Map(land_areas.map(area => [area.land_area_id, area.covered_area]))
   return Object.fromEntries(

@@ -5,6 +5,7 @@ import { EagriCrops, EagriFertilizersNitro, EagriPlantsProtections } from '../..
 import '../../eagri/server/index.ts'
 import { Activities, ActivitiesApi } from '../../activities/data/activities.ts'
 import type { AskedSowing, CropOfSowing } from '../../activities/data/cropsOfSowing.ts'
+import type { CropThere } from '../../activities/data/questions.ts'
 import { sowingIn } from '../../activities/data/sowingIn.ts'
 import { endedCrop } from '../../activities/data/sownCrop.ts'
 import { round } from '../../core/data/numbers.ts'
@@ -566,6 +567,15 @@ test.each([
   const rows = await jana.call<PlantProtectionRow[]>('Orvana_Reports_GetPlantsProtectionReport', asked)
   const told = rows.flatMap(row => row.activities.map(each => `${row.crop} ${each.coveredAreaHa}`))
   expect(told.sort()).toEqual(hectares > 5 ? ['maize 4', 'wheat 4'] : [`maize ${hectares}`])
+  const [fromDate, land_areas] = [new Date('2026-05-20T08:00'), [{ land_area_id: field, covered_area: hectares }]]
+  const typed = { activity_type: 'spraying', fromDate, toDate: fromDate, land_areas, products: ['nico'] }
+  const form = await jana.call<Record<string, CropThere>>(ActivitiesApi.getCropsOfFields.name, {
+    fieldIds: [field],
+    ...typed,
+  })
+  expect([form[field]!.crop_name, ...(form[field]!.others ?? [])]).toEqual(
+    hectares > 5 ? ['wheat', 'maize'] : ['maize'],
+  )
 })
 
 /** What the form of a work tells of its field: what the crop has got without it, and what it brings. */
