@@ -1,6 +1,5 @@
 import { dayOf, endOfDay } from '../../core/data/dates.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
-import { formerYearsOf } from '../../fields/data/cropRecords.ts'
 import { clashLater, clashOf, type FieldCrop, FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { mayHaveCrops } from '../../fields/data/endedFields.ts'
 import { Fields } from '../../fields/data/fields.ts'
@@ -113,7 +112,7 @@ const deletedWith = (crop: FieldCrop): FieldCrop[] => [
 function putBack(_id: string): void {
   const crop = FieldCrops.findOne(ownedWhere({ _id, archived: { $ne: null } }))
   if (!crop) throw new Failure(404, 'common.notFound')
-  const all = [...formerYearsOf(crop, crop.archived), ...deletedWith(crop)]
+  const all = deletedWith(crop)
   all.forEach(mustHavePlace)
   for (const each of all) FieldCrops.update(each._id, { $set: { archived: null } })
   goOnWithLand(all.filter(each => !each.passed_on && wasJoined(each)))

@@ -5,7 +5,6 @@ import {
   type Doc,
   Failure,
   type Options,
-  ownedWhere,
   securityQueryWrapper,
   type Selector,
 } from '../../platform/data.ts'
@@ -116,7 +115,7 @@ const createNew = (land_area_id?: string | null, land_areas_group_id?: string | 
 export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
   grows: true,
   indexes: ['company_id,valid_to', 'user_id,valid_to', 'land_area_id', 'land_areas_group_id'],
-  references: ['parent_id', 'kept_of', 'goes_on_as'],
+  references: ['parent_id', 'kept_of'],
   finders: {
     createNew,
 
@@ -187,47 +186,15 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
   },
 })
 
-/** A new crop like this one, with the crops that it is a mixture of; gives its id. */
-export function growToo({ _id, ...same }: FieldCrop, changes: Partial<FieldCrop>): string {
+/** A new crop like this one, with the crops that it is a mixture of. */
+export function growToo({ _id, ...same }: FieldCrop, changes: Partial<FieldCrop>): void {
   const parent_id = FieldCrops.insert({
     ...same,
     on_each_part: undefined,
     was_on_part: undefined,
-    goes_on_as: undefined,
     ...changes,
     created: new Date(),
   })
   for (const { _id: _, ...part } of FieldCrops.find({ parent_id: _id }).fetch())
     FieldCrops.insert({ ...part, ...changes, covered_area: part.covered_area, parent_id, created: new Date() })
-  return parent_id
-}
-
-/**
- * What stands for years has an entry of its own for those in which its field had other hectares. These are the former ones of a crop,
- * the first first; with `archived` those that were deleted together with it.
- */
-export const formerYearsOf = ({ _id }: Pick<FieldCrop, '_id'>, archived: Date | null = null): FieldCrop[] =>
-  FieldCrops.find(ownedWhere({ archived, parent_id: null, goes_on_as: _id }))
-    .fetch()
-    .flatMap(former => [...formerYearsOf(former, archived), former])
-
-/** The crop as one entry again, as far as it turns out to have ended in former years. */
-export function endingOn(crop: FieldCrop, end: Date | null | undefined): FieldCrop {
-  const former = end && end < crop.valid_from ? formerYearsOf(crop).at(-1) : undefined
-  if (!former) return crop
-  const { _id, valid_from, covered_area, show_first_year_in_report } = former
-  archiveCrop(former)
-  FieldCrops.update(ownedWhere({ goes_on_as: _id }), { $set: { goes_on_as: crop._id } })
-  FieldCrops.update(withParts(crop), { $set: { valid_from, show_first_year_in_report } }, { multi: true })
-  FieldCrops.update(crop._id, { $set: { covered_area } })
-  return endingOn(FieldCrops.findOne(crop._id)!, end)
-}
-
-/** Has the crop begin on another day. Tells whether that was in former years: then its own entry stays as it is. */
-export function beganBefore(crop: FieldCrop, day: Date): boolean {
-  const former = formerYearsOf(crop)
-  const first = former.find(({ valid_to }) => valid_to! >= day)
-  for (const each of former.slice(0, first && former.indexOf(first))) archiveCrop(each)
-  if (first) FieldCrops.update(withParts(first), { $set: { valid_from: day } }, { multi: true })
-  return !!first
 }

@@ -22,7 +22,7 @@ import {
   text,
   unchangedSince,
 } from '../../platform/data.ts'
-import { beganBefore, endingOn, type FieldCrop, FieldCrops, formerYearsOf, namingField } from './cropRecords.ts'
+import { type FieldCrop, FieldCrops, namingField } from './cropRecords.ts'
 import { withLandOf } from './cropsBeside.ts'
 import { mayHaveCrops } from './endedFields.ts'
 import { type EndedPart, EndedParts, endedPartsOf, endOnParts, sumOfHectares, withOthers } from './endedParts.ts'
@@ -227,9 +227,8 @@ function correctLater(later: readonly FieldCrop[], before: FieldCrop, given: Par
 }
 
 /** Whether a crop that went on with its land is said to have left it before that changed. */
-const hadLeft = (crop: FieldCrop, given: Partial<FieldCrop>): boolean =>
-  goesOn(crop) && !!given.valid_to && dayOf(given.valid_to) < dayOf(crop.valid_to)
-const goesOn = ({ passed_on, goes_on_as }: FieldCrop): boolean => !!passed_on || !!goes_on_as
+const hadLeft = ({ passed_on, valid_to }: FieldCrop, given: Partial<FieldCrop>): boolean =>
+  !!passed_on && !!given.valid_to && dayOf(given.valid_to) < dayOf(valid_to)
 
 /** Who deletes a crop from one part of a divided field says that what stood beside it is there. */
 function leaveLand(gone: FieldCrop): void {
@@ -286,7 +285,7 @@ function removeCrop(_id: string, archived: Date): void {
   FieldCrops.change(ownedAlive(_id), { $set: { archived, stood_beside } })
   if (crop?.on_each_part) leaveLand(crop)
   for (const each of kept) FieldCrops.update(each._id, { $set: { archived } })
-  for (const next of [...later, ...(found ? formerYearsOf(found) : [])]) removeCrop(next._id, archived)
+  for (const next of later) removeCrop(next._id, archived)
 }
 
 /** Writes the values; `said` is what somebody has said of the crop, wherever it stood, and maybe that a part `madeWay`. */
@@ -319,9 +318,8 @@ function changeCrop(
     FieldCrops.change(ownedAlive(crop._id), { $set: { ...values, valid_to } })
     return goOnWithLand([FieldCrops.findOne(crop._id)!])
   }
-  const isLaterToo = !goesOn(crop) && !isEnteredAnew(crop)
-  const stays = isOver && { passed_on: false, goes_on_as: null }
-  FieldCrops.change(ownedAlive(crop._id), { $set: { ...values, ...stays } })
+  const isLaterToo = !crop.passed_on && !isEnteredAnew(crop)
+  FieldCrops.change(ownedAlive(crop._id), { $set: { ...values, ...(isOver && { passed_on: false }) } })
   if (isLaterToo) goOnWithLand([FieldCrops.findOne(crop._id)!])
   else if (isOver) for (const next of later) removeCrop(next._id, new Date())
   else correctLater(later, crop, said)
@@ -369,16 +367,13 @@ export const FieldCropsApi = {
     run({ before, alone, part, crop_name, ...values }) {
       const _id = values._id ? ownRecord(values._id) : undefined
       const asked = { ...values, _id }
-      const stored = _id ? FieldCrops.findOne(ownedAlive(_id)) : undefined
-      if (_id && !stored) throw new Failure(404, 'common.notFound')
-      const crop = stored && endingOn(stored, asked.valid_to)
+      const crop = _id ? FieldCrops.findOne(ownedAlive(_id)) : undefined
+      if (_id && !crop) throw new Failure(404, 'common.notFound')
       const madeWay = crop ? endedPartsOf(crop) : []
       const { parts, ...sent } = withEndedParts(asked, madeWay, crop)
       const said = tidy(() =>
         crop ? CropChange.partial().clean(sent, { insert: false, clearing: true }) : CropChange.clean(sent),
       ) as Partial<FieldCrop>
-      if (crop && said.valid_from && dayOf(said.valid_from) !== dayOf(crop.valid_from))
-        if (beganBefore(crop, said.valid_from)) delete said.valid_from
       if (crop)
         unchangedSince(
           // forms know no difference between an empty list and none
@@ -387,7 +382,7 @@ export const FieldCropsApi = {
           comparable(said),
         )
       // what went on has its end on its new land
-      const given = crop && goesOn(crop) && !hadLeft(crop, said) ? { ...said, valid_to: crop.valid_to } : said
+      const given = crop?.passed_on && !hadLeft(crop, said) ? { ...said, valid_to: crop.valid_to } : said
 
       const nitro = { ...crop?.nitro, ...given.nitro }
       const whole = tidy(() => CropChange.clean({ ...crop, ...given, nitro }))

@@ -14,6 +14,7 @@ import {
   membersOn,
   withoutOutlines,
 } from './groupRecords.ts'
+import { asMeasuredOn } from './pastLand.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 import { alive, overlapping } from './validity.ts'
 
@@ -29,7 +30,10 @@ export function cropsOnFields(
   fields: ReadonlyMap<string, Readonly<Field>>,
   until: Day,
 ): CropOnField[] {
-  const own = crops.flatMap(crop => (crop.land_area_id ? [{ ...crop, land_area_id: crop.land_area_id }] : []))
+  const day = localInstant(until, '23:59')
+  const own = crops.flatMap(crop =>
+    crop.land_area_id ? [{ ...asMeasuredOn(crop, day), land_area_id: crop.land_area_id }] : [],
+  )
   const ofGroups = crops.filter(crop => !crop.land_area_id)
   if (!ofGroups.length) return own
   const groups = new Map(

@@ -1,14 +1,6 @@
 import { dayOf } from '../../core/data/dates.ts'
 import { owned, ownedWhere, same } from '../../platform/data.ts'
-import {
-  archiveCrop,
-  type FieldCrop,
-  FieldCrops,
-  formerYearsOf,
-  groupsByField,
-  growToo,
-  withParts,
-} from './cropRecords.ts'
+import { archiveCrop, type FieldCrop, FieldCrops, groupsByField, growToo, withParts } from './cropRecords.ts'
 import { countsFrom, onNewLand } from './cropReports.ts'
 import { isForAnInstant, successorsOf } from './endedFields.ts'
 import { type Field, Fields, withoutOutline } from './fieldRecords.ts'
@@ -99,20 +91,7 @@ export function cropsGrowing({ fieldId, fromDate, toDate }: InRange, userId: str
     return FieldCrops.findByLandAreaIdWithGroups(land_area_id, valid_from, toDate, userId, groups && unasked).fetch()
   }
   const crops = [first, ...later].flatMap(on)
-  return withFormerYears(eachWhole([...new Map(crops.map(crop => [crop._id, crop])).values()]))
-}
-
-/** Each crop from its sowing on, though its field had other hectares in former years. */
-function withFormerYears(crops: readonly FieldCrop[]): FieldCrop[] {
-  const ids = crops.map(({ _id }) => _id)
-  const former = FieldCrops.find(ownedWhere({ ...alive, parent_id: null, goes_on_as: { $in: ids } })).fetch()
-  const begun = new Map((former.length ? withFormerYears(former) : []).map(each => [each.goes_on_as, each]))
-  return crops
-    .filter(({ goes_on_as }) => !goes_on_as || !ids.includes(goes_on_as))
-    .map(crop => {
-      const { valid_from, show_first_year_in_report } = begun.get(crop._id) ?? crop
-      return { ...crop, valid_from, show_first_year_in_report }
-    })
+  return eachWhole([...new Map(crops.map(crop => [crop._id, crop])).values()])
 }
 
 const nextOf = (crop: FieldCrop, became: Division | Merger, archived: Date | null = null): FieldCrop[] =>
@@ -264,10 +243,8 @@ function goOnFrom(at: Date, crop: FieldCrop, later: readonly FieldCrop[]): void 
   setWithParts(crop, { archived: null, ...left(grown, at) })
 }
 
-/** The crop on the land that it went on with, or since that is measured anew; with `archived` what was deleted together with it. */
+/** The crop on the land that it went on with; with `archived` what was deleted together with it. */
 export function wentOnAs(crop: FieldCrop, archived?: Date): FieldCrop[] {
-  const { goes_on_as: _id, passed_on } = crop
-  if (_id && !passed_on) return FieldCrops.find(ownedWhere({ _id, archived: archived ?? null })).fetch()
   const became = crop.passed_on ? becameOf(crop) : undefined
   return became ? nextOf(crop, became, archived) : []
 }
@@ -282,7 +259,7 @@ export function isReplacedThere(crop: FieldCrop, known = new Set<string>()): boo
 }
 
 /** Whether its field was joined with others. */
-export const wasJoined = (crop: FieldCrop): boolean => !crop.goes_on_as && 'made' in (becameOf(crop) ?? {})
+export const wasJoined = (crop: FieldCrop): boolean => 'made' in (becameOf(crop) ?? {})
 
 /** Whether all that took its field's place has an entry of its own for it, from the sowing on, as the registry makes them. */
 export function isEnteredAnew(crop: FieldCrop): boolean {
@@ -307,14 +284,14 @@ const hectaresOf = (crops: readonly FieldCrop[]): number =>
     return sum + (covered_area ?? Fields.findOne(owned(land_area_id), withoutOutline)?.size ?? 0)
   }, 0)
 
-/** The crop on the fields that this one was made of, and in years in which it had other hectares. */
-export function cameFrom(crop: FieldCrop): FieldCrop[] {
-  const { _id, land_area_id = '', crop_id } = crop
+/** The crop on the fields that this one was made of. */
+export function cameFrom({ _id, land_area_id = '', crop_id }: FieldCrop): FieldCrop[] {
   const { previous_field_id } = Fields.findOne(owned(land_area_id), withoutOutline) ?? {}
   const joined = Fields.find(ownedWhere({ joined_into: land_area_id }), withoutOutline).map(field => field._id)
   const former = { land_area_id: { $in: [...joined, previous_field_id ?? ''] }, passed_on: true }
-  const onFormer = FieldCrops.find(ownedWhere({ ...alive, parent_id: null, ...former, crop_id })).fetch()
-  return [...formerYearsOf(crop).slice(-1), ...onFormer.filter(each => wentOnAs(each).some(next => next._id === _id))]
+  return FieldCrops.find(ownedWhere({ ...alive, parent_id: null, ...former, crop_id }))
+    .fetch()
+    .filter(each => wentOnAs(each).some(next => next._id === _id))
 }
 
 /** The entry of a crop beside another one, which came to the field together with that. */

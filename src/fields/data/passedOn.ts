@@ -10,7 +10,7 @@ import { isAnnual } from '../../crops/data/annualCrops.ts'
 import { shareLeft } from '../../crops/data/enteredCrops.ts'
 import { Failure, owned, ownedWhere, same } from '../../platform/data.ts'
 import { FieldBuffers } from './buffers.ts'
-import { archiveCrop, type FieldCrop, FieldCrops, formerYearsOf, growToo, withParts } from './cropRecords.ts'
+import { archiveCrop, type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
 import { countsFrom, harvestYear, onNewLand } from './cropReports.ts'
 import { hectaresAt, haveAll, partsOfCrops } from './cropsBeside.ts'
 import { onOwnLand } from './cropsOnOwnLand.ts'
@@ -235,15 +235,13 @@ const standingOn = onceForAll((crops, correction: Correction) => {
   return { beside, hectaresThen: hectaresAt(beside), ownLand: onOwnLand(beside, correction) }
 })
 
-/** What stands for years has an entry of its own for those in which its field had other hectares: each year is a harvest. */
-function keepFormerYears(crop: FieldCrop, since: Date): void {
+/** The former hectares of what stands for years, in `times` those that it has now: each year is a harvest. */
+function measuredBefore({ measured = [], ...crop }: FieldCrop, since: Date, times: number): FieldCrop['measured'] {
   const newYear = instantAt(yearOf(since), 1)
-  if (crop.parent_id || isAnnual({ cropId: crop.crop_id }) || countsFrom(crop) >= newYear) return
-  const until = { valid_to: new Date(Number(newYear) - 1), eagri_crop_record: undefined }
-  const before = formerYearsOf(crop).at(-1)
-  const goes_on_as = growToo(crop, { ...until, goes_on_as: crop._id })
-  if (before) FieldCrops.update(before._id, { $set: { goes_on_as } })
-  FieldCrops.update(withParts(crop), { $set: { valid_from: newYear } }, { multi: true })
+  if (crop.parent_id || isAnnual({ cropId: crop.crop_id }) || countsFrom(crop) >= newYear) return undefined
+  const until = new Date(Number(newYear) - 1)
+  const before = measured.map(each => ({ ...each, times: each.times * times }))
+  return before.some(each => each.until >= until) ? before : [...before, { until, times }]
 }
 
 /** The crop once its field has other hectares: what had all of it, alone or beside others, still has. */
@@ -253,7 +251,6 @@ function putRight(crop: FieldCrop, correction: Correction, crops: readonly Field
   if (!had || !field.size) return
   const { beside, hectaresThen, ownLand } = standingOn(crops, correction)
   const isPart = mayBeOtherLand(field.size, had)
-  if (isPart && since) keepFormerYears(crop, since)
   const isLessThan = (hectares: number) => had < hectares && mayBeOtherLand(hectares, had)
   // crops that had all of the field between them still have, each its share
   const covered_area =
@@ -264,8 +261,11 @@ function putRight(crop: FieldCrop, correction: Correction, crops: readonly Field
         : keepWhole(crop, correction).covered_area
   // this correction may be the mistake, and be put right itself
   const was_on_part = covered_area === had && isLessThan(field.size) && !isLessThan(size)
-  if (was_on_part) FieldCrops.update(crop._id, { $set: { was_on_part } })
-  else if (covered_area !== had) FieldCrops.update(crop._id, { $set: { covered_area } })
+  const measured = isPart && since && covered_area ? measuredBefore(crop, since, had / covered_area) : undefined
+  if (was_on_part || measured || covered_area !== had)
+    FieldCrops.update(crop._id, {
+      $set: { ...(was_on_part ? { was_on_part } : { covered_area }), ...(measured && { measured }) },
+    })
 }
 
 hangsOnField({

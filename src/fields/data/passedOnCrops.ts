@@ -2,11 +2,10 @@ import { addUnder } from '../../platform/data.ts'
 import type { FieldCrop } from './cropRecords.ts'
 
 type Grown = Pick<FieldCrop, 'crop_id' | 'valid_from' | 'valid_to' | 'passed_on'> &
-  Partial<Pick<FieldCrop, '_id' | 'land_area_id' | 'land_areas_group_id' | 'kept_of' | 'goes_on_as'>>
+  Partial<Pick<FieldCrop, 'land_area_id' | 'land_areas_group_id' | 'kept_of'>>
 
 const goesOnAs = (crop: Grown, next: Grown) =>
-  (!!crop.goes_on_as && crop.goes_on_as === next._id) ||
-  (!!crop.passed_on && next.crop_id === crop.crop_id && Number(next.valid_from) === Number(crop.valid_to))
+  !!crop.passed_on && next.crop_id === crop.crop_id && Number(next.valid_from) === Number(crop.valid_to)
 
 export const isOfGroup = (crop: Grown, ofGroup: Grown) =>
   !!ofGroup.land_areas_group_id &&

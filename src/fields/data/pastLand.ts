@@ -1,5 +1,6 @@
 import { addDays, type Day, dayOf, startOfDay } from '../../core/data/dates.ts'
 import { ALWAYS } from '../../crops/data/harvests.ts'
+import type { FieldCrop } from './cropRecords.ts'
 import type { Field } from './fieldRecords.ts'
 import { withUseOn } from './landUses.ts'
 import type { FormerBlock, LandArea, Parcel, ParcelVersion } from './schemas/fields.ts'
@@ -202,3 +203,11 @@ const isRenamed = (
   !!name &&
   name !== user.OBCHODNIJMENO &&
   !known.some(({ UZIVATEL }) => UZIVATEL.OBCHODNIJMENO === name)
+
+/** A crop as it was by a day, with its hectares of then: what stands for years has others once its field does. */
+export function asMeasuredOn<C extends Readonly<FieldCrop>>(crop: C, day: Date): C {
+  const { covered_area, valid_to, measured } = crop
+  const then = measured?.find(({ until }) => day <= until)
+  if (!then || !covered_area) return crop
+  return { ...crop, covered_area: covered_area * then.times, valid_to: valid_to && valid_to < day ? valid_to : day }
+}

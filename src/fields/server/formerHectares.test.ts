@@ -2,7 +2,6 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../accounts/server/index.ts'
 import { Activities } from '../../activities/data/activities.ts'
 import '../../activities/server/index.ts'
-import { CropPlanApi } from '../../crops/data/cropPlan.ts'
 import '../../crops/server/index.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { EagriFertilizersNitro } from '../../eagri/data/codeLists/index.ts'
@@ -11,7 +10,6 @@ import type { DeclaredCrop } from '../../eagri/server/portal/portal.ts'
 import { samplePortal } from '../../eagri/server/portal/samplePortal.ts'
 import { updateLand } from '../../eagri/server/portal/update.ts'
 import { ring } from '../../eagri/testing/ministry.ts'
-import { dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { ownedWhere } from '../../platform/data.ts'
 import { asUser } from '../../platform/server.ts'
@@ -22,7 +20,6 @@ import '../../reports/server/index.ts'
 import { cropQuestions, type FieldCrop, FieldCrops, FieldCropsApi } from '../data/fieldCrops.ts'
 import { Fields } from '../data/fields.ts'
 import type { FieldsOnBlock } from '../data/fieldsOnBlock.ts'
-import { begunOn, eachOnce } from '../data/passedOnCrops.ts'
 import { currentLand } from '../data/validity.ts'
 import './index.ts'
 
@@ -157,73 +154,16 @@ test.each(cases)('former years stay as they were where a field $way: $sown in $y
   }
 })
 
-const both = ['72 2024-03-01 2025-12-31 6', '72 2026-01-01 undefined 8.4']
-test.each<[what: string, change: (farm: Farm, ids: { former: string; now: string }) => Promise<unknown>, string[]]>([
-  ['is measured anew once more', ({ measure }) => measure(10, '2026-05-10'), [both[0]!, '72 2026-01-01 undefined 6']],
-  ['is deleted', ({ as }, { now }) => as(() => FieldCropsApi.removeFieldsCrop.call({ _id: now })), []],
-  ['was never sown', ({ as }, { former }) => as(() => FieldCropsApi.removeFieldsCrop.call({ _id: former })), []],
-  [
-    'is deleted, and that is taken back',
-    async ({ as }, { now }) => {
-      await as(() => CropPlanApi.remove.call([now]))
-      await as(() => CropPlanApi.putBack.call([now]))
-    },
-    both,
-  ],
-  [
-    'turns out to be another one',
-    ({ as }, { now }) => as(() => FieldCropsApi.createOrUpdateFieldsCrop.call({ _id: now, crop_id: '105' })),
-    both.map(entry => entry.replace('72', '105')),
-  ],
-  [
-    'was sown as another one',
-    ({ as }, { former }) => as(() => FieldCropsApi.createOrUpdateFieldsCrop.call({ _id: former, crop_id: '105' })),
-    both.map(entry => entry.replace('72', '105')),
-  ],
-  [
-    'had been ploughed before',
-    ({ as }, { now: _id }) =>
-      as(() => FieldCropsApi.createOrUpdateFieldsCrop.call({ _id, valid_to: instant('2025-10-31') })),
-    ['72 2024-03-01 2025-10-31 6'],
-  ],
-  [
-    'was sown on another day',
-    ({ as }, { now: _id }) =>
-      as(() => FieldCropsApi.createOrUpdateFieldsCrop.call({ _id, valid_from: instant('2024-04-10') })),
-    ['72 2024-04-10 2025-12-31 6', both[1]!],
-  ],
-  [
-    'had been ploughed before, as the registry says',
-    ({ as, measure }, { now }) => {
-      const declared = { id: '1', crop: '72', from: instant('2024-03-01') }
-      as(() => FieldCrops.update(now, { $set: { eagri_crop_record: declared } }))
-      return measure(14, '2026-05-01', [{ ...declared, to: instant('2025-10-31') }])
-    },
-    ['72 2024-03-01 2025-10-31 6'],
-  ],
-])(
-  'clover that stands for years is one crop, though its field has got more land: it %s',
-  async (what, change, left) => {
-    const farm = await farmOf(what, { clover: 6, grass: 4 })
-    const cloverOf = (more = {}) =>
-      farm.as(() =>
-        FieldCrops.find(ownedWhere({ archived: null, crop_id: { $ne: '431' }, ...more }), {
-          sort: { valid_from: 1 },
-        }).fetch(),
-      )
-    vi.setSystemTime(new Date('2026-05-20T09:00Z'))
-    await farm.measure(14, '2026-05-01')
-    vi.setSystemTime(Date.now() + 60_000)
-    const [former, now] = cloverOf()
-    expect(eachOnce([former!, now!])).toEqual([now])
-    expect(begunOn(now!, [former!, now!])).toEqual(former!.valid_from)
-    const range = { fieldId: farm.land_area_id, fromDate: new Date(), toDate: new Date() }
-    const growing = await farm.as(() => FieldCropsApi.getFieldCropsByDateAndField.call(range))
-    expect(growing).toContainEqual({ ...now, valid_from: former!.valid_from })
-    await change(farm, { former: former!._id, now: now!._id })
-    const entries = cloverOf().map(({ crop_id, valid_from, valid_to, covered_area }) => {
-      return `${crop_id} ${dayOf(valid_from)} ${valid_to && dayOf(valid_to)} ${round(covered_area!, 2)}`
-    })
-    expect(entries).toEqual(left)
-  },
-)
+test('what makes way on a part of clover since its field was measured anew takes nothing from former years', async () => {
+  const farm = await farmOf('makesway', { clover: 6, grass: 4 })
+  vi.setSystemTime(new Date('2026-03-20T09:00Z'))
+  const before = await farm.booksOf(2025)
+  await farm.measure(14, '2026-03-15')
+  const clover = () => farm.as(() => FieldCrops.findOne(ownedWhere({ crop_id: '72', archived: null }))!)
+  const { _id } = clover()
+  expect(clover().covered_area).toBeCloseTo(8.4)
+  const ended = [{ valid_to: instant('2026-03-24'), covered_area: 4 }]
+  farm.as(() => FieldCropsApi.createOrUpdateFieldsCrop.call({ _id, covered_area: 4.4, ended, ended_before: [] }))
+  // each of its two entries has its own row
+  expect(await farm.booksOf(2025)).toEqual({ ...before, subsidies: ['clover 2.86', 'clover 3.14', 'grass 4'] })
+})

@@ -57,7 +57,8 @@ export function sownPart(
 ): SownPart {
   const { covered_area: ownHa } = crop ?? {}
   // a crop on a part of its field has no more than its own hectares, though the field may have got more land since the sowing
-  const wholeHa = hectaresOn(field, crop?.valid_to ?? new Date())
+  const lastWork = Math.max(...works.map(({ activity }) => Number(activity.from_date)))
+  const wholeHa = works.length ? hectaresOn(field, new Date(lastWork)) : field.size
   const mostHa = ownHa && wholeHa && ownHa < MEASURED * wholeHa ? ownHa : Infinity
   const enteredHa = ({ fieldAreaHa, landAreaHa }: CropActivityRow) => Math.min(fieldAreaHa || landAreaHa || 0, mostHa)
   const onAll: SownPart = { share: 1, hectaresFor: enteredHa }

@@ -1,6 +1,6 @@
 import type { Activity } from '../../activities/data/activities.ts'
 import { dayOf, type Day, localInstant } from '../../core/data/dates.ts'
-import { isAnnual, yearReaped } from '../../crops/data/annualCrops.ts'
+import { yearReaped } from '../../crops/data/annualCrops.ts'
 import {
   areBeside,
   groundFreeFrom,
@@ -28,6 +28,7 @@ import type { Field } from '../../fields/data/fieldRecords.ts'
 import { FieldsGroups, membersEver, withoutOutlines } from '../../fields/data/groupRecords.ts'
 import { laterOf, type Lineage, type PassedLand } from '../../fields/data/lineage.ts'
 import { grownByGroup } from '../../fields/data/grownCrops.ts'
+import { asMeasuredOn } from '../../fields/data/pastLand.ts'
 import { overlapping } from '../../fields/data/validity.ts'
 import { ownedWhere } from '../../platform/data.ts'
 import { type Growing, shareWorked } from '../data/activitiesUnderCrops.ts'
@@ -259,7 +260,8 @@ function enteredOn({ fields, became }: Lineage, since: Day, until: Day): Map<str
   const entered = FieldCrops.find(ownedWhere(lately)).frozen()
   for (const crop of entered) {
     const place = places.get(crop.land_area_id ?? '')
-    if (place && (!crop.archived || wasPlanned(crop, place.field))) place.crops.push(enteredAs(crop, place.field))
+    if (place && (!crop.archived || wasPlanned(crop, place.field)))
+      place.crops.push(enteredThen(crop, place.field, until))
   }
   for (const crop of entered) {
     const group = !crop.archived && !crop.land_area_id && groups.get(crop.land_areas_group_id ?? '')
@@ -322,6 +324,13 @@ const enteredAs = (crop: Readonly<FieldCrop>, field: Readonly<Field>): Grown => 
   formerEnd: undefined,
 })
 
+/** With the share of the field that it had by a day, if that has got other hectares since. */
+function enteredThen(crop: Readonly<FieldCrop>, field: Readonly<Field>, until: Day): Grown {
+  const then = asMeasuredOn(crop, localInstant(until, '23:59'))
+  const { share, isOnWhole } = asEntered(then, field)
+  return { ...enteredAs({ ...crop, covered_area: then.covered_area }, field), share, isOnWhole }
+}
+
 /** Finds the crop on a later field that this one became a part of: the same one, harvested in the same year. */
 function goOn(crop: Grown, later: readonly Grown[]): void {
   const { field, cropId } = crop
@@ -383,10 +392,6 @@ function isSownInto(crop: Grown, onField: readonly Grown[], sowings: readonly Ac
 /** Where several crops stood before, the first of them to leave made room. */
 function formerEnd(crop: Grown, grown: ReadonlySet<Grown>): Day | undefined {
   if (crop.former.length) return crop.former.map(each => each.formerEnd ?? '').sort()[0] || undefined
-  const dayBefore = daysAfter(crop.sown, -1)
-  // what stays for years may have an entry for each
-  if (!isAnnual(crop) && [...grown].some(({ cropId, end }) => cropId === crop.cropId && end === dayBefore))
-    return dayBefore
   const isThere = (other: Grown) =>
     other !== crop && other.sown < crop.sown && (!areBeside(crop, other) || madeWayFor(crop, other, [...grown]))
   // what went on stands on this land once more, or has grown beside it

@@ -48,10 +48,13 @@ export const FieldCropsSchema = record({
   /** Season and hectares, as records from elsewhere carry them. */
   year: number().optional(),
   covered_area: number().optional(),
+  /**
+   * What stands for years, while its field got other hectares: until each of these ends of a year it had so many times the hectares
+   * that it has now.
+   */
+  measured: list(record({ until: date(), times: number() })).optional(),
   /** Its field was divided or merged while it grew: it goes on growing on the new land, and its harvest counts there. */
   passed_on: flag().optional(),
-  /** What it is since its field has got other hectares: of these years the books tell it with those that it had. */
-  goes_on_as: text().optional(),
   /** The crop of a group that its field had, and has kept as its own since its land changed. */
   kept_of: text().optional(),
   /** It was on some of a field that was divided, and each part has a share of it: nobody has said yet where it is not. */

@@ -2,7 +2,7 @@ import { yearOf } from '../../../../core/data/clock.ts'
 import { dayOf, endOfDay } from '../../../../core/data/dates.ts'
 import { isReapedInAutumn, leavesBy } from '../../../../crops/data/annualCrops.ts'
 import { endBefore, freeAfter } from '../../../../crops/data/clashes.ts'
-import { endingOn, type FieldCrop, onField } from '../../../../fields/data/cropRecords.ts'
+import { type FieldCrop, onField } from '../../../../fields/data/cropRecords.ts'
 import { countsFrom } from '../../../../fields/data/cropReports.ts'
 import { FieldCrops } from '../../../../fields/data/fieldCrops.ts'
 import type { Field } from '../../../../fields/data/fields.ts'
@@ -36,7 +36,6 @@ export function writeCrops(field: Field, named: readonly DeclaredCrop[], isOwnPa
   const inTime = crops.toSorted((one, other) => Number(one.values.valid_from) - Number(other.values.valid_from))
   for (const { before, values } of inTime) {
     if (!before || same(before.eagri_crop_record, values.eagri_crop_record)) continue
-    Object.assign(before, endingOn(before, asCorrected(values, before).valid_to))
     const corrected = asCorrected(values, before)
     const now = { ...corrected, valid_from: besideFormer(corrected.valid_from, before, grown) }
     FieldCrops.update(before._id, { $set: now })
