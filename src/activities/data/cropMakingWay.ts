@@ -1,6 +1,6 @@
-// Which crop has ended where something was sown on a part of its field: rape that had frozen there, or clover that was ploughed. It is
-// the one that would have ended, had all of the field been sown, and that had these hectares. Nobody is told that it has where the
-// land had been bare, or may have had several crops.
+// Which crops have ended where something was sown on a part of their field: rape that had frozen there, or clover that was ploughed.
+// Those may have that would have ended, had all of the field been sown. What is sown first has the land that was bare, or harvested by
+// then, and then that of the crop that had these hectares, or else of the one that most likely did: whoever is asked reads its name.
 
 import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { dayOf, startOfDay } from '../../core/data/dates.ts'
@@ -19,7 +19,12 @@ interface Found<C> {
   share: number
 }
 interface Judged<C> extends Found<C> {
-  fate: Fate
+  /** Nothing for what was harvested by then. */
+  fate: Fate | undefined
+}
+/** How much of the field a crop has lost. */
+interface Taken<C> extends Found<C> {
+  taken: number
 }
 
 /** What is sown on a ripe crop follows its harvest: rape in August takes nothing from wheat. */
@@ -39,34 +44,38 @@ function harvestsThere(crop: Recorded, { day, share = 1 }: Sowing, harvests: rea
   return fitBeside(reaped + share) ? harvests.filter(harvest => !later.includes(harvest)) : harvests
 }
 
-/** The crops that may have stood where something was sown; one that was recorded for all of the field has what the others leave. */
+/** The crops on the field at a sowing; one that was recorded for all of it has what the others leave. */
 function cropsThere<C extends Standing>(
   sowing: Sowing,
   recorded: readonly C[],
   harvests: readonly Reaping[],
 ): Judged<C>[] {
   const { day } = sowing
-  const there = recorded.flatMap(crop => {
-    if (!overlaps(crop, { valid_from: startOfDay(day), valid_to: day }) || isRipe(crop, day)) return []
+  const there = recorded.filter(crop => overlaps(crop, { valid_from: startOfDay(day), valid_to: day }))
+  const onParts = there.reduce((sum, { share = 0 }) => sum + share, 0)
+  return there.map(crop => {
     const fate = fateOf(crop, { ...sowing, share: undefined }, harvestsThere(crop, sowing, harvests))
-    return fate === 'makes way' || fate === 'may be there' ? { crop, fate } : []
+    return {
+      crop,
+      fate: isRipe(crop, day) || fate === 'is gone' ? undefined : fate,
+      share: crop.share ?? Math.max(0, 1 - onParts),
+    }
   })
-  const onParts = there.reduce((sum, { crop }) => sum + (crop.share ?? 0), 0)
-  return there.map(each => ({ ...each, share: each.crop.share ?? Math.max(0, 1 - onParts) }))
 }
 
-/** Whether most of the land had been left bare: wheat was sown on 6 of 10 ha, and barley in spring on the other 4. */
-function wasBare(there: readonly Judged<Standing>[], { share = 1 }: Sowing): boolean {
+/**
+ * How much of the field was bare at a sowing, if that is where most of it can be: wheat was sown on 6 of 10 ha, and barley in spring on
+ * the other 4.
+ */
+function bareAt(there: readonly Judged<Standing>[], { share = 1 }: Sowing): number {
   const sown = there.map(({ crop, share: now }) => Math.min(now + (crop.madeWaySince ?? 0), crop.sownShare ?? 1))
-  return 1 - sown.reduce((sum, part) => sum + part, 0) > share / 2
+  const bare = 1 - sown.reduce((sum, part) => sum + part, 0)
+  return bare > share / 2 ? bare : 0
 }
 
 /** Who sows peas beside the barley of this spring has them where more of the rape has frozen. */
-function fromFormerSeason<C extends Recorded>(making: readonly Found<C>[], { day }: Sowing): readonly Found<C>[] {
-  const season = instantAt(yearOf(day), isBeforeSummer(day) ? 1 : 7)
-  const older = making.filter(({ crop }) => begunOn(crop) <= season)
-  return older.length ? older : making
-}
+const isOfFormerSeason = ({ crop }: Found<Recorded>, { day }: Sowing): boolean =>
+  begunOn(crop) <= instantAt(yearOf(day), isBeforeSummer(day) ? 1 : 7)
 
 /**
  * Those that had as much land as was sown. Of 8 ha of clover and 2 ha of wheat 4 ha of barley can only stand on the clover's, though
@@ -82,14 +91,34 @@ function ofSize<C extends Recorded>(making: readonly Found<C>[], { share = 1 }: 
   return alike.map(([each]) => each)
 }
 
-export function cropMakingWay<C extends Standing>(
+/** The most likely one first: those of the same size, and then what has stood there longest, as clover does. */
+function inOrder<C extends Recorded>(making: readonly Found<C>[], sowing: Sowing): Found<C>[] {
+  const byAge = [...making].sort((one, other) => +begunOn(one.crop) - +begunOn(other.crop))
+  const seasons = [true, false].map(isFormer => byAge.filter(each => isOfFormerSeason(each, sowing) === isFormer))
+  return seasons.flatMap(crops => [...new Set([...ofSize(crops, sowing), ...crops])])
+}
+
+export function cropsMakingWay<C extends Standing>(
   sowing: Sowing,
   recorded: readonly C[],
   harvests: readonly Reaping[],
-): Found<C> | undefined {
+): Taken<C>[] {
+  const { share: sown = 1 } = sowing
   const there = cropsThere(sowing, recorded, harvests)
-  if (wasBare(there, sowing)) return undefined
-  const making = there.filter(({ fate }) => fate === 'makes way')
-  const [found, ...others] = ofSize(fromFormerSeason(making, sowing), sowing)
-  return others.length ? undefined : found
+  const sumOf = (crops: readonly Judged<C>[]) => crops.reduce((sum, { share }) => sum + share, 0)
+  const standing = there.filter(({ fate }) => fate)
+  // what was harvested may have been followed by others already
+  const harvested = Math.max(0, Math.min(1, sumOf(there)) - sumOf(standing))
+  const bare = bareAt(there, sowing)
+  let left = sown - bare - harvested
+  // tracks of the same land differ by that much
+  const little = Math.min(2 * TRACE, sown / 2)
+  // beside bare land a crop that was recorded for all of it has what the others leave
+  const making = standing.filter(({ crop, fate }) => fate === 'makes way' && (crop.share || !bare))
+  return inOrder(making, sowing).flatMap(each => {
+    if (left < little) return []
+    const taken = Math.min(left, each.share)
+    left -= taken
+    return { ...each, taken }
+  })
 }

@@ -137,7 +137,9 @@ function hectaresBeside(
 /** The hectares of a crop that have made way by what was sown later, or did so by its record; nothing where none have. */
 function endedOf({ crop, days }: CropChange<Grown>, { size = 0 }: Readonly<Field>): EndedPart[] | undefined {
   const later = days?.ended?.map(({ valid_to, share }) => ({ valid_to, covered_area: share * size }))
-  return later ? eachDayOnce(later) : crop?.ended && asEnded(crop)
+  const ended = later ? eachDayOnce(later) : crop?.ended && asEnded(crop)
+  // it may be recorded only from a day on by which the others were there
+  return ended?.filter(({ valid_to }) => !days || valid_to > days.valid_from)
 }
 
 /** Whether the field's crop is recorded as it was sown, with all others that end for it. */

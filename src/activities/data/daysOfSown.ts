@@ -102,7 +102,8 @@ function daysAround(later: readonly Recorded[], days: Days | undefined, share = 
     sownShare,
   ])
   const left = restOf(sown)
-  if (!left) return { ...days, valid_to: new Date(Math.min(...sown.map(([day]) => +day))) }
+  const valid_to = new Date(Math.min(...sown.map(([day]) => +day)))
+  if (!left) return valid_to > days.valid_from ? { ...days, valid_to } : undefined
   // the others may have been sown beside it too
   const taken = Math.max(0, share - left) / sumOfShares(sown)
   return { ...days, left, ended: sown.map(([valid_to, part]) => ({ valid_to, share: part * taken })) }
@@ -128,10 +129,28 @@ export function daysOfSown(
   const held = heldDuring(sowing, recorded).map(crop => ({ crop, fate: fateOf(crop, sowing, harvests) }))
   const those = (...fates: Fate[]) => held.flatMap(({ crop, fate }) => (fates.includes(fate) ? crop : []))
   if (those('is that', 'holds the field').length) return undefined
-  if (!those('may be there').length) return daysBehind(sowing, those('leaves by winter'), recorded)
-  if (!areOnWhole([sowing]) && !isCloverOrGrass(sowing.crop_id))
-    return { valid_from: startOfDay(sowing.day), valid_to: lastDayOfSown(sowing, recorded), isBeside: true }
-  return daysBehind(sowing, those('may be there', 'leaves by winter', 'makes way'), recorded)
+  const mayBeThere = those('may be there').length > 0
+  const isBeside = mayBeThere && !areOnWhole([sowing]) && !isCloverOrGrass(sowing.crop_id)
+  const inTheWay = mayBeThere ? those('may be there', 'leaves by winter', 'makes way') : those('leaves by winter')
+  const days = isBeside
+    ? { valid_from: startOfDay(sowing.day), valid_to: lastDayOfSown(sowing, recorded), isBeside }
+    : daysBehind(sowing, inTheWay, recorded)
+  const formerly = held.flatMap(({ crop, fate }) => (fate === 'comes next' ? [] : crop))
+  return days && sinceLandIsOwn(days, sowing, formerly)
+}
+
+/**
+ * Rape has frozen on a part of a field, barley is sown there, and only then that part becomes a field of its own, with the rape, as
+ * nobody has written down the barley yet. The rape stays on record there for that day, and the barley follows it.
+ */
+function sinceLandIsOwn(days: Days, sowing: Sowing, there: readonly Recorded[]): Days {
+  const begins = there.flatMap(crop => {
+    const { since } = crop
+    if (!since || goesOn(crop, sowing)) return []
+    const last = lastDayBefore(days.valid_from, crop)
+    return +startOfDay(last < since ? since : addDays(last, 1))
+  })
+  return { ...days, valid_from: new Date(Math.max(+days.valid_from, ...begins)) }
 }
 
 /** The last day of a crop that ends for another one, on what its land is by now. */

@@ -11,7 +11,7 @@
 
 import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { dayOf, daysBetween, endOfDay, startOfDay } from '../../core/data/dates.ts'
-import { isAnnual, isReapedInAutumn } from '../../crops/data/annualCrops.ts'
+import { isAnnual, isReapedInAutumn, ripeIn } from '../../crops/data/annualCrops.ts'
 import { mayEndBefore } from '../../crops/data/clashes.ts'
 import {
   areBeside,
@@ -184,8 +184,11 @@ function isNext(crop: Recorded, sowing: Sowing): boolean {
   return haveLandOf(sown, [next]) && !!nextAfter(sown, [next])
 }
 
-/** No crop ends for what was sown before the land was divided or joined: it has gone on there since. */
-export const goesOn = ({ since }: Recorded, { day }: Sowing): boolean => !!since && since > endOfDay(day)
+/** No crop ends for what was harvested before the land was divided or joined: it has gone on there since. */
+export function goesOn({ since }: Recorded, { day, crop_id: cropId, crop_name }: Sowing): boolean {
+  const harvest = ripeIn(yearOf(leavesField(day, crop_name)), { cropId })
+  return !!since && isAnnual({ cropId }) && dayOf(day) < harvest && harvest <= dayOf(since)
+}
 
 /** What becomes of a crop where something else is sown. */
 export type Fate =

@@ -3,7 +3,6 @@
 import { addDays, dayOf, localInstant } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
-import { isAnnual } from '../../crops/data/annualCrops.ts'
 import type { Reaping } from '../../crops/data/cropEnds.ts'
 import { asEntered, isCloverOrGrass } from '../../crops/data/enteredCrops.ts'
 import { ALWAYS } from '../../crops/data/harvests.ts'
@@ -133,17 +132,16 @@ export function knownLand(
     const onFormer = (id: string) =>
       FieldCrops.findByLandAreaIdWithGroups(id, addDays(since, -366), since, userId).fetch()
     const grown = [...former].flatMap(onFormer)
-    // last year's crop was there before a sowing, also where the land was divided or joined only after that; not so clover: it may
-    // have been ploughed by then, though it has gone on with the land since
-    const wasThere = ({ crop_id, valid_from }: FieldCrop) =>
-      isOlder || (isAnnual({ cropId: crop_id }) && sowings.every(({ day }) => valid_from < summerBefore(day)))
+    // the crop of a sowing that is put right has its own days there; last year's may have been the same one
+    const isOfSowing = ({ crop_id, valid_from }: FieldCrop) =>
+      !isOlder && sowings.some(sowing => sowing.crop_id === crop_id && valid_from >= summerBefore(sowing.day))
     // with the crop that has ended for the sown one
     const range = { fieldId: field._id, fromDate: addDays(first, -1), toDate: localInstant(ALWAYS.to) }
     return withEnded(cropsAsOwn(cropsGrowing(range, userId), field), field)
       .filter(crop => crop.land_area_id === field._id || !wasBrought(crop))
       .map(crop => {
         const begun = Number(crop.valid_from) === +since ? beginningOf(crop, grown) : crop
-        const { valid_from, show_first_year_in_report } = wasThere(begun) ? begun : crop
+        const { valid_from, show_first_year_in_report } = isOfSowing(begun) ? crop : begun
         const { share, isOnWhole } = asEntered(crop, field)
         const isOnlyHere = begun !== crop && own.has(begun.land_area_id ?? '')
         return {

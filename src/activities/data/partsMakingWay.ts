@@ -15,7 +15,7 @@ import { type EndedPart, endedPartsOf, sumOfHectares } from '../../fields/data/e
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { mayBeOtherLand } from '../../fields/data/sizeChange.ts'
 import { same } from '../../platform/data.ts'
-import { cropMakingWay } from './cropMakingWay.ts'
+import { cropsMakingWay } from './cropMakingWay.ts'
 import type { Sowing } from './fateOfCrop.ts'
 import type { CropChange, CropEnd } from './sownCrop.ts'
 
@@ -24,6 +24,8 @@ export interface WithEnded extends FieldCrop {
   ended?: FieldCrop[]
   area_left?: number | undefined
   share?: number | undefined
+  /** When its land became this field, if it was sown before that. */
+  since?: Date | undefined
 }
 
 /** The same in hectares alone: those that are left, where that is known, and those that have made way. */
@@ -121,16 +123,18 @@ export function endsOnParts<C extends WithEnded>(
     const madeWaySince = sumOfHectares(ended.filter(({ valid_to }) => sowing && valid_to > sowing.day)) / size
     return { ...other, valid_to: (end ?? other).valid_to, share, madeWaySince, hectares: { left, ended }, end }
   })
-  const making = sowing && days?.isBeside ? cropMakingWay(sowing, there, harvests) : undefined
+  const making = sowing && days?.isBeside ? cropsMakingWay(sowing, there, harvests) : []
 
   return others.flatMap((other, i) => {
     const { hectares, end } = there[i]!
     // what has gone on to the parts of a divided field is put right there
     const isElsewhere = !!other.passed_on && !!crop && !!days
     if (other.land_area_id !== fieldId || other.parent_id || isElsewhere) return end ?? []
-    if (!sowing || !days || !making || making.crop !== there[i]) return endWith(other, hectares, end, size) ?? []
-    const had = { ...hectares, left: hectares.left ?? making.share * size }
-    const now = makeWay(had, sowing.hectares, dayBefore(days.valid_from))
+    const made = making.find(({ crop }) => crop === there[i])
+    if (!made || !days) return endWith(other, hectares, end, size) ?? []
+    const had = { ...hectares, left: hectares.left ?? made.share * size }
+    const last = dayBefore(days.valid_from)
+    const now = makeWay(had, made.taken * size, other.since && other.since > last ? endOfDay(other.since) : last)
     return endWith(other, now, now.end ? { crop: other, valid_to: now.end } : end, size) ?? []
   })
 }

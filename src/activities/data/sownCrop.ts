@@ -171,9 +171,9 @@ export function correctedCrop<C extends Recorded>(
   const withoutCrop = crop ? others.map(other => withoutNext(other, crop, others)) : others
   const sowing = enlarged && after ? { ...after, day: earlierOf(enlarged.valid_from, after.day) } : after
   const { days: own, under }: DaysWithClover<C> = sowing ? daysWithClover(sowing, withoutCrop, harvests) : { under: [] }
-  // what came with a field that was joined is recorded since then, though it was sown before
+  // what came with a field that was joined is recorded since then, though it was sown before, and though others make way on that day
   const since = (enlarged ?? (crop?.begun && crop))?.valid_from
-  const days = own && since && own.valid_from < since ? { ...own, valid_from: since } : own
+  const days = own && since && own.valid_from <= addDays(since, 1) ? { ...own, valid_from: since } : own
   if (after ? !days : !crop) return undefined
 
   const clover = crop && !after ? daysWithout(crop, withoutCrop, harvests) : under

@@ -8,6 +8,7 @@ import { type CropsCoverages, FieldCropsApi } from '../../fields/data/fieldCrops
 import { fieldQuestions } from '../../fields/data/fieldQuestions.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
 import { FieldsGroups, FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts'
+import { fieldDivided } from '../../fields/data/hangsOnField.ts'
 import { GRASSLAND } from '../../fields/data/landUses.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
@@ -24,6 +25,7 @@ const names = {
   260: 'Řepka ozimá',
   93: 'Vojtěška setá',
   417: 'Hrách setý',
+  433: 'Kukuřice',
 }
 let server: Awaited<ReturnType<typeof testServer>>
 let jana: Client
@@ -144,10 +146,10 @@ test.each([
   expect(await onLand()).toEqual(before)
 })
 
-test.each<[what: string, crop: keyof typeof names, day: string, expected: string | undefined]>([
-  ['barley, and is recorded behind that', 96, '2025-03-20', '2026-01-01 2026-08-31'],
-  ['lucerne, of which nobody knows whether it is gone', 93, '2024-04-10', undefined],
-])('wheat that is written down only after its land has changed follows %s', async (_, crop, day, expected) => {
+test.each<[what: string, crop: keyof typeof names, day: string, expected: string, ends: string[]]>([
+  ['barley, and is recorded behind that', 96, '2025-03-20', '2026-01-01 2026-08-31', []],
+  ['lucerne, which has made way for it', 93, '2024-04-10', '2025-11-16 2026-08-31', ['2025-11-15']],
+])('wheat that is written down only after its land has changed follows %s', async (_, crop, day, expected, ends) => {
   const former = await tenHectares('Nad rybníkem')
   await record((await sow(former, crop, day))!, crop)
   const resized = { _id: former, size: 8, since: new Date('2025-11-15T00:00') }
@@ -155,11 +157,47 @@ test.each<[what: string, crop: keyof typeof names, day: string, expected: string
   const before = await crops(field)
   const { saved, change } = await store(sowing(field, 105, '2025-09-28', 8))
   const days = change?.days && `${dayOf(change.days.valid_from)} ${dayOf(change.days.valid_to)}`
-  expect([days, change?.ends ?? []]).toEqual([expected, []])
-  if (change) await record(change, 105)
+  expect([days, change?.ends.map(({ valid_to }) => dayOf(valid_to))]).toEqual([expected, ends])
+  await record(change!, 105)
   await takeBack(saved)
   expect(await crops(field)).toEqual(before)
 })
+
+async function divide(field: string, sizes: readonly number[], at: Date): Promise<string[]> {
+  const parts = await Promise.all(sizes.map(size => tenHectares(`${size} ha`)))
+  for (const [i, _id] of parts.entries())
+    Fields.update(_id, { $set: { size: sizes[i]!, valid_from: at, previous_field_id: field } })
+  const whole = Fields.findOne(field)!
+  Fields.update(field, { $set: { valid_to: at } })
+  asUser(jana.userId, () => fieldDivided({ field: whole, parts: parts.map(_id => Fields.findOne(_id)!), at }))
+  return parts
+}
+const FROZEN = 'Řepka ozimá 2026-03-20 2026-03-20'
+const RESOWN = 'Ječmen jarní 2026-03-21 2026-12-31'
+test.each([
+  ['two days before', '2026-03-18', 4, [RESOWN, FROZEN]],
+  ['on that day', '2026-03-20', 4, [RESOWN, FROZEN]],
+  [
+    'two days before, on some of it',
+    '2026-03-18',
+    2,
+    [`${RESOWN} 2 ha`, `${FROZEN} 2 ha`, 'Řepka ozimá 2026-03-20 2026-08-31 2 ha'],
+  ],
+])(
+  'barley follows the rape that froze on a part, which became a field only then: sown %s',
+  async (_, day, hectares, expected) => {
+    const field = await tenHectares('Kopec')
+    await record((await sow(field, 260, '2025-08-22'))!, 260)
+    const parts = await divide(field, [4, 6], new Date('2026-03-20T18:30'))
+    const onParts = () => Promise.all(parts.map(crops))
+    const [rape, elsewhere] = await onParts()
+    const { saved, change } = await store(sowing(parts[0]!, 96, day, hectares))
+    await record(change!, 96)
+    expect(await onParts()).toEqual([expected, elsewhere])
+    await takeBack(saved)
+    expect(await onParts()).toEqual([rape, elsewhere])
+  },
+)
 
 test('two people who answer the same question about a crop record or remove it once', async () => {
   const field = await tenHectares('U mlýna')
@@ -313,6 +351,7 @@ test('of two sowings on parts of a field the earlier may be written down last', 
 })
 
 const [WHEAT, BARLEY] = ['Pšenice ozimá 2025-09-28', 'Ječmen jarní 2026-03-25 2026-12-31']
+const RAPE = 'Řepka ozimá 2025-08-22'
 test.each<[what: string, sown: [crop: keyof typeof names, day: string, hectares: number][], expected: string[]]>([
   [
     'wheat on half of it between two halves of barley',
@@ -424,6 +463,34 @@ test.each<[what: string, sown: [crop: keyof typeof names, day: string, hectares:
     ],
     [`${BARLEY} 4 ha`, `${WHEAT} 2026-03-24 4.1 ha`, 'Řepka ozimá 2025-08-22 2026-08-31'],
   ],
+  [
+    'rape on lucerne beside maize, wheat after the maize, and barley on the last of the lucerne',
+    [
+      [93, '2024-04-10', 10],
+      [433, '2026-04-25', 5],
+      [260, '2026-08-25', 3],
+      [105, '2026-10-10', 5],
+      [97, '2026-10-15', 2],
+    ],
+    [
+      'Ječmen ozimý 2026-10-15 2027-08-31 2 ha',
+      'Kukuřice 2026-04-25 2026-12-31 5 ha',
+      'Pšenice ozimá 2026-10-10 2027-08-31 5 ha',
+      'Vojtěška setá 2024-04-10 2026-04-24 5 ha',
+      'Vojtěška setá 2024-04-10 2026-08-24 3 ha',
+      'Vojtěška setá 2024-04-10 2026-10-14 2 ha',
+      'Řepka ozimá 2026-08-25 2027-08-31 3 ha',
+    ],
+  ],
+  [
+    'barley where rape or wheat froze, and more of it than each of them had',
+    [
+      [260, '2025-08-22', 5],
+      [105, '2025-09-28', 5],
+      [96, '2026-03-25', 7],
+    ],
+    [`${BARLEY} 7 ha`, `${WHEAT} 2026-03-24 2 ha`, `${WHEAT} 2026-08-31 3 ha`, `${RAPE} 2026-03-24`],
+  ],
 ])('a field has no more crops than it has land, though somebody writes down %s', async (_, sown, expected) => {
   const field = await tenHectares('Na třikrát')
   for (const told of sown) {
@@ -510,7 +577,6 @@ test('two people who are asked at the same time end a part of the rape each', as
 })
 
 type Reaped = [crop: keyof typeof names, day: string, hectares: number]
-const RAPE = 'Řepka ozimá 2025-08-22'
 const LUCERNE = 'Vojtěška setá 2024-04-10'
 test.each<
   [
