@@ -98,6 +98,16 @@ function inOrder<C extends Recorded>(making: readonly Found<C>[], sowing: Sowing
   return seasons.flatMap(crops => [...new Set([...ofSize(crops, sowing), ...crops])])
 }
 
+/** Whether what is sown has the harvested land before that of a crop: wheat on 6 ha, beside 4 ha of maize stubble, is where 6 ha of lucerne were. */
+function isOnHarvested(harvested: number, making: readonly Found<Recorded>[], sown: number): boolean {
+  const land = [harvested, ...making.map(({ share }) => share)]
+  const [[nearest] = [], ...others] = ofHectares(
+    land.map((share, i): [number, number] => [i, share]),
+    sown,
+  )
+  return !nearest || others.length > 0
+}
+
 export function cropsMakingWay<C extends Standing>(
   sowing: Sowing,
   recorded: readonly C[],
@@ -110,11 +120,11 @@ export function cropsMakingWay<C extends Standing>(
   // what was harvested may have been followed by others already
   const harvested = Math.max(0, Math.min(1, sumOf(there)) - sumOf(standing))
   const bare = bareAt(there, sowing)
-  let left = sown - bare - harvested
   // tracks of the same land differ by that much
   const little = Math.min(2 * TRACE, sown / 2)
   // beside bare land a crop that was recorded for all of it has what the others leave
   const making = standing.filter(({ crop, fate }) => fate === 'makes way' && (crop.share || !bare))
+  let left = sown - bare - (isOnHarvested(harvested, making, sown) ? harvested : 0)
   return inOrder(making, sowing).flatMap(each => {
     if (left < little) return []
     const taken = Math.min(left, each.share)

@@ -464,6 +464,20 @@ test.each<[what: string, sown: [crop: keyof typeof names, day: string, hectares:
     [`${BARLEY} 4 ha`, `${WHEAT} 2026-03-24 4.1 ha`, 'Řepka ozimá 2025-08-22 2026-08-31'],
   ],
   [
+    'wheat on all of the lucerne that stood beside maize',
+    [
+      [93, '2024-04-10', 10],
+      [433, '2026-04-25', 4],
+      [105, '2026-09-28', 6],
+    ],
+    [
+      'Kukuřice 2026-04-25 2026-12-31 4 ha',
+      'Pšenice ozimá 2026-09-28 2027-08-31 6 ha',
+      'Vojtěška setá 2024-04-10 2026-04-24 4 ha',
+      'Vojtěška setá 2024-04-10 2026-09-27 6 ha',
+    ],
+  ],
+  [
     'rape on lucerne beside maize, wheat after the maize, and barley on the last of the lucerne',
     [
       [93, '2024-04-10', 10],
