@@ -111,7 +111,7 @@ export function ofHectares<T>(
   const isExactly = (share: number) => misfit(share) < Math.min(nearest, EXACTLY)
   if (isExactly(restOf(parts))) return []
   const isOnSeveral = misfit(1) < nearest || isExactly(1 / 2)
-  if (isOnSeveral || !(nearest < 1 - LEAST_WORKED)) return parts
+  if (isOnSeveral || !(nearest < 1 - LEAST_WORKED + EXACTLY / 2)) return parts
   const [[crop] = [], ...others] = parts.filter(([, share]) => misfit(share) < nearest + EXACTLY / 2)
   const alike = others.flatMap(([other]) => (isSown(other) ? other : []))
   return [crop!, ...alike].map(each => [each, 1 / (1 + alike.length)])
@@ -327,14 +327,17 @@ export function lastDayOf(
 /** Days before a sowing in which the ground is made ready for it. */
 export const READYING = 14
 
+/** Days in which a field is harvested. What was taken from some of it before is an early crop, and the rest is fed on. */
+const HARVEST_TAKES = 21
+
 /** Since which day a crop was reaped that was harvested on its last one. */
 function reapedOn(to: Day, crop: Entered, harvests: readonly Reaping[]): Day | undefined {
   const reaped = crop.isMown ? [] : harvests.map(({ to_date }) => dayOf(to_date))
   if (!reaped.includes(to)) return undefined
   // land harvested in two goes is worked after the first, and so it is before somebody fetches the straw
-  const grown = ripeFrom(crop)
-  const ofYear = reaped.filter(day => day >= grown && yearReaped(day) === yearReaped(to))
-  const first = isAnnual(crop) && earliest(ofYear)
+  const since = latest([ripeFrom(crop), daysAfter(to, -HARVEST_TAKES)])!
+  const goes = reaped.filter(day => day >= since && day <= to)
+  const first = isAnnual(crop) && earliest(goes)
   return lastBegun(harvests.filter(({ to_date }) => dayOf(to_date) === (first || to)))
 }
 
