@@ -18,6 +18,9 @@ export const byLatestEnd = (one: FieldCrop, other: FieldCrop): number =>
   other.valid_from.getTime() - one.valid_from.getTime() ||
   (one._id > other._id ? -1 : 1)
 
+/** Clover of former years that has made way for another crop as soon as it came with its land. */
+const wasForAnInstant = ({ valid_from, valid_to }: FieldCrop) => Number(valid_from) === Number(valid_to)
+
 /**
  * Out of all crops of a field and of the `former` ones that had its land what grew there by a season, each once. What went on
  * through a division or a joining is there by its record on the field of that time.
@@ -29,6 +32,7 @@ export function grownBySeason(crops: readonly FieldCrop[], former: readonly stri
   const grown: FieldCrop[] = []
   for (const crop of eachOnce(crops, former)
     .map(each => beginningOf(each, later))
+    .filter(each => !wasForAnInstant(each))
     .sort(byLatestEnd)) {
     // fields that were joined may all have had wheat
     const isTold = (other: FieldCrop) => other.crop_id === crop.crop_id && overlaps(sinceSown(other), sinceSown(crop))

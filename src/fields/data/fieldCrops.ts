@@ -41,6 +41,7 @@ import {
   isEnteredAnew,
   isReplacedThere,
   laterPlaces,
+  takePlace,
   wasJoined,
   wentOnAs,
 } from './lateCrops.ts'
@@ -302,7 +303,9 @@ function changeCrop(
   const [day, before] = [dayOf(said.valid_from), dayOf(crop.valid_from)]
   const former = cameFrom(crop)
   const isSameSowing = !day || day === before || (day < before && former.length === 1)
-  if (isOther && isSameSowing && former.length) correctSown(crop, sownAs({ ...crop, ...values }))
+  const place = isOther ? takePlace(crop, said.crop_id!, day === before ? undefined : said.valid_from) : undefined
+  if (place) values = { ...values, ...place }
+  else if (isOther && isSameSowing && former.length) correctSown(crop, sownAs({ ...crop, ...values }))
   const kept = keptByFields(crop)
   if (kept.length) {
     FieldCrops.change(ownedAlive(crop._id), { $set: values })

@@ -125,7 +125,8 @@ export function cropsAsOwn(crops: readonly FieldCrop[], field: Readonly<Field>):
   const isEntered = (crop: FieldCrop) => own.some(each => each.crop_id === crop.crop_id && overlaps(each, crop))
   return cropsOnFields(crops, new Map([[field._id, field]]), nextYear()).flatMap(crop => {
     if (own.some(({ _id }) => _id === crop._id)) return crop
-    return isEntered(crop) ? [] : { ...crop, ...asOwn(crop, field), _id: `${crop._id} ${field._id}` }
+    if (isEntered(crop)) return []
+    return { ...crop, ...asOwn(crop, field), ...onNewLand(crop, field.valid_from), _id: `${crop._id} ${field._id}` }
   })
 }
 

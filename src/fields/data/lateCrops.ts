@@ -1,7 +1,7 @@
 import { dayOf } from '../../core/data/dates.ts'
-import { owned, ownedWhere, same } from '../../platform/data.ts'
+import { only, owned, ownedWhere, same } from '../../platform/data.ts'
 import { archiveCrop, type FieldCrop, FieldCrops, groupsByField, growToo, withParts } from './cropRecords.ts'
-import { countsFrom, onNewLand } from './cropReports.ts'
+import { countsFrom, harvestYear, onNewLand } from './cropReports.ts'
 import { isForAnInstant, successorsOf } from './endedFields.ts'
 import { type Field, Fields, withoutOutline } from './fieldRecords.ts'
 import { FieldsGroups, withoutOutlines } from './groupRecords.ts'
@@ -322,6 +322,32 @@ function afterNext(crop: FieldCrop, next: (crop: FieldCrop) => FieldCrop[]): [Fi
   }
   enter(crop)
   return order
+}
+
+/** Whether it came with land on which it was harvested in earlier years. */
+function hasFormerHarvests(crop: FieldCrop): boolean {
+  const firstHarvest = (each: FieldCrop) => harvestYear(each, each.valid_from)
+  return afterNext(crop, cameFrom).some(([each]) => firstHarvest(each) < firstHarvest(crop))
+}
+
+/**
+ * Clover of many years came with its land to a new field, and another crop is chosen there. The clover keeps its years, and makes way
+ * at once, or on the `day` that is said: it had at least the instant in which it came. Whoever chooses it again says that it has stood
+ * there all the time. Gives what changes in the entry that was the clover's; nothing where the crop has no former years.
+ */
+export function takePlace(crop: FieldCrop, crop_id: string, day: Date | undefined): Partial<FieldCrop> | undefined {
+  const since = Number(crop.valid_from)
+  if (hasFormerHarvests(crop)) {
+    const valid_from = day ?? new Date(since + 1)
+    growToo(crop, { valid_to: new Date(Math.max(since, Number(valid_from) - 1)), passed_on: undefined })
+    // the registry has declared the clover
+    return { valid_from, eagri_crop_record: undefined }
+  }
+  const there = { ...alive, parent_id: null, land_area_id: crop.land_area_id ?? '', crop_id }
+  const before = day ? undefined : FieldCrops.findOne(ownedWhere({ ...there, valid_to: new Date(since - 1) }))
+  if (!before || !hasFormerHarvests(before)) return undefined
+  archiveCrop(before)
+  return only(before, ['valid_from', 'eagri_crop_record'])
 }
 
 /**

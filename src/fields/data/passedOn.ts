@@ -3,6 +3,7 @@
 import type { MultiPolygon, Polygon } from 'geojson'
 import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { dayOf } from '../../core/data/dates.ts'
+import { round } from '../../core/data/numbers.ts'
 import { effortOf } from '../../core/data/geometry/clip.ts'
 import { oturf } from '../../core/data/geometry/index.ts'
 import { linesOf } from '../../core/data/geometry/shapes.ts'
@@ -14,6 +15,7 @@ import { archiveCrop, type FieldCrop, FieldCrops, growToo, withParts } from './c
 import { countsFrom, harvestYear, onNewLand } from './cropReports.ts'
 import { hectaresAt, haveAll, partsOfCrops } from './cropsBeside.ts'
 import { onOwnLand } from './cropsOnOwnLand.ts'
+import { type EndedPart, endOnParts, sumOfHectares } from './endedParts.ts'
 import { Fields } from './fieldRecords.ts'
 import { type FieldsGroup, FieldsGroups, membersEver, withOutlines, withoutOutlines } from './groupRecords.ts'
 import { cropsOnFields, grownByGroup, sowOnFields } from './grownCrops.ts'
@@ -156,7 +158,9 @@ function hectaresAgain(grown: number, { field, parts, origins }: Return, had = 0
 }
 
 /** The record of a crop that `stayed` with its field until others took the place of that, or what a new one is to say. */
-type CropBack = { stayed: FieldCrop } | { stayed?: undefined; begun: Partial<FieldCrop>; hectares: number | undefined }
+type CropBack =
+  | { stayed: FieldCrop; valid_to: Date | undefined; madeWay: EndedPart[] }
+  | { stayed?: undefined; begun: Partial<FieldCrop>; hectares: number | undefined }
 
 /**
  * What a field that is there again has of a crop which stands on what it had become; nothing where it has that already, or the crop
@@ -180,9 +184,22 @@ function cropBack(crop: FieldCrop, what: Return): CropBack | undefined {
   if (!grown) return undefined
 
   const stayed = sameHarvestOn([field], crop, what).find(({ archived }) => !archived)
-  if (stayed) return stayed.passed_on ? { stayed } : undefined
+  if (stayed) return stayed.passed_on ? { stayed, ...endsOn(now, crop, what, had) } : undefined
   const { valid_from, show_first_year_in_report } = beginningOf(crop, now)
   return { begun: { valid_from, show_first_year_in_report }, hectares: hectaresAgain(grown, what, had(field._id)) }
+}
+
+/** Until when clover stands that is on one field again, and what of it has made way for other crops before. */
+function endsOn(records: readonly FieldCrop[], { crop_id, valid_to }: FieldCrop, what: Return, had: Had) {
+  const ended = records.filter(each => each.valid_to && !each.passed_on)
+  if (isAnnual({ cropId: crop_id }) || !ended.length) return { valid_to, madeWay: [] }
+  const last =
+    ended.length < records.length ? undefined : new Date(Math.max(...ended.map(each => Number(each.valid_to))))
+  const madeWay = ended.flatMap(each => {
+    const covered_area = round(grownSince([each], what, had), 2)
+    return covered_area && !same(each.valid_to, last) ? { valid_to: each.valid_to!, covered_area } : []
+  })
+  return { valid_to: last, madeWay }
 }
 
 /** Each crop of a field is told by itself: what takes all of them to answer is worked out with the first. */
@@ -268,6 +285,11 @@ function putRight(crop: FieldCrop, correction: Correction, crops: readonly Field
     })
 }
 
+function makeWayOn({ size = 0 }: Plot, { _id, covered_area = size }: FieldCrop, parts: readonly EndedPart[]): void {
+  FieldCrops.update(_id, { $set: { covered_area: round(covered_area - sumOfHectares(parts), 2) } })
+  endOnParts(FieldCrops.findOne(_id)!, [], parts)
+}
+
 hangsOnField({
   collection: FieldCrops,
   by: 'land_area_id',
@@ -304,8 +326,10 @@ hangsOnField({
   },
   returned(crop, what) {
     const back = cropBack(crop, what)
-    if (back?.stayed) growAgain(back.stayed, crop)
-    else if (back) growToo(crop, { land_area_id: what.field._id, ...back.begun, covered_area: back.hectares })
+    if (back?.stayed) {
+      growAgain(back.stayed, back)
+      if (back.madeWay.length) makeWayOn(what.field, back.stayed, back.madeWay)
+    } else if (back) growToo(crop, { land_area_id: what.field._id, ...back.begun, covered_area: back.hectares })
   },
   corrected(crop, correction, crops) {
     const { since } = correction

@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import '../../accounts/server/index.ts'
-import { Activities } from '../../activities/data/activities.ts'
+import { Activities, ActivitiesApi } from '../../activities/data/activities.ts'
+import { sowingIn } from '../../activities/data/sowingIn.ts'
+import type { CropOfSowing } from '../../activities/data/cropsOfSowing.ts'
 import '../../activities/server/index.ts'
 import '../../crops/server/index.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
@@ -19,6 +21,7 @@ import type { FertilizerReportRow } from '../../reports/data/fertilizerRows.ts'
 import '../../reports/server/index.ts'
 import { cropQuestions, type FieldCrop, FieldCrops, FieldCropsApi } from '../data/fieldCrops.ts'
 import { Fields } from '../data/fields.ts'
+import { FieldsGroups } from '../data/fieldsGroups.ts'
 import type { FieldsOnBlock } from '../data/fieldsOnBlock.ts'
 import { currentLand } from '../data/validity.ts'
 import './index.ts'
@@ -166,4 +169,66 @@ test('what makes way on a part of clover since its field was measured anew takes
   farm.as(() => FieldCropsApi.createOrUpdateFieldsCrop.call({ _id, covered_area: 4.4, ended, ended_before: [] }))
   // each of its two entries has its own row
   expect(await farm.booksOf(2025)).toEqual({ ...before, subsidies: ['clover 2.86', 'clover 3.14', 'grass 4'] })
+})
+
+test.each<[what: string, sown: string, clover: number, choose: { valid_from?: Date }, back?: boolean]>([
+  ['at once', '2024-03-01', 10, {}],
+  ['from a later day on', '2024-03-01', 10, { valid_from: instant('2026-04-15') }],
+  ['and its division is taken back', '2024-03-01', 10, {}, true],
+  // it has had no harvest yet
+  ['in place of what was sown last autumn', '2025-09-10', 0, {}],
+])('another crop chosen for a part of clover leaves former years: %s', async (what, sown, clover, chosen, isBack) => {
+  const farm = await farmOf(`chosen${what}`, {})
+  const { jana, as, land_area_id, fields, booksOf } = farm
+  as(() => FieldCrops.insert({ land_area_id, crop_id: '72', crop_name: 'clover', valid_from: instant(sown) }))
+  vi.setSystemTime(new Date('2026-03-10T09:00Z'))
+  await saveList(farm, ([whole]) => [
+    { ...whole, size: 7 },
+    { name: 'Díl', size: 3 },
+  ])
+  const parts = fields()
+  const { _id } = as(() => FieldCrops.findOne({ land_area_id: parts[0]!._id }))!
+  const choose = (crop: Crop, more = {}) =>
+    jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { _id, crop_id: names[crop], ...more })
+  const hectares = async (year: number) =>
+    (await booksOf(year)).subsidies.reduce<Record<string, number>>((sums, row) => {
+      const [crop = '', ha] = row.split(' ')
+      return { ...sums, [crop]: (sums[crop] ?? 0) + Number(ha) }
+    }, {})
+  await choose('barley', chosen)
+  if (isBack) {
+    vi.setSystemTime(Date.now() + 60_000)
+    for (const part of parts) await jana.call('Orvana_Fields_ArchiveField', { _id: part._id })
+    const whole = { _id: land_area_id, valid_from: Fields.findOne(land_area_id)!.valid_from }
+    await jana.call('Orvana_Fields_UpdateFieldValidity', whole)
+  }
+  expect(await hectares(2025)).toEqual(clover ? { clover } : { undefined: 10 })
+  expect(await hectares(2026)).toEqual({ barley: 7, clover: 3 })
+  if (isBack || chosen.valid_from) return
+  await choose('clover')
+  expect(await hectares(2026)).toEqual({ clover: 10 })
+  expect(await hectares(2027)).toEqual({ clover: 10 })
+})
+
+test('clover of a group makes way on a field that was divided in the same year', async () => {
+  const farm = await farmOf('group', {})
+  const { jana, as, land_area_id, fields } = farm
+  const land_areas = [{ land_area_id, covered_area: 10 }]
+  await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Hon', land_areas })
+  const land_areas_group_id = as(() => FieldsGroups.findOne(ownedWhere({ name: 'Hon' })))!._id
+  const clover = { land_areas_group_id, crop_id: '72', crop_name: 'clover', valid_from: instant('2024-03-01') }
+  as(() => FieldCrops.insert(clover))
+  vi.setSystemTime(new Date('2026-03-10T09:00Z'))
+  await divide(farm)
+  const day = instant('2026-03-25')
+  const work = {
+    activity_type: 'planting',
+    from_date: day,
+    to_date: day,
+    done: true,
+    land_areas: [{ land_area_id: fields()[0]!._id, covered_area: 9 }],
+    inputs: [{ input_type: 'crop', input_id: '96', input_name: 'barley', store_item_id: '-1', dose: 1 }],
+  }
+  const [change] = await jana.call<CropOfSowing[]>(ActivitiesApi.getCropsOfSowing.name, { after: sowingIn(work) })
+  expect(change!.ends.map(({ crop }) => crop.crop_name)).toEqual(['clover'])
 })

@@ -409,9 +409,12 @@ test.each([
     const last = farm.as(() => Fields.findOne(landSince(new Date())))!
     const first = Fields.findOne(farm.field)!
     const cropsOn = ({ _id }: Field) => FieldCrops.find({ land_area_id: _id, archived: null }).map(crop => crop.crop_id)
-    await putRight(farm, last, 'wheat', 'rye')
-    expect([first, last].map(cropsOn)).toEqual([['rye'], ['rye']])
-    await putRight(farm, first, 'rye', 'barley')
+    await putRight(farm, first, 'wheat', 'barley')
+    expect([first, last].map(cropsOn)).toEqual([['barley'], ['barley']])
+    // it has had three harvests on the first one
+    await putRight(farm, last, 'barley', 'rye')
+    expect([first, last].map(cropsOn)).toEqual([['barley'], ['rye', 'barley']])
+    await putRight(farm, last, 'rye', 'barley')
     expect([first, last].map(cropsOn)).toEqual([['barley'], ['barley']])
     const onFarm = farm.as(() => Fields.find(ownedWhere({ archived: null })).fetch())
     for (const { _id } of onFarm) await farm.jana.call('Orvana_Fields_ArchiveField', { _id })
