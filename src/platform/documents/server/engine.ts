@@ -216,14 +216,14 @@ const storeEngine: Engine = {
       id: document._id,
       ...(before && { before: { ...before } }),
       after: { ...document },
-      by: currentCaller().userId,
+      by: currentCaller(),
     })
   },
   remove(of, document) {
     const { table, outlines } = open(of)
     table.remove(document._id)
     if (outlines.length) countCorners(of, changedCorners(outlines, undefined, document))
-    theStore().noteChange({ collection: of.name, id: document._id, before: document })
+    theStore().noteChange({ collection: of.name, id: document._id, before: document, by: currentCaller() })
   },
   transact,
   within: body => (theStore().transacting() ? body() : transact(body)),

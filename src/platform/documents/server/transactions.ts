@@ -1,4 +1,6 @@
+import { AsyncResource } from 'node:async_hooks'
 import type { DatabaseSync } from 'node:sqlite'
+import type { Caller } from '../../rights/caller.ts'
 import type { Change } from '../types.ts'
 
 export interface Transactions {
@@ -26,9 +28,9 @@ export interface Transactions {
   finish(): void
 }
 
-/** A change with the user whose work it is. */
+/** A change with the one whose work it is. */
 export interface Noted extends Change {
-  by?: string | undefined
+  by?: Caller
 }
 
 interface Call {
@@ -107,7 +109,8 @@ export function transactions(database: Database, undone: () => void = () => {}):
   }
 
   function settled(work: () => void) {
-    if (calls || telling) waiting.push(work)
+    // it stays the work of whoever asked for it
+    if (calls || telling) waiting.push(AsyncResource.bind(work))
     else work()
   }
 

@@ -16,6 +16,8 @@ export class Context implements Caller {
   readonly gone: AbortSignal | undefined
   /** Whose device it is that reports: its key names a farm and no user. */
   farm: string | undefined
+  /** Others are told of what it has changed: that is its work, too, but nobody is left half told. */
+  isTelling = false
   /** A write of this call that could not be kept after all. */
   failure: unknown
   /** Its answer opens a door, so nobody but the caller may ever see it. */

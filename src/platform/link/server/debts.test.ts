@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { collection, method, publication, record, text, whole } from '../../data.ts'
-import { answer, asUser, job, publish, startJobs, stopJobs, turn } from '../../server.ts'
+import { answer, asUser, job, publish, settings, startJobs, stopJobs, turn } from '../../server.ts'
 import { type Client, testServer } from '../../testing.ts'
 import { clock } from './debts.ts'
 
@@ -27,11 +27,34 @@ const carrying = job<{ stones: number }>('carrying', async ({ stones }) => {
   carried.push(stones)
   for (let i = 0; i < stones; i++) carry(1000)
 })
+publish(
+  publication('Test_Stones_Top', { ...may, args: [whole()] }),
+  skip => Stones.find({}, { sort: { name: -1 }, skip, limit: 1 }),
+  'as asked',
+)
+/** How long it takes to read each page anew for those who follow it. */
+let turning = 0
+method('Test_Stones_Lay', {
+  ...may,
+  args: [text()],
+  run(name) {
+    Stones.insert({ name })
+    turning = 3000
+  },
+})
 method('Test_Stones_Count', { ...may, args: [whole()], run: count => count })
 
 let server: Awaited<ReturnType<typeof testServer>>
-beforeAll(async () => void (server = await testServer()))
+beforeAll(async () => {
+  settings.behindProxy = true
+  server = await testServer()
+})
 afterAll(() => server.close())
+const again = async ({ token }: Client, address: string) => {
+  const link = await server.connect({ 'x-forwarded-for': address })
+  await link.call('login', { resume: token })
+  return link
+}
 beforeEach(() => {
   // long after all that was before
   now += 1e9
@@ -56,13 +79,13 @@ test.each<[string, (petr: Client) => Promise<unknown>]>([
 ])(
   'whoever has kept all others waiting with %s lets them go first for longer, over each of his links',
   async (what, hold) => {
-    const [petr, jana] = [await server.person(`petr@${what}.cz`), await server.person(`jana@${what}.cz`)]
-    const again = await server.connect()
-    await again.call('login', { resume: petr.token })
+    const petr = await server.person(`petr@${what}.cz`)
+    const jana = await again(await server.person(`jana@${what}.cz`), '192.0.2.2')
+    const other = await again(petr, '192.0.2.1')
     void hold(petr)
     await jana.call('Test_Stones_Count', 0)
     const answered: number[] = []
-    const counts = [petr, petr, petr, again].map((link, i) =>
+    const counts = [petr, petr, petr, other].map((link, i) =>
       link.call<number>('Test_Stones_Count', i).then(count => answered.push(count)),
     )
     for (let i = 0; i < 50; i++) await jana.call('Test_Stones_Count', i)
@@ -104,4 +127,44 @@ test('who has short or few pieces of work owes nothing for them', async () => {
   for (let i = 0; i < 100; i++) await petr.call('Test_Stones_Carry', 90)
   await petr.call('Test_Stones_Carry', 900)
   expect(await petr.call('Test_Stones_Count', 1)).toBe(1)
+})
+
+test('to tell those who follow a change is work of whoever made it, and each of them is told', async () => {
+  const petr = await server.person('petr@zed.cz')
+  const jana = await again(await server.person('jana@zed.cz'), '192.0.2.2')
+  for (const name of ['a', 'b']) await petr.call('Test_Stones_Lay', name)
+  for (const skip of [0, 1]) await petr.follow('Test_Stones_Top', skip)
+  turning = 0
+  const { find } = Stones
+  vi.spyOn(Stones, 'find').mockImplementation((...asked) => {
+    now += turning
+    return find.apply(Stones, asked)
+  })
+  await petr.call('Test_Stones_Lay', 'c')
+  expect(petr.all('Test.Stones').map(({ name }) => name)).toEqual(expect.arrayContaining(['b', 'c']))
+  turning = 0
+  let answered = false
+  const count = petr.call('Test_Stones_Count', 1).then(() => (answered = true))
+  for (let i = 0; i < 50; i++) await jana.call('Test_Stones_Count', i)
+  expect(answered).toBe(false)
+  goBy(1e6)
+  await count
+})
+
+test('who owes nothing waits a second after something long from his address, and never for what others there owe', async () => {
+  const [eva, ...others] = await Promise.all(Array.from({ length: 6 }, (_, i) => server.person(`soused${i}@obec.cz`)))
+  const jana = await again(await server.person('jana@obec.cz'), '192.0.2.2')
+  const begun = now
+  const all = Promise.all(others.map(other => other.call('Test_Stones_Carry', 3000)))
+  const serveJana = async () => {
+    for (let i = 0; i < 50; i++) await jana.call('Test_Stones_Count', i)
+  }
+  for (let i = 1; i <= others.length; i++) {
+    await serveJana()
+    // one after the other, with a second for everybody else in between
+    expect(now - begun).toBe(i * 4000 - 1000)
+    goBy(1000)
+  }
+  await all
+  expect(await eva!.call('Test_Stones_Count', 1)).toBe(1)
 })

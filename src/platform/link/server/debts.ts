@@ -1,5 +1,6 @@
 import { callersFarm, callersPlace } from '../../accounts/server/throttle.ts'
-import { context, type Context, within } from './context.ts'
+import type { Caller } from '../../rights/caller.ts'
+import { Context, context, outside, within } from './context.ts'
 
 // While the server works for one it answers nobody else. Whoever has kept all others waiting lets them go first for longer than that
 // before his next piece of work begins, over whichever link, call or job.
@@ -25,16 +26,20 @@ const RESTS = 4
  * have more together: one alone never makes its neighbours wait.
  */
 const FREE = { farm: 1000, place: 8000 }
+/** A farm that has had more than is free within so many times as long shares the debt of its address. Accounts can be had for nothing. */
+const REMEMBERED = 100
 
 /** What each has had of everybody's time. It is forgotten as time goes by. */
 export class Debts {
   private readonly free: number
+  private readonly rests: number
   private readonly had = new Map<string, { time: number; at: number }>()
   /** When all is forgotten. */
   private end = 0
 
-  constructor(free: number) {
+  constructor(free: number, rests = RESTS) {
     this.free = free
+    this.rests = rests
   }
 
   get areNone(): boolean {
@@ -45,21 +50,25 @@ export class Debts {
     for (const each of this.had.keys()) if (!this.left(each)) this.had.delete(each)
     const [sum, at] = [this.left(who) + time, clock.now()]
     this.had.set(who, { time: sum, at })
-    this.end = Math.max(this.end, at + sum * RESTS)
+    this.end = Math.max(this.end, at + sum * this.rests)
   }
 
   /** Milliseconds for which all others still go first. */
   rest(who: string): number {
-    return Math.max(0, this.left(who) - this.free) * RESTS
+    return Math.max(0, this.left(who) - this.free) * this.rests
   }
 
   private left(who: string): number {
     const { time = 0, at = 0 } = this.had.get(who) ?? {}
-    return Math.max(0, time - (clock.now() - at) / RESTS)
+    return Math.max(0, time - (clock.now() - at) / this.rests)
   }
 }
 
 const [farms, places] = [new Debts(FREE.farm), new Debts(FREE.place)]
+/** Farms that have a part in what their address owes. */
+const debtors = new Debts(FREE.farm, REMEMBERED)
+/** After something long from an address all others come in for a second, whoever is next there. */
+const pauses = new Debts(0, 1)
 
 /** What runs without a break, and since when. */
 let running: { asked: Context; since: number; worked: number } | undefined
@@ -74,15 +83,30 @@ export function heldUp(): number {
     noteDebt()
     running = { asked, since: clock.now(), worked: clock.worked() }
   }
+  if (asked.isTelling) return 0
   const time = clock.now() - running.since
   // to ask for the exact time takes longer than many a question to the store
   return time < LONG ? time : clock.worked() - running.worked
 }
 
 /** What runs from now on keeps others waiting anew. */
-export function letOthersIn(): void {
+function letOthersIn(): void {
   noteDebt()
   running = undefined
+}
+
+/** Tells others of somebody's change. */
+export function tellFor(by: Caller | undefined, tell: () => void): void {
+  letOthersIn()
+  if (!(by instanceof Context)) return outside(tell)
+  // what is read for others is no question of his
+  const telling = new Context(() => undefined, { address: by.address })
+  telling.farm = within(by, callersFarm)
+  telling.isTelling = true
+  within(telling, () => {
+    heldUp()
+    tell()
+  })
 }
 
 function noteDebt(): void {
@@ -93,8 +117,11 @@ function noteDebt(): void {
   // to ask for the farm is no part of it
   running = undefined
   within(asked, () => {
-    farms.add(callersFarm(), time)
-    places.add(callersPlace(), time)
+    const [farm, place] = [callersFarm(), callersPlace()]
+    farms.add(farm, time)
+    debtors.add(farm, time)
+    places.add(place, time)
+    if (time > LONG) pauses.add(place, LONG)
   })
 }
 
@@ -102,7 +129,10 @@ function noteDebt(): void {
 export function restOf(asked = context()): number {
   noteDebt()
   if (!asked || (farms.areNone && places.areNone)) return 0
-  return within(asked, () => Math.max(farms.rest(callersFarm()), places.rest(callersPlace())))
+  return within(asked, () => {
+    const [farm, place] = [callersFarm(), callersPlace()]
+    return Math.max(farms.rest(farm), pauses.rest(place), debtors.rest(farm) && places.rest(place))
+  })
 }
 
 /** Waits until the caller may go on. */

@@ -1,9 +1,13 @@
+import { callersFarm, callersPlace } from '../../accounts/server/throttle.ts'
 import { settled } from '../../documents/server/engine.ts'
 import type { Change, Document } from '../../documents/types.ts'
 import { candidates, type LiveQuery, readIds, turns } from './queries.ts'
 import { stepsOf } from './steps.ts'
 import { AT_ONCE, isLate, later } from './turns.ts'
 import type { Viewer } from './viewer.ts'
+
+/** So many are read anew at once, however long each takes among all that a large farm has. */
+const PAGES_AT_ONCE = 4
 
 /** Pages that have to be read anew, with what has come; without it where something has left or moved as well. */
 const moved = new Map<LiveQuery, string[] | undefined>()
@@ -12,13 +16,13 @@ const moved = new Map<LiveQuery, string[] | undefined>()
 export function announce(changes: readonly Change[]): void {
   const pages = new Set<LiveQuery>()
   for (const change of changes) announceOne(change, pages, changes.length > AT_ONCE)
-  turnPages(pages, AT_ONCE)
+  turnPages(pages, PAGES_AT_ONCE)
 }
 
 /** One person may have hundreds open. Until its turn comes, a page stays as its viewers know it. */
 function turnPages(pages: Set<LiveQuery>, atOnce: number): void {
   for (const query of pages) {
-    if (atOnce-- <= 0 && isLate()) return later(() => settled(() => turnPages(pages, 1)))
+    if (atOnce-- <= 0 && isLate()) return later(() => settled(() => turnPages(pages, 1)), callersFarm(), callersPlace())
     pages.delete(query)
     // a later change may have had it turned, and its last viewer may have left
     if (moved.has(query) && query.viewers.size) turnPage(query, moved.get(query))

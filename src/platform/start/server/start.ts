@@ -11,8 +11,8 @@ import { seal, setSecretKey, unseal } from '../../documents/server/secrets.ts'
 import type { Noted } from '../../documents/server/transactions.ts'
 import type { Change } from '../../documents/types.ts'
 import { schedule } from '../../jobs/server/jobs.ts'
-import { Context, context, outside, setUserReader } from '../../link/server/context.ts'
-import { heldUp, letOthersIn } from '../../link/server/debts.ts'
+import { Context, context, setUserReader } from '../../link/server/context.ts'
+import { heldUp, tellFor } from '../../link/server/debts.ts'
 import { countGrowth, readGrowth } from '../../link/server/growth.ts'
 import { announce } from '../../link/server/live.ts'
 import { forgetOldAnswers } from '../../link/server/repeatedCalls.ts'
@@ -106,14 +106,13 @@ schedule('*/10 * * * *', async () => {
 })
 
 function committed(changes: readonly Noted[]): void {
-  letOthersIn()
-  outside(() => tellAll(changes))
+  tellFor(changes[0]?.by, () => tellAll(changes))
 }
 
 function tellAll(changes: readonly Noted[]): void {
   announce(changes)
   for (const change of changes) {
-    noteChanger(change, change.by)
+    noteChanger(change, change.by?.userId)
     if (change.collection === Users.name) renewRights(change)
     if (change.collection === Tokens.name && !change.after) endSessions(change.id)
   }
