@@ -6,7 +6,8 @@ import { isAnnual } from '../../crops/data/annualCrops.ts'
 import { areBeside, haveLandOf, type Reaping } from '../../crops/data/cropEnds.ts'
 import { isCloverOrGrass, staysForYears } from '../../crops/data/enteredCrops.ts'
 import { isBeforeSummer, standsOverWinter } from '../../crops/data/season.ts'
-import { type Days, daysOfSown, lastDayBefore, overlaps, withSown } from './daysOfSown.ts'
+import { overlaps } from '../../fields/data/cropOverlaps.ts'
+import { type Days, daysOfSown, lastDayBefore, withSown } from './daysOfSown.ts'
 import { begunOn, leavesField, type Recorded, SOWN_TOGETHER, type Sowing } from './fateOfCrop.ts'
 
 /** Clover or grass that was recorded, with the days that it is to have from now on; none for what is ploughed by then. */

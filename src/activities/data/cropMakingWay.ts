@@ -1,6 +1,11 @@
-// Which crops have ended where something was sown on a part of their field: rape that had frozen there, or clover that was ploughed.
-// Those may have that would have ended, had all of the field been sown. What is sown first has the land that was bare, or harvested by
-// then, and then that of the crop that had these hectares, or else of the one that most likely did: whoever is asked reads its name.
+// From which crops the land is that something was sown on, where that is a part of their field: rape had frozen there, or clover was
+// ploughed. Only those can have lost land that would have ended, had all of the field been sown. The sown crop is given
+//
+//   1. what was bare, or harvested by then, unless a crop had just as many hectares
+//   2. the land of the former season's crops: first of one that had just as many hectares, then of what has stood there longest
+//   3. that of this season's, in the same order
+//
+// Nobody knows it for sure, so whoever writes the sowing down is asked, and reads the crop's name.
 
 import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { dayOf, startOfDay } from '../../core/data/dates.ts'
@@ -8,22 +13,22 @@ import { isAnnual, ripeIn } from '../../crops/data/annualCrops.ts'
 import { entered, fitBeside, isNamedBy, ofHectares, type Reaping, ripeFrom, TRACE } from '../../crops/data/cropEnds.ts'
 import { yearIn } from '../../crops/data/harvests.ts'
 import { isBeforeSummer } from '../../crops/data/season.ts'
-import { overlaps } from './daysOfSown.ts'
+import { overlaps } from '../../fields/data/cropOverlaps.ts'
 import { begunOn, type Fate, fateOf, type Recorded, type Sowing } from './fateOfCrop.ts'
 
 /** A crop of which some land may have made way for others since a sowing: that was still its own then. */
 type Standing = Recorded & { madeWaySince?: number }
-interface Found<C> {
+interface OnPart<C> {
   crop: C
   /** How much of the field it has until the sowing. */
   share: number
 }
-interface Judged<C> extends Found<C> {
+interface WithFate<C> extends OnPart<C> {
   /** Nothing for what was harvested by then. */
   fate: Fate | undefined
 }
-/** How much of the field a crop has lost. */
-interface Taken<C> extends Found<C> {
+interface Loss<C> extends OnPart<C> {
+  /** How much of the field the sown crop takes from this one. */
   taken: number
 }
 
@@ -49,7 +54,7 @@ function cropsThere<C extends Standing>(
   sowing: Sowing,
   recorded: readonly C[],
   harvests: readonly Reaping[],
-): Judged<C>[] {
+): WithFate<C>[] {
   const { day } = sowing
   const there = recorded.filter(crop => overlaps(crop, { valid_from: startOfDay(day), valid_to: day }))
   const onParts = there.reduce((sum, { share = 0 }) => sum + share, 0)
@@ -67,39 +72,39 @@ function cropsThere<C extends Standing>(
  * How much of the field was bare at a sowing, if that is where most of it can be: wheat was sown on 6 of 10 ha, and barley in spring on
  * the other 4.
  */
-function bareAt(there: readonly Judged<Standing>[], { share = 1 }: Sowing): number {
+function bareAt(there: readonly WithFate<Standing>[], { share = 1 }: Sowing): number {
   const sown = there.map(({ crop, share: now }) => Math.min(now + (crop.madeWaySince ?? 0), crop.sownShare ?? 1))
   const bare = 1 - sown.reduce((sum, part) => sum + part, 0)
   return bare > share / 2 ? bare : 0
 }
 
 /** Who sows peas beside the barley of this spring has them where more of the rape has frozen. */
-const isOfFormerSeason = ({ crop }: Found<Recorded>, { day }: Sowing): boolean =>
+const isOfFormerSeason = ({ crop }: OnPart<Recorded>, { day }: Sowing): boolean =>
   begunOn(crop) <= instantAt(yearOf(day), isBeforeSummer(day) ? 1 : 7)
 
 /**
  * Those that had as much land as was sown. Of 8 ha of clover and 2 ha of wheat 4 ha of barley can only stand on the clover's, though
  * tracks that overlap tell somewhat more hectares; on 2 ha it stands where the wheat was.
  */
-function ofSize<C extends Recorded>(making: readonly Found<C>[], { share = 1 }: Sowing): readonly Found<C>[] {
-  const large = making.filter(each => each.share > share - 2 * TRACE)
+function ofSize<C extends Recorded>(crops: readonly OnPart<C>[], { share = 1 }: Sowing): readonly OnPart<C>[] {
+  const large = crops.filter(each => each.share > share - 2 * TRACE)
   if (large.length === 1) return large
   const alike = ofHectares(
-    making.map((each): [Found<C>, number] => [each, each.share]),
+    crops.map((each): [OnPart<C>, number] => [each, each.share]),
     share,
   )
   return alike.map(([each]) => each)
 }
 
-/** The most likely one first: those of the same size, and then what has stood there longest, as clover does. */
-function inOrder<C extends Recorded>(making: readonly Found<C>[], sowing: Sowing): Found<C>[] {
-  const byAge = [...making].sort((one, other) => +begunOn(one.crop) - +begunOn(other.crop))
+/** Of each season those of the same size, and then what has stood there longest, as clover does. */
+function likeliestFirst<C extends Recorded>(makingWay: readonly OnPart<C>[], sowing: Sowing): OnPart<C>[] {
+  const byAge = [...makingWay].sort((one, other) => +begunOn(one.crop) - +begunOn(other.crop))
   const seasons = [true, false].map(isFormer => byAge.filter(each => isOfFormerSeason(each, sowing) === isFormer))
   return seasons.flatMap(crops => [...new Set([...ofSize(crops, sowing), ...crops])])
 }
 
 /** Whether what is sown has the harvested land before that of a crop: wheat on 6 ha, beside 4 ha of maize stubble, is where 6 ha of lucerne were. */
-function isOnHarvested(harvested: number, making: readonly Found<Recorded>[], sown: number): boolean {
+function isOnHarvested(harvested: number, making: readonly OnPart<Recorded>[], sown: number): boolean {
   const land = [harvested, ...making.map(({ share }) => share)]
   const [[nearest] = [], ...others] = ofHectares(
     land.map((share, i): [number, number] => [i, share]),
@@ -108,27 +113,28 @@ function isOnHarvested(harvested: number, making: readonly Found<Recorded>[], so
   return !nearest || others.length > 0
 }
 
+/** The crops that lose land to a sown one, with how much each: until that has all it was sown on, or nothing is left to be taken. */
 export function cropsMakingWay<C extends Standing>(
   sowing: Sowing,
   recorded: readonly C[],
   harvests: readonly Reaping[],
-): Taken<C>[] {
+): Loss<C>[] {
   const { share: sown = 1 } = sowing
   const there = cropsThere(sowing, recorded, harvests)
-  const sumOf = (crops: readonly Judged<C>[]) => crops.reduce((sum, { share }) => sum + share, 0)
+  const sumOf = (crops: readonly WithFate<C>[]) => crops.reduce((sum, { share }) => sum + share, 0)
   const standing = there.filter(({ fate }) => fate)
   // what was harvested may have been followed by others already
   const harvested = Math.max(0, Math.min(1, sumOf(there)) - sumOf(standing))
   const bare = bareAt(there, sowing)
   // tracks of the same land differ by that much
-  const little = Math.min(2 * TRACE, sown / 2)
-  // beside bare land a crop that was recorded for all of it has what the others leave
-  const making = standing.filter(({ crop, fate }) => fate === 'makes way' && (crop.share || !bare))
-  let left = sown - bare - (isOnHarvested(harvested, making, sown) ? harvested : 0)
-  return inOrder(making, sowing).flatMap(each => {
-    if (left < little) return []
-    const taken = Math.min(left, each.share)
-    left -= taken
+  const negligible = Math.min(2 * TRACE, sown / 2)
+  // beside bare land a crop that was recorded for all of the field has what the others leave, and loses nothing
+  const makingWay = standing.filter(({ crop, fate }) => fate === 'makes way' && (crop.share || !bare))
+  let missing = sown - bare - (isOnHarvested(harvested, makingWay, sown) ? harvested : 0)
+  return likeliestFirst(makingWay, sowing).flatMap(each => {
+    if (missing < negligible) return []
+    const taken = Math.min(missing, each.share)
+    missing -= taken
     return { ...each, taken }
   })
 }

@@ -1,3 +1,13 @@
+// What the crops of each field need because of a sowing, step by step:
+//
+//   knownLand       what grows on the field, and what was sown and harvested there
+//   fateOfCrop      what becomes of each crop there: it was harvested, is replaced, or grows on
+//   daysOfSown      the days for which the sown crop is recorded then
+//   cloverUnder     clover and grass under it are recorded behind it
+//   sownCrop        the same where a sowing is put right or taken back: its crop gets other days, or goes
+//   partsMakingWay  where it is on a part of the field, the hectares that the others lose; cropMakingWay tells which
+//
+// This file puts these together, and leaves out what is recorded already. Nothing is written: the caller asks the user first.
 import { dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { isCloverOrGrass } from '../../crops/data/enteredCrops.ts'
@@ -97,9 +107,19 @@ const isGrassThere = ({ crop_id: cropId, day }: Sowing, field: Readonly<Field>) 
 const isRecorded = ({ crop_id, share, valid_from, valid_to }: Grown, { day, ...sown }: SownThere): boolean =>
   crop_id === sown.crop_id && !share && valid_from <= leavesField(day, sown.crop_name) && (!valid_to || valid_to > day)
 
-/** A field that was divided before its next crop began has that on each part, as an entry of its own. */
+/**
+ * Whether two entries are one crop: a field that was divided before its next crop began has that on each part, as an entry of its own.
+ */
 const areOneCrop = (one: FieldCrop, other: FieldCrop): boolean =>
   one.crop_id === other.crop_id && +one.valid_from === +other.valid_from && !!one.land_area_id && !!other.land_area_id
+
+/** The crops of a field, and apart from them further entries of the sown one: what becomes of its first entry becomes of these. */
+function withoutFurtherEntries(recorded: readonly Grown[], sown: Sowing | undefined): [Grown[], further: Grown[]] {
+  const isFurther = (crop: Grown, i: number) =>
+    crop.crop_id === sown?.crop_id && recorded.slice(0, i).some(other => areOneCrop(other, crop))
+  const further = recorded.filter(isFurther)
+  return [recorded.filter(crop => !further.includes(crop)), further]
+}
 
 /** What becomes of the crop that a sowing was of, and of the others there. */
 function changeFor(
@@ -108,11 +128,11 @@ function changeFor(
   { harvests, recorded }: KnownField,
   field: Readonly<Field>,
 ): CropChange<Grown> | undefined {
-  const found = correctedCrop(founding, sown, there, harvests)
+  const correction = correctedCrop(founding, sown, there, harvests)
   // what it turns out to be may be recorded already, and then the other crop was never sown
   const isOther = !!founding && !!sown && sown.crop_id !== founding.crop_id
   const isThere = isOther && recorded.some(crop => isRecorded(crop, sown))
-  const change = found ?? (isThere ? correctedCrop(founding, undefined, there, harvests) : undefined)
+  const change = correction ?? (isThere ? correctedCrop(founding, undefined, there, harvests) : undefined)
   if (!change) return undefined
   // of clover the rest goes on beside what was sown where some of it had been ploughed
   const { crop, days } = change
@@ -188,12 +208,8 @@ function changesOfCrop({ _id, before, after }: AskedSowing, find: Find, userId?:
     const known = knownOf(field)
     const meaning = meaningOf(was, now, known)
     const { sown, isSameCrop } = meaning
-    const { recorded } = known
-    const isNext = (crop: Grown, i: number) =>
-      crop.crop_id === was?.crop_id && recorded.slice(0, i).some(other => areOneCrop(other, crop))
-    const onOtherParts = recorded.filter(isNext)
-    const once = recorded.filter(crop => !onOtherParts.includes(crop))
-    const change = changeFor(meaning, byThen(once), { ...known, recorded: once }, field)
+    const [recorded, further] = withoutFurtherEntries(known.recorded, was)
+    const change = changeFor(meaning, byThen(recorded), { ...known, recorded }, field)
     if (!change || (change.crop && !known.isOwn(change.crop))) return []
 
     const { crop, days } = change
@@ -207,10 +223,10 @@ function changesOfCrop({ _id, before, after }: AskedSowing, find: Find, userId?:
       ...placeOf(change, beside, !!crop && (!was || isSameCrop), field),
       ...(!areOnWhole([sown ?? {}]) && { part: round(sown!.hectares, 2) }),
     }
-    const alike = onOtherParts.filter(other => crop && areOneCrop(other, crop))
+    const onOtherParts = further.filter(other => crop && areOneCrop(other, crop))
     // what had made way goes with a crop that was never sown
     const goneToo = days ? [] : (crop?.ended ?? [])
-    return [own, ...[...alike, ...goneToo].map(other => ({ ...own, crop: other, ends: [] }))]
+    return [own, ...[...onOtherParts, ...goneToo].map(other => ({ ...own, crop: other, ends: [] }))]
   }
 }
 
@@ -224,32 +240,29 @@ const undersown = (sowing: Sowing | undefined): Sowing | undefined =>
 export function cropsOfSowing(asked: AskedSowing, find: Find, userId?: string): (fieldId: string) => CropOfSowing[] {
   const { before } = asked
   // of barley and clover the clover may turn out to have been sown alone
-  const alone = before?.under?.crop_id === asked.after?.crop_id ? asked.after : undefined
-  const after = alone ? undefined : asked.after
-  const changeOn = changesOfCrop({ ...asked, after }, find, userId)
-  const cloverOn = changesOfCrop(
-    { ...asked, before: undersown(before), after: alone ?? undersown(after) },
-    find,
-    userId,
-  )
+  const cloverAlone = before?.under?.crop_id === asked.after?.crop_id ? asked.after : undefined
+  const after = cloverAlone ? undefined : asked.after
+  const clover = { ...asked, before: undersown(before), after: cloverAlone ?? undersown(after) }
+  const changesOn = changesOfCrop({ ...asked, after }, find, userId)
+  const cloverOn = changesOfCrop(clover, find, userId)
+
   return fieldId => {
-    const [change, ...onOtherParts] = changeOn(fieldId)
-    const { name = '', under = [], days } = change ?? {}
-    const [clover, ...cloverOnOtherParts] = cloverOn(fieldId, recorded => {
-      const others = recorded.filter(({ _id }) => _id !== change?.crop?._id)
+    const [main, ...mainElsewhere] = changesOn(fieldId)
+    const { name = '', under = [], days } = main ?? {}
+    const [below, ...belowElsewhere] = cloverOn(fieldId, recorded => {
+      const others = recorded.filter(({ _id }) => _id !== main?.crop?._id)
       return after && days ? (withSown(others, after, days) as Grown[]) : recorded
     })
-    // the crop over it has no record yet
-    const end = clover?.ends.find(({ crop }) => !crop._id)
-    const moved = under.map(each => ({ ...each, ends: [], fieldId, name }))
+    // the crop above the clover has no record yet that could end for it: it is recorded with that end
+    const endOfMain = below?.ends.find(({ crop }) => !crop._id)
+    const recordedMain = main && days && endOfMain ? { ...main, days: { ...days, valid_to: endOfMain.valid_to } } : main
+    const movedClover = under.map(each => ({ ...each, ends: [], fieldId, name }))
     return [
-      // it makes room for the crop above it, or takes that one's place
-      ...(days ? moved : []),
-      ...(change ? [end && days ? { ...change, days: { ...days, valid_to: end.valid_to } } : change] : []),
-      ...(days ? [] : moved),
-      ...(clover ? [{ ...clover, ends: clover.ends.filter(each => each !== end) }] : []),
-      ...onOtherParts,
-      ...cloverOnOtherParts,
-    ]
+      // clover that was recorded before makes room for the crop above it, or takes the place of one that was never sown
+      ...(days ? [...movedClover, recordedMain] : [recordedMain, ...movedClover]),
+      below && { ...below, ends: below.ends.filter(each => each !== endOfMain) },
+      ...mainElsewhere,
+      ...belowElsewhere,
+    ].filter(change => !!change)
   }
 }

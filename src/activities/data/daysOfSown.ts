@@ -8,6 +8,7 @@ import { entered, fitBeside, lastDayOf, type Reaping, restOf, sumOfShares } from
 import { isCloverOrGrass, staysForYears } from '../../crops/data/enteredCrops.ts'
 import { ALWAYS } from '../../crops/data/harvests.ts'
 import { isBeforeSummer } from '../../crops/data/season.ts'
+import { overlaps } from '../../fields/data/cropOverlaps.ts'
 import {
   areOnWhole,
   type Fate,
@@ -42,14 +43,11 @@ type Span = Pick<Recorded, 'valid_from' | 'valid_to'>
 export const isOfDays = (crop: Span, days: Span): boolean =>
   dayOf(crop.valid_from) === dayOf(days.valid_from) && dayOf(crop.valid_to) === dayOf(days.valid_to)
 
-export const overlaps = ({ valid_from, valid_to }: Pick<Recorded, 'valid_from' | 'valid_to'>, days: Days) =>
-  (!days.valid_to || valid_from <= days.valid_to) && (!valid_to || valid_to >= days.valid_from)
-
 /** What is recorded on a field from the day of a sowing until its crop leaves. */
 export const heldDuring = <C extends Recorded>({ day, crop_name }: Sowing, recorded: readonly C[]): C[] =>
   recorded.filter(crop => overlaps(crop, { valid_from: startOfDay(day), valid_to: leavesField(day, crop_name) }))
 
-/** Its last day there: it makes way for what begins later. Clover and grass stand until then. */
+/** The last day of a sown crop: it makes way for what begins later. Clover and grass stand until then. */
 export function lastDayOfSown(sowing: Sowing, recorded: readonly Recorded[]): Date | undefined {
   const next = recorded.filter(crop => isAfter(crop, sowing))
   const ends = next.map(({ valid_from }) => +endOfDay(addDays(valid_from, -1)))
@@ -75,14 +73,14 @@ function freeAfter(crop: Recorded, sowing: Sowing): number {
   return last ? +startOfDay(addDays(localInstant(last), 1)) : Infinity
 }
 
-/** The days of a sown crop once these have ended, if they leave it any. */
+/** The days of a sown crop that is recorded behind those `inTheWay`, if they leave it any. */
 export function daysBehind(
   sowing: Sowing,
-  there: readonly Recorded[],
+  inTheWay: readonly Recorded[],
   recorded: readonly Recorded[],
 ): Days | undefined {
   const valid_to = lastDayOfSown(sowing, recorded)
-  const begins = Math.max(+startOfDay(sowing.day), ...there.map(crop => freeAfter(crop, sowing)))
+  const begins = Math.max(+startOfDay(sowing.day), ...inTheWay.map(crop => freeAfter(crop, sowing)))
   if (begins === Infinity) return undefined
   const valid_from = new Date(begins)
   const isLong = !valid_to || daysBetween(valid_from, valid_to) >= SOWN_TOGETHER
@@ -94,37 +92,43 @@ export function daysBehind(
 export const haveRoom = (share: number | undefined, others: readonly Recorded[]): boolean =>
   !others.length || fitBeside(others.reduce((sum, { sownShare = 1 }) => sum + sownShare, share ?? 1))
 
-/** The days of a crop that has what later ones have left of it; where that is nothing it ends before them. */
-function daysAround(later: readonly Recorded[], days: Days | undefined, share = 1): Days | undefined {
-  if (!days) return undefined
-  const sown = later.map(({ valid_from, sownShare = 1 }): [Date, number] => [
+/**
+ * The days of a crop that was sown on a `share` of the field, with what `later` ones have left of it; where that is nothing it ends
+ * before them.
+ */
+function daysWithLater(days: Days, share: number, later: readonly Recorded[]): Days | undefined {
+  const parts = later.map(({ valid_from, sownShare = 1 }): [Date, number] => [
     endOfDay(addDays(valid_from, -1)),
     sownShare,
   ])
-  const left = restOf(sown)
-  const valid_to = new Date(Math.min(...sown.map(([day]) => +day)))
+  const left = restOf(parts)
+  const valid_to = new Date(Math.min(...parts.map(([day]) => +day)))
   if (!left) return valid_to > days.valid_from ? { ...days, valid_to } : undefined
-  // the others may have been sown beside it too
-  const taken = Math.max(0, share - left) / sumOfShares(sown)
-  return { ...days, left, ended: sown.map(([valid_to, part]) => ({ valid_to, share: part * taken })) }
+  // the later ones may have been sown beside it too, and have only so much of each hectare from it
+  const fromIt = Math.max(0, share - left) / sumOfShares(parts)
+  return { ...days, left, ended: parts.map(([valid_to, part]) => ({ valid_to, share: part * fromIt })) }
 }
 
 /**
- * How long a sown crop is to be recorded on its field: from the day of sowing, as what was there before ends for it. What may
- * still be harvested that autumn goes on as it is recorded, and a crop of the next year begins behind it. So does any crop
- * where nobody knows whether the others are gone: one that is in no book at all would be worse. What is sown on a part of the
- * field grows beside them. A crop that was recorded for later is its end.
- * Nothing when it is recorded already, or when others hold the field.
+ * How long a sown crop is to be recorded on its field, by the fate of what is recorded there:
+ *
+ *   is that, holds the field   nothing is recorded
+ *   comes next                 the sown crop ends before it
+ *   is gone, makes way         the sown crop begins on its day, and the other one ends
+ *   leaves by winter           it may still be harvested: it goes on as it is recorded, and the sown crop begins behind it
+ *   may be there               the same, also for what would make way: a crop that is in no book at all would be worse. What is sown on
+ *                              a part of the field grows beside it
  */
 export function daysOfSown(
   sowing: Sowing,
   recorded: readonly Recorded[],
   harvests: readonly Reaping[] = [],
 ): Days | undefined {
-  const onParts = recorded.filter(crop => tookPart(crop, sowing))
-  if (!haveRoom(sowing.share, onParts)) {
-    const others = recorded.filter(crop => !onParts.includes(crop))
-    return daysAround(onParts, daysOfSown(sowing, others, harvests), sowing.share)
+  const laterOnParts = recorded.filter(crop => tookPart(crop, sowing))
+  if (!haveRoom(sowing.share, laterOnParts)) {
+    const others = recorded.filter(crop => !laterOnParts.includes(crop))
+    const days = daysOfSown(sowing, others, harvests)
+    return days && daysWithLater(days, sowing.share ?? 1, laterOnParts)
   }
   const held = heldDuring(sowing, recorded).map(crop => ({ crop, fate: fateOf(crop, sowing, harvests) }))
   const those = (...fates: Fate[]) => held.flatMap(({ crop, fate }) => (fates.includes(fate) ? crop : []))
@@ -135,16 +139,16 @@ export function daysOfSown(
   const days = isBeside
     ? { valid_from: startOfDay(sowing.day), valid_to: lastDayOfSown(sowing, recorded), isBeside }
     : daysBehind(sowing, inTheWay, recorded)
-  const formerly = held.flatMap(({ crop, fate }) => (fate === 'comes next' ? [] : crop))
-  return days && sinceLandIsOwn(days, sowing, formerly)
+  const former = held.flatMap(({ crop, fate }) => (fate === 'comes next' ? [] : crop))
+  return days && sinceLandIsOwn(days, sowing, former)
 }
 
 /**
  * Rape has frozen on a part of a field, barley is sown there, and only then that part becomes a field of its own, with the rape, as
  * nobody has written down the barley yet. The rape stays on record there for that day, and the barley follows it.
  */
-function sinceLandIsOwn(days: Days, sowing: Sowing, there: readonly Recorded[]): Days {
-  const begins = there.flatMap(crop => {
+function sinceLandIsOwn(days: Days, sowing: Sowing, former: readonly Recorded[]): Days {
+  const begins = former.flatMap(crop => {
     const { since } = crop
     if (!since || goesOn(crop, sowing)) return []
     const last = lastDayBefore(days.valid_from, crop)

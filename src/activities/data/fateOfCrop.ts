@@ -29,7 +29,7 @@ import { isSameKind } from '../../reports/data/sowings.ts'
 
 export type Recorded = Pick<FieldCrop, 'crop_id' | 'crop_name' | 'valid_from' | 'valid_to'> & {
   /** When its land became this field, if it was sown before that. */
-  since?: Date
+  since?: Date | undefined
   /** When it was recorded from on one of the fields that were joined, if it has its own days only since then. */
   begun?: Date | undefined
   /** How much of its field it was recorded for, if that is not all. */

@@ -1,4 +1,9 @@
 // What is known of the fields of a sowing, whichever fields their land was before: what grows there, and what was sown and harvested.
+// Wheat was sown on A and B, and since then these were joined to C: it was sown on C. Where A was divided into C and D, nobody knows
+// how much of the wheat is on C. So there are two kinds of former fields:
+//
+//   `whole`    all of their land is in this field: A and B, and the field itself. Hectares that were sown there count
+//   `former`   this field has some of their land at least: A. They only tell when something was sown or harvested
 
 import { addDays, dayOf, localInstant } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
@@ -16,32 +21,20 @@ import { beginningOf } from '../../fields/data/passedOnCrops.ts'
 import { owned } from '../../platform/data.ts'
 import { seedsOf } from '../../reports/data/sowings.ts'
 import type { Activity } from './activityRecords.ts'
-import { leavesField } from './fateOfCrop.ts'
+import { leavesField, type Recorded, type Sowing as SowingOnField } from './fateOfCrop.ts'
 import { broughtBy } from './harvestedCrop.ts'
 import { type WithEnded, withEnded } from './partsMakingWay.ts'
 import type { ActivityFilter } from './schemas/filters.ts'
 import { ActivityFilters } from './tables/activityFilters.ts'
 
-interface Sowing {
-  day: Date
-  crop_id: string
-  crop_name?: string | undefined
-}
+type Sowing = Pick<SowingOnField, 'day' | 'crop_id' | 'crop_name'>
 type Work = Readonly<
   Pick<Activity, '_id' | 'activity_type' | 'from_date' | 'to_date' | 'land_areas' | 'inputs' | 'activity_data'>
 >
 /** Of the works that are known those that it is asked for. */
 export type Find = (filter: ActivityFilter) => readonly Work[]
 
-export type Grown = WithEnded & {
-  /** The day of its sowing, and how much of its field that was on, where somebody has written that down. */
-  sown?: Date | undefined
-  sownShare?: number | undefined
-  /** When its land became this field, if it was sown before that. */
-  since?: Date | undefined
-  /** When it was recorded from on one of the fields that were joined, if it has its own days only since then. */
-  begun?: Date | undefined
-}
+export type Grown = WithEnded & Pick<Recorded, 'sown' | 'sownShare' | 'since' | 'begun'>
 
 /** All works that have sown one crop on a field, which may take several days. */
 export interface Sown {
@@ -59,10 +52,12 @@ export interface KnownField {
   isOwn: (crop: FieldCrop) => boolean
 }
 
-/** Days before a sowing in which the crop there was harvested, and in which the same sowing may have begun. */
-const [HARVESTED, BEGUN] = [180, 60]
-/** Days before its first one in which clover was sown that grew under another crop until then. */
-const UNDERSOWN = 310
+/** Days before a sowing in which the crop there was harvested. */
+const HARVEST_DAYS = 180
+/** Days in which several works sow one crop. */
+const SOWING_DAYS = 60
+/** Days for which clover grows under the crop that it was sown into, before it is recorded itself. */
+const UNDERSOWN_DAYS = 310
 
 /**
  * When something was done that matters to the sowings. Where a year was mistyped, what was done between that and the right one
@@ -70,7 +65,10 @@ const UNDERSOWN = 310
  */
 function periodsOf(sowings: readonly Sowing[]): { from: Date; to: Date }[] {
   const periods = sowings
-    .map(({ day, crop_name }) => ({ from: addDays(day, -HARVESTED - UNDERSOWN), to: leavesField(day, crop_name) }))
+    .map(({ day, crop_name }) => ({
+      from: addDays(day, -HARVEST_DAYS - UNDERSOWN_DAYS),
+      to: leavesField(day, crop_name),
+    }))
     .sort((one, other) => +one.from - +other.from)
   const [first, last] = [periods[0]!, periods.at(-1)!]
   return first.to < last.from ? periods : [{ from: first.from, to: new Date(Math.max(+first.to, +last.to)) }]
@@ -112,6 +110,10 @@ function isLandOf(fieldId: string, id: string, lineage: Lineage): boolean {
 const dayOfSowing = ({ crop_name, valid_from }: FieldCrop): Date =>
   isWinterCrop(crop_name) && isBeforeSummer(valid_from) ? summerBefore(valid_from) : valid_from
 
+/** Whether the crop of a sowing that is put right is this one. The same crop may have stood there a year before. */
+const isOfSowing = ({ crop_id, valid_from }: FieldCrop, sowings: readonly Sowing[]): boolean =>
+  sowings.some(sowing => sowing.crop_id === crop_id && valid_from >= summerBefore(sowing.day))
+
 /** Tells of each field what is known of it; `_id` is the work that has sown, if it is stored. */
 export function knownLand(
   fields: readonly Readonly<Field>[],
@@ -126,67 +128,67 @@ export function knownLand(
   const first = new Date(Math.min(...sowings.map(({ day }) => +day)))
 
   /** The crops from the day on which they were sown, which may have been before the land was divided or joined. */
-  function cropsOn(field: Readonly<Field>, former: ReadonlySet<string>, own: ReadonlySet<string>): Grown[] {
+  function cropsOn(field: Readonly<Field>, former: ReadonlySet<string>, whole: ReadonlySet<string>): Grown[] {
     const since = field.valid_from
-    const isOlder = sowings.every(({ day }) => dayOf(since) < dayOf(day))
-    const onFormer = (id: string) =>
-      FieldCrops.findByLandAreaIdWithGroups(id, addDays(since, -366), since, userId).fetch()
-    const grown = [...former].flatMap(onFormer)
-    // the crop of a sowing that is put right has its own days there; last year's may have been the same one
-    const isOfSowing = ({ crop_id, valid_from }: FieldCrop) =>
-      !isOlder && sowings.some(sowing => sowing.crop_id === crop_id && valid_from >= summerBefore(sowing.day))
+    const isSownSince = sowings.every(({ day }) => dayOf(since) < dayOf(day))
+    const onFormer = [...former].flatMap(id =>
+      FieldCrops.findByLandAreaIdWithGroups(id, addDays(since, -366), since, userId).fetch(),
+    )
     // with the crop that has ended for the sown one
     const range = { fieldId: field._id, fromDate: addDays(first, -1), toDate: localInstant(ALWAYS.to) }
     return withEnded(cropsAsOwn(cropsGrowing(range, userId), field), field)
       .filter(crop => crop.land_area_id === field._id || !wasBrought(crop))
       .map(crop => {
-        const begun = Number(crop.valid_from) === +since ? beginningOf(crop, grown) : crop
-        const { valid_from, show_first_year_in_report } = isOfSowing(begun) ? crop : begun
+        const beginning = Number(crop.valid_from) === +since ? beginningOf(crop, onFormer) : crop
+        // what the sowing itself has on this field keeps its days there
+        const { valid_from, show_first_year_in_report } =
+          !isSownSince && isOfSowing(beginning, sowings) ? crop : beginning
         const { share, isOnWhole } = asEntered(crop, field)
-        const isOnlyHere = begun !== crop && own.has(begun.land_area_id ?? '')
+        const wasOnJoined = beginning !== crop && whole.has(beginning.land_area_id ?? '')
         return {
           ...crop,
           valid_from,
           show_first_year_in_report,
-          ...(valid_from < crop.valid_from ? { since } : isOnlyHere && { begun: begun.valid_from }),
+          ...(valid_from < crop.valid_from ? { since } : wasOnJoined && { begun: beginning.valid_from }),
           ...(!isOnWhole && { share }),
         }
       })
   }
 
   return field => {
-    // what was sown on fields that were joined is on it too; of one that was divided nobody knows on which part
     const shares = sharesOfLand([field._id], lineage)
-    const own = new Set([...shares].flatMap(([id, share]) => (round(share, 2) === 1 ? id : [])))
+    const whole = new Set([...shares].flatMap(([id, share]) => (round(share, 2) === 1 ? id : [])))
     const former = formerOf([field._id], lineage)
-    const land = new Set([...own, ...former])
+    const land = new Set([...whole, ...former])
     const works = [...new Set([...land].flatMap(id => [...(worksOn.get(id) ?? [])]))]
     const shareOf = (hectares: number) => hectares / (field.size || Infinity) || undefined
     const sowingsOf = (crop_id: string, since: Date, on: ReadonlySet<string>) =>
       works.filter(work => work.from_date >= since && seedsOf(work).includes(crop_id) && areasOn(work, on).length)
 
-    const together = ({ crop_id, day }: Sowing) => sowingsOf(crop_id, addDays(day, -BEGUN), own)
+    const sowingTogether = ({ crop_id, day }: Sowing) => sowingsOf(crop_id, addDays(day, -SOWING_DAYS), whole)
     function sownAs(sowing: Sowing): Sown {
-      const hectares = hectaresOn(together(sowing), own)
+      const hectares = hectaresOn(sowingTogether(sowing), whole)
       return { hectares, share: shareOf(hectares) }
     }
-    const sownOn = ({ crop_id, valid_from }: FieldCrop) =>
-      firstDayOf(sowingsOf(crop_id, addDays(valid_from, isCloverOrGrass(crop_id) ? -UNDERSOWN : -BEGUN), land))
+    function firstSown({ crop_id, valid_from }: FieldCrop): Date | undefined {
+      const days = isCloverOrGrass(crop_id) ? UNDERSOWN_DAYS : SOWING_DAYS
+      return firstDayOf(sowingsOf(crop_id, addDays(valid_from, -days), land))
+    }
     const harvests = works.filter(
       work =>
         work.activity_type === ActivityType.HARVESTING &&
-        work.to_date >= addDays(first, -HARVESTED) &&
+        work.to_date >= addDays(first, -HARVEST_DAYS) &&
         areasOn(work, land).length,
     )
     return {
-      recorded: cropsOn(field, former, own).map(crop => ({
+      recorded: cropsOn(field, former, whole).map(crop => ({
         ...crop,
-        sown: sownOn(crop),
+        sown: firstSown(crop),
         sownShare: sownAs({ ...crop, day: dayOfSowing(crop) }).share,
       })),
       harvests: harvests.map(work => ({ ...work, ...broughtBy(work), share: shareOf(hectaresOn([work], land)) })),
       sownAs,
-      sownByOthers: sowing => firstDayOf(together(sowing).filter(work => work._id !== _id)),
+      sownByOthers: sowing => firstDayOf(sowingTogether(sowing).filter(work => work._id !== _id)),
       isOwn: ({ land_area_id: id, parent_id }) => !!id && !parent_id && isLandOf(field._id, id, lineage),
     }
   }

@@ -59,20 +59,20 @@ export const asEnded = ({ ended = [] }: Pick<WithEnded, 'ended'>): EndedPart[] =
   eachDayOnce(ended.map(({ valid_to, covered_area = 0 }) => ({ valid_to: valid_to!, covered_area })))
 
 /**
- * What had made way for a crop. Where no other one was sown on its day that is all that ended the day before, as its own hectares may
- * have been corrected since.
+ * The hectares that had made way for a crop whose sowing is put right or taken back. Where no other one was sown on its day these are
+ * all that ended the day before, as its own hectares may have been corrected since.
  */
-function takerOf({ crop }: CropChange<WithEnded>, others: readonly WithEnded[]): Partial<EndedPart> {
-  if (!crop) return {}
+function freedBy({ crop }: CropChange<WithEnded>, others: readonly WithEnded[]): EndedPart | undefined {
+  if (!crop) return undefined
   const isAlone = !others.some(other => dayOf(other.valid_from) === dayOf(crop.valid_from))
   return { valid_to: dayBefore(crop.valid_from), covered_area: isAlone ? Infinity : (crop.covered_area ?? Infinity) }
 }
 
-/** The hectares of a crop without the one that has `taken` some of them: the 4 ha on which no barley was sown after all are rape again. */
-function withoutTaker({ ended = [], area_left }: WithEnded, taken: Partial<EndedPart>): Hectares {
+/** A crop with what it gets back of the `freed` hectares: the 4 ha on which no barley was sown after all are rape again. */
+function withFreed({ ended = [], area_left }: WithEnded, freed: EndedPart | undefined): Hectares {
   const still = ended.flatMap(({ valid_to, covered_area = 0 }) => {
-    const isTaken = !!taken.valid_to && dayOf(valid_to) === dayOf(taken.valid_to)
-    const hectares = round(isTaken ? Math.max(0, covered_area - taken.covered_area!) : covered_area, 2)
+    const isFreed = !!freed && dayOf(valid_to) === dayOf(freed.valid_to)
+    const hectares = round(isFreed ? Math.max(0, covered_area - freed.covered_area) : covered_area, 2)
     return hectares ? { valid_to: valid_to!, covered_area: hectares } : []
   })
   return { left: area_left && area_left + sumOfHectares(ended) - sumOfHectares(still), ended: still }
@@ -104,7 +104,10 @@ function endWith<C extends WithEnded>(
   return { crop, valid_to, parts: { covered_area, ended: now, ended_before: before } }
 }
 
-/** The ends of the other crops of a field, with the hectares of each that make way for the sown one. */
+/**
+ * The ends of the other crops of a field, with the hectares of each that make way for the sown one. First all get back what the crop of
+ * the change had taken from them, and then the sown one takes what it needs by now.
+ */
 export function endsOnParts<C extends WithEnded>(
   change: CropChange<C>,
   sowing: (Sowing & { hectares: number }) | undefined,
@@ -114,27 +117,28 @@ export function endsOnParts<C extends WithEnded>(
 ): CropEnd<C>[] {
   const { crop, days, ends } = change
   const others = recorded.filter(other => other !== crop)
-  const taken = takerOf(change, others)
+  const freed = freedBy(change, others)
   const there = others.map(other => {
     const end = ends.find(each => each.crop === other)
-    const { left, ended } = withoutTaker(other, taken)
+    const hectares = withFreed(other, freed)
+    const { left, ended } = hectares
     const share = ended.length && left ? left / size : other.share
     // a sowing of this day may be written down later than those that have taken other hectares since
     const madeWaySince = sumOfHectares(ended.filter(({ valid_to }) => sowing && valid_to > sowing.day)) / size
-    return { ...other, valid_to: (end ?? other).valid_to, share, madeWaySince, hectares: { left, ended }, end }
+    return { ...other, valid_to: (end ?? other).valid_to, share, madeWaySince, recorded: other, hectares, end }
   })
-  const making = sowing && days?.isBeside ? cropsMakingWay(sowing, there, harvests) : []
+  const makingWay = sowing && days?.isBeside ? cropsMakingWay(sowing, there, harvests) : []
 
-  return others.flatMap((other, i) => {
-    const { hectares, end } = there[i]!
+  return there.flatMap(standing => {
+    const { recorded: other, hectares, end } = standing
     // what has gone on to the parts of a divided field is put right there
     const isElsewhere = !!other.passed_on && !!crop && !!days
     if (other.land_area_id !== fieldId || other.parent_id || isElsewhere) return end ?? []
-    const made = making.find(({ crop }) => crop === there[i])
-    if (!made || !days) return endWith(other, hectares, end, size) ?? []
-    const had = { ...hectares, left: hectares.left ?? made.share * size }
+    const loss = makingWay.find(each => each.crop === standing)
+    if (!loss || !days) return endWith(other, hectares, end, size) ?? []
+    const had = { ...hectares, left: hectares.left ?? loss.share * size }
     const last = dayBefore(days.valid_from)
-    const now = makeWay(had, made.taken * size, other.since && other.since > last ? endOfDay(other.since) : last)
+    const now = makeWay(had, loss.taken * size, other.since && other.since > last ? endOfDay(other.since) : last)
     return endWith(other, now, now.end ? { crop: other, valid_to: now.end } : end, size) ?? []
   })
 }

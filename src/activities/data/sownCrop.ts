@@ -6,6 +6,7 @@ import { isAnnual, isReapedInSummer } from '../../crops/data/annualCrops.ts'
 import { areBeside, haveLandOf, type Reaping } from '../../crops/data/cropEnds.ts'
 import { staysForYears } from '../../crops/data/enteredCrops.ts'
 import { autumnBefore, isBeforeSummer, isWinterCrop } from '../../crops/data/season.ts'
+import { overlaps } from '../../fields/data/cropOverlaps.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import type { EndedPart } from '../../fields/data/endedParts.ts'
 import { type DaysWithClover, daysWithClover, daysWithout, type MovedClover } from './cloverUnder.ts'
@@ -19,7 +20,6 @@ import {
   lastDayBefore,
   lastDayBeside,
   lastDayOfSown,
-  overlaps,
 } from './daysOfSown.ts'
 import {
   areOnWhole,
@@ -73,11 +73,10 @@ export const isIntercrop = ({ day, crop_id, crop_name }: Sowing): boolean =>
 function foundedBy<C extends Recorded>(sowing: Sowing, recorded: readonly C[]): C | undefined {
   return recorded.find(crop => {
     if (crop.crop_id !== sowing.crop_id) return false
+    if (dayOf(crop.begun ?? crop.valid_from) === dayOf(sowing.day)) return true
     const others = recorded.filter(other => other !== crop)
     const usual = [daysOfSown(sowing, others), daysBehind(sowing, heldDuring(sowing, others), others)]
-    return (
-      dayOf(crop.begun ?? crop.valid_from) === dayOf(sowing.day) || usual.some(days => !!days && isOfDays(crop, days))
-    )
+    return usual.some(days => !!days && isOfDays(crop, days))
   })
 }
 
@@ -151,9 +150,23 @@ function withEndPutRight(days: Days, { valid_to }: Recorded, { day, crop_name }:
   return isUsual || valid_to <= days.valid_from ? days : { ...days, valid_to }
 }
 
+/** The crop that is recorded for a sowing which is put right or taken back. */
+function cropOf<C extends Recorded>(before: Sowing, after: Sowing | undefined, recorded: readonly C[]): C | undefined {
+  const isGone = before.crop_id !== after?.crop_id
+  return foundedBy(before, recorded) ?? (isGone ? foundedEarlier(before, recorded) : undefined)
+}
+
+/**
+ * What came with a field that was joined is recorded since then, though it was sown before, and though others make way on that day.
+ * So is a crop of which more is sown by now.
+ */
+const sinceRecorded = (days: Days, { valid_from }: Recorded): Days =>
+  days.valid_from <= addDays(valid_from, 1) ? { ...days, valid_from } : days
+
 /**
  * What a field's crops need once a sowing is put right: days for a crop that is still to be recorded, other days for the
- * one that the sowing had founded, or none for one that was never sown there.
+ * one that the sowing had founded, or none for one that was never sown there. The sowing is judged anew, on the field as it would
+ * be without its crop.
  */
 export function correctedCrop<C extends Recorded>(
   before: Sowing | undefined,
@@ -163,25 +176,22 @@ export function correctedCrop<C extends Recorded>(
 ): CropChange<C> | undefined {
   // the crop was recorded on a part of the field, and more of that is sown by now
   const enlarged = !before && after ? recordedOnLess(after, recorded) : undefined
-  const isGone = !!before && before.crop_id !== after?.crop_id
-  const founded = before && (foundedBy(before, recorded) ?? (isGone ? foundedEarlier(before, recorded) : undefined))
-  const crop = enlarged ?? founded
+  const crop = before ? cropOf(before, after, recorded) : enlarged
   const others = recorded.filter(other => other !== crop)
-  // the sowing is judged anew, on the field as it would be without its crop
   const withoutCrop = crop ? others.map(other => withoutNext(other, crop, others)) : others
+
   const sowing = enlarged && after ? { ...after, day: earlierOf(enlarged.valid_from, after.day) } : after
-  const { days: own, under }: DaysWithClover<C> = sowing ? daysWithClover(sowing, withoutCrop, harvests) : { under: [] }
-  // what came with a field that was joined is recorded since then, though it was sown before, and though others make way on that day
-  const since = (enlarged ?? (crop?.begun && crop))?.valid_from
-  const days = own && since && own.valid_from <= addDays(since, 1) ? { ...own, valid_from: since } : own
+  const judged: DaysWithClover<C> = sowing ? daysWithClover(sowing, withoutCrop, harvests) : { under: [] }
+  const keepsBegin = !!enlarged || !!crop?.begun
+  const days = judged.days && crop && keepsBegin ? sinceRecorded(judged.days, crop) : judged.days
   if (after ? !days : !crop) return undefined
 
-  const clover = crop && !after ? daysWithout(crop, withoutCrop, harvests) : under
-  const moved = clover.filter(each => dayOf(each.crop.valid_from) !== dayOf(each.days?.valid_from))
+  const clover = crop && !after ? daysWithout(crop, withoutCrop, harvests) : judged.under
+  const movedClover = clover.filter(each => dayOf(each.crop.valid_from) !== dayOf(each.days?.valid_from))
   const lasting = crop && days && after ? withEndPutRight(days, crop, before ?? after) : days
   function endOf(other: C): Date | undefined {
     // clover and grass under the crop have days of their own
-    if (under.some(each => each.crop === other)) return other.valid_to
+    if (judged.under.some(each => each.crop === other)) return other.valid_to
     // where somebody has ended the crop early, what he recorded behind it is no plan that was given up for it
     if (lasting && !overlaps(other, lasting)) return other.valid_to
     const isGone = !!days?.isBeside && !!sowing && hasNoLandLeft(other, sowing, withoutCrop, harvests)
@@ -194,6 +204,6 @@ export function correctedCrop<C extends Recorded>(
       const valid_to = endOf(withoutCrop[i]!)
       return dayOf(valid_to) === dayOf(other.valid_to) ? [] : { crop: other, valid_to }
     }),
-    ...(moved.length && { under: moved }),
+    ...(movedClover.length && { under: movedClover }),
   }
 }

@@ -1,6 +1,7 @@
 import { farmTime, instantAt, yearOf } from '../../core/data/clock.ts'
 import { addDays, dayOf, startOfDay } from '../../core/data/dates.ts'
 import { addUnder } from '../../platform/data.ts'
+import { overlaps } from '../../fields/data/cropOverlaps.ts'
 import { isReapedInAutumn, wasHarvestedBefore } from './annualCrops.ts'
 import type { BulkEditItem } from './cells.ts'
 import { standBeside } from './enteredCrops.ts'
@@ -14,9 +15,6 @@ interface Placed extends Stand {
   item: BulkEditItem
   index: number
 }
-
-const overlap = (one: Placed, other: Placed) =>
-  (!one.valid_to || other.valid_from <= one.valid_to) && (!other.valid_to || one.valid_from <= other.valid_to)
 
 /** Whether the crops of two cells stand on parts of their field already. */
 const areBeside = ({ landArea, fieldCrop: one }: BulkEditItem, { fieldCrop: other }: BulkEditItem) =>
@@ -33,7 +31,7 @@ export function clashesAmong(placed: readonly Placed[]): Set<number> {
     [...byField.values()].flatMap(crops =>
       crops
         .filter(crop =>
-          crops.some(other => other !== crop && overlap(crop, other) && !areBeside(crop.item, other.item)),
+          crops.some(other => other !== crop && overlaps(crop, other) && !areBeside(crop.item, other.item)),
         )
         .map(({ index }) => index),
     ),

@@ -1,3 +1,9 @@
+// How long a crop is on its field, and which works were for it, as the farmer's entries say it only roughly. In this order:
+//
+//   crops side by side    `areBeside`, `ofHectares`: which of them a work on so many hectares was for
+//   harvests              `ripeFrom`, `isHarvestOf`: whose each was
+//   what comes after it   `shareBeside`, `nextAfter`: how much of the field a crop has, and which one takes its place
+//   its end               `lastDayOf` for works on the crop, `groundFreeFrom` for works on the ground, `reapedFrom` for spraying
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import {
@@ -7,7 +13,6 @@ import {
   lastHarvestBy,
   leavesBy,
   ripeIn,
-  yearReaped,
 } from './annualCrops.ts'
 import { ALWAYS, aYearBefore, daysAfter, latest, yearIn } from './harvests.ts'
 
@@ -219,24 +224,27 @@ const MAIN_CROPS_STAND = '06-15'
  */
 export function shareBeside(crop: Entered, onParts: readonly Entered[]): number {
   const { share = 1 } = crop
+  if (crop.isMown) return share
   const ripe = ripeFrom(crop)
   const year = yearIn(ripe)
   const summer = `${year}-${MAIN_CROPS_STAND}`
   const isThereOn = (day: Day) => (other: Entered) => other.sown <= day && (!other.end || day <= other.end)
-  const isThereInWinter = ({ sown, end }: Entered) => yearIn(sown) < year && (!end || year <= yearIn(end))
-  if (crop.isMown) return share
-  // what has left the land by then had beside it what stood there all the time
-  const stoodBeside = ({ sown, end }: Entered) => sown <= crop.sown && (!end || crop.end! <= end)
+  const others = onParts.filter(other => other.cropId !== crop.cropId && !isUnder(other, crop))
+  const left = (there: readonly Entered[]) => restOf(there.map(other => [other, other.share ?? 1])) || 1
+
   // beside what is sown late it is what stands there a month after that: not barley, whose entry may run to the end of the year
   const isBesideLate = (other: Entered) =>
     ripe > summer && isThereOn(ripe)(other) && (other.sown > summer || !isReapedInSummer(other))
-  const others = onParts.filter(other => other.cropId !== crop.cropId && !isUnder(other, crop))
-  const left = (there: readonly Entered[]) => restOf(there.map(other => [other, other.share ?? 1])) || 1
-  const late = left(others.filter(isBesideLate))
-  if (crop.sown > summer) return Math.min(share, late)
+  const late = others.filter(isBesideLate)
+  if (crop.sown > summer) return Math.min(share, left(late))
+
+  const isThereInSummer = isThereOn(summer)
+  // what has left the land by then had beside it what stood there all the time
+  const stoodBeside = ({ sown, end }: Entered) => sown <= crop.sown && (!end || crop.end! <= end)
+  const inSummer = others.filter(isThereInSummer(crop) ? isThereInSummer : stoodBeside)
+  const isThereInWinter = ({ sown, end }: Entered) => yearIn(sown) < year && (!end || year <= yearIn(end))
   const inWinter = isThereInWinter(crop) ? others.filter(isThereInWinter) : []
-  const isThere = isThereOn(summer)
-  return Math.min(share, late, left(others.filter(isThere(crop) ? isThere : stoodBeside)), left(inWinter))
+  return Math.min(share, left(late), left(inSummer), left(inWinter))
 }
 
 /**
@@ -313,12 +321,12 @@ export function lastDayOf(
   if (!until && !isAnnual(crop)) return undefined
   const since = latest([ripeFrom(crop), until ? aYearBefore(until) : sown])!
   const lastBefore = (later: Entered | undefined) => earliest([end, later && ripeFrom(later)]) ?? ALWAYS.to
+  const last = lastBefore(next)
   const ofSame = others.filter(other => other.cropId === cropId)
-  const [last, lastNamed] = [lastBefore(next), lastBefore(nextAfter(crop, ofSame))]
+  const lastNamed = lastBefore(nextAfter(crop, ofSame))
   const isOwn = (day: Day) => day >= since && day <= (named.includes(day) ? lastNamed : last)
-  const harvest = !isMown && latest(harvests.filter(isOwn))
-  if (!until) return harvest || undefined
-  if (harvest) return harvest
+  const harvest = isMown ? undefined : latest(harvests.filter(isOwn))
+  if (harvest || !until) return harvest
   const year = lastHarvestBy(until)
   const hasLeft = sown < `${year}-07-01` && !isLate(crop, year)
   return earliest([end, next && daysAfter(next.sown, -1), hasLeft && isAnnual(crop) ? leavesBy(year, crop) : undefined])

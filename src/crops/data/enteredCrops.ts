@@ -37,7 +37,7 @@ export interface EnteredOnField extends Entered {
 type OnLand = Readonly<Pick<Field, 'land_area' | 'parcel' | 'size' | 'can_update'> & Partial<Pick<Field, 'valid_from'>>>
 
 /** Many crops are entered for the whole year, and leave the field in summer. */
-function lastDayOf({ valid_from, valid_to }: Readonly<FieldCrop>): Date {
+function lastDayStanding({ valid_from, valid_to }: Readonly<FieldCrop>): Date {
   if (!valid_to) return new Date()
   const autumn = instantAt(yearOf(valid_to), 10, 1)
   return valid_from < autumn && autumn < valid_to ? new Date(Number(autumn) - 1) : valid_to
@@ -49,7 +49,7 @@ export function asEntered(crop: Readonly<FieldCrop>, field: OnLand, size?: numbe
   const end = valid_to ? dayOf(valid_to) : undefined
   // a crop may be older than its field, whose record tells of the time before only what one of the joined ones had
   const had = (day: Date) => hectaresOn(field, field.valid_from && field.valid_from > day ? field.valid_from : day)
-  const whole = covered_area && (size ?? had(lastDayOf(crop)))
+  const whole = covered_area && (size ?? had(lastDayStanding(crop)))
   return {
     cropId: crop_id,
     cropName: crop_name,

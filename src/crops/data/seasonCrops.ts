@@ -4,10 +4,14 @@ import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
 import type { Field } from '../../fields/data/fields.ts'
 import { beginningOf, begunOn, eachOnce } from '../../fields/data/passedOnCrops.ts'
 import { standBeside } from './enteredCrops.ts'
+import { latest } from './harvests.ts'
 import { harvestEnd, seasonPeriod } from './season.ts'
 
-const growsIn = ({ valid_from, valid_to }: FieldCrop, from: Date, to: Date | null | undefined) =>
-  (!to || valid_from <= to) && (!valid_to || valid_to >= from)
+/** The crops that stand at any time of a season. */
+function cropsIn(year: number, crops: readonly FieldCrop[]): FieldCrop[] {
+  const { from, to } = seasonPeriod(year)
+  return crops.filter(crop => overlaps(crop, { valid_from: from, valid_to: to }))
+}
 
 const end = ({ valid_to }: FieldCrop) => valid_to?.getTime() ?? -Infinity
 
@@ -29,14 +33,14 @@ export function grownBySeason(crops: readonly FieldCrop[], former: readonly stri
   const { to } = seasonPeriod(year)
   const later = crops.filter(({ valid_to }) => valid_to && valid_to > to)
   const sinceSown = (crop: FieldCrop) => ({ ...crop, valid_from: begunOn(crop, crops) })
+  const once = eachOnce(crops, former)
+    .map(crop => beginningOf(crop, later))
+    .filter(crop => !wasForAnInstant(crop))
   const grown: FieldCrop[] = []
-  for (const crop of eachOnce(crops, former)
-    .map(each => beginningOf(each, later))
-    .filter(each => !wasForAnInstant(each))
-    .sort(byLatestEnd)) {
+  for (const crop of once.sort(byLatestEnd)) {
     // fields that were joined may all have had wheat
-    const isTold = (other: FieldCrop) => other.crop_id === crop.crop_id && overlaps(sinceSown(other), sinceSown(crop))
-    if (!former.includes(crop.land_area_id ?? '') || !grown.some(isTold)) grown.push(crop)
+    const isListed = (other: FieldCrop) => other.crop_id === crop.crop_id && overlaps(sinceSown(other), sinceSown(crop))
+    if (!former.includes(crop.land_area_id ?? '') || !grown.some(isListed)) grown.push(crop)
   }
   return grown
 }
@@ -54,15 +58,14 @@ export function cropsOfSeason(
   field: Parameters<typeof standBeside>[2] & Pick<Field, '_id'>,
   onlyCrop?: string,
 ): SeasonCrop[] {
-  const { from, to } = seasonPeriod(year)
-  const grown = crops.filter(crop => growsIn(crop, from, to))
+  const grown = cropsIn(year, crops)
   const clashes = (crop: FieldCrop) =>
     crop.land_area_id === field._id &&
     grown.some(
       other =>
         other._id !== crop._id &&
         other.land_area_id === crop.land_area_id &&
-        growsIn(other, crop.valid_from, crop.valid_to) &&
+        overlaps(other, crop) &&
         !standBeside(crop, other, field),
     )
   return grown
@@ -77,31 +80,23 @@ export function cropsOfSeason(
 export function freeIn(crops: readonly FieldCrop[], year: number): { from: Date; to: Date } | undefined {
   const { from, to } = seasonPeriod(year)
   const harvest = dayOf(harvestEnd(year))
-  const grown = crops
-    .filter(crop => growsIn(crop, from, to))
-    .map(({ valid_from, valid_to }) => {
-      const [begins, ends] = [dayOf(valid_from), valid_to ? dayOf(valid_to) : undefined]
-      return { begins, ends: ends === dayOf(to) && begins <= harvest ? harvest : ends }
-    })
+  const grown = cropsIn(year, crops).map(({ valid_from, valid_to }) => {
+    const begins = dayOf(valid_from)
+    const ends = valid_to && dayOf(valid_to)
+    return { begins, ends: ends === dayOf(to) && begins <= harvest ? harvest : ends }
+  })
+  // from the season's last day back, over what stands there
   let last = dayOf(to)
   while (grown.length && last >= dayOf(from)) {
     const before = grown.filter(({ begins }) => begins <= last)
     const there = before.filter(({ ends }) => !ends || ends >= last)
     if (!there.length) {
-      const first = before.length
-        ? addDays(
-            startOfDay(
-              before
-                .map(({ ends }) => ends!)
-                .sort()
-                .at(-1)!,
-            ),
-            1,
-          )
-        : from
-      return { from: first < from ? from : first, to: startOfDay(last) }
+      const lastEnd = latest(before.map(({ ends }) => ends!))
+      const free = lastEnd ? addDays(startOfDay(lastEnd), 1) : from
+      return { from: free < from ? from : free, to: startOfDay(last) }
     }
-    last = dayOf(addDays(startOfDay(there.map(({ begins }) => begins).sort()[0]!), -1))
+    const firstThere = there.map(({ begins }) => begins).sort()[0]!
+    last = dayOf(addDays(startOfDay(firstThere), -1))
   }
   return undefined
 }

@@ -38,8 +38,8 @@ function endOf(stored: FieldCrop, cropId: string | undefined): Date | null | und
 }
 
 /** What was said, upon the crop as it is now: a colleague may have changed the rest since it was ticked. */
-function upon({ said, before, ...changed }: ChangedCrop): SentCrop {
-  const { _id, ...period } = { ...changed, _id: ownRecord(changed._id) }
+function upon({ _id: asked, said, before, ...period }: ChangedCrop): SentCrop {
+  const _id = ownRecord(asked)
   const stored = FieldCrops.findOne(ownedAlive(_id))
   if (!stored) throw new Failure(404, 'common.notFound')
   const { valid_from = stored.valid_from, valid_to = endOf(stored, said.crop_id) } = period

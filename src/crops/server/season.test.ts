@@ -5,7 +5,7 @@ import { EagriLandAreas } from '../../eagri/data/landBlocks.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { type Field, Fields } from '../../fields/data/fields.ts'
 import '../../fields/server/index.ts'
-import { knowCrops } from '../../fields/server/testing.ts'
+import { knowCrops, strip } from '../../fields/server/testing.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import type { FormerLand } from '../data/cropPlan.ts'
@@ -25,10 +25,6 @@ afterAll(async () => {
   vi.useRealTimers()
 })
 
-const strip = (west: number, east: number) => ({
-  type: 'Polygon' as const,
-  coordinates: [[west, east, east, west, west].map((x, i) => [x, i === 2 || i === 3 ? 49.003 : 49])],
-})
 type Sown = readonly [crop_id: string, from: string, to?: string, covered_area?: number]
 
 function fieldWith(name: string, west: number, crops: readonly Sown[], land_area?: Field['land_area']): string {

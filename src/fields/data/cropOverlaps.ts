@@ -7,7 +7,7 @@ interface Held extends Times {
 }
 interface Times {
   valid_from: Date
-  valid_to?: Date | undefined
+  valid_to?: Date | null | undefined
 }
 
 export interface CropOverlay {
@@ -18,6 +18,7 @@ export interface CropOverlay {
   number_of_fields: number
 }
 
+/** Whether both are there on one day at least. What has no end goes on. */
 export const overlaps = (one: Times, other: Times): boolean =>
   (!other.valid_to || one.valid_from <= other.valid_to) && (!one.valid_to || other.valid_from <= one.valid_to)
 

@@ -115,10 +115,10 @@ const asOwn = ({ covered_area }: FieldCrop, { size = 0 }: Readonly<Field>): Part
 // what stays for years is harvested again
 const nextYear = (): Day => dayOf(addDays(new Date(), 366))
 
-/**
- * The crops of a field as if those that it has by its groups were its own: something else may be sown on it, or on a part. Each of these
- * goes by its own id and the field's, from which `ownRecord` makes it the field's own once it is changed there.
- */
+/** The id of a group's crop on one of its fields, until that has a record of its own: `ownRecord` makes one once it is changed there. */
+const idOnField = (crop: FieldCrop, field: Readonly<Field>): string => `${crop._id} ${field._id}`
+
+/** The crops of a field as if those that it has by its groups were its own: something else may be sown on it, or on a part. */
 export function cropsAsOwn(crops: readonly FieldCrop[], field: Readonly<Field>): FieldCrop[] {
   const own = crops.filter(crop => crop.land_area_id)
   // some enter a crop for a field and its group
@@ -126,11 +126,14 @@ export function cropsAsOwn(crops: readonly FieldCrop[], field: Readonly<Field>):
   return cropsOnFields(crops, new Map([[field._id, field]]), nextYear()).flatMap(crop => {
     if (own.some(({ _id }) => _id === crop._id)) return crop
     if (isEntered(crop)) return []
-    return { ...crop, ...asOwn(crop, field), ...onNewLand(crop, field.valid_from), _id: `${crop._id} ${field._id}` }
+    return { ...crop, ...asOwn(crop, field), ...onNewLand(crop, field.valid_from), _id: idOnField(crop, field) }
   })
 }
 
-/** The id of the record that a field has of its own. A crop that its group still has leaves that for all its fields. */
+/**
+ * The id of the record that a field has of its own, for one by `idOnField`; any other comes back as it is. Where the group still has
+ * the crop, each of its fields gets it as its own first.
+ */
 export function ownRecord(_id: string): string {
   const [ofGroup = '', land_area_id] = _id.split(' ')
   const crop = land_area_id ? FieldCrops.findOne(owned(ofGroup)) : undefined

@@ -223,7 +223,7 @@ function mustGoOnSoon(entries: number): void {
   if (entries > MOST_GOING_ON) throw new Failure(413, 'fields.tooManyRecords')
 }
 
-/** The same for a block whose list is saved: its fields become others one after the other, and everybody waits for all of them. */
+/** Refuses a list of a block's fields for which too much would go on: one field after the other becomes another, while everybody waits. */
 export function mustPassOnSoon(former: readonly Plot[], made: readonly Plot[], at: Date): void {
   const ids = former.map(({ _id }) => _id)
   const there = { archived: null, parent_id: null, land_area_id: { $in: ids } }
@@ -252,7 +252,10 @@ const standingOn = onceForAll((crops, correction: Correction) => {
   return { beside, hectaresThen: hectaresAt(beside), ownLand: onOwnLand(beside, correction) }
 })
 
-/** The former hectares of what stands for years, in `times` those that it has now: each year is a harvest. */
+/**
+ * The former hectares of what stands for years, as each year is a harvest: lucerne that is measured to have 5 ha since 2026, and had 6
+ * before, had 1.2 `times` as many `until` the end of 2025.
+ */
 function measuredBefore({ measured = [], ...crop }: FieldCrop, since: Date, times: number): FieldCrop['measured'] {
   const newYear = instantAt(yearOf(since), 1)
   if (crop.parent_id || isAnnual({ cropId: crop.crop_id }) || countsFrom(crop) >= newYear) return undefined
@@ -261,21 +264,24 @@ function measuredBefore({ measured = [], ...crop }: FieldCrop, since: Date, time
   return before.some(each => each.until >= until) ? before : [...before, { until, times }]
 }
 
-/** The crop once its field has other hectares: what had all of it, alone or beside others, still has. */
+/** Hectares of a crop once its field has others: what had all of it, alone or beside others, still has. */
+function hectaresNow(crop: FieldCrop, correction: Correction, crops: readonly FieldCrop[]): number | undefined {
+  const { covered_area: had = 0 } = crop
+  const { size: before = 0 } = correction.field
+  const { beside, hectaresThen, ownLand } = standingOn(crops, correction)
+  // crops that had all of the field between them still have, each its share
+  if (mayBeOtherLand(before, had) && !crop.parent_id && haveAll(crop, beside, before, hectaresThen))
+    return ownLand.get(crop._id) ?? (had * correction.size) / before
+  return crop.was_on_part ? had : keepWhole(crop, correction).covered_area
+}
+
 function putRight(crop: FieldCrop, correction: Correction, crops: readonly FieldCrop[]): void {
   const { field, size, since } = correction
   const { covered_area: had } = crop
   if (!had || !field.size) return
-  const { beside, hectaresThen, ownLand } = standingOn(crops, correction)
   const isPart = mayBeOtherLand(field.size, had)
   const isLessThan = (hectares: number) => had < hectares && mayBeOtherLand(hectares, had)
-  // crops that had all of the field between them still have, each its share
-  const covered_area =
-    isPart && !crop.parent_id && haveAll(crop, beside, field.size, hectaresThen)
-      ? (ownLand.get(crop._id) ?? (had * size) / field.size)
-      : crop.was_on_part
-        ? had
-        : keepWhole(crop, correction).covered_area
+  const covered_area = hectaresNow(crop, correction, crops)
   // this correction may be the mistake, and be put right itself
   const was_on_part = covered_area === had && isLessThan(field.size) && !isLessThan(size)
   const measured = isPart && since && covered_area ? measuredBefore(crop, since, had / covered_area) : undefined

@@ -29,7 +29,7 @@ import { type Field, Fields } from '../data/fields.ts'
 import type { FieldsOnBlock } from '../data/fieldsOnBlock.ts'
 import { FieldsGroups, plannedCrops } from '../data/fieldsGroups.ts'
 import { BECAME, relativesOf } from '../data/relatives.ts'
-import { knowCrops } from './testing.ts'
+import { knowCrops, strip } from './testing.ts'
 import './index.ts'
 
 vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-10-15T09:00Z') })
@@ -44,10 +44,6 @@ afterAll(async () => {
   vi.useRealTimers()
 })
 
-const strip = (west: number, east: number) => ({
-  type: 'Polygon' as const,
-  coordinates: [[west, east, east, west, west].map((x, i) => [x, i === 2 || i === 3 ? 49.003 : 49])],
-})
 const polygon = strip(15, 15.01)
 const size = 24.4
 const valid_from = new Date('2015-01-01T00:00')

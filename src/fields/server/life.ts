@@ -9,13 +9,8 @@ import { FieldsGroups, FieldsGroupsApi } from '../data/fieldsGroups.ts'
 import { storedHectares } from '../data/outlineCheck.ts'
 import { isTyped, mayBeOtherLand } from '../data/sizeChange.ts'
 import { cropSteps, sow } from './lifeOfCrops.ts'
+import { strip } from './testing.ts'
 
-const NORTH = 49.003
-/** Between two meridians, so that a cut is a third one. */
-const strip = (west: number, east: number): Polygon => ({
-  type: 'Polygon',
-  coordinates: [[west, east, east, west, west].map((x, i) => [x, i === 2 || i === 3 ? NORTH : 49])],
-})
 const sides = ({ polygon }: Field): [west: number, east: number] => {
   const meridians = (polygon as Polygon).coordinates.flat().map(([longitude = 0]) => longitude)
   return [Math.min(...meridians), Math.max(...meridians)]

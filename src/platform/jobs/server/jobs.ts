@@ -3,7 +3,7 @@ import { callersPlace } from '../../accounts/server/throttle.ts'
 import { collection } from '../../documents/collection.ts'
 import { settled } from '../../documents/server/engine.ts'
 import { asUser } from '../../link/server/context.ts'
-import { restOf } from '../../link/server/debts.ts'
+import { restOwed } from '../../link/server/debts.ts'
 import { type Places, turn } from '../../link/server/turns.ts'
 import type { Failure } from '../../methods/failure.ts'
 import { currentCaller } from '../../rights/caller.ts'
@@ -100,7 +100,7 @@ const begin = (id: string): void => void run(id).catch(console.error)
 async function run(id: string): Promise<void> {
   const found = Jobs.findOne(id)
   if (!found) return
-  const rest = asUser(found.user_id, restOf, found.place)
+  const rest = asUser(found.user_id, restOwed, found.place)
   if (rest) return void setTimeout(() => begin(id), rest).unref()
   const places = kinds.get(found.name)?.bounds.places
   if (places) await asUser(found.user_id, () => places.take(() => runNow(id)), found.place)

@@ -3,7 +3,12 @@ import type { Caller } from '../../rights/caller.ts'
 import { Context, context, outside, within } from './context.ts'
 
 // While the server works for one it answers nobody else. Whoever has kept all others waiting lets them go first for longer than that
-// before his next piece of work begins, over whichever link, call or job.
+// before his next piece of work begins, over whichever link, call or job. For example a farm's list takes 3 seconds: one of them is
+// free, and for the other 2 its next call waits 8 seconds.
+//
+//   heldUp        the store asks it all the time, and so each piece of work is noticed, with the one who has asked for it
+//   letOthersIn   ends the piece, and notes what it has taken
+//   restOwed      how long his next one waits
 
 /** Milliseconds, which tests set. */
 export const clock = {
@@ -17,10 +22,10 @@ export const clock = {
 
 /** Milliseconds without a break that others notice. What is shorter is no debt. */
 const NOTICED = 100
-/** Milliseconds that may be too many. */
-const LONG = 1000
-/** After what he owes, the others have this many times as long. */
-const RESTS = 4
+/** Milliseconds from which on a piece of work may be too long, so that its exact time counts. */
+const MAYBE_TOO_LONG = 1000
+/** For each millisecond that somebody owes, the others have so many. */
+const REST_TIMES = 4
 /**
  * Milliseconds that one may have at a time and owe nothing. The largest changes of an honest farm need less. All farms of an address
  * have more together: one alone never makes its neighbours wait.
@@ -29,37 +34,37 @@ const FREE = { farm: 1000, place: 8000 }
 /** A farm that has had more than is free within so many times as long shares the debt of its address. Accounts can be had for nothing. */
 const REMEMBERED = 100
 
-/** What each has had of everybody's time. It is forgotten as time goes by. */
-export class Debts {
+/** What each has taken of everybody's time. It is forgotten as time goes by. */
+class Debts {
   private readonly free: number
   private readonly rests: number
-  private readonly had = new Map<string, { time: number; at: number }>()
-  /** When all is forgotten. */
-  private end = 0
+  private readonly taken = new Map<string, { time: number; at: number }>()
+  private allForgottenAt = 0
 
-  constructor(free: number, rests = RESTS) {
+  constructor(free: number, rests = REST_TIMES) {
     this.free = free
     this.rests = rests
   }
 
   get areNone(): boolean {
-    return clock.now() >= this.end
+    return clock.now() >= this.allForgottenAt
   }
 
   add(who: string, time: number): void {
-    for (const each of this.had.keys()) if (!this.left(each)) this.had.delete(each)
-    const [sum, at] = [this.left(who) + time, clock.now()]
-    this.had.set(who, { time: sum, at })
-    this.end = Math.max(this.end, at + sum * this.rests)
+    for (const each of this.taken.keys()) if (!this.remembered(each)) this.taken.delete(each)
+    const sum = this.remembered(who) + time
+    const at = clock.now()
+    this.taken.set(who, { time: sum, at })
+    this.allForgottenAt = Math.max(this.allForgottenAt, at + sum * this.rests)
   }
 
   /** Milliseconds for which all others still go first. */
   rest(who: string): number {
-    return Math.max(0, this.left(who) - this.free) * this.rests
+    return Math.max(0, this.remembered(who) - this.free) * this.rests
   }
 
-  private left(who: string): number {
-    const { time = 0, at = 0 } = this.had.get(who) ?? {}
+  private remembered(who: string): number {
+    const { time = 0, at = 0 } = this.taken.get(who) ?? {}
     return Math.max(0, time - (clock.now() - at) / this.rests)
   }
 }
@@ -70,13 +75,13 @@ const debtors = new Debts(FREE.farm, REMEMBERED)
 /** After something long from an address all others come in for a second, whoever is next there. */
 const pauses = new Debts(0, 1)
 
-/** What runs without a break, and since when. */
+/** The piece of work that the server is at: for whom, since when, and how much it had worked until then. */
 let running: { asked: Context; since: number; worked: number } | undefined
 
 /** Milliseconds that the server has worked without a break for somebody who has asked for it. To be called now and then meanwhile. */
 export function heldUp(): number {
   const asked = context()
-  // what the server does amid it, as with other rights, belongs to it
+  // what the server does by itself amid a piece of work, as with other rights, belongs to that
   if (!asked || asked.address === 'server') return 0
   if (running?.asked !== asked) {
     if (!running) setImmediate(letOthersIn)
@@ -86,10 +91,10 @@ export function heldUp(): number {
   if (asked.isTelling) return 0
   const time = clock.now() - running.since
   // to ask for the exact time takes longer than many a question to the store
-  return time < LONG ? time : clock.worked() - running.worked
+  return time < MAYBE_TOO_LONG ? time : clock.worked() - running.worked
 }
 
-/** What runs from now on keeps others waiting anew. */
+/** Others have their turn now: whatever runs next is another piece of work. */
 function letOthersIn(): void {
   noteDebt()
   running = undefined
@@ -114,19 +119,19 @@ function noteDebt(): void {
   const { asked, since } = running
   const time = clock.now() - since
   if (time < NOTICED) return
-  // to ask for the farm is no part of it
+  // the store is asked for the caller's farm, and that is no part of the piece
   running = undefined
   within(asked, () => {
     const [farm, place] = [callersFarm(), callersPlace()]
     farms.add(farm, time)
     debtors.add(farm, time)
     places.add(place, time)
-    if (time > LONG) pauses.add(place, LONG)
+    if (time > MAYBE_TOO_LONG) pauses.add(place, MAYBE_TOO_LONG)
   })
 }
 
 /** Milliseconds for which somebody, as the caller, still has to let all others go first. */
-export function restOf(asked = context()): number {
+export function restOwed(asked = context()): number {
   noteDebt()
   if (!asked || (farms.areNone && places.areNone)) return 0
   return within(asked, () => {
@@ -137,5 +142,6 @@ export function restOf(asked = context()): number {
 
 /** Waits until the caller may go on. */
 export async function rested(): Promise<void> {
-  for (let time = restOf(); time; time = restOf()) await new Promise<void>(goOn => void setTimeout(goOn, time).unref())
+  for (let time = restOwed(); time; time = restOwed())
+    await new Promise<void>(goOn => void setTimeout(goOn, time).unref())
 }

@@ -22,7 +22,7 @@ import {
 } from '../wire.ts'
 import { sourceOf } from './bodies.ts'
 import { Context, within, type Connection } from './context.ts'
-import { restOf } from './debts.ts'
+import { restOwed } from './debts.ts'
 import { toWire } from './errors.ts'
 import { type Answer, takeBack } from './repeatedCalls.ts'
 import { perform } from './perform.ts'
@@ -416,7 +416,7 @@ export class Session implements Connection {
     const { message, length } = first
     if (message.msg === 'method' && unwritten.has(this.whose)) return later(() => this.begin(), this.whose, this.place)
     // what follows on this link waits behind it, so all keeps its order
-    const rest = restOf(this.viewing())
+    const rest = restOwed(this.viewing())
     if (rest) return void setTimeout(() => this.begin(), rest).unref()
     this.waiting.shift()
     this.held -= length
