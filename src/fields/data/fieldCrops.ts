@@ -164,7 +164,10 @@ export function clashOf(
   const { _id, land_area_id, valid_from, valid_to } = crop
   const others = { ...(_id && { _id: { $ne: _id } }), $and: [{ $or: placesOf(crop) }] }
   const clash = { ...alive, ...which, parent_id: null, ...others, ...overlapping(valid_from, valid_to) }
-  const found = FieldCrops.findOne(ownedWhere(clash), { sort: { valid_from: 1, _id: 1 } })
+  const found = FieldCrops.find(ownedWhere(clash), { sort: { valid_from: 1, _id: 1 } })
+    .fetch()
+    // clover of former years may have made way as soon as it came with its land
+    .find(each => Number(each.valid_from) !== Number(each.valid_to))
   const field = found?.land_areas_group_id && land_area_id ? Fields.findOne(owned(land_area_id), withoutOutline) : null
   // whoever ends a group's crop for what this field is to have ends it there alone
   return (field && cropsAsOwn([found!], field)[0]) ?? found

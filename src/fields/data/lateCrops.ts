@@ -341,7 +341,7 @@ export function takePlace(crop: FieldCrop, crop_id: string, day: Date | undefine
     const valid_from = day ?? new Date(since + 1)
     growToo(crop, { valid_to: new Date(Math.max(since, Number(valid_from) - 1)), passed_on: undefined })
     // the registry has declared the clover
-    return { valid_from, eagri_crop_record: undefined }
+    return { valid_from, eagri_crop_record: undefined, show_first_year_in_report: false }
   }
   const there = { ...alive, parent_id: null, land_area_id: crop.land_area_id ?? '', crop_id }
   const before = day ? undefined : FieldCrops.findOne(ownedWhere({ ...there, valid_to: new Date(since - 1) }))

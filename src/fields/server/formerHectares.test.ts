@@ -196,6 +196,10 @@ test.each<[what: string, sown: string, clover: number, choose: { valid_from?: Da
       return { ...sums, [crop]: (sums[crop] ?? 0) + Number(ha) }
     }, {})
   await choose('barley', chosen)
+  // forms send whole days
+  const days = { valid_from: chosen.valid_from ?? instant('2026-03-10'), valid_to: instant('2026-08-10') }
+  const clash = await jana.call(FieldCropsApi.hasCrop.name, { _id, land_area_id: parts[0]!._id, ...days })
+  expect(clash ?? undefined).toBeUndefined()
   if (isBack) {
     vi.setSystemTime(Date.now() + 60_000)
     for (const part of parts) await jana.call('Orvana_Fields_ArchiveField', { _id: part._id })
