@@ -215,6 +215,8 @@ function onLandOfHarvest(crops: readonly CropOnField[], fields: Known, year: num
   return crops.filter(crop => {
     if (crop.passed_on && crop.valid_to! <= to) return grewOn(crop)
     const field = fields.get(crop.land_area_id)
+    // clover of former years may have made way as soon as it came with its land
+    if (field && Number(crop.valid_to) === Number(field.valid_from)) return false
     return !(field && crop.valid_from <= field.valid_from && grewBefore(crop))
   })
 }

@@ -208,6 +208,7 @@ test.each<[what: string, sown: string, clover: number, choose: { valid_from?: Da
   }
   expect(await hectares(2025)).toEqual(clover ? { clover } : { undefined: 10 })
   expect(await hectares(2026)).toEqual({ barley: 7, clover: 3 })
+  if (!chosen.valid_from && !isBack) expect((await booksOf(2026)).crops).toEqual(['barley 7', 'clover 3'])
   if (isBack || chosen.valid_from) return
   await choose('clover')
   expect(await hectares(2026)).toEqual({ clover: 10 })
