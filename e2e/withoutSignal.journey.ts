@@ -686,8 +686,8 @@ test.each([
   })
   const day = new Date(new Date().setHours(0, 0, 0, 0))
   const times = { from_date: day, to_date: day }
-  const plan = { activity_type: 'tilling', land_areas: like!.land_areas, done: false, note: 'plán', ...times }
-  const { _id } = await client.call<{ _id: string }>(submit, plan)
+  const work = { activity_type: 'fertilizing', activity_data: {}, land_areas: like!.land_areas }
+  const { _id } = await client.call<{ _id: string }>(submit, { ...work, done: false, note: 'plán', ...times })
   const line = await openLine(offline)
   const page = await openPage(line.farm, { as: 'farmer', path: `/aktivity/uprava/${_id}`, width: 390 })
   await page.getByLabel('Poznámka').fill('z pole')
@@ -699,7 +699,8 @@ test.each([
   await page.locator(`li[data-id="${_id}"]`).getByRole('button', { name: 'Hotovo' }).click()
   const dialog = page.getByRole('dialog')
   await dialog.getByRole('button', { name: 'Hotovo' }).click()
-  await client.call(submit, { _id, note: 'z kanceláře', before: { note: 'plán' } })
+  const urea = { input_type: 'fertilizer', input_name: 'Močovina', dose: 90, dose_unit: 'kg/ha', store_item_id: '-1' }
+  await client.call(submit, { _id, inputs: [urea], before: {} })
   line.mend()
   await dialog.getByText('Práci mezitím upravil někdo jiný').waitFor()
   if (end === 'left unfinished') {
@@ -714,8 +715,8 @@ test.each([
   }
   await dialog.getByRole('button', { name: 'Hotovo' }).click()
   await dialog.waitFor({ state: 'detached' })
-  const work = await client.call('Orvana_Activities_GetById', _id)
-  expect(work).toMatchObject({ done: true, note: 'z pole', machine_id: expect.any(String) as string })
+  const finished = await client.call('Orvana_Activities_GetById', _id)
+  expect(finished).toMatchObject({ done: true, note: 'z pole', machine_id: expect.any(String) as string })
   expect(await page.getByText('se neuložila').count()).toBe(0)
   client.close()
 })

@@ -25,7 +25,7 @@ test.each([
   ['before the one that was written down just now', '15:00', 120, ['11:30–15:00'], '11:30'],
   ['before it, also when that was after midnight', '00:40', 40, ['00:10–00:40'], '00:10'],
   ['in the pause that is long enough', '15:00', 60, ['09:00–11:00', '11:30–15:00', '07:00–08:00'], '09:00'],
-  ['a little later than now, behind the last one, as lengths are rounded', '15:00', 180, ['07:00–12:05'], '15:05'],
+  ['now, though its rounded length begins within the last one', '15:00', 180, ['07:00–12:05'], '15:00'],
   ['now, beside what has no time yet', '15:00', 120, ['14:30–14:30'], '15:00'],
   ['now, where today has no room left', '15:00', 240, ['03:00–15:00'], '15:00'],
   ['now, where there is room only on the evening before', '07:46', 180, ['02:00–07:46'], '07:46'],

@@ -1,5 +1,4 @@
 import { type Day, dayOf, localInstant, startOfDay } from '../../core/data/dates.ts'
-import { endsAhead } from './finishing.ts'
 import { endAfter, toMinute } from './workTime.ts'
 
 /** When a day's work begins, as long as nobody says otherwise. */
@@ -60,14 +59,14 @@ function endOnDay(others: readonly Span[], day: Day, minutes: number, since: Dat
   return endAfter(begin, minutes)
 }
 
-/** In the last pause until `now` that is long enough. Lengths are rounded up, so behind the last work it may end a little later. */
+/** Lengths are rounded, so a tenth of them may overlap. */
+const OVERLAP = 0.1
+
+/** In the last pause until `now` that is long enough. */
 function endUntil(others: readonly Span[], now: Date, minutes: number): Date {
-  const begun = others.filter(({ from_date }) => from_date < now)
-  const behind = endAfter(new Date(Math.max(0, ...begun.map(({ to_date }) => +to_date))), minutes)
-  if (behind > now && !endsAhead({ to_date: behind }, now)) return behind
   let end = now
   for (const { from_date, to_date } of [...others].reverse())
-    if (from_date < end && toMinute(to_date) > endAfter(end, -minutes)) end = toMinute(from_date)
+    if (from_date < end && toMinute(to_date) > endAfter(end, -minutes * (1 - OVERLAP))) end = toMinute(from_date)
   const [midnight, evening] = [startOfDay(now), endAfter(now, -TONIGHT)]
   // who has worked through the night may have begun on the day before, and writes that down as he comes home
   const isOfNight =
