@@ -1,5 +1,6 @@
 import { addDays, dayOf, startOfDay } from '../../core/data/dates.ts'
 import { overlaps } from '../../fields/data/cropOverlaps.ts'
+import { isForAnInstant } from '../../fields/data/endedFields.ts'
 import type { FieldCrop } from '../../fields/data/fieldCrops.ts'
 import type { Field } from '../../fields/data/fields.ts'
 import { beginningOf, begunOn, eachOnce } from '../../fields/data/passedOnCrops.ts'
@@ -22,9 +23,6 @@ export const byLatestEnd = (one: FieldCrop, other: FieldCrop): number =>
   other.valid_from.getTime() - one.valid_from.getTime() ||
   (one._id > other._id ? -1 : 1)
 
-/** Clover of former years that has made way for another crop as soon as it came with its land. */
-const wasForAnInstant = ({ valid_from, valid_to }: FieldCrop) => Number(valid_from) === Number(valid_to)
-
 /**
  * Out of all crops of a field and of the `former` ones that had its land what grew there by a season, each once. What went on
  * through a division or a joining is there by its record on the field of that time.
@@ -35,7 +33,8 @@ export function grownBySeason(crops: readonly FieldCrop[], former: readonly stri
   const sinceSown = (crop: FieldCrop) => ({ ...crop, valid_from: begunOn(crop, crops) })
   const once = eachOnce(crops, former)
     .map(crop => beginningOf(crop, later))
-    .filter(crop => !wasForAnInstant(crop))
+    // clover of former years may have made way as soon as it came with its land
+    .filter(crop => !isForAnInstant(crop))
   const grown: FieldCrop[] = []
   for (const crop of once.sort(byLatestEnd)) {
     // fields that were joined may all have had wheat

@@ -24,7 +24,7 @@ import {
 } from '../../platform/data.ts'
 import { type FieldCrop, FieldCrops, namingField } from './cropRecords.ts'
 import { withLandOf } from './cropsBeside.ts'
-import { mayHaveCrops } from './endedFields.ts'
+import { isForAnInstant, mayHaveCrops } from './endedFields.ts'
 import { type EndedPart, EndedParts, endedPartsOf, endOnParts, sumOfHectares, withOthers } from './endedParts.ts'
 import { Fields, withoutOutline } from './fieldRecords.ts'
 import { cropsAsOwn, keptByFields, keptFromGroup, ownRecord, sowOnFields } from './grownCrops.ts'
@@ -167,7 +167,7 @@ export function clashOf(
   const found = FieldCrops.find(ownedWhere(clash), { sort: { valid_from: 1, _id: 1 } })
     .fetch()
     // clover of former years may have made way as soon as it came with its land
-    .find(each => Number(each.valid_from) !== Number(each.valid_to))
+    .find(each => !isForAnInstant(each))
   const field = found?.land_areas_group_id && land_area_id ? Fields.findOne(owned(land_area_id), withoutOutline) : null
   // whoever ends a group's crop for what this field is to have ends it there alone
   return (field && cropsAsOwn([found!], field)[0]) ?? found
