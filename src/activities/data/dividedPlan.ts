@@ -260,8 +260,15 @@ function mustNotBeDone(finished: readonly string[], parts: readonly Activity[]):
 }
 
 /**
- * The land of a plan as somebody saw it who says that it is done, where the office has changed that since: who saw A and B with 4 ha
- * has done both, and 4 ha there, though the plan is for A, B and C by now, for A alone, or for 3 ha.
+ * The land on which somebody has carried out a plan that the office has changed since he saw it. Nothing where the plan's own holds.
+ *
+ *   he saw       by now the plan is for               he has done
+ *   A, B         A, B, C                              A, B
+ *   A, B         A                                    A, B
+ *   A, B         A, as a colleague has done B         the plan's: A
+ *   A, B         A, C, as B has become C              the plan's: A, C
+ *   A with 4 ha  A with 3 ha                          A with 4 ha
+ *   A with 4 ha  A with 3 ha, as it was measured      the plan's: 3 ha
  */
 function landSeen({ done, before, opened }: ActivityEdits, stored: Activity): Land | undefined {
   if (!done || !before || opened?.done !== false) return undefined
