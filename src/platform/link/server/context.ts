@@ -18,6 +18,8 @@ export class Context implements Caller {
   farm: string | undefined
   /** Others are told of what it has changed: that is its work, too, but nobody is left half told. */
   isTelling = false
+  /** Whose work this is a part of, where the server goes on with other rights. */
+  readonly amid: Context | undefined
   /** A write of this call that could not be kept after all. */
   failure: unknown
   /** Its answer opens a door, so nobody but the caller may ever see it. */
@@ -36,6 +38,8 @@ export class Context implements Caller {
     given: Partial<Pick<Context, 'newId' | 'address' | 'connection' | 'gone' | 'unblock'>> = {},
   ) {
     this.whose = whose
+    const around = context()
+    this.amid = around?.amid ?? around
     this.newId = given.newId ?? randomId
     this.address = given.address ?? 'server'
     this.connection = given.connection

@@ -12,6 +12,14 @@ const carry = (milliseconds: number) => {
 }
 const may = { may: 'signedIn' } as const
 method('Test_Stones_Carry', { ...may, args: [whole()], run: carry })
+method('Test_Stones_LetCarry', {
+  ...may,
+  args: [whole()],
+  run(milliseconds) {
+    carry(0)
+    asUser('helper', () => carry(milliseconds))
+  },
+})
 answer(method('Test_Stones_Look', { ...may, args: [whole()], on: 'server' }), async milliseconds => {
   await turn()
   carry(milliseconds)
@@ -73,6 +81,7 @@ const goBy = (milliseconds: number) => {
 
 test.each<[string, (petr: Client) => Promise<unknown>]>([
   ['a change', petr => petr.call('Test_Stones_Carry', 3000)],
+  ['a change that needs other rights than his', petr => petr.call('Test_Stones_LetCarry', 3000)],
   ['a question', petr => petr.call('Test_Stones_Look', 3000)],
   ['a list that he follows', petr => petr.follow('Test_Stones_All', 3000)],
   ['many changes', petr => Promise.all(Array.from({ length: 4 }, () => petr.call('Test_Stones_Carry', 900)))],
@@ -126,6 +135,13 @@ test('who has short or few pieces of work owes nothing for them', async () => {
   const petr = await server.person('petr@poctivy.cz')
   for (let i = 0; i < 100; i++) await petr.call('Test_Stones_Carry', 90)
   await petr.call('Test_Stones_Carry', 900)
+  expect(await petr.call('Test_Stones_Count', 1)).toBe(1)
+})
+
+test('nobody owes what the server does by itself right after his own work', async () => {
+  const petr = await server.person('petr@vecer.cz')
+  await petr.call('Test_Stones_Look', 1)
+  asUser('night', () => carry(3000))
   expect(await petr.call('Test_Stones_Count', 1)).toBe(1)
 })
 

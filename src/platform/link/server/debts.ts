@@ -81,8 +81,12 @@ let running: { asked: Context; since: number; worked: number } | undefined
 /** Milliseconds that the server has worked without a break for somebody who has asked for it. To be called now and then meanwhile. */
 export function heldUp(): number {
   const asked = context()
-  // what the server does by itself amid a piece of work, as with other rights, belongs to that
-  if (!asked || asked.address === 'server') return 0
+  if (!asked) return 0
+  if (asked.address === 'server') {
+    // what the server does by itself amid a piece of work, as with other rights, belongs to that; anything else has only come next
+    if (running && running.asked !== asked.amid) letOthersIn()
+    return 0
+  }
   if (running?.asked !== asked) {
     if (!running) setImmediate(letOthersIn)
     noteDebt()
