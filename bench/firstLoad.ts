@@ -13,7 +13,7 @@ type Stored = Awaited<ReturnType<ReturnType<Page['context']>['storageState']>>
 const launch = () => chromium.launch({ executablePath: findChromium()!, args: browserOptions() })
 
 /** Opens the program in a browser that has never seen it. */
-async function firstVisit(stored: Stored | undefined, stands: (page: Page) => Promise<void>, weak: boolean) {
+async function firstVisit(stored: Stored | undefined, stands: (page: Page) => Promise<unknown>, weak: boolean) {
   // contexts of one browser share what it has read of fonts
   const browser = await launch()
   const context = await browser.newContext({
@@ -57,11 +57,12 @@ async function signedIn(): Promise<Stored> {
   return stored
 }
 
+// asked at each frame within the page: a locator looks only twice a second, and takes the slow processor for itself meanwhile
 const visits = [
   {
     name: 'sign-in',
     stored: undefined,
-    stands: (page: Page) => page.locator('input[type=password]').waitFor(),
+    stands: (page: Page) => page.waitForFunction(() => !!document.querySelector('input[type=password]')),
     kilobytes: 250,
     seconds: 3,
   },
@@ -69,7 +70,7 @@ const visits = [
     name: 'first page',
     stored: await signedIn(),
     // the list itself, not only its frame
-    stands: (page: Page) => page.getByText('Klínek').first().waitFor(),
+    stands: (page: Page) => page.waitForFunction(() => document.querySelector('main')?.textContent.includes('Klínek')),
     kilobytes: 450,
     seconds: 5,
   },
