@@ -48,6 +48,8 @@ const stopWaiting = router.afterEach(to => {
     partsNeed(allTexts)
     allTexts().catch(() => undefined)
     loadIcons()
+    // whoever has lost the signal since still chooses the type of a work in the list
+    import('vuetify/components/VSelect').catch(() => undefined)
   }
   setTimeout(load, 4000)
   for (const act of ['pointerdown', 'keydown']) addEventListener(act, load, { once: true, capture: true })
