@@ -6,14 +6,7 @@
 //   its end               `lastDayOf` for works on the crop, `groundFreeFrom` for works on the ground, `reapedFrom` for spraying
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
-import {
-  isAnnual,
-  isReapedInAutumn,
-  isReapedInSummer,
-  lastHarvestBy,
-  leavesBy,
-  ripeIn,
-} from './annualCrops.ts'
+import { isAnnual, isReapedInAutumn, isReapedInSummer, lastHarvestBy, leavesBy, ripeIn } from './annualCrops.ts'
 import { ALWAYS, aYearBefore, daysAfter, latest, yearIn } from './harvests.ts'
 
 /** A crop on a field as somebody has entered it. */
@@ -99,11 +92,11 @@ const EXACTLY = 0.02
 
 /**
  * Of the parts of a field the one whose hectares are nearest to those that were worked: it has the whole work. These are mostly
- * somewhat less than the crop has, and seldom more, so more counts double. Where several are as near, the first shares it evenly
- * with those others that were sown by then, as nobody knows which of them it was. None has it if it was on just the land beside
- * them. These are shares of the work.
+ * somewhat less than the crop has. More than it has is another's, if that has room for them, and counts double if none has: the field
+ * was measured anew since. Where several are as near, the first shares it evenly with those others that were sown by then, as nobody
+ * knows which of them it was. None has it if it was on just the land beside them. These are shares of the work.
  *
- * In any other case all have it, with their shares of the field: some of any crop was worked, or a half of the field, or all of it.
+ * In any other case all have it, with their shares of the field: some of any crop was worked, or all of the field.
  */
 export function ofHectares<T>(
   parts: [T, number][],
@@ -112,12 +105,13 @@ export function ofHectares<T>(
 ): [T, number][] {
   if (worked === undefined) return parts
   const misfit = (share: number) => (worked > share ? 2 * (worked / share - 1) : 1 - worked / share)
-  const nearest = Math.min(...parts.map(([, share]) => misfit(share)))
-  const isExactly = (share: number) => misfit(share) < Math.min(nearest, EXACTLY)
-  if (isExactly(restOf(parts))) return []
-  const isOnSeveral = misfit(1) < nearest || isExactly(1 / 2)
-  if (isOnSeveral || !(nearest < 1 - LEAST_WORKED + EXACTLY / 2)) return parts
-  const [[crop] = [], ...others] = parts.filter(([, share]) => misfit(share) < nearest + EXACTLY / 2)
+  const mayBeAll = ([, share]: [T, number]) => misfit(share) < 1 - LEAST_WORKED + EXACTLY / 2
+  const withRoom = parts.filter(part => mayBeAll(part) && worked < part[1] * (1 + TRACE))
+  const possible = withRoom.length ? withRoom : parts.filter(mayBeAll)
+  const nearest = Math.min(...possible.map(([, share]) => misfit(share)))
+  if (misfit(restOf(parts)) < Math.min(nearest, EXACTLY)) return []
+  if (!possible.length || misfit(1) < nearest) return parts
+  const [[crop] = [], ...others] = possible.filter(([, share]) => misfit(share) < nearest + EXACTLY / 2)
   const alike = others.flatMap(([other]) => (isSown(other) ? other : []))
   return [crop!, ...alike].map(each => [each, 1 / (1 + alike.length)])
 }
