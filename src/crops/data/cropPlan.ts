@@ -40,29 +40,30 @@ export const CropPlanApi = {
     gives: as<(FieldCrop | null)[]>(),
   }),
   /**
-   * What grows on the fields in a season, a group's crop with each of them. What their land grew as another field, before that
+   * What grows on the fields in a season, a group's crop with each of them. What their land grew as another field, before or after it
    * was divided or joined, comes with that field.
    */
   ofSeason: method('Orvana_CropPlan_OfSeason', {
     args: [list(text()).max(20_000), season()],
     may: SEE_FIELDS,
     on: 'server',
-    gives: as<{ fieldId: string; fieldCrop: FieldCrop; former?: PlannedLand }[]>(),
+    gives: as<{ fieldId: string; fieldCrop: FieldCrop; place?: PlannedLand }[]>(),
   }),
-  /** What the land of the fields was before it was divided or joined. */
+  /** What the land of the fields was before it was divided or joined, and what it is since. */
   getFormerLand: method('Orvana_CropPlan_GetFormerLand', {
     args: [list(text()).max(20_000)],
     may: SEE_FIELDS,
     on: 'reader',
-    gives: as<FormerLand[]>(),
+    gives: as<OtherLand[]>(),
   }),
 }
 
 /** What the plan tells of a field. */
 export type PlannedLand = Pick<Field, '_id' | 'name' | 'size' | 'land_area'>
-export interface FormerLand {
+export interface OtherLand {
   fieldId: string
   former: PlannedLand[]
+  later: PlannedLand[]
 }
 
 /** What a bulk edit says of a crop that is there; all else stays as it is stored by then. */

@@ -23,11 +23,30 @@ export const byLatestEnd = (one: FieldCrop, other: FieldCrop): number =>
   other.valid_from.getTime() - one.valid_from.getTime() ||
   (one._id > other._id ? -1 : 1)
 
+/** The ids of the fields that had the land of a field before it, and of those that have it since. */
+export interface LandOverTime {
+  former: readonly string[]
+  later: readonly string[]
+}
+
 /**
- * Out of all crops of a field and of the `former` ones that had its land what grew there by a season, each once. What went on
- * through a division or a joining is there by its record on the field of that time.
+ * Out of all crops on the land of a field what grew there by a season, each once; and where it has become others what grows on them in
+ * that season, as the plan of last year shows the fields of its summer.
  */
-export function grownBySeason(crops: readonly FieldCrop[], former: readonly string[], year: number): FieldCrop[] {
+export function grownOnLand(crops: readonly FieldCrop[], { former, later }: LandOverTime, year: number): FieldCrop[] {
+  const isLater = ({ land_area_id = '' }: FieldCrop) => later.includes(land_area_id)
+  const until = crops.filter(crop => !isLater(crop))
+  const grown = former.length ? grownBySeason(until, former, year) : until.sort(byLatestEnd)
+  const inSeason = cropsIn(year, grown)
+  // each part goes on with the crop of the whole
+  for (const crop of cropsIn(year, crops.filter(isLater)).sort(byLatestEnd))
+    if (!isForAnInstant(crop) && !inSeason.some(other => other.crop_id === crop.crop_id && overlaps(other, crop)))
+      inSeason.push(crop)
+  return later.length ? inSeason : grown
+}
+
+/** What went on through a division or a joining is there by its record on the field of that time. */
+function grownBySeason(crops: readonly FieldCrop[], former: readonly string[], year: number): FieldCrop[] {
   const { to } = seasonPeriod(year)
   const later = crops.filter(({ valid_to }) => valid_to && valid_to > to)
   const sinceSown = (crop: FieldCrop) => ({ ...crop, valid_from: begunOn(crop, crops) })

@@ -8,8 +8,8 @@ import '../../fields/server/index.ts'
 import { knowCrops, strip } from '../../fields/server/testing.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
-import type { FormerLand } from '../data/cropPlan.ts'
-import { cropsOfSeason, grownBySeason } from '../data/seasonCrops.ts'
+import type { OtherLand } from '../data/cropPlan.ts'
+import { cropsOfSeason, grownOnLand } from '../data/seasonCrops.ts'
 import './index.ts'
 
 vi.useFakeTimers({ toFake: ['Date'], now: new Date('2027-03-20T09:00Z') })
@@ -47,11 +47,12 @@ async function plan(fieldIds: string[], year: number) {
     fieldIds,
     year,
   )
-  const before = await jana.call<FormerLand[]>('Orvana_CropPlan_GetFormerLand', fieldIds)
+  const others = await jana.call<OtherLand[]>('Orvana_CropPlan_GetFormerLand', fieldIds)
   return fieldIds.map(id => {
-    const former = before.find(({ fieldId }) => fieldId === id)?.former.map(({ _id }) => _id) ?? []
-    const all = FieldCrops.find({ archived: null, land_area_id: { $in: [id, ...former] } }).fetch()
-    const cells = cropsOfSeason(grownBySeason(all, former, year), year, Fields.findOne(id)!)
+    const other = others.find(({ fieldId }) => fieldId === id)
+    const [former = [], later = []] = [other?.former, other?.later].map(land => land?.map(({ _id }) => _id))
+    const all = FieldCrops.find({ archived: null, land_area_id: { $in: [id, ...former, ...later] } }).fetch()
+    const cells = cropsOfSeason(grownOnLand(all, { former, later }, year), year, Fields.findOne(id)!)
     const shown = cells.map(({ fieldCrop, clashes }) => onField(fieldCrop) + (clashes ? '!' : '')).sort()
     const ticked = season.filter(({ fieldId }) => fieldId === id).map(({ fieldCrop }) => onField(fieldCrop))
     expect(ticked.sort(), 'a season that is ticked as a whole has what the page shows').toEqual(shown)
@@ -71,6 +72,15 @@ test('land that was divided shows what it grew as one field, and what grows on i
   expect(await plan(ids, 2025)).toEqual(ids.map(() => ['rape on Velké']))
   expect(await plan(ids, 2026)).toEqual(ids.map(() => ['barley on Velké', 'rape on Velké', 'wheat on Velké']))
   expect(await plan(ids, 2027)).toEqual(parts.map(({ name }) => [`wheat on ${name}`]))
+  // the plan of last year shows the field of that time, which is not free since
+  const rape = { crop_id: 'rape', valid_from: new Date('2027-08-20T00:00'), valid_to: new Date('2028-07-31T23:59') }
+  await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { ...rape, land_area_id: ids[0], alone: true })
+  const seasons = await Promise.all([2026, 2027, 2028].map(year => plan([whole], year)))
+  expect(seasons.flat()).toEqual([
+    ['barley on Velké', 'rape on Velké', 'wheat on Velké'],
+    [`rape on ${parts[0]!.name}`, 'wheat on Velké'],
+    [`rape on ${parts[0]!.name}`],
+  ])
 })
 
 test('land that was joined shows what grew on each of its fields', async () => {

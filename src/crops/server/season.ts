@@ -2,32 +2,40 @@ import { dayOf } from '../../core/data/dates.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { cropsOnFields } from '../../fields/data/grownCrops.ts'
-import { formerOf, lineageOf } from '../../fields/data/lineage.ts'
+import { formerOf, laterOf, lineageOf } from '../../fields/data/lineage.ts'
 import { alive, overlapping } from '../../fields/data/validity.ts'
 import { addUnder, matcher, owned, ownedWhere } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
-import { CropPlanApi, type FormerLand } from '../data/cropPlan.ts'
-import { grownBySeason } from '../data/seasonCrops.ts'
+import { CropPlanApi, type OtherLand, type PlannedLand } from '../data/cropPlan.ts'
+import { grownOnLand } from '../data/seasonCrops.ts'
 import { seasonPeriod } from '../data/season.ts'
 
 const PLANNED = { name: 1, size: 1, 'land_area.ZKOD': 1, 'land_area.CTVEREC': 1 } as const
 const READ = { ...PLANNED, created: 1, valid_from: 1, valid_to: 1, 'land_area.KULTURA': 1 } as const
 
-function formerLandOf(fieldIds: readonly string[]): FormerLand[] {
+const idsOf = (fields: readonly PlannedLand[]) => fields.map(({ _id }) => _id)
+
+function otherLandOf(fieldIds: readonly string[]): OtherLand[] {
   const lineage = lineageOf(Fields.find(owned(fieldIds), { fields: { polygon: 0 } }).frozen())
-  const found = fieldIds.map(fieldId => ({ fieldId, ids: [...formerOf([fieldId], lineage)] }))
-  const land = Fields.find(owned(found.flatMap(({ ids }) => ids)), { fields: PLANNED }).fetch()
+  const found = fieldIds.map(fieldId => ({
+    fieldId,
+    former: [...formerOf([fieldId], lineage)],
+    later: [...laterOf([fieldId], lineage)],
+  }))
+  const ids = new Set(found.flatMap(({ former, later }) => [...former, ...later]))
+  const land = Fields.find(owned([...ids]), { fields: PLANNED }).fetch()
   const byId = new Map(land.map(field => [field._id, field]))
-  return found.flatMap(({ fieldId, ids }) => {
-    const former = ids.flatMap(id => byId.get(id) ?? [])
-    return former.length ? [{ fieldId, former }] : []
-  })
+  const fieldsOf = (ids: readonly string[]) => ids.flatMap(id => byId.get(id) ?? [])
+  return found.flatMap(({ fieldId, former, later }) =>
+    former.length || later.length ? [{ fieldId, former: fieldsOf(former), later: fieldsOf(later) }] : [],
+  )
 }
-answer(CropPlanApi.getFormerLand, formerLandOf)
+answer(CropPlanApi.getFormerLand, otherLandOf)
 
 answer(CropPlanApi.ofSeason, (fieldIds, year) => {
-  const before = new Map(formerLandOf(fieldIds).map(({ fieldId, former }) => [fieldId, former]))
-  const land = [...fieldIds, ...[...before.values()].flat().map(({ _id }) => _id)]
+  const others = new Map(otherLandOf(fieldIds).map(other => [other.fieldId, other]))
+  const otherFields = [...others.values()].flatMap(({ former, later }) => [...former, ...later])
+  const land = [...new Set([...fieldIds, ...idsOf(otherFields)])]
   const fields = new Map(
     Fields.find(owned(land), { fields: READ })
       .frozen()
@@ -40,15 +48,15 @@ answer(CropPlanApi.ofSeason, (fieldIds, year) => {
   const onFields = new Map<string, FieldCrop[]>()
   for (const crop of cropsOnFields(entered, fields, dayOf(to))) addUnder(onFields, crop.land_area_id, crop)
   return fieldIds.flatMap(fieldId => {
-    const former = before.get(fieldId) ?? []
-    const ids = former.map(({ _id }) => _id)
-    const grown = [fieldId, ...ids].flatMap(id => onFields.get(id) ?? [])
-    return (former.length ? grownBySeason(grown, ids, year) : grown)
+    const { former = [], later = [] } = others.get(fieldId) ?? {}
+    const places = [...former, ...later]
+    const grown = [fieldId, ...idsOf(places)].flatMap(id => onFields.get(id) ?? [])
+    return grownOnLand(grown, { former: idsOf(former), later: idsOf(later) }, year)
       .filter(isOfSeason)
       .map(({ _id, land_area_id }) => ({
         fieldId,
         fieldCrop: crops.get(_id)!,
-        former: former.find(field => field._id === land_area_id),
+        place: places.find(field => field._id === land_area_id),
       }))
   })
 })

@@ -339,8 +339,8 @@ const cropsStore = {
       const find = async () => {
         const fields = new Map((await FieldsApi.getFieldsFiltered.call(filters)).map(field => [field._id, field]))
         const crops = await CropPlanApi.ofSeason.call([...fields.keys()], year)
-        const grown = crops.map(({ fieldId, fieldCrop, former }) => ({
-          landArea: former ?? fields.get(fieldId)!,
+        const grown = crops.map(({ fieldId, fieldCrop, place }) => ({
+          landArea: place ?? fields.get(fieldId)!,
           fieldCrop,
         }))
         if (filters.showOnlyFilteredCrops) return grown

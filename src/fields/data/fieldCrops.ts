@@ -26,6 +26,7 @@ import { type FieldCrop, FieldCrops, namingField } from './cropRecords.ts'
 import { withLandOf } from './cropsBeside.ts'
 import { isForAnInstant, mayHaveCrops } from './endedFields.ts'
 import { type EndedPart, EndedParts, endedPartsOf, endOnParts, sumOfHectares, withOthers } from './endedParts.ts'
+import { placesThen } from './enteredOnParts.ts'
 import { Fields, withoutOutline } from './fieldRecords.ts'
 import { cropsAsOwn, keptByFields, keptFromGroup, ownRecord, sowOnFields } from './grownCrops.ts'
 import { FieldsGroups, groupOn, groupsWith, wholeFields, withoutOutlines } from './groupRecords.ts'
@@ -410,6 +411,11 @@ export const FieldCropsApi = {
       if (crop) {
         changeCrop(crop, said, { ...byAnswers(given), ...named }, !!parts)
         if (parts) endOnParts(FieldCrops.findOne(crop._id)!, madeWay, parts)
+        return
+      }
+      const then = placesThen(whole)
+      if (then.length) {
+        for (const place of then) FieldCropsApi.createOrUpdateFieldsCrop.here({ ...sent, crop_name, ...place })
         return
       }
       mustHaveRoom(whole)

@@ -9,12 +9,12 @@ import { useAnswer, useSubscription } from '../../../platform/browser.ts'
 import { addUnder, matcher } from '../../../platform/data.ts'
 import { CropPlanApi, type PlannedLand } from '../../data/cropPlan.ts'
 import { seasonPeriod } from '../../data/season.ts'
-import { byLatestEnd, grownBySeason } from '../../data/seasonCrops.ts'
+import { byLatestEnd, grownOnLand } from '../../data/seasonCrops.ts'
 
 export interface LiveCrops {
   /**
    * Reactive: a field's own crops, those that it had by its groups in the season, and what its land grew by then as another
-   * field; the latest end first.
+   * field, or grows since; the latest end first.
    */
   of(field: Field, year: number): readonly FieldCrop[]
   /** Reactive: the field that a crop was entered for, where that had the land of this one. */
@@ -26,6 +26,7 @@ export interface LiveCrops {
 }
 
 const none: readonly FieldCrop[] = []
+const idsOf = (land: readonly PlannedLand[] = []) => land.map(({ _id }) => _id)
 
 /**
  * The farm's crops in order by where they grow: what is saved on one field concerns its row alone, and no cell has to look
@@ -39,11 +40,11 @@ export function useLiveCrops(seasons: () => readonly number[], fieldIds: () => r
   useSubscription(FieldsGroupsApi.PUB.ALL_LIST)
   useSubscription(FieldsGroupsApi.PUB.FORMER)
 
-  const before = useAnswer(() => {
+  const fieldsOverTime = useAnswer(() => {
     const ids = fieldIds()
     return ids.length ? CropPlanApi.getFormerLand.call([...ids]) : undefined
   })
-  const formerLand = computed(() => new Map(before.value?.map(({ fieldId, former }) => [fieldId, former])))
+  const otherLand = computed(() => new Map(fieldsOverTime.value?.map(land => [land.fieldId, land])))
 
   const places = new Map<string, ShallowRef<readonly FieldCrop[]>>()
   function at(place: string) {
@@ -89,13 +90,17 @@ export function useLiveCrops(seasons: () => readonly number[], fieldIds: () => r
           return grown && isOfSeason(grown) && !(field.valid_to && own.some(isKept))
         }),
       )
-      const former = formerLand.value.get(field._id)?.map(({ _id }) => _id) ?? []
-      if (!shared.length && !former.length) return own
-      const all = [...own, ...shared, ...former.flatMap(id => at(id).value)]
-      return former.length ? grownBySeason(all, former, year) : all.sort(byLatestEnd)
+      const land = otherLand.value.get(field._id)
+      if (!shared.length && !land) return own
+      const [former, later] = [idsOf(land?.former), idsOf(land?.later)]
+      const all = [...own, ...shared, ...[...former, ...later].flatMap(id => at(id).value)]
+      return grownOnLand(all, { former, later }, year)
     },
-    landOf: (crop, field) => formerLand.value.get(field._id)?.find(({ _id }) => _id === crop.land_area_id) ?? field,
+    landOf(crop, field) {
+      const { former = [], later = [] } = otherLand.value.get(field._id) ?? {}
+      return [...former, ...later].find(({ _id }) => _id === crop.land_area_id) ?? field
+    },
     changes: readonly(changes),
-    ready: () => following.ready() && (!!before.value || !!before.state.failure),
+    ready: () => following.ready() && (!!fieldsOverTime.value || !!fieldsOverTime.state.failure),
   }
 }
