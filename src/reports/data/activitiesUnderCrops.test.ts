@@ -16,7 +16,15 @@ function groundOf(name: string, size: number, valid_from: Day, maizeUntil?: Day)
 /** Maize on all of a field, from May until its harvest. */
 function maizeOn(field: Field, reaped: Day): Stand {
   const crop = { _id: `maize on ${field._id}`, crop_id: '433', valid_from: localInstant(MAY) } as FieldCrop
-  const known = { again: [], reaped: [], former: [], next: new Map(), neverOn: new Set<string>(), isPlan: false }
+  const known = {
+    again: [],
+    reaped: [],
+    former: [],
+    next: new Map(),
+    neverOn: new Set<string>(),
+    deletedFrom: new Map(),
+    isPlan: false,
+  }
   const growing: Growing = { ...known, crop, field, sown: MAY, share: 1, stands: [] }
   const harvest = { from: MAY, to: reaped }
   const stand = { growing, harvest, groundFreeFrom: reaped, reapedFrom: reaped, takenOn: [reaped], works: [] }

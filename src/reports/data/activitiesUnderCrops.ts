@@ -28,7 +28,7 @@ import {
   someOf,
   sumOfShares,
 } from '../../crops/data/cropEnds.ts'
-import { aYearBefore, bareSince, daysAfter, falls, type Harvest, latest } from '../../crops/data/harvests.ts'
+import { ALWAYS, aYearBefore, bareSince, daysAfter, falls, type Harvest, latest } from '../../crops/data/harvests.ts'
 import { isEntered } from '../../crops/data/meadows.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { EagriPlantsProtections } from '../../eagri/data/codeLists/protections.ts'
@@ -68,6 +68,8 @@ export interface Growing {
   madeWay?: readonly Growing[]
   /** What its field became without it: those that had stood beside it have its land there. */
   neverOn: Set<string>
+  /** The others of them from which somebody has deleted it, each with the day since which it had not been there. */
+  deletedFrom: Map<string, Day>
   stands: Stand[]
   /** It was to be sown here, but the field was divided or joined before. */
   isPlan: boolean
@@ -430,6 +432,10 @@ export function landOfCrop({ share, next, neverOn }: Growing, became: readonly P
   ])
 }
 
+/** Whether somebody has deleted a crop from what its field became, so that it was not on that land on a day. */
+export const wasDeletedFrom = ({ deletedFrom }: Growing, { _id }: Readonly<Field>, day: Day): boolean =>
+  (deletedFrom.get(_id) ?? ALWAYS.to) <= day
+
 /** A part of a work on its way with the land. */
 interface Parcel extends Pick<PlacedWork, 'activity' | 'land' | 'part' | 'cover'> {
   /** The crop that it was done for, where that grows on. */
@@ -437,6 +443,9 @@ interface Parcel extends Pick<PlacedWork, 'activity' | 'land' | 'part' | 'cover'
   /** Where it stands as long as nothing later takes it. */
   from: PlacedWork
 }
+
+/** A field with the bare land that goes on to others. */
+type Passing = Ground & { bareParts: [PassedLand, number][] }
 
 /** How much of each field, by its id, went to this one. */
 type WentTo = (field: Readonly<Field>) => ReadonlyMap<string, number>
@@ -449,8 +458,9 @@ export function placeWorks(grounds: readonly Ground[], wentTo: WentTo): void {
     const goingOn = ground.works.flatMap(activity => placeOwn(ground, activity, workedOf(activity)))
     goingOn.push(...placeArrived(ground, arriving.get(ground.field._id) ?? []))
     goingOn.push(...underCropsGoingOn(ground))
+    const passing = { ...ground, bareParts: barePartsOf(ground) }
     for (const parcel of goingOn)
-      for (const [fieldId, part] of partsOnLaterFields(parcel, ground, wentTo)) arriving.get(fieldId)?.push(part)
+      for (const [fieldId, part] of partsOnLaterFields(parcel, passing, wentTo)) arriving.get(fieldId)?.push(part)
   }
   for (const { stands, bare, endsLater } of grounds)
     for (const { growing, works } of stands) if (growing.isPlan && !endsLater) bare.push(...works.splice(0))
@@ -463,18 +473,21 @@ const underCropsGoingOn = ({ stands, endsLater }: Ground): Parcel[] =>
   )
 
 /** What of a work goes on to each of the fields that its land became, by their ids. */
-const partsOnLaterFields = (parcel: Parcel, ground: Ground, wentTo: WentTo): [string, Parcel][] =>
+const partsOnLaterFields = (parcel: Parcel, ground: Passing, wentTo: WentTo): [string, Parcel][] =>
   landWorked(parcel, ground, wentTo).flatMap(([{ to, given, taken }, part]): [string, Parcel][] => {
     const there = grownOnTo(parcel.growing, to)
-    const isWithoutItsCrop = !!parcel.growing && !there.length && !parcel.growing.isPlan
+    const isWithoutItsCrop = !!parcel.growing && !there.length && !parcel.growing.isPlan && !wasDeletedBy(parcel, to)
     if (!part || (isWithoutItsCrop && !isFree(parcel, to))) return []
     const whole = scaled(parcel, part, (taken * part) / given)
     if (!there.length) return [[to._id, { ...whole, growing: undefined }]]
     return there.map(([growing, share]) => [to._id, { ...scaled(whole, share / sumOfShares(there)), growing }])
   })
 
+const wasDeletedBy = ({ growing, activity }: Parcel, field: Readonly<Field>) =>
+  wasDeletedFrom(growing!, field, dayOf(activity.from_date))
+
 /** Where the land of a parcel went. What was written down late names a later field, and was done on the land of that alone. */
-function landWorked(parcel: Parcel, ground: Ground, wentTo: WentTo): [PassedLand, number][] {
+function landWorked(parcel: Parcel, ground: Passing, wentTo: WentTo): [PassedLand, number][] {
   const all = landOfParcel(parcel, ground)
   if (parcel.land.valid_from <= ground.field.valid_from) return all
   const shares = wentTo(parcel.land)
@@ -483,15 +496,30 @@ function landWorked(parcel: Parcel, ground: Ground, wentTo: WentTo): [PassedLand
   return whole ? there.map(([passed, part]) => [passed, part / whole]) : all
 }
 
-/** What was done on bare land before that was divided, on as many hectares as one part has since, was done there. */
-function landOfParcel({ growing, activity, land, part }: Parcel, { field, became }: Ground): [PassedLand, number][] {
+/** What the crops that go on leave of each part that a field becomes; of bare land nobody knows more. */
+function barePartsOf({ stands, became }: Ground): [PassedLand, number][] {
+  const goingOn = new Set(stands.flatMap(({ growing }) => (growing.next.size ? growing : [])))
+  const taken = new Map<PassedLand, number>()
+  for (const crop of goingOn)
+    for (const [passed, part] of landOfCrop(crop, became))
+      if (crop.next.has(passed.to._id)) taken.set(passed, (taken.get(passed) ?? 0) + crop.share * part)
+  const left = became.map((passed): [PassedLand, number] => [
+    passed,
+    Math.max(0, passed.given - (taken.get(passed) ?? 0)),
+  ])
+  return sumOfShares(left) > TRACE ? left : became.map(passed => [passed, passed.given])
+}
+
+/** What was done on bare land before that was divided, on as many hectares as one part has of it since, was done there. */
+function landOfParcel(
+  { growing, activity, land, part }: Parcel,
+  { field, became, bareParts }: Passing,
+): [PassedLand, number][] {
   if (growing) return landOfCrop(growing, became)
   const worked = shareWorked({ field }, activity) * part
   const isOnPart = land === field && worked < 1 - TRACE
-  return ofHectares(
-    became.map(passed => [passed, passed.given]),
-    isOnPart ? worked : undefined,
-  )
+  const found = ofHectares(bareParts, isOnPart ? worked : undefined)
+  return found.map(([passed, share]) => [passed, share / sumOfShares(found)])
 }
 
 const scaled = <P extends { part: number; cover: number }>(parcel: P, part: number, cover = part): P => ({

@@ -19,7 +19,7 @@ import {
   sumOfShares,
 } from '../../crops/data/cropEnds.ts'
 import { asEntered, type EnteredOnField } from '../../crops/data/enteredCrops.ts'
-import { aYearBefore, daysAfter, falls, latest, yearIn } from '../../crops/data/harvests.ts'
+import { ALWAYS, aYearBefore, daysAfter, falls, latest, yearIn } from '../../crops/data/harvests.ts'
 import { grassOn, isEntered, isOnMeadow } from '../../crops/data/meadows.ts'
 import { harvestsApart, yearsAgain } from '../../crops/data/sownAgain.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
@@ -90,6 +90,7 @@ export function cropsOn(
     }
     for (const crop of here) {
       crop.neverOn = new Set(lineage.became(_id).flatMap(({ to }) => (wasNeverOn(to._id, crop, here) ? to._id : [])))
+      crop.deletedFrom = deletedFrom(crop, here, lineage, works)
       // the next crop may be sown only on what the field became
       const onLand = [_id, ...laterOf([_id], lineage)].flatMap(id => crops.get(id)!)
       setHarvests(crop, here, onLand, until)
@@ -103,6 +104,15 @@ const wasDeleted = (crop: Grown, onField: readonly Grown[], { became }: Lineage,
   !!crop.crop.passed_on &&
   became(crop.field._id).length > 0 &&
   !ownHarvests(crop, onField, works.harvestsOn(crop.field._id)).some(({ to_date }) => dayOf(to_date) >= ripeFrom(crop))
+
+/** The same of single ones, while the crop grew on beside them. */
+function deletedFrom(crop: Grown, onField: readonly Grown[], lineage: Lineage, works: Works): Map<string, Day> {
+  if (!crop.next.size || !wasDeleted(crop, onField, lineage, works)) return new Map()
+  const before = formerSeasons(crop)?.end
+  const since = before ? daysAfter(before, 1) : ALWAYS.from
+  const without = lineage.became(crop.field._id).filter(({ to }) => !crop.next.has(to._id) && !crop.neverOn.has(to._id))
+  return new Map(without.map(({ to }) => [to._id, since]))
+}
 
 /** What stood for years has been there in those before, whatever became of it in its last. A plan has none. */
 function formerSeasons(crop: Grown): Grown | undefined {
@@ -313,6 +323,7 @@ const enteredAs = (crop: Readonly<FieldCrop>, field: Readonly<Field>): Grown => 
   former: [],
   next: new Map(),
   neverOn: new Set(),
+  deletedFrom: new Map(),
   stands: [],
   isPlan: !!crop.archived,
   reaped: [],

@@ -118,7 +118,8 @@ async function cropSequence(asked: CropSequenceAsked): Promise<CropsReportRow[]>
     isBetween(harvest, asked.dateHarvestingFrom, asked.dateHarvestingTo)
   const cropsOn = (fieldId: string) =>
     history.cropsOn(fieldId).filter((growing, _, onField) => countsIn(growing, onField, from, to))
-  const listed = listedLand(fields, history.lineage, cropsOn, id => (shares ? (shares.get(id) ?? 0) : 1))
+  const askedOf = (id: string) => (shares ? (shares.get(id) ?? 0) : 1)
+  const listed = listedLand(fields, history.lineage, cropsOn, askedOf, dayOf(from))
   const isThere = ({ field: { archived }, stands }: Growing) => !archived || hasGrown(stands, archived, { from, to })
   const land = await archivedOnce(listed, fields, id => cropsOn(id).filter(isThere))
 

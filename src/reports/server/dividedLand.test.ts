@@ -2,6 +2,8 @@ import { afterAll, expect, test } from 'vitest'
 import '../../accounts/server/index.ts'
 import { Activities } from '../../activities/data/activities.ts'
 import '../../activities/server/index.ts'
+import '../../crops/server/index.ts'
+import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import '../../eagri/server/index.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { type CropsCoverages, FieldCrops } from '../../fields/data/fieldCrops.ts'
@@ -13,7 +15,7 @@ import { asUser } from '../../platform/server.ts'
 import type { CropsReportRow } from '../data/cropSequence.ts'
 import type { FertilizerReportRow } from '../data/fertilizerRows.ts'
 import './index.ts'
-import { type Crop, testFarm } from './testFarm.ts'
+import { type Crop, names, testFarm } from './testFarm.ts'
 
 const { server, jana, newField, grow, work, reap, feed, fed, arrange } = await testFarm()
 afterAll(() => server.close())
@@ -376,7 +378,8 @@ test('whoever says which crop a part of a divided field has finds it so in the b
 test.each([
   [6, ['barley 60']],
   [4, ['maize 60']],
-  [5, ['barley 30', 'maize 30']],
+  [5, ['barley 50']],
+  [2, ['barley 12', 'maize 12']],
 ])('manure on %d ha of bare land is for the part that has as many since', async (hectares, told) => {
   const code = `Na podzim ${hectares}`
   const whole = newField(code)
@@ -669,6 +672,48 @@ test('a crop that is deleted from all parts of its field stays there if it was h
   ]
   await deleted(await arrange('Sklizené', listed, '2025-09-10'))
   expect(await sequence('Sklizené', 2025)).toEqual(['wheat 10'])
+})
+
+test.each<[what: string, crop: Sown, told: string[], fedThere: string[], years: Record<string, string[]>]>([
+  ['rape', ['rape', '2025-08-20', '2026-07-15'], ['bare 4', 'rape 6'], ['maize 30', 'rape 30'], { 2026: ['maize 4', 'rape 6'] }], // prettier-ignore
+  ['clover of former years', ['clover', '2024-04-01'], ['bare 4', 'clover 6'], ['clover 30', 'maize 30'], { 2025: ['clover 10'], 2026: ['clover 6', 'maize 4'] }], // prettier-ignore
+  ['a crop on half of the field', ['rape', '2025-08-20', '2026-07-15', { covered_area: 5 }], ['bare 3', 'bare 4', 'rape 3'], ['30', 'maize 30', 'rape 30'], { 2026: ['bare 3', 'maize 4', 'rape 3'] }], // prettier-ignore
+])('what is deleted from a part of a divided field was never there: %s', async (what, crop, told, fedThere, years) => {
+  const code = `Díl: ${what}`
+  const whole = newField(code)
+  grow(whole, ...crop)
+  feed({ [whole]: 10 }, '2026-03-10', 30)
+  const parts = await arrange(code, [[`${code} I`, 6], [`${code} II`, 4]], '2026-04-07') // prettier-ignore
+  const before = [await sequence(code, 2026), await fed([whole, ...parts])]
+  const { _id } = FieldCrops.findOne({ land_area_id: parts[1], archived: null })!
+  await jana.call('Orvana_CropPlan_Remove', [_id])
+  expect(await sequence(code, 2026)).toEqual(told)
+  await jana.call('Orvana_CropPlan_PutBack', [_id])
+  expect([await sequence(code, 2026), await fed([whole, ...parts])]).toEqual(before)
+  await deleted([parts[1]!])
+  grow(parts[1]!, 'maize', '2026-04-25', '2026-09-20')
+  for (const [year, grown] of Object.entries(years)) expect(await sequence(code, Number(year)), year).toEqual(grown)
+  expect(await overview(code, 2026)).toEqual(years[2026]!.filter(each => !each.startsWith('bare')))
+  expect((await fed([whole, ...parts])).sort()).toEqual(fedThere)
+})
+
+test('a catch crop that is entered on parts for the autumn before their field was divided was on that', async () => {
+  EagriCrops.insert({ _id: names.mustard, 'lpi:ID': names.mustard, 'lpi:NAZEV': 'mustard' })
+  const whole = newField('Meziplodina')
+  grow(whole, 'wheat', '2024-10-01', '2025-07-31')
+  const parts = await arrange('Meziplodina', [['I', 6], ['II', 4]], '2026-04-05') // prettier-ignore
+  const days = { valid_from: new Date('2025-08-01T00:00'), valid_to: new Date('2025-12-31T23:59:59.999') }
+  const told = [['mustard 4', 'wheat 10'], ['mustard 4', 'mustard 6', 'wheat 10']] // prettier-ignore
+  for (const land_area_id of [...parts].reverse()) {
+    await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', {
+      land_area_id,
+      crop_id: names.mustard,
+      ...days,
+      alone: true,
+    })
+    expect(await sequence('Meziplodina', 2025)).toEqual(told.shift())
+  }
+  expect(await overview('Meziplodina', 2025)).toEqual(['mustard 10', 'wheat 10'])
 })
 
 type Since = [since: string, east: number, size: number, crops: Sown[]]
