@@ -95,8 +95,8 @@ export const storedBytes = (): number => theStore().bytes()
 /** Runs the work once what the running transaction has written stands. */
 export const afterCommit = (work: () => void): void => theStore().afterCommit(work)
 
-/** Runs the work when everything that can be read is committed. */
-export const settled = (work: () => void): void => theStore().settled(work)
+/** Runs the work when everything that can be read is committed; never if the store has been closed. */
+export const settled = (work: () => void): void => store?.settled(work)
 
 /** All that the body writes stands or falls together; within a call it is a part of that call. */
 export function transact<R>(body: () => R): R {

@@ -322,7 +322,7 @@ test.each([
   const petr = await server.person(`petr@${what}.cz`)
   let now = clock.now()
   const times = [vi.spyOn(clock, 'now'), vi.spyOn(clock, 'worked')]
-  for (const time of times) time.mockImplementation(() => (now += 100))
+  for (const time of times) time.mockImplementation(() => (now += 10))
   const refused = { error: 413, reason: 'common.tookTooLong' }
   await expect(petr.call(name)).rejects.toMatchObject(refused)
   for (const time of times) time.mockRestore()

@@ -20,6 +20,8 @@ export class Context implements Caller {
   isTelling = false
   /** Whose work this is a part of, where the server goes on with other rights. */
   readonly amid: Context | undefined
+  /** Others should go first: it is undone if it isn't short. */
+  isTrial = false
   /** A write of this call that could not be kept after all. */
   failure: unknown
   /** Its answer opens a door, so nobody but the caller may ever see it. */

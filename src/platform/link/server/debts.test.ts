@@ -1,5 +1,6 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { collection, method, publication, record, text, whole } from '../../data.ts'
+import { collection, Failure, method, publication, record, text, whole } from '../../data.ts'
 import { answer, asUser, job, publish, settings, startJobs, stopJobs, turn } from '../../server.ts'
 import { type Client, testServer } from '../../testing.ts'
 import { clock } from './debts.ts'
@@ -50,7 +51,20 @@ method('Test_Stones_Lay', {
     turning = 3000
   },
 })
-method('Test_Stones_Count', { ...may, args: [whole()], run: count => count })
+answer(method('Test_Stones_Count', { ...may, args: [whole()], on: 'server' }), count => count)
+method('Test_Stones_Hew', {
+  ...may,
+  args: [text(), whole()],
+  run(name, milliseconds) {
+    Stones.insert({ name })
+    try {
+      carry(milliseconds)
+      Stones.findOne({ name })
+    } catch {
+      throw new Failure(400, 'common.unknownMethod')
+    }
+  },
+})
 
 let server: Awaited<ReturnType<typeof testServer>>
 beforeAll(async () => {
@@ -74,7 +88,9 @@ beforeEach(() => {
     vi.restoreAllMocks()
   }
 })
-const goBy = (milliseconds: number) => {
+const goBy = async (milliseconds: number) => {
+  // or whoever is served at this moment would owe them
+  await nextTurn()
   now += milliseconds
   vi.advanceTimersByTime(milliseconds)
 }
@@ -98,18 +114,45 @@ test.each<[string, (petr: Client) => Promise<unknown>]>([
       link.call<number>('Test_Stones_Count', i).then(count => answered.push(count)),
     )
     for (let i = 0; i < 50; i++) await jana.call('Test_Stones_Count', i)
-    goBy(3000)
+    await goBy(3000)
     for (let i = 0; i < 50; i++) await jana.call('Test_Stones_Count', i)
     expect(answered).toEqual([])
     const all = Promise.all(counts)
     while (answered.length < counts.length) {
-      goBy(3000)
+      await goBy(3000)
       await jana.call('Test_Stones_Count', 0)
     }
     await all
     expect(answered.filter(count => count < 3)).toEqual([0, 1, 2])
   },
 )
+
+test('whoever owes waits with what is long, and not with a small change', async () => {
+  const petr = await server.person('petr@kamen.cz')
+  const [jana, eva] = [await again(petr, '192.0.2.3'), await again(await server.person('eva@kamen.cz'), '192.0.2.4')]
+  const hewn = async () => {
+    for (let i = 0; i < 50; i++) await eva.call('Test_Stones_Count', i)
+    return Stones.find({})
+      .fetch()
+      .map(({ name }) => name)
+  }
+  await petr.call('Test_Stones_Carry', 3000)
+  // the second after something long is for others
+  await goBy(1000)
+  await jana.call('Test_Stones_Hew', 'soon', 50)
+  const [long, next] = [petr.call('Test_Stones_Hew', 'later', 600), petr.call('Test_Stones_Hew', 'last', 50)]
+  expect(await hewn()).toEqual(['soon'])
+  // what was tried in vain has kept others waiting as well
+  const small = jana.call('Test_Stones_Hew', 'after a while', 50)
+  expect(await hewn()).toEqual(['soon'])
+  await goBy(2400)
+  await small
+  expect(await hewn()).toEqual(['soon', 'after a while'])
+  await goBy(1e6)
+  await Promise.all([long, next])
+  expect(await hewn()).toEqual(['soon', 'after a while', 'later', 'last'])
+  Stones.remove({})
+})
 
 test('jobs have their turns, too, and one that never ends is ended for good', async () => {
   const jana = await server.person('jana@prace.cz')
@@ -123,7 +166,7 @@ test('jobs have their turns, too, and one that never ends is ended for good', as
   expect(carried).toEqual([1e6])
   expect(log.mock.calls.flat()).toContainEqual(expect.objectContaining({ reason: 'common.tookTooLong' }))
   for (let i = 0; i < 20; i++) {
-    goBy(5000)
+    await goBy(5000)
     await serveJana()
   }
   expect(carried).toHaveLength(3)
@@ -163,7 +206,7 @@ test('to tell those who follow a change is work of whoever made it, and each of 
   const count = petr.call('Test_Stones_Count', 1).then(() => (answered = true))
   for (let i = 0; i < 50; i++) await jana.call('Test_Stones_Count', i)
   expect(answered).toBe(false)
-  goBy(1e6)
+  await goBy(1e6)
   await count
 })
 
@@ -179,7 +222,7 @@ test('who owes nothing waits a second after something long from his address, and
     await serveJana()
     // one after the other, with a second for everybody else in between
     expect(now - begun).toBe(i * 4000 - 1000)
-    goBy(1000)
+    await goBy(1000)
   }
   await all
   expect(await eva!.call('Test_Stones_Count', 1)).toBe(1)

@@ -6,9 +6,10 @@ import { Context, context, outside, within } from './context.ts'
 // before his next piece of work begins, over whichever link, call or job. For example a farm's list takes 3 seconds: one of them is
 // free, and for the other 2 its next call waits 8 seconds.
 //
-//   heldUp        the store asks it all the time, and so each piece of work is noticed, with the one who has asked for it
-//   letOthersIn   ends the piece, and notes what it has taken
-//   restOwed      how long his next one waits
+//   heldUp            the store asks it all the time, and so each piece of work is noticed, with the one who has asked for it
+//   letOthersIn       ends the piece, and notes what it has taken
+//   restOwed          how long his next one waits
+//   restBeforeTrial   how long a small change of his waits: it is tried all the same, and undone if others would notice it
 
 /** Milliseconds, which tests set. */
 export const clock = {
@@ -74,9 +75,12 @@ const [farms, places] = [new Debts(FREE.farm), new Debts(FREE.place)]
 const debtors = new Debts(FREE.farm, REMEMBERED)
 /** After something long from an address all others come in for a second, whoever is next there. */
 const pauses = new Debts(0, 1)
+/** What was tried and took too long has kept others waiting, too. */
+const trials = new Debts(0)
+export const TOO_LONG = new Error('It was only tried, and took too long')
 
 /** The piece of work that the server is at: for whom, since when, and how much it had worked until then. */
-let running: { asked: Context; since: number; worked: number } | undefined
+let running: { asked: Context; since: number; worked: number; isTrial: boolean } | undefined
 
 /** Milliseconds that the server has worked without a break for somebody who has asked for it. To be called now and then meanwhile. */
 export function heldUp(): number {
@@ -90,10 +94,11 @@ export function heldUp(): number {
   if (running?.asked !== asked) {
     if (!running) setImmediate(letOthersIn)
     noteDebt()
-    running = { asked, since: clock.now(), worked: clock.worked() }
+    running = { asked, since: clock.now(), worked: clock.worked(), isTrial: asked.isTrial }
   }
   if (asked.isTelling) return 0
   const time = clock.now() - running.since
+  if (asked.isTrial && time >= NOTICED) throw TOO_LONG
   // to ask for the exact time takes longer than many a question to the store
   return time < MAYBE_TOO_LONG ? time : clock.worked() - running.worked
 }
@@ -120,8 +125,9 @@ export function tellFor(by: Caller | undefined, tell: () => void): void {
 
 function noteDebt(): void {
   if (!running) return
-  const { asked, since } = running
-  const time = clock.now() - since
+  const { asked, since, worked, isTrial } = running
+  if (clock.now() - since < NOTICED) return
+  const time = clock.worked() - worked
   if (time < NOTICED) return
   // the store is asked for the caller's farm, and that is no part of the piece
   running = undefined
@@ -130,6 +136,7 @@ function noteDebt(): void {
     farms.add(farm, time)
     debtors.add(farm, time)
     places.add(place, time)
+    if (isTrial) trials.add(farm, time)
     if (time > MAYBE_TOO_LONG) pauses.add(place, MAYBE_TOO_LONG)
   })
 }
@@ -143,6 +150,26 @@ export function restOwed(asked = context()): number {
     return Math.max(farms.rest(farm), pauses.rest(place), debtors.rest(farm) && places.rest(place))
   })
 }
+
+/** Carries out a change. Where it is only tried, it fails unless it is short. */
+export function mayBeTrial<R>(change: () => R): R {
+  const asked = context()
+  if (!asked?.isTrial) return change()
+  try {
+    return change()
+  } finally {
+    // the last step may have been the long one, or an earlier one has ended and was taken for a failure of another kind
+    try {
+      heldUp()
+    } finally {
+      asked.isTrial = false
+    }
+  }
+}
+
+/** After how many of them somebody who owes may do something small all the same. */
+export const restBeforeTrial = (asked: Context): number =>
+  within(asked, () => Math.max(trials.rest(callersFarm()), pauses.rest(callersPlace())))
 
 /** Waits until the caller may go on. */
 export async function rested(): Promise<void> {

@@ -2,8 +2,10 @@ import * as fc from 'fast-check'
 import { setImmediate as turn } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { collection, type Document, method, publication, record, text, whole } from '../../data.ts'
-import { publish, transact } from '../../server.ts'
-import { testServer } from '../../testing.ts'
+import type { Caller } from '../../rights/caller.ts'
+import { asUser, publish, transact } from '../../server.ts'
+import { testServer, turnsDuring } from '../../testing.ts'
+import { isTelling, whenTold } from './live.ts'
 
 const Sacks = collection(
   'Test.Sacks',
@@ -20,6 +22,13 @@ type List = keyof typeof lists
 const names = Object.keys(lists) as List[]
 for (const name of names) publish(publication(name, { may: 'signedIn' }), lists[name])
 method('Test_Sacks_Nothing', { args: [], may: 'signedIn', run: () => {} })
+method('Test_Sacks_Sow', {
+  args: [whole()],
+  may: 'signedIn',
+  run(count) {
+    for (let kilos = 0; kilos < count; kilos++) Sacks.insert({ company_id: 'sowing', crop: 'rye', kilos })
+  },
+})
 
 let server: Awaited<ReturnType<typeof testServer>>
 beforeAll(async () => void (server = await testServer()))
@@ -37,7 +46,8 @@ function seen(followed: Iterable<List>, company: string): Document[] {
 }
 const sorted = (documents: readonly object[]) => (documents as Document[]).toSorted((a, b) => (a._id < b._id ? -1 : 1))
 
-const id = fc.nat(7).map(n => `sack${n}`)
+const nameOf = (n: number) => `sack${n}`
+const id = fc.nat(7).map(nameOf)
 const sack = fc.record({ crop: fc.constantFrom('wheat', 'rye'), kilos: fc.nat(9), farm: fc.nat(4) })
 const write = fc.tuple(id, fc.option(sack, { freq: 2 }))
 const atLeastOne = { minLength: 1, maxLength: 3 }
@@ -76,6 +86,58 @@ test('whatever is written and followed, in whatever order, the page shows what t
     }),
     { numRuns: 200 },
   )
+})
+
+const harvest = fc.record({ harvest: fc.array(fc.option(sack, { freq: 3 }), { minLength: 22, maxLength: 30 }) })
+const change = fc.tuple(id, sack).map(write => ({ write }))
+const other = fc.constantFrom('look', 'leave', 'clear')
+
+test('those who follow end with what the store has, also while very many changes are told and others are served', async () => {
+  const petr = await server.person('petr@zne.cz')
+  const { token } = await server.person('jana@zne.cz', { companyId: 'farm', roles: {} })
+  const told = () => new Promise<void>(done => whenTold({ userId: petr.userId } as Caller, done))
+  const clear = () => asUser(petr.userId, () => Sacks.remove({}))
+  let pieces = 0
+  const law = fc.asyncProperty(
+    fc.array(fc.oneof(harvest, harvest, change, fc.constantFrom(...names), other), { minLength: 3, maxLength: 12 }),
+    async steps => {
+      const jana = await server.connect()
+      await jana.call('login', { resume: token })
+      const followed = new Map<List, Promise<() => void>>()
+      for (const each of [...steps, 'look']) {
+        if (each === 'look') {
+          await told()
+          await Promise.all(followed.values())
+          await jana.call('Test_Sacks_Nothing')
+          expect(sorted(jana.all('Test.Sacks'))).toEqual(sorted(seen(followed.keys(), 'farm')))
+        } else if (each === 'leave') {
+          for (const end of followed.values()) (await end)()
+          followed.clear()
+        } else if (each === 'clear') clear()
+        else if (typeof each === 'string') {
+          const list = each as List
+          const end = followed.get(list)
+          if (end) (await end)()
+          if (!followed.delete(list)) followed.set(list, jana.follow(list))
+        } else if ('write' in each) transact(() => put(each.write))
+        else asUser(petr.userId, () => transact(() => each.harvest.forEach((given, n) => put([nameOf(n), given]))))
+        await turn()
+        if (isTelling({ userId: petr.userId } as Caller)) pieces++
+      }
+      jana.close()
+      clear()
+      await told()
+    },
+  )
+  await turnsDuring(() => fc.assert(law, { numRuns: 300 }))
+  expect(pieces).toBeGreaterThan(10)
+})
+
+test('whoever changes very many is answered once his page shows them', async () => {
+  const jana = await server.person('jana@setba.cz', { companyId: 'sowing', roles: {} })
+  await jana.follow('Test_Sacks_All')
+  await turnsDuring(() => jana.call('Test_Sacks_Sow', 200))
+  expect(jana.all('Test.Sacks')).toHaveLength(200)
 })
 
 test('a large answer lets others in between, and what changes meanwhile arrives as it is', async () => {

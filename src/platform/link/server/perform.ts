@@ -5,9 +5,13 @@ import { type AnyMethod, methods, perform as runHere } from '../../methods/metho
 import { decode } from '../wire.ts'
 import { answerTo } from './bodies.ts'
 import { within, type Context } from './context.ts'
+import { mayBeTrial } from './debts.ts'
 import { countGrowth } from './growth.ts'
 import { type Answer, formerAnswer, keepAnswer, type Sent, waitOnce } from './repeatedCalls.ts'
 import { hasReader, readApart, Written } from './reader.ts'
+
+/** Whether a method is carried out in one piece, which can be undone as a whole. */
+export const canBeUndone = (name: string): boolean => !!methods.get(name)?.run && !answerTo(name)
 
 /**
  * Runs a method for a caller. The reply waits until everything that was written stands on disk; the caller's next call
@@ -28,7 +32,7 @@ export async function perform(
   if (!body) {
     const carryOut = (): Answer => {
       const before = storedBytes()
-      const result = within(context, () => runHere(method, params))
+      const result = within(context, () => mayBeTrial(() => runHere(method, params)))
       if (sent) keepAnswer(sent, context, result)
       if (hasWritten()) countGrowth(context, storedBytes() - before)
       return { result }

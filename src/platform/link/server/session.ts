@@ -22,10 +22,11 @@ import {
 } from '../wire.ts'
 import { sourceOf } from './bodies.ts'
 import { Context, within, type Connection } from './context.ts'
-import { restOwed } from './debts.ts'
+import { restBeforeTrial, restOwed, TOO_LONG } from './debts.ts'
 import { toWire } from './errors.ts'
+import { isTelling, whenTold } from './live.ts'
 import { type Answer, takeBack } from './repeatedCalls.ts'
-import { perform } from './perform.ts'
+import { canBeUndone, perform } from './perform.ts'
 import type { LiveQuery } from './queries.ts'
 import { Pace } from './pace.ts'
 import { pack, WORTH_PACKING } from './pack.ts'
@@ -146,7 +147,7 @@ export class Session implements Connection {
   private renewing = false
   /** What has arrived and is still to be decoded. */
   private readonly unread: Buffer[] = []
-  private readonly waiting: { message: Ordered; length: number }[] = []
+  private readonly waiting: { message: Ordered; length: number; wasTried?: boolean }[] = []
   private held = 0
   private asked = 0
   private uncounted = 0
@@ -413,15 +414,20 @@ export class Session implements Connection {
   private begin(): void {
     const [first] = this.waiting
     if (!first) return
-    const { message, length } = first
+    const { message, length, wasTried } = first
     if (message.msg === 'method' && unwritten.has(this.whose)) return later(() => this.begin(), this.whose, this.place)
+    const caller = this.viewing()
+    // or untold changes would fill the memory
+    if (isTelling(caller)) return whenTold(caller, () => soon(() => this.begin(), this.whose, this.place))
     // what follows on this link waits behind it, so all keeps its order
-    const rest = restOwed(this.viewing())
-    if (rest) return void setTimeout(() => this.begin(), rest).unref()
+    const rest = restOwed(caller)
+    const isTrial = rest > 0 && !wasTried && message.msg === 'method' && canBeUndone(message.method)
+    const wait = isTrial ? Math.min(rest, restBeforeTrial(caller)) : rest
+    if (wait) return void setTimeout(() => this.begin(), wait).unref()
     this.waiting.shift()
     this.held -= length
     this.goOnReceiving()
-    void this.serve(message, length)
+    void this.serve(message, length, isTrial)
   }
 
   /** Called once for each piece of work, when the caller's next one may start. */
@@ -430,7 +436,7 @@ export class Session implements Connection {
     this.next()
   }
 
-  private async serve(message: Ordered, size: number): Promise<void> {
+  private async serve(message: Ordered, size: number, isTrial: boolean): Promise<void> {
     let released = false
     const release = () => {
       if (released) return
@@ -438,8 +444,9 @@ export class Session implements Connection {
       this.release()
     }
     try {
-      if (message.msg === 'method') await this.call(message, release)
-      else {
+      if (message.msg === 'method') {
+        if (!(await this.call(message, release, isTrial))) return this.putOff(message, size)
+      } else {
         if (message.msg === 'sub') this.subscribe(message, size)
         else this.unsubscribe(message.id)
         // those that wait for one commit would otherwise all be carried out at once after it
@@ -452,6 +459,13 @@ export class Session implements Connection {
     release()
   }
 
+  private putOff(message: Ordered, length: number): void {
+    if (!this.isOpen()) return
+    this.waiting.unshift({ message, length, wasTried: true })
+    this.held += length
+    this.begin()
+  }
+
   /** Ahead of all that waits here, maybe with the call itself. */
   private async cancel({ id, randomSeed }: CancelMessage): Promise<void> {
     const call = callName(this.userId, randomSeed)
@@ -461,7 +475,7 @@ export class Session implements Connection {
     const context = this.viewing()
     await (this.mayCancel = this.mayCancel.then(() => within(context, whenFree)))
     this.cancelled--
-    await takeBack(call, context, answer => this.reply(id, answer)).catch(console.error)
+    await takeBack(call, context, answer => whenTold(context, () => this.reply(id, answer))).catch(console.error)
   }
 
   private reply(id: string, answer: Answer): void {
@@ -510,7 +524,12 @@ export class Session implements Connection {
     goOn()
   }
 
-  private async call({ id, method, params, randomSeed, again }: MethodMessage, release: () => void): Promise<void> {
+  /** Says whether it has been answered; what was only tried may have been undone. */
+  private async call(
+    { id, method, params, randomSeed, again }: MethodMessage,
+    release: () => void,
+    isTrial: boolean,
+  ): Promise<boolean> {
     const seed = seedOf(randomSeed)
     // whoever comes next on this connection, the call stays the work of the one who made it
     const caller = { id: this.userId }
@@ -528,13 +547,24 @@ export class Session implements Connection {
       connection,
       unblock: release,
     })
-    const reply = (answer: Answer) => {
-      this.tell({ msg: 'updated', methods: [id] })
-      this.reply(id, answer)
-    }
+    const reply = (answer: Answer) =>
+      whenTold(context, () => {
+        this.tell({ msg: 'updated', methods: [id] })
+        this.reply(id, answer)
+      })
     const call = callName(caller.id, randomSeed)
     const sent = call ? { call, again: again === true } : undefined
-    await perform(context, method, Array.isArray(params) ? params : [], reply, release, sent)
+    const carryOut = (answered: (answer: Answer) => void, ended?: () => void) =>
+      perform(context, method, Array.isArray(params) ? params : [], answered, ended, sent)
+    if (!isTrial) {
+      await carryOut(reply, release)
+      return true
+    }
+    context.isTrial = true
+    const answer = await new Promise<Answer>(done => void carryOut(done))
+    if ('error' in answer && answer.error === TOO_LONG) return false
+    reply(answer)
+    return true
   }
 
   private wouldFollowTooMuch(size: number): boolean {

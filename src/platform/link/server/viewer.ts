@@ -3,8 +3,10 @@ import { settled } from '../../documents/server/engine.ts'
 import type { Document } from '../../documents/types.ts'
 import { outside } from './context.ts'
 import { holds, join, leave, type LiveQuery, queryFor, readIds } from './queries.ts'
+import { tellOf } from './live.ts'
 import { stepsOf } from './steps.ts'
 import { AT_ONCE, isLate } from './turns.ts'
+import { knownOtherwise } from './untold.ts'
 
 interface Line {
   send(text: string): void
@@ -106,8 +108,9 @@ export class Viewer {
 
   /** What was sent is what must be taken back, and the other way round. */
   private others(query: LiveQuery, known: Followed | undefined): Set<string> {
-    const ids = query.page ?? readIds(query)
-    const rest = new Set(ids)
+    const rest = new Set(query.page ?? readIds(query))
+    if (!query.page)
+      for (const document of knownOtherwise(query.collection.name)) if (query.matches(document)) rest.add(document._id)
     for (const id of known?.rest ?? []) rest.delete(id)
     return rest
   }
@@ -145,6 +148,7 @@ export class Viewer {
   }
 
   private turnTo(collection: LiveQuery['collection'], id: string): void {
+    tellOf(collection.name, id)
     const document = collection.find(id).frozen()[0]
     const before = document && this.seenBy(document, collection.name)
     for (const [query, { rest }] of this.followed) if (query.collection === collection) rest.delete(id)

@@ -110,7 +110,7 @@ function committed(changes: readonly Noted[]): void {
 }
 
 function tellAll(changes: readonly Noted[]): void {
-  announce(changes)
+  announce(changes, changes[0]?.by)
   for (const change of changes) {
     noteChanger(change, change.by?.userId)
     if (change.collection === Users.name) renewRights(change)
