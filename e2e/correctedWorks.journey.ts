@@ -5,6 +5,8 @@ import { formatDate } from '../src/core/data/formatting.ts'
 import { Client } from '../src/platform/testing/server/client.ts'
 import { openPage, people, picture, startFarm } from './help/farm.ts'
 import { findField } from './help/fields.ts'
+import { openLine } from './help/line.ts'
+import { isReady } from './help/phone.ts'
 
 const farm = await startFarm()
 
@@ -201,24 +203,45 @@ test('barley that is written down after the clover under it stands above that un
   client.close()
 })
 
-test('of works that only their length is told of, each lies behind the next, and none ahead', async () => {
+test('works of today of which only the length is told stand in the order in which they were told, also without a signal', async () => {
+  const line = await openLine({ ...farm, opensOffline: true })
   const path = '/aktivity/nova/tilling?view=form'
-  const page = await openPage(farm, { as: 'farmer', path, width: 390 })
-  const isNamed = () => expect.poll(() => page.getByRole('combobox', { name: 'Řidič' }).inputValue()).not.toBe('')
-  await isNamed()
-  const opened = await time(page, 'Konec')
-  await page.getByLabel('Doba práce').fill('0:30')
-  const [begin, end] = [await time(page, 'Začátek'), await time(page, 'Konec')]
-  expect(begin).not.toBe(opened)
-  expect(end >= opened).toBe(true)
-  await picture(page, 'length-told')
-  await save(page)
-  await page.getByText('Aktivita je uložená.').waitFor()
+  const page = await openPage(line.farm, { as: 'farmer', path, width: 390 })
+  async function write(note: string, length: string, isOut = false) {
+    await page.goto(path)
+    await expect.poll(() => page.getByRole('combobox', { name: 'Řidič' }).inputValue()).not.toBe('')
+    const opened = await time(page, 'Konec')
+    await page.getByLabel('Doba práce').fill(length)
+    await page.getByLabel('Poznámka').fill(note)
+    expect((await time(page, 'Konec')) >= opened).toBe(true)
+    if (note === 'vláčení') await picture(page, 'length-told')
+    await save(page)
+    if (isOut) await page.getByRole('button', { name: 'Odeslat později' }).click()
+    await page.waitForURL(({ pathname }) => pathname === '/aktivity/')
+  }
+  await write('vláčení', '0:30')
+  await isReady(page)
+  line.cut()
+  await write('setí', '0:20', true)
+  await write('válení', '0:10', true)
+  line.mend()
+  await page.getByText('Spojení je zpět a vše je uložené.').waitFor()
+
+  const client = await Client.connect(Number(new URL(farm.url).port))
+  await client.signIn(people.farmer, farm.password)
+  const works = await client.call<{ note?: string; from_date: Date; to_date: Date }[]>(
+    'Kelmora_Activities_GetTimeline',
+    { activityType: 'tilling', from: startOfDay(new Date()) },
+  )
+  client.close()
+  const told = ['vláčení', 'setí', 'válení'].map(note => works.find(work => work.note === note)!)
+  expect(told.map(({ from_date, to_date }) => (+to_date - +from_date) / 60_000)).toEqual([30, 20, 10])
+  const hours = [...told.flatMap(({ from_date, to_date }) => [+from_date, +to_date]), Date.now()]
+  expect(hours).toEqual([...hours].sort((one, other) => one - other))
+
   await page.goto(path)
-  await isNamed()
   await page.getByLabel('Doba práce').fill('0:20')
-  // the sample farm has him drive until some hour of the day, and he did that before, too
-  await expect.poll(async () => (await time(page, 'Konec')) <= begin).toBe(true)
+  const end = await time(page, 'Konec')
   // a plan lies ahead
   await page.getByLabel('Teprve se bude dělat').click()
   await expect.poll(async () => (await time(page, 'Začátek')) >= end).toBe(true)

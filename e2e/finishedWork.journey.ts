@@ -192,7 +192,7 @@ test('what was ticked off for a colleague has its time in his day, one work afte
     await finish(page).click()
     await sheet(page).waitFor({ state: 'detached' })
   }
-  const [later, earlier] = await Promise.all(ids.map(stored))
+  const [earlier, later] = await Promise.all(ids.map(stored))
   expect(earlier!.driver_id).toBe(assignees[0])
   expect(Number(later!.from_date)).toBeGreaterThanOrEqual(Number(earlier!.to_date))
 })
@@ -255,7 +255,7 @@ test.each(Object.entries(finishedAlone))(
     line.mend()
     const lasted = () => stored(ids[1]!).then(({ from_date, to_date }) => Number(to_date) - Number(from_date))
     await expect.poll(lasted, { timeout: 30_000 }).toBe(20 * 60_000)
-    const [later, earlier] = await Promise.all(ids.map(stored))
+    const [earlier, later] = await Promise.all(ids.map(stored))
     expect(earlier!.driver_id).toBe(assignees[0])
     expect(Number(later!.from_date)).toBeGreaterThanOrEqual(Number(earlier!.to_date))
   },

@@ -72,6 +72,7 @@ export const waysOfWork = {
   time_worked: 'workedOut',
   from_time: 'own',
   to_time: 'own',
+  length_told: 'own',
   secondary_employment: { label: 'activities.form.secondaryEmployment', empty: false, of: isEntered },
   // empty leaves it to the kind of work, which is something else than yes and no
   not_included_in_fuel_report: { label: 'activities.form.report.title', of: isEntered },

@@ -30,6 +30,7 @@ const OWN_KEEPING: readonly string[] = [
   'rewritten',
   'shifts',
   'duration',
+  'length_told',
   'time_worked',
   'covered_area',
   'covered_area_ratio',

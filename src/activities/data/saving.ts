@@ -35,6 +35,7 @@ import { mustBeOffered } from './offeredInputs.ts'
 import { wasColleague } from './peopleOfDay.ts'
 import { mayWrite, visible } from './rights.ts'
 import { trackedArea } from './schemas/works.ts'
+import { withHours } from './timeOfWork.ts'
 import { unknownType } from './tables/typesOfWork.ts'
 import { turnedInto } from './landAndInputsOfType.ts'
 import { typeOfWork } from './typesOfWork.ts'
@@ -329,8 +330,9 @@ export type Part = Partial<Pick<Activity, '_id'>> & Required<Pick<Activity, 'div
  * Saves an activity as a form holds it; what the form does not know keeps its stored value. What somebody else has made
  * of a changed field meanwhile is not overwritten.
  */
-export function saveActivity({ _id, opened, ...edits }: ActivityEdits, part?: Part): Activity {
+export function saveActivity({ _id, ...given }: ActivityEdits, part?: Part): Activity {
   const stored = _id ? writable(_id) : undefined
+  const { opened, ...edits } = withHours(given, stored)
   const turned = stored && edits.activity_type ? turnedByForm(stored, edits.activity_type) : undefined
   const whole = wholeWork(edits, stored, turned)
   if (stored) mustFitOtherEnd(edits, stored)

@@ -1,10 +1,12 @@
 import { dayOf } from '../../core/data/dates.ts'
 import { formatDateShort, formatDateTime, formatHour } from '../../core/data/formatting.ts'
-import { type ChangedMeanwhile, Failure, only, t } from '../../platform/data.ts'
+import { type ChangedMeanwhile, Failure, only, same, t } from '../../platform/data.ts'
 import type { Activity } from './activityRecords.ts'
 import { type Work, withDifference } from './bothChanged.ts'
 import { ActivitySchema } from './schemas/activities.ts'
+import type { ActivityEdits } from './saving.ts'
 import { isDayAlone } from './toldTime.ts'
+import { endAfter, minutesBetween } from './workTime.ts'
 
 /** Whether and when a work was done: half of it from one person and half from another is a time that nobody has told. */
 export const partsOfTime: readonly string[] = ['done', 'from_date', 'to_date']
@@ -19,6 +21,33 @@ export function timeInWords({ done, ...times }: Work): string {
   const end = dayOf(from_date) === dayOf(to_date) ? formatHour(to_date) : formatDateTime(to_date)
   const time = isDayAlone({ from_date, to_date }) ? formatDateShort(from_date) : `${formatDateTime(from_date)}–${end}`
   return done === false ? t('activities.form.timePlanned', { time }) : time
+}
+
+const lengthOf = ({ from_date, to_date }: Work = {}) => minutesBetween(from_date as Date, to_date as Date)
+
+/**
+ * Hours that nobody told may have made room for a later work since somebody `opened` this one: that is no colleague's change. If he puts
+ * right the length alone, the work has it where it stands by now.
+ */
+function sinceRoomWasMade(edits: ActivityEdits, stored: Activity): ActivityEdits {
+  const { before, opened, length_told } = edits
+  const { from_date, to_date } = stored
+  if (!before?.from_date || !opened?.length_told || same(to_date, opened.to_date)) return edits
+  const isOthersChange = !same(stored.length_told, opened.length_told) || lengthOf(stored) !== lengthOf(opened)
+  if (isOthersChange) return edits
+  return {
+    ...edits,
+    before: { ...before, from_date, to_date },
+    ...(length_told && { from_date: endAfter(to_date, -lengthOf(edits)), to_date }),
+  }
+}
+
+/** Whoever tells the hours of a work tells them all: a length that was told before says nothing of them any more. */
+export function withHours(edits: ActivityEdits, stored: Activity | undefined): ActivityEdits {
+  const { length_told, ...others } = edits
+  if (!edits.from_date && !edits.to_date) return others
+  const hours = { ...others, length_told: edits.done === false ? null : (length_told ?? null) } as ActivityEdits
+  return stored ? sinceRoomWasMade(hours, stored) : hours
 }
 
 /** The part of a field bears its name. */

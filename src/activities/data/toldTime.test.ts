@@ -1,7 +1,7 @@
 import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { addDays, dayOf, daysBetween, localInstant, writeDate } from '../../core/data/dates.ts'
-import { timesTold, toldSoFar, withFact } from './toldTime.ts'
+import { lengthToldAt, timesTold, toldSoFar, withFact } from './toldTime.ts'
 import { endAfter, minutesBetween, minutesWorked } from './workTime.ts'
 
 /** Today's, unless another day stands before the time. */
@@ -66,6 +66,22 @@ test.each([
   const work = { activity_type: 'tilling', done: true, from_date: now, to_date: now }
   const [from_date, to_date] = times.split('–').map(at)
   expect(timesAfter(said, work)).toMatchObject({ from_date, to_date })
+})
+
+test.each([
+  ['a new work of which he tells the length', '2h', {}, now],
+  ['one of which he tells its beginning too', '2h, from 08:00', {}, undefined],
+  ['one of yesterday', 'from 05-03 15:00, 2h', {}, undefined],
+  ['a plan for today', '2h', { done: false }, undefined],
+  ['animals', '2h', { activity_type: 'pasturing' }, undefined],
+  ['a work whose length he puts right', '2h', { from_date: at('09:00'), length_told: at('12:00') }, at('12:00')],
+  ['one whose beginning he puts right', 'from 08:00', { from_date: at('09:00'), length_told: at('12:00') }, undefined],
+  ['one whose hours he told before', '2h', { from_date: at('09:00') }, undefined],
+])('nobody has told the hours of %s', (_, said, given, since) => {
+  const work = { activity_type: 'tilling', done: true, from_date: now, to_date: now, ...given }
+  const stored = 'from_date' in given ? { done: true } : undefined
+  const { told } = timesAfter(said, work, stored) as Work
+  expect(lengthToldAt(told!, work)).toEqual(since)
 })
 
 test.each([

@@ -59,6 +59,7 @@ interface TimedWork extends Times {
   done?: boolean | undefined
   shifts?: Parameters<typeof endWorked>[0]['shifts']
   told?: ToldTime | undefined
+  length_told?: Moment
 }
 interface StoredWork {
   done?: boolean | undefined
@@ -314,6 +315,13 @@ export function doneBy(told: ToldTime, { done }: TimedWork): Date | Day | undefi
 /** The work had other hours, of which only the length was put right. */
 export const isOtherLength = ({ came, as, facts }: ToldTime, { done }: TimedWork): boolean =>
   as === 'done' && done !== false && !isMoment(came) && facts.length === 1 && facts[0]![0] === 'minutes'
+
+/** When somebody told the length of a work of today, and nothing else of its time; putting that right tells no hours either. */
+export function lengthToldAt(told: ToldTime, work: TimedWork): Moment {
+  if (isWithHerd(work.activity_type)) return undefined
+  const by = isOtherLength(told, work) ? work.length_told : doneBy(told, work)
+  return typeof by === 'string' ? undefined : by
+}
 
 /**
  * A work of another length began when it did, unless it would last into the next one or into the future: then it began earlier.

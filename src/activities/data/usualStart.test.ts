@@ -1,6 +1,9 @@
+import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { localInstant } from '../../core/data/dates.ts'
-import { usualEndOfWork, usualStart } from './usualStart.ts'
+import { formatHour } from '../../core/data/formatting.ts'
+import { type Hours, makeRoom, usualEndOfWork, usualStart } from './usualStart.ts'
+import { endAfter, minutesBetween } from './workTime.ts'
 
 const at = (text: string) => {
   const [time = '', day = '05-04'] = text.split(' ').reverse()
@@ -51,4 +54,129 @@ test.each([
   const others = spans.map(span => span.split('–').map(at) as [Date, Date])
   const works = others.map(([from_date, to_date]) => ({ from_date, to_date }))
   expect(usualEndOfWork(works, '2026-05-04', minutes, since ? at(since) : undefined)).toEqual(at(end))
+})
+
+interface Work extends Hours {
+  name: string
+}
+/** "Setí 12:42–16:42 (18:42)" was told at 18:42 by its length alone. */
+function workOf(text: string): Work {
+  const [, name = '', span = '', told] = /^(\S+) (\S+)(?: \((.+)\))?$/.exec(text)!
+  const [from_date, to_date] = span.split('–').map(at) as [Date, Date]
+  return { name, from_date, to_date, ...(told && { length_told: at(told) }) }
+}
+/** Writes one work after another by its length alone, as a form and the server do. */
+function tellLength(works: readonly Work[], name: string, now: Date, minutes: number): Work[] {
+  const to_date = usualEndOfWork(works, now, minutes)
+  const work = { name, from_date: endAfter(to_date, -minutes), to_date, length_told: now }
+  return stored(works, work)
+}
+function stored(works: readonly Work[], work: Work): Work[] {
+  const moved = makeRoom(work, works) ?? []
+  return [...works, work].map(each => moved.find(({ name }) => name === each.name) ?? each)
+}
+const inWords = (works: readonly Work[]) =>
+  [...works]
+    .sort((one, other) => +one.from_date - +other.from_date)
+    .map(({ name, ...span }) => `${name} ${[span.from_date, span.to_date].map(time => formatHour(time)).join('–')}`)
+
+test.each([
+  [
+    'one after another',
+    [],
+    ['Vláčení 180 18:42', 'Setí 240 18:43', 'Válení 120 18:44'],
+    ['Vláčení 09:44–12:44', 'Setí 12:44–16:44', 'Válení 16:44–18:44'],
+  ],
+  [
+    'beside hours that somebody typed, or a machine told',
+    ['Rozvoz 13:00–16:00'],
+    ['Orba 120 18:00', 'Setí 90 18:01'],
+    ['Orba 11:00–13:00', 'Rozvoz 13:00–16:00', 'Setí 16:31–18:01'],
+  ],
+  [
+    'as soon as each is done',
+    [],
+    ['Orba 240 12:00', 'Setí 120 15:00', 'Válení 60 16:00'],
+    ['Orba 08:00–12:00', 'Setí 13:00–15:00', 'Válení 15:00–16:00'],
+  ],
+  [
+    'where the day has no room for the former before them',
+    ['Rozvoz 07:00–14:00'],
+    ['Orba 240 18:00', 'Setí 60 18:01'],
+    ['Setí 06:00–07:00', 'Rozvoz 07:00–14:00', 'Orba 14:00–18:00'],
+  ],
+])('works of today of which only the length is told, %s', (_, typed, told, standing) => {
+  const works = told.reduce((works, text) => {
+    const [name = '', minutes, now = ''] = text.split(' ')
+    return tellLength(works, name, at(now), Number(minutes))
+  }, typed.map(workOf))
+  expect(inWords(works)).toEqual(standing)
+})
+
+test.each([
+  [
+    'what was told before it moves ahead of it',
+    ['Orba 15:50–18:50 (18:50)'],
+    'Válení 16:52–18:52 (18:52)',
+    ['Orba 13:52–16:52', 'Válení 16:52–18:52'],
+  ],
+  [
+    'it moves ahead of what was told later',
+    ['Válení 16:52–18:52 (18:52)'],
+    'Orba 15:50–18:50 (18:50)',
+    ['Orba 13:52–16:52', 'Válení 16:52–18:52'],
+  ],
+  [
+    'typed hours keep theirs',
+    ['Orba 15:50–18:50 (18:50)'],
+    'Válení 16:00–18:00',
+    ['Orba 13:00–16:00', 'Válení 16:00–18:00'],
+  ],
+  [
+    'it moves ahead of typed hours',
+    ['Válení 16:00–18:30'],
+    'Orba 15:50–18:50 (18:50)',
+    ['Orba 13:00–16:00', 'Válení 16:00–18:30'],
+  ],
+  [
+    'hours that a machine has told twice go on standing beside each other',
+    ['Orba 08:00–12:00 (12:00)', 'Stroj 08:00–12:00'],
+    'Válení 16:00–18:00 (18:00)',
+    ['Orba 08:00–12:00', 'Stroj 08:00–12:00', 'Válení 16:00–18:00'],
+  ],
+  [
+    'what was ticked off without its time stands in no way',
+    ['Orba 15:00–15:00'],
+    'Válení 14:00–16:00 (16:00)',
+    ['Válení 14:00–16:00', 'Orba 15:00–15:00'],
+  ],
+  [
+    'nothing moves where the day has no room',
+    ['Orba 05:00–12:00 (12:00)'],
+    'Válení 06:00–18:00 (18:00)',
+    ['Orba 05:00–12:00', 'Válení 06:00–18:00'],
+  ],
+])('of works from two phones %s', (_, works, work, standing) => {
+  expect(inWords(stored(works.map(workOf), workOf(work)))).toEqual(standing)
+})
+
+test('whatever somebody tells of his day by lengths alone stands in that order, whole, none over another and none ahead', () => {
+  const told = fc.record({ pause: fc.nat(300), minutes: fc.integer({ min: 1, max: 400 }) })
+  fc.assert(
+    fc.property(fc.array(told, { minLength: 1, maxLength: 8 }), day => {
+      let [works, now, worked]: [Work[], Date, number] = [[], at('07:00'), 0]
+      for (const [i, { pause, minutes }] of day.entries()) {
+        now = endAfter(now, pause + 1)
+        worked += minutes
+        // until midnight, as long as the time since dawn is enough
+        fc.pre(now < at('23:59') && worked <= minutesBetween(at('04:00'), now))
+        works = tellLength(works, `${i}`, now, minutes)
+        expect(works.map(work => minutesBetween(work.from_date, work.to_date))).toEqual(
+          day.slice(0, i + 1).map(each => each.minutes),
+        )
+        const order = works.flatMap(({ from_date, to_date }) => [+from_date, +to_date])
+        expect([...order, +now]).toEqual([...order, +now].sort((one, other) => one - other))
+      }
+    }),
+  )
 })

@@ -37,14 +37,15 @@ export function editsOf({ stored, form }: Began, activity: WorkingCopy) {
   const [first, now] = [toSave(form) as Values, toSave(activity) as Values]
   // of a plan that is done in part the form has shown these amounts, whatever follows from its hectares later on
   const told = [...changedIn(first, now), ...Object.keys(shareDone(stored, now))]
-  const changed = withWholeTime([...new Set(told)].filter(field => field !== '_id'))
+  const changed = withWholeTime([...new Set(told)].filter(field => field !== '_id' && field !== 'length_told'))
   const attributesOf = (values: Values) => (values.custom_attributes ?? {}) as Values
   const attributes = changedIn(attributesOf(first), attributesOf(now))
   const of = (values: Values) => ({
     ...only(values, changed),
     ...(attributes.length && { custom_attributes: only(attributesOf(values), attributes) }),
   })
-  return { _id: stored._id, ...of(now), before: of(stored) }
+  const hours = changed.includes('from_date') && only(now, ['length_told'])
+  return { _id: stored._id, ...of(now), ...hours, before: of(stored) }
 }
 
 /** With the record as it was opened: should somebody delete it meanwhile, the device still has the whole work. */

@@ -4,7 +4,7 @@ import { newId } from '../../platform/data.ts'
 import { type Activity, ApplicationTypes } from '../data/activities.ts'
 import { fuelUnitsFor } from '../data/fuelUnits.ts'
 import type { UsedProduct } from '../data/protectedLand.ts'
-import type { ToldTime } from '../data/toldTime.ts'
+import { lengthToldAt, type ToldTime } from '../data/toldTime.ts'
 import { typeOfWork } from '../data/typesOfWork.ts'
 
 type Typed = number | string | null | undefined
@@ -82,7 +82,7 @@ export interface ActivityData {
 export interface WorkingCopy extends Partial<
   Omit<
     Activity,
-    | ('inputs' | 'land_areas' | 'activity_data' | 'fuel' | 'from_date' | 'to_date' | 'water')
+    | ('inputs' | 'land_areas' | 'activity_data' | 'fuel' | 'from_date' | 'to_date' | 'length_told' | 'water')
     | (
         | 'left_behind'
         | 'price'
@@ -96,6 +96,7 @@ export interface WorkingCopy extends Partial<
 > {
   from_date?: Date | null
   to_date?: Date | null
+  length_told?: Date | null | undefined
   /** What these two follow from, once somebody has told anything of them. */
   told?: ToldTime | undefined
   land_areas?: LandAreaRow[] | undefined
@@ -244,9 +245,10 @@ export function otherCropsOf({ land_areas = [], other_crops = [] }: WorkingCopy)
 }
 
 /** What is sent: without rows that nobody has filled in, and without what the form has looked up for itself. */
-export function toSave({ land_areas, inputs, other_crops, left_behind: _, told: __, ...copy }: WorkingCopy) {
+export function toSave({ land_areas, inputs, other_crops, left_behind: _, told, ...copy }: WorkingCopy) {
   return {
     ...copy,
+    length_told: told && lengthToldAt(told, copy),
     ...(other_crops && { other_crops: otherCropsOf({ land_areas, other_crops }) }),
     ...(land_areas && {
       land_areas: land_areas.filter(row => !isBlankRow(row)).map(row => ({ ...row, opvz: [row.opvz ?? []].flat() })),

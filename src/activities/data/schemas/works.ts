@@ -97,6 +97,8 @@ const times = {
   duration: number().optional(),
   from_time: text().optional().hint({ kind: 'time' }),
   to_time: text().optional().hint({ kind: 'time' }),
+  /** When somebody told its length alone: its hours only follow from that, and make room for what he tells later. */
+  length_told: date().optional(),
 }
 const atWork = {
   from_date: date()

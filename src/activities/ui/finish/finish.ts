@@ -10,7 +10,7 @@ import { typeQuestions } from '../../data/typesOfWork.ts'
 import { minutesBetween } from '../../data/workTime.ts'
 import { began, editsToSend, withChanges } from '../../store/edits.ts'
 import { type Draft, unlessWithOthers } from '../../store/missingWork.ts'
-import type { WorkingCopy } from '../../store/workingCopy.ts'
+import { toSave, type WorkingCopy } from '../../store/workingCopy.ts'
 import { nameOfWork } from '../card/cardTexts.ts'
 
 /** Asks for the time and the diesel of a plan that is carried out now, or of one where they were left for later. */
@@ -63,7 +63,10 @@ function isTold({ fuel, ...stored }: Activity, work: WorkingCopy): boolean {
   const isOther = (field: 'machine_id' | 'from_date' | 'to_date') => !same(stored[field] ?? null, work[field] ?? null)
   // the machine of a plan that named none may be the office's word
   const isOtherMachine = !!work.machine_id && isOther('machine_id')
-  return isOtherMachine || isOther('from_date') || isOther('to_date') || (!!fuel?.consumed && !work.fuel?.consumed)
+  // hours that nobody told may have moved beside those that another phone has told
+  const isFromHere = !!stored.length_told && same(stored.length_told, toSave(work).length_told)
+  const isOtherTime = !isFromHere && (isOther('from_date') || isOther('to_date'))
+  return isOtherMachine || isOtherTime || (!!fuel?.consumed && !work.fuel?.consumed)
 }
 
 /**

@@ -152,6 +152,20 @@ test.each([
   expect(editedActivity().to_date).toEqual(at(end))
 })
 
+test.each([
+  ['now, before which she did what she had told so', 'jana', '15:00'],
+  ['before what she has helped a colleague with', 'petr', '12:00'],
+])('work of today of which only the length is told has ended %s', async (_, driver_id, end) => {
+  const hours = { from_date: at('12:00'), to_date: at('14:55'), length_told: at('14:55') }
+  setRoad(async () => [{ _id: 'a', driver_id, coworkers: ['jana'], ...hours }])
+  const now = { from_date: at('15:00'), to_date: at('15:00') }
+  Object.assign(editedActivity(), { activity_type: 'tilling', ...now, done: true, driver_id: 'jana' })
+  const { tell } = scope.run(() => useUntilNow(() => true, vi.fn()))!
+  tell('minutes', 120)
+  await settled()
+  expect(editedActivity().to_date).toEqual(at(end))
+})
+
 test('work that is moved behind a night shift stays there, and asks for nothing anew', async () => {
   vi.setSystemTime(at('05:52'))
   const night = [

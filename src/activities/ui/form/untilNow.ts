@@ -4,7 +4,7 @@ import { ActivityType } from '../../../core/data/tables/activityTypes.ts'
 import { connected, stateOf, userId } from '../../../platform/browser.ts'
 import { same } from '../../../platform/data.ts'
 import { doneBy, factsOf, isOtherLength, timesTold, toldSoFar, type ToldTime, withFact } from '../../data/toldTime.ts'
-import { usualStart } from '../../data/usualStart.ts'
+import { asHoursOf, usualStart } from '../../data/usualStart.ts'
 import { isWithHerd, minutesBetween, toMinute } from '../../data/workTime.ts'
 import { editedActivity } from '../editedActivity.ts'
 import { useDriversDays } from './driversDays.ts'
@@ -44,7 +44,7 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
   const works = computed(() => {
     const { people, works } = days.value ?? {}
     const { _id: own } = editedActivity()
-    return people === person() ? works?.filter(({ _id }) => !own || _id !== own) : undefined
+    return people === person() ? works?.filter(({ _id }) => !own || _id !== own).map(asHoursOf(people)) : undefined
   })
   /** When the same person's other works on these fields had ended. What is told later was mostly done later, but for a harvest. */
   function fieldsFreeFrom(): Date | undefined {

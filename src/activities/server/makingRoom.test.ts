@@ -1,0 +1,82 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../eagri/server/index.ts'
+import { addDays, dayOf, localInstant } from '../../core/data/dates.ts'
+import { formatHour } from '../../core/data/formatting.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import type { Activity } from '../data/activities.ts'
+import type { ActivityEdits } from '../data/saving.ts'
+import './index.ts'
+
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+beforeAll(async () => {
+  server = await testServer()
+})
+beforeEach(async () => {
+  jana = await server.person(`${crypto.randomUUID()}@farma.cz`)
+})
+afterAll(() => server.close())
+
+const yesterday = dayOf(addDays(new Date(), -1))
+const at = (time: string) => localInstant(yesterday, time)
+const save = (given: ActivityEdits) => jana.call<Activity>('Kelmora_Activities_SubmitActivity', given)
+/** "15:42–18:42", as the phone had it that told the length at this time; typed hours without one. */
+const write = (note: string, span: string, told?: string) => {
+  const [from_date, to_date] = span.split('–').map(at)
+  const length_told = told ? at(told) : null
+  return save({ activity_type: 'tilling', done: true, driver_id: jana.userId, note, from_date, to_date, length_told })
+}
+async function day(): Promise<string[]> {
+  const works = await jana.call<Activity[]>('Kelmora_Activities_Filter', {})
+  return works
+    .sort((one, other) => +one.from_date - +other.from_date)
+    .map(({ note, from_date, to_date }) => `${note} ${formatHour(from_date)}–${formatHour(to_date)}`)
+}
+
+test('an evening that was written down without a signal arrives in the order in which it was told', async () => {
+  await write('Vláčení', '15:42–18:42', '18:42')
+  await write('Setí', '14:43–18:43', '18:43')
+  await write('Válení', '16:44–18:44', '18:44')
+  expect(await day()).toEqual(['Vláčení 09:44–12:44', 'Setí 12:44–16:44', 'Válení 16:44–18:44'])
+})
+
+const dose = { note: 'po dešti' }
+test.each<[string, (work: Activity) => ActivityEdits, string[]]>([
+  ['something else than its time', () => dose, ['po dešti 13:52–16:52', 'Válení 16:52–18:52']],
+  [
+    'its length',
+    ({ length_told }) => ({ done: true, from_date: at('16:50'), to_date: at('18:50'), length_told }),
+    ['Orba 14:52–16:52', 'Válení 16:52–18:52'],
+  ],
+  [
+    'its hours, which stay as they are typed',
+    () => ({ done: true, from_date: at('15:50'), to_date: at('18:00'), length_told: null }),
+    ['Válení 13:50–15:50', 'Orba 15:50–18:00'],
+  ],
+])('whoever has a work open that moves meanwhile puts right %s', async (_, change, standing) => {
+  const opened = await write('Orba', '15:50–18:50', '18:50')
+  await write('Válení', '16:52–18:52', '18:52')
+  const edits = change(opened)
+  const before = Object.fromEntries(
+    Object.keys(edits)
+      .filter(field => field !== 'length_told')
+      .map(field => [field, opened[field as keyof Activity]]),
+  )
+  await save({ ...edits, _id: opened._id, before, opened })
+  expect(await day()).toEqual(standing)
+})
+
+test('hours that a colleague has typed meanwhile are a question all the same, and are not moved any more', async () => {
+  const opened = await write('Orba', '15:50–18:50', '18:50')
+  const { _id, done, from_date, to_date, length_told } = opened
+  const [before, typed] = [
+    { done, from_date, to_date },
+    { done, from_date: at('14:00'), to_date: at('17:00') },
+  ]
+  await save({ _id, ...typed, before, opened })
+  const longer = { done, from_date: at('14:50'), to_date, length_told }
+  await expect(save({ _id, ...longer, before, opened })).rejects.toMatchObject({ error: 'common.changedMeanwhile' })
+  await write('Válení', '16:00–18:52', '18:52')
+  expect(await day()).toEqual(['Válení 11:08–14:00', 'Orba 14:00–17:00'])
+})

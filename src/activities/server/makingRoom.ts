@@ -1,0 +1,53 @@
+import { addDays } from '../../core/data/dates.ts'
+import { ownedWhere, same } from '../../platform/data.ts'
+import { Activities, type Activity, ActivityFilters } from '../data/activities.ts'
+import { all, genFilterQuery } from '../data/filterQuery.ts'
+import { asHoursOf, makeRoom } from '../data/usualStart.ts'
+import { keepsBusy } from '../data/workTime.ts'
+
+/** Whose time a work takes, and when. */
+const TIME = ['from_date', 'to_date', 'length_told', 'driver_id', 'coworkers', 'done', 'activity_type'] as const
+
+const takesTime = (work: Activity) => work.done !== false && keepsBusy(work)
+/** What is being written down, and not found by a machine or joined from what was written before. */
+const isWritten = ({ archived, proposed_by_scout, shifts }: Activity) => !archived && !proposed_by_scout && !shifts
+
+const worksAround = ({ _id, from_date, to_date }: Activity, person: string): Activity[] =>
+  Activities.find(
+    all(
+      ownedWhere({ _id: { $ne: _id } }),
+      genFilterQuery({
+        activityPeople: [person],
+        activityConfirmed: ActivityFilters.CONFIRMED,
+        showTransportsFilter: true,
+        from: addDays(from_date, -1),
+        to: addDays(to_date, 1),
+      }),
+    ),
+  )
+    .fetch()
+    .filter(takesTime)
+
+/** Works that move for another one are not asked whether others are to move for them: they are in their places already. */
+let isMoving = false
+
+/** Two phones know nothing of each other, so whatever they write for one person finds its place here. */
+function placeInDay(draft: Activity, before?: Activity): void {
+  if (isMoving || !isWritten(draft) || !takesTime(draft) || (before && same(timeOf(draft), timeOf(before)))) return
+  isMoving = true
+  try {
+    for (const person of new Set([draft.driver_id, ...(draft.coworkers ?? [])])) {
+      if (!person) continue
+      const inDay = asHoursOf(person)
+      for (const { _id, from_date, to_date } of makeRoom(inDay(draft), worksAround(draft, person).map(inDay)) ?? [])
+        if (_id === draft._id) Object.assign(draft, { from_date, to_date })
+        else Activities.update(_id, { $set: { from_date, to_date } })
+    }
+  } finally {
+    isMoving = false
+  }
+}
+const timeOf = (work: Activity) => TIME.map(field => work[field] ?? null)
+
+Activities.before.insert.push(draft => placeInDay(draft))
+Activities.before.update.push(placeInDay)
