@@ -103,8 +103,12 @@ function likeliestFirst<C extends Recorded>(makingWay: readonly OnPart<C>[], sow
   return seasons.flatMap(crops => [...new Set([...ofSize(crops, sowing), ...crops])])
 }
 
-/** Whether what is sown has the harvested land before that of a crop: wheat on 6 ha, beside 4 ha of maize stubble, is where 6 ha of lucerne were. */
-function isOnHarvested(harvested: number, making: readonly OnPart<Recorded>[], sown: number): boolean {
+/**
+ * Whether what is sown has the harvested land before that of a crop: wheat on 6 ha, beside 4 ha of maize stubble, is where 6 ha of lucerne
+ * were. Of as many hectares it has the stubble, unless that is its own: rape doesn't follow rape.
+ */
+function isOnHarvested(harvested: number, isOwn: boolean, making: readonly OnPart<Recorded>[], sown: number): boolean {
+  if (isOwn && making.some(({ share }) => Math.abs(share - sown) < TRACE)) return false
   const land = [harvested, ...making.map(({ share }) => share)]
   const [[nearest] = [], ...others] = ofHectares(
     land.map((share, i): [number, number] => [i, share]),
@@ -123,14 +127,16 @@ export function cropsMakingWay<C extends Standing>(
   const there = cropsThere(sowing, recorded, harvests)
   const sumOf = (crops: readonly WithFate<C>[]) => crops.reduce((sum, { share }) => sum + share, 0)
   const standing = there.filter(({ fate }) => fate)
-  // what was harvested may have been followed by others already
-  const harvested = Math.max(0, Math.min(1, sumOf(there)) - sumOf(standing))
+  // what was harvested may have been followed by others already, which may even have more land than there is
+  const harvested = Math.min(1, sumOf(there)) - sumOf(standing)
   const bare = bareAt(there, sowing)
   // tracks of the same land differ by that much
   const negligible = Math.min(2 * TRACE, sown / 2)
   // beside bare land a crop that was recorded for all of the field has what the others leave, and loses nothing
   const makingWay = standing.filter(({ crop, fate }) => fate === 'makes way' && (crop.share || !bare))
-  let missing = sown - bare - (isOnHarvested(harvested, makingWay, sown) ? harvested : 0)
+  const former = makingWay.filter(each => isOfFormerSeason(each, sowing))
+  const isOwn = there.every(({ crop, fate }) => fate || crop.crop_id === sowing.crop_id)
+  let missing = sown - bare - (harvested < 0 || isOnHarvested(harvested, isOwn, former, sown) ? harvested : 0)
   return likeliestFirst(makingWay, sowing).flatMap(each => {
     if (missing < negligible) return []
     const taken = Math.min(missing, each.share)

@@ -20,7 +20,7 @@ import { isOfDays, withSown } from './daysOfSown.ts'
 import { areOnWhole, leavesField } from './fateOfCrop.ts'
 import { nameOfField } from './fieldName.ts'
 import { type Find, type Grown, type KnownField, knownLand, type Sown } from './knownLand.ts'
-import { asEnded, eachDayOnce, endsOnParts } from './partsMakingWay.ts'
+import { afterEnd, asEnded, eachDayOnce, endsOnParts } from './partsMakingWay.ts'
 import type { sowingIn } from './sowingIn.ts'
 import { correctedCrop, type CropChange } from './sownCrop.ts'
 
@@ -191,7 +191,7 @@ function placeOf(
 }
 
 /** What the crops of a field need. `byThen` tells what it will have by the time that this is recorded. */
-type ChangesOn = (fieldId: string, byThen?: (recorded: Grown[]) => Grown[]) => CropOfSowing[]
+type ChangesOn = (fieldId: string, byThen?: (recorded: Grown[], field: Readonly<Field>) => Grown[]) => CropOfSowing[]
 
 function changesOfCrop({ _id, before, after }: AskedSowing, find: Find, userId?: string): ChangesOn {
   const fields = Fields.find(owned([...fieldsOf({ before, after })]), withoutOutline).frozen()
@@ -209,7 +209,7 @@ function changesOfCrop({ _id, before, after }: AskedSowing, find: Find, userId?:
     const meaning = meaningOf(was, now, known)
     const { sown, isSameCrop } = meaning
     const [recorded, further] = withoutFurtherEntries(known.recorded, was)
-    const change = changeFor(meaning, byThen(recorded), { ...known, recorded }, field)
+    const change = changeFor(meaning, byThen(recorded, field), { ...known, recorded }, field)
     if (!change || (change.crop && !known.isOwn(change.crop))) return []
 
     const { crop, days } = change
@@ -230,6 +230,38 @@ function changesOfCrop({ _id, before, after }: AskedSowing, find: Find, userId?:
   }
 }
 
+/** The crops of a field once a change is recorded. */
+function withChange(recorded: readonly Grown[], change: CropOfSowing, { size = 0 }: Readonly<Field>): Grown[] {
+  const { crop: own, days, hectares, ends } = change
+  return recorded.map(crop => {
+    if (crop._id === own?._id) {
+      const { valid_from, valid_to } = { ...crop, ...days }
+      return { ...crop, valid_from, valid_to, ...(hectares && { share: hectares / size }) }
+    }
+    const end = ends.find(each => each.crop._id === crop._id)
+    return end ? { ...crop, valid_to: end.valid_to, ...(end.parts && afterEnd(crop, end.parts)) } : crop
+  })
+}
+
+/** Two changes of a field, one after the other. What a crop gets back by the first, and loses by the second, is said once. */
+function inOne(first: CropOfSowing, second: CropOfSowing): CropOfSowing[] {
+  const endIn = ({ ends }: CropOfSowing, { _id }: FieldCrop) => ends.find(({ crop }) => crop._id === _id)
+  const ends = second.ends.map(end => {
+    const before = endIn(first, end.crop)
+    if (!before) return end
+    const parts = end.parts ?? before.parts
+    return {
+      ...end,
+      crop: before.crop,
+      parts: parts && { ...parts, ended_before: before.parts?.ended_before ?? parts.ended_before },
+    }
+  })
+  return [
+    { ...first, ends: first.ends.filter(({ crop }) => !endIn(second, crop)) },
+    { ...second, ends },
+  ]
+}
+
 const undersown = (sowing: Sowing | undefined): Sowing | undefined =>
   sowing?.under && { ...sowing, crops: [], ...sowing.under }
 
@@ -244,10 +276,17 @@ export function cropsOfSowing(asked: AskedSowing, find: Find, userId?: string): 
   const after = cloverAlone ? undefined : asked.after
   const clover = { ...asked, before: undersown(before), after: cloverAlone ?? undersown(after) }
   const changesOn = changesOfCrop({ ...asked, after }, find, userId)
+  // others may have sown the same, which keeps its own hectares, and makes room for what this sowing turns out to be
+  const isOther = !!before && !!after && before.crop_id !== after.crop_id
+  const lessOn = isOther ? changesOfCrop({ ...asked, after: undefined }, find, userId) : () => []
   const cloverOn = changesOfCrop(clover, find, userId)
 
   return fieldId => {
-    const [main, ...mainElsewhere] = changesOn(fieldId)
+    const reduced = lessOn(fieldId).find(({ days }) => days)
+    const [changed, ...mainElsewhere] = changesOn(fieldId, (recorded, field) =>
+      reduced ? withChange(recorded, reduced, field) : recorded,
+    )
+    const [less, main] = reduced && changed ? inOne(reduced, changed) : [reduced, changed]
     const { name = '', under = [], days } = main ?? {}
     const [below, ...belowElsewhere] = cloverOn(fieldId, recorded => {
       const others = recorded.filter(({ _id }) => _id !== main?.crop?._id)
@@ -258,6 +297,7 @@ export function cropsOfSowing(asked: AskedSowing, find: Find, userId?: string): 
     const recordedMain = main && days && endOfMain ? { ...main, days: { ...days, valid_to: endOfMain.valid_to } } : main
     const movedClover = under.map(each => ({ ...each, ends: [], fieldId, name }))
     return [
+      less,
       // clover that was recorded before makes room for the crop above it, or takes the place of one that was never sown
       ...(days ? [...movedClover, recordedMain] : [recordedMain, ...movedClover]),
       below && { ...below, ends: below.ends.filter(each => each !== endOfMain) },

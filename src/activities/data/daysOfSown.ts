@@ -157,21 +157,29 @@ function sinceLandIsOwn(days: Days, sowing: Sowing, former: readonly Recorded[])
   return { ...days, valid_from: new Date(Math.max(+days.valid_from, ...begins)) }
 }
 
+/** Days after the first one of a planned crop in which something else may be sown in place of that. */
+const PLAN_DAYS = 30
+
+/** Whether a crop was entered before its first day, and then something else was sown: nobody has told of its own sowing. */
+const wasOnlyPlanned = ({ sown, created, valid_from }: Recorded, begins: Date): boolean =>
+  !sown && !!created && created < valid_from && daysBetween(valid_from, begins) < PLAN_DAYS
+
 /** The last day of a crop that ends for another one, on what its land is by now. */
 export function lastDayBefore(begins: Date, crop: Recorded): Date {
   if (crop.valid_from >= begins) return endOfDay(addDays(begins, -1))
   // what was sown in place of a plan leaves no crop behind that never grew
-  const wasPlan = isAnnual({ cropId: crop.crop_id }) && isForYear(crop, { day: begins })
+  const isPlan = isForYear(crop, { day: begins }) || wasOnlyPlanned(crop, begins)
+  const wasPlan = isAnnual({ cropId: crop.crop_id }) && isPlan
   if (wasPlan || isPloughedIn(crop, begins)) return endOfDay(addDays(crop.valid_from, -1))
   const end = endBefore(crop, begins)
   return endOfDay(crop.since && crop.since > end ? crop.since : end)
 }
 
-/** The last day of a crop once another one has these days. */
-export const lastDayBeside = (crop: Recorded, sowing: Sowing | undefined, days: Days | undefined): Date | undefined =>
-  sowing && days && !days.isBeside && !tookPart(crop, sowing) && overlaps(crop, days)
-    ? lastDayBefore(days.valid_from, crop)
-    : crop.valid_to
+/** The last day of a crop once another one has these days. Last year's rape ends for the next one, also where that is sown beside it. */
+export function lastDayBeside(crop: Recorded, sowing: Sowing | undefined, days: Days | undefined): Date | undefined {
+  if (!sowing || !days || !overlaps(crop, days) || tookPart(crop, sowing)) return crop.valid_to
+  return days.isBeside && crop.crop_id !== sowing.crop_id ? crop.valid_to : lastDayBefore(days.valid_from, crop)
+}
 
 /** What a field has once a sown crop is recorded for these days. */
 export const withSown = <C extends Recorded>(recorded: readonly C[], sowing: Sowing, days: Days) => [

@@ -28,6 +28,8 @@ import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import { isSameKind } from '../../reports/data/sowings.ts'
 
 export type Recorded = Pick<FieldCrop, 'crop_id' | 'crop_name' | 'valid_from' | 'valid_to'> & {
+  /** When somebody has entered it. */
+  created?: Date | undefined
   /** When its land became this field, if it was sown before that. */
   since?: Date | undefined
   /** When it was recorded from on one of the fields that were joined, if it has its own days only since then. */
@@ -55,17 +57,9 @@ export interface Sowing {
 /** When the crop that is sown on a day would usually leave the field; clover has its first year behind it. */
 export const leavesField = (day: Date, cropName?: string): Date => endOfDay(usualEnd(day, cropName))
 
-export const isLater = ({ valid_from }: Recorded, { day }: Sowing): boolean => valid_from > endOfDay(day)
-
-/**
- * Whether it is clover that was sown under another crop and recorded behind that: it is there already. What is sown in spring
- * is that other crop.
- */
-const isUnderOthers = ({ crop_id, sown }: Recorded, { day }: Sowing): boolean =>
-  isCloverOrGrass(crop_id) && !!sown && dayOf(sown) < dayOf(day) && !isBeforeSummer(day)
-
 /** From when on a crop was there, though it may be recorded behind the one that it was sown under. */
 export const begunOn = ({ sown, valid_from }: Recorded): Date => (sown && sown < valid_from ? sown : valid_from)
+export const isLater = (crop: Recorded, { day }: Sowing): boolean => begunOn(crop) > endOfDay(day)
 
 /** Days after a sowing in which what is sown there too grows beside it; later that has not come up. */
 export const SOWN_TOGETHER = 7
@@ -105,11 +99,7 @@ export const tookPart = (crop: Recorded, sowing: Sowing): boolean =>
 
 /** Whether a crop begins later, on the same land, and not only in a plan for the time of the sown one. */
 export const isAfter = (crop: Recorded, sowing: Sowing): boolean =>
-  isLater(crop, sowing) &&
-  !isUnderOthers(crop, sowing) &&
-  !areBeside(crop, sowing) &&
-  !wasSownBeside(crop, sowing) &&
-  !isForYear(crop, sowing)
+  isLater(crop, sowing) && !areBeside(crop, sowing) && !wasSownBeside(crop, sowing) && !isForYear(crop, sowing)
 
 /** Whether these works were on all of a field, and left nothing there on which another crop may go on. */
 export const areOnWhole = (works: readonly Pick<Sowing, 'share'>[]): boolean => haveLandOf({}, works)
@@ -167,8 +157,9 @@ export function isReplaced(
   // clover is ploughed for other crops, and not so vines and currants, which mustard is sown between
   const stays = isForYears && !isCloverOrGrass(crop.crop_id)
   if (!areOnWhole([sowing, ...beside]) || isSownUnder || isReapedLater || stays) return false
-  if (isLater(crop, sowing)) return isUnderOthers(crop, sowing) || isForYear(crop, sowing)
-  return daysBetween(begunOn(crop), day) > SOWN_TOGETHER && mayEndBefore(crop, startOfDay(day))
+  if (isLater(crop, sowing)) return isForYear(crop, sowing)
+  const begun = begunOn(crop)
+  return daysBetween(begun, day) > SOWN_TOGETHER && mayEndBefore({ ...crop, valid_from: begun }, startOfDay(day))
 }
 
 /**
@@ -190,6 +181,10 @@ export function goesOn({ since }: Recorded, { day, crop_id: cropId, crop_name }:
   return !!since && isAnnual({ cropId }) && dayOf(day) < harvest && harvest <= dayOf(since)
 }
 
+/** Whether a crop still stands when that of a sowing is harvested. Rape of last year is not the one that is sown now. */
+export const isForHarvestOf = ({ valid_to }: Recorded, { day, crop_name }: Sowing): boolean =>
+  !valid_to || yearOf(valid_to) >= yearOf(leavesField(day, crop_name))
+
 /** What becomes of a crop where something else is sown. */
 export type Fate =
   'is that' | 'holds the field' | 'comes next' | 'is gone' | 'leaves by winter' | 'makes way' | 'may be there'
@@ -198,8 +193,7 @@ export function fateOf(crop: Recorded, sowing: Sowing, harvests: readonly Reapin
   const { day, crop_name } = sowing
   const { valid_from, valid_to: last } = crop
   const harvestYear = yearOf(leavesField(day, crop_name))
-  // the same crop may have been there before: what is sown now is harvested in another year
-  if ((isOfKind(crop, sowing) && (!last || yearOf(last) >= harvestYear)) || isPlanOf(crop, sowing)) return 'is that'
+  if ((isOfKind(crop, sowing) && isForHarvestOf(crop, sowing)) || isPlanOf(crop, sowing)) return 'is that'
   if (isAfter(crop, sowing)) return isNext(crop, sowing) ? 'comes next' : 'holds the field'
   if (!goesOn(crop, sowing) && wasHarvested(crop, sowing, harvests)) return 'is gone'
   // what was sown since the summer has no harvest

@@ -107,7 +107,7 @@ function isLandOf(fieldId: string, id: string, lineage: Lineage): boolean {
 }
 
 /** What stands behind a crop that was entered for its year was sown in autumn. */
-const dayOfSowing = ({ crop_name, valid_from }: FieldCrop): Date =>
+export const dayOfSowing = ({ crop_name, valid_from }: FieldCrop): Date =>
   isWinterCrop(crop_name) && isBeforeSummer(valid_from) ? summerBefore(valid_from) : valid_from
 
 /** Whether the crop of a sowing that is put right is this one. The same crop may have stood there a year before. */
@@ -120,7 +120,7 @@ export function knownLand(
   sowings: readonly Sowing[],
   _id: string | undefined,
   find: Find,
-  userId: string | undefined,
+  userId?: string,
 ): (field: Readonly<Field>) => KnownField {
   const ids = fields.map(field => field._id)
   const lineage = lineageOf(fields)
@@ -134,8 +134,8 @@ export function knownLand(
     const onFormer = [...former].flatMap(id =>
       FieldCrops.findByLandAreaIdWithGroups(id, addDays(since, -366), since, userId).fetch(),
     )
-    // with the crop that has ended for the sown one
-    const range = { fieldId: field._id, fromDate: addDays(first, -1), toDate: localInstant(ALWAYS.to) }
+    // with the crop that has ended for the sown one, on the first day of that
+    const range = { fieldId: field._id, fromDate: addDays(first, -SOWING_DAYS), toDate: localInstant(ALWAYS.to) }
     return withEnded(cropsAsOwn(cropsGrowing(range, userId), field), field)
       .filter(crop => crop.land_area_id === field._id || !wasBrought(crop))
       .map(crop => {
@@ -162,17 +162,19 @@ export function knownLand(
     const land = new Set([...whole, ...former])
     const works = [...new Set([...land].flatMap(id => [...(worksOn.get(id) ?? [])]))]
     const shareOf = (hectares: number) => hectares / (field.size || Infinity) || undefined
-    const sowingsOf = (crop_id: string, since: Date, on: ReadonlySet<string>) =>
-      works.filter(work => work.from_date >= since && seedsOf(work).includes(crop_id) && areasOn(work, on).length)
-
-    const sowingTogether = ({ crop_id, day }: Sowing) => sowingsOf(crop_id, addDays(day, -SOWING_DAYS), whole)
+    /** Works that have sown a crop for one harvest: the next wheat may be sown there in the same year. */
+    function sowingsOf({ crop_id, crop_name, day }: Sowing, on: ReadonlySet<string>, days = SOWING_DAYS) {
+      const [first, last] = [addDays(day, -days), leavesField(day, crop_name)]
+      const isOfHarvest = ({ from_date }: Work) => from_date >= first && from_date <= last
+      return works.filter(work => isOfHarvest(work) && seedsOf(work).includes(crop_id) && areasOn(work, on).length)
+    }
     function sownAs(sowing: Sowing): Sown {
-      const hectares = hectaresOn(sowingTogether(sowing), whole)
+      const hectares = hectaresOn(sowingsOf(sowing, whole), whole)
       return { hectares, share: shareOf(hectares) }
     }
-    function firstSown({ crop_id, valid_from }: FieldCrop): Date | undefined {
-      const days = isCloverOrGrass(crop_id) ? UNDERSOWN_DAYS : SOWING_DAYS
-      return firstDayOf(sowingsOf(crop_id, addDays(valid_from, -days), land))
+    function firstSown(crop: FieldCrop): Date | undefined {
+      const days = isCloverOrGrass(crop.crop_id) ? UNDERSOWN_DAYS : SOWING_DAYS
+      return firstDayOf(sowingsOf({ ...crop, day: dayOfSowing(crop) }, land, days))
     }
     const harvests = works.filter(
       work =>
@@ -188,7 +190,7 @@ export function knownLand(
       })),
       harvests: harvests.map(work => ({ ...work, ...broughtBy(work), share: shareOf(hectaresOn([work], land)) })),
       sownAs,
-      sownByOthers: sowing => firstDayOf(sowingTogether(sowing).filter(work => work._id !== _id)),
+      sownByOthers: sowing => firstDayOf(sowingsOf(sowing, whole).filter(work => work._id !== _id)),
       isOwn: ({ land_area_id: id, parent_id }) => !!id && !parent_id && isLandOf(field._id, id, lineage),
     }
   }

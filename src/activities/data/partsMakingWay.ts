@@ -19,6 +19,8 @@ import { cropsMakingWay } from './cropMakingWay.ts'
 import type { Sowing } from './fateOfCrop.ts'
 import type { CropChange, CropEnd } from './sownCrop.ts'
 
+type Parts = NonNullable<CropEnd<WithEnded>['parts']>
+
 /** A crop with all the hectares that it had, also those that have made way. */
 export interface WithEnded extends FieldCrop {
   ended?: FieldCrop[]
@@ -57,6 +59,12 @@ export const eachDayOnce = (parts: readonly EndedPart[]): EndedPart[] =>
 /** The parts of a crop that have made way by its record. */
 export const asEnded = ({ ended = [] }: Pick<WithEnded, 'ended'>): EndedPart[] =>
   eachDayOnce(ended.map(({ valid_to, covered_area = 0 }) => ({ valid_to: valid_to!, covered_area })))
+
+/** What a crop has once these are recorded of it. */
+export const afterEnd = (crop: WithEnded, { covered_area, ended }: Parts): Pick<WithEnded, 'ended' | 'area_left'> => ({
+  ended: ended.map(part => ({ ...crop, ...part })),
+  area_left: covered_area ?? undefined,
+})
 
 /**
  * The hectares that had made way for a crop whose sowing is put right or taken back. Where no other one was sown on its day these are
@@ -125,14 +133,18 @@ export function endsOnParts<C extends WithEnded>(
     const share = ended.length && left ? left / size : other.share
     // a sowing of this day may be written down later than those that have taken other hectares since
     const madeWaySince = sumOfHectares(ended.filter(({ valid_to }) => sowing && valid_to > sowing.day)) / size
-    return { ...other, valid_to: (end ?? other).valid_to, share, madeWaySince, recorded: other, hectares, end }
+    // last year's rape that ends for the next one was still there
+    const valid_to =
+      end?.valid_to && other.valid_to && end.valid_to < other.valid_to ? other.valid_to : (end ?? other).valid_to
+    return { ...other, valid_to, share, madeWaySince, recorded: other, hectares, end }
   })
   const makingWay = sowing && days?.isBeside ? cropsMakingWay(sowing, there, harvests) : []
 
   return there.flatMap(standing => {
     const { recorded: other, hectares, end } = standing
-    // what has gone on to the parts of a divided field is put right there
-    const isElsewhere = !!other.passed_on && !!crop && !!days
+    // what has gone on to the parts of a divided field has its hectares there, whatever is said of those that were sown
+    const isElsewhere =
+      !!other.passed_on && !!crop && !!sowing && mayBeOtherLand(crop.covered_area ?? size, sowing.hectares)
     if (other.land_area_id !== fieldId || other.parent_id || isElsewhere) return end ?? []
     const loss = makingWay.find(each => each.crop === standing)
     if (!loss || !days) return endWith(other, hectares, end, size) ?? []

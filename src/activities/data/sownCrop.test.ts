@@ -496,6 +496,15 @@ test.each([
   expect(changesIn(correctedCrop(undefined, sowingOf('barley 2026-03-18'), [crop]))).toBe(expected)
 })
 
+test.each([
+  ['planned in July', '2026-07-01', 'rape is gone'],
+  ['entered once it was there', '2026-08-28', 'rape 2026-09-04'],
+])('rape that was %s, where wheat is sown eleven days after its first day', (_, entered, expected) => {
+  const rape = { ...told('rape 2026-08-25 2027-08-31'), created: new Date(entered) }
+  const found = correctedCrop(undefined, sowingOf('wheat 2026-09-05'), [rape])
+  expect(changesIn(found)).toBe(`2026-09-05 2027-08-31, ${expected}`)
+})
+
 test.each(['oats', 'peas'])('a mixture that is planned as its %s is recorded already', planned => {
   const sowing = { ...sowingOf('oats 2026-03-22'), crops: [{ crop_id: crops.peas[0] }] }
   expect(correctedCrop(undefined, sowing, [told(`${planned} 2026-01-01 2026-08-14`)])).toBeUndefined()

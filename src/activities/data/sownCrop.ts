@@ -25,6 +25,7 @@ import {
   areOnWhole,
   begunOn,
   goesOn,
+  isForHarvestOf,
   isForYear,
   isLater,
   isReplaced,
@@ -100,7 +101,9 @@ function recordedOnLess<C extends Recorded>(sowing: Sowing, recorded: readonly C
     !!other.share && !!other.sown && other.sown < begunOn(crop) && !isLater(other, sowing) && !areBeside(other, sowing)
   const isOnLess = (crop: C) =>
     crop.share ? !haveLandOf(sowing, [crop]) : areOnWhole([sowing]) && there.some(isInTheWay(crop))
-  return sowing.share ? there.find(crop => crop.crop_id === sowing.crop_id && isOnLess(crop)) : undefined
+  return sowing.share
+    ? there.find(crop => crop.crop_id === sowing.crop_id && isForHarvestOf(crop, sowing) && isOnLess(crop))
+    : undefined
 }
 
 /** A crop as it was before it ended, unripe, for one that was sown in its place. */

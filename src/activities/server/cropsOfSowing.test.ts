@@ -4,11 +4,11 @@ import '../../fields/server/index.ts'
 import '../../stores/server/index.ts'
 import { dayOf, daysBetween } from '../../core/data/dates.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
-import { type CropsCoverages, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { type CropsCoverages, FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { fieldQuestions } from '../../fields/data/fieldQuestions.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
 import { FieldsGroups, FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts'
-import { fieldDivided } from '../../fields/data/hangsOnField.ts'
+import { fieldDivided, fieldResized } from '../../fields/data/hangsOnField.ts'
 import { GRASSLAND } from '../../fields/data/landUses.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
@@ -198,6 +198,131 @@ test.each([
     expect(await onParts()).toEqual([rape, elsewhere])
   },
 )
+
+type Told = [crop: keyof typeof names, day: string, hectares: number]
+test.each<[what: string, before: Told[], divided: [string, number, number], since: Told, expected: string[][]]>([
+  [
+    'wheat on bare land, and barley beside it',
+    [[105, '2025-09-25', 6]],
+    // whoever draws the line has somewhat other hectares than whoever has sown
+    ['2026-03-20', 4.1, 5.9],
+    [96, '2026-03-25', 4.1],
+    [
+      ['Ječmen jarní 2026-03-25 2026-12-31', 'Pšenice ozimá 2025-09-25 2026-08-31 5.9 ha'],
+      ['Ječmen jarní 2026-03-25 2026-12-31'],
+      ['Pšenice ozimá 2026-03-20 2026-08-31'],
+    ],
+  ],
+  [
+    'rape after wheat, and wheat after maize',
+    [
+      [105, '2025-09-25', 6],
+      [433, '2026-04-25', 4],
+      [260, '2026-08-26', 6],
+    ],
+    ['2026-10-02', 4, 6],
+    [105, '2026-10-05', 4],
+    [
+      [
+        'Kukuřice 2026-04-25 2026-12-31 4 ha',
+        'Pšenice ozimá 2025-09-25 2026-08-31',
+        'Pšenice ozimá 2027-01-01 2027-08-31',
+        'Řepka ozimá 2027-01-01 2027-08-31',
+      ],
+      ['Kukuřice 2026-10-02 2026-12-31', 'Pšenice ozimá 2027-01-01 2027-08-31'],
+      ['Řepka ozimá 2027-01-01 2027-08-31'],
+    ],
+  ],
+])(
+  'what was sown on a part is there alone once that is a field: %s',
+  async (_, before, [day, ...sizes], since, expected) => {
+    const field = await tenHectares('Na díly')
+    for (const told of before) await record((await sow(field, ...told))!, told[0])
+    const parts = await divide(field, sizes, new Date(`${day}T18:30`))
+    await record((await sow(parts[0]!, ...since))!, since[0])
+    expect(await Promise.all([field, ...parts].map(crops))).toEqual(expected)
+  },
+)
+
+test.each<[what: string, sown: Told[], wrong: number, right: Told | undefined, expected: string[]]>([
+  [
+    'the barley of the second day was peas',
+    [
+      [93, '2024-04-10', 10],
+      [96, '2026-03-25', 3],
+      [96, '2026-03-26', 4],
+    ],
+    2,
+    [417, '2026-03-26', 4],
+    [
+      'Hrách setý 2026-03-26 2026-12-31 4 ha',
+      'Ječmen jarní 2026-03-25 2026-12-31 3 ha',
+      'Vojtěška setá 2024-04-10 2026-03-24 3 ha',
+      'Vojtěška setá 2024-04-10 2026-03-25 4 ha',
+      'Vojtěška setá 2024-04-10 – 3 ha',
+    ],
+  ],
+  [
+    'nothing was sown on the second day, by which the field was full',
+    [
+      [93, '2024-04-10', 10],
+      [105, '2026-09-25', 3],
+      [105, '2026-09-26', 7],
+    ],
+    2,
+    undefined,
+    [
+      'Pšenice ozimá 2026-09-25 2027-08-31 3 ha',
+      'Vojtěška setá 2024-04-10 2026-09-24 3 ha',
+      'Vojtěška setá 2024-04-10 – 7 ha',
+    ],
+  ],
+  [
+    'maize was sown later, as is known once the next wheat is sown',
+    [
+      [105, '2025-09-25', 5],
+      [433, '2026-04-19', 5],
+      [105, '2026-09-28', 5],
+    ],
+    1,
+    [433, '2026-04-25', 5],
+    [
+      'Kukuřice 2026-04-25 2026-12-31 5 ha',
+      'Pšenice ozimá 2025-09-25 2026-08-31',
+      'Pšenice ozimá 2027-01-01 2027-08-31',
+    ],
+  ],
+])('crops are as if a mistake had never been made: %s', async (_, sown, wrong, right, expected) => {
+  const field = await tenHectares('Omyl')
+  const works: Activity[] = []
+  for (const told of sown) {
+    const { saved, change } = await store(sowing(field, ...told))
+    if (change) await record(change, told[0])
+    works.push(saved)
+  }
+  if (right)
+    for (const each of (await store(sowing(field, ...right), works[wrong])).changes) await record(each, right[0])
+  else await takeBack(works[wrong]!)
+  expect(await crops(field)).toEqual(expected)
+})
+
+test('lucerne keeps its former years when barley on a part is put right after measuring', async () => {
+  const field = await tenHectares('Přeměřeno')
+  await record((await sow(field, 93, '2024-04-10'))!, 93)
+  const { saved, change } = await store(sowing(field, 96, '2026-03-26', 4))
+  await record(change!, 96)
+  const before = Fields.findOne(field)!
+  Fields.update(field, { $set: { size: 12 } })
+  asUser(jana.userId, () => fieldResized({ field: before, size: 12, since: at('2026-04-05') }))
+  await record((await store(sowing(field, 96, '2026-03-26', 5), saved)).change!, 96)
+  const lucerne = FieldCrops.find({ archived: null, land_area_id: field, crop_id: '93' }).fetch()
+  const hectares = lucerne.map(({ covered_area = 0, measured = [] }) => [
+    covered_area,
+    covered_area * measured[0]!.times,
+  ])
+  const sumOf = (i: 0 | 1) => hectares.reduce((sum, each) => sum + each[i]!, 0)
+  expect([sumOf(0), sumOf(1)]).toEqual([12, expect.closeTo(10)])
+})
 
 test('two people who answer the same question about a crop record or remove it once', async () => {
   const field = await tenHectares('U mlýna')
@@ -494,6 +619,40 @@ test.each<[what: string, sown: [crop: keyof typeof names, day: string, hectares:
       'Vojtěška setá 2024-04-10 2026-08-24 3 ha',
       'Vojtěška setá 2024-04-10 2026-10-14 2 ha',
       'Řepka ozimá 2026-08-25 2027-08-31 3 ha',
+    ],
+  ],
+  [
+    'wheat after rape that has failed behind barley',
+    [
+      [96, '2026-03-25', 10],
+      [260, '2026-08-25', 10],
+      [105, '2026-09-28', 10],
+    ],
+    [BARLEY, 'Pšenice ozimá 2027-01-01 2027-08-31'],
+  ],
+  [
+    'rape on lucerne beside last year’s rape',
+    [
+      [93, '2024-04-10', 5],
+      [260, '2025-08-22', 5],
+      [260, '2026-08-26', 5],
+    ],
+    ['Vojtěška setá 2024-04-10 2026-08-25 5 ha', `${RAPE} 2026-08-25 5 ha`, 'Řepka ozimá 2026-08-26 2027-08-31 5 ha'],
+  ],
+  [
+    'wheat on lucerne after peas, and then maize on all that is left',
+    [
+      [93, '2024-04-10', 10],
+      [417, '2026-03-25', 3],
+      [105, '2026-09-28', 4],
+      [433, '2027-04-25', 6],
+    ],
+    [
+      'Hrách setý 2026-03-25 2026-12-31 3 ha',
+      'Kukuřice 2027-04-25 2027-12-31 6 ha',
+      'Pšenice ozimá 2026-09-28 2027-08-31 4 ha',
+      'Vojtěška setá 2024-04-10 2026-03-24 3 ha',
+      'Vojtěška setá 2024-04-10 2027-04-24 7 ha',
     ],
   ],
   [

@@ -4,7 +4,7 @@ import type { FieldCrop } from './cropRecords.ts'
 import type { Field } from './fieldRecords.ts'
 import { withUseOn } from './landUses.ts'
 import type { FormerBlock, LandArea, Parcel, ParcelVersion } from './schemas/fields.ts'
-import { mayBeOtherLand, MEASURED } from './sizeChange.ts'
+import { isMeasuredAlike, mayBeOtherLand } from './sizeChange.ts'
 
 type Measured = Pick<Field, 'parcel' | 'size' | 'can_update'>
 
@@ -137,7 +137,6 @@ export function hasNotedWrong(
   const isPart = mayBeOtherLand(full_area, covered_area)
   return isPart && isMeasuredAlike(full_area, had) && !isMeasuredAlike(full_area, has)
 }
-const isMeasuredAlike = (one: number, other: number) => Math.min(one, other) >= MEASURED * Math.max(one, other)
 
 /** Whether two fields lie on one soil block: its code is its own only within a square of the register's map. */
 export const areOnOneBlock = (

@@ -39,6 +39,8 @@ export function hectaresGone(stored: readonly Sized[], listed: readonly Sized[])
 
 /** Of its size a field keeps at least this when the registry measures the same land anew. */
 export const MEASURED = 0.95
+export const isMeasuredAlike = (one: number, other: number): boolean =>
+  Math.min(one, other) >= MEASURED * Math.max(one, other)
 
 /** Whether a field has the hectares that somebody has typed: no outline tells them, and no soil block. */
 export const isTyped = ({ polygon, land_area }: Pick<Field, 'polygon' | 'land_area'>): boolean =>

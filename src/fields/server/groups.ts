@@ -1,7 +1,7 @@
 import { Failure, ownedAlive } from '../../platform/data.ts'
 import { answer, transact } from '../../platform/server.ts'
 import { FieldsGroups, FieldsGroupsApi } from '../data/fieldsGroups.ts'
-import { leaveToFields } from '../data/passedOn.ts'
+import { leaveToFields } from '../data/groupsPassedOn.ts'
 
 answer(FieldsGroupsApi.removeFieldsGroup, ({ _id }) =>
   transact(() => {

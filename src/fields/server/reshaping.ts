@@ -5,7 +5,7 @@ import { fieldToChange } from '../data/endedFields.ts'
 import { type Field, Fields, FieldsApi, withOutline } from '../data/fields.ts'
 import { fieldCorrected, fieldDivided } from '../data/hangsOnField.ts'
 import { hectaresOf, mustHaveLand, soundOutline, storedHectares } from '../data/outlineCheck.ts'
-import { mustBeCutSoon } from '../data/passedOn.ts'
+import { mustBeCutSoon } from '../data/stripsPassedOn.ts'
 import { measuredByFarmer } from '../data/pastLand.ts'
 import { isTyped } from '../data/sizeChange.ts'
 

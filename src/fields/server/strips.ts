@@ -4,7 +4,7 @@ import { isTangled, type Land, Tangled } from '../../core/data/geometry/index.ts
 import { type AnyGeometry, linesOf, polygonsOf } from '../../core/data/geometry/shapes.ts'
 import { Failure } from '../../platform/data.ts'
 import { type FieldBuffer, setStripCheck } from '../data/buffers.ts'
-import { mustBeCutSoon } from '../data/passedOn.ts'
+import { mustBeCutSoon } from '../data/stripsPassedOn.ts'
 
 type Strip = Pick<FieldBuffer, 'polygon' | 'polyline' | 'width'>
 
