@@ -13,15 +13,8 @@ import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { dayOf, daysBetween, endOfDay, startOfDay } from '../../core/data/dates.ts'
 import { isAnnual, isReapedInAutumn, ripeIn } from '../../crops/data/annualCrops.ts'
 import { mayEndBefore } from '../../crops/data/clashes.ts'
-import {
-  areBeside,
-  entered,
-  haveLandOf,
-  isNamedBy,
-  nextAfter,
-  type Reaping,
-  ripeFrom,
-} from '../../crops/data/cropEnds.ts'
+import { areBeside, haveLandOf } from '../../crops/data/sharedField.ts'
+import { entered, isNamedBy, nextAfter, type Reaping, ripeFrom } from '../../crops/data/whoseHarvest.ts'
 import { isCloverOrGrass } from '../../crops/data/enteredCrops.ts'
 import { isBeforeSummer, isWinterCrop, standsOverWinter, usualEnd } from '../../crops/data/season.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'

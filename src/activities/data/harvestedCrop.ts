@@ -2,8 +2,8 @@ import { addDays, dayOf, daysBetween } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { isSownAnew } from '../../crops/data/annualCrops.ts'
+import { areBeside, TRACE } from '../../crops/data/sharedField.ts'
 import {
-  areBeside,
   type Entered,
   entered,
   isHarvestOf,
@@ -11,9 +11,8 @@ import {
   isStillThere,
   type Reaping,
   ripeFrom,
-  TRACE,
   VERY_LATE,
-} from '../../crops/data/cropEnds.ts'
+} from '../../crops/data/whoseHarvest.ts'
 import { isCloverOrGrass, shareLeft } from '../../crops/data/enteredCrops.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
 import { Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'

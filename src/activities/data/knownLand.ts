@@ -8,7 +8,7 @@
 import { addDays, dayOf, localInstant } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
-import type { Reaping } from '../../crops/data/cropEnds.ts'
+import type { Reaping } from '../../crops/data/whoseHarvest.ts'
 import { asEntered, isCloverOrGrass } from '../../crops/data/enteredCrops.ts'
 import { ALWAYS } from '../../crops/data/harvests.ts'
 import { isBeforeSummer, isWinterCrop, summerBefore } from '../../crops/data/season.ts'

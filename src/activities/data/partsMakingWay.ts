@@ -9,7 +9,8 @@
 
 import { addDays, dayOf, endOfDay } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
-import { type Reaping, TRACE } from '../../crops/data/cropEnds.ts'
+import { TRACE } from '../../crops/data/sharedField.ts'
+import type { Reaping } from '../../crops/data/whoseHarvest.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import { type EndedPart, endedPartsOf, sumOfHectares } from '../../fields/data/endedParts.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'

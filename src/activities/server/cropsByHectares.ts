@@ -2,7 +2,7 @@
 //
 // For example a field has 6 ha of beet and 4 ha of rye. Who sprays 4 ha has sprayed the rye. If he sprays 2 ha more on the next
 // day, all 6 ha were beet.
-import { LEAST_WORKED, ofHectares, someOf, TRACE } from '../../crops/data/cropEnds.ts'
+import { LEAST_WORKED, ofHectares, someOf, TRACE } from '../../crops/data/sharedField.ts'
 import type { TreatedCrop } from '../../reports/data/protections.ts'
 import type { Activity } from '../data/activities.ts'
 import { ALL_OVER, BARE, workedInGoes } from '../data/goes.ts'

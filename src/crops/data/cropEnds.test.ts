@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
-import { type Entered, lastDayOf, ofHectares, shareBeside, untilHarvest } from './cropEnds.ts'
+import { lastDayOf, untilHarvest } from './cropEnds.ts'
+import { ofHectares } from './sharedField.ts'
+import { type Entered, shareBeside } from './whoseHarvest.ts'
 
 const crop = (cropId: string, sown: string, end?: string, isMown = false): Entered => ({ cropId, sown, end, isMown })
 const wheat = crop('105', '2025-09-20', '2026-12-31')

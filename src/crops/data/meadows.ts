@@ -3,7 +3,7 @@ import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { isGrassland, withUseOn } from '../../fields/data/landUses.ts'
 import { isAnnual } from './annualCrops.ts'
-import type { Entered } from './cropEnds.ts'
+import type { Entered } from './whoseHarvest.ts'
 import { ALWAYS, daysAfter, type Harvest, yearIn } from './harvests.ts'
 
 /** No register has a crop of this code. */

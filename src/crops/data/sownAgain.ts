@@ -1,7 +1,8 @@
 // Wheat after wheat, or maize after maize, is often entered once. Such an entry has a harvest for each year.
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { isSownAnew, leavesBy, yearReaped } from './annualCrops.ts'
-import { areBeside, type Entered, nextAfter, type Reaping, ripeFrom } from './cropEnds.ts'
+import { areBeside } from './sharedField.ts'
+import { type Entered, nextAfter, type Reaping, ripeFrom } from './whoseHarvest.ts'
 import { daysAfter, type Harvest, harvestsOf, latest, yearIn } from './harvests.ts'
 
 /**

@@ -2,7 +2,8 @@
 // and its own for the rest.
 import { type Day, dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
-import { entered, isRestOf } from '../../crops/data/cropEnds.ts'
+import { isRestOf } from '../../crops/data/cropEnds.ts'
+import { entered } from '../../crops/data/whoseHarvest.ts'
 import { date, list, number, only, ownedWhere, record } from '../../platform/data.ts'
 import { archiveCrop, type FieldCrop, FieldCrops, growToo } from './cropRecords.ts'
 import { SOWN } from './schemas/fieldCrops.ts'

@@ -17,17 +17,14 @@ import {
   areBeside,
   fitBeside,
   haveLandOf,
-  hayUnder,
-  isNamedBy,
-  LATE,
   LEAST_WORKED,
   ofHectares,
-  type Reaping,
   restOf,
-  TRACE,
   someOf,
   sumOfShares,
-} from '../../crops/data/cropEnds.ts'
+  TRACE,
+} from '../../crops/data/sharedField.ts'
+import { hayUnder, isNamedBy, LATE, type Reaping } from '../../crops/data/whoseHarvest.ts'
 import { ALWAYS, aYearBefore, bareSince, daysAfter, falls, type Harvest, latest } from '../../crops/data/harvests.ts'
 import { isEntered } from '../../crops/data/meadows.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'

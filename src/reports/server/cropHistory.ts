@@ -2,22 +2,16 @@ import type { Activity } from '../../activities/data/activities.ts'
 import { dayOf, type Day, localInstant } from '../../core/data/dates.ts'
 import { yearReaped } from '../../crops/data/annualCrops.ts'
 import {
-  areBeside,
   groundFreeFrom,
-  isNamedBy,
   isRestOf,
   lastDayOf,
   madeWayFor,
-  ownHarvests,
   READYING,
   reapedFrom,
-  ripeFrom,
-  shareBeside,
-  TRACE,
-  type Reaping,
   untilHarvest,
-  sumOfShares,
 } from '../../crops/data/cropEnds.ts'
+import { areBeside, sumOfShares, TRACE } from '../../crops/data/sharedField.ts'
+import { isNamedBy, ownHarvests, type Reaping, ripeFrom, shareBeside } from '../../crops/data/whoseHarvest.ts'
 import { asEntered, type EnteredOnField } from '../../crops/data/enteredCrops.ts'
 import { ALWAYS, aYearBefore, daysAfter, falls, latest, yearIn } from '../../crops/data/harvests.ts'
 import { grassOn, isEntered, isOnMeadow } from '../../crops/data/meadows.ts'

@@ -1,7 +1,7 @@
 import type { Activity } from '../../activities/data/activities.ts'
 import { likeThese, timeOfGoes } from '../../activities/data/goes.ts'
 import { type Day, dayOf, localInstant } from '../../core/data/dates.ts'
-import { TRACE } from '../../crops/data/cropEnds.ts'
+import { TRACE } from '../../crops/data/sharedField.ts'
 import { aYearBefore, type Harvest, yearIn } from '../../crops/data/harvests.ts'
 import { isEntered } from '../../crops/data/meadows.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'

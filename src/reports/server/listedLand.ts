@@ -1,5 +1,5 @@
 import type { Day } from '../../core/data/dates.ts'
-import { sumOfShares } from '../../crops/data/cropEnds.ts'
+import { sumOfShares } from '../../crops/data/sharedField.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { Lineage, PassedLand } from '../../fields/data/lineage.ts'
 import { type Growing, landOfCrop, wasDeletedFrom } from '../data/activitiesUnderCrops.ts'

@@ -1,7 +1,7 @@
 import type { Activity } from '../../../activities/data/activityRecords.ts'
 import { cropsDuring, takesCrop } from '../../../activities/data/harvestedCrop.ts'
 import { treatedArea } from '../../../activities/data/treatedArea.ts'
-import { ofHectares, sumOfShares } from '../../../crops/data/cropEnds.ts'
+import { ofHectares, sumOfShares } from '../../../crops/data/sharedField.ts'
 import { shareOfField, standBeside } from '../../../crops/data/enteredCrops.ts'
 import { type FieldCrop, FieldCrops } from '../../../fields/data/cropRecords.ts'
 import { Fields, withoutOutline } from '../../../fields/data/fieldRecords.ts'
