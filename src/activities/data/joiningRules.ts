@@ -145,6 +145,7 @@ export const waysOfData = {
   store_filled_in: 'any',
   item_move_id: 'any',
   new_in: 'any',
+  gave_way: 'any',
   product_quality: { label: 'activities.form.quality', ifTold: true },
   crop_id: 'any',
   crop_name: 'any',

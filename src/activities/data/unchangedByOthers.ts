@@ -12,6 +12,7 @@ interface Booked {
   store_item_id?: string | null
   store_filled_in?: boolean | null
   item_move_id?: string | null
+  gave_way?: string | null
   protection?: { reason?: string; targetOrganism?: string } | null
 }
 
@@ -24,7 +25,7 @@ const isRecord = (value: unknown): value is Booked =>
  */
 export function unbooked(part: unknown, stored: unknown): unknown {
   if (!isRecord(part)) return part
-  const { item_move_id: _, store_filled_in: isFilledIn, ...own } = part
+  const { item_move_id: _, gave_way: __, store_filled_in: isFilledIn, ...own } = part
   // the farm may have renamed its product meanwhile
   const isSame = isRecord(stored) && !!own.input_id && own.input_id === stored.input_id
   if (isSame && stored.input_name) own.input_name = stored.input_name
@@ -38,7 +39,7 @@ export function unbooked(part: unknown, stored: unknown): unknown {
   }
   const { store_item_id: card, store_filled_in: isNobodys } = isRecord(stored) ? stored : {}
   // anything else is a colleague's choice
-  const isSettled = isFilledIn && isNobodys && card === StoreItems.DO_NOT_USE_STORE
+  const isSettled = isFilledIn && isNobodys && [card, own.store_item_id].includes(StoreItems.DO_NOT_USE_STORE)
   const isOpen = isSettled || own.store_item_id === StoreItems.CREATE_NEW_STORE_SELECT_VALUE
   return isOpen && card ? { ...own, store_item_id: card } : own
 }

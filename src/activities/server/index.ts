@@ -18,6 +18,7 @@ import './selectedActivities.ts'
 import './sownCrops.ts'
 import './statistics.ts'
 import './stockOfWork.ts'
+import './storedCrops.ts'
 import './typeNames.ts'
 
 publish(UserActivitiesApi.PUB.ALL, () => UserActivities.find())

@@ -64,6 +64,8 @@ const quality = ProductQualitySchema.optional()
 const crop = { crop_id: text().optional(), crop_name: text().optional() }
 /** The store in which the crop gets its card, if it has none. */
 const new_in = text().optional()
+/** The card that a form has filled in, while another work has brought the same crop to the stores. */
+const gave_way = text().optional()
 
 export const HarvestingSchema = record({
   yield: number().min(0.01).optional(),
@@ -73,6 +75,7 @@ export const HarvestingSchema = record({
   ...stock,
   store_item_id: text().requiredWhen((harvest: { yield?: number | null }) => !!harvest.yield),
   new_in,
+  gave_way,
   product_quality: quality,
 })
 
@@ -86,6 +89,7 @@ export const MovingSchema = record({
   ...crop,
   ...stock,
   new_in,
+  gave_way,
   product_quality: quality,
 })
 
