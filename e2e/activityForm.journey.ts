@@ -633,3 +633,21 @@ test('only who records crops is offered to add one where a field has none', asyn
     await expect.poll(() => bare.getByText('Přidat plodinu').count()).toBe(count)
   }
 })
+
+test.each([390, 1280])('whoever looks for another fertiliser at %d pixels types over the last word', async width => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/nova/fertilizing?view=form', width })
+  const word = dialog(page).getByRole('textbox', { name: 'Hledat podle názvu' })
+  const look = async (typed: string, name: string) => {
+    await page.getByRole('textbox', { name: 'Hnojivo' }).click()
+    if (width < 600) await word.tap()
+    const isMarked = (field: HTMLInputElement) =>
+      field.selectionStart === 0 && field.selectionEnd === field.value.length && field === document.activeElement
+    await expect.poll(() => word.evaluate(isMarked)).toBe(true)
+    await page.keyboard.type(typed, { delay: 60 })
+    expect(await word.inputValue()).toBe(typed)
+    await picture(page, `fertiliser-${typed}-${width}`)
+    await found(page).filter({ hasText: name }).first().click()
+  }
+  await look('ledek', 'Ledek')
+  await look('npk', 'NPK')
+})
