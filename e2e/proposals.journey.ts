@@ -145,6 +145,26 @@ test('several proposals are confirmed at once, each as what its implement tells'
     .waitFor()
 })
 
+test('a choice among proposals that is left unfinished leaves no filter behind', async () => {
+  const page = await openPage(farm, { as: 'farmer', path: '/aktivity/' })
+  await pick(page)
+  const filters = page.getByRole('button', { name: /^Filtry/ })
+  expect(await filters.innerText()).toContain('(1)')
+  const menu = page.getByRole('navigation', { name: 'Hlavní menu' })
+  await menu.getByRole('link', { name: 'Poznámky' }).click()
+  await page.waitForURL(/poznamky/)
+  await menu.getByRole('link', { name: 'Aktivity' }).click()
+  await page.getByRole('button', { name: 'Vybrat', exact: true, pressed: false }).waitFor()
+  await page.locator('li[data-id]').first().waitFor()
+  expect(await filters.innerText()).not.toContain('(')
+
+  // nor does one that the page ends with
+  await pick(page)
+  await page.reload()
+  await page.locator('li[data-id]').first().waitFor()
+  expect(await filters.innerText()).not.toContain('(')
+})
+
 test('proposals that are confirmed without a signal are all on the phone, though the page ends', async () => {
   const line = await openLine(farm)
   const page = await openPage(line.farm, { as: 'farmer', path: '/aktivity/', width: 390 })

@@ -14,6 +14,12 @@ export const fuelUnitsFor = (type: Text, ownUnit: Text) =>
     ? [Units.L, Units.L_KM]
     : [Units.L, Units.L_HA, Units.L_KM]
 
+/** Litres: the deepest ploughing takes some 40. */
+const BEYOND_A_HECTARE = 60
+/** So much is burnt on no hectare: it is what the whole work took. */
+export const isBeyondHectare = (litres: number | null | undefined, unit: Text): boolean =>
+  unit === Units.L_HA.value && (litres ?? 0) > BEYOND_A_HECTARE
+
 /** Litres per hectare by the machine's norms; nothing for a drive, which has no hectares. */
 export function usualConsumption(
   machine: Machine | undefined,

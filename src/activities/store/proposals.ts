@@ -1,4 +1,4 @@
-import { nextTick, shallowRef, watch } from 'vue'
+import { nextTick, shallowReactive, shallowRef, watch } from 'vue'
 import { act, commit, go, loadStores, stateOf } from '../../platform/browser.ts'
 import { same } from '../../platform/data.ts'
 import { noActivityFilters } from '../../widgets/data/activityFilters.ts'
@@ -9,6 +9,13 @@ import { ActivityFilters } from '../data/tables/activityFilters.ts'
 
 /** The list of works is open, with the filters used last or the user's own set. */
 export const isListOpen = shallowRef(false)
+/** Its filters are those of a choice, and go with it: the device remembers the user's own. */
+export const isChoosing = shallowRef(false)
+/** Proposals that were confirmed together: the list that they leave still says what has become of them. */
+export const confirmedTogether = shallowReactive(new Set<string>())
+/** It holds nothing but proposals: whatever is confirmed leaves it. */
+export const isOfProposals = (): boolean =>
+  isListOpen.value && stateOf('filterSetsStore').filters.confirmed === ActivityFilters.NOT_CONFIRMED
 
 /** Opens the list with nothing but these works, to choose among them. What it was filtered by comes back after that. */
 async function select(
@@ -23,17 +30,22 @@ async function select(
   const own = stateOf('filterSetsStore').filters
   await act('filterSetsStore/resetFilterSet')
   const asked = { ...noActivityFilters(), ...filters }
+  isChoosing.value = true
   commit('filterSetsStore/filters', asked)
   // the list drops its selection when its filters change
   await nextTick()
   commit('activitiesStore/deleteAllSelected')
   commit('activitiesStore/setSelection', true)
   commit('activitiesStore/setSelected', chosen)
-  watch(
-    () => stateOf('activitiesStore').selectionEnabled,
-    () => same(stateOf('filterSetsStore').filters, asked) && commit('filterSetsStore/filters', own),
-    { once: true, flush: 'sync' },
-  )
+  const end = () => {
+    isChoosing.value = false
+    if (same(stateOf('filterSetsStore').filters, asked)) commit('filterSetsStore/filters', own)
+    if (isListOpen.value) return
+    // whoever has left the list looks there for something else when he comes back
+    commit('activitiesStore/deleteAllSelected')
+    commit('activitiesStore/setSelection', false)
+  }
+  watch(() => stateOf('activitiesStore').selectionEnabled && isListOpen.value, end, { once: true, flush: 'sync' })
 }
 
 /** All that was done on the same fields; the work is selected already. */

@@ -5,14 +5,10 @@ import { formatDateShort } from '../../core/data/formatting.ts'
 import { t } from '../../platform/data.ts'
 import { readInTurns, remind, schedule, settings } from '../../platform/server.ts'
 import { MImplements } from '../data/implementRecords.ts'
+import { daysAhead } from '../data/inspectionMails.ts'
 import { Machines } from '../data/machineRecords.ts'
 import { SEE_MACHINES } from '../data/permissions.ts'
 import { isTold } from './guard.ts'
-
-const USUAL_DAYS = 90
-
-const daysAhead = ({ profile }: User): number =>
-  Math.abs(Number(profile?.machinesSettings?.inspectionDueDays) || USUAL_DAYS)
 
 /** Tells people of the inspections that fall due as many days ahead as they have asked for. */
 export async function sendInspectionInfo(now = new Date()): Promise<void> {

@@ -181,6 +181,14 @@ export const NotesApi = {
     gives: as<string[]>(),
   }),
 
+  /** Those who have asked for mails about notes that are due. */
+  whoIsReminded: method('Orvana_Notes_WhoIsReminded', {
+    args: [],
+    may: 'notes.view',
+    on: 'server',
+    gives: as<string[]>(),
+  }),
+
   archiveNote: method('Orvana_Notes_ArchiveNote', {
     args: [One],
     may: 'notes.edit',

@@ -16,6 +16,7 @@ import { Labels, LabelsApi } from '../data/labels.ts'
 import { NoteLists } from '../data/noteLists.ts'
 import { NoteListsApi } from '../data/noteListsApi.ts'
 import { type Note, Notes, NotesApi, titleAbout } from '../data/notes.ts'
+import { asksForMails } from './reminders/dueNotes.ts'
 
 const LATEST_COMMENTS = 500
 
@@ -46,6 +47,13 @@ answer(NotesApi.whoCannotSee, () => {
   if (!companyId) return []
   const people = Users.find({ companyId, deleted: null }, { fields: { _id: 1 } }).map(({ _id }) => _id)
   return people.filter(id => !asUser(id, () => userIsInRoleOrIsCompanyAdmin('notes.view')))
+})
+
+answer(NotesApi.whoIsReminded, () => {
+  const companyId = currentCaller().user?.companyId
+  return companyId
+    ? Users.find({ companyId, deleted: null, ...asksForMails() }, { fields: { _id: 1 } }).map(({ _id }) => _id)
+    : []
 })
 
 answer(NotesApi.getNoteByLandAreaId, ({ land_area_id }) =>

@@ -1,6 +1,6 @@
 import type { HourlyPrice } from '../../accounts/data/hourlyPrices.ts'
 import { round } from '../../core/data/numbers.ts'
-import { endOfDay, startOfDay } from '../../core/data/dates.ts'
+import { dayOf, endOfDay, startOfDay } from '../../core/data/dates.ts'
 
 /** A piece of work of one person. */
 export interface Attendance {
@@ -57,3 +57,25 @@ export function pricedBy(rates: readonly Rate[] = []): (record: Attendance) => P
 
 export const priceAttendance = (records: readonly Attendance[], rates?: readonly Rate[]): PaidAttendance[] =>
   records.map(pricedBy(rates))
+
+/** Kč by which other rates change what was earned in each month: "2027-03". Months that have had no pay yet aren't among them. */
+export function payChanges(
+  records: readonly Attendance[],
+  before: readonly Rate[],
+  after: readonly Rate[],
+): [month: string, crowns: number][] {
+  const byMonth = (rates: readonly Rate[]) => {
+    const sums = new Map<string, number>()
+    const paid = pricedBy(rates)
+    for (const record of records) {
+      const month = dayOf(record.from).slice(0, 7)
+      sums.set(month, (sums.get(month) ?? 0) + paid({ ...record }).pay)
+    }
+    return sums
+  }
+  const now = byMonth(after)
+  return [...byMonth(before)]
+    .map(([month, pay]): [string, number] => [month, pay && round(now.get(month)! - pay, 2)])
+    .filter(([, crowns]) => crowns)
+    .sort(([one], [other]) => (one < other ? -1 : 1))
+}

@@ -125,6 +125,39 @@ test('rent that was paid before somebody writes it down has its own day', async 
   expect(await paidOn()).toEqual([TODAY, '2026-05-21'])
 })
 
+const heir = {
+  lenders: [{ type: 'FO', name: 'Petr Dědic' }],
+  bank_account_number: '19-2000145399/0800',
+  variable_symbol: null,
+}
+type Paying = (payment: ListedPayment) => Promise<unknown>
+const order: Paying = ({ _id }) => jana.call('Orvana_Rentals_GenerateAbo', { _id, today: at(TODAY) })
+const pay: Paying = ({ _id }) => jana.call('Orvana_Rentals_Pay', { _id })
+const payOrdered: Paying = ({ _id }) => jana.call('Orvana_Rentals_PayOrdered', { ids: [_id] })
+const unpay: Paying = ({ _id }) => jana.call('Orvana_Rentals_Unpay', { _id })
+const inherit: Paying = ({ rental_id }) => {
+  const [{ id }] = Rentals.findOne(rental_id)!.payments as [RentalPaymentTerm]
+  return change(rental_id, { ...heir, payments: [yearly('2026-05-01', 300, id)] })
+}
+const [OWNER, HEIR] = ['Jan Novák 1011038930/5500 7', 'Petr Dědic 19-2000145399/0800 null']
+test.each<[string, Paying[], string]>([
+  ['was paid before', [pay, inherit], OWNER],
+  ['went to the bank before, and was marked later', [order, inherit, pay], OWNER],
+  ['went to the bank and was marked with others before', [order, payOrdered, inherit], OWNER],
+  ['is paid after that', [inherit, pay], HEIR],
+  ['was marked by a slip before, and is paid after that', [pay, unpay, inherit, pay], HEIR],
+])('a lease goes to an heir; rent that %s says whom it went to', async (_, steps, told) => {
+  clear()
+  await lease({ payments: [yearly('2026-05-01', 100)] })
+  await generate('2026-05')
+  const [payment] = (await list('2026-05')) as [ListedPayment]
+  for (const step of steps) await step(payment)
+  const [now] = (await list('2026-05')) as [ListedPayment]
+  const { lenders, bank_account_number, variable_symbol } = now.rental!
+  expect(`${lenders[0]!.name} ${bank_account_number} ${variable_symbol}`).toBe(told)
+  expect(now.price).toBe(100)
+})
+
 test('an unpaid payment follows its lease until it stands in a file for the bank', async () => {
   clear()
   const _id = await lease({ payments: [yearly('2026-09-01', 100), yearly('2026-11-01', 50)] })

@@ -139,6 +139,22 @@ const payeeOf = ({ _id, contract_number, lenders, bank_account_number, variable_
   variable_symbol,
 })
 
+/** What a payment keeps of them. */
+const paidTo = ({
+  lenders,
+  bank_account_number: account,
+  variable_symbol: symbol,
+}: NonNullable<ListedPayment['rental']>) => ({
+  lenders: lenders.map(({ type, name, company_name }) => ({ type, name, company_name })),
+  ...(account && { bank_account_number: account }),
+  ...(symbol && { variable_symbol: symbol }),
+})
+/** The lease as the list of payments tells it: of one that was made, whom it went to. */
+function payeeFor({ paid, paid_to }: Payment, rental: Rental) {
+  const now = payeeOf(rental)
+  return paid && paid_to ? { ...now, bank_account_number: null, variable_symbol: null, ...paid_to } : now
+}
+
 function listed(selector: object): ListedPayment[] {
   const payments = Payments.find(ownedWhere({ deleted: null, ...selector }), { sort: { payment_date: 1, created: 1 } })
   const found = payments.fetch()
@@ -146,7 +162,11 @@ function listed(selector: object): ListedPayment[] {
   const leases = new Map(Rentals.find(owned(ids)).map(rental => [rental._id, { rental, isOwed: owedBy(rental) }]))
   return found.map(payment => {
     const { rental, isOwed } = leases.get(payment.rental_id) ?? {}
-    return { ...payment, rental: rental && payeeOf(rental), ...(isGone(payment, rental, isOwed) && { isGone: true }) }
+    return {
+      ...payment,
+      rental: rental && payeeFor(payment, rental),
+      ...(isGone(payment, rental, isOwed) && { isGone: true }),
+    }
   })
 }
 function isGone(payment: Payment, rental: Rental | undefined, isOwed: ReturnType<typeof owedBy> | undefined): boolean {
@@ -370,7 +390,7 @@ const MOST_HELD = 500_000
 
 answer(PaymentsApi.generatePayment, ({ rental_id, price, payment_date, term_id, period, again, paid_on }) =>
   transact(() => {
-    const marked = (_id: string) => void (paid_on && Payments.update(_id, { $set: paidOn(paid_on) }))
+    const marked = (_id: string) => void (paid_on && markPaid(Payments.findOne(_id)!, paid_on))
     const rental = leaseOf(rental_id)
     const day = dayOf(payment_date)
     const claims = earlierLeases().claimsOf(rental, dayOf(addDays(payment_date, 366)))
@@ -421,12 +441,16 @@ function paidOn(day: Date | undefined) {
   if (day && dayOf(day) > today()) throw new Failure(422, 'rentals.payment.notYet')
   return { paid: new Date(), ...(day && { paid_on: utcMidnight(dayOf(day)) }) }
 }
+function markPaid({ _id, rental_id, ordered, paid_to }: Payment, day: Date | undefined): void {
+  const rental = ordered && paid_to ? undefined : Rentals.findOne(rental_id)
+  Payments.update(_id, { $set: { ...paidOn(day), ...(rental && { paid_to: paidTo(rental) }) } })
+}
 
 answer(PaymentsApi.pay, ({ _id, paid_on }) => {
   const payment = Payments.findOne(standing(_id))
   if (!payment) throw new Failure(404, 'common.notFound')
   // the first one to say so has said when
-  if (!payment.paid) Payments.update(_id, { $set: paidOn(paid_on) })
+  if (!payment.paid) markPaid(payment, paid_on)
 })
 
 answer(PaymentsApi.unpay, ({ _id }) =>
@@ -448,9 +472,9 @@ answer(PaymentsApi.payOrdered, async ({ ids, paid_on }) => {
   const marked: string[] = []
   for await (const portion of inPortions(ids, { items: MARKED_AT_ONCE })) {
     const ordered = { $and: [owned([...portion]), { deleted: null, paid: null, ordered: { $ne: null } }] }
-    const unpaid = Payments.find(ordered, { fields: { _id: 1 } }).map(({ _id }) => _id)
-    Payments.update(owned(unpaid), { $set: paidOn(paid_on) }, { multi: true })
-    marked.push(...unpaid)
+    const unpaid = Payments.find(ordered).fetch()
+    transact(() => unpaid.forEach(payment => markPaid(payment, paid_on)))
+    marked.push(...unpaid.map(({ _id }) => _id))
   }
   return marked
 })
@@ -518,9 +542,9 @@ function fileOf(payments: readonly ListedPayment[], today: Date): string {
 function withPayees(payments: readonly ListedPayment[]): ListedPayment[] {
   return payments.filter(isReady).map(each => {
     const { _id, rental, isPlanned, ...payment } = each
-    const payee = plainAccount(rental!)
-    if (isPlanned) return { ...payment, rental, _id: Payments.insert({ ...payment, payee }) }
-    Payments.update(_id, { $set: { payee } })
+    const told = { payee: plainAccount(rental!), paid_to: paidTo(rental!) }
+    if (isPlanned) return { ...payment, rental, _id: Payments.insert({ ...payment, ...told }) }
+    Payments.update(_id, { $set: told })
     return each
   })
 }

@@ -14,6 +14,7 @@ import { stallTypes } from '../../data/tables/stallTypes.ts'
 import { getActivityTypeLabel } from '../../data/typeLooks.ts'
 import { typeOfWork } from '../../data/typesOfWork.ts'
 import { type FormerShares, hectaresOn } from '../../data/workOnFields.ts'
+import { confirmedTogether, isOfProposals } from '../../store/proposals.ts'
 
 // A work in the few words that its card has room for.
 
@@ -66,8 +67,10 @@ export const nameOfWork = (work: Activity): string =>
   )
 
 /** Of what has left the list while somebody was choosing from it. */
-export const goneText = ({ is_not_confirmed }: Activity): string =>
-  t(is_not_confirmed ? 'activities.proposal.settled' : 'activities.proposal.gone')
+export function goneText({ _id, is_not_confirmed }: Activity): string {
+  if (confirmedTogether.has(_id)) return t('activities.proposal.confirmed')
+  return t(is_not_confirmed || isOfProposals() ? 'activities.proposal.settled' : 'activities.proposal.gone')
+}
 
 /** Who did it. A plan is mostly given to somebody who isn't its driver yet. */
 export const doersOf = ({ driver_id, assignees = [], done }: Activity): string[] =>

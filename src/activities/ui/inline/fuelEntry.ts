@@ -1,5 +1,6 @@
 import { computed, ref, shallowRef } from 'vue'
 import { number } from '../../../core/data/formatting.ts'
+import { Fuel } from '../../../core/data/fuel.ts'
 import { round } from '../../../core/data/numbers.ts'
 import { Units } from '../../../core/data/units.ts'
 import { type Failure, t } from '../../../platform/data.ts'
@@ -7,9 +8,10 @@ import { type Activity, ActivitiesApi } from '../../data/activities.ts'
 import { fuelUnitsFor } from '../../data/fuelUnits.ts'
 import { typeOfWork } from '../../data/typesOfWork.ts'
 import { dieselCards } from '../fuel/fuelStores.ts'
+import { typedFuel } from '../fuel/typedFuel.ts'
 
 export type Fuelled = Pick<Activity, '_id' | 'activity_type' | 'fuel'> &
-  Partial<Pick<Activity, 'machine_id' | 'from_date' | 'done'>>
+  Partial<Pick<Activity, 'machine_id' | 'from_date' | 'done' | 'land_areas' | 'distance'>>
 
 const isAmount = (amount: number | null) =>
   amount === null || amount >= 0 || t('packages.ui-activities.components.ActivityFuelInlineEdit.rules.mustBePositive')
@@ -19,12 +21,22 @@ const isAmount = (amount: number | null) =>
  * Whoever empties the amount leaves it to the filling station again.
  */
 export function useFuelEntry(activity: () => Fuelled) {
-  const consumed = ref<number | null>(null)
-  const unit = ref<string>(Units.L.value)
+  const fuel = ref<{ consumed: number | null; unit: string }>({ consumed: null, unit: Units.L.value })
   const units = computed(() => {
     const { activity_type } = activity()
     return fuelUnitsFor(activity_type, typeOfWork(activity_type).fuelUnit)
   })
+
+  const beginTyping = () =>
+    typedFuel(
+      () => fuel.value,
+      offered => units.value.some(({ value }) => value === offered),
+    )
+  let typing = beginTyping()
+  const told = (values: ReturnType<typeof typing.type>) => void Object.assign(fuel.value, values)
+  const consumed = computed({ get: () => fuel.value.consumed, set: litres => told(typing.type(litres)) })
+  const unit = computed({ get: () => fuel.value.unit, set: picked => told(typing.pick(picked)) })
+  const litres = computed(() => Fuel.getFuelTaken({ ...activity(), fuel: fuel.value }))
 
   /** What stood there before anybody typed. */
   const shown = shallowRef<{ consumed: number | null; unit: string; store?: string | undefined }>({
@@ -48,8 +60,8 @@ export function useFuelEntry(activity: () => Fuelled) {
   function showStored() {
     know(activity().fuel)
     theirs.value = ''
-    consumed.value = shown.value.consumed
-    unit.value = shown.value.unit
+    fuel.value = { consumed: shown.value.consumed, unit: shown.value.unit }
+    typing = beginTyping()
     store.value = shown.value.store
     isFilledIn.value = known?.store_filled_in || undefined
   }
@@ -95,5 +107,18 @@ export function useFuelEntry(activity: () => Fuelled) {
     sent.catch(hear)
     return sent
   }
-  return { consumed, unit, units, store, isFilledIn, isNewAmount, rules: [isAmount], theirs, showStored, isTyped, save }
+  return {
+    consumed,
+    unit,
+    units,
+    litres,
+    store,
+    isFilledIn,
+    isNewAmount,
+    rules: [isAmount],
+    theirs,
+    showStored,
+    isTyped,
+    save,
+  }
 }

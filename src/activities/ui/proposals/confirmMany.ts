@@ -2,6 +2,7 @@ import { commit, failureText, heldUp, stateOf } from '../../../platform/browser.
 import { feedback } from '../../../widgets/offers.ts'
 import { Activities, ActivitiesApi } from '../../data/activities.ts'
 import { isGone } from '../../data/saving.ts'
+import { confirmedTogether } from '../../store/proposals.ts'
 import { tellSkipped } from '../../store/takenOver.ts'
 import { usualKind } from './usualKind.ts'
 
@@ -40,5 +41,6 @@ async function confirmOne(id: string, skipped: string[]): Promise<boolean> {
     commit('activitiesStore/setSelected', [[id, !!work.closed, true]])
     throw failure
   }
+  confirmedTogether.add(id)
   return true
 }

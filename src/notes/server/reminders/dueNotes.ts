@@ -7,6 +7,7 @@ import {
   free,
   ownedWhere,
   record,
+  type Selector,
   t,
   text,
   userIsInRoleOrIsCompanyAdmin,
@@ -81,11 +82,15 @@ async function dueFor({ _id, companyId, profile }: User, told: Record<string, st
     .filter(({ note }, i) => i < MOST_IN_MAIL || dayOf(note.dueDate) === dayOf(now))
 }
 
+/** Whoever has set in his account when he wants them. */
+export const asksForMails = (): Selector => ({
+  $or: ['Before', 'After'].map(when => ({ [`profile.settings.notify${when}NoteDueDate`]: { $gte: 0 } })),
+})
+
 /** One mail a day to everybody who has asked for it in his account and has something due. */
 export async function mailDueNotes(now = new Date()): Promise<void> {
   if (now.getHours() < FIRST_HOUR) return
-  const asked = ['Before', 'After'].map(when => ({ [`profile.settings.notify${when}NoteDueDate`]: { $gte: 0 } }))
-  for await (const person of readInTurns(Users.find({ deleted: null, $or: asked })))
+  for await (const person of readInTurns(Users.find({ deleted: null, ...asksForMails() })))
     // what goes wrong for one holds up nobody else
     await mailTo(person, now).catch((error: unknown) => console.error('Notes that are due could not be told:', error))
 }

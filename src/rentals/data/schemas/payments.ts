@@ -1,5 +1,6 @@
 import { SchemaDefs } from '../../../core/data/schemas/defs.ts'
 import { date, flag, list, number, record, text } from '../../../platform/data.ts'
+import { RentalLenderSchema } from './rentals.ts'
 
 const { archived: _, ...base } = SchemaDefs.base()
 
@@ -28,6 +29,15 @@ export const PaymentsSchema = record({
   ordered: date().optional(),
   /** The account that the bank was told to pay it to. */
   payee: text().max(200).optional(),
+  /**
+   * Whom it went to, by the lease as it was when a bank was told to pay it, or else when somebody said that it was paid: the
+   * lease may have another owner since.
+   */
+  paid_to: record({
+    lenders: list(RentalLenderSchema.pick('type', 'name', 'company_name')).max(200),
+    bank_account_number: text().max(50).optional(),
+    variable_symbol: text().max(50).optional(),
+  }).optional(),
   /** It was offered for this reason, and somebody has said that it isn't owed. */
   dismissed: text().max(20).optional(),
   /** Kč of its instalment that had been paid for the same time when that was said, or when the rest was added. */

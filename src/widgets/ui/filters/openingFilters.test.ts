@@ -35,7 +35,7 @@ function open(type: string, isDefault = false) {
         filters: () => filters.value,
         defaults: () => defaults,
         type: () => type,
-        isRemembered: true,
+        isRemembered: () => true,
         hasSets: true,
         apply: now => (filters.value = now),
       })

@@ -10,7 +10,7 @@ interface List {
   defaults: () => Filters
   /** Names the list; without it nothing is remembered. */
   type: () => string | undefined
-  isRemembered: boolean
+  isRemembered: () => boolean
   hasSets: boolean
   apply: (filters: Filters, set?: FilterSet) => void
   /** What the list opens with is known, also if that is all of it. */
@@ -30,7 +30,7 @@ export function useOpeningFilters({ filters, defaults, type, isRemembered, hasSe
   const key = `${publicSettings.instance}.${userId()}.${type()}.filters`
 
   async function remembered(): Promise<Filters | undefined> {
-    if (!isRemembered || !type()) return undefined
+    if (!isRemembered() || !type()) return undefined
     return (await cache.getItem<{ filters?: Filters }>(key))?.filters
   }
   async function defaultSet(): Promise<FilterSet | undefined> {
@@ -58,7 +58,7 @@ export function useOpeningFilters({ filters, defaults, type, isRemembered, hasSe
       if (isOpening.value && same(now, opened)) return
       isOpening.value = false
       // what nobody has chosen follows the list: a usual season is another one next year
-      if (isRemembered && type()) void cache.setItem(key, { filters: copy(selectedFilters(now, defaults())) })
+      if (isRemembered() && type()) void cache.setItem(key, { filters: copy(selectedFilters(now, defaults())) })
     },
     { deep: true },
   )
