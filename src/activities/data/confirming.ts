@@ -2,6 +2,7 @@ import { only, same } from '../../platform/data.ts'
 import type { Activity } from './activityRecords.ts'
 import type { Work } from './bothChanged.ts'
 import { isOther, SAID } from './meantOfPlan.ts'
+import { hasMadeRoom } from './timeOfWork.ts'
 import { unchangedByOthers } from './unchangedByOthers.ts'
 
 const PEOPLE_AND_TIME = ['driver_id', 'from_date', 'to_date'] as const
@@ -20,9 +21,12 @@ export const lostWithWork = (work: Activity): Work => ({
 /** Refuses what was meant for a work as somebody had `seen` it, if a colleague has changed that. */
 export function mustBeAsSeen(stored: Activity, seen: Work): void {
   const fuelOf = ({ fuel }: Work) => only(fuel as Activity['fuel'], ['consumed', 'unit'])
+  const isMoved = hasMadeRoom(stored, seen)
   const changed = [
     ...SAID.filter(isOther(stored, seen)),
-    ...PEOPLE_AND_TIME.filter(field => !same(stored[field] ?? null, seen[field] ?? null)),
+    ...PEOPLE_AND_TIME.filter(
+      field => !same(stored[field] ?? null, seen[field] ?? null) && !(isMoved && field !== 'driver_id'),
+    ),
     ...HELPERS_AND_NOTE.filter(field => field in seen && !same(stored[field] || [], seen[field] || [])),
     ...(same(fuelOf(stored), fuelOf(seen)) ? [] : ['fuel']),
   ]

@@ -25,6 +25,10 @@ export function timeInWords({ done, ...times }: Work): string {
 
 const lengthOf = ({ from_date, to_date }: Work = {}) => minutesBetween(from_date as Date, to_date as Date)
 
+/** Whether a work may stand at other hours only because it has made room for a later one. */
+export const hasMadeRoom = (stored: Activity, seen: Work): boolean =>
+  !!stored.length_told && !!seen.from_date && lengthOf(stored) === lengthOf(seen)
+
 /**
  * Hours that nobody told may have made room for a later work since somebody `opened` this one: that is no colleague's change. If he puts
  * right the length alone, the work has it where it stands by now.

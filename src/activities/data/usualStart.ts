@@ -1,4 +1,5 @@
 import { addDays, type Day, dayOf, localInstant, startOfDay } from '../../core/data/dates.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { endAfter, minutesBetween, toMinute } from './workTime.ts'
 
 /** When a day's work begins, as long as nobody says otherwise. */
@@ -39,8 +40,12 @@ export interface Hours extends Span {
   length_told?: Date | null | undefined
 }
 
+type Land = readonly { land_area_id?: string | null | undefined }[] | undefined
 interface Driven {
+  activity_type?: string | undefined
   driver_id?: string | null | undefined
+  coworkers?: readonly string[] | undefined
+  land_areas?: Land
   length_told?: Date | null | undefined
   user_confirmed?: boolean | undefined
   rewritten?: object | undefined
@@ -48,14 +53,24 @@ interface Driven {
 /** Days after which books may be printed, and wages paid. */
 const MAKES_ROOM_FOR = 7
 /**
- * Works as they stand in the days of one person. What a colleague has driven stays where it is, and so does what was confirmed, has come
- * back out of a merge, or was told long ago.
+ * Works as they stand in the days of one person who writes down another one, on this land. What a colleague has driven or helped with stays
+ * where it is, and so does what was confirmed, has come back out of a merge, or was told long ago. So does a spraying on other land: its
+ * hours are printed, and whoever sprays in the evening, for the bees, may write down the rest of his day after that.
  */
-export function asHoursOf(person: string | null | undefined) {
+export function asHoursOf(person: string | null | undefined, land: Land = []) {
   const first = addDays(new Date(), -MAKES_ROOM_FOR)
+  const fields = new Set(land.map(({ land_area_id }) => land_area_id))
   return <W extends Driven>(work: W): W => {
-    const { driver_id, length_told, user_confirmed, rewritten } = work
-    const isFree = driver_id === person && !!length_told && length_told >= first && !user_confirmed && !rewritten
+    const { activity_type, driver_id, coworkers, land_areas, length_told, user_confirmed, rewritten } = work
+    const isElsewhere = !land_areas?.some(({ land_area_id }) => fields.has(land_area_id))
+    const isFree =
+      driver_id === person &&
+      !coworkers?.length &&
+      !!length_told &&
+      length_told >= first &&
+      !user_confirmed &&
+      !rewritten &&
+      !(activity_type === ActivityType.SPRAYING && isElsewhere)
     return isFree ? work : { ...work, length_told: undefined }
   }
 }

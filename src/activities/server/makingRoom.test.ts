@@ -5,6 +5,7 @@ import { addDays, dayOf, localInstant } from '../../core/data/dates.ts'
 import { formatHour } from '../../core/data/formatting.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import type { Activity } from '../data/activities.ts'
+import { lostWithWork } from '../data/confirming.ts'
 import type { ActivityEdits } from '../data/saving.ts'
 import './index.ts'
 
@@ -22,10 +23,19 @@ const yesterday = dayOf(addDays(new Date(), -1))
 const at = (time: string) => localInstant(yesterday, time)
 const save = (given: ActivityEdits) => jana.call<Activity>('Kelmora_Activities_SubmitActivity', given)
 /** "15:42–18:42", as the phone had it that told the length at this time; typed hours without one. */
-const write = (note: string, span: string, told?: string) => {
+const write = (note: string, span: string, told?: string, more?: ActivityEdits) => {
   const [from_date, to_date] = span.split('–').map(at)
   const length_told = told ? at(told) : null
-  return save({ activity_type: 'tilling', done: true, driver_id: jana.userId, note, from_date, to_date, length_told })
+  return save({
+    activity_type: 'tilling',
+    done: true,
+    driver_id: jana.userId,
+    note,
+    from_date,
+    to_date,
+    length_told,
+    ...more,
+  })
 }
 async function day(): Promise<string[]> {
   const works = await jana.call<Activity[]>('Kelmora_Activities_Filter', {})
@@ -79,4 +89,22 @@ test('hours that a colleague has typed meanwhile are a question all the same, an
   await expect(save({ _id, ...longer, before, opened })).rejects.toMatchObject({ error: 'common.changedMeanwhile' })
   await write('Válení', '16:00–18:52', '18:52')
   expect(await day()).toEqual(['Válení 11:08–14:00', 'Orba 14:00–17:00'])
+})
+
+test.each<[string, () => ActivityEdits]>([
+  ['was sprayed in the evening, and is printed with its hours,', () => ({ activity_type: 'spraying' })],
+  ['a colleague has helped with, who has works of his own,', () => ({ coworkers: [jana.userId] })],
+])('what %s stays where it was told', async (_, more) => {
+  await write('Večer', '19:30–20:30', '20:30', more())
+  await write('Podmítka', '14:30–19:30', '21:15')
+  await write('Válení', '19:15–21:15', '21:15')
+  expect(await day()).toContain('Večer 19:30–20:30')
+})
+
+test('whoever has seen a work before it made room may delete it', async () => {
+  const seen = await write('Orba', '16:50–18:50', '18:50')
+  await write('Válení', '17:52–18:52', '18:52')
+  const before = { [seen._id]: lostWithWork(seen) }
+  await jana.call('Kelmora_Activities_RemoveActivity', { id: seen._id, before })
+  expect(await day()).toEqual(['Válení 17:52–18:52'])
 })

@@ -153,11 +153,11 @@ test.each([
 })
 
 test.each([
-  ['now, before which she did what she had told so', 'jana', '15:00'],
-  ['before what she has helped a colleague with', 'petr', '12:00'],
-])('work of today of which only the length is told has ended %s', async (_, driver_id, end) => {
+  ['now, before which she did what she had told so', { driver_id: 'jana' }, '15:00'],
+  ['before what she has helped a colleague with', { driver_id: 'petr', coworkers: ['jana'] }, '12:00'],
+])('work of today of which only the length is told has ended %s', async (_, people, end) => {
   const hours = { from_date: at('12:00'), to_date: at('14:55'), length_told: at('14:55') }
-  setRoad(async () => [{ _id: 'a', driver_id, coworkers: ['jana'], ...hours }])
+  setRoad(async () => [{ _id: 'a', ...people, ...hours }])
   const now = { from_date: at('15:00'), to_date: at('15:00') }
   Object.assign(editedActivity(), { activity_type: 'tilling', ...now, done: true, driver_id: 'jana' })
   const { tell } = scope.run(() => useUntilNow(() => true, vi.fn()))!

@@ -43,8 +43,10 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
   /** The other works of the same person around that day; nothing until they are known. */
   const works = computed(() => {
     const { people, works } = days.value ?? {}
-    const { _id: own } = editedActivity()
-    return people === person() ? works?.filter(({ _id }) => !own || _id !== own).map(asHoursOf(people)) : undefined
+    const { _id: own, land_areas } = editedActivity()
+    return people === person()
+      ? works?.filter(({ _id }) => !own || _id !== own).map(asHoursOf(people, land_areas))
+      : undefined
   })
   /** When the same person's other works on these fields had ended. What is told later was mostly done later, but for a harvest. */
   function fieldsFreeFrom(): Date | undefined {
