@@ -40,6 +40,19 @@ const told = (isLoad: boolean, ...tonnes: number[]) =>
 const harvests = fc.array(told(false, 10, 6), { minLength: 1, maxLength: 2 })
 const loads = fc.array(told(true, 5, 4.2, 10), { minLength: 1, maxLength: 4 })
 
+const hay = (isLoad: boolean, tonnes: number, day: number, arrives: number) => ({
+  isLoad,
+  work: { tonnes, day, isUntold: false },
+  arrives,
+  corrected: null,
+  deleted: null,
+})
+/** Hay of the second cut is heard of before its harvest, and taken for more of the first. */
+const SECOND_CUT_LATE: [ReturnType<typeof hay>[], ReturnType<typeof hay>[]] = [
+  [hay(false, 10, 10, 1), hay(false, 6, 28, 4)],
+  [hay(true, 10, 10, 2), hay(true, 6, 28, 3)],
+]
+
 let farms = 0
 /** Grass that was mown on one field, and hay that was carted away from there. */
 async function farm() {
@@ -104,6 +117,6 @@ test('hay and its harvest leave the same stock in whatever order they arrive, ar
       for (const [, step] of steps.sort(([one], [other]) => one - other)) await step()
       expect(await shuffled.stock()).toEqual(await inOrder.stock())
     }),
-    { numRuns: 40 },
+    { numRuns: 40, examples: [SECOND_CUT_LATE] },
   )
 })

@@ -96,10 +96,11 @@ function batchesOf(now: Brought | undefined, was: Brought | undefined, except: r
       const brought = broughtBy(work)
       if (brought) others.set(brought, work)
     }
-    const former = was && withLoads([...others.keys(), was]).find(batch => batch.includes(was))
-    const batches = withLoads([...others.keys(), ...(now ? [now] : [])]).filter(batch =>
-      batch.some(each => each === now || former?.includes(each)),
-    )
+    const [before, after] = [was, now].map(work => withLoads([...others.keys(), ...(work ? [work] : [])]))
+    const around = [...before!, ...after!].filter(batch => batch.some(each => each === now || each === was)).flat()
+    // loads that turn out to be of another harvest leave the one that they were taken for
+    const shared = before!.filter(batch => batch.some(each => around.includes(each))).flat()
+    const batches = after!.filter(batch => batch.some(each => around.includes(each) || shared.includes(each)))
     const known = new Set([...fields, ...batches.flat().flatMap(each => each.fields)])
     // a load from two fields leads to the harvest of the other one
     if (known.size === fields.size)
