@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, watch } from 'vue'
-import { onUserChange, useAnswer } from '../../../platform/browser.ts'
+import { type Answer, useAnswer } from '../../../platform/browser.ts'
 
 /** Milliseconds that a list waits for the notices above it; what comes later pushes it down. */
 const PATIENCE = 1000
@@ -8,13 +8,7 @@ export function afterPatience(show: () => void): void {
   onScopeDispose(() => clearTimeout(waiter))
 }
 
-/** What each notice told last: whoever comes back to a list finds it where it was, and not pushed down a moment later. */
-const toldLast = new Map<string, unknown>()
-onUserChange(() => toldLast.clear())
-
 interface Notice<T> {
-  /** Which notice it is. */
-  name: () => string
   /** Whether there is anything that the user could do about it. */
   asks: () => boolean
   question: () => Promise<T>
@@ -25,22 +19,14 @@ interface Notice<T> {
 }
 
 /** What a notice above a list tells. */
-export function useNotice<T>({ name, asks, question, follows, told }: Notice<T>): { readonly value: T | undefined } {
+export function useNotice<T>({ asks, question, follows, told }: Notice<T>): Answer<T> {
   const isAsked = computed(asks)
   const answer = useAnswer(() => (isAsked.value ? question() : undefined))
   watch(follows, (_, before) => before !== undefined && answer.ask())
   watch(
-    () => answer.value,
-    value => value !== undefined && toldLast.set(name(), value),
-  )
-  watch(
-    () => !isAsked.value || toldLast.has(name()) || answer.state.ready || !!answer.state.failure,
+    () => !isAsked.value || answer.state.ready || !!answer.state.failure,
     isTold => isTold && told(),
     { immediate: true },
   )
-  return {
-    get value() {
-      return isAsked.value ? (answer.value ?? (toldLast.get(name()) as T | undefined)) : undefined
-    },
-  }
+  return answer
 }
