@@ -49,6 +49,11 @@ describe('a crop that was harvested and carted is stored once', () => {
       ['cut'],
     ],
     [
+      'grain of which some was sold from the field, before its harvest is estimated',
+      [grain('a', 25), reaped('cut', 60, { written: day(11) })],
+      ['cut'],
+    ],
+    [
       'grain, of which not every load was written down',
       [reaped('cut', 80), grain('a', 20), grain('b', 30)],
       ['a', 'b'],

@@ -81,8 +81,9 @@ function ofHarvest(harvests: readonly Brought[], loads: readonly Brought[]): rea
 const knewOf = (one: Brought, other: Brought) => one.store === 'told' && one.written > other.written
 
 /**
- * Of harvests with their loads, those that bring nothing to the store that a form has filled in. The loads are parts of the harvest
- * and give way to it. It does to them where people have chosen the store of some, and they are more than half of it.
+ * Of harvests with their loads, those that bring nothing to the store that a form has filled in. What was heard of first stands: mostly
+ * loads that were weighed by day, whose harvest is estimated in the evening. A harvest also gives way where people have chosen the store
+ * of some loads, and these are more than half of it.
  */
 export function givingWay(batch: readonly Brought[]): readonly Brought[] {
   const harvests = batch.filter(({ isLoad }) => !isLoad)
@@ -93,7 +94,8 @@ export function givingWay(batch: readonly Brought[]): readonly Brought[] {
   const isFilledIn = ({ store }: Brought) => store === 'filledIn'
   const parts = loads.filter(load => !harvests.some(harvest => knewOf(load, harvest)))
   const areChosen = !parts.every(isFilledIn) && sum(parts) > sum(harvests) / 2
-  const staying = harvests.filter(harvest => !areChosen || !isFilledIn(harvest))
+  const [first] = [...harvests, ...parts].sort((one, other) => +one.written - +other.written)
+  const staying = harvests.filter(harvest => !(areChosen || first?.isLoad) || !isFilledIn(harvest))
   return [
     ...harvests.filter(harvest => !staying.includes(harvest)),
     ...loads.filter(load => isFilledIn(load) && staying.some(harvest => !knewOf(harvest, load))),

@@ -233,12 +233,12 @@ describe('of two works that were written down without a signal, the later one to
   })
 
   const typed = (product_name: string) => ({ ...filledIn, store_item_id: '0', product_name })
-  test.each<[string, crop_id: string, carted: object, stored: number]>([
-    ['hay once that one has typed a name for', '321', { ...typed('Otava'), amount: 9.2 }, 10],
-    ['hay once that one has chosen a card for', '321', { ...untold, amount: 9.2 }, 9.2],
-    ['grain once that one has typed a name for', '7', { ...typed('Zrno'), amount: 10 }, 10],
-    ['straw beside the grain', '7', { ...typed('Sláma'), amount: 9.2 }, 19.2],
-  ])('brings %s, while the other has its card, whichever is heard first', async (name, crop_id, data, stored) => {
+  test.each<[string, crop_id: string, carted: object, afterCarting: number, afterHarvest: number]>([
+    ['hay once that one has typed a name for', '321', { ...typed('Otava'), amount: 9.2 }, 9.2, 10],
+    ['hay once that one has chosen a card for', '321', { ...untold, amount: 9.2 }, 9.2, 9.2],
+    ['grain once that one has typed a name for', '7', { ...typed('Zrno'), amount: 10 }, 10, 10],
+    ['straw beside the grain', '7', { ...typed('Sláma'), amount: 9.2 }, 19.2, 19.2],
+  ])('brings %s, while the other has its card, whichever is heard first', async (name, crop_id, data, ...stored) => {
     const amount = async () =>
       (await jana.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', {})).reduce(
         (sum, card) => sum + (card.current_amount ?? 0),
@@ -251,7 +251,7 @@ describe('of two works that were written down without a signal, the later one to
       const harvested = works(field, own)('harvesting', { ...filledIn, yield: 10, yield_unit: 't' })
       const had = await amount()
       for (const one of i ? [harvested, carted] : [carted, harvested]) await work(one)
-      expect((await amount()) - had).toBeCloseTo(stored)
+      expect((await amount()) - had).toBeCloseTo(stored[i]!)
     }
   })
 

@@ -29,7 +29,7 @@ const told = (isLoad: boolean, ...tonnes: number[]) =>
     isLoad: fc.constant(isLoad),
     work: fc.record({
       tonnes: fc.constantFrom(...tonnes),
-      day: fc.constantFrom(10, 10, 12, 28),
+      day: fc.constantFrom<number>(10, 10, 12, 28),
       isUntold: fc.constantFrom(false, false, true),
     }),
     arrives: moment,
@@ -98,12 +98,13 @@ async function farm() {
   }
 }
 
-test('hay and its harvest leave the same stock in whatever order they arrive, are corrected and deleted', async () => {
+test('hay and its harvest that are corrected, and others deleted, leave the same stock as if nothing else had been told', async () => {
   await fc.assert(
     fc.asyncProperty(harvests, loads, async (harvested, carted) => {
       const works = [...harvested, ...carted]
       const inOrder = await farm()
-      for (const { work, isLoad, deleted } of works) if (deleted === null) await inOrder.write(work, isLoad)
+      for (const { work, isLoad, deleted } of works.toSorted((one, other) => one.arrives - other.arrives))
+        if (deleted === null) await inOrder.write(work, isLoad)
 
       const shuffled = await farm()
       const steps: [moment: number, step: () => Promise<unknown>][] = []

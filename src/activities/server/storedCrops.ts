@@ -12,7 +12,7 @@ import { daysAround } from '../data/storedAlready.ts'
 import { type Brought, givingWay, withLoads } from './broughtOnce.ts'
 
 // Two who write without a signal don't know of each other, and both forms fill in the store. Whichever work arrives, changes or goes,
-// the others then bring what they would if all had been known from the start.
+// the others then bring what they would if all of them had been known when they were written.
 
 const { CREATE_NEW_STORE_SELECT_VALUE: NEW_CARD, DO_NOT_USE_STORE: NONE } = StoreItems
 
