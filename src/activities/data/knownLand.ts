@@ -55,7 +55,7 @@ export interface KnownField {
 /** Days before a sowing in which the crop there was harvested. */
 const HARVEST_DAYS = 180
 /** Days in which several works sow one crop. */
-const SOWING_DAYS = 60
+export const SOWING_DAYS = 60
 /** Days for which clover grows under the crop that it was sown into, before it is recorded itself. */
 const UNDERSOWN_DAYS = 310
 

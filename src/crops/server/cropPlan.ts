@@ -7,7 +7,8 @@ import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import { keptByFields, ownRecord } from '../../fields/data/grownCrops.ts'
 import { goOnWithLand, lastDay, wasJoined, wentOnAs } from '../../fields/data/lateCrops.ts'
 import { FieldCropsSchema } from '../../fields/data/schemas/fieldCrops.ts'
-import { Failure, ownedAlive, ownedWhere, same, type Selector } from '../../platform/data.ts'
+import { overlapping } from '../../fields/data/validity.ts'
+import { Failure, owned, ownedAlive, ownedWhere, same, type Selector } from '../../platform/data.ts'
 import { answer, inTurns, transact } from '../../platform/server.ts'
 import { endBefore } from '../data/clashes.ts'
 import { type ChangedCrop, CropPlanApi, type FollowingCrop, type SentCrop } from '../data/cropPlan.ts'
@@ -109,12 +110,24 @@ const deletedWith = (crop: FieldCrop): FieldCrop[] => [
   ...wentOnAs(crop, crop.archived!).flatMap(deletedWith),
 ]
 
+/** What stood beside a crop on a part of a divided field has got its land when that was deleted, and gives it back. */
+function giveLandBack({ _id, land_area_id = '', covered_area = 0, valid_from, valid_to }: FieldCrop): void {
+  const there = { archived: null, parent_id: null, land_area_id, on_each_part: true, _id: { $ne: _id } }
+  const others = FieldCrops.find(ownedWhere({ ...there, ...overlapping(valid_from, valid_to) })).fetch()
+  const have = others.reduce((sum, other) => sum + (other.covered_area ?? 0), 0)
+  const free = (Fields.findOne(owned(land_area_id))?.size ?? Infinity) - covered_area
+  if (have > free)
+    for (const other of others)
+      FieldCrops.update(other._id, { $set: { covered_area: ((other.covered_area ?? 0) * free) / have } })
+}
+
 function putBack(_id: string): void {
   const crop = FieldCrops.findOne(ownedWhere({ _id, archived: { $ne: null } }))
   if (!crop) throw new Failure(404, 'common.notFound')
   const all = deletedWith(crop)
   all.forEach(mustHavePlace)
   for (const each of all) FieldCrops.update(each._id, { $set: { archived: null } })
+  for (const each of all) if (each.on_each_part && each.land_area_id) giveLandBack(each)
   goOnWithLand(all.filter(each => !each.passed_on && wasJoined(each)))
 }
 

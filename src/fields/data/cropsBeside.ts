@@ -1,3 +1,4 @@
+import { yearOf } from '../../core/data/clock.ts'
 import type { FieldCrop } from './cropRecords.ts'
 import { overlaps } from './cropOverlaps.ts'
 import { type Division, ownPart, type Plot } from './hangsOnField.ts'
@@ -6,6 +7,12 @@ import { mayBeOtherLand } from './sizeChange.ts'
 // Crops side by side on a field that is divided, and on its parts.
 
 type Beside = Pick<FieldCrop, '_id' | 'valid_from' | 'valid_to' | 'covered_area'>
+
+/** Whether two crops are on a field at once. Barley is on record until December, also where rape was sown after it. */
+function areTogether(one: Beside, other: Beside): boolean {
+  const isNext = !!one.valid_to && !!other.valid_to && yearOf(one.valid_to) !== yearOf(other.valid_to)
+  return one !== other && !isNext && overlaps(one, other)
+}
 
 /**
  * The parts that crops have for themselves, by the ids of the crops. One that finds none would be left without land beside the
@@ -18,9 +25,7 @@ export function partsOfCrops(crops: readonly Beside[], division: Division): Read
     const part = ownPart(crop.covered_area, division)
     return part ? [{ crop, part }] : []
   })
-  const isShared = found.some(one =>
-    found.some(other => other !== one && other.part === one.part && overlaps(one.crop, other.crop)),
-  )
+  const isShared = found.some(one => found.some(other => other.part === one.part && areTogether(one.crop, other.crop)))
   return new Map(found.length < beside.length || isShared ? [] : found.map(({ crop, part }) => [crop._id, part]))
 }
 

@@ -1,8 +1,8 @@
 // What becomes of a field's crops when parts or a larger field take its place, or its hectares are put right.
-import { dayOfSowing } from '../../activities/data/knownLand.ts'
+import { dayOfSowing, SOWING_DAYS } from '../../activities/data/knownLand.ts'
 import { hectaresSown } from '../../activities/data/sownHectares.ts'
 import { instantAt, yearOf } from '../../core/data/clock.ts'
-import { dayOf } from '../../core/data/dates.ts'
+import { addDays, dayOf } from '../../core/data/dates.ts'
 import { isAnnual } from '../../crops/data/annualCrops.ts'
 import { isRestOf } from '../../crops/data/cropEnds.ts'
 import { entered } from '../../crops/data/whoseHarvest.ts'
@@ -126,7 +126,8 @@ export function mustPassOnSoon(former: readonly Plot[], made: readonly Plot[], a
  * whoever has sown.
  */
 function hectaresOnPart(crop: FieldCrop, division: Division): number | undefined {
-  const isSown = !crop.covered_area && division.parts.length > 1 && dayOfSowing(crop) < division.at
+  const isSown =
+    !crop.covered_area && division.parts.length > 1 && addDays(dayOfSowing(crop), -SOWING_DAYS) < division.at
   const field = isSown ? Fields.findOne(division.field._id, withoutOutline) : undefined
   const hectares = field && hectaresSown(crop, field)
   if (!hectares) return undefined

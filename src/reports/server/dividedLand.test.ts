@@ -340,6 +340,37 @@ test.each<[what: string, never: [part: number, crop: Crop][], told: string[]]>([
   expect(await sequence(code, 2026)).toEqual(told)
 })
 
+test('a crop that was deleted from a part of divided land, and is put back, has that again beside the other one', async () => {
+  const whole = newField('Vratky', 10)
+  grow(whole, 'clover', '2024-04-15', undefined, { covered_area: 2 })
+  grow(whole, 'barley', '2026-03-25', '2026-12-31', { covered_area: 8 })
+  const listed: [string, number][] = [
+    ['Vratky I', 5],
+    ['Vratky II', 3],
+    ['Vratky III', 2],
+  ]
+  const parts = await arrange('Vratky', listed, '2026-04-05')
+  const before = await sequence('Vratky', 2026)
+  const { _id } = FieldCrops.findOne({ land_area_id: parts[2], crop_name: 'barley', archived: null })!
+  await jana.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id })
+  expect(await jana.call('Orvana_CropPlan_PutBack', [_id])).toEqual([null])
+  expect(await sequence('Vratky', 2026)).toEqual(before)
+})
+
+test('of a field that is divided in autumn each part has the next crop that was sown there', async () => {
+  const whole = newField('Podzimní', 10)
+  grow(whole, 'wheat', '2025-09-25', '2026-08-10', { covered_area: 6 })
+  grow(whole, 'barley', '2026-03-25', '2026-12-31', { covered_area: 4 })
+  grow(whole, 'rape', '2026-08-26', '2027-07-20', { covered_area: 6 })
+  grow(whole, 'wheat', '2026-09-28', '2027-08-31', { covered_area: 4 })
+  const listed: [string, number][] = [
+    ['Podzimní I', 6],
+    ['Podzimní II', 4],
+  ]
+  await arrange('Podzimní', listed, '2026-10-10')
+  expect(await sequence('Podzimní', 2027)).toEqual(['rape 6', 'wheat 4'])
+})
+
 test('whoever says which crop a part of a divided field has finds it so in the books', async () => {
   const whole = newField('Napůl')
   grow(whole, 'rape', '2025-08-25', '2026-07-20', { covered_area: 5 })
