@@ -93,7 +93,7 @@ test('hours that a colleague has typed meanwhile are a question all the same, an
 
 test.each<[string, () => ActivityEdits]>([
   ['was sprayed in the evening, and is printed with its hours,', () => ({ activity_type: 'spraying' })],
-  ['a colleague has helped with, who has works of his own,', () => ({ coworkers: [jana.userId] })],
+  ['a colleague has helped with, who has works of his own,', () => ({ coworkers: [jana.userId!] })],
 ])('what %s stays where it was told', async (_, more) => {
   await write('Večer', '19:30–20:30', '20:30', more())
   await write('Podmítka', '14:30–19:30', '21:15')
