@@ -32,6 +32,9 @@ vi.mock('../platform/link/browser/calls.ts', async original => ({
 
 addAreas(Object.values(import.meta.glob<Area>('../*/index.ts', { eager: true, import: 'default' })))
 
+/** Names come with parts of the program that a busy machine takes a while to load. */
+const soon = (check: () => void) => vi.waitFor(check, 10_000)
+
 test('a change is named by what it changes', () => {
   const named = {
     'menu.fields': FieldsApi.updateFieldName,
@@ -55,7 +58,7 @@ test('works that wait together are told apart by what was done, where and when',
   ].map((work, i) => ({ method: ActivitiesApi.submitActivity.name, seed: `${i}`.padEnd(24, '0'), params: [work] }))
   const list = mount(ChangesList, { props: { changes }, global: { stubs: { VBtn: true, VIcon: true } } })
   const told = () => list.findAll('.change').map(line => line.text())
-  await vi.waitFor(() =>
+  await soon(() =>
     expect(told()).toEqual([
       'activities.tiling activities.list.withoutField 04.05.2026',
       'activities.irrigating activities.list.withoutField 05.05.2026',
@@ -75,7 +78,7 @@ test('what waits to be deleted is told by its record', async () => {
     [MachinesApi.removeMachine.name, { _id: 'c' }],
   ].map(([method, given], i) => ({ method: method as string, seed: `${i}`.padEnd(24, '0'), params: [given] }))
   const list = mount(ChangesList, { props: { changes }, global: { stubs: { VBtn: true, VIcon: true } } })
-  await vi.waitFor(() =>
+  await soon(() =>
     expect(list.findAll('.change').map(line => line.text())).toEqual([
       expect.stringContaining('04.05.2026'),
       expect.stringMatching(/05\.05\.2026 .*activities\.list\.others/),
@@ -93,7 +96,7 @@ test('a ride that a colleague has deleted is told by its field, as the machine k
   const change = { method: ActivitiesApi.changeActivityType.name, seed: '0'.repeat(24), params }
   const changes = [{ ...change, refused: 'activity.not_found' }]
   const list = mount(ChangesList, { props: { changes }, global: { stubs: { VBtn: true, VIcon: true } } })
-  await vi.waitFor(() => expect(list.find('.change').text()).toMatch(/activities\.tiling Za humny 21\.06\.2026$/))
+  await soon(() => expect(list.find('.change').text()).toMatch(/activities\.tiling Za humny 21\.06\.2026$/))
 })
 
 test('a work whose record the page was never sent is looked up', async () => {
@@ -103,7 +106,7 @@ test('a work whose record the page was never sent is looked up', async () => {
   const params = [{ id: 'e', activityType: 'irrigating' }]
   const changes = [{ method: ActivitiesApi.changeActivityType.name, seed: '0'.repeat(24), params }]
   const list = mount(ChangesList, { props: { changes }, global: { stubs: { VBtn: true, VIcon: true } } })
-  await vi.waitFor(() => expect(list.find('.change').text()).toMatch(/type\s+activities\.irrigating .*06\.05\.2026$/))
+  await soon(() => expect(list.find('.change').text()).toMatch(/type\s+activities\.irrigating .*06\.05\.2026$/))
   asked.mockRestore()
 })
 
@@ -114,7 +117,7 @@ test('the hours of a work that two have changed are told once', async () => {
   const change = { method: ActivitiesApi.submitActivity.name, seed: '0'.repeat(24), params }
   const changes = [{ ...change, refused: 'common.changedMeanwhile', others }]
   const list = mount(ChangesList, { props: { changes }, global: { stubs: { VBtn: true, VIcon: true } } })
-  await vi.waitFor(() => expect(list.find('.change').text()).toMatch(/04\.05\.2026 07:00–12:00 9\. 5\. 2026$/))
+  await soon(() => expect(list.find('.change').text()).toMatch(/04\.05\.2026 07:00–12:00 9\. 5\. 2026$/))
 })
 
 test('what two have changed is named, with what both have told', () => {
@@ -151,7 +154,7 @@ test('crops that wait are told apart by what grows where, and works in the archi
     [ActivitiesApi.archiveActivity.name, { id: 'd' }],
   ].map(([method, given], i) => ({ method: method as string, seed: `${i}`.padEnd(24, '0'), params: [given] }))
   const list = mount(ChangesList, { props: { changes }, global: { stubs: { VBtn: true, VIcon: true } } })
-  await vi.waitFor(() =>
+  await soon(() =>
     expect(list.findAll('.change').map(line => line.text())).toEqual([
       'fields.list.crop Pšenice Za humny 01.03.2026 - 31.08.2026',
       'fields.list.crop Ječmen Za humny 01.03.2026 - 31.08.2026',

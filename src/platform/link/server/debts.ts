@@ -98,7 +98,7 @@ export function heldUp(): number {
   }
   if (asked.isTelling) return 0
   const time = clock.now() - running.since
-  if (asked.isTrial && time >= NOTICED) throw TOO_LONG
+  if (asked.isTrial && time >= NOTICED && clock.worked() - running.worked >= NOTICED) throw TOO_LONG
   // to ask for the exact time takes longer than many a question to the store
   return time < MAYBE_TOO_LONG ? time : clock.worked() - running.worked
 }
@@ -136,7 +136,7 @@ function noteDebt(): void {
     farms.add(farm, time)
     debtors.add(farm, time)
     places.add(place, time)
-    if (isTrial) trials.add(farm, time)
+    if (isTrial) for (const who of new Set([farm, place])) trials.add(who, time)
     if (time > MAYBE_TOO_LONG) pauses.add(place, MAYBE_TOO_LONG)
   })
 }
@@ -169,7 +169,9 @@ export function mayBeTrial<R>(change: () => R): R {
 
 /** After how many of them somebody who owes may do something small all the same. */
 export const restBeforeTrial = (asked: Context): number =>
-  within(asked, () => Math.max(trials.rest(callersFarm()), pauses.rest(callersPlace())))
+  within(asked, () =>
+    Math.max(...[callersFarm(), callersPlace()].map(who => trials.rest(who)), pauses.rest(callersPlace())),
+  )
 
 /** Waits until the caller may go on. */
 export async function rested(): Promise<void> {

@@ -140,6 +140,23 @@ test('whoever changes very many is answered once his page shows them', async () 
   expect(jana.all('Test.Sacks')).toHaveLength(200)
 })
 
+test('whoever leaves a list while very many changes of its commit are told keeps nothing of it', async () => {
+  const person = (name: string) => server.person(`${name}@odchod.cz`, { companyId: 'leaving', roles: {} })
+  const [petr, jana] = [await person('petr'), await person('jana')]
+  const sow = (kilos: number) => Sacks.insert({ company_id: 'leaving', crop: 'rye', kilos })
+  await turnsDuring(async () => {
+    const [first] = transact(() => [1, 2, 3].map(sow))
+    await turn()
+    const leave = await jana.follow('Test_Sacks_Heaviest')
+    transact(() => void Sacks.remove(first!))
+    asUser(petr.userId, () => transact(() => void Array.from({ length: 400 }, (_, i) => sow(10 + i))))
+    leave()
+    for (let i = 0; i < 200; i++) await turn()
+    await jana.call('Test_Sacks_Nothing')
+  })
+  expect(jana.all(Sacks.name)).toEqual([])
+})
+
 test('a large answer lets others in between, and what changes meanwhile arrives as it is', async () => {
   const big = { companyId: 'big', roles: {} }
   const [jana, petr] = [await server.person('jana@big.cz', big), await server.person('petr@big.cz', big)]
@@ -161,5 +178,7 @@ test('a large answer lets others in between, and what changes meanwhile arrives 
   await jana.follow('Test_Sacks_Heaviest')
   expect(arrived).toBe(false)
   await all
+  // others are still being told of the five thousand, and of what came after them
+  await jana.until(() => jana.all('Test.Sacks').some(({ _id }) => _id === 'new'))
   expect(sorted(jana.all('Test.Sacks'))).toEqual(sorted(seen(['Test_Sacks_All'], 'big')))
 })

@@ -1,3 +1,4 @@
+import { AsyncResource } from 'node:async_hooks'
 import { callersFarm, callersPlace } from '../../accounts/server/throttle.ts'
 import { settled } from '../../documents/server/engine.ts'
 import type { Change, Document } from '../../documents/types.ts'
@@ -26,17 +27,17 @@ export function announce(changes: readonly Change[], by?: Caller): void {
   const pages = new Set<LiveQuery>()
   for (const change of changes) noteUntold({ ...change, pages, isOfMany: changes.length > AT_ONCE })
   const telling = tell(changes, pages)
-  if (telling.next().done) return
   const teller = tellerOf(by)
   const isFirst = !lines.has(teller)
   addUnder(lines, teller, () => !telling.next().done && UNFINISHED)
-  if (isFirst) goOnLater(teller)
+  // a page may show already what another call of this commit has changed, and that has to be noted first
+  if (isFirst) settled(() => goOn(teller))
 }
 
 /** Does the work once others have been told of all that somebody has changed: his page shows it before he is answered. */
 export function whenTold(by: Caller | undefined, work: () => void): void {
   const line = lines.get(tellerOf(by))
-  if (line) line.push(work)
+  if (line) line.push(AsyncResource.bind(work))
   else work()
 }
 
