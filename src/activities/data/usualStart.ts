@@ -52,14 +52,17 @@ interface Driven {
 }
 /** Days after which books may be printed, and wages paid. */
 const MAKES_ROOM_FOR = 7
+/** Minutes in which somebody writes down his whole day. */
+const IN_ONE_GO = 30
 /**
- * Works as they stand in the days of one person who writes down another one, on this land. What a colleague has driven or helped with stays
- * where it is, and so does what was confirmed, has come back out of a merge, or was told long ago. So does a spraying on other land: its
- * hours are printed, and whoever sprays in the evening, for the bees, may write down the rest of his day after that.
+ * Works as they stand in the days of one person who writes down another one. What a colleague has driven or helped with stays where it is,
+ * and so does what was confirmed, has come back out of a merge, or was told long ago. So does a spraying on other land that was told by
+ * itself: its hours are printed, and whoever sprays in the evening, for the bees, may write down the rest of his day after that.
  */
-export function asHoursOf(person: string | null | undefined, land: Land = []) {
+export function asHoursOf(person: string | null | undefined, { land_areas: land = [], length_told: told }: Driven) {
   const first = addDays(new Date(), -MAKES_ROOM_FOR)
   const fields = new Set(land.map(({ land_area_id }) => land_area_id))
+  const isToldAlone = (time: Date) => minutesBetween(time, told ?? new Date()) > IN_ONE_GO
   return <W extends Driven>(work: W): W => {
     const { activity_type, driver_id, coworkers, land_areas, length_told, user_confirmed, rewritten } = work
     const isElsewhere = !land_areas?.some(({ land_area_id }) => fields.has(land_area_id))
@@ -70,7 +73,7 @@ export function asHoursOf(person: string | null | undefined, land: Land = []) {
       length_told >= first &&
       !user_confirmed &&
       !rewritten &&
-      !(activity_type === ActivityType.SPRAYING && isElsewhere)
+      !(activity_type === ActivityType.SPRAYING && isElsewhere && isToldAlone(length_told))
     return isFree ? work : { ...work, length_told: undefined }
   }
 }

@@ -101,6 +101,21 @@ test.each<[string, () => ActivityEdits]>([
   expect(await day()).toContain('Večer 19:30–20:30')
 })
 
+test('sprayings that are written down with the rest of the day keep their place in it', async () => {
+  const on = (land_area_id: string) => ({ land_areas: [{ land_area_id, covered_area: 1 }] })
+  const spraying = { activity_type: 'spraying' }
+  await write('Postřik', '17:24–18:04', '18:04', { ...spraying, ...on('dolni') })
+  await write('Setí', '16:35–18:05', '18:05', on('dolni'))
+  await write('Hnojení', '17:06–18:06', '18:06', on('horni'))
+  await write('Druhý postřik', '17:27–18:07', '18:07', { ...spraying, ...on('horni') })
+  expect((await day()).map(work => work.replace(/ [\d:–]+$/, ''))).toEqual([
+    'Postřik',
+    'Setí',
+    'Hnojení',
+    'Druhý postřik',
+  ])
+})
+
 test('whoever has seen a work before it made room may delete it', async () => {
   const seen = await write('Orba', '16:50–18:50', '18:50')
   await write('Válení', '17:52–18:52', '18:52')

@@ -38,7 +38,7 @@ function placeInDay(draft: Activity, before?: Activity): void {
   try {
     for (const person of new Set([draft.driver_id, ...(draft.coworkers ?? [])])) {
       if (!person) continue
-      const inDay = asHoursOf(person, draft.land_areas)
+      const inDay = asHoursOf(person, draft)
       for (const { _id, from_date, to_date } of makeRoom(inDay(draft), worksAround(draft, person).map(inDay)) ?? [])
         if (_id === draft._id) Object.assign(draft, { from_date, to_date })
         else Activities.update(_id, { $set: { from_date, to_date } })

@@ -45,7 +45,7 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
     const { people, works } = days.value ?? {}
     const { _id: own, land_areas } = editedActivity()
     return people === person()
-      ? works?.filter(({ _id }) => !own || _id !== own).map(asHoursOf(people, land_areas))
+      ? works?.filter(({ _id }) => !own || _id !== own).map(asHoursOf(people, { land_areas }))
       : undefined
   })
   /** When the same person's other works on these fields had ended. What is told later was mostly done later, but for a harvest. */
