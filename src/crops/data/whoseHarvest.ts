@@ -3,7 +3,7 @@ import { type Day, dayOf } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import { isAnnual, isReapedInAutumn, isReapedInSummer, ripeIn } from './annualCrops.ts'
 import { daysAfter, yearIn } from './harvests.ts'
-import { areBeside, fitBeside, haveLandOf, ofHectares, restOf } from './sharedField.ts'
+import { areBeside, fitBeside, haveLandOf, LEAST_WORKED, ofHectares, restOf } from './sharedField.ts'
 
 /** A crop on a field as somebody has entered it. */
 export interface Entered {
@@ -141,6 +141,23 @@ export function ownHarvests(crop: Entered, onField: readonly Entered[], harvests
   const cutUntil = (day: Date) =>
     own.reduce((sum, { isCut, to_date, share = 1 }) => (isCut && to_date <= day ? sum + share : sum), 0)
   return own.filter(({ isCut, to_date }) => !isCut || crop.isMown || cutUntil(to_date) >= (crop.share ?? 1) / 2)
+}
+
+/**
+ * Those of a crop's own harvests that may have been its last. What is cut green on a part of it, or dug early, leaves the rest to grow
+ * on, and headlands don't count.
+ */
+export function mayHaveEnded(crop: Entered, harvests: readonly Reaping[]): Reaping[] {
+  const takenBy = (day: Date) =>
+    harvests.reduce(
+      (sum, { to_date, share = 1 }) =>
+        to_date <= day && to_date.getFullYear() === day.getFullYear() ? sum + share : sum,
+      0,
+    )
+  const isRipe = (day: Day) => !isAnnual(crop) || day >= ripeIn(yearIn(day), crop)
+  return harvests.filter(
+    ({ isCut, to_date }) => isCut || isRipe(dayOf(to_date)) || takenBy(to_date) >= LEAST_WORKED * (crop.share ?? 1),
+  )
 }
 
 /** Whether clover or grass was sown under a crop that stood there. */

@@ -63,6 +63,8 @@ export interface Growing {
   next: Map<string, Growing>
   /** Those of its hectares that have made way for another crop here while the rest grew on. */
   madeWay?: readonly Growing[]
+  /** What had its land until it was sown, while the rest of that grew on. */
+  sownInto?: Growing | undefined
   /** What its field became without it: those that had stood beside it have its land there. */
   neverOn: Set<string>
   /** The others of them from which somebody has deleted it, each with the day since which it had not been there. */
@@ -265,12 +267,39 @@ function stubbleOf(stands: readonly Stand[], work: Doing, day: Day): Stand[] {
  * the field was worked.
  */
 export function standsFor(stands: readonly Stand[], work: Doing, covered?: number): ShareOfWork[] {
-  const found = workedParts(partsOf(stands, work), work, covered)
+  const found = onStanding(workedParts(partsOf(stands, work), work, covered), stands, work)
   const [[crop, share] = [], ...others] = found
   // where one crop has a part and nothing is known of the rest, work is for the crop as far as that goes
   if (!crop || !share || others.length || !covered) return found
   const part = share / Math.min(1, covered)
   return [[crop, restOf([[crop, part]]) ? part : 1]]
+}
+
+/** Who works all of a crop makes no ground ready, though another one is sown into a part of it some days later. */
+function onStanding(found: ShareOfWork[], stands: readonly Stand[], work: Doing): ShareOfWork[] {
+  const day = dayOf(work.from_date)
+  const shares = new Map<Stand, number>()
+  for (const [stand, share] of found) {
+    const { sown, sownInto } = stand.growing
+    const isThere = ({ growing, harvest }: Stand) => growing === sownInto && falls(day, harvest)
+    const former = day < sown ? stands.find(isThere) : undefined
+    const worked = former && isRestWorked(former.growing, found, stands, work) ? former : stand
+    shares.set(worked, (shares.get(worked) ?? 0) + share)
+  }
+  return [...shares]
+}
+
+/**
+ * Whether a work was also on the hectares of a crop that grew on when these made way. It may have been written down late, when they
+ * were a field of their own.
+ */
+function isRestWorked(part: Growing, found: ShareOfWork[], stands: readonly Stand[], work: Doing): boolean {
+  const isSame = ({ growing: { crop, sown } }: Stand) => crop.crop_id === part.crop.crop_id && sown === part.sown
+  if (found.some(([stand]) => isSame(stand))) return true
+  const onWhole = [...part.former, ...stands.filter(isSame).map(({ growing }) => growing)]
+  const later = onWhole.flatMap(({ next }) => [...next.values()]).filter(({ field }) => field !== part.field)
+  const isOn = ({ _id }: Readonly<Field>) => work.land_areas?.some(area => area.land_area_id === _id)
+  return later.some(rest => isOn(rest.field) && rest.stands.some(stand => isFor(stand, work, dayOf(work.from_date))))
 }
 
 /** Whether the field was chosen by the group that the crop was entered for. */
@@ -437,6 +466,8 @@ export const wasDeletedFrom = ({ deletedFrom }: Growing, { _id }: Readonly<Field
 interface Parcel extends Pick<PlacedWork, 'activity' | 'land' | 'part' | 'cover'> {
   /** The crop that it was done for, where that grows on. */
   growing?: Growing | undefined
+  /** Of all that the former field became it was done on this one alone. */
+  isHereAlone?: boolean
   /** Where it stands as long as nothing later takes it. */
   from: PlacedWork
 }
@@ -470,15 +501,18 @@ const underCropsGoingOn = ({ stands, endsLater }: Ground): Parcel[] =>
   )
 
 /** What of a work goes on to each of the fields that its land became, by their ids. */
-const partsOnLaterFields = (parcel: Parcel, ground: Passing, wentTo: WentTo): [string, Parcel][] =>
-  landWorked(parcel, ground, wentTo).flatMap(([{ to, given, taken }, part]): [string, Parcel][] => {
+const partsOnLaterFields = (parcel: Parcel, ground: Passing, wentTo: WentTo): [string, Parcel][] => {
+  const land = landWorked(parcel, ground, wentTo).filter(([, part]) => part)
+  const isHereAlone = land.length === 1 && ground.became.length > 1
+  return land.flatMap(([{ to, given, taken }, part]): [string, Parcel][] => {
     const there = grownOnTo(parcel.growing, to)
     const isWithoutItsCrop = !!parcel.growing && !there.length && !parcel.growing.isPlan && !wasDeletedBy(parcel, to)
-    if (!part || (isWithoutItsCrop && !isFree(parcel, to))) return []
-    const whole = scaled(parcel, part, (taken * part) / given)
+    if (isWithoutItsCrop && !isFree(parcel, to)) return []
+    const whole = { ...scaled(parcel, part, (taken * part) / given), isHereAlone }
     if (!there.length) return [[to._id, { ...whole, growing: undefined }]]
     return there.map(([growing, share]) => [to._id, { ...scaled(whole, share / sumOfShares(there)), growing }])
   })
+}
 
 const wasDeletedBy = ({ growing, activity }: Parcel, field: Readonly<Field>) =>
   wasDeletedFrom(growing!, field, dayOf(activity.from_date))
@@ -493,9 +527,14 @@ function landWorked(parcel: Parcel, ground: Passing, wentTo: WentTo): [PassedLan
   return whole ? there.map(([passed, part]) => [passed, part / whole]) : all
 }
 
-/** What the crops that go on leave of each part that a field becomes; of bare land nobody knows more. */
-function barePartsOf({ stands, became }: Ground): [PassedLand, number][] {
-  const goingOn = new Set(stands.flatMap(({ growing }) => (growing.next.size ? growing : [])))
+/**
+ * What the crops that go on leave of each part that a field becomes; of bare land nobody knows more. Barley is on record until December,
+ * though its land has been free since summer.
+ */
+function barePartsOf({ field, stands, became }: Ground): [PassedLand, number][] {
+  const until = field.valid_to ? dayOf(field.valid_to) : ALWAYS.to
+  const isStanding = ({ next, last = ALWAYS.to }: Growing) => next.size > 0 && last >= until
+  const goingOn = new Set(stands.flatMap(({ growing }) => (isStanding(growing) ? growing : [])))
   const taken = new Map<PassedLand, number>()
   for (const crop of goingOn)
     for (const [passed, part] of landOfCrop(crop, became))
@@ -507,16 +546,27 @@ function barePartsOf({ stands, became }: Ground): [PassedLand, number][] {
   return sumOfShares(left) > TRACE ? left : became.map(passed => [passed, passed.given])
 }
 
-/** What was done on bare land before that was divided, on as many hectares as one part has of it since, was done there. */
+/**
+ * What was done before a field was divided, on as many hectares as one part has of it since, was done there, if that land was bare
+ * or some part was made ready for another crop by then.
+ */
 function landOfParcel(
   { growing, activity, land, part }: Parcel,
   { field, became, bareParts }: Passing,
 ): [PassedLand, number][] {
-  if (growing) return landOfCrop(growing, became)
-  const worked = shareWorked({ field }, activity) * part
+  const parts = growing ? landOfCrop(growing, became) : bareParts
+  if (growing && !parts.some(([{ to }]) => hasMadeWay(growing.next.get(to._id), activity))) return parts
+  const worked = (shareWorked({ field }, activity) * part) / (growing?.share ?? 1)
   const isOnPart = land === field && worked < 1 - TRACE
-  const found = ofHectares(bareParts, isOnPart ? worked : undefined)
+  const found = ofHectares(parts, isOnPart ? worked : undefined)
   return found.map(([passed, share]) => [passed, share / sumOfShares(found)])
+}
+
+/** Whether a work was done when the land of a crop was for the next one. */
+function hasMadeWay(crop: Growing | undefined, work: Activity): boolean {
+  const day = dayOf(work.from_date)
+  const begun = crop?.stands.filter(({ harvest }) => harvest.from <= day) ?? []
+  return begun.length > 0 && !begun.some(stand => isFor(stand, work, day))
 }
 
 const scaled = <P extends { part: number; cover: number }>(parcel: P, part: number, cover = part): P => ({
@@ -612,11 +662,13 @@ function standsForArrived(
   parcel: Parcel,
   { field, stands }: Pick<Ground, 'field' | 'stands'>,
 ): ShareOfWork[] | undefined {
-  const { growing, activity } = parcel
-  const sameCrop = growing?.stands.find(stand => isFor(stand, activity, dayOf(activity.from_date)))
+  const { growing, activity, isHereAlone } = parcel
+  const day = dayOf(activity.from_date)
+  const sameCrop = growing?.stands.find(stand => isFor(stand, activity, day))
   if (sameCrop) return [[sameCrop, 1]]
-  if (growing && !isFree(parcel, field)) return undefined
-  return standsFor(stands, activity)
+  const standing = growing?.stands.find(({ harvest }) => falls(day, harvest))
+  const isForNext = !growing || isFree(parcel, field) || (hasMadeWay(growing, activity) && (isHereAlone || !standing))
+  return isForNext ? standsFor(stands, activity) : standing && [[standing, 1]]
 }
 
 /** Puts works on former fields under the crops of this one, and gives back what no crop here is known for: it goes on. */

@@ -1,5 +1,5 @@
 import type { Activity } from '../../activities/data/activities.ts'
-import { dayOf, type Day, localInstant } from '../../core/data/dates.ts'
+import { addDays, dayOf, type Day, localInstant } from '../../core/data/dates.ts'
 import { yearReaped } from '../../crops/data/annualCrops.ts'
 import {
   groundFreeFrom,
@@ -11,7 +11,14 @@ import {
   untilHarvest,
 } from '../../crops/data/cropEnds.ts'
 import { areBeside, sumOfShares, TRACE } from '../../crops/data/sharedField.ts'
-import { isNamedBy, ownHarvests, type Reaping, ripeFrom, shareBeside } from '../../crops/data/whoseHarvest.ts'
+import {
+  isNamedBy,
+  mayHaveEnded,
+  ownHarvests,
+  type Reaping,
+  ripeFrom,
+  shareBeside,
+} from '../../crops/data/whoseHarvest.ts'
 import { asEntered, type EnteredOnField } from '../../crops/data/enteredCrops.ts'
 import { ALWAYS, aYearBefore, daysAfter, falls, latest, yearIn } from '../../crops/data/harvests.ts'
 import { grassOn, isEntered, isOnMeadow } from '../../crops/data/meadows.ts'
@@ -36,6 +43,7 @@ interface Grown extends Growing, EnteredOnField {
   former: Grown[]
   next: Map<string, Grown>
   madeWay?: readonly Grown[]
+  sownInto?: Grown | undefined
   again: readonly number[]
   sowings: readonly Day[]
   unentered: readonly Day[]
@@ -183,7 +191,8 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
     for (const crop of here)
       if (crop.former.length && !crop.isOnWhole) crop.madeWay = ownParts.filter(part => isRestOf(part, crop))
     for (const crop of here) {
-      crop.sown = [crop.sown, ...crop.former.map(each => each.sown)].sort()[0]!
+      const sownEarlier = madeOf.length ? sowingsBefore(crop, works.sowingsOn(field._id)) : []
+      crop.sown = [crop.sown, ...sownEarlier, ...crop.former.map(each => each.sown)].sort()[0]!
       for (const part of crop.madeWay ?? []) part.sown = crop.sown
     }
     // hectares that a part of the land has brought along are no matter of measuring
@@ -213,10 +222,25 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
     for (const crop of here) {
       const isBeside = here.some(other => other !== crop && areBeside(crop, other) && areAtOnce(crop, other))
       if (crop.isOnWhole && !isBeside) crop.share = 1
-      const isInto = isSownInto(crop, here, works.sowingsOn(field._id))
-      crop.formerEnd = isInto ? daysAfter(crop.sown, -READYING - 1) : formerEnd(crop, grown)
+      // the hectares that made way may have a record of their own, or be a field of their own by now
+      const part = here.find(other => madeWayFor(crop, other, here))
+      const beside = part ? undefined : standingBefore(crop, here, works.sowingsOn(field._id))
+      const isOnDivided = ({ former, last }: Grown) => former.length > 0 && !!last && daysAfter(last, 1) === crop.sown
+      crop.sownInto = part ?? beside ?? here.find(isOnDivided)
+      crop.formerEnd = beside ? daysAfter(crop.sown, -READYING - 1) : formerEnd(crop, grown)
     }
   }
+}
+
+/** Days before its field began in which a crop may have been sown that is entered from the first days of that on. */
+const SOWN_BEFORE = 60
+
+/** When the first crop of a field was sown, if somebody wrote that down only after the land had been divided. */
+function sowingsBefore({ crop, field, former }: Grown, sowings: readonly Activity[]): Day[] {
+  const since = addDays(field.valid_from, -SOWN_BEFORE)
+  const isFirst = !former.length && crop.valid_from < addDays(field.valid_from, 2)
+  const own = sowings.filter(sowing => sowing.from_date >= since && isFoundedBy(crop, sowing))
+  return isFirst ? own.map(({ from_date }) => dayOf(from_date)) : []
 }
 
 /** Of a crop without an end: when it was sown, maybe again, and since when its land has had what nobody has entered. */
@@ -360,8 +384,8 @@ const isOfUnknown = ({ crop, sown, end }: Grown, { cropId, to_date }: Reaping): 
 
 function setEnd(crop: Grown, onField: readonly Grown[]): void {
   const daysOf = (harvests: readonly Reaping[]) => harvests.map(({ to_date }) => dayOf(to_date))
-  const named = daysOf(crop.reaped.filter(harvest => isNamedBy(harvest, crop)))
-  const reaped = crop.reaped.filter(harvest => !isOfUnknown(crop, harvest))
+  const reaped = mayHaveEnded(crop, crop.reaped).filter(harvest => !isOfUnknown(crop, harvest))
+  const named = daysOf(reaped.filter(harvest => isNamedBy(harvest, crop)))
   crop.last = isOnMeadow(crop, crop.field)
     ? crop.end
     : lastDayOf(untilHarvest(crop, onField, crop.reaped), onField, daysOf(reaped), named)
@@ -373,10 +397,10 @@ const areAtOnce = (one: Grown, other: Grown) =>
 const FOREVER: Day = '9999-12-31'
 
 /**
- * Whether a crop has its land from one that goes on beside it: from rape that had frozen there, and was sown on more than it has now, or
- * from clover, of which a part was ploughed.
+ * The crop that has left another some of its land and goes on beside it: rape that had frozen there, and was sown on more than it has
+ * now, or clover, of which a part was ploughed.
  */
-function isSownInto(crop: Grown, onField: readonly Grown[], sowings: readonly Activity[]): boolean {
+function standingBefore(crop: Grown, onField: readonly Grown[], sowings: readonly Activity[]): Grown | undefined {
   // last year the whole field may have had the same crop
   const isNew = (other: Grown, day: Day) => daysAfter(other.sown, -ENTERED_WITHIN) <= day && day < crop.sown
   const sownOn = (other: Grown) =>
@@ -388,10 +412,7 @@ function isSownInto(crop: Grown, onField: readonly Grown[], sowings: readonly Ac
       ? !crop.isMown && !areBeside(crop, other) && crop.share < 1 - TRACE
       : areBeside(crop, other) && !areBeside(crop, { share: sownOn(other) })
   const isThere = (other: Grown) => other.sown < crop.sown && crop.sown < (other.last ?? FOREVER)
-  // the hectares that made way may have a record of their own
-  return (
-    !onField.some(other => madeWayFor(crop, other, onField)) && onField.some(other => isThere(other) && madeWay(other))
-  )
+  return onField.find(other => isThere(other) && madeWay(other))
 }
 
 /** Where several crops stood before, the first of them to leave made room. */
@@ -413,7 +434,10 @@ function formerEnd(crop: Grown, grown: ReadonlySet<Grown>): Day | undefined {
 /** Its harvests on the field: what came before the field began, or after it ended, stands with the others. */
 function setHarvests(crop: Grown, onField: readonly Grown[], onLand: readonly Grown[], until: Day): void {
   const { field, sown, last: end, former, next, isPlan } = crop
-  const begun = former.length ? dayOf(field.valid_from) : ''
+  // what made way for a crop that was sown here right before the field began is told here, too
+  const isSownBefore = (other: Grown) => !other.former.length && other.crop.valid_from >= field.valid_from
+  const madeWayOn = onField.filter(isSownBefore).map(other => daysAfter(other.sown, -1))
+  const begun = former.length ? [dayOf(field.valid_from), ...madeWayOn].sort()[0]! : ''
   const ended = next.size && !isPlan && field.valid_to ? dayOf(field.valid_to) : FOREVER
   const reaped = crop.reaped.map(({ to_date }) => dayOf(to_date))
   // grass that nobody has entered has its calendar years, whatever was spread before

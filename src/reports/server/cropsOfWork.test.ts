@@ -146,6 +146,13 @@ test.each<[what: string, crops: Said[], harvests: Taken[], works: [string, numbe
     ['rye 30', 'maize 80'],
   ],
   [
+    'barley of which a part was cut green',
+    [['barley', '2025-03-15', '2025-12-31']],
+    [['harvesting', '2025-06-05', 2.5]],
+    [['2025-06-08', 60]],
+    ['barley 60'],
+  ],
+  [
     'clover that was undersown in barley',
     undersown,
     ['2025-07-28'],

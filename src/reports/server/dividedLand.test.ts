@@ -83,6 +83,22 @@ test('manure on stubble is for the next crop of the parts', async () => {
   expect(await fed([parts[0]!])).toEqual(['maize 60'])
 })
 
+test('manure on some stubble of two crops was on the part that has as many hectares', async () => {
+  const whole = newField('Dvojí strniště')
+  grow(whole, 'wheat', '2024-10-01', '2025-08-31', { covered_area: 6 })
+  grow(whole, 'barley', '2025-03-15', '2025-12-31', { covered_area: 4 })
+  reap({ [whole]: 6 }, '2025-07-25', 'wheat')
+  reap({ [whole]: 4 }, '2025-07-26', 'barley')
+  feed({ [whole]: 3 }, '2025-09-20', 60)
+  const listed: [string, number][] = [
+    ['I', 7],
+    ['II', 3],
+  ]
+  const parts = await arrange('Dvojí strniště', listed, '2025-09-25')
+  for (const part of parts) grow(part, 'rye', '2025-10-01', '2026-08-10')
+  expect(await fed([whole, ...parts])).toEqual(['rye 60'])
+})
+
 test.each([
   ['is divided between them', '2025-05-06'],
   ['was divided before', '2025-04-22'],

@@ -203,7 +203,7 @@ async function cropsReport(
     if (written && covered) {
       // it was placed among its other goes, and the form tells of the crop that has most of it
       const partOf = ({ works }: Stand) => works.find(({ activity }) => activity === written)?.part ?? 0
-      const parts = standsFor(standsOn(fieldId), work).map(([stand]) => ({ stand, part: partOf(stand) }))
+      const parts = standsOn(fieldId).map(stand => ({ stand, part: partOf(stand) }))
       const [most] = parts.toSorted((one, other) => other.part - one.part)
       return most?.part ? balance(most.stand) : null
     }

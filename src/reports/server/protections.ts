@@ -156,7 +156,8 @@ answer(PlantsProtectionsReportApi.getTreatedCrops, async ({ fieldIds, at, cropId
     ...seeds.map(input_id => ({ input_type: 'crop', input_id })),
     ...products.map(input_id => ({ input_type: 'protection', input_id })),
   ]
-  const work = { activity_type, from_date: at, activity_data: { crop_id: cropId, product_name: product }, inputs }
+  const activity_data = { crop_id: cropId, product_name: product }
+  const work = { activity_type, from_date: at, activity_data, inputs, land_areas }
   const hectares = new Map(land_areas.map(area => [area.land_area_id, area.covered_area]))
   return Object.fromEntries(
     fields.map(field => {

@@ -500,6 +500,70 @@ test('barley where rape froze is the same on a divided field, whether it was wri
   }
 })
 
+const BARLEY: SownCrop = ['2025-10-01', 10, 'barley']
+/** Of 10 ha 4 are sown anew, and get a field of their own. Works are on the other 6, on the 4, or on all. */
+test.each<
+  [what: string, first: SownCrop, next: SownCrop, divided: string, [day: string, ...on: number[]], book: string[]]
+>([
+  [
+    'manure on land that is divided and sown three days later',
+    BARLEY,
+    ['2026-05-15', 4, 'maize'],
+    '2026-05-15',
+    ['2026-05-12', 4],
+    ['maize 4'],
+  ],
+  [
+    'manure on land that is divided only after the sowing',
+    BARLEY,
+    ['2026-05-15', 4, 'maize'],
+    '2026-05-28',
+    ['2026-05-04', 4],
+    ['maize 4'],
+  ],
+  [
+    'what is spread between the sowing and the division',
+    BARLEY,
+    ['2026-05-15', 4, 'maize'],
+    '2026-05-28',
+    ['2026-05-20', 4],
+    ['maize 4'],
+  ],
+  [
+    'the dressing of all the rape, a part of which makes way',
+    RAPE[0]!,
+    ['2026-03-12', 4, 'barley'],
+    '2026-03-12',
+    ['2026-03-02', 6, 4],
+    ['rape 4', 'rape 6'],
+  ],
+  [
+    'the dressing of the rape that grows on',
+    RAPE[0]!,
+    ['2026-03-12', 4, 'barley'],
+    '2026-03-12',
+    ['2026-03-02', 6],
+    ['rape 6'],
+  ],
+])('%s has its crop in whatever order that is written down', async (what, first, next, divided, [day, ...on], book) => {
+  for (const order of ['fsd', 'fds', 'sfd', 'sdf', 'dfs', 'dsf']) {
+    const code = `${what} ${order}`
+    const field = newField(code)
+    await sowAndRecord(field, first)
+    let parts: string[] = []
+    const landOf = (hectares: number[]) =>
+      parts.length
+        ? Object.fromEntries(hectares.map(each => [parts[each === 6 ? 0 : 1]!, each]))
+        : { [field]: hectares.reduce((sum, each) => sum + each) }
+    for (const step of order) {
+      if (step === 'f') feed(landOf(on), day, 50)
+      if (step === 's') await sowAndRecord(parts[1] ?? field, next)
+      if (step === 'd') parts = await divide(code, divided)
+    }
+    expect([order, (await told(code)).book]).toEqual([order, book])
+  }
+})
+
 test.each([
   ['a part', 4, ['barley 4', 'rape 4', 'rape 6'], ['rape 4', 'rape 6']],
   ['all', 10, ['barley 10', 'rape 10'], ['rape 10']],
