@@ -14,11 +14,14 @@ export const fuelUnitsFor = (type: Text, ownUnit: Text) =>
     ? [Units.L, Units.L_KM]
     : [Units.L, Units.L_HA, Units.L_KM]
 
+const { SPRAYING, TURNING, MTURNING, TILLING_4, TILLING_5, TILLING_6, TILLING_7, TILLING_8 } = ActivityType
+/** Dragging, harrowing, hoeing and rolling too: they take some 5 litres. */
+const LIGHT: readonly string[] = [SPRAYING, TURNING, MTURNING, TILLING_4, TILLING_5, TILLING_6, TILLING_7, TILLING_8]
 /** Litres: the deepest ploughing takes some 40. */
-const BEYOND_A_HECTARE = 60
+const mostOnHectare = (type: Text) => (LIGHT.includes(type ?? '') ? 15 : 45)
 /** So much is burnt on no hectare: it is what the whole work took. */
-export const isBeyondHectare = (litres: number | null | undefined, unit: Text): boolean =>
-  unit === Units.L_HA.value && (litres ?? 0) > BEYOND_A_HECTARE
+export const isBeyondHectare = (type: Text, litres: number | null | undefined, unit: Text): boolean =>
+  unit === Units.L_HA.value && (litres ?? 0) > mostOnHectare(type)
 
 /** Litres per hectare by the machine's norms; nothing for a drive, which has no hectares. */
 export function usualConsumption(

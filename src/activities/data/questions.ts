@@ -109,7 +109,7 @@ export interface Filling {
 export interface CropCards {
   /** Some was bought, or has been sown from them. */
   seed: string[]
-  /** Of these the ones that no harvest has come to. */
+  /** Where no harvest goes: of these the ones that none has come to, and those of straw. */
   seedAlone: string[]
   /** Where a harvest without a card can get one, the likeliest store first; the farm may have none yet. */
   newIn?: { _id: string; name: string }[]

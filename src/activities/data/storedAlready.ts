@@ -1,7 +1,7 @@
 import { addDays, endOfDay, startOfDay } from '../../core/data/dates.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import type { Selector } from '../../platform/data.ts'
-import { StoreItems } from '../../stores/data/storeItems.ts'
+import { cropOfCard, StoreItems } from '../../stores/data/storeItems.ts'
 import type { Activity } from './activityRecords.ts'
 import { all, live, onFields } from './filterQuery.ts'
 import { confirmed, notPlanned } from './finderQueries.ts'
@@ -58,6 +58,9 @@ export function storedBy(work: Readonly<Activity> | undefined): StoredCrop | und
 
 /** Whether a card is for a crop that others have stored. Each is told by its card, or by its crop where it has none yet. */
 export function isOfSameCrop(card: string, stored: readonly string[]): boolean {
-  const cropOn = (id: string) => StoreItems.findOne(id)?.crop_id ?? id
+  const cropOn = (id: string) => {
+    const known = StoreItems.findOne(id)
+    return (known && cropOfCard(known)) ?? id
+  }
   return stored.map(cropOn).includes(cropOn(card))
 }

@@ -105,7 +105,7 @@ test('a phone keeps the fillings near its latest works, however long ago these w
 
 test('a crop that one work has taken into a store is known to the work that carries it, and the other way round', async () => {
   const barley = await addCard({ crop_id: '5' })
-  const straw = await addCard({ type: 'beddings' })
+  const straw = await addCard({ crop_id: '5', name: 'Sláma ječná' })
   const at = (day: string) => new Date(`2026-${day}T10:00:00`)
   const store = (activity_type: string, field: string, day: string, store_item_id: string, more: object = {}) =>
     work({
@@ -254,6 +254,18 @@ describe('of two works that were written down without a signal, the later one to
       expect((await amount()) - had).toBeCloseTo(stored[i]!)
     }
   })
+
+  test.each(['harvesting', 'moving'])(
+    'leaves the grain beside straw whose card names the same crop, after the %s',
+    async first => {
+      const crop_id = '105'
+      const [grain, straw] = [await addCard({ crop_id }), await addCard({ crop_id, name: 'Sláma pšeničná' })]
+      const field = `straw of ${first}`
+      const both = [works(field, grain)('harvesting'), works(field, straw)('moving', { ...untold, amount: 60 })]
+      for (const one of first === 'moving' ? both.reverse() : both) await work(one)
+      expect([await amountOn(grain), await amountOn(straw)]).toEqual([87.6, 60])
+    },
+  )
 
   test('brings nothing once it is corrected either, and nobody is asked whose change holds', async () => {
     const card = await addCard({ crop_id: '105' })

@@ -2,7 +2,7 @@ import { idTime, ownedWhere, type Selector } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
 import { holdsSeed, storesFor, takesHarvest } from '../../stores/data/cropCards.ts'
 import { ItemMoves } from '../../stores/data/itemMoves.ts'
-import { StoreItems } from '../../stores/data/storeItems.ts'
+import { isStraw, StoreItems } from '../../stores/data/storeItems.ts'
 import { Activities, ActivitiesApi, type Activity } from '../data/activities.ts'
 import { bringingCrop, daysAround, fillingNear, storedBy } from '../data/storedAlready.ts'
 import { matching } from './lists.ts'
@@ -52,7 +52,7 @@ answer(ActivitiesApi.getStoredCrop, asked => {
   const cards = StoreItems.find(ownedWhere({ type: StoreItems.TYPE.CROP, archived: null })).frozen()
   const others = bringingCrop(
     asked,
-    cards.map(({ _id }) => _id),
+    cards.flatMap(({ _id, name }) => (isStraw(name) ? [] : _id)),
   )
   return others && storedBy(Activities.findOne(ownedWhere(others), { sort: { from_date: -1 } }))
 })

@@ -3,7 +3,7 @@ import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { Units } from '../../core/data/units.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
 import { latinise, owned, ownedWhere, same } from '../../platform/data.ts'
-import { StoreItems } from '../../stores/data/storeItems.ts'
+import { cropOfCard, StoreItems } from '../../stores/data/storeItems.ts'
 import { Activities, type Activity } from '../data/activities.ts'
 import { all, live, onFields } from '../data/filterQuery.ts'
 import { confirmed, notPlanned } from '../data/finderQueries.ts'
@@ -24,7 +24,7 @@ const cardOf = ({ store_item_id: card, store_filled_in, gave_way }: Data) =>
 function cropOn(work: Activity, card: string): { crop_id?: string | undefined; name?: string | undefined } {
   if (card !== NEW_CARD) {
     const known = StoreItems.findOne(owned(card))
-    return { crop_id: known?.crop_id ?? card, name: known?.name }
+    return { crop_id: (known && cropOfCard(known)) ?? card, name: known?.name }
   }
   const { crop_id, crop_name: name, product_name } = work.activity_data ?? {}
   if (crop_id || product_name) return { crop_id, name }

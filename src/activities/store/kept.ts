@@ -18,7 +18,7 @@ import { type Kept, type Question, waitingChanges } from '../../platform/browser
 import { Failure, latinise, matcher } from '../../platform/data.ts'
 import { type ItemMove, ItemMoves } from '../../stores/data/itemMoves.ts'
 import { ItemMovesApi } from '../../stores/data/itemMovesApi.ts'
-import { StoreItems } from '../../stores/data/storeItems.ts'
+import { isStraw, StoreItems } from '../../stores/data/storeItems.ts'
 import { Stores } from '../../stores/data/stores.ts'
 import { Activities, ActivitiesApi, type Activity, ActivityFilters } from '../data/activities.ts'
 import { type AskedSowing, type CropOfSowing, cropsOfSowing, fieldsOf } from '../data/cropsOfSowing.ts'
@@ -136,7 +136,9 @@ const cropsInTheWay = (_: unknown, crops: Parameters<typeof clashOf>[0][]) =>
   crops.map(crop => (crop._id ? null : (clashOf(crop) ?? null)))
 
 function storedCrop(works: Activity[], asked: Asked<'getStoredCrop'>): StoredCrop | undefined {
-  const cards = StoreItems.find({ type: StoreItems.TYPE.CROP, archived: null }).map(({ _id }) => _id)
+  const cards = StoreItems.find({ type: StoreItems.TYPE.CROP, archived: null })
+    .fetch()
+    .flatMap(({ _id, name }) => (isStraw(name) ? [] : _id))
   // a harvest brings nothing but a crop, also on a card that is made with it
   if (asked.activity_type === ActivityType.MOVING) cards.push(StoreItems.CREATE_NEW_STORE_SELECT_VALUE)
   const others = bringingCrop(asked, cards)

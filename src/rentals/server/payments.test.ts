@@ -139,11 +139,15 @@ const inherit: Paying = ({ rental_id }) => {
   const [{ id }] = Rentals.findOne(rental_id)!.payments as [RentalPaymentTerm]
   return change(rental_id, { ...heir, payments: [yearly('2026-05-01', 300, id)] })
 }
+/** As records from before payments kept whom they went to. */
+const forgetPayee: Paying = ({ _id }) => Promise.resolve(Payments.update(_id, { $unset: { paid_to: true } }))
 const [OWNER, HEIR] = ['Jan Novák 1011038930/5500 7', 'Petr Dědic 19-2000145399/0800 null']
 test.each<[string, Paying[], string]>([
   ['was paid before', [pay, inherit], OWNER],
   ['went to the bank before, and was marked later', [order, inherit, pay], OWNER],
   ['went to the bank and was marked with others before', [order, payOrdered, inherit], OWNER],
+  ['was paid long before', [pay, forgetPayee, inherit], OWNER],
+  ['went to the bank long before, and was marked later', [order, forgetPayee, inherit, pay], OWNER],
   ['is paid after that', [inherit, pay], HEIR],
   ['was marked by a slip before, and is paid after that', [pay, unpay, inherit, pay], HEIR],
 ])('a lease goes to an heir; rent that %s says whom it went to', async (_, steps, told) => {

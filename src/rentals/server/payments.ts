@@ -2,7 +2,7 @@ import { ownerOfFarm } from '../../accounts/data/farmOwner.ts'
 import { addDays, type Day, dayOf, utcMidnight } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { pageOf } from '../../core/data/listRequest.ts'
-import { Failure, owned, ownedWhere, randomId, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
+import { Failure, owned, ownedWhere, randomId, same, userIsInRoleOrIsCompanyAdmin } from '../../platform/data.ts'
 import { answer, inPortions, publish, transact } from '../../platform/server.ts'
 import { aboFile } from '../data/abo.ts'
 import { readBankAccount } from '../data/bankAccount.ts'
@@ -149,6 +149,13 @@ const paidTo = ({
   ...(account && { bank_account_number: account }),
   ...(symbol && { variable_symbol: symbol }),
 })
+/** Once a lease has another owner or account: what was sent before went to the former one, and old payments don't say so yet. */
+export function keepPayee(now: Rental, before: Rental): void {
+  const paid_to = paidTo(payeeOf(before))
+  if (same(paid_to, paidTo(payeeOf(now)))) return
+  const sent = { $or: [{ paid: { $ne: null } }, { ordered: { $ne: null } }] }
+  Payments.update({ rental_id: before._id, paid_to: null, ...sent }, { $set: { paid_to } }, { multi: true })
+}
 /** The lease as the list of payments tells it: of one that was made, whom it went to. */
 function payeeFor({ paid, paid_to }: Payment, rental: Rental) {
   const now = payeeOf(rental)

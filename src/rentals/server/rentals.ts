@@ -26,7 +26,7 @@ import { overlayAreaSum, priceSum, readShare, taxSum } from '../data/sums.ts'
 import { countDues, countPriceChanges, MOST_DUES, MOST_PRICE_CHANGES, yearlyRent, yearlyTotal } from '../data/terms.ts'
 import { withoutEmpty, tidyLender, tidyPlat } from '../data/tidy.ts'
 import { keepFormer } from './earlierLeases.ts'
-import { followLeases, forgetUnpaid } from './payments.ts'
+import { followLeases, forgetUnpaid, keepPayee } from './payments.ts'
 
 publish(Rentals.PUB.ALL, () => Rentals.find({ ...alive }))
 
@@ -106,6 +106,7 @@ export const submitRental = ({ _id, before, ...sent }: Parameters<typeof Rentals
     Rentals.update(_id, { $set: { ...change, ...(payments && { payments }), agreements } })
     const now = standing(_id)!
     keepFormer(now, stored)
+    keepPayee(now, stored)
     followLeases(standing(_id)!)
     return _id
   })

@@ -2,7 +2,7 @@ import { Units } from '../../core/data/units.ts'
 import { addUnder, ownedWhere, type Selector } from '../../platform/data.ts'
 import { ItemMoves } from './itemMoves.ts'
 import { inEconomics } from './standing.ts'
-import { type StoreItem, StoreItems } from './storeItems.ts'
+import { isStraw, type StoreItem, StoreItems } from './storeItems.ts'
 import { type Store, Stores } from './stores.ts'
 
 // A crop may have a card for its seed and one for the harvest, or both on one. What has happened to a card tells which.
@@ -22,9 +22,9 @@ export const holdsSeed = (card: Card): boolean =>
   isCalledSeed(card) ||
   has(card, { $or: [{ type: 'buy' }, { type: 'use', activity_id: { $exists: true } }] })
 
-/** Any card but one that holds seed alone. */
+/** Any card but one that holds straw, or seed alone. */
 export const takesHarvest = (card: Card): boolean =>
-  !holdsSeed(card) || has(card, { type: { $in: ['harvest', 'production'] } })
+  !isStraw(card.name) && (!holdsSeed(card) || has(card, { type: { $in: ['harvest', 'production'] } }))
 
 /** Twice as many cards as the largest farms have. What each was used for is a question of its own. */
 const MOST_ASKED = 2000

@@ -69,6 +69,11 @@ export const productField = {
 /** Two people write the same goods with a capital and without. */
 export const isSameName = (one: string | null | undefined, other: string | null | undefined): boolean =>
   (one ?? '').toLowerCase() === (other ?? '').toLowerCase()
+/** It comes from the field of its grain, and its card may name that crop too: the name alone tells them apart. */
+export const isStraw = (name: string | null | undefined): boolean => /sl[aá]m/i.test(name ?? '')
+/** The crop that a card holds; straw is none. */
+export const cropOfCard = ({ name, crop_id }: Pick<StoreItem, 'name' | 'crop_id'>): string | undefined =>
+  isStraw(name) ? undefined : crop_id
 type Product = Partial<Record<'type' | 'unit' | (typeof productField)[keyof typeof productField], string | null>>
 
 /** Cards change only through the methods of `StoreItemsApi`, what is left on them through the ledger alone. */

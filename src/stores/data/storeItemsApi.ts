@@ -37,6 +37,8 @@ export interface CardWanted {
   fertilizer_id?: string
   plants_protection_id?: string
   land_area_id?: string
+  /** People have typed the name: goods of another name are something else. */
+  isNamed?: boolean
   /** The store for a card that is new. */
   new_in?: string
 }

@@ -87,15 +87,18 @@ function plainTexts(given: CardWanted): CardWanted {
 }
 const isText = (value: unknown) => typeof value === 'string' && value !== ''
 
+/** What comes from fields: hay and straw may be on a card of either type. */
+const OF_FIELDS: readonly string[] = [StoreItems.TYPE.CROP, StoreItems.TYPE.FEEDS, StoreItems.TYPE.BEDDINGS]
+
 /** The card that usually holds the product; a new one, if there is none. */
 export function cardFor(wanted: CardWanted, booking?: ItemMoveType): StoreItem {
   const { name: called = '', unit, type = 'other', land_area_id = null, ...product } = plainTexts(wanted)
   const name = called && nameOnField(called, land_area_id)
   const field = productField[type as keyof typeof productField] ?? 'name'
-  const isByName = field === 'name' || !product[field]
-  const known = isByName ? {} : { [field]: product[field] }
+  const isByName = wanted.isNamed || field === 'name' || !product[field]
+  const known = isByName ? { type: wanted.isNamed ? { $in: OF_FIELDS } : type } : { type, [field]: product[field] }
   // what lies on a field is taken from there only by who says so
-  const cards = StoreItems.find(ownedWhere({ archived: null, type, land_area_id, ...known }), { sort: { created: 1 } })
+  const cards = StoreItems.find(ownedWhere({ archived: null, land_area_id, ...known }), { sort: { created: 1 } })
   const isHarvest = type === StoreItems.TYPE.CROP && (booking === 'harvest' || booking === 'production')
   const holds = (card: StoreItem) => (!isByName || isSameName(card.name, name)) && (!isHarvest || takesHarvest(card))
   const usual = usualCard(cards.fetch().filter(holds), booking, unit)

@@ -29,8 +29,8 @@ export function useFuelEntry(activity: () => Fuelled) {
 
   const beginTyping = () =>
     typedFuel(
+      () => activity().activity_type,
       () => fuel.value,
-      offered => units.value.some(({ value }) => value === offered),
     )
   let typing = beginTyping()
   const told = (values: ReturnType<typeof typing.type>) => void Object.assign(fuel.value, values)

@@ -20,6 +20,12 @@ const AFTER_CHANGES = 3 * 60_000
 const PATIENCE = 120_000
 const SOON = 1000
 
+/**
+ * Questions under way. One by one they take ten seconds on a weak signal, and whoever is new on a phone may be out of reach by
+ * then; all together they would stand before what the page itself waits for.
+ */
+const AT_ONCE = 8
+
 interface Questions {
   subscriptions: readonly Question[]
   answers: readonly Question[]
@@ -31,6 +37,7 @@ interface Questions {
 export function ask(address: string, resume: string, { subscriptions, answers }: Questions): Promise<Memory> {
   const documents = new Map<string, Map<string, Document>>()
   const memory: Memory = { at: new Date(), subscriptions: {}, documents: [], answers: [] }
+  const open = new Set<string>()
   const questions = [
     ...subscriptions.map(([name, ...params], i) => ({ msg: 'sub' as const, id: `s${i}`, name, params })),
     ...answers.map(([method, ...params], i) => ({ msg: 'method' as const, id: `a${i}`, method, params })),
@@ -51,15 +58,17 @@ export function ask(address: string, resume: string, { subscriptions, answers }:
     }
     const timer = setTimeout(() => end(new Error('The server takes too long')), PATIENCE)
 
-    /** One at a time: on a slow line little of it stands before what the page itself waits for. */
     function askNext() {
-      if (questions[0]) post(questions[0])
-      else end()
+      while (questions[0] && open.size < AT_ONCE) {
+        const question = questions.shift()!
+        open.add(question.id)
+        post(question)
+      }
+      if (!open.size) end()
     }
     const settle = (id: string, take: () => void) => {
-      if (questions[0]?.id !== id) return
+      if (!open.delete(id)) return
       take()
-      questions.shift()
       askNext()
     }
     const settleSubscription = (id: string, error: Memory['subscriptions'][string]) =>
@@ -181,8 +190,8 @@ async function learn(pause = isOutdated ? AFTER_CHANGES : pauseNow): Promise<voi
 export function startLearning(): void {
   watchStored(({ seed, method, params }, result) => void rememberStored(seed, method, result, params))
   // on a slow line it would take most of what the page itself waits for
-  const begin = () => setTimeout(() => void (isAwaited() ? begin() : learn()), LATER)
-  watch(whose, begin, { immediate: true })
+  const begin = (pause: number) => setTimeout(() => void (isAwaited() ? begin(SOON) : learn()), pause)
+  watch(whose, () => void begin(LATER), { immediate: true })
   watch(
     () => ownChanges().length,
     (now, before) => now < before && (isOutdated = true),

@@ -6,7 +6,7 @@ import { ActivityType } from '../../../core/data/activityTypes.ts'
 import { Fuel } from '../../../core/data/fuel.ts'
 import { Units } from '../../../core/data/units.ts'
 import { Failure, ownedWhere, t } from '../../../platform/data.ts'
-import { StoreItems } from '../../data/storeItems.ts'
+import { isSameName, isStraw, StoreItems } from '../../data/storeItems.ts'
 import type { CardWanted } from '../../data/storeItemsApi.ts'
 import type { Direction, ItemMoveType } from '../../data/tables/types.ts'
 
@@ -43,11 +43,17 @@ function harvested(work: Activity): CardWanted {
   let grown: ReturnType<typeof cropOn>
   for (const id of fieldIds) if ((grown = cropOn(id))) break
   const crop = grown ?? activity_data
-  const name = activity_data?.product_name || crop?.crop_name
+  const typed = activity_data?.product_name
+  const name = typed || crop?.crop_name
   // all harvests that nobody has named would be on one card
   if (!name) throw new Failure(422, 'activities.harvest.unnamed')
   const new_in = activity_data?.new_in
-  return { type: TYPE.CROP, name, ...(crop?.crop_id && { crop_id: crop.crop_id }), ...(new_in && { new_in }) }
+  return {
+    name,
+    isNamed: !!typed && !isSameName(typed, crop?.crop_name),
+    ...(isStraw(name) ? { type: TYPE.BEDDINGS } : { type: TYPE.CROP, ...(crop?.crop_id && { crop_id: crop.crop_id }) }),
+    ...(new_in && { new_in }),
+  }
 }
 
 function product(work: Activity): MovedProduct | undefined {

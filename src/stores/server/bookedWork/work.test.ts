@@ -206,6 +206,35 @@ test('hay that two people have written with a capital and without is on one card
   expect(await left(one!)).toBe(4)
 })
 
+test.each<[string, cards: string[], work: 'harvesting' | 'moving', typed: string | undefined, on: string]>([
+  ['straw, which is no grain', ['Ječmen jarní'], 'moving', 'Sláma ječná', 'Sláma ječná, beddings'],
+  ['straw that has a card already', ['Ječmen jarní', 'Sláma ječná'], 'moving', 'sláma ječná', 'Sláma ječná, crop 5'],
+  ['grain beside its straw', ['Sláma ječná'], 'harvesting', undefined, 'Ječmen jarní, crop 5'],
+  ['grain by the name of its crop', ['Sýpka'], 'moving', 'ječmen jarní', 'Sýpka, crop 5'],
+  ['grain by a name of its own', ['Ječmen jarní'], 'harvesting', 'Ječmen krmný', 'Ječmen krmný, crop 5'],
+])('new goods from a barley field are on the card of that name: %s', async (name, names, activity_type, typed, on) => {
+  const eva = await server.person(`${name.replace(/\W/g, '')}@farma.cz`)
+  const theirs = () => eva.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', {})
+  const store_id = await eva.call('Orvana_Stores_SubmitStore', {
+    name: 'Stodola',
+    theme: { color: '#FFFFFF', dark: false },
+  })
+  for (const name of names)
+    await eva.call('Orvana_StoreItems_SubmitStoreItem', { store_id, name, type: 'crop', unit: 't', crop_id: '5' })
+  asUser(eva.userId, () => {
+    const land_area_id = Fields.insert({ name: 'Horka', size: 5, valid_from: new Date('2023-01-01T00:00:00') })
+    const grown = { valid_from: new Date('2024-03-20T00:00:00'), valid_to: new Date('2024-07-31T00:00:00') }
+    FieldCrops.insert({ land_area_id, crop_id: '5', crop_name: 'Ječmen jarní', ...grown } as never)
+    const at = new Date('2024-07-25T08:00:00')
+    const amount = activity_type === 'moving' ? { amount: 30, unit: 't' } : { yield: 30, yield_unit: 't' }
+    const activity_data = { ...amount, store_item_id: '0', product_name: typed }
+    const land_areas = [{ land_area_id, covered_area: 5 }]
+    Activities.insert({ activity_type, from_date: at, to_date: at, land_areas, activity_data } as never)
+  })
+  const filled = (await theirs()).filter(card => card.current_amount === 30)
+  expect(filled.map(({ name, type, crop_id }) => [`${name}, ${type}`, crop_id].filter(Boolean).join(' '))).toEqual([on])
+})
+
 test('what the storekeeper corrects stands, until the work itself is changed', async () => {
   const grain = await addCard('t')
   const harvest = { yield: 2.5, yield_unit: 't/ha', store_item_id: grain }
