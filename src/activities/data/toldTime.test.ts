@@ -71,7 +71,7 @@ test.each([
 test.each([
   ['a new work of which he tells the length', '2h', {}, now],
   ['one of which he tells its beginning too', '2h, from 08:00', {}, undefined],
-  ['one of yesterday', 'from 05-03 15:00, 2h', {}, undefined],
+  ['one of yesterday', 'from 05-03 15:00, 2h', {}, now],
   ['a plan for today', '2h', { done: false }, undefined],
   ['animals', '2h', { activity_type: 'pasturing' }, undefined],
   ['a work whose length he puts right', '2h', { from_date: at('09:00'), length_told: at('12:00') }, at('12:00')],
@@ -177,6 +177,14 @@ test.each([
   })
   const stored = { activity_type: 'tilling', done: true, ...stood! }
   expect(timesAfter(said, stored, stored, busy)).toMatchObject(times!)
+})
+
+test('a longer work whose hours nobody told stands in the form where it is stored, once an earlier one has made room', () => {
+  const hours = { from_date: at('10:30'), to_date: at('12:30'), length_told: at('14:30') }
+  const earlier = { from_date: at('09:00'), to_date: at('10:30'), length_told: at('14:29') }
+  const later = { from_date: at('12:30'), to_date: at('14:31'), length_told: at('14:31') }
+  const work = { activity_type: 'tilling', done: true, ...hours }
+  expect(timesAfter('3h', work, work, [earlier, later])).toMatchObject({ from_date: at('09:30'), to_date: at('12:30') })
 })
 
 test.each([

@@ -2,7 +2,7 @@ import { addDays, type Day, dayOf, daysBetween, localInstant, startOfDay } from 
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { same } from '../../platform/data.ts'
 import { endsAhead, timesOfFinished } from './finishing.ts'
-import { DAWN, firstBegin, MORNING, usualEndOfWork } from './usualStart.ts'
+import { DAWN, firstBegin, type Hours, MORNING, placeBeside, usualEndOfWork } from './usualStart.ts'
 import { endAfter, endWorked, isOfShifts, isOneNight, isWithHerd, minutesBetween, toMinute } from './workTime.ts'
 
 // What somebody tells of the time of a work, bit by bit and in any order, and the times that follow from it. Here it is 15:00.
@@ -316,11 +316,11 @@ export function doneBy(told: ToldTime, { done }: TimedWork): Date | Day | undefi
 export const isOtherLength = ({ came, as, facts }: ToldTime, { done }: TimedWork): boolean =>
   as === 'done' && done !== false && !isMoment(came) && facts.length === 1 && facts[0]![0] === 'minutes'
 
-/** When somebody told the length of a work of today, and nothing else of its time; putting that right tells no hours either. */
+/** When somebody told the length of a work, and nothing else of its time but the day; putting that right tells no hours either. */
 export function lengthToldAt(told: ToldTime, work: TimedWork): Moment {
   if (isWithHerd(work.activity_type)) return undefined
   const by = isOtherLength(told, work) ? work.length_told : doneBy(told, work)
-  return typeof by === 'string' ? undefined : by
+  return typeof by === 'string' ? told.at : by
 }
 
 /**
@@ -341,7 +341,7 @@ function besideOthers(span: Span, stoodUntil: Date, others: readonly Span[], at:
 }
 
 /** Nobody does two works at once: beside the `others` of the same person there is room for what has no hours of its own. */
-export function timesTold(told: ToldTime, work: TimedWork, others: readonly Span[] = [], since?: Date): Times {
+export function timesTold(told: ToldTime, work: TimedWork, others: readonly Hours[] = [], since?: Date): Times {
   const { begin, end, minutes } = factsByNow(told, work)
   const { as, at } = told
   const isPlan = work.done === false
@@ -359,7 +359,9 @@ export function timesTold(told: ToldTime, work: TimedWork, others: readonly Span
   const from_date = begin ?? countedFrom(told)
   if (!from_date) return came
   const span = { from_date, to_date: endOfLength(from_date, minutes, work) }
-  return isOtherLength(told, work) ? besideOthers(span, toMinute(came.to_date!), others, at) : span
+  if (!isOtherLength(told, work)) return span
+  const place = besideOthers(span, toMinute(came.to_date!), others, at)
+  return placeBeside({ ...place, length_told: work.length_told }, others)
 }
 
 function endOfLength(begin: Date, minutes: number, work: TimedWork): Date {

@@ -61,7 +61,7 @@ interface Work extends Hours {
 }
 /** "Setí 12:42–16:42 (18:42)" was told at 18:42 by its length alone. */
 function workOf(text: string): Work {
-  const [, name = '', span = '', told] = /^(\S+) (\S+)(?: \((.+)\))?$/.exec(text)!
+  const [, name = '', span = '', told] = /^(\S+) (.+?)(?: \((.+)\))?$/.exec(text)!
   const [from_date, to_date] = span.split('–').map(at) as [Date, Date]
   return { name, from_date, to_date, ...(told && { length_told: at(told) }) }
 }
@@ -72,7 +72,7 @@ function tellLength(works: readonly Work[], name: string, now: Date, minutes: nu
   return stored(works, work)
 }
 function stored(works: readonly Work[], work: Work): Work[] {
-  const moved = makeRoom(work, works) ?? []
+  const moved = makeRoom(work, works)
   return [...works, work].map(each => moved.find(({ name }) => name === each.name) ?? each)
 }
 const inWords = (works: readonly Work[]) =>
@@ -151,6 +151,30 @@ test.each([
     ['Válení 14:00–16:00', 'Orba 15:00–15:00'],
   ],
   [
+    'it finds a pause, if its length is told on the next day',
+    ['Orba 07:00–11:00 (05-05 07:10)', 'Rozvoz 12:00–14:00'],
+    'Válení 07:00–09:00 (05-05 07:20)',
+    ['Orba 07:00–11:00', 'Rozvoz 12:00–14:00', 'Válení 14:00–16:00'],
+  ],
+  [
+    'what was told on the next day gives its time to typed hours, and keeps its order',
+    ['Orba 07:00–11:00 (05-05 07:10)', 'Setí 11:00–12:00 (05-05 07:11)'],
+    'Rozvoz 09:00–10:30',
+    ['Rozvoz 09:00–10:30', 'Orba 10:30–14:30', 'Setí 14:30–15:30'],
+  ],
+  [
+    'and to what was told on the day itself',
+    ['Orba 07:00–11:00 (05-05 07:10)'],
+    'Válení 10:00–12:00 (12:00)',
+    ['Válení 10:00–12:00', 'Orba 12:00–16:00'],
+  ],
+  [
+    'none moves that has stood beside another before',
+    ['Orba 16:30–18:00 (18:00)', 'Setí 17:10–19:10 (19:10)'],
+    'Válení 05-05 08:00–05-05 10:00 (05-05 10:00)',
+    ['Orba 16:30–18:00', 'Setí 17:10–19:10', 'Válení 08:00–10:00'],
+  ],
+  [
     'nothing moves where the day has no room',
     ['Orba 05:00–12:00 (12:00)'],
     'Válení 06:00–18:00 (18:00)',
@@ -178,5 +202,46 @@ test('whatever somebody tells of his day by lengths alone stands in that order, 
         expect([...order, +now]).toEqual([...order, +now].sort((one, other) => one - other))
       }
     }),
+  )
+})
+
+test('two devices that know nothing of each other tell of an earlier day: each length stays, in that order, and no hour is paid once for two works', () => {
+  const told = fc.record({
+    isOffline: fc.boolean(),
+    minutes: fc.integer({ min: 1, max: 110 }),
+    typed: fc.option(fc.integer({ min: 0, max: 8 })),
+  })
+  const neighbours = ['Včera 05-03 13:00–05-03 18:00 (05-03 18:00)', 'Dnes 05-05 05:00–05-05 07:00 (05-05 07:00)'].map(
+    workOf,
+  )
+  fc.assert(
+    fc.property(fc.array(told, { minLength: 2, maxLength: 7 }), day => {
+      let [works, seen, waiting]: Work[][] = [neighbours, neighbours, []]
+      for (const [i, { isOffline, minutes, typed }] of day.entries()) {
+        const length_told = endAfter(at('05-05 07:10'), i)
+        const known = isOffline ? seen! : works!
+        // nobody types hours over others that he sees
+        const begin = typed === null ? undefined : endAfter(at('07:00'), typed * 120)
+        const isTyped =
+          !!begin && !works!.concat(waiting!).some(work => !work.length_told && +work.from_date === +begin)
+        const to_date = isTyped ? endAfter(begin, minutes) : usualEndOfWork(known, '2026-05-04', minutes)
+        const work = { name: `${i}`, from_date: endAfter(to_date, -minutes), to_date, ...(!isTyped && { length_told }) }
+        if (isOffline) [seen, waiting] = [stored(seen!, work), [...waiting!, work]]
+        else works = stored(works!, work)
+      }
+      for (const work of waiting!) works = stored(works!, work)
+      const stand = inWords(works!).join()
+      expect(works!.slice(0, 2)).toEqual(neighbours)
+      const own = works!.slice(2).sort((one, other) => +one.name - +other.name)
+      expect(own.map(work => minutesBetween(work.from_date, work.to_date))).toEqual(day.map(({ minutes }) => minutes))
+      const byBegin = [...own].sort((one, other) => +one.from_date - +other.from_date)
+      for (const [i, { to_date }] of byBegin.slice(0, -1).entries())
+        expect(to_date <= byBegin[i + 1]!.from_date, stand).toBe(true)
+      const toldAlone = (works: Work[]) => works.filter(work => work.length_told).map(({ name }) => name)
+      expect(toldAlone(byBegin), stand).toEqual(toldAlone(own))
+      for (const { name, from_date, length_told } of own)
+        if (!length_told) expect(from_date).toEqual(endAfter(at('07:00'), day[+name]!.typed! * 120))
+    }),
+    { numRuns: 500 },
   )
 })

@@ -47,6 +47,7 @@ interface Driven {
   coworkers?: readonly string[] | undefined
   land_areas?: Land
   length_told?: Date | null | undefined
+  proposed_by_scout?: boolean | undefined
   user_confirmed?: boolean | undefined
   rewritten?: object | undefined
 }
@@ -58,14 +59,17 @@ const IN_ONE_GO = 30
  * Works as they stand in the days of one person who writes down another one. What a colleague has driven or helped with stays where it is,
  * and so does what was confirmed, has come back out of a merge, or was told long ago. So does a spraying on other land that was told by
  * itself: its hours are printed, and whoever sprays in the evening, for the bees, may write down the rest of his day after that.
+ * What a machine has found is most likely the same work, unless both lie on other land.
  */
-export function asHoursOf(person: string | null | undefined, { land_areas: land = [], length_told: told }: Driven) {
+export function asHoursOf(person: string | null | undefined, written: Driven) {
+  const { land_areas: land = [], length_told: told, proposed_by_scout: isFound } = written
   const first = addDays(new Date(), -MAKES_ROOM_FOR)
   const fields = new Set(land.map(({ land_area_id }) => land_area_id))
   const isToldAlone = (time: Date) => minutesBetween(time, told ?? new Date()) > IN_ONE_GO
   return <W extends Driven>(work: W): W => {
     const { activity_type, driver_id, coworkers, land_areas, length_told, user_confirmed, rewritten } = work
     const isElsewhere = !land_areas?.some(({ land_area_id }) => fields.has(land_area_id))
+    const isSame = isFound && !(isElsewhere && fields.size && land_areas?.length)
     const isFree =
       driver_id === person &&
       !coworkers?.length &&
@@ -73,6 +77,7 @@ export function asHoursOf(person: string | null | undefined, { land_areas: land 
       length_told >= first &&
       !user_confirmed &&
       !rewritten &&
+      !isSame &&
       !(activity_type === ActivityType.SPRAYING && isElsewhere && isToldAlone(length_told))
     return isFree ? work : { ...work, length_told: undefined }
   }
@@ -80,18 +85,22 @@ export function asHoursOf(person: string | null | undefined, { land_areas: land 
 
 /**
  * When work of this length has ended that was done by now, or on an earlier day: beside the other works of the same person,
- * since nobody does two at once. On an earlier day it was done after `since`, if there is room for it.
+ * since nobody does two at once. On an earlier day it was done after `since`, and after what was told of that day before, if there
+ * is room for it.
  */
 export function usualEndOfWork(works: readonly Hours[], by: Date | Day, minutes: number, since = new Date(0)): Date {
   const others = works.filter(lasts)
-  if (typeof by === 'string') return endOnDay(others.sort(byBegin), by, minutes, since)
+  if (typeof by === 'string') return endOnDay(others, by, minutes, latest(since, lastToldOf(by, others)?.to_date))
   const now = toMinute(by)
   const end = lastPause(others.filter(isTold), now, minutes, now)
-  const isRoomMade = !!end && !!makeRoom({ from_date: endAfter(end, -minutes), to_date: end, length_told: by }, others)
+  const work = end && { from_date: endAfter(end, -minutes), to_date: end, length_told: by }
+  const isRoomMade = work && !!beforeLater(work, [work, ...others.filter(other => !isOfEarlierDay(other))])
   return (isRoomMade ? end : lastPause(others, now, minutes, now)) ?? now
 }
 
 const byBegin = (one: Span, other: Span) => Number(one.from_date) - Number(other.from_date)
+const byTelling = (one: Hours, other: Hours) => Number(one.length_told) - Number(other.length_told)
+const latest = (...times: (Date | undefined)[]) => new Date(Math.max(...times.map(time => Number(time ?? 0))))
 /** What was ticked off without its time stands in nobody's way. */
 const lasts = ({ from_date, to_date }: Span) => toMinute(from_date) < toMinute(to_date)
 const isTold = ({ length_told }: Hours) => !length_told
@@ -99,43 +108,87 @@ const overlap = (one: Span, other: Span) =>
   toMinute(one.from_date) < toMinute(other.to_date) && toMinute(other.from_date) < toMinute(one.to_date)
 
 /**
- * What was told later was mostly done later, too: where it needs the time of works whose hours nobody told, these were done
- * before it. Gives those that move, with their new hours; the `work` itself is one of them where it was told before what stands
- * there. Nothing where the day has no room for all of them.
+ * Whether the length was told on a later day: then the work was done at any time of its own day. Whoever writes down his evening after
+ * midnight, or comes home from a night, still tells of the hours before.
  */
-export function makeRoom<H extends Hours>(work: H, others: readonly H[]): H[] | undefined {
+function isOfEarlierDay({ to_date, length_told: told }: Hours): boolean {
+  if (!told) return false
+  const isNight = told < localInstant(dayOf(told), MORNING)
+  return to_date <= (isNight ? endAfter(told, -TONIGHT) : startOfDay(told))
+}
+/** The work that was told last of those whose length was told on a later day. */
+const lastToldOf = (day: Day, works: readonly Hours[]) =>
+  works
+    .filter(work => isOfEarlierDay(work) && dayOf(work.from_date) === day)
+    .sort(byTelling)
+    .at(-1)
+
+/**
+ * Hours that nobody told find their place beside all others once this `work` is stored, and it may be one of these itself. Gives the works
+ * that move, with their new hours. Those that have stood at the same time before go on doing so.
+ */
+export function makeRoom<H extends Hours>(work: H, others: readonly H[]): H[] {
   const works = [work, ...others].filter(lasts)
-  const told = works.filter(isTold)
-  const newestFirst = works
-    .filter(hours => !isTold(hours))
-    .sort((one, other) => Number(other.length_told) - Number(one.length_told))
-  const placed: H[] = []
-  const moved: H[] = []
-  for (const hours of newestFirst) {
-    const later = placed.filter(other => overlap(hours, other))
-    // what has stood beside others before goes on doing so
-    const isInWay = told.some(other => [hours, other].includes(work) && overlap(hours, other))
-    if (!later.length && !isInWay) {
-      placed.push(hours)
-      continue
-    }
+  const untilTold = works.filter(hours => !isOfEarlierDay(hours))
+  const { placed, moved } = beforeLater(work, untilTold) ?? { placed: untilTold, moved: [] }
+  for (const hours of works.filter(isOfEarlierDay).sort(byTelling)) {
+    const day = dayOf(hours.from_date)
+    const former = lastToldOf(day, placed)
+    const isOver = (other: H) => (other === former ? hours.from_date < other.to_date : overlap(hours, other))
+    const isInWay = placed.some(other => isNews(work, moved, hours, other) && isOver(other))
     const minutes = minutesBetween(hours.from_date, hours.to_date)
-    const by = Math.min(...[hours.to_date, ...later.map(({ from_date }) => from_date)].map(Number))
-    const to_date = lastPause([...told, ...placed], toMinute(new Date(by)), minutes, hours.length_told!)
-    if (!to_date) return undefined
-    const there = { ...hours, from_date: endAfter(to_date, -minutes), to_date }
-    placed.push(there)
-    if (Number(to_date) !== Number(toMinute(hours.to_date))) moved.push(there)
+    const since = latest(hours.from_date, former?.to_date)
+    place(hours, isInWay ? endOnDay(placed, day, minutes, since) : hours.to_date, placed, moved)
   }
   return moved
+}
+
+/** When a work was done whose length is put right, once others have made room for it. */
+export function placeBeside(work: Hours, others: readonly Hours[]): Span {
+  const moved = makeRoom<Hours & { isOwn?: boolean }>({ ...work, isOwn: true }, others)
+  const { from_date, to_date } = moved.find(({ isOwn }) => isOwn) ?? work
+  return { from_date, to_date }
+}
+
+/** Whether two works may stand at the same time only since this one is told. */
+const isNews = <H>(work: H, moved: readonly H[], ...both: H[]) =>
+  both.some(hours => hours === work || moved.includes(hours))
+
+function place<H extends Hours>(hours: H, to_date: Date, placed: H[], moved: H[]): void {
+  const isMoved = Number(toMinute(to_date)) !== Number(toMinute(hours.to_date))
+  const there = isMoved
+    ? { ...hours, from_date: endAfter(to_date, -minutesBetween(hours.from_date, hours.to_date)), to_date }
+    : hours
+  placed.push(there)
+  if (isMoved) moved.push(there)
+}
+
+/**
+ * What was told later was mostly done later, too: where it needs the time of works whose hours nobody told, these were done
+ * before it. Nothing where the day has no room for all of them.
+ */
+function beforeLater<H extends Hours>(work: H, works: readonly H[]): { placed: H[]; moved: H[] } | undefined {
+  const placed = works.filter(isTold)
+  const moved: H[] = []
+  const newestFirst = works.filter(hours => !isTold(hours)).sort((one, other) => byTelling(other, one))
+  for (const hours of newestFirst) {
+    const inWay = placed.filter(other => isNews(work, moved, hours, other) && overlap(hours, other))
+    const later = inWay.filter(other => !isTold(other)).map(({ from_date }) => from_date)
+    const by = toMinute(new Date(Math.min(...[hours.to_date, ...later].map(Number))))
+    const minutes = minutesBetween(hours.from_date, hours.to_date)
+    const to_date = inWay.length ? lastPause(placed, by, minutes, hours.length_told!) : hours.to_date
+    if (!to_date) return undefined
+    place(hours, to_date, placed, moved)
+  }
+  return { placed, moved }
 }
 
 /** In the first pause that is long enough: after `since`, else since the morning, else into the night. */
 function endOnDay(others: readonly Span[], day: Day, minutes: number, since: Date): Date {
   const morning = localInstant(day, MORNING)
-  const begins = [new Date(Math.max(+since, +morning)), morning].map(earliest => {
+  const begins = [latest(since, morning), morning].map(earliest => {
     let begin = earliest
-    for (const { from_date, to_date } of others)
+    for (const { from_date, to_date } of [...others].sort(byBegin))
       if (to_date > begin && from_date < endAfter(begin, minutes)) begin = toMinute(to_date)
     return begin
   })

@@ -3,8 +3,9 @@ import '../../accounts/server/index.ts'
 import '../../eagri/server/index.ts'
 import { addDays, dayOf, localInstant } from '../../core/data/dates.ts'
 import { formatHour } from '../../core/data/formatting.ts'
+import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
-import type { Activity } from '../data/activities.ts'
+import { Activities, type Activity } from '../data/activities.ts'
 import { lostWithWork } from '../data/confirming.ts'
 import type { ActivityEdits } from '../data/saving.ts'
 import './index.ts'
@@ -20,7 +21,11 @@ beforeEach(async () => {
 afterAll(() => server.close())
 
 const yesterday = dayOf(addDays(new Date(), -1))
-const at = (time: string) => localInstant(yesterday, time)
+/** Yesterday, or today where that stands before the time. */
+const at = (text: string) => {
+  const [time = '', day] = text.split(' ').reverse()
+  return localInstant(day ? dayOf(new Date()) : yesterday, time)
+}
 const save = (given: ActivityEdits) => jana.call<Activity>('Kelmora_Activities_SubmitActivity', given)
 /** "15:42–18:42", as the phone had it that told the length at this time; typed hours without one. */
 const write = (note: string, span: string, told?: string, more?: ActivityEdits) => {
@@ -49,6 +54,38 @@ test('an evening that was written down without a signal arrives in the order in 
   await write('Setí', '14:43–18:43', '18:43')
   await write('Válení', '16:44–18:44', '18:44')
   expect(await day()).toEqual(['Vláčení 09:44–12:44', 'Setí 12:44–16:44', 'Válení 16:44–18:44'])
+})
+
+test('what two devices tell of the day before lies one behind the other', async () => {
+  await write('Orba', '07:00–11:00', 'dnes 07:10')
+  await write('Podmítka', '07:00–09:00', 'dnes 07:20')
+  await write('Kypření', '11:00–13:00', 'dnes 07:11')
+  expect(await day()).toEqual(['Orba 07:00–11:00', 'Kypření 11:00–13:00', 'Podmítka 13:00–15:00'])
+})
+
+const onField = (land_area_id: string) => ({ land_areas: [{ land_area_id, covered_area: 1 }] })
+
+test.each([
+  ['takes the time of works on other land, which were done before it', 'horni', 'Orba 09:23–12:23'],
+  ['is the same work as one that was told on its land', 'dolni', 'Orba 15:30–18:30'],
+])('a ride that is confirmed later %s', async (_, field, standing) => {
+  await write('Orba', '15:30–18:30', '18:30', onField(field))
+  const hours = { from_date: at('12:23'), to_date: at('18:30') }
+  const found = { activity_type: 'scout_undecided', proposed_by_scout: true, is_not_confirmed: true, note: 'Jízda' }
+  const id = asUser(jana.userId, () =>
+    Activities.insert({ ...found, ...hours, ...onField('dolni'), driver_id: jana.userId }),
+  )
+  expect(await day()).toContain('Orba 15:30–18:30')
+  await jana.call('Kelmora_Activities_ChangeActivityType', { id, activityType: 'tilling' })
+  expect(await day()).toEqual(expect.arrayContaining([standing, 'Jízda 12:23–18:30']))
+})
+
+test('a work that comes back from the archive finds its place beside what was told meanwhile', async () => {
+  const { _id: id } = await write('Orba', '16:30–18:00', '18:00')
+  await jana.call('Kelmora_Activities_ArchiveActivity', { id })
+  await write('Setí', '16:10–18:10', '18:10')
+  await jana.call('Kelmora_Activities_ArchiveActivity', { id, returnFromArchive: true })
+  expect(await day()).toEqual(['Orba 14:40–16:10', 'Setí 16:10–18:10'])
 })
 
 const dose = { note: 'po dešti' }
@@ -102,12 +139,11 @@ test.each<[string, () => ActivityEdits]>([
 })
 
 test('sprayings that are written down with the rest of the day keep their place in it', async () => {
-  const on = (land_area_id: string) => ({ land_areas: [{ land_area_id, covered_area: 1 }] })
   const spraying = { activity_type: 'spraying' }
-  await write('Postřik', '17:24–18:04', '18:04', { ...spraying, ...on('dolni') })
-  await write('Setí', '16:35–18:05', '18:05', on('dolni'))
-  await write('Hnojení', '17:06–18:06', '18:06', on('horni'))
-  await write('Druhý postřik', '17:27–18:07', '18:07', { ...spraying, ...on('horni') })
+  await write('Postřik', '17:24–18:04', '18:04', { ...spraying, ...onField('dolni') })
+  await write('Setí', '16:35–18:05', '18:05', onField('dolni'))
+  await write('Hnojení', '17:06–18:06', '18:06', onField('horni'))
+  await write('Druhý postřik', '17:27–18:07', '18:07', { ...spraying, ...onField('horni') })
   expect((await day()).map(work => work.replace(/ [\d:–]+$/, ''))).toEqual([
     'Postřik',
     'Setí',

@@ -5,12 +5,22 @@ import { all, genFilterQuery } from '../data/filterQuery.ts'
 import { asHoursOf, makeRoom } from '../data/usualStart.ts'
 import { keepsBusy } from '../data/workTime.ts'
 
-/** Whose time a work takes, and when. */
-const TIME = ['from_date', 'to_date', 'length_told', 'driver_id', 'coworkers', 'done', 'activity_type'] as const
+/** Whose time a work takes, if it does. */
+const PEOPLE = ['driver_id', 'coworkers', 'is_not_confirmed', 'archived'] as const
+/** And when. */
+const TIME = [...PEOPLE, 'from_date', 'to_date', 'length_told', 'done', 'activity_type'] as const
 
 const takesTime = (work: Activity) => work.done !== false && keepsBusy(work)
-/** What is being written down, and not found by a machine or joined from what was written before. */
-const isWritten = ({ archived, proposed_by_scout, shifts }: Activity) => !archived && !proposed_by_scout && !shifts
+/**
+ * Whether somebody tells of its time just now. What was joined was written before, and what a machine has found grows by itself: there
+ * people only say what it was, and whose.
+ */
+function isToldNow(work: Activity, before?: Activity): boolean {
+  const { archived, is_not_confirmed, proposed_by_scout: isFound, shifts } = work
+  if (archived || is_not_confirmed || shifts) return false
+  if (!before) return !isFound
+  return (isFound ? PEOPLE : TIME).some(field => !same(work[field] ?? null, before[field] ?? null))
+}
 
 const worksAround = ({ _id, from_date, to_date }: Activity, person: string): Activity[] =>
   Activities.find(
@@ -33,13 +43,13 @@ let isMoving = false
 
 /** Two phones know nothing of each other, so whatever they write for one person finds its place here. */
 function placeInDay(draft: Activity, before?: Activity): void {
-  if (isMoving || !isWritten(draft) || !takesTime(draft) || (before && same(timeOf(draft), timeOf(before)))) return
+  if (isMoving || !takesTime(draft) || !isToldNow(draft, before)) return
   isMoving = true
   try {
     for (const person of new Set([draft.driver_id, ...(draft.coworkers ?? [])])) {
       if (!person) continue
       const inDay = asHoursOf(person, draft)
-      for (const { _id, from_date, to_date } of makeRoom(inDay(draft), worksAround(draft, person).map(inDay)) ?? [])
+      for (const { _id, from_date, to_date } of makeRoom(inDay(draft), worksAround(draft, person).map(inDay)))
         if (_id === draft._id) Object.assign(draft, { from_date, to_date })
         else Activities.update(_id, { $set: { from_date, to_date } })
     }
@@ -47,7 +57,6 @@ function placeInDay(draft: Activity, before?: Activity): void {
     isMoving = false
   }
 }
-const timeOf = (work: Activity) => TIME.map(field => work[field] ?? null)
 
 Activities.before.insert.push(draft => placeInDay(draft))
 Activities.before.update.push(placeInDay)

@@ -58,7 +58,9 @@ export function useUntilNow(isUntimed: () => boolean, moved: (start: Date) => vo
   }
   /** Writes down what is told of the time of the work, with the times that follow from it. */
   function writeTimes(told: ToldTime) {
-    Object.assign(editedActivity(), { told, ...timesTold(told, editedActivity(), works.value, fieldsFreeFrom()) })
+    const work = editedActivity()
+    const inDay = asHoursOf(person(), work)(work)
+    Object.assign(work, { told, ...timesTold(told, inDay, works.value, fieldsFreeFrom()) })
   }
   /** Beginning, end and length, as far as somebody has told them. */
   const factsTold = () => factsOf(editedActivity().told ?? { facts: [] })
