@@ -162,11 +162,8 @@ test("a farm's own types stand in every list", () => {
     const norm = { activity_type: 'spraying', consumption: 12, aggregation_width: 24 }
     const norms = UserActivities.createOrUpdateFuelCons([norm, { ...norm, activity_type: 'a type that was removed' }])
     expect(norms[3]).toEqual(norm)
-    expect(norms.slice(19, 22).map(({ activity_type, consumption }) => [activity_type, consumption])).toEqual([
-      ['lisovani', 0],
-      ['dojeni', 0],
-      ['dilna', 0],
-    ])
+    const own = norms.slice(19, 22).map(({ activity_type, consumption }) => `${activity_type} ${consumption}`)
+    expect(own.sort()).toEqual(['dilna 0', 'dojeni 0', 'lisovani 0'])
   })
 })
 

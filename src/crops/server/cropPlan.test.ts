@@ -83,7 +83,8 @@ test('a crop that was removed comes back, unless another one was entered in its 
   })
   const sown = { land_area_id, crop_id: 'wheat', valid_from: new Date(2024, 2, 1), valid_to: new Date(2024, 7, 31) }
   for (const _ of 'ab') await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', sown)
-  const [first, second] = FieldCrops.find({ land_area_id }).map(({ _id }) => _id)
+  const [first, second] = FieldCrops.find({ land_area_id }).map(({ _id }) => _id) as [string, string]
+  for (const _id of [first, second]) FieldCrops.update(_id, { $set: { created: since } })
   const putBack = () => jana.call('Orvana_CropPlan_PutBack', [first])
   await jana.call('Orvana_CropPlan_Remove', [first])
   expect(await putBack(), 'beside what stood there before').toEqual([null])
@@ -91,7 +92,7 @@ test('a crop that was removed comes back, unless another one was entered in its 
   expect(await jana.call('Orvana_CropPlan_PutBack', [second, first]), 'the last one first').toEqual([null, null])
   await jana.call('Orvana_CropPlan_Remove', [first, second])
   await jana.call('Orvana_CropPlan_Save', [sown])
-  expect(await putBack()).toEqual(['packages.ui-crops.components.CropEditModal.overlaysError.info'])
+  expect(await putBack()).toEqual(['fields.crop.taken'])
   expect(FieldCrops.find({ land_area_id, archived: null }).count()).toBe(1)
 })
 
@@ -110,7 +111,7 @@ test('a crop that was removed stays so once a colleague has lengthened its neigh
   const putBack = () => jana.call('Orvana_CropPlan_PutBack', [first])
   await jana.call('Orvana_CropPlan_Remove', [first])
   await lengthen(new Date(2024, 4, 1))
-  expect(await putBack()).toEqual(['packages.ui-crops.components.CropEditModal.overlaysError.info'])
+  expect(await putBack()).toEqual(['fields.crop.taken'])
   await lengthen(next.valid_from)
   expect(await putBack()).toEqual([null])
 })
@@ -126,7 +127,7 @@ test("crops that stand beside each other are in nobody's way, and a third one is
     await jana.call('Orvana_FieldCrops_SubmitFieldsCrop', { land_area_id, crop_id: 'wheat', ...next })
     return FieldCrops.find({ land_area_id, valid_to: period.valid_to }).fetch()
   }
-  const taken = 'packages.ui-crops.components.CropEditModal.overlaysError.info'
+  const taken = 'fields.crop.taken'
   const until = async ({ _id, land_area_id, valid_from }: FieldCrop, valid_to: Date) => {
     const asked = { _id, land_area_id, valid_from, valid_to }
     const [other] = await jana.call<(Crop | null)[]>('Orvana_CropPlan_FindOverlays', [asked])
@@ -187,7 +188,7 @@ test('a crop is found where the season has it, one of a group too, and a bulk ed
   expect(await found({ validIn: winter, search_crop_id: '0', season: 2024 })).toEqual([])
 
   // a second one finds the place taken, whatever his screen showed
-  const taken = 'packages.ui-crops.components.CropEditModal.overlaysError.info'
+  const taken = 'fields.crop.taken'
   expect(await petr.call('Orvana_CropPlan_Save', [{ ...sown, crop_id: 'poppy' }])).toEqual([taken])
 
   const free = { valid_from: new Date(2025, 2, 1), valid_to: new Date(2025, 7, 31) }
@@ -294,7 +295,7 @@ test('another crop follows one of many years, which keeps its past, on a field a
     return following(former, { crop_id: 'maize' }, next, { crop_id: 'grass' })
   }
   await eva.call('Orvana_FieldCrops_SubmitFieldsCrop', planned)
-  const occupied = 'packages.ui-crops.components.CropEditModal.overlaysError.info'
+  const occupied = 'fields.crop.taken'
   expect(await eva.call('Orvana_CropPlan_Save', places.map(maizeAfter))).toEqual([null, null, occupied])
   const after = ['grass 2020-01-01 2026-12-31', 'maize 2027-01-01 ']
   expect(places.map(grown)).toEqual([after, after, ['grass 2020-01-01 ', 'wheat 2028-03-01 ']])

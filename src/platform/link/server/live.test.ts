@@ -161,7 +161,7 @@ test('a large answer lets others in between, and what changes meanwhile arrives 
   const big = { companyId: 'big', roles: {} }
   const [jana, petr] = [await server.person('jana@big.cz', big), await server.person('petr@big.cz', big)]
   transact(() => {
-    for (let i = 0; i < 5000; i++) Sacks.insert({ _id: `big${i}`, company_id: 'big', crop: 'x'.repeat(2000), kilos: i })
+    for (let i = 0; i < 5000; i++) Sacks.insert({ _id: `big${i}`, company_id: 'big', crop: 'x'.repeat(6000), kilos: i })
   })
   await turn()
   let arrived = false
