@@ -1,9 +1,9 @@
 import { season } from '../../core/data/schemas/defs.ts'
 import type { FieldCrop, SentCrop } from '../../fields/data/fieldCrops.ts'
-import type { Field } from '../../fields/data/fieldRecords.ts'
 import { EDIT_CROPS, SEE_FIELDS } from '../../fields/data/permissions.ts'
 import { CropPlace } from '../../fields/data/schemas/fieldCrops.ts'
 import type { EditedCrop } from './edits.ts'
+import type { OtherLand, PlannedLand } from './landOverTime.ts'
 import { as, free, list, method, text } from '../../platform/data.ts'
 
 /** For each of the crops why it was refused, in the server's words; null once it is done. */
@@ -56,14 +56,6 @@ export const CropPlanApi = {
     on: 'reader',
     gives: as<OtherLand[]>(),
   }),
-}
-
-/** What the plan tells of a field. */
-export type PlannedLand = Pick<Field, '_id' | 'name' | 'size' | 'land_area'>
-export interface OtherLand {
-  fieldId: string
-  former: PlannedLand[]
-  later: PlannedLand[]
 }
 
 /** What a bulk edit says of a crop that is there; all else stays as it is stored by then. */

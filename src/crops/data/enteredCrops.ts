@@ -6,7 +6,7 @@ import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { hectaresOn } from '../../fields/data/pastLand.ts'
 import { MEASURED } from '../../fields/data/sizeChange.ts'
-import { isAnnual, ripeIn } from './annualCrops.ts'
+import { isAnnual, isReapedInSummer, ripeIn } from './annualCrops.ts'
 import { areBeside, TRACE } from './sharedField.ts'
 import { type Entered, ripeFrom, shareBeside } from './whoseHarvest.ts'
 import { yearIn } from './harvests.ts'
@@ -37,10 +37,11 @@ export interface EnteredOnField extends Entered {
 
 type OnLand = Readonly<Pick<Field, 'land_area' | 'parcel' | 'size' | 'can_update'> & Partial<Pick<Field, 'valid_from'>>>
 
-/** Many crops are entered for the whole year, and leave the field in summer. */
-function lastDayStanding({ valid_from, valid_to }: Readonly<FieldCrop>): Date {
+/** Many crops are entered for the whole year, and leave the field in summer: barley by the end of August, and maize a month later. */
+export function lastDayStanding({ crop_id: cropId, valid_from, valid_to }: Readonly<FieldCrop>): Date {
   if (!valid_to) return new Date()
-  const autumn = instantAt(yearOf(valid_to), 10, 1)
+  const isGoneInSummer = isReapedInSummer({ cropId }) && valid_from < instantAt(yearOf(valid_to), 7)
+  const autumn = instantAt(yearOf(valid_to), isGoneInSummer ? 9 : 10)
   return valid_from < autumn && autumn < valid_to ? new Date(Number(autumn) - 1) : valid_to
 }
 

@@ -6,13 +6,8 @@ import type { Field } from '../../fields/data/fields.ts'
 import { beginningOf, begunOn, eachOnce } from '../../fields/data/passedOnCrops.ts'
 import { standBeside } from './enteredCrops.ts'
 import { latest } from './harvests.ts'
+import { cropsIn, isElsewhere, isOfOthers, type OtherLand } from './landOverTime.ts'
 import { harvestEnd, seasonPeriod } from './season.ts'
-
-/** The crops that stand at any time of a season. */
-function cropsIn(year: number, crops: readonly FieldCrop[]): FieldCrop[] {
-  const { from, to } = seasonPeriod(year)
-  return crops.filter(crop => overlaps(crop, { valid_from: from, valid_to: to }))
-}
 
 const end = ({ valid_to }: FieldCrop) => valid_to?.getTime() ?? -Infinity
 
@@ -23,24 +18,24 @@ export const byLatestEnd = (one: FieldCrop, other: FieldCrop): number =>
   other.valid_from.getTime() - one.valid_from.getTime() ||
   (one._id > other._id ? -1 : 1)
 
-/** The ids of the fields that had the land of a field before it, and of those that have it since. */
-export interface LandOverTime {
-  former: readonly string[]
-  later: readonly string[]
-}
-
 /**
  * Out of all crops on the land of a field what grew there by a season, each once; and where it has become others what grows on them in
  * that season, as the plan of last year shows the fields of its summer.
  */
-export function grownOnLand(crops: readonly FieldCrop[], { former, later }: LandOverTime, year: number): FieldCrop[] {
+export function grownOnLand(crops: readonly FieldCrop[], land: OtherLand, year: number): FieldCrop[] {
+  const [former, later] = [land.former, land.later].map(places => places.map(({ _id }) => _id)) as [string[], string[]]
   const isLater = ({ land_area_id = '' }: FieldCrop) => later.includes(land_area_id)
-  const until = crops.filter(crop => !isLater(crop))
+  const there = cropsIn(year, crops)
+  const until = crops.filter(crop => !isLater(crop) && !isElsewhere(crop, land, there))
   const grown = former.length ? grownBySeason(until, former, year) : until.sort(byLatestEnd)
   const inSeason = cropsIn(year, grown)
   // each part goes on with the crop of the whole
-  for (const crop of cropsIn(year, crops.filter(isLater)).sort(byLatestEnd))
-    if (!isForAnInstant(crop) && !inSeason.some(other => other.crop_id === crop.crop_id && overlaps(other, crop)))
+  for (const crop of there.filter(isLater).sort(byLatestEnd))
+    if (
+      !isForAnInstant(crop) &&
+      !isOfOthers(crop, land, crops) &&
+      !inSeason.some(other => other.crop_id === crop.crop_id && overlaps(other, crop))
+    )
       inSeason.push(crop)
   return later.length ? inSeason : grown
 }
@@ -98,9 +93,10 @@ export function cropsOfSeason(
 export function freeIn(crops: readonly FieldCrop[], year: number): { from: Date; to: Date } | undefined {
   const { from, to } = seasonPeriod(year)
   const harvest = dayOf(harvestEnd(year))
-  const grown = cropsIn(year, crops).map(({ valid_from, valid_to }) => {
+  const grown = cropsIn(year, crops).map(({ valid_from, valid_to, passed_on }) => {
     const begins = dayOf(valid_from)
-    const ends = valid_to && dayOf(valid_to)
+    // what went on with its land left the field on the day on which others began
+    const ends = valid_to && dayOf(passed_on ? addDays(valid_to, -1) : valid_to)
     return { begins, ends: ends === dayOf(to) && begins <= harvest ? harvest : ends }
   })
   // from the season's last day back, over what stands there
@@ -118,3 +114,11 @@ export function freeIn(crops: readonly FieldCrop[], year: number): { from: Date;
   }
   return undefined
 }
+
+/** The same out of all crops on the land of a field: what that grew as another one was there, also where it was deleted since. */
+export const freeOnLand = (crops: readonly FieldCrop[], land: OtherLand, year: number) =>
+  freeIn([...grownOnLand(crops, land, year), ...crops.filter(wentOnFrom(land))], year)
+const wentOnFrom =
+  ({ former }: OtherLand) =>
+  ({ passed_on, land_area_id }: FieldCrop) =>
+    !!passed_on && former.some(({ _id }) => _id === land_area_id)

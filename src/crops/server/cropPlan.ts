@@ -7,6 +7,7 @@ import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
 import { keptByFields, ownRecord } from '../../fields/data/grownCrops.ts'
 import { goOnWithLand, lastDay, wasJoined, wentOnAs } from '../../fields/data/lateCrops.ts'
 import { FieldCropsSchema } from '../../fields/data/schemas/fieldCrops.ts'
+import { takenBy } from '../../fields/data/takenPlace.ts'
 import { overlapping } from '../../fields/data/validity.ts'
 import { Failure, owned, ownedAlive, ownedWhere, same, type Selector } from '../../platform/data.ts'
 import { answer, inTurns, transact } from '../../platform/server.ts'
@@ -59,8 +60,6 @@ function besideOf(_id: string): string[] {
 }
 const otherThan = (ids: readonly string[]): Selector => ({ $nor: [{ _id: { $in: ids } }] })
 
-const TAKEN = 'packages.ui-crops.components.CropEditModal.overlaysError.info'
-
 function follow({ follows, before, ...crop }: FollowingCrop): void {
   const former = FieldCrops.findOne(ownedAlive(follows))
   if (!former) throw new Failure(404, 'common.notFound')
@@ -73,8 +72,9 @@ function follow({ follows, before, ...crop }: FollowingCrop): void {
   const next = { ...crop, valid_to, land_area_id, land_areas_group_id }
   if (!beside.length) return void FieldCropsApi.createOrUpdateFieldsCrop.here({ ...next, alone: true })
   // it has the former one's part of the field
-  if (clashOf({ land_area_id, valid_from: crop.valid_from, valid_to: valid_to ?? undefined }, otherThan(beside)))
-    throw new Failure(409, TAKEN)
+  const place = { land_area_id, valid_from: crop.valid_from, valid_to: valid_to ?? undefined }
+  const other = clashOf(place, otherThan(beside))
+  if (other) throw takenBy(other)
   FieldCropsApi.createOrUpdateFieldsCrop.here({ ...next, covered_area: former.covered_area })
 }
 
@@ -100,7 +100,7 @@ function mustHavePlace({ _id, land_area_id, land_areas_group_id, ...crop }: Fiel
   const there = { _id, land_area_id, land_areas_group_id, valid_from, valid_to }
   const other = FieldCropsApi.hasCrop.here(there) ?? clashLater(there)
   // as on the parts of a field
-  if (other && !(stood_beside && other.created < archived!)) throw new Failure(409, TAKEN)
+  if (other && !(stood_beside && other.created < archived!)) throw takenBy(other)
 }
 
 /** The crop with what was deleted by that on the land that it had gone on with. */

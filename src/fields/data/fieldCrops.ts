@@ -49,6 +49,7 @@ import {
 import { Refusals } from './refusals.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { CropPlace, FieldCropsSchema, SOWN } from './schemas/fieldCrops.ts'
+import { takenBy } from './takenPlace.ts'
 import { alive, overlapping, validAt } from './validity.ts'
 
 export { type FieldCrop, FieldCrops, type ListedCrop } from './cropRecords.ts'
@@ -181,6 +182,15 @@ export const clashLater = (crop: Partial<FieldCrop> & { valid_from: Date }, whic
 const clashOnAll = (places: ReturnType<typeof laterPlaces>, which: Selector) =>
   places.map(place => clashOf(place, { covered_area: null, ...which })).find(other => !!other)
 
+/**
+ * The same on what the field was before: a crop may be dated back to its sowing. There nobody ends last year's crop or a catch crop for
+ * it any more, and most entries last until the end of the year.
+ */
+export function clashBefore(crop: Partial<FieldCrop> & { valid_from: Date }, which: Selector = {}) {
+  const haveMadeWay = [{ valid_from: { $lt: summerBefore(crop.valid_from) } }, { fertilizer: true }]
+  return crop.land_area_id ? clashOnAll(earlierPlaces(crop), { ...which, $nor: haveMadeWay }) : undefined
+}
+
 const isMoved = (before: FieldCrop, now: { valid_from: Date; valid_to?: Date | null | undefined }) =>
   Number(before.valid_from) !== Number(now.valid_from) || Number(before.valid_to ?? 0) !== Number(now.valid_to ?? 0)
 
@@ -193,14 +203,11 @@ function clashAt(crop: Partial<FieldCrop> & { valid_from: Date }, before: FieldC
     // and what has stood beside it already may stay
     ...(before && { $nor: [overlapping(before.valid_from, before.valid_to)] }),
   }
-  // a stored one may be dated back to its sowing, which was on the former field
-  const earlier = before || !crop.land_area_id ? [] : earlierPlaces(crop)
-  // there nobody ends last year's crop or a catch crop for it any more, and most entries last until the end of the year
-  const haveMadeWay = [{ valid_from: { $lt: summerBefore(crop.valid_from) } }, { fertilizer: true }]
   return (
     clashOf({ ...crop, _id: before?._id }, which) ??
     clashLater(crop, which) ??
-    clashOnAll(earlier, { ...which, $nor: haveMadeWay })
+    // a stored one may be dated back to its sowing, which was on the former field
+    (before ? undefined : clashBefore(crop, which))
   )
 }
 
@@ -317,8 +324,9 @@ function changeCrop(
   }
   if (isReplacedThere(crop)) return void FieldCrops.change(ownedAlive(crop._id), { $set: values })
   const later = wentOnAs(crop)
+  const isOnOtherHectares = 'covered_area' in said && (said.covered_area ?? null) !== (crop.covered_area ?? null)
   // what stands there since may have come from several fields, and this one alone had something else; or some parts never had it
-  if (later.length && (madeWay || ((isOver || isOther) && wasJoined(crop)))) {
+  if (later.length && (madeWay || isOnOtherHectares || ((isOver || isOther) && wasJoined(crop)))) {
     const { valid_to: last } = comeBack(crop)
     const isElsewhen = 'valid_to' in said && dayOf(said.valid_to) !== dayOf(crop.valid_to)
     const valid_to = (isElsewhen ? said.valid_to : last) ?? null
@@ -402,7 +410,7 @@ export const FieldCropsApi = {
       // it was sown beside the other one, and is recorded on its own part
       if (clash && !crop && part && !said.covered_area)
         return void FieldCropsApi.createOrUpdateFieldsCrop.here({ ...sent, alone, crop_name, covered_area: part })
-      if (clash) throw new Failure(409, 'packages.ui-crops.components.CropEditModal.overlaysError.info')
+      if (clash) throw takenBy(clash)
 
       const named = {
         ...(given.crop_id && { crop_name: nameOfCrop(given.crop_id, crop, crop_name) }),

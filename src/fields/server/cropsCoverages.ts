@@ -1,8 +1,13 @@
+import { Activities, type Activity } from '../../activities/data/activityRecords.ts'
+import { all, live } from '../../activities/data/filterQuery.ts'
+import { confirmed, notPlanned } from '../../activities/data/finderQueries.ts'
 import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { dayOf } from '../../core/data/dates.ts'
+import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { wasHarvestedBefore } from '../../crops/data/annualCrops.ts'
 import { asEntered, shareLeft } from '../../crops/data/enteredCrops.ts'
 import { addUnder, currentCaller, ownedWhere } from '../../platform/data.ts'
+import { partOfSowings } from '../../reports/data/sownPart.ts'
 import { FieldCrops } from '../data/cropRecords.ts'
 import { countsInReport } from '../data/cropReports.ts'
 import type { CropCoverage, CropsCoverages } from '../data/fieldCrops.ts'
@@ -57,6 +62,7 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
 
   const coverages = new Map<string, Pick<CropCoverage, 'crop_id' | 'crop_name'> & { land: Map<string, Grown> }>()
   const grown = new Map<string, Grown>()
+  const sowingsOn = sowingsBetween(instantAt(year - 1, 1), to)
   const standing = new Map<string, Standing[]>()
   /** A crop's hectares, with all that its field had, and what there was room for. */
   function standOf(crop: CropOnField) {
@@ -68,7 +74,9 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
     const room = whole * shareLeft(crop, onField, field, whole)
     // of what was entered for a part, the field may have less by now
     const part = asEntered(crop, field).isOnWhole ? room : Math.min(covered_area ?? room, room)
-    return { crop, field, whole, room, size: whole ? part : (covered_area ?? 0) }
+    // what came with its land was sown on what that was before
+    const sown = crop.valid_from < field.valid_from ? undefined : partOfSowings(crop, field, sowingsOn(field._id))
+    return { crop, field, whole, room, size: whole ? Math.min(part, whole * (sown ?? 1)) : (covered_area ?? 0) }
   }
   for (const stand of crops.flatMap(crop => standOf(crop) ?? [])) {
     const { field, whole, room, size } = stand
@@ -110,15 +118,33 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
   const givenUp = all.filter(
     ({ field: { _id, valid_to } }) => valid_to && valid_to < day && !successorsOf(fields.get(_id)!).length,
   )
+  // what was divided or joined in the season counts as what the list of the day has
+  const planted = there.filter(({ field: { _id, previous_field_id = '', joined_into = '' } }) =>
+    [_id, previous_field_id, joined_into].some(id => grown.has(id)),
+  )
   return {
     crops: byCrop.sort((one, other) => other.land_area_ha - one.land_area_ha),
-    fields_sum: all.length,
+    fields_sum: landOfFarm(all, planted, id => fields.get(id)).fields_sum,
     land_area_ha_sum: hectaresOf(landOf(covered)),
     farm: {
       ...landOfFarm(all, there, id => fields.get(id)),
       given_up: { fields_sum: givenUp.length, land_area_ha: hectaresOf(givenUp) },
     },
   }
+}
+
+/** What was sown on each field in a time. */
+function sowingsBetween(from: Date, to: Date): (fieldId: string) => readonly Activity[] {
+  const sown = all(
+    { activity_type: ActivityType.PLANTING, from_date: { $gte: from, $lte: to } },
+    live,
+    confirmed,
+    notPlanned,
+  )
+  const sowings = new Map<string, Activity[]>()
+  for (const sowing of Activities.find(ownedWhere(sown)).frozen())
+    for (const id of new Set(sowing.land_areas?.map(area => area.land_area_id))) addUnder(sowings, id, sowing)
+  return id => sowings.get(id) ?? []
 }
 
 /** All land of a season: that of a day, and of each piece no less than what had a crop, which may have been given up since. */

@@ -275,6 +275,30 @@ test('a crop has the land of all parts of its field, though one was given up and
   expect(crops).toMatchObject([{ crop_id: 'wheat', land_area_ha: 10 }])
 })
 
+const frozen = { covered_area: 4, valid_to: date('2024-04-05') }
+test.each<[when: string, at: string, grown: object[], goesOn: boolean]>([
+  ['after frost', '2024-04-07', [frozen, { covered_area: 6, valid_to: date('2024-04-07'), passed_on: true }], true],
+  ['after the harvest', '2024-10-07', [{ valid_to: date('2024-07-31') }], false],
+])('both parts of a field that was divided %s had a crop, and one field is bare', async (when, day, grown, goesOn) => {
+  const ivan = await server.person(`ivan${when.length}@farma.cz`)
+  const at = date(day)
+  const rape = { crop_id: 'rape', crop_name: 'rape' }
+  asUser(ivan.userId, () => {
+    Fields.insert({ name: 'Holé', size: 5, valid_from: since })
+    const whole = Fields.insert({ name: 'Vedle', size: 10, valid_from: since, valid_to: at })
+    for (const rest of grown)
+      FieldCrops.insert({ land_area_id: whole, ...rape, valid_from: date('2023-08-20'), ...rest })
+    // drawn by hand, they have a little less than the whole
+    for (const size of [5.83, 4.16]) {
+      const land_area_id = Fields.insert({ name: 'Vedle', size, valid_from: at, previous_field_id: whole })
+      if (goesOn) FieldCrops.insert({ land_area_id, ...rape, valid_from: at, valid_to: date('2024-07-31') })
+    }
+  })
+  const asked = { season: 2024, validIn: date('2024-11-01') }
+  const overview = await ivan.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', asked)
+  expect(overview).toMatchObject({ fields_sum: 2, farm: { fields_sum: 3, land_area_ha: 15 } })
+})
+
 test.each([
   ['there', undefined, '2024-07-01', 0],
   ['given up before midsummer', '2024-05-31', '2024-07-01', 10],

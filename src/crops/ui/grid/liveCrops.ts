@@ -7,9 +7,10 @@ import { grownByGroup } from '../../../fields/data/grownCrops.ts'
 import { alive, overlapping } from '../../../fields/data/validity.ts'
 import { useAnswer, useSubscription } from '../../../platform/browser.ts'
 import { addUnder, matcher } from '../../../platform/data.ts'
-import { CropPlanApi, type PlannedLand } from '../../data/cropPlan.ts'
+import { CropPlanApi } from '../../data/cropPlan.ts'
+import { hectaresOnLand, type OtherLand, type PlannedLand } from '../../data/landOverTime.ts'
 import { seasonPeriod } from '../../data/season.ts'
-import { byLatestEnd, grownOnLand } from '../../data/seasonCrops.ts'
+import { byLatestEnd, freeOnLand, grownOnLand } from '../../data/seasonCrops.ts'
 
 export interface LiveCrops {
   /**
@@ -17,8 +18,12 @@ export interface LiveCrops {
    * field, or grows since; the latest end first.
    */
   of(field: Field, year: number): readonly FieldCrop[]
+  /** Reactive: when a further crop can grow there in the season. */
+  freeOn(field: Field, year: number): ReturnType<typeof freeOnLand>
   /** Reactive: the field that a crop was entered for, where that had the land of this one. */
   landOf(crop: FieldCrop, field: Field): PlannedLand
+  /** Reactive: how much of the field a crop has in the season, if that is not all of it. */
+  hectaresOf(crop: FieldCrop, field: Field, year: number): number | undefined
   /** Reactive: counts what was changed, here or by a colleague, since all crops arrived. */
   changes: Readonly<Ref<number>>
   /** Reactive. Until then a cell that looks free may have a crop. */
@@ -26,7 +31,6 @@ export interface LiveCrops {
 }
 
 const none: readonly FieldCrop[] = []
-const idsOf = (land: readonly PlannedLand[] = []) => land.map(({ _id }) => _id)
 
 /**
  * The farm's crops in order by where they grow: what is saved on one field concerns its row alone, and no cell has to look
@@ -76,30 +80,37 @@ export function useLiveCrops(seasons: () => readonly number[], fieldIds: () => r
       for (const id of new Set(membersEver(group).map(member => member.land_area_id))) addUnder(groups, id, group)
     return groups
   })
+  const landOverTime = ({ _id }: Field) => otherLand.value.get(_id) ?? { fieldId: _id, former: [], later: [] }
+  const placesOf = ({ former, later }: OtherLand) => [...former, ...later]
+  const onOtherLand = (field: Field) => placesOf(landOverTime(field)).flatMap(place => at(place._id).value)
+
+  function ofGroups(field: Field, year: number): readonly FieldCrop[] {
+    const groups = groupsOf.value.get(field._id) ?? []
+    const { from, to } = seasonPeriod(year)
+    const isOfSeason = matcher(overlapping(from, to))
+    return groups.flatMap(group =>
+      at(group._id).value.filter(crop => {
+        const grown = isOfSeason(crop) && grownByGroup(crop, group, field, dayOf(to))
+        // a field that was divided or joined has kept it as a crop of its own
+        const isKept = (kept: FieldCrop) => kept.crop_id === crop.crop_id && +kept.valid_from === +crop.valid_from
+        return grown && isOfSeason(grown) && !(field.valid_to && at(field._id).value.some(isKept))
+      }),
+    )
+  }
+  const allOn = (field: Field, year: number) => [
+    ...at(field._id).value,
+    ...ofGroups(field, year),
+    ...onOtherLand(field),
+  ]
   return {
-    of(field, year) {
-      const own = at(field._id).value
-      const groups = groupsOf.value.get(field._id) ?? []
-      const { from, to } = seasonPeriod(year)
-      const isOfSeason = matcher(overlapping(from, to))
-      const shared = groups.flatMap(group =>
-        at(group._id).value.filter(crop => {
-          const grown = isOfSeason(crop) && grownByGroup(crop, group, field, dayOf(to))
-          // a field that was divided or joined has kept it as a crop of its own
-          const isKept = (kept: FieldCrop) => kept.crop_id === crop.crop_id && +kept.valid_from === +crop.valid_from
-          return grown && isOfSeason(grown) && !(field.valid_to && own.some(isKept))
-        }),
-      )
-      const land = otherLand.value.get(field._id)
-      if (!shared.length && !land) return own
-      const [former, later] = [idsOf(land?.former), idsOf(land?.later)]
-      const all = [...own, ...shared, ...[...former, ...later].flatMap(id => at(id).value)]
-      return grownOnLand(all, { former, later }, year)
-    },
-    landOf(crop, field) {
-      const { former = [], later = [] } = otherLand.value.get(field._id) ?? {}
-      return [...former, ...later].find(({ _id }) => _id === crop.land_area_id) ?? field
-    },
+    of: (field, year) => grownOnLand(allOn(field, year), landOverTime(field), year),
+    freeOn: (field, year) => freeOnLand(allOn(field, year), landOverTime(field), year),
+    landOf: (crop, field) => placesOf(landOverTime(field)).find(({ _id }) => _id === crop.land_area_id) ?? field,
+    // a group has its fields as they are
+    hectaresOf: (crop, field, year) =>
+      crop.land_area_id
+        ? hectaresOnLand(crop, [...at(field._id).value, ...onOtherLand(field)], field, landOverTime(field), year)
+        : undefined,
     changes: readonly(changes),
     ready: () => following.ready() && (!!fieldsOverTime.value || !!fieldsOverTime.state.failure),
   }
