@@ -12,16 +12,19 @@ import { dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { isCloverOrGrass } from '../../crops/data/enteredCrops.ts'
 import { isOnMeadow } from '../../crops/data/meadows.ts'
-import type { FieldCrop } from '../../fields/data/cropRecords.ts'
+import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
+import { overlaps } from '../../fields/data/cropOverlaps.ts'
 import { type EndedPart, sumOfHectares } from '../../fields/data/endedParts.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
-import { owned } from '../../platform/data.ts'
+import { isSettledLater } from '../../fields/data/lateCrops.ts'
+import { owned, ownedWhere } from '../../platform/data.ts'
+import { behindFormer } from './afterFormerLand.ts'
 import { isOfDays, withSown } from './daysOfSown.ts'
 import { areOnWhole, leavesField } from './fateOfCrop.ts'
 import { nameOfField } from './fieldName.ts'
-import { type Find, type Grown, type KnownField, knownLand, type Sown } from './knownLand.ts'
+import { type Find, type Grown, type KnownField, knownLand, sownBefore, type Sown } from './knownLand.ts'
 import { afterEnd, asEnded, eachDayOnce, endsOnParts } from './partsMakingWay.ts'
-import type { sowingIn } from './sowingIn.ts'
+import type { SowingInWork, sowingIn } from './sowingIn.ts'
 import { correctedCrop, type CropChange } from './sownCrop.ts'
 
 interface Sowing {
@@ -60,6 +63,8 @@ export interface CropOfSowing extends CropChange<FieldCrop> {
   part?: number
   /** The crop that was sown; none where another one only makes way for it. */
   sown?: string | undefined
+  /** Its sowing, where that isn't the one that was asked about. */
+  sowing?: SowingInWork | undefined
 }
 
 export const fieldsOf = ({ before, after }: AskedSowing): Set<string> =>
@@ -209,10 +214,12 @@ function changesOfCrop({ _id, before, after }: AskedSowing, find: Find, userId?:
     const meaning = meaningOf(was, now, known)
     const { sown, isSameCrop } = meaning
     const [recorded, further] = withoutFurtherEntries(known.recorded, was)
-    const change = changeFor(meaning, byThen(recorded, field), { ...known, recorded }, field)
+    const found = changeFor(meaning, byThen(recorded, field), { ...known, recorded }, field)
+    const change = found && behindFormer(found, fieldId, sown?.crop_id)
     if (!change || (change.crop && !known.isOwn(change.crop))) return []
 
     const { crop, days } = change
+    if (isSameCrop && crop?.passed_on && sown && isSettledLater(crop, sown.hectares)) return []
     const beside = hectaresBeside(change, sown, field)
     if (isAsRecorded(change, meaning, beside, !was)) return []
     const own: CropOfSowing = {
@@ -233,8 +240,9 @@ function changesOfCrop({ _id, before, after }: AskedSowing, find: Find, userId?:
 /** The crops of a field once a change is recorded. */
 function withChange(recorded: readonly Grown[], change: CropOfSowing, { size = 0 }: Readonly<Field>): Grown[] {
   const { crop: own, days, hectares, ends } = change
-  return recorded.map(crop => {
+  return recorded.flatMap(crop => {
     if (crop._id === own?._id) {
+      if (!days) return []
       const { valid_from, valid_to } = { ...crop, ...days }
       return { ...crop, valid_from, valid_to, ...(hectares && { share: hectares / size }) }
     }
@@ -262,8 +270,37 @@ function inOne(first: CropOfSowing, second: CropOfSowing): CropOfSowing[] {
   ]
 }
 
-const undersown = (sowing: Sowing | undefined): Sowing | undefined =>
+const undersown = <S extends Sowing>(sowing: S | undefined): S | undefined =>
   sowing?.under && { ...sowing, crops: [], ...sowing.under }
+
+/**
+ * The crops that are to be recorded anew once one is known never to have been sown. What had been sown before, and was recorded only
+ * behind the last harvest, was deleted for it: rape behind barley, where wheat was written down in October.
+ */
+function deletedFor(taken: Sowing, changes: readonly CropOfSowing[], find: Find, userId?: string): CropOfSowing[] {
+  const never = changes.find(({ crop, days }) => crop?.crop_id === taken.crop_id && !days)
+  const field = never && Fields.findOne(owned(never.fieldId), withoutOutline)
+  const were = { land_area_id: never?.fieldId ?? '', parent_id: null, archived: { $ne: null } }
+  const deleted = field ? FieldCrops.distinct('crop_id', ownedWhere(were)) : []
+  if (!field || !deleted.length) return []
+  const again: CropOfSowing[] = []
+  const withAgain = (recorded: readonly Grown[], { sowing, days, part }: CropOfSowing) =>
+    withSown(recorded, { ...sowing!, share: part && part / (field.size || Infinity) }, days!) as Grown[]
+  for (const sown of sownBefore(field, taken, find))
+    for (const sowing of [sown, undersown(sown)].filter(each => each && deleted.includes(each.crop_id))) {
+      const changesOn = changesOfCrop({ after: sowing }, find, userId)
+      const [change] = changesOn(field._id, recorded =>
+        again.reduce(
+          withAgain,
+          changes.reduce<Grown[]>((there, each) => withChange(there, each, field), recorded),
+        ),
+      )
+      const { days, crop, ends = [] } = change ?? {}
+      if (change && days && !crop && overlaps(days, never.crop!))
+        again.push({ ...change, ends: ends.filter(end => end.crop._id), sowing })
+    }
+  return again
+}
 
 /**
  * Tells what the crops of each field need, in the order in which it is to be recorded. Of the works that are known `find` gives
@@ -296,7 +333,7 @@ export function cropsOfSowing(asked: AskedSowing, find: Find, userId?: string): 
     const endOfMain = below?.ends.find(({ crop }) => !crop._id)
     const recordedMain = main && days && endOfMain ? { ...main, days: { ...days, valid_to: endOfMain.valid_to } } : main
     const movedClover = under.map(each => ({ ...each, ends: [], fieldId, name }))
-    return [
+    const changes = [
       less,
       // clover that was recorded before makes room for the crop above it, or takes the place of one that was never sown
       ...(days ? [...movedClover, recordedMain] : [recordedMain, ...movedClover]),
@@ -304,5 +341,6 @@ export function cropsOfSowing(asked: AskedSowing, find: Find, userId?: string): 
       ...mainElsewhere,
       ...belowElsewhere,
     ].filter(change => !!change)
+    return before ? [...changes, ...deletedFor(before, changes, find, userId)] : changes
   }
 }

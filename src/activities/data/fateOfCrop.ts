@@ -108,19 +108,28 @@ function wasHarvested(crop: Recorded, sowing: Sowing, harvests: readonly Reaping
 }
 
 /**
- * Whether it was only planned or declared for the year for which something was sown in spring, or a winter crop in the autumn
- * before: nobody has told of its own sowing. A plan for the spring after a winter crop may begin on any day of that.
+ * Whether it is on record for the year for which something was sown in spring, or a winter crop in the autumn before. A plan for the
+ * spring after a winter crop may begin on any day of that, and a winter crop that is on record in spring was sown in autumn itself.
  */
-export function isForYear(crop: Recorded, { day, crop_name: sownName }: Pick<Sowing, 'day' | 'crop_name'>): boolean {
-  const { crop_id, crop_name, valid_from, sown } = crop
+function isOfYear({ crop_id, crop_name, valid_from }: Recorded, { day, crop_name: sownName }: SownOn): boolean {
   const year = yearOf(leavesField(day, sownName))
+  if (isBeforeSummer(day)) return dayOf(valid_from) === `${year}-01-01` && !isWinterCrop(crop_name)
   // rye and triticale are mown green for the maize that is sown after them
   const isMownFirst = /žito|tritikale/i.test(sownName ?? '') && isReapedInAutumn({ cropId: crop_id })
-  const isOfYear = isBeforeSummer(day)
-    ? dayOf(valid_from) === `${year}-01-01`
-    : standsOverWinter(day, sownName) && !isMownFirst && yearOf(valid_from) === year && isBeforeSummer(valid_from)
-  return isOfYear && !sown && !isWinterCrop(crop_name)
+  return standsOverWinter(day, sownName) && !isMownFirst && yearOf(valid_from) === year && isBeforeSummer(valid_from)
 }
+type SownOn = Pick<Sowing, 'day' | 'crop_name'>
+
+/** Whether it was only planned or declared for the year for which something was sown: nobody has told of its own sowing. */
+export const isForYear = (crop: Recorded, sowing: SownOn): boolean => isOfYear(crop, sowing) && !crop.sown
+
+/** Whether a winter crop was only planned for its year, until it was sown on this day in the autumn before. */
+export const isSownAsPlanned = (crop: Recorded, sowing: Sowing): boolean =>
+  crop.crop_id === sowing.crop_id &&
+  !crop.share &&
+  (!crop.sown || dayOf(crop.sown) === dayOf(sowing.day)) &&
+  !isBeforeSummer(sowing.day) &&
+  isOfYear(crop, sowing)
 
 /**
  * Whether such a plan may be just what was sown: a part of the mixture, or a name that leaves open which crop it is, as "Obilní

@@ -25,11 +25,12 @@ import { leavesField, type Recorded, type Sowing as SowingOnField } from './fate
 import { broughtBy } from './harvestedCrop.ts'
 import { type WithEnded, withEnded } from './partsMakingWay.ts'
 import type { ActivityFilter } from './schemas/filters.ts'
+import { type SowingInWork, sowingIn } from './sowingIn.ts'
 import { ActivityFilters } from './tables/activityFilters.ts'
 
 type Sowing = Pick<SowingOnField, 'day' | 'crop_id' | 'crop_name'>
 type Work = Readonly<
-  Pick<Activity, '_id' | 'activity_type' | 'from_date' | 'to_date' | 'land_areas' | 'inputs' | 'activity_data'>
+  Pick<Activity, '_id' | 'activity_type' | 'done' | 'from_date' | 'to_date' | 'land_areas' | 'inputs' | 'activity_data'>
 >
 /** Of the works that are known those that it is asked for. */
 export type Find = (filter: ActivityFilter) => readonly Work[]
@@ -86,6 +87,17 @@ function worksOnLand(land: readonly string[], sowings: readonly Sowing[], find: 
     for (const { land_area_id } of work.land_areas ?? [])
       works.set(land_area_id, (works.get(land_area_id) ?? new Set()).add(work))
   return works
+}
+
+/** What had been sown on a field, or on the land that it was made of, by the day of a sowing; the latest first. */
+export function sownBefore(field: Readonly<Field>, sowing: Sowing, find: Find): SowingInWork[] {
+  const land = [field._id, ...formerOf([field._id], lineageOf([field]))]
+  const works = new Set([...worksOnLand(land, [sowing], find).values()].flatMap(onField => [...onField]))
+  return [...works]
+    .filter(work => work.from_date < sowing.day)
+    .sort((one, other) => +other.from_date - +one.from_date)
+    .flatMap(work => sowingIn(work) ?? [])
+    .map(sown => ({ ...sown, fieldIds: [field._id], hectares: [] }))
 }
 
 const areasOn = ({ land_areas = [] }: Work, land: ReadonlySet<string>) =>

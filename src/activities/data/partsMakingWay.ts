@@ -143,10 +143,7 @@ export function endsOnParts<C extends WithEnded>(
 
   return there.flatMap(standing => {
     const { recorded: other, hectares, end } = standing
-    // what has gone on to the parts of a divided field has its hectares there, whatever is said of those that were sown
-    const isElsewhere =
-      !!other.passed_on && !!crop && !!sowing && mayBeOtherLand(crop.covered_area ?? size, sowing.hectares)
-    if (other.land_area_id !== fieldId || other.parent_id || isElsewhere) return end ?? []
+    if (other.land_area_id !== fieldId || other.parent_id) return end ?? []
     const loss = makingWay.find(each => each.crop === standing)
     if (!loss || !days) return endWith(other, hectares, end, size) ?? []
     const had = { ...hectares, left: hectares.left ?? loss.share * size }

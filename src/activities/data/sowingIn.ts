@@ -51,3 +51,4 @@ export function sowingIn({ done, from_date: day, inputs = [], land_areas = [] }:
   const main = mixtureOf(sown.filter(seed => !undersown.includes(seed)))!
   return { day, ...main, under: mixtureOf(undersown), fieldIds, hectares }
 }
+export type SowingInWork = NonNullable<ReturnType<typeof sowingIn>>

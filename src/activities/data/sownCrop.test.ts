@@ -132,6 +132,12 @@ test.each<[what: string, sown: string, recorded: string, expected: string, harve
   ['after rape that froze', 'barley 2026-03-22', WINTER_RAPE, '2026-03-22 2026-12-31, rape 2026-03-21'],
   ['after rape that has no end', 'barley 2026-03-22', 'rape 2025-09-05', '2026-03-22 2026-12-31, rape 2026-03-21'],
   [
+    'after rape that froze, and was entered for its year',
+    'barley 2026-03-22',
+    'rape 2026-01-01 2026-12-31',
+    '2026-03-22 2026-12-31, rape 2026-03-21',
+  ],
+  [
     'into rape that is harvested after all',
     'barley 2026-03-22',
     WINTER_RAPE,
@@ -355,6 +361,42 @@ test.each<[what: string, sown: string, recorded: string[], expected: string, har
     '2026-09-25 2027-08-31, maize is gone',
   ],
   [
+    'wheat, where another winter crop was planned for the next year',
+    'wheat 2026-09-25',
+    ['rape 2027-01-01 2027-12-31'],
+    '2026-09-25 2027-08-31, rape is gone',
+  ],
+  [
+    'rape, where another winter crop was planned until its harvest',
+    'rape 2026-08-25',
+    ['wheat 2027-01-01 2027-08-31'],
+    '2026-08-25 2027-08-31, wheat is gone',
+  ],
+  [
+    'wheat that was planned for the next year, after a catch crop',
+    'wheat 2026-09-25',
+    ['mustard 2026-08-10 2026-12-31', 'wheat 2027-01-01 2027-12-31'],
+    '2026-09-25 2027-08-31, mustard 2026-09-24',
+  ],
+  [
+    'wheat that was planned for the next year, behind barley that nobody has harvested yet',
+    'wheat 2026-09-25',
+    [BARLEY_FOR_A_YEAR, 'wheat 2027-01-01 2027-12-31'],
+    '',
+  ],
+  [
+    'more of the wheat that is on record behind barley',
+    'wheat 2026-10-01',
+    ['wheat 2027-01-01 2027-08-31  2026-09-25 0.6'],
+    '',
+  ],
+  [
+    'wheat that is planned for the year after the next one, too',
+    'wheat 2026-09-25',
+    ['wheat 2028-01-01 2028-12-31'],
+    '2026-09-25 2027-08-31',
+  ],
+  [
     'emmer, whose name doesn’t say that it is a winter crop',
     'emmer 2026-09-25',
     ['barley 2027-03-15 2027-08-15'],
@@ -427,6 +469,7 @@ test.each([
   ['spelt 2026-09-25', 0.6, 'barley 2027-03-15 2027-08-15', [], '2026-09-25 2027-08-31 beside'],
   ['barley 2026-03-20', 0.4, 'mustard 2026-08-10 2026-12-31', [], '2026-03-20 2026-08-09'],
   ['wheat 2026-09-25', 0.6, 'barley 2027-01-01 2027-12-31', [], '2026-09-25 2027-08-31 beside'],
+  ['wheat 2026-09-25', 0.6, 'rape 2027-01-01 2027-12-31', [], '2026-09-25 2027-08-31 beside'],
   ['mustard 2026-08-10', 0.4, 'currants 2020-03-01', [], '2026-08-10 2026-12-31 beside'],
   ['clover 2026-03-20', 0.4, 'wheat 2025-10-05 2026-08-31', [], '2026-09-01 –'],
   ['barley 2026-03-20', 0.95, 'wheat 2025-10-05 2026-08-31', [], '2026-03-20 2026-12-31, wheat 2026-03-19'],

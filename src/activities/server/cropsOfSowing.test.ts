@@ -76,7 +76,7 @@ async function record({ fieldId, crop, days, ends, ...change }: CropOfSowing, cr
 async function takeBack(saved: Activity) {
   await jana.call(ActivitiesApi.removeActivity.name, { id: saved._id })
   const changes = await jana.call<CropOfSowing[]>(ActivitiesApi.getCropsOfSowing.name, { before: sowingIn(saved) })
-  for (const change of changes) await record(change, Number(change.crop!.crop_id))
+  for (const change of changes) await record(change, Number(change.crop?.crop_id ?? change.sown))
 }
 const crops = async (fieldId: string) => {
   const asked = { fieldId, fromDate: at('2025-01-01'), toDate: at('2035-01-01') }
@@ -208,7 +208,7 @@ test.each<[what: string, before: Told[], divided: [string, number, number], sinc
     ['2026-03-20', 4.1, 5.9],
     [96, '2026-03-25', 4.1],
     [
-      ['Ječmen jarní 2026-03-25 2026-12-31', 'Pšenice ozimá 2025-09-25 2026-08-31 5.9 ha'],
+      ['Ječmen jarní 2026-03-25 2026-12-31', 'Pšenice ozimá 2025-09-25 2026-08-31'],
       ['Ječmen jarní 2026-03-25 2026-12-31'],
       ['Pšenice ozimá 2026-03-20 2026-08-31'],
     ],
@@ -231,6 +231,17 @@ test.each<[what: string, before: Told[], divided: [string, number, number], sinc
       ],
       ['Kukuřice 2026-10-02 2026-12-31', 'Pšenice ozimá 2027-01-01 2027-08-31'],
       ['Řepka ozimá 2027-01-01 2027-08-31'],
+    ],
+  ],
+  [
+    'barley that nobody had written down while the wheat was there',
+    [[105, '2025-09-25', 10]],
+    ['2026-09-15', 4, 6],
+    [96, '2026-04-10', 4],
+    [
+      ['Ječmen jarní 2026-09-01 2026-12-31', 'Pšenice ozimá 2025-09-25 2026-08-31'],
+      ['Ječmen jarní 2026-09-01 2026-12-31'],
+      [],
     ],
   ],
 ])(
@@ -305,6 +316,65 @@ test.each<[what: string, sown: Told[], wrong: number, right: Told | undefined, e
   else await takeBack(works[wrong]!)
   expect(await crops(field)).toEqual(expected)
 })
+
+const UNHARVESTED: Told = [96, '2026-03-25', 10]
+test.each<[what: string, sown: Told[], mistake: Told]>([
+  ['rape', [UNHARVESTED, [260, '2026-08-26', 10]], [105, '2026-10-01', 10]],
+  ['rape, of which a part made way', [UNHARVESTED, [260, '2026-08-26', 10]], [105, '2026-10-01', 4]],
+  ['lucerne that was sown under barley', [UNHARVESTED, [93, '2026-04-05', 10]], [105, '2026-10-01', 10]],
+  [
+    'rape that had made way for barley, which alone comes back',
+    [UNHARVESTED, [260, '2026-08-26', 10], [97, '2026-09-20', 10]],
+    [105, '2026-10-05', 10],
+  ],
+])(
+  'what was deleted for a sowing comes back once that turns out to be on another field: %s',
+  async (_, sown, wrong) => {
+    const [field, other] = [await tenHectares('Spletený'), await tenHectares('Správný')]
+    for (const told of sown)
+      for (const change of (await store(sowing(field, ...told))).changes) await record(change, told[0])
+    const before = await crops(field)
+    const { saved, changes } = await store(sowing(field, ...wrong))
+    for (const change of changes) await record(change, wrong[0])
+    expect(await crops(field)).not.toEqual(before)
+    const moved = await store(sowing(other, ...wrong), saved)
+    for (const change of moved.changes) await record(change, Number(change.sown ?? change.crop?.crop_id))
+    expect(await crops(field)).toEqual(before)
+  },
+)
+
+test.each<[sizes: number[], hectares: number, isTidied: boolean, expected: string[][]]>([
+  [[5.83, 4.17], 4.17, false, [['Řepka'], ['Ječmen']]],
+  [
+    [7, 3],
+    5,
+    false,
+    [
+      ['Ječmen 3.5', 'Řepka 3.5'],
+      ['Ječmen 1.5', 'Řepka 1.5'],
+    ],
+  ],
+  // one part has just these hectares already
+  [[6, 4], 4.1, false, [['Řepka'], ['Ječmen']]],
+  [[5, 5], 5, true, [['Řepka 5'], ['Ječmen 5']]],
+])(
+  'barley was sown on other hectares than 4, as is told once its field is divided: %j, %d ha, parts put right: %s',
+  async (sizes, hectares, isTidied, expected) => {
+    const field = await tenHectares('Rozdělený')
+    await record((await sow(field, 260, '2025-08-22'))!, 260)
+    const { saved, change } = await store(sowing(field, 96, '2026-03-25', 4))
+    await record(change!, 96)
+    const parts = await divide(field, sizes, new Date('2026-04-07T18:30'))
+    for (const [i, crop_id] of isTidied ? ['96', '260'].entries() : []) {
+      const { _id } = FieldCrops.findOne({ archived: null, land_area_id: parts[i]!, crop_id })!
+      await jana.call(FieldCropsApi.removeFieldsCrop.name, { _id })
+    }
+    for (const each of (await store(sowing(field, 96, '2026-03-25', hectares), saved)).changes) await record(each, 96)
+    const onParts = await Promise.all(parts.map(crops))
+    const inShort = (told: string) => told.replace(/^(\S+) \D+\S+ \S+/, '$1').replace(' ha', '')
+    expect(onParts.map(told => told.map(inShort))).toEqual(expected)
+  },
+)
 
 test('lucerne keeps its former years when barley on a part is put right after measuring', async () => {
   const field = await tenHectares('Přeměřeno')
@@ -863,6 +933,34 @@ test.each<[what: string, crop: keyof typeof names, since: string, until: string,
   await takeBack(saved)
   expect(await crops(fields[0]!)).toEqual([whole])
 })
+
+test.each<[what: string, planned: [string, string], sown: keyof typeof names, hectares: number, expected: string[]]>([
+  ['from its sowing on', ['2026-08-25', '2027-08-31'], 97, 10, ['Ječmen ozimý 2026-09-05 2027-08-31']],
+  ['for its year', ['2027-01-01', '2027-12-31'], 97, 10, ['Ječmen ozimý 2026-09-05 2027-08-31']],
+  [
+    'for its year',
+    ['2027-01-01', '2027-12-31'],
+    97,
+    6,
+    ['Ječmen ozimý 2026-09-05 2027-08-31 6 ha', 'Řepka ozimá 2027-01-01 2027-12-31'],
+  ],
+  ['for its year', ['2027-01-01', '2027-12-31'], 260, 10, ['Řepka ozimá 2026-09-05 2027-08-31']],
+])(
+  'rape that a group was planned to have %s, %j, makes way on each of its fields: sown %d on %d ha',
+  async (_, [from, to], crop, hectares, expected) => {
+    const fields = [await tenHectares('Za potokem'), await tenHectares('Před potokem')]
+    const land_areas = fields.map(land_area_id => ({ land_area_id, covered_area: 10 }))
+    const name = [from, crop, hectares].join(' ')
+    await jana.call(FieldsGroupsApi.createOrUpdateFieldsGroup.name, { name, land_areas })
+    const land_areas_group_id = FieldsGroups.findOne({ name })!._id
+    const days = { valid_from: new Date(`${from}T00:00`), valid_to: new Date(`${to}T00:00`) }
+    const plan = { land_areas_group_id, crop_id: '260', ...days }
+    await jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, plan)
+    FieldCrops.update({ land_areas_group_id }, { $set: { created: at('2026-07-01') } })
+    for (const field of fields) await record((await sow(field, crop, '2026-09-05', hectares))!, crop)
+    expect(await Promise.all(fields.map(crops))).toEqual([expected, expected])
+  },
+)
 
 test('barley that was planned for the year goes once wheat and rape have been sown on all of its field', async () => {
   const field = await tenHectares('Na půl')

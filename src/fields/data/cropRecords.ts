@@ -188,13 +188,8 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
 
 /** A new crop like this one, with the crops that it is a mixture of. */
 export function growToo({ _id, ...same }: FieldCrop, changes: Partial<FieldCrop>): void {
-  const parent_id = FieldCrops.insert({
-    ...same,
-    on_each_part: undefined,
-    was_on_part: undefined,
-    ...changes,
-    created: new Date(),
-  })
+  const said = { created: new Date(), ...changes }
+  const parent_id = FieldCrops.insert({ ...same, on_each_part: undefined, was_on_part: undefined, ...said })
   for (const { _id: _, ...part } of FieldCrops.find({ parent_id: _id }).fetch())
-    FieldCrops.insert({ ...part, ...changes, covered_area: part.covered_area, parent_id, created: new Date() })
+    FieldCrops.insert({ ...part, ...said, covered_area: part.covered_area, parent_id })
 }

@@ -160,7 +160,9 @@ export function sowOnFields(crop: FieldCrop): void {
   for (const { land_area_id, ...grown } of cropsOnFields([...own, crop], fields, nextYear()))
     if (grown._id === crop._id) {
       const field = fields.get(land_area_id)!
-      growToo(grown, { land_area_id, ...asOwn(grown, field), ...onNewLand(grown, field.valid_from) })
+      const { created } = grown
+      // a plan is known by having been entered before its first day
+      growToo(grown, { land_area_id, created, ...asOwn(grown, field), ...onNewLand(grown, field.valid_from) })
     }
   archiveCrop(crop)
 }

@@ -242,14 +242,20 @@ export function onParts<M extends Member>(members: readonly M[], { field, parts 
   })
 }
 
+/** A line that is drawn by hand leaves a part up to so much more or less than whoever has sown it has guessed. */
+const DRAWN = 0.15
+/** Shares that two measurings of the same land differ by. */
+const MEASURED = 0.01
+
 /**
- * The part that a record of some of a field goes on with, if that is the only one with its hectares: many a field is divided
+ * The part that a record of some of a field goes on with, if its hectares are clearly nearest to that one's: many a field is divided
  * where two crops meet.
  */
 export function ownPart(hectares: number | undefined, { field, parts }: Division): Plot | undefined {
   if (!hectares || parts.length === 1 || !mayBeOtherLand(hectares, field.size ?? 0)) return undefined
-  const alike = parts.filter(({ size = 0 }) => !mayBeOtherLand(hectares, size))
-  return alike.length === 1 ? alike[0] : undefined
+  const misfit = ({ size = 0 }: Plot) => Math.abs(size - hectares) / Math.max(size, hectares)
+  const [nearest, next] = [...parts].sort((one, other) => misfit(one) - misfit(other)) as [Plot, Plot]
+  return misfit(nearest) < DRAWN && misfit(next) > 2 * misfit(nearest) + MEASURED ? nearest : undefined
 }
 
 /** The same as `onParts` for what is still to come: it is for its own part, where the hectares tell that. */

@@ -9,7 +9,7 @@ import { keptFromGroup } from './grownCrops.ts'
 import { type Division, enteredLate, type Merger } from './hangsOnField.ts'
 import { type Lineage, lineageOf } from './lineage.ts'
 import { eachWhole } from './passedOnCrops.ts'
-import { mayBeOtherLand } from './sizeChange.ts'
+import { isMeasuredAlike, mayBeOtherLand } from './sizeChange.ts'
 import { alive, overlapping, validAt } from './validity.ts'
 
 // Crops of fields that have become others: a sowing may be written down, or put right, only after its land has changed.
@@ -283,6 +283,17 @@ const hectaresOf = (crops: readonly FieldCrop[]): number =>
   crops.reduce((sum, { covered_area, land_area_id = '' }) => {
     return sum + (covered_area ?? Fields.findOne(owned(land_area_id), withoutOutline)?.size ?? 0)
   }, 0)
+
+/**
+ * Whether other hectares of a crop say nothing of the land that it went on with: one part has just these, or somebody has put right
+ * since what grows on the parts.
+ */
+export function isSettledLater(crop: FieldCrop, hectares: number): boolean {
+  const later = wentOnAs(crop)
+  const there = hectaresOf(later)
+  const isOnPart = later.length === 1 && isMeasuredAlike(there, hectares)
+  return isOnPart || mayBeOtherLand(hectaresOf([crop]), there)
+}
 
 /** The crop on the fields that this one was made of. */
 export function cameFrom({ _id, land_area_id = '', crop_id }: FieldCrop): FieldCrop[] {

@@ -1,24 +1,23 @@
 // What becomes of a field's crops when parts or a larger field take its place, or its hectares are put right.
-import { dayOfSowing, SOWING_DAYS } from '../../activities/data/knownLand.ts'
-import { hectaresSown } from '../../activities/data/sownHectares.ts'
+import { shareSown } from '../../activities/data/sownHectares.ts'
 import { instantAt, yearOf } from '../../core/data/clock.ts'
-import { addDays, dayOf } from '../../core/data/dates.ts'
+import { dayOf } from '../../core/data/dates.ts'
 import { isAnnual } from '../../crops/data/annualCrops.ts'
 import { isRestOf } from '../../crops/data/cropEnds.ts'
 import { entered } from '../../crops/data/whoseHarvest.ts'
-import { shareLeft } from '../../crops/data/enteredCrops.ts'
+import { lastDayStanding, shareLeft } from '../../crops/data/enteredCrops.ts'
 import { Failure, owned, ownedWhere } from '../../platform/data.ts'
 import { archiveCrop, type FieldCrop, FieldCrops, growToo, withParts } from './cropRecords.ts'
 import { countsFrom, harvestYear, onNewLand } from './cropReports.ts'
 import { cropBack, growAgain, makeWayOn } from './cropsBack.ts'
 import { hectaresAt, haveAll, partsOfCrops } from './cropsBeside.ts'
 import { onOwnLand } from './cropsOnOwnLand.ts'
-import { Fields, withoutOutline } from './fieldRecords.ts'
+import { Fields } from './fieldRecords.ts'
 import { FieldsGroups, withoutOutlines } from './groupRecords.ts'
 import { cropsOnFields } from './grownCrops.ts'
-import { type Correction, type Division, hangsOnField, onParts, ownPart, type Plot } from './hangsOnField.ts'
+import { type Correction, type Division, hangsOnField, onParts, type Plot } from './hangsOnField.ts'
 import { left } from './lateCrops.ts'
-import { isMeasuredAlike, mayBeOtherLand } from './sizeChange.ts'
+import { mayBeOtherLand } from './sizeChange.ts'
 
 export const isDone = ({ valid_to }: FieldCrop, at: Date) => !!valid_to && valid_to <= at
 
@@ -53,11 +52,11 @@ function grownOn(fieldId: string | undefined, crops: readonly FieldCrop[], at: D
 
 /**
  * The crop with the hectares that it had when its field was divided or joined: one that was entered for all of the field had what
- * the crops on a part of it left.
+ * it was sown on there, and no more than the crops on a part of it left.
  */
 function besideOthers(crop: FieldCrop, there: ReturnType<typeof grownOn>): FieldCrop {
   if (!there) return crop
-  const share = shareLeft(crop, there.onField, there.field)
+  const share = Math.min(shareLeft(crop, there.onField, there.field), shareSown(crop, there.field) ?? 1)
   return share < 1 ? { ...crop, covered_area: Math.min(crop.covered_area ?? Infinity, there.size * share) } : crop
 }
 
@@ -120,37 +119,14 @@ export function mustPassOnSoon(former: readonly Plot[], made: readonly Plot[], a
   mustGoOnSoon(changed.length * Math.min(1, made.length / former.length))
 }
 
-/**
- * Hectares of a crop that was sown on a part of bare land: it is recorded for all of its field, as nothing stands beside it. Once just
- * that part becomes a field of its own, the crop is known to be there alone. Whoever draws the line has somewhat other hectares than
- * whoever has sown.
- */
-function hectaresOnPart(crop: FieldCrop, division: Division): number | undefined {
-  const isSown =
-    !crop.covered_area && division.parts.length > 1 && addDays(dayOfSowing(crop), -SOWING_DAYS) < division.at
-  const field = isSown ? Fields.findOne(division.field._id, withoutOutline) : undefined
-  const hectares = field && hectaresSown(crop, field)
-  if (!hectares) return undefined
-  const [part, ...others] = division.parts.filter(({ size = 0 }) => isMeasuredAlike(hectares, size))
-  return (others.length ? ownPart(hectares, division) : part)?.size
-}
-
 const goesOn = (crop: FieldCrop, { at }: Division) => !crop.parent_id && !isDone(crop, at)
 /** The crops that pass to the parts, with their hectares, and the parts that some have for themselves. */
 const passing = onceForAll((crops, division: Division) => {
   const there = grownOn(division.field._id, crops, division.at)
   const standing = crops.filter(each => goesOn(each, division))
   mustGoOnSoon(standing.length * division.parts.length)
-  const divide = (onPart: ReadonlyMap<string, number | undefined>) => {
-    const goingOn = standing.map(each => {
-      const covered_area = onPart.get(each._id)
-      return covered_area ? { ...each, covered_area } : besideOthers(each, there)
-    })
-    return { goingOn: new Map(goingOn.map(each => [each._id, each])), own: partsOfCrops(goingOn, division), onPart }
-  }
-  const asSown = divide(new Map(standing.map(each => [each._id, hectaresOnPart(each, division)])))
-  // where other crops lie across the line, nobody knows on which side of it this one is
-  return asSown.own.size ? asSown : divide(new Map())
+  const goingOn = standing.map(each => besideOthers(each, there))
+  return { goingOn: new Map(goingOn.map(each => [each._id, each])), own: partsOfCrops(goingOn, division) }
 })
 const standingOn = onceForAll((crops, correction: Correction) => {
   const beside = crops.filter(({ land_area_id, parent_id }) => land_area_id === correction.field._id && !parent_id)
@@ -182,7 +158,7 @@ function hectaresNow(crop: FieldCrop, correction: Correction, crops: readonly Fi
 
 /** Whether a crop has the land that is measured `since` a day: by what is there, also that is counted which has made way before. */
 const isMeasured = (crop: FieldCrop, since: Date, crops: readonly FieldCrop[]): boolean =>
-  !isDone(crop, since) ||
+  !(crop.valid_to && lastDayStanding(crop) <= since) ||
   (!!crop.covered_area &&
     crops.some(rest => {
       const isOnLand = rest.land_area_id === crop.land_area_id && !!rest.covered_area && !isDone(rest, since)
@@ -212,7 +188,7 @@ hangsOnField({
     const { at, field } = division
     if (!goesOn(entered, division)) return
     if (isSecondEntry(entered, crops, at)) return void archiveCrop(entered, at)
-    const { goingOn, own: partsOfTheirOwn, onPart } = passing(crops, division)
+    const { goingOn, own: partsOfTheirOwn } = passing(crops, division)
     const crop = goingOn.get(entered._id)!
     const since = onNewLand(crop, at)
     const own = partsOfTheirOwn.get(crop._id)
@@ -222,8 +198,6 @@ hangsOnField({
       const on_each_part = !!crop.covered_area && (parts.length > 1 || crop.on_each_part)
       for (const part of parts) growToo(crop, { ...part, ...since, on_each_part })
     }
-    const covered_area = onPart.get(crop._id)
-    if (covered_area) FieldCrops.update(crop._id, { $set: { covered_area } })
     leave(crop, at)
   },
   merged(entered, { fields, made, at }, crops) {

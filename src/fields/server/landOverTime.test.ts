@@ -1461,7 +1461,7 @@ test('a group has both of its fields again, though one had become another before
 test('who deletes a crop from a part where it never was leaves all of that to the one beside it', async () => {
   const farm = await sideBySide('jinudy')
   const before = await seasonOf(farm, 2026)
-  await divide(farm, farm.field, [15, 15.0058], [15.0058, 15.01])
+  await divide(farm, farm.field, [15, 15.0075], [15.0075, 15.01])
   const parts = cropsOnParts(farm)
   const [both] = ofEach(parts)
   expect(ofEach(parts)).toEqual([both, both])
@@ -1469,8 +1469,8 @@ test('who deletes a crop from a part where it never was leaves all of that to th
   for (const [i, crops] of parts.entries())
     for (const { _id, crop_id } of crops)
       if (never[i]!.includes(crop_id)) await farm.jana.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id })
-  expect((await seasonOf(farm, 2027)).crops).toEqual(['rape 10.25', 'rye 14.16'])
-  expect((await seasonOf(farm, 2028)).crops).toEqual(['barley 10.25', 'wheat 14.16'])
+  expect((await seasonOf(farm, 2027)).crops).toEqual(['rape 6.1', 'rye 18.31'])
+  expect((await seasonOf(farm, 2028)).crops).toEqual(['barley 6.1', 'wheat 18.31'])
   expect((await seasonOf(farm, 2026)).costs).toEqual(before.costs)
 })
 

@@ -54,6 +54,8 @@ export interface Growing {
   reaped: readonly Reaping[]
   /** How much of the field it is on. */
   share: number
+  /** The same with the land beside it, where it was entered for that too, and has only been sown on a part. */
+  room?: number
   /** The same when the field took the place of others, if some has made way for another crop since. */
   had?: number
   /** Clover and grass grow on after each cut. */
@@ -366,14 +368,15 @@ function besideBareLand(
   isMeant: (crop: Stand) => boolean,
 ): ShareOfWork[] | undefined {
   const sown = parts.map(([stand, share]): PartOfField => [stand, Math.min(share, stand.sownOn ?? share)])
-  const [allSown, bare] = [sumOfShares(sown), sumOfShares(parts) - sumOfShares(sown)]
-  if (worked === undefined || parts.length < 2 || restOf(parts) || bare < TRACE) return undefined
+  const entered = parts.map(([stand, share]): PartOfField => [stand, Math.max(share, stand.growing.room ?? 0)])
+  const [allSown, bare] = [sumOfShares(sown), sumOfShares(entered) - sumOfShares(sown)]
+  if (worked === undefined || parts.length < 2 || restOf(entered) || bare < TRACE) return undefined
   const meant = ofHectares(sown, worked, isMeant)
   if (meant.length && meant.length < parts.length) return meant
   // who names the hectares of a crop's entry means that crop, unless another was sown on as many, or all of them together were
-  const byEntry = parts.filter(([, share], i) => share > sown[i]![1])
-  const [[entered] = [], ...others] = ofHectares([...sown, [undefined, allSown], ...byEntry], worked)
-  if (entered && !others.length) return [[entered, 1]]
+  const byEntry = entered.filter(([, share], i) => share > sown[i]![1])
+  const [[named] = [], ...others] = ofHectares([...sown, [undefined, allSown], ...byEntry], worked)
+  if (named && !others.length) return [[named, 1]]
   const onBare = Math.min(1, Math.max(0, worked - allSown) / bare)
   const reached = allSown + onBare * bare
   return sown.map(([stand, share], i) => [stand, (share + onBare * (parts[i]![1] - share)) / reached])
@@ -590,7 +593,7 @@ function partFor(parts: PartOfField[], work: Doing, worked: number): Stand | str
   const meant = workedParts(parts, work, worked)
   const [[stand, part] = [BARE, 1] as const, ...others] = meant
   // where there are several crops, each may have been worked by itself instead
-  if (parts.length && Math.abs(worked - 1) < TRACE) return parts.length > 1 ? ALL_OVER : 'all'
+  if (parts.length && Math.abs(worked - 1) < TRACE) return parts.length > 1 || restOf(parts) ? ALL_OVER : 'all'
   if (others.length) {
     const crops = meant.map(([{ growing }]) => growing.crop)
     return someOf(crops, parts) ?? (worked > LEAST_WORKED ? ALL_OVER : undefined)

@@ -12,7 +12,7 @@ import { hectaresOn } from '../../fields/data/pastLand.ts'
 import { MEASURED } from '../../fields/data/sizeChange.ts'
 import { type AreasOnDay, type FieldInBook, getCoveredArea } from './areas.ts'
 import { activityRow, type ActivityShare, type CropActivityRow, type FieldAndCrop } from './commonRows.ts'
-import { isSownWith, seedsOf } from './sowings.ts'
+import { ENTERED_WITHIN, isSownWith, seedsOf } from './sowings.ts'
 
 const [MARCH, JUNE, AUGUST, DECEMBER] = [3, 6, 8, 12]
 /** Days after the beginning of a crop's entry in which it is sown. */
@@ -41,6 +41,23 @@ export function isFoundedBy(crop: Readonly<FieldCrop>, work: Activity): boolean 
 
 /** Whether a crop that was sown on so much of its land is on all of it: headlands that were left out count as sown. */
 export const isSownOnAll = (share: number): boolean => fitBeside(1 / share)
+
+/**
+ * How much of its field a crop was sown on, if that is only a part and nobody has entered any hectares. Of a field that takes
+ * several days each sowing counts, whoever has written it down.
+ */
+export function partOfSowings(
+  crop: Readonly<FieldCrop>,
+  field: FieldInBook,
+  sowings: readonly Activity[],
+): number | undefined {
+  if (crop.covered_area) return undefined
+  const first = addDays(crop.valid_from, -ENTERED_WITHIN)
+  const share = sowings
+    .filter(sowing => sowing.from_date >= first && isFoundedBy(crop, sowing))
+    .reduce((sum, sowing) => sum + getCoveredArea(sowing, field._id) / (hectaresOn(field, sowing.from_date) || NaN), 0)
+  return share && !isSownOnAll(share) ? share : undefined
+}
 
 /** How much of the land that a crop was entered for it stands on. */
 export interface SownPart {

@@ -33,7 +33,7 @@ import { asMeasuredOn } from '../../fields/data/pastLand.ts'
 import { overlapping } from '../../fields/data/validity.ts'
 import { ownedWhere } from '../../platform/data.ts'
 import { type Growing, shareWorked } from '../data/activitiesUnderCrops.ts'
-import { isFoundedBy } from '../data/sownPart.ts'
+import { isFoundedBy, partOfSowings } from '../data/sownPart.ts'
 import { ENTERED_WITHIN, isSownWith, seedsOf, type Sowing } from '../data/sowings.ts'
 import type { Works } from './bookActivities.ts'
 import { isSome } from './listedLand.ts'
@@ -205,6 +205,9 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
       const then = shareBeside(crop, onPartsThen)
       crop.share = shareBeside(crop, onParts)
       if (then > crop.share) crop.had = then
+      // what came with its land was sown on what that was before, and has its hectares since then
+      const sown = crop.former.length ? undefined : partOfSowings(crop.crop, field, works.sowingsOn(field._id))
+      if (sown && sown < crop.share) Object.assign(crop, { room: crop.share, share: sown, isOnWhole: false })
     }
     for (const crop of here)
       if (crop.madeWay?.length) {

@@ -9,6 +9,7 @@ import { dayOf } from '../../core/data/dates.ts'
 import { type CropsCoverages, FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { Fields } from '../../fields/data/fields.ts'
 import { FieldsGroups } from '../../fields/data/fieldsGroups.ts'
+import { fieldResized } from '../../fields/data/hangsOnField.ts'
 import '../../fields/server/index.ts'
 import { Machines } from '../../machines/data/machines.ts'
 import { asUser } from '../../platform/server.ts'
@@ -310,6 +311,102 @@ test.each<[what: string, hectares: number, field: object, told: string[], until?
   expect(await sequence(what, 2025)).toEqual(told)
 })
 
+const [WHEAT, MUSTARD] = [
+  ['wheat', '2025-10-01', '2026-08-05'],
+  ['mustard', '2026-08-12', '2026-10-03'],
+] as const
+test.each<
+  [
+    what: string,
+    crops: (readonly [crop: Crop, from: string, to: string, covered_area?: number])[],
+    sown: [crop: Crop, day: string, hectares: number][],
+    told: string[],
+    arranged?: [day: string, ...sizes: number[]],
+  ]
+>([
+  ['a part', [MUSTARD], [['mustard', '2026-08-12', 2.5]], ['bare 7.5', 'mustard 2.5']],
+  [
+    'a part of what was harvested',
+    [WHEAT, MUSTARD],
+    [
+      ['wheat', '2025-10-01', 10],
+      ['mustard', '2026-08-12', 2.5],
+    ],
+    ['mustard 2.5', 'wheat 10'],
+  ],
+  [
+    'all of it in two days',
+    [WHEAT],
+    [
+      ['wheat', '2025-10-01', 2],
+      ['wheat', '2025-10-02', 8],
+    ],
+    ['wheat 10'],
+  ],
+  ['all but the headlands', [WHEAT], [['wheat', '2025-10-01', 9]], ['wheat 10']],
+  ['what somebody has entered', [[...WHEAT, 7]], [['wheat', '2025-10-01', 6]], ['bare 3', 'wheat 7']],
+  [
+    'a part, beside another crop on less than the rest',
+    [WHEAT, ['barley', '2026-03-25', '2026-12-31', 3]],
+    [
+      ['wheat', '2025-10-01', 5],
+      ['barley', '2026-03-25', 3],
+    ],
+    ['bare 2', 'barley 3', 'wheat 5'],
+  ],
+  [
+    'a part that is a field of its own since',
+    [WHEAT],
+    [['wheat', '2025-10-01', 4]],
+    ['bare 5.8', 'wheat 4.2'],
+    ['2026-04-10', 5.8, 4.2],
+  ],
+  [
+    'some of each half that it was divided into',
+    [WHEAT],
+    [['wheat', '2025-10-01', 4]],
+    ['bare 3', 'bare 3', 'wheat 2', 'wheat 2'],
+    ['2026-04-10', 5, 5],
+  ],
+  [
+    'a part of what was measured anew',
+    [WHEAT],
+    [['wheat', '2025-10-01', 4]],
+    ['bare 6.6', 'wheat 4.4'],
+    ['2026-04-10', 11],
+  ],
+])('a crop of bare land has the hectares that it was sown on: %s', async (what, crops, sown, told, arranged) => {
+  const code = `Oseto: ${what}`
+  const field = newField(code)
+  for (const [crop, from, to, covered_area] of crops) grow(field, crop, from, to, { covered_area })
+  for (const [crop, day, hectares] of sown) {
+    const inputs = [{ input_type: 'crop', input_id: names[crop], store_item_id: '-1' }]
+    work('planting', { [field]: hectares }, day, { inputs })
+  }
+  if (arranged) {
+    const [day, ...sizes] = arranged
+    const parts = sizes.map((size): [string, number] => [`${code} ${size}`, size])
+    await arrange(code, parts, day)
+  }
+  expect(await sequence(code, 2026)).toEqual(told)
+})
+
+test('a crop on a part of a field has no more than that once the field is joined with others', async () => {
+  const [one, other] = [newField('Spojka I', 4, 'Spojka'), newField('Spojka II', 6, 'Spojka')]
+  for (const [field, hectares] of [
+    [one, 2],
+    [other, 6],
+  ] as const) {
+    grow(field, ...WHEAT)
+    const inputs = [{ input_type: 'crop', input_id: names.wheat, store_item_id: '-1' }]
+    work('planting', { [field]: hectares }, '2025-10-01', { inputs })
+  }
+  const told = async () => [await overview('Spojka', 2026), await sequence('Spojka', 2026)]
+  expect(await told()).toEqual([['wheat 8'], ['bare 2', 'wheat 2', 'wheat 6']])
+  await arrange('Spojka', [['Spojka', 10]], '2026-04-10')
+  expect(await told()).toEqual([['wheat 8'], ['bare 2', 'wheat 8']])
+})
+
 test.each<[what: string, crop: Crop, until: string, harvest: string | undefined, since: string, told: string[]]>([
   ['after the harvest', 'barley', '2025-12-31', '2025-07-25', '2025-10-01', ['barley 50']],
   ['after a harvest that nobody has written down', 'barley', '2025-12-31', undefined, '2025-10-01', ['barley 50']],
@@ -327,6 +424,29 @@ test.each<[what: string, crop: Crop, until: string, harvest: string | undefined,
   expect(await sequence(code, 2025)).toEqual(told)
 })
 
+test.each<[what: string, size: number, wheat?: number]>([
+  ['little more', 10.4],
+  ['little more, both with their hectares', 10.4, 4],
+  ['much more', 12],
+  ['less, both with their hectares', 9, 4],
+])('crops that were harvested keep their hectares where the registry has measured %s since', async (what, ...given) => {
+  const [size, wheat] = given
+  const field = newField(what, 10)
+  grow(field, 'wheat', '2024-10-01', '2025-08-31', { covered_area: wheat })
+  grow(field, 'barley', '2025-03-20', '2025-12-31', { covered_area: 6 })
+  const PARCELAVERZE = [
+    { PARCELAVERZEOD: '2015-01-01', PARCELAVERZEDO: '2025-09-09', VYMERA: '10' },
+    { PARCELAVERZEOD: '2025-09-10', VYMERA: String(size) },
+  ]
+  asUser(jana.userId, () => {
+    const before = Fields.findOne(field)!
+    Fields.update(field, { $set: { can_update: true, size, parcel: { PARCELAVERZE } } })
+    fieldResized({ field: before, size, since: new Date('2025-09-10T00:00') })
+  })
+  const told = ['barley 6', 'wheat 4']
+  expect([await sequence(what, 2025), await overview(what, 2025)]).toEqual([told, told])
+})
+
 test.each<[what: string, never: [part: number, crop: Crop][], told: string[]]>([
   [
     'both',
@@ -334,27 +454,30 @@ test.each<[what: string, never: [part: number, crop: Crop][], told: string[]]>([
       [1, 'wheat'],
       [0, 'rape'],
     ],
-    ['rape 3.7', 'wheat 6.3'],
+    ['rape 2.8', 'wheat 7.2'],
   ],
-  ['wheat alone', [[1, 'wheat']], ['rape 2.52', 'rape 3.7', 'wheat 3.78']],
-  ['rape alone', [[0, 'rape']], ['rape 1.48', 'wheat 2.22', 'wheat 6.3']],
-])('of land divided near to where two crops meet no hectare has both, once someone has deleted %s', async (...row) => {
-  const [what, never, told] = row
-  const code = `Mez ${what}`
-  const whole = newField(code, 10)
-  grow(whole, 'wheat', '2025-09-25', '2026-08-10', { covered_area: 6 })
-  grow(whole, 'rape', '2025-08-20', '2026-07-20', { covered_area: 4 })
-  const listed: [string, number][] = [
-    [`${code} I`, 6.3],
-    [`${code} II`, 3.7],
-  ]
-  const parts = await arrange(code, listed, '2026-05-01')
-  for (const [part, crop_name] of never) {
-    const { _id } = FieldCrops.findOne({ land_area_id: parts[part], crop_name, archived: null })!
-    await jana.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id })
-  }
-  expect(await sequence(code, 2026)).toEqual(told)
-})
+  ['wheat alone', [[1, 'wheat']], ['rape 2.8', 'rape 2.88', 'wheat 4.32']],
+  ['rape alone', [[0, 'rape']], ['rape 1.12', 'wheat 1.68', 'wheat 7.2']],
+])(
+  'of land divided beside the line where two crops meet no hectare has both, once someone has deleted %s',
+  async (...row) => {
+    const [what, never, told] = row
+    const code = `Mez ${what}`
+    const whole = newField(code, 10)
+    grow(whole, 'wheat', '2025-09-25', '2026-08-10', { covered_area: 6 })
+    grow(whole, 'rape', '2025-08-20', '2026-07-20', { covered_area: 4 })
+    const listed: [string, number][] = [
+      [`${code} I`, 7.2],
+      [`${code} II`, 2.8],
+    ]
+    const parts = await arrange(code, listed, '2026-05-01')
+    for (const [part, crop_name] of never) {
+      const { _id } = FieldCrops.findOne({ land_area_id: parts[part], crop_name, archived: null })!
+      await jana.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id })
+    }
+    expect(await sequence(code, 2026)).toEqual(told)
+  },
+)
 
 test('a crop that was deleted from a part of divided land, and is put back, has that again beside the other one', async () => {
   const whole = newField('Vratky', 10)

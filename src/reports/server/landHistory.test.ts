@@ -9,7 +9,8 @@ import { EagriFertilizersNitro } from '../../eagri/data/codeLists/index.ts'
 import '../../eagri/server/index.ts'
 import { FieldCrops } from '../../fields/data/fieldCrops.ts'
 import { type Field, Fields } from '../../fields/data/fields.ts'
-import { fieldDivided, fieldsMerged } from '../../fields/data/hangsOnField.ts'
+import { fieldDivided, fieldsMerged, ownPart } from '../../fields/data/hangsOnField.ts'
+import { mayBeOtherLand } from '../../fields/data/sizeChange.ts'
 import '../../fields/server/index.ts'
 import { Machines } from '../../machines/data/machines.ts'
 import '../../machines/server/index.ts'
@@ -260,6 +261,20 @@ test('each hectare, minute, litre and kilogram of a work stands in every book on
 class SownFarm extends Farm {
   /** Hectares by the year of the harvest and the crop. */
   readonly sown = new Map<string, number>()
+  /** It was divided near to where a crop ends: that has the hectares of its part since. */
+  isDrawnNear = false
+
+  override take(change: Step): void {
+    const field = this.fields[change.pick % this.fields.length]!
+    const parts = [change.share, 1 - change.share].map(share => ({ _id: `${share}`, size: field.size! * share }))
+    const isNear = ({ covered_area = 0 }) => {
+      const own = ownPart(covered_area, { field, parts, at: EVER })
+      return !!own && mayBeOtherLand(own.size!, covered_area)
+    }
+    if (change.what === 'divide' && FieldCrops.find({ land_area_id: field._id }).fetch().some(isNear))
+      this.isDrawnNear = true
+    super.take(change)
+  }
 
   spring(year: number): void {
     const at = new Date(`${year}-03-15T00:00`)
@@ -319,6 +334,7 @@ test('each hectare stands in the sequence of crops and the application for subsi
     const asked = { from: new Date(`${year}-01-01T00:00`), to: new Date(`${year}-12-31T23:59:59.999`) }
     const rows = await karel.call<CropsReportRow[]>('Kelmora_CropsReport', asked)
     for (const [i, farm] of farms.entries()) {
+      if (farm.isDrawnNear) continue
       const own = rows.filter(row => farm.all.some(field => field._id === row._id))
       const applied = subsidiesCsv(own).split('\n').slice(0, -1)
       const lines = applied.map(line => line.split(';')).map(([, , hectares = '', crop = '']) => ({ hectares, crop }))

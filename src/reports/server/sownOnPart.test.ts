@@ -44,7 +44,13 @@ const sownBeside: Sown[] = [
 /** Of a field of 10 ha; each of the works has brought 100 kg of nitrogen to a hectare. */
 test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string, hectares: number][], told: string[]]>([
   ['on a part, which was fertilised', [barley], [['2026-03-15', 5, 'barley']], [['2026-04-10', 5]], ['barley 100']],
-  ['on a part, with all fertilised', [barley], [['2026-03-15', 5, 'barley']], [['2026-04-10', 10]], ['barley 100']],
+  [
+    'on a part, with all fertilised',
+    [barley],
+    [['2026-03-15', 5, 'barley']],
+    [['2026-04-10', 10]],
+    ['barley 100', '100'],
+  ],
   [
     'on a part, with all fertilised before in two goes',
     [barley],
@@ -53,7 +59,7 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
       ['2026-03-10', 5],
       ['2026-03-11', 5],
     ],
-    ['barley 100'],
+    ['barley 100', '100'],
   ],
   [
     'on a part, with all fertilised in two goes, the second on the same day',
@@ -63,7 +69,7 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
       ['2026-03-14', 5],
       ['2026-03-15', 5],
     ],
-    ['barley 100'],
+    ['barley 100', '100'],
   ],
   [
     'on a part, with all fertilised later in two goes',
@@ -73,7 +79,7 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
       ['2026-04-10', 5],
       ['2026-04-11', 5],
     ],
-    ['barley 100'],
+    ['barley 100', '100'],
   ],
   [
     'on a part, half of which was fertilised',
@@ -136,7 +142,7 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
       ['2026-03-16', 5, 'rape'],
     ],
     [['2026-04-10', 5]],
-    ['barley 50'],
+    ['barley 100'],
   ],
   [
     'once more on a part that had frozen, which is all that is written down',
@@ -202,7 +208,7 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
     [wheat, barleyBeside],
     sownBeside,
     [['2026-04-10', 10]],
-    ['wheat 100', 'barley 100'],
+    ['wheat 100', 'barley 100', '100'],
   ],
   [
     'on a part, and barley on less of the rest, with all fertilised on two days, each time as much as the wheat has',
@@ -212,7 +218,7 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
       ['2026-04-10', 5],
       ['2026-04-11', 5],
     ],
-    ['wheat 100', 'barley 100'],
+    ['wheat 100', 'barley 100', '100'],
   ],
   [
     'on a part, and barley on less of the rest, with the wheat fertilised again after some days',
@@ -402,7 +408,8 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
   expect(await fed([field])).toEqual(told)
   const ofField = await jana.call<FertilizerReportRow[]>('Orvana_Reports_GetFieldFertilizersReport', { fieldId: field })
   const onPage = ofField.filter(row => row.activities.length)
-  expect(onPage.map(row => `${row.crop} ${Math.round(row.averageN!)}`).sort()).toEqual([...told].sort())
+  const ofCrops = told.filter(row => /^\D/.test(row))
+  expect(onPage.map(row => `${row.crop} ${Math.round(row.averageN!)}`).sort()).toEqual(ofCrops.sort())
   // of two crops the form tells the one that has more of the work
   for (const each of works) expect(await inForm(each)).toEqual(told.slice(0, 1))
 })
@@ -562,6 +569,22 @@ test.each<
     }
     expect([order, (await told(code)).book]).toEqual([order, book])
   }
+})
+
+test('barley where rape froze has the part that was drawn for it, though by hand', async () => {
+  const code = 'Od oka'
+  const field = newField(code)
+  for (const each of RAPE) await sowAndRecord(field, each)
+  const drawn: [string, number][] = [
+    ['I', 5.84],
+    ['II', 4.17],
+  ]
+  await arrange(code, drawn, '2026-04-07')
+  const { sequence, onParts } = await told(code)
+  expect([sequence, onParts]).toEqual([
+    ['barley 4.17', 'rape 4', 'rape 5.84'],
+    ['rape', 'barley'],
+  ])
 })
 
 test.each([

@@ -255,6 +255,16 @@ test.each<[what: string, sown: Sown[], back: number[], left: string[]]>([
     ['Jetel luční 2026-04-05 – 6 ha'],
   ],
   [
+    'wheat that was sown after the barley above it',
+    [
+      ['barley', '2026-03-20', 10],
+      ['clover', '2026-04-05', 10],
+      ['wheat', '2026-10-01', 10],
+    ],
+    [2],
+    ['Jetel luční 2026-09-01 –', 'Ječmen jarní 2026-03-20 2026-08-31'],
+  ],
+  [
     'both of them',
     [
       ['barley', '2026-03-20', 10],

@@ -31,7 +31,7 @@ async function changesOf(asked: SowingOfWork) {
   const sowings = [after, after?.under && { ...after, ...after.under }]
   return (await ActivitiesApi.getCropsOfSowing.call(asked)).map(change => ({
     ...change,
-    sowing: sowings.find(each => each && each.crop_id === change.sown),
+    sowing: change.sowing ?? sowings.find(each => each && each.crop_id === change.sown),
   }))
 }
 type Change = Awaited<ReturnType<typeof changesOf>>[number]

@@ -1,0 +1,22 @@
+import { addDays, daysBetween, startOfDay } from '../../core/data/dates.ts'
+import { clashBefore } from '../../fields/data/fieldCrops.ts'
+import { SOWN_TOGETHER } from './fateOfCrop.ts'
+import type { CropChange } from './sownCrop.ts'
+
+/**
+ * What a sowing needs, on a field that had been another one until its crops were harvested. Nobody knows on which part of that they had
+ * made way: barley that was sown there in spring, and is written down in autumn, is recorded behind the wheat. Undefined where that
+ * leaves it no days.
+ */
+export function behindFormer<Change extends CropChange<object>>(
+  change: Change,
+  land_area_id: string,
+  crop_id: string | undefined,
+): Change | undefined {
+  const { crop, days } = change
+  const other = days && !crop ? clashBefore({ land_area_id, crop_id, ...days }) : undefined
+  if (!days || !other) return change
+  const valid_from = other.valid_to && startOfDay(addDays(other.valid_to, 1))
+  const isLong = !!valid_from && (!days.valid_to || daysBetween(valid_from, days.valid_to) >= SOWN_TOGETHER)
+  return isLong ? behindFormer({ ...change, days: { ...days, valid_from } }, land_area_id, crop_id) : undefined
+}
