@@ -62,7 +62,7 @@ export function groupsByField(userId: string | undefined): Map<string, string[]>
   return found
 }
 
-function inGroups(fieldId: string, groupIds: readonly string[]): Selector {
+export function inGroups(fieldId: string, groupIds: readonly string[]): Selector {
   if (!groupIds.length) return { land_area_id: fieldId }
   return { $or: [{ land_area_id: fieldId }, { land_areas_group_id: { $in: [...groupIds] } }] }
 }
@@ -119,16 +119,13 @@ export const FieldCrops = collection('Orvana.FieldCrops', FieldCropsSchema, {
   finders: {
     createNew,
 
-    findByLandAreaIdWithGroups(
-      fieldId: string,
-      from?: DateLike,
-      to?: DateLike,
-      userId?: string,
-      groups?: readonly string[],
-    ) {
-      const place = groups ? inGroups(fieldId, groups) : onField(fieldId, userId)
+    /** What grows at a place at any time of a range, the latest end first. */
+    growingAt(place: Selector, from?: DateLike, to?: DateLike, userId?: string) {
       const conditions = [place, ...during(from, to)]
       return this.find(owners({ ...alive, ...topLevel, $and: conditions }, userId), { sort: latestEnd })
+    },
+    findByLandAreaIdWithGroups(fieldId: string, from?: DateLike, to?: DateLike, userId?: string) {
+      return this.growingAt(onField(fieldId, userId), from, to, userId)
     },
     /** The crop that a field is named by at the moment. */
     findOneByLandAreaIdWithGroups(fieldId: string, from?: DateLike, to = from, userId?: string) {

@@ -1,6 +1,15 @@
 import { dayOf } from '../../core/data/dates.ts'
 import { only, owned, ownedWhere, same } from '../../platform/data.ts'
-import { archiveCrop, type FieldCrop, FieldCrops, groupsByField, growToo, withParts } from './cropRecords.ts'
+import {
+  archiveCrop,
+  type FieldCrop,
+  FieldCrops,
+  groupsByField,
+  growToo,
+  inGroups,
+  onField,
+  withParts,
+} from './cropRecords.ts'
 import { countsFrom, harvestYear, onNewLand } from './cropReports.ts'
 import { isForAnInstant, successorsOf } from './endedFields.ts'
 import { type Field, Fields, withoutOutline } from './fieldRecords.ts'
@@ -86,9 +95,10 @@ export function cropsGrowing({ fieldId, fromDate, toDate }: InRange, userId: str
   // of hundreds of parts in one group the first is asked for what that grows
   function on({ land_area_id = '', valid_from }: Place): FieldCrop[] {
     const keyOf = (group: string) => `${group} ${Number(valid_from)}`
-    const unasked = groups?.get(land_area_id)?.filter(group => !asked.has(keyOf(group))) ?? []
+    const unasked = (groups?.get(land_area_id) ?? []).filter(group => !asked.has(keyOf(group)))
     for (const group of unasked) asked.add(keyOf(group))
-    return FieldCrops.findByLandAreaIdWithGroups(land_area_id, valid_from, toDate, userId, groups && unasked).fetch()
+    const place = groups ? inGroups(land_area_id, unasked) : onField(land_area_id, userId)
+    return FieldCrops.growingAt(place, valid_from, toDate, userId).fetch()
   }
   const crops = [first, ...later].flatMap(on)
   return eachWhole([...new Map(crops.map(crop => [crop._id, crop])).values()])

@@ -119,7 +119,7 @@ function isOnHarvested(harvested: number, isOwn: boolean, making: readonly OnPar
 }
 
 /** The crops that lose land to a sown one, with how much each: until that has all it was sown on, or nothing is left to be taken. */
-export function cropsMakingWay<C extends Standing>(
+export function cropsLosingLand<C extends Standing>(
   sowing: Sowing,
   recorded: readonly C[],
   harvests: readonly Reaping[],

@@ -16,8 +16,8 @@ import { type EndedPart, endedPartsOf, sumOfHectares } from '../../fields/data/e
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { mayBeOtherLand } from '../../fields/data/sizeChange.ts'
 import { same } from '../../platform/data.ts'
-import { cropsMakingWay } from './cropMakingWay.ts'
 import type { Sowing } from './fateOfCrop.ts'
+import { cropsLosingLand } from './losingLand.ts'
 import type { CropChange, CropEnd } from './sownCrop.ts'
 
 type Parts = NonNullable<CropEnd<WithEnded>['parts']>
@@ -139,7 +139,7 @@ export function endsOnParts<C extends WithEnded>(
       end?.valid_to && other.valid_to && end.valid_to < other.valid_to ? other.valid_to : (end ?? other).valid_to
     return { ...other, valid_to, share, madeWaySince, recorded: other, hectares, end }
   })
-  const makingWay = sowing && days?.isBeside ? cropsMakingWay(sowing, there, harvests) : []
+  const makingWay = sowing && days?.isBeside ? cropsLosingLand(sowing, there, harvests) : []
 
   return there.flatMap(standing => {
     const { recorded: other, hectares, end } = standing
