@@ -186,34 +186,8 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
     const parts = madeOf.flatMap(({ from }) => lineage.became(from._id)).flatMap(({ to }) => crops.get(to._id)!)
     const reaped = works.harvestsOn(field._id)
     pasts.set(field._id, { grown, reaped: new Set([...earlier, ...reaped]) })
-    // what grew on was sown on what the field was made of
-    const ownParts = here.filter(part => !part.isOnWhole && !part.former.length)
-    for (const crop of here)
-      if (crop.former.length && !crop.isOnWhole) crop.madeWay = ownParts.filter(part => isRestOf(part, crop))
-    for (const crop of here) {
-      const sownEarlier = madeOf.length ? sowingsBefore(crop, works.sowingsOn(field._id)) : []
-      crop.sown = [crop.sown, ...sownEarlier, ...crop.former.map(each => each.sown)].sort()[0]!
-      for (const part of crop.madeWay ?? []) part.sown = crop.sown
-    }
-    // hectares that a part of the land has brought along are no matter of measuring
-    for (const crop of here)
-      if (crop.former.length && crop.share < 1) crop.isOnWhole = !isSome(1 - shareFormerly(crop, madeOf))
-    const onParts = here.filter(crop => !crop.isOnWhole)
-    const onPartsThen = onParts.filter(({ sown }) => sown <= dayOf(field.valid_from))
-    for (const crop of here) {
-      if (!crop.isOnWhole) continue
-      const then = shareBeside(crop, onPartsThen)
-      crop.share = shareBeside(crop, onParts)
-      if (then > crop.share) crop.had = then
-      // what came with its land was sown on what that was before, and has its hectares since then
-      const sown = crop.former.length ? undefined : partOfSowings(crop.crop, field, works.sowingsOn(field._id))
-      if (sown && sown < crop.share) Object.assign(crop, { room: crop.share, share: sown, isOnWhole: false })
-    }
-    for (const crop of here)
-      if (crop.madeWay?.length) {
-        crop.had = sumOfShares([crop, ...crop.madeWay].map(each => [each, each.share]))
-        for (const part of crop.madeWay) part.former = crop.former
-      }
+    findSown(here, madeOf, works.sowingsOn(field._id))
+    findShares(here, field, madeOf, works.sowingsOn(field._id))
     for (const crop of here) {
       const formerly = crop.former.length
         ? onceEach(crop.former.flatMap(each => each.reaped))
@@ -233,6 +207,47 @@ function findEnds(lineage: Lineage, crops: ReadonlyMap<string, readonly Grown[]>
       crop.formerEnd = beside ? daysAfter(crop.sown, -READYING - 1) : formerEnd(crop, grown)
     }
   }
+}
+
+/** When the crops of a field were sown, also those hectares that have made way for others since. */
+function findSown(here: readonly Grown[], madeOf: readonly PassedLand[], sowings: readonly Activity[]): void {
+  // what grew on was sown on what the field was made of
+  const ownParts = here.filter(part => !part.isOnWhole && !part.former.length)
+  for (const crop of here)
+    if (crop.former.length && !crop.isOnWhole) crop.madeWay = ownParts.filter(part => isRestOf(part, crop))
+  for (const crop of here) {
+    const sownEarlier = madeOf.length ? sowingsBefore(crop, sowings) : []
+    crop.sown = [crop.sown, ...sownEarlier, ...crop.former.map(each => each.sown)].sort()[0]!
+    for (const part of crop.madeWay ?? []) part.sown = crop.sown
+  }
+}
+
+/** How much of its field each crop has, and what it had before some of that made way. */
+function findShares(
+  here: readonly Grown[],
+  field: Field,
+  madeOf: readonly PassedLand[],
+  sowings: readonly Activity[],
+): void {
+  // hectares that a part of the land has brought along are no matter of measuring
+  for (const crop of here)
+    if (crop.former.length && crop.share < 1) crop.isOnWhole = !isSome(1 - shareFormerly(crop, madeOf))
+  const onParts = here.filter(crop => !crop.isOnWhole)
+  const onPartsThen = onParts.filter(({ sown }) => sown <= dayOf(field.valid_from))
+  for (const crop of here) {
+    if (!crop.isOnWhole) continue
+    const then = shareBeside(crop, onPartsThen)
+    crop.share = shareBeside(crop, onParts)
+    if (then > crop.share) crop.had = then
+    // what came with its land was sown on what that was before, and has its hectares since then
+    const sown = crop.former.length ? undefined : partOfSowings(crop.crop, field, sowings)
+    if (sown && sown < crop.share) Object.assign(crop, { room: crop.share, share: sown, isOnWhole: false })
+  }
+  for (const crop of here)
+    if (crop.madeWay?.length) {
+      crop.had = sumOfShares([crop, ...crop.madeWay].map(each => [each, each.share]))
+      for (const part of crop.madeWay) part.former = crop.former
+    }
 }
 
 /** Days before its field began in which a crop may have been sown that is entered from the first days of that on. */
