@@ -3,7 +3,8 @@ import type { Activity } from '../../activities/data/activities.ts'
 import { type Day, localInstant } from '../../core/data/dates.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
-import { type Ground, type Growing, placeWorks, type Stand, countsHere } from './activitiesUnderCrops.ts'
+import { type Ground, placeWorks, countsHere } from './activitiesUnderCrops.ts'
+import type { Growing, Stand } from './whoseWork.ts'
 
 const MAY: Day = '2026-05-01'
 

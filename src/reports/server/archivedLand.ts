@@ -5,7 +5,7 @@ import { boxed, meet } from '../../fields/data/sharedLand.ts'
 import { MEASURED } from '../../fields/data/sizeChange.ts'
 import { addUnder, Failure } from '../../platform/data.ts'
 import { inTurns } from '../../platform/server.ts'
-import type { Growing } from '../data/activitiesUnderCrops.ts'
+import type { Growing } from '../data/whoseWork.ts'
 import type { ListedLand } from './listedLand.ts'
 
 /** How much of a field's land another one has too, by outlines that are drawn by now: 1 is all of it. */

@@ -8,7 +8,7 @@ import type { Harvest } from '../../crops/data/harvests.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { matcher, ownedWhere, type Selector } from '../../platform/data.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
-import { shareWorked } from '../data/activitiesUnderCrops.ts'
+import { shareWorked } from '../data/whoseWork.ts'
 import { inPortions } from './activitiesByMonth.ts'
 
 /** The farm's confirmed works of a time. */

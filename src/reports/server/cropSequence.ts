@@ -27,7 +27,7 @@ import {
   type Ends,
   sownAndHarvested,
 } from '../data/cropSequence.ts'
-import type { Growing, Stand } from '../data/activitiesUnderCrops.ts'
+import type { Growing, Stand } from '../data/whoseWork.ts'
 import { periodOf } from '../data/periods.ts'
 import { isSownWith, varietiesOf } from '../data/sowings.ts'
 import { archivedOnce } from './archivedLand.ts'

@@ -1,5 +1,5 @@
 import { laterOf, type Lineage, sharesOfLand } from '../../fields/data/lineage.ts'
-import type { PlacedWork } from '../data/activitiesUnderCrops.ts'
+import type { PlacedWork } from '../data/whoseWork.ts'
 
 /**
  * How much of a work belongs to the chosen fields, or to all where none were: also what was done on their land before they

@@ -17,18 +17,17 @@ import { hectaresOn } from '../../fields/data/pastLand.ts'
 import type { Selector } from '../../platform/data.ts'
 import { inTurns, whenFree } from '../../platform/server.ts'
 import { getCoveredArea } from '../data/areas.ts'
+import { type Ground, placeWorks } from '../data/activitiesUnderCrops.ts'
 import {
   endWhereSown,
-  type Ground,
   type Growing,
   onSomePart,
-  placeWorks,
   shareWorked,
   type ShareOfWork,
   type Stand,
   standsFor,
   type PlacedWork,
-} from '../data/activitiesUnderCrops.ts'
+} from '../data/whoseWork.ts'
 import { periodOf } from '../data/periods.ts'
 import { inPortions } from './activitiesByMonth.ts'
 import { cropsOn } from './cropHistory.ts'

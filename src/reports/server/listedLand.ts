@@ -2,7 +2,8 @@ import type { Day } from '../../core/data/dates.ts'
 import { sumOfShares } from '../../crops/data/sharedField.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import type { Lineage, PassedLand } from '../../fields/data/lineage.ts'
-import { type Growing, landOfCrop, wasDeletedFrom } from '../data/activitiesUnderCrops.ts'
+import { landOfCrop, wasDeletedFrom } from '../data/activitiesUnderCrops.ts'
+import type { Growing } from '../data/whoseWork.ts'
 
 /** Of a list of crops: how much of its field each row tells of, 1 being all of it. */
 export interface ListedLand {

@@ -12,7 +12,7 @@ import { EagriPlantsProtections, type Product } from '../../eagri/data/codeLists
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { owned, ownedWhere, same, t } from '../../platform/data.ts'
 import { answer } from '../../platform/server.ts'
-import { type Stand, standsFor } from '../data/activitiesUnderCrops.ts'
+import { type Stand, standsFor } from '../data/whoseWork.ts'
 import { activityRow, cropRow, objectRow } from '../data/commonRows.ts'
 import type { ActivityInput } from '../data/fertilizerInputs.ts'
 import {
