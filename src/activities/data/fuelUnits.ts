@@ -14,20 +14,28 @@ export const fuelUnitsFor = (type: Text, ownUnit: Text) =>
     ? [Units.L, Units.L_KM]
     : [Units.L, Units.L_HA, Units.L_KM]
 
+/** Not of a drive, which has no hectares. */
+export const isFuelledByHectare = (type: Text): boolean =>
+  fuelUnitsFor(type, typeOfWork(type).fuelUnit).some(unit => unit === Units.L_HA)
+
 const { SPRAYING, TURNING, MTURNING, TILLING_4, TILLING_5, TILLING_6, TILLING_7, TILLING_8 } = ActivityType
 /** Dragging, harrowing, hoeing and rolling too: they take some 5 litres. */
 const LIGHT: readonly string[] = [SPRAYING, TURNING, MTURNING, TILLING_4, TILLING_5, TILLING_6, TILLING_7, TILLING_8]
 /** Litres: the deepest ploughing takes some 40. */
 const mostOnHectare = (type: Text) => (LIGHT.includes(type ?? '') ? 15 : 45)
-/** So much is burnt on no hectare: it is what the whole work took. */
-export const isBeyondHectare = (type: Text, litres: number | null | undefined, unit: Text): boolean =>
-  unit === Units.L_HA.value && (litres ?? 0) > mostOnHectare(type)
+/**
+ * So much is burnt on no hectare: it is what the whole work took. Where the `usual` litres are more than that already, as those of a
+ * forest mulcher, it begins with twice as many.
+ */
+export function isBeyondHectare(type: Text, litres: number | null | undefined, unit: Text, usual = 0): boolean {
+  const most = mostOnHectare(type)
+  return unit === Units.L_HA.value && (litres ?? 0) > (usual > most ? 2 * usual : most)
+}
 
 /** Litres per hectare by the machine's norms; nothing for a drive, which has no hectares. */
 export function usualConsumption(
   machine: Machine | undefined,
   { implements: used, activity_type: type }: { implements?: string[] | null; activity_type?: Text },
 ): number | null | undefined {
-  const isPerHectare = fuelUnitsFor(type, typeOfWork(type).fuelUnit).some(unit => unit === Units.L_HA)
-  return machine && isPerHectare ? Fuel.getConsumptionPreset(machine, used?.[0], type) : undefined
+  return machine && isFuelledByHectare(type) ? Fuel.getConsumptionPreset(machine, used?.[0], type) : undefined
 }

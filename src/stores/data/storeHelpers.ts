@@ -4,7 +4,7 @@ import { Units } from '../../core/data/units.ts'
 import { asList } from '../../core/data/registry.ts'
 import { type FieldCrop } from '../../fields/data/fieldCrops.ts'
 import { currentCaller, ownedWhere, type Selector, t } from '../../platform/data.ts'
-import { isBeforeCount, type StoreItem, StoreItems } from './storeItems.ts'
+import { cropOfCard, isBeforeCount, type StoreItem, StoreItems } from './storeItems.ts'
 import { Stores } from './stores.ts'
 import type { ItemMoveType } from './tables/types.ts'
 
@@ -97,11 +97,11 @@ export const StoreHelpers = {
     const types = own ? [own.store_item_type ?? null] : [TYPE.FEEDS, TYPE.BEDDINGS, TYPE.CROP]
     const found = cards({ type: { $in: types } }, chosen)
     for (const crop of asList(fieldCrops)) {
-      const place = crop ? found.findIndex(card => card.crop_id === crop.crop_id) : -1
+      const place = crop ? found.findIndex(card => cropOfCard(card) === crop.crop_id) : -1
       if (place > 0) found.unshift(...found.splice(place, 1))
     }
     const none = { label: t('packages.extras-api.stores.StoreHelpers.doNotUseStore'), value: DO_NOT_USE_STORE }
-    return [newStore(), ...found.map(card => ({ ...option(card), crop_id: card.crop_id })), none]
+    return [newStore(), ...found.map(card => ({ ...option(card), crop_id: cropOfCard(card) })), none]
   },
   fertilizerMovingToFieldStoresOptions: (landAreaId?: Id, fertilizerId?: Id, chosen?: Id): CardOption[] => [
     ...cards(onHeap(landAreaId, fertilizerId), chosen).map(option),

@@ -101,7 +101,11 @@ export function cardFor(wanted: CardWanted, booking?: ItemMoveType): StoreItem {
   const cards = StoreItems.find(ownedWhere({ archived: null, land_area_id, ...known }), { sort: { created: 1 } })
   const isHarvest = type === StoreItems.TYPE.CROP && (booking === 'harvest' || booking === 'production')
   const holds = (card: StoreItem) => (!isByName || isSameName(card.name, name)) && (!isHarvest || takesHarvest(card))
-  const usual = usualCard(cards.fetch().filter(holds), booking, unit)
+  const fitting = cards.fetch().filter(holds)
+  // clover and grass are both called hay once they are dry; a card that names no crop takes either
+  const ofCrop = fitting.filter(card => card.crop_id === product.crop_id)
+  const ofAny = fitting.filter(card => !card.crop_id || !product.crop_id)
+  const usual = usualCard(ofCrop, booking, unit) ?? usualCard(ofAny, booking, unit)
   if (usual) return usual
   mustBeOwn(Fields, land_area_id)
   const store_id = storeOf(type, isHarvest, wanted.new_in)

@@ -17,6 +17,7 @@ beforeAll(async () => {
   const store_id = await jana.call<string>('Orvana_Stores_SubmitStore', { name: 'Sýpka', theme })
   const add = async (name: string, more: object) =>
     (cards[name] = await jana.call('Orvana_StoreItems_SubmitStoreItem', { store_id, name, type: 'crop', ...more }))
+  await add('sláma', { type: 'beddings', crop_id: 'wheat', unit: 't' })
   await add('zrno', { crop_id: 'wheat', unit: 't' })
   await add('osivo', { crop_id: 'wheat', unit: 'VJ' })
   await add('řepka', { crop_id: 'rape', unit: 't' })
@@ -43,11 +44,11 @@ test.each([
     () => getCropStoresOptions('wheat', 'kg', cards.staré),
     ['zrno', 'staré', '0'],
   ],
-  ['a harvest', () => getYieldStoresOptions('harvesting'), ['0', 'zrno', 'osivo', 'řepka', 'seno', '-1']],
+  ['a harvest', () => getYieldStoresOptions('harvesting'), ['0', 'sláma', 'zrno', 'osivo', 'řepka', 'seno', '-1']],
   [
     'a harvest of two crops, the last one leading',
     () => getYieldStoresOptions('harvesting', [{ crop_id: 'wheat' }, null, { crop_id: 'rape' }]),
-    ['0', 'řepka', 'zrno', 'osivo', 'seno', '-1'],
+    ['0', 'řepka', 'zrno', 'sláma', 'osivo', 'seno', '-1'],
   ],
   [
     'manure on a field where a heap of it lies',

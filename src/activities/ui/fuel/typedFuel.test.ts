@@ -1,8 +1,14 @@
 import { expect, test } from 'vitest'
 import { typedFuel } from './typedFuel.ts'
 
-type Step = number | null | string
-test.each<[string, { consumed?: number; unit: string }, Step[], string, type?: string]>([
+interface Stored {
+  consumed?: number | null | undefined
+  unit?: string | null | undefined
+}
+/** Litres are typed, a unit is picked, and both at once are put there by the form. */
+type Step = number | null | string | Stored
+const usual = { consumed: 21, unit: 'l/ha' }
+test.each<[string, Stored, Step[], string, type?: string]>([
   ['litres from the pump', { unit: 'l/ha' }, [1, 15, 150], '150 l'],
   ['what a hectare takes', { unit: 'l/ha' }, [2, 28], '28 l/ha'],
   ['litres from the pump in place of the usual ones', { consumed: 18, unit: 'l/ha' }, [150], '150 l'],
@@ -13,13 +19,20 @@ test.each<[string, { consumed?: number; unit: string }, Step[], string, type?: s
   ['litres in all, by his own word', { unit: 'l/ha' }, ['l', 150, 15], '15 l'],
   ['a correction of what a forest mulcher takes', { consumed: 90, unit: 'l/ha' }, [null, 9, 95], '95 l/ha'],
   ['fewer litres of a work that was told in litres', { consumed: 150, unit: 'l' }, [15], '15 l'],
+  ['litres from the pump once a machine has been chosen', { unit: 'l/ha' }, [150, null, usual, 1, 15, 150], '150 l'],
+  ['the same where he had picked litres', { unit: 'l/ha' }, ['l', 150, null, usual, 150], '150 l'],
+  ['litres from the pump for rolling in place of the usual ones', usual, [1, 15, 150], '150 l', 'tilling_8'],
+  ['a correction of what rolling takes', usual, [2, 25], '25 l/ha', 'tilling_8'],
+  ['a comma that was forgotten', { unit: 'l/ha' }, [15, 155, 15, 15.5], '15.5 l/ha'],
   ['a drive', { unit: 'l/100km' }, [70], '70 l/100km'],
 ])('%s: the form holds what was meant', (_, stored, steps, meant, type = 'tilling_2') => {
-  let fuel: { consumed?: number | null | undefined; unit?: string | null | undefined } = stored
+  let fuel = stored
   const typing = typedFuel(
     () => type,
     () => fuel,
   )
-  for (const step of steps) fuel = { ...fuel, ...(typeof step === 'string' ? typing.pick(step) : typing.type(step)) }
+  const told = (step: Step) =>
+    typeof step === 'string' ? typing.pick(step) : typeof step === 'number' || !step ? typing.type(step) : step
+  for (const step of steps) fuel = { ...fuel, ...told(step) }
   expect(`${fuel.consumed} ${fuel.unit}`).toBe(meant)
 })

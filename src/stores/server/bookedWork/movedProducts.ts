@@ -51,7 +51,9 @@ function harvested(work: Activity): CardWanted {
   return {
     name,
     isNamed: !!typed && !isSameName(typed, crop?.crop_name),
-    ...(isStraw(name) ? { type: TYPE.BEDDINGS } : { type: TYPE.CROP, ...(crop?.crop_id && { crop_id: crop.crop_id }) }),
+    type: isStraw(name) ? TYPE.BEDDINGS : TYPE.CROP,
+    // what straw is sold for belongs to its crop too
+    ...(crop?.crop_id && { crop_id: crop.crop_id }),
     ...(new_in && { new_in }),
   }
 }

@@ -207,7 +207,7 @@ test('hay that two people have written with a capital and without is on one card
 })
 
 test.each<[string, cards: string[], work: 'harvesting' | 'moving', typed: string | undefined, on: string]>([
-  ['straw, which is no grain', ['Ječmen jarní'], 'moving', 'Sláma ječná', 'Sláma ječná, beddings'],
+  ['straw, which is no grain', ['Ječmen jarní'], 'moving', 'Sláma ječná', 'Sláma ječná, beddings 5'],
   ['straw that has a card already', ['Ječmen jarní', 'Sláma ječná'], 'moving', 'sláma ječná', 'Sláma ječná, crop 5'],
   ['grain beside its straw', ['Sláma ječná'], 'harvesting', undefined, 'Ječmen jarní, crop 5'],
   ['grain by the name of its crop', ['Sýpka'], 'moving', 'ječmen jarní', 'Sýpka, crop 5'],
@@ -233,6 +233,38 @@ test.each<[string, cards: string[], work: 'harvesting' | 'moving', typed: string
   })
   const filled = (await theirs()).filter(card => card.current_amount === 30)
   expect(filled.map(({ name, type, crop_id }) => [`${name}, ${type}`, crop_id].filter(Boolean).join(' '))).toEqual([on])
+})
+
+test.each(['harvesting', 'moving'])('two crops that people call the same have a card each, after %s', async type => {
+  const eva = await server.person(`${type}@farma.cz`)
+  const grown = { valid_from: new Date('2024-03-20T00:00:00'), valid_to: new Date('2024-07-31T00:00:00') }
+  const at = new Date('2024-07-25T08:00:00')
+  asUser(eva.userId, () => {
+    const fieldOf = (crop_id: string) => {
+      const land_area_id = Fields.insert({ name: 'Horka', size: 5, valid_from: new Date('2023-01-01T00:00:00') })
+      FieldCrops.insert({ land_area_id, crop_id, crop_name: `Plodina ${crop_id}`, ...grown } as never)
+      return land_area_id
+    }
+    const [wheat, barley] = [fieldOf('105'), fieldOf('5')]
+    const bring = (land_area_id: string, product_name: string, tonnes: number) => {
+      const amount = type === 'moving' ? { amount: tonnes, unit: 't' } : { yield: tonnes, yield_unit: 't' }
+      const activity_data = { ...amount, store_item_id: '0', product_name }
+      const land_areas = [{ land_area_id, covered_area: 5 }]
+      Activities.insert({ activity_type: type, from_date: at, to_date: at, land_areas, activity_data } as never)
+    }
+    for (const name of ['Krmné obilí', 'Sláma']) {
+      bring(wheat, name, 60)
+      bring(barley, name, 20)
+      bring(wheat, name.toLowerCase(), 5)
+    }
+  })
+  const theirs = await eva.call<StoreItem[]>('Orvana_StoreItems_GetStoreItems', {})
+  expect(theirs.map(({ name, crop_id, current_amount }) => `${name} ${crop_id}: ${current_amount}`)).toEqual([
+    'Krmné obilí 105: 65',
+    'Krmné obilí 5: 20',
+    'Sláma 105: 65',
+    'Sláma 5: 20',
+  ])
 })
 
 test('what the storekeeper corrects stands, until the work itself is changed', async () => {
