@@ -187,6 +187,16 @@ test('a longer work whose hours nobody told stands in the form where it is store
   expect(timesAfter('3h', work, work, [earlier, later])).toMatchObject({ from_date: at('09:30'), to_date: at('12:30') })
 })
 
+test('a longer work of yesterday begins when it did, and what was told after it makes room', () => {
+  const [first, next] = ['07:00–09:00', '09:00–12:00'].map((text, i) => {
+    const [from_date, to_date] = text.split('–').map(time => at(`05-03 ${time}`)) as [Date, Date]
+    return { from_date, to_date, length_told: at(`09:0${i}`) }
+  }) as [Hours & { length_told: Date }, Hours]
+  const work = { activity_type: 'tilling', done: true, ...first }
+  const hours = { from_date: at('05-03 07:00'), to_date: at('05-03 11:00') }
+  expect(timesAfter('4h', work, work, [next])).toMatchObject(hours)
+})
+
 test.each([
   ['first', ['begin', 'minutes']],
   ['last', ['minutes', 'begin']],

@@ -360,7 +360,8 @@ export function timesTold(told: ToldTime, work: TimedWork, others: readonly Hour
   if (!from_date) return came
   const span = { from_date, to_date: endOfLength(from_date, minutes, work) }
   if (!isOtherLength(told, work)) return span
-  const place = besideOthers(span, toMinute(came.to_date!), others, at)
+  const typed = others.filter(({ length_told }) => !length_told)
+  const place = besideOthers(span, toMinute(came.to_date!), typed, at)
   return placeBeside({ ...place, length_told: work.length_told }, others)
 }
 

@@ -34,7 +34,7 @@ const MOST_ASKED = 2000
  * fuel goes into a diesel tank: a farm without any other store gets one.
  */
 export function storesFor(goods: string, isHarvest = false): { stores: Store[]; isUsual: boolean } {
-  const { CROP, FUEL } = StoreItems.TYPE
+  const { CROP, FUEL, FEEDS, BEDDINGS } = StoreItems.TYPE
   let asked = 0
   const isAlike = (card: StoreItem) =>
     card.type === goods &&
@@ -48,14 +48,20 @@ export function storesFor(goods: string, isHarvest = false): { stores: Store[]; 
       store,
       isEmpty: !held.length,
       alike: held.filter(isAlike).length,
+      crops: held.filter(({ type }) => type === CROP).length,
       fuels: held.filter(({ type }) => type === FUEL).length,
       others: held.filter(({ type }) => type !== FUEL).length,
     }))
     .filter(({ fuels, others }) => goods === FUEL || !fuels || others)
   // one harvest that went to the seed store for once makes no granary of it
   const most = Math.max(...all.map(each => each.alike))
+  const isFromFields = goods === FEEDS || goods === BEDDINGS
   const first =
-    all.find(({ alike }) => alike && alike === most) ?? all.find(each => each.isEmpty) ?? all.find(each => !each.fuels)
+    all.find(({ alike }) => alike && alike === most) ??
+    // the first straw and hay lie with the grain
+    all.find(each => isFromFields && each.crops) ??
+    all.find(each => each.isEmpty) ??
+    all.find(each => !each.fuels)
   const stores = [...(first ? [first] : []), ...all.filter(each => each !== first)]
   return {
     stores: stores.map(({ store }) => store),

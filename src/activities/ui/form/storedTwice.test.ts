@@ -11,11 +11,13 @@ import activitiesStore from '../../store/activitiesStore.ts'
 import { editedActivity } from '../editedActivity.ts'
 import ActivityProduct from './ActivityProduct.vue'
 
-test.each([
+test.each<[string, string, boolean, string?]>([
   ['its own crop', 'barley', true],
   ['another crop', 'wheat', false],
+  ['its own, too', StoreItems.CREATE_NEW_STORE_SELECT_VALUE, true],
+  ['its straw', StoreItems.CREATE_NEW_STORE_SELECT_VALUE, false, 'Sláma ječná'],
 ])('of a harvest that still waits for its new card, whoever carts it to a card of %s is warned: %#', async (...row) => {
-  const [, store_item_id, isWarned] = row
+  const [, store_item_id, isWarned, product_name] = row
   startMirror()
   freshStores({ activitiesStore })
   for (const crop_id of ['barley', 'wheat'])
@@ -27,7 +29,7 @@ test.each([
     activity_type: 'moving',
     from_date: new Date(2026, 6, 21),
     land_areas: [{ land_area_id: 'lan' }],
-    activity_data: { amount: 5, unit: 't', store_item_id },
+    activity_data: { amount: 5, unit: 't', store_item_id, product_name },
   })
   const form = mount(ActivityProduct, { global: { plugins: [kit()] } })
   await flushPromises()
