@@ -1,11 +1,12 @@
 // What the crops of each field need because of a sowing, step by step:
 //
-//   knownLand       what grows on the field, and what was sown and harvested there
-//   fateOfCrop      what becomes of each crop there: it was harvested, is replaced, or grows on
-//   daysOfSown      the days for which the sown crop is recorded then
-//   cloverUnder     clover and grass under it are recorded behind it
-//   sownCrop        the same where a sowing is put right or taken back: its crop gets other days, or goes
-//   partsMakingWay  where it is on a part of the field, the hectares that the others lose; cropMakingWay tells which
+//   knownLand         what grows on the field, and what was sown and harvested there
+//   fateOfCrop        what becomes of each crop there: it was harvested, is replaced, or grows on
+//   daysOfSown        the days for which the sown crop is recorded then
+//   cloverUnder       clover and grass under it are recorded behind it
+//   sownCrop          the same where a sowing is put right or taken back: its crop gets other days, or goes
+//   endsOnParts       where it is on a part of the field, the hectares that the others lose; losingLand tells which
+//   plansOnLaterLand  where the field has become others since, the plans that make way there
 //
 // This file puts these together, and leaves out what is recorded already. Nothing is written: the caller asks the user first.
 import { dayOf } from '../../core/data/dates.ts'
@@ -25,6 +26,7 @@ import { areOnWhole, leavesField } from './fateOfCrop.ts'
 import { nameOfField } from './fieldName.ts'
 import { type Find, type Grown, type KnownField, knownLand, sownBefore, type Sown } from './knownLand.ts'
 import type { SowingInWork, sowingIn } from './sowingIn.ts'
+import { endsOnLaterLand } from './plansOnLaterLand.ts'
 import { correctedCrop, type CropChange } from './sownCrop.ts'
 
 interface Sowing {
@@ -143,7 +145,8 @@ function changeFor(
   const { crop, days } = change
   const isOpen = !!crop?.ended && !crop.valid_to && crop.crop_id === sown?.crop_id
   const lasting = days && isOpen ? { ...days, valid_to: undefined } : days
-  return { ...change, days: lasting, ends: endsOnParts(change, sown, there, harvests, field) }
+  const ends = endsOnParts(change, sown, there, harvests, field)
+  return { ...change, days: lasting, ends: endsOnLaterLand({ ...change, ends }, sown, there, harvests, field) }
 }
 
 /** Hectares of a crop that stands beside others; null for one that is recorded for all of its field. */

@@ -120,8 +120,18 @@ function isOfYear({ crop_id, crop_name, valid_from }: Recorded, { day, crop_name
 }
 type SownOn = Pick<Sowing, 'day' | 'crop_name'>
 
+/** Whether it is a winter crop that was to be sown later in the autumn in which another one was, and was entered before that. */
+const isOfSameAutumn = ({ crop_name, valid_from, created }: Recorded, { day, crop_name: sownName }: SownOn): boolean =>
+  standsOverWinter(day, sownName) &&
+  standsOverWinter(valid_from, crop_name) &&
+  valid_from > endOfDay(day) &&
+  valid_from < instantAt(yearOf(leavesField(day, sownName)), 1) &&
+  !!created &&
+  created < valid_from
+
 /** Whether it was only planned or declared for the year for which something was sown: nobody has told of its own sowing. */
-export const isForYear = (crop: Recorded, sowing: SownOn): boolean => isOfYear(crop, sowing) && !crop.sown
+export const isForYear = (crop: Recorded, sowing: SownOn): boolean =>
+  !crop.sown && (isOfYear(crop, sowing) || isOfSameAutumn(crop, sowing))
 
 /** Whether a winter crop was only planned for its year, until it was sown on this day in the autumn before. */
 export const isSownAsPlanned = (crop: Recorded, sowing: Sowing): boolean =>
@@ -174,7 +184,9 @@ function isNext(crop: Recorded, sowing: Sowing): boolean {
   if (!crop.sown && crop.valid_from < instantAt(yearOf(usual), 7)) return false
   const sown = { ...entered({ ...sowing, valid_from: day, valid_to: usual }), share }
   const next = { ...entered(crop), share: crop.share ?? 1, isMown: isCloverOrGrass(crop.crop_id) }
-  return haveLandOf(sown, [next]) && !!nextAfter(sown, [next])
+  // whatever is sown after a harvest, be it on a part of the field, comes next to all of it
+  const isReaped = isAnnual(sown) && dayOf(crop.valid_from) >= ripeIn(yearOf(usual), sown)
+  return (isReaped || haveLandOf(sown, [next])) && !!nextAfter(sown, [next])
 }
 
 /** No crop ends for what was harvested before the land was divided or joined: it has gone on there since. */

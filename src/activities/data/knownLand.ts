@@ -14,11 +14,12 @@ import { ALWAYS } from '../../crops/data/harvests.ts'
 import { isBeforeSummer, isWinterCrop, summerBefore } from '../../crops/data/season.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
+import { overlaps } from '../../fields/data/cropOverlaps.ts'
 import { cropsAsOwn } from '../../fields/data/grownCrops.ts'
 import { cropsGrowing } from '../../fields/data/lateCrops.ts'
-import { formerOf, type Lineage, lineageOf, sharesOfLand } from '../../fields/data/lineage.ts'
+import { formerOf, laterOf, type Lineage, lineageOf, sharesOfLand } from '../../fields/data/lineage.ts'
 import { beginningOf } from '../../fields/data/passedOnCrops.ts'
-import { owned } from '../../platform/data.ts'
+import { owned, ownedWhere } from '../../platform/data.ts'
 import { seedsOf } from '../../reports/data/sowings.ts'
 import type { Activity } from './activityRecords.ts'
 import { type WithEnded, withEnded } from './endsOnParts.ts'
@@ -108,9 +109,30 @@ const hectaresOn = (works: readonly Work[], land: ReadonlySet<string>) =>
 const firstDayOf = (works: readonly Work[]): Date | undefined =>
   works.map(({ from_date }) => from_date).sort((one, other) => +one - +other)[0]
 
-/** Whether it came with one of the fields that were joined, and has only the land of that one. */
-const wasBrought = ({ land_area_id = '', covered_area, valid_from }: FieldCrop): boolean =>
-  !!covered_area && +valid_from === Number(Fields.findOne(owned(land_area_id), withoutOutline)?.valid_from)
+/**
+ * The same crop on the fields that were joined or divided, if it was recorded there for the time after that: each has lost it on that
+ * day, and the new field has it from its own first day on.
+ */
+function plannedOnFormer({ land_area_id = '', crop_id, ...days }: FieldCrop, { madeOf }: Lineage): FieldCrop[] {
+  const [passed] = madeOf(land_area_id)
+  if (!passed) return []
+  const land = { $in: madeOf(land_area_id).map(({ from }) => from._id) }
+  const there = { archived: passed.to.valid_from, parent_id: null, land_area_id: land, crop_id }
+  return FieldCrops.find(ownedWhere(there))
+    .fetch()
+    .filter(crop => overlaps(crop, days))
+}
+
+/** Whether a crop came with others of the fields that were joined, and has no land of this one, which became the `later` ones. */
+function wasBrought(crop: FieldCrop, fieldId: string, later: ReadonlySet<string>, lineage: Lineage): boolean {
+  const { land_area_id = '', covered_area, valid_from } = crop
+  if (!covered_area || land_area_id === fieldId) return false
+  if (+valid_from === Number(Fields.findOne(owned(land_area_id), withoutOutline)?.valid_from)) return true
+  const former = plannedOnFormer(crop, lineage)
+  const isOfOthers = (each: FieldCrop) =>
+    each.land_area_id !== fieldId && (!later.has(each.land_area_id ?? '') || wasBrought(each, fieldId, later, lineage))
+  return former.length > 0 && former.every(isOfOthers)
+}
 
 /** Whether land was all one field's, and was only measured anew or divided since. */
 function isLandOf(fieldId: string, id: string, lineage: Lineage): boolean {
@@ -126,6 +148,9 @@ export const dayOfSowing = ({ crop_name, valid_from }: FieldCrop): Date =>
 const isOfSowing = ({ crop_id, valid_from }: FieldCrop, sowings: readonly Sowing[]): boolean =>
   sowings.some(sowing => sowing.crop_id === crop_id && valid_from >= summerBefore(sowing.day))
 
+/** The fields that had the land of this one before, and those that have it since. */
+type Land = Record<'former' | 'whole' | 'later', ReadonlySet<string>>
+
 /** Tells of each field what is known of it; `_id` is the work that has sown, if it is stored. */
 export function knownLand(
   fields: readonly Readonly<Field>[],
@@ -136,11 +161,11 @@ export function knownLand(
 ): (field: Readonly<Field>) => KnownField {
   const ids = fields.map(field => field._id)
   const lineage = lineageOf(fields)
-  const worksOn = worksOnLand([...ids, ...formerOf(ids, lineage)], sowings, find)
+  const worksOn = worksOnLand([...ids, ...formerOf(ids, lineage), ...laterOf(ids, lineage)], sowings, find)
   const first = new Date(Math.min(...sowings.map(({ day }) => +day)))
 
   /** The crops from the day on which they were sown, which may have been before the land was divided or joined. */
-  function cropsOn(field: Readonly<Field>, former: ReadonlySet<string>, whole: ReadonlySet<string>): Grown[] {
+  function cropsOn(field: Readonly<Field>, { former, whole, later }: Land): Grown[] {
     const since = field.valid_from
     const isSownSince = sowings.every(({ day }) => dayOf(since) < dayOf(day))
     const onFormer = [...former].flatMap(id =>
@@ -149,7 +174,7 @@ export function knownLand(
     // with the crop that has ended for the sown one, on the first day of that
     const range = { fieldId: field._id, fromDate: addDays(first, -SOWING_DAYS), toDate: localInstant(ALWAYS.to) }
     return withEnded(cropsAsOwn(cropsGrowing(range, userId), field), field)
-      .filter(crop => crop.land_area_id === field._id || !wasBrought(crop))
+      .filter(crop => !wasBrought(crop, field._id, later, lineage))
       .map(crop => {
         const beginning = Number(crop.valid_from) === +since ? beginningOf(crop, onFormer) : crop
         // what the sowing itself has on this field keeps its days there
@@ -171,8 +196,9 @@ export function knownLand(
     const shares = sharesOfLand([field._id], lineage)
     const whole = new Set([...shares].flatMap(([id, share]) => (round(share, 2) === 1 ? id : [])))
     const former = formerOf([field._id], lineage)
+    const later = laterOf([field._id], lineage)
     const land = new Set([...whole, ...former])
-    const works = [...new Set([...land].flatMap(id => [...(worksOn.get(id) ?? [])]))]
+    const works = [...new Set([...land, ...later].flatMap(id => [...(worksOn.get(id) ?? [])]))]
     const shareOf = (hectares: number) => hectares / (field.size || Infinity) || undefined
     /** Works that have sown a crop for one harvest: the next wheat may be sown there in the same year. */
     function sowingsOf({ crop_id, crop_name, day }: Sowing, on: ReadonlySet<string>, days = SOWING_DAYS) {
@@ -180,13 +206,19 @@ export function knownLand(
       const isOfHarvest = ({ from_date }: Work) => from_date >= first && from_date <= last
       return works.filter(work => isOfHarvest(work) && seedsOf(work).includes(crop_id) && areasOn(work, on).length)
     }
-    function sownAs(sowing: Sowing): Sown {
-      const hectares = hectaresOn(sowingsOf(sowing, whole), whole)
+    function sownAs(sowing: Sowing, on: ReadonlySet<string> = whole): Sown {
+      const hectares = hectaresOn(sowingsOf(sowing, on), on)
       return { hectares, share: shareOf(hectares) }
     }
-    function firstSown(crop: FieldCrop): Date | undefined {
+    /** The sowing of a recorded crop, which may have been on what the field has become since. */
+    function sowingOf(crop: FieldCrop): Pick<Grown, 'sown' | 'sownShare'> {
+      const sowing = { ...crop, day: dayOfSowing(crop) }
       const days = isCloverOrGrass(crop.crop_id) ? UNDERSOWN_DAYS : SOWING_DAYS
-      return firstDayOf(sowingsOf({ ...crop, day: dayOfSowing(crop) }, land, days))
+      const withItsLand = (ids: ReadonlySet<string>) => new Set([...ids, crop.land_area_id ?? ''])
+      return {
+        sown: firstDayOf(sowingsOf(sowing, withItsLand(land), days)),
+        sownShare: sownAs(sowing, withItsLand(whole)).share,
+      }
     }
     const harvests = works.filter(
       work =>
@@ -195,11 +227,7 @@ export function knownLand(
         areasOn(work, land).length,
     )
     return {
-      recorded: cropsOn(field, former, whole).map(crop => ({
-        ...crop,
-        sown: firstSown(crop),
-        sownShare: sownAs({ ...crop, day: dayOfSowing(crop) }).share,
-      })),
+      recorded: cropsOn(field, { former, whole, later }).map(crop => ({ ...crop, ...sowingOf(crop) })),
       harvests: harvests.map(work => ({ ...work, ...broughtBy(work), share: shareOf(hectaresOn([work], land)) })),
       sownAs,
       sownByOthers: sowing => firstDayOf(sowingsOf(sowing, whole).filter(work => work._id !== _id)),

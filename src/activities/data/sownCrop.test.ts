@@ -286,6 +286,18 @@ test.each<[what: string, sown: string, recorded: string[], expected: string, har
   ],
   ['barley, before the wheat of autumn', 'barley 2026-03-20', [OF_AUTUMN], '2026-03-20 2026-10-04'],
   [
+    'barley, before the rape and the wheat of autumn, each on a part',
+    'barley 2026-03-20',
+    ['rape 2026-08-25 2027-08-31 0.4 2026-08-25 0.4', 'wheat 2026-09-20 2027-08-31 0.6 2026-09-20 0.6'],
+    '2026-03-20 2026-08-24',
+  ],
+  [
+    'maize, where rape was sown on a part of the field before that is ripe',
+    'maize 2026-04-25',
+    ['rape 2026-08-25 2027-08-31 0.4 2026-08-25 0.4'],
+    '',
+  ],
+  [
     'mustard, between both',
     'mustard 2026-08-10',
     [BARLEY_FOR_A_YEAR, OF_AUTUMN],
@@ -547,6 +559,19 @@ test.each([
   const found = correctedCrop(undefined, sowingOf('wheat 2026-09-05'), [rape])
   expect(changesIn(found)).toBe(`2026-09-05 2027-08-31, ${expected}`)
 })
+
+test.each([
+  ['planned in July', '2026-07-01', 'rape 2026-08-28', 1, '2026-08-28 2027-08-31, wheat is gone'],
+  ['planned in July', '2026-07-01', 'rape 2026-08-28', 0.3, '2026-08-28 2027-08-31 beside'],
+  ['planned in July', '2026-07-01', 'mustard 2026-08-10', 1, '2026-08-10 2026-09-19'],
+  ['entered once it was there', '2026-09-25', 'rape 2026-08-28', 1, ''],
+])(
+  'wheat that was %s, where before its first day something else is sown: %s, %s on %d',
+  (_, entered, sown, share, expected) => {
+    const wheat = { ...told('wheat 2026-09-20 2027-08-31'), created: new Date(entered) }
+    expect(changesIn(correctedCrop(undefined, sowingOf(sown, share), [wheat]))).toBe(expected)
+  },
+)
 
 test.each(['oats', 'peas'])('a mixture that is planned as its %s is recorded already', planned => {
   const sowing = { ...sowingOf('oats 2026-03-22'), crops: [{ crop_id: crops.peas[0] }] }

@@ -8,7 +8,7 @@ import { type CropsCoverages, FieldCrops, FieldCropsApi } from '../../fields/dat
 import { fieldQuestions } from '../../fields/data/fieldQuestions.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
 import { FieldsGroups, FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts'
-import { fieldDivided, fieldResized } from '../../fields/data/hangsOnField.ts'
+import { fieldDivided, fieldResized, fieldsMerged } from '../../fields/data/hangsOnField.ts'
 import { GRASSLAND } from '../../fields/data/landUses.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
@@ -961,6 +961,86 @@ test.each<[what: string, planned: [string, string], sown: keyof typeof names, he
     expect(await Promise.all(fields.map(crops))).toEqual([expected, expected])
   },
 )
+
+async function join(fields: readonly string[], made: string, day: Date) {
+  const former = fields.map(_id => Fields.findOne(_id)!)
+  Fields.update(made, { $set: { valid_from: day } })
+  for (const _id of fields) Fields.update(_id, { $set: { valid_to: day, joined_into: made } })
+  asUser(jana.userId, () => fieldsMerged({ fields: former, made: Fields.findOne(made)!, at: day }))
+}
+const planWheat = (land_area_id: string) =>
+  jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, {
+    land_area_id,
+    crop_id: '105',
+    valid_from: new Date('2027-01-01T00:00'),
+    valid_to: new Date('2027-12-31T00:00'),
+  })
+
+const FORGOTTEN: Told = [260, '2026-08-25', 3]
+test.each<[what: string, sown: Told[], planned: number[], expected: string[]]>([
+  [
+    'winter barley after peas',
+    [
+      [417, '2026-03-20', 7],
+      [97, '2026-09-20', 7],
+    ],
+    [],
+    [
+      'Hrách setý 2026-10-20 2026-12-31 7 ha',
+      'Ječmen ozimý 2027-01-01 2027-08-31 7 ha',
+      'Řepka ozimá 2026-10-20 2027-08-31 3 ha',
+    ],
+  ],
+  [
+    'wheat that is only planned',
+    [],
+    [0],
+    ['Pšenice ozimá 2027-01-01 2027-12-31 7 ha', 'Řepka ozimá 2026-10-20 2027-08-31 3 ha'],
+  ],
+  [
+    'wheat that is planned for both',
+    [],
+    [0, 1],
+    // it has what the rape leaves
+    ['Pšenice ozimá 2027-01-01 2027-12-31 10 ha', 'Řepka ozimá 2026-10-20 2027-08-31 3 ha'],
+  ],
+  ['nothing, and wheat was planned here', [], [1], ['Řepka ozimá 2026-10-20 2027-08-31 3 ha']],
+])(
+  'rape that is written down late leaves alone what the field has that its own was joined with: %s',
+  async (_, sown, planned, expected) => {
+    const [larger, smaller, made] = [await tenHectares('Horní'), await tenHectares('Dolní'), await tenHectares('Celé')]
+    Fields.update(larger, { $set: { size: 7 } })
+    Fields.update(smaller, { $set: { size: 3 } })
+    for (const told of sown) await record((await sow(larger, ...told))!, told[0])
+    for (const i of planned) await planWheat([larger, smaller][i]!)
+    await join([larger, smaller], made, at('2026-10-20'))
+    await record((await sow(smaller, ...FORGOTTEN))!, 260)
+    expect(await crops(made)).toEqual(expected)
+  },
+)
+
+test('winter barley that was sown since its field was measured anew is no plan that makes way for forgotten rape', async () => {
+  const field = await tenHectares('Nad strání')
+  await record((await sow(field, 96, '2026-03-20'))!, 96)
+  const resized = { _id: field, size: 9, since: new Date('2026-09-05T00:00') }
+  const { _id: now } = await jana.call<{ _id: string }>(fieldQuestions.resizeField.name, resized)
+  await record((await sow(now, 97, '2026-09-20', 9))!, 97)
+  expect(await crops(now)).toContain('Ječmen ozimý 2027-01-01 2027-08-31')
+  expect(await sow(field, 260, '2026-08-25')).toBeUndefined()
+})
+
+test('planned wheat makes way on the part of a field that forgotten rape has all of', async () => {
+  const field = await tenHectares('Nad potokem')
+  await record((await sow(field, 96, '2026-03-20'))!, 96)
+  await planWheat(field)
+  const parts = await divide(field, [7, 3], new Date('2026-09-15T00:00'))
+  await record((await sow(field, ...FORGOTTEN))!, 260)
+  const barley = 'Ječmen jarní 2026-09-15 2026-12-31'
+  expect(await Promise.all(parts.map(crops))).toEqual([
+    [barley, 'Pšenice ozimá 2027-01-01 2027-12-31'],
+    [barley, 'Řepka ozimá 2026-09-15 2027-08-31'],
+  ])
+})
 
 test('barley that was planned for the year goes once wheat and rape have been sown on all of its field', async () => {
   const field = await tenHectares('Na půl')
