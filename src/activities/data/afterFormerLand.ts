@@ -1,6 +1,6 @@
-import { addDays, daysBetween, startOfDay } from '../../core/data/dates.ts'
+import { addDays, dayOf, daysBetween, startOfDay } from '../../core/data/dates.ts'
 import { clashBefore } from '../../fields/data/fieldCrops.ts'
-import { SOWN_TOGETHER } from './fateOfCrop.ts'
+import { type Recorded, SOWN_TOGETHER } from './fateOfCrop.ts'
 import type { CropChange } from './sownCrop.ts'
 
 /**
@@ -19,4 +19,17 @@ export function behindFormer<Change extends CropChange<object>>(
   const valid_from = other.valid_to && startOfDay(addDays(other.valid_to, 1))
   const isLong = !!valid_from && (!days.valid_to || daysBetween(valid_from, days.valid_to) >= SOWN_TOGETHER)
   return isLong ? behindFormer({ ...change, days: { ...days, valid_from } }, land_area_id, crop_id) : undefined
+}
+
+/** A crop of such a sowing, which has begun with that wherever it is recorded; any other one as it is. */
+export function begunBehind<Crop extends Recorded>(
+  crop: Crop,
+  land_area_id: string,
+  sowing: { day: Date; crop_id: string } | undefined,
+): Crop {
+  const { crop_id, valid_from, valid_to } = crop
+  if (!sowing || crop_id !== sowing.crop_id || valid_from <= sowing.day) return crop
+  const days = { valid_from: startOfDay(sowing.day), valid_to }
+  const behind = behindFormer<CropChange<object>>({ days, ends: [] }, land_area_id, crop_id)
+  return dayOf(behind?.days?.valid_from) === dayOf(valid_from) ? { ...crop, begun: sowing.day } : crop
 }

@@ -19,7 +19,7 @@ import { type EndedPart, sumOfHectares } from '../../fields/data/endedParts.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
 import { isSettledLater } from '../../fields/data/lateCrops.ts'
 import { owned, ownedWhere } from '../../platform/data.ts'
-import { behindFormer } from './afterFormerLand.ts'
+import { begunBehind, behindFormer } from './afterFormerLand.ts'
 import { isOfDays, withSown } from './daysOfSown.ts'
 import { afterEnd, asEnded, eachDayOnce, endsOnParts } from './endsOnParts.ts'
 import { areOnWhole, leavesField } from './fateOfCrop.ts'
@@ -194,8 +194,14 @@ function placeOf(
   const ended = days && endedOf(change, field)
   if (!ended) return beside || isOnAll ? { hectares: beside } : {}
   const { size = 0 } = field
-  const left = days.left ? days.left * size : (beside ?? size) - sumOfHectares(ended)
-  return { hectares: round(left, 2), ended, ended_before: asEnded(crop ?? {}) }
+  const [had, gone] = [beside ?? size, sumOfHectares(ended)]
+  const left = days.left ? days.left * size : had - gone
+  const ended_before = asEnded(crop ?? {})
+  if (left >= 0) return { hectares: round(left, 2), ended, ended_before }
+  // of fewer hectares than have made way by its record those that still stand were its own, and the others took bare land too
+  const standing = Math.min(had, crop?.area_left ?? 0)
+  const fewer = ended.map(part => ({ ...part, covered_area: round((part.covered_area * (had - standing)) / gone, 2) }))
+  return { hectares: round(standing, 2), ended: fewer.filter(part => part.covered_area), ended_before }
 }
 
 /** What the crops of a field need. `byThen` tells what it will have by the time that this is recorded. */
@@ -216,7 +222,8 @@ function changesOfCrop({ _id, before, after }: AskedSowing, find: Find, userId?:
     const known = knownOf(field)
     const meaning = meaningOf(was, now, known)
     const { sown, isSameCrop } = meaning
-    const [recorded, further] = withoutFurtherEntries(known.recorded, was)
+    const begun = known.recorded.map(crop => begunBehind(crop, fieldId, was))
+    const [recorded, further] = withoutFurtherEntries(begun, was)
     const found = changeFor(meaning, byThen(recorded, field), { ...known, recorded }, field)
     const change = found && behindFormer(found, fieldId, sown?.crop_id)
     if (!change || (change.crop && !known.isOwn(change.crop))) return []

@@ -244,18 +244,48 @@ test.each<[what: string, before: Told[], divided: [string, number, number], sinc
       [],
     ],
   ],
+  [
+    'wheat that is written down only after the barley beside it',
+    [[96, '2026-03-28', 4]],
+    ['2026-07-01', 6, 4],
+    [105, '2025-10-01', 6],
+    [
+      ['Ječmen jarní 2026-03-28 2026-12-31', 'Pšenice ozimá 2025-10-01 2026-08-31'],
+      ['Pšenice ozimá 2025-10-01 2026-08-31'],
+      ['Ječmen jarní 2026-07-01 2026-12-31'],
+    ],
+  ],
 ])(
   'what was sown on a part is there alone once that is a field: %s',
-  async (_, before, [day, ...sizes], since, expected) => {
+  async (_, earlier, [day, ...sizes], since, expected) => {
     const field = await tenHectares('Na díly')
-    for (const told of before) await record((await sow(field, ...told))!, told[0])
+    for (const told of earlier) await record((await sow(field, ...told))!, told[0])
     const parts = await divide(field, sizes, new Date(`${day}T18:30`))
-    await record((await sow(parts[0]!, ...since))!, since[0])
-    expect(await Promise.all([field, ...parts].map(crops))).toEqual(expected)
+    const onAll = () => Promise.all([field, ...parts].map(crops))
+    const before = await onAll()
+    const { saved, change } = await store(sowing(parts[0]!, ...since))
+    await record(change!, since[0])
+    expect(await onAll()).toEqual(expected)
+    await takeBack(saved)
+    expect(await onAll()).toEqual(before)
   },
 )
 
 test.each<[what: string, sown: Told[], wrong: number, right: Told | undefined, expected: string[]]>([
+  [
+    'the rape had fewer hectares than the barley that was sown where it froze',
+    [
+      [260, '2025-08-22', 10],
+      [96, '2026-03-28', 6],
+    ],
+    0,
+    [260, '2025-08-22', 5],
+    [
+      'Ječmen jarní 2026-03-28 2026-12-31 6 ha',
+      'Řepka ozimá 2025-08-22 2026-03-27 1 ha',
+      'Řepka ozimá 2025-08-22 2026-08-31 4 ha',
+    ],
+  ],
   [
     'the barley of the second day was peas',
     [

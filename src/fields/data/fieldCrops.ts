@@ -47,6 +47,7 @@ import {
   wentOnAs,
 } from './lateCrops.ts'
 import { Refusals } from './refusals.ts'
+import { shareSown } from '../../activities/data/sownHectares.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { CropPlace, FieldCropsSchema, SOWN } from './schemas/fieldCrops.ts'
 import { takenBy } from './takenPlace.ts'
@@ -162,6 +163,7 @@ function mustHaveRoom({ land_area_id, land_areas_group_id }: Partial<FieldCrop>)
 export function clashOf(
   crop: Partial<Pick<FieldCrop, '_id' | 'land_area_id' | 'land_areas_group_id' | 'valid_to'>> & { valid_from: Date },
   which: Selector = {},
+  isBeside: (other: FieldCrop) => boolean = () => false,
 ) {
   const { _id, land_area_id, valid_from, valid_to } = crop
   const others = { ...(_id && { _id: { $ne: _id } }), $and: [{ $or: placesOf(crop) }] }
@@ -169,7 +171,7 @@ export function clashOf(
   const found = FieldCrops.find(ownedWhere(clash), { sort: { valid_from: 1, _id: 1 } })
     .fetch()
     // clover of former years may have made way as soon as it came with its land
-    .find(each => !isForAnInstant(each))
+    .find(each => !isForAnInstant(each) && !isBeside(each))
   const field = found?.land_areas_group_id && land_area_id ? Fields.findOne(owned(land_area_id), withoutOutline) : null
   // whoever ends a group's crop for what this field is to have ends it there alone
   return (field && cropsAsOwn([found!], field)[0]) ?? found
@@ -179,8 +181,17 @@ export function clashOf(
 export const clashLater = (crop: Partial<FieldCrop> & { valid_from: Date }, which: Selector = {}) =>
   crop.land_area_id ? clashOnAll(laterPlaces(crop), which) : undefined
 
-const clashOnAll = (places: ReturnType<typeof laterPlaces>, which: Selector) =>
-  places.map(place => clashOf(place, { covered_area: null, ...which })).find(other => !!other)
+const clashOnAll = (
+  places: ReturnType<typeof laterPlaces>,
+  which: Selector,
+  isBeside?: Parameters<typeof clashOf>[2],
+) => places.map(place => clashOf(place, { covered_area: null, ...which }, isBeside)).find(other => !!other)
+
+/** Whether a crop is recorded for all of its field, and was sown on a part of it. */
+function isSownOnPart(crop: FieldCrop): boolean {
+  const field = Fields.findOne(owned(crop.land_area_id ?? []), withoutOutline)
+  return !!field && !!shareSown(crop, field)
+}
 
 /**
  * The same on what the field was before: a crop may be dated back to its sowing. There nobody ends last year's crop or a catch crop for
@@ -188,7 +199,7 @@ const clashOnAll = (places: ReturnType<typeof laterPlaces>, which: Selector) =>
  */
 export function clashBefore(crop: Partial<FieldCrop> & { valid_from: Date }, which: Selector = {}) {
   const haveMadeWay = [{ valid_from: { $lt: summerBefore(crop.valid_from) } }, { fertilizer: true }]
-  return crop.land_area_id ? clashOnAll(earlierPlaces(crop), { ...which, $nor: haveMadeWay }) : undefined
+  return crop.land_area_id ? clashOnAll(earlierPlaces(crop), { ...which, $nor: haveMadeWay }, isSownOnPart) : undefined
 }
 
 const isMoved = (before: FieldCrop, now: { valid_from: Date; valid_to?: Date | null | undefined }) =>
