@@ -8,7 +8,7 @@ import type { Division } from '../../fields/data/hangsOnField.ts'
 import { beginningOf } from '../../fields/data/passedOnCrops.ts'
 import { mayBeOtherLand } from '../../fields/data/sizeChange.ts'
 import { isRestOf } from './cropEnds.ts'
-import { hectaresOfPart, shareOfField } from './enteredCrops.ts'
+import { hectaresOfPart, shareLeft, shareOfField } from './enteredCrops.ts'
 import { seasonPeriod } from './season.ts'
 import { entered } from './whoseHarvest.ts'
 
@@ -38,21 +38,22 @@ export function cropsIn(year: number, crops: readonly FieldCrop[]): FieldCrop[] 
 }
 
 /** How much of a field's land a crop of another one had: all of the part that it had there for itself, else its share of all parts. */
-function shareHere(crop: FieldCrop, place: OtherField, land: OtherLand, inSeason: readonly FieldCrop[]): number {
-  const beside = inSeason.filter(({ land_area_id }) => land_area_id === place._id)
+function shareHere(crop: FieldCrop, place: OtherField, land: OtherLand, crops: readonly FieldCrop[]): number {
+  // wheat that was sown last autumn has barley beside it since spring
+  const beside = crops.filter(each => each.land_area_id === place._id && overlaps(each, crop))
   const shareThere = (each: FieldCrop) => shareOfField(each, beside, place)
   // one that was entered for all of its field had what the others left of it
-  const withHectares = beside.map(each => ({ ...each, covered_area: shareThere(each) * (place.size ?? 0) }))
-  const part = place.divided && partsOfCrops(withHectares, place.divided).get(crop._id)
-  if (!part) return place.share * shareThere(crop)
-  if (part._id === land.fieldId) return 1
-  return [...land.former, ...land.later].find(({ _id }) => _id === part._id)?.share ?? 0
+  const had = new Map(beside.map(each => [each._id, shareThere(each) * (place.size ?? 0)]))
+  const own = place.divided && partsOfCrops(beside, place.divided, ({ _id }) => had.get(_id)).get(crop._id)
+  if (!own) return place.share * shareThere(crop)
+  const shares = new Map([...land.former, ...land.later].map(({ _id, share }) => [_id, share])).set(land.fieldId, 1)
+  return own.reduce((sum, { _id }) => sum + (shares.get(_id) ?? 0), 0)
 }
 
 /** Whether a crop had none of a field's land, though its own field had: that was divided where two crops met. */
-export function isElsewhere(crop: FieldCrop, land: OtherLand, inSeason: readonly FieldCrop[]): boolean {
+export function isElsewhere(crop: FieldCrop, land: OtherLand, crops: readonly FieldCrop[]): boolean {
   const place = land.former.find(({ _id }) => _id === crop.land_area_id)
-  return !!place?.divided && !shareHere(crop, place, land, inSeason)
+  return !!place?.divided && !shareHere(crop, place, land, crops)
 }
 
 /**
@@ -86,10 +87,16 @@ export function hectaresOnLand(
   land: OtherLand,
   year: number,
 ): number | undefined {
+  const { size = 0 } = field
+  const grown = crops.filter(each => !isForAnInstant(each))
+  const inSeason = cropsIn(year, grown)
+  const onPart = (share: number) => (share && mayBeOtherLand(size, size * share) ? round(size * share, 2) : undefined)
   const own = crop.land_area_id === field._id ? crop : wentOnTo(land, crop, crops, year)
-  if (own) return hectaresOfPart(own, field)
+  if (own) {
+    const beside = grown.filter(each => each.land_area_id === field._id && overlaps(each, own))
+    return hectaresOfPart(own, field) ?? onPart(shareLeft(own, beside, field))
+  }
   const places = new Map([...land.former, ...land.later].map(place => [place._id, place]))
-  const inSeason = cropsIn(year, crops).filter(each => !isForAnInstant(each))
   const same = inSeason.filter(each => each.crop_id === crop.crop_id && overlaps(each, crop))
   const isRest = (rest: FieldCrop, part: FieldCrop) =>
     rest.land_area_id === part.land_area_id && isRestOf(entered(part), entered(rest))
@@ -99,8 +106,7 @@ export function hectaresOnLand(
     (each.passed_on || same.some(rest => isRest(rest, each)))
   const share = same.reduce((sum, each) => {
     const place = places.get(each.land_area_id ?? '')
-    return place && !hasGone(each) ? sum + shareHere(each, place, land, inSeason) : sum
+    return place && !hasGone(each) ? sum + shareHere(each, place, land, grown) : sum
   }, 0)
-  const { size = 0 } = field
-  return share && mayBeOtherLand(size, size * share) ? round(size * share, 2) : undefined
+  return onPart(share)
 }

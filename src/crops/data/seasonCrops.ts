@@ -26,7 +26,7 @@ export function grownOnLand(crops: readonly FieldCrop[], land: OtherLand, year: 
   const [former, later] = [land.former, land.later].map(places => places.map(({ _id }) => _id)) as [string[], string[]]
   const isLater = ({ land_area_id = '' }: FieldCrop) => later.includes(land_area_id)
   const there = cropsIn(year, crops)
-  const until = crops.filter(crop => !isLater(crop) && !isElsewhere(crop, land, there))
+  const until = crops.filter(crop => !isLater(crop) && !isElsewhere(crop, land, crops))
   const grown = former.length ? grownBySeason(until, former, year) : until.sort(byLatestEnd)
   const inSeason = cropsIn(year, grown)
   // each part goes on with the crop of the whole
@@ -93,11 +93,14 @@ export function cropsOfSeason(
 export function freeIn(crops: readonly FieldCrop[], year: number): { from: Date; to: Date } | undefined {
   const { from, to } = seasonPeriod(year)
   const harvest = dayOf(harvestEnd(year))
-  const grown = cropsIn(year, crops).map(({ valid_from, valid_to, passed_on }) => {
-    const begins = dayOf(valid_from)
+  const grown = cropsIn(year, crops).map(crop => {
+    const { valid_from, valid_to, passed_on } = crop
+    const begins = dayOf(begunOn(crop, crops))
+    // what came with its land in autumn was there for a day
+    const gone = latest([harvest, dayOf(valid_from)])
     // what went on with its land left the field on the day on which others began
     const ends = valid_to && dayOf(passed_on ? addDays(valid_to, -1) : valid_to)
-    return { begins, ends: ends === dayOf(to) && begins <= harvest ? harvest : ends }
+    return { begins, ends: ends === dayOf(to) && begins <= harvest ? gone : ends }
   })
   // from the season's last day back, over what stands there
   let last = dayOf(to)

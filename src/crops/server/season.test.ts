@@ -155,6 +155,17 @@ test('the cells of a divided field tell what its crops had of its own land', asy
   expect(await cells(whole, 2027), 'the former field, in a past season').toEqual(['barley 6', 'wheat 4'])
 })
 
+test('a crop that was entered for all of a field has there what others beside it leave, also once that is divided', async () => {
+  const whole = fieldWith('Červnové', 15, [
+    ['wheat', '2025-09-25', '2026-08-10'],
+    ['barley', '2026-03-20', '2026-12-31', 4],
+  ])
+  const told = ['barley 4', 'wheat 6']
+  expect(await cells(whole, 2026)).toEqual(told)
+  await divide(whole, 4, 6)
+  expect(await cells(whole, 2026)).toEqual(told)
+})
+
 test('the cells of a joined field tell the hectares that its crops had on all that it was joined from', async () => {
   const block = { IDDPB: '3', ZKOD: '3', CTVEREC: '660-1120' }
   const former = [
@@ -179,6 +190,17 @@ test('what went on to a part of its field alone had all of that before, too', as
   expect(await Promise.all(parts.map(part => cells(part, 2027)))).toEqual([['wheat'], ['rape']])
 })
 
+test('a crop that had one part of its field alone is on that in all of its seasons', async () => {
+  const whole = fieldWith('Podzimní', 15, [
+    ['wheat', '2025-09-28', '2026-08-31'],
+    ['barley', '2026-03-20', '2026-12-31', 4],
+  ])
+  const parts = await divide(whole, 4, 6)
+  expect(await Promise.all(parts.map(part => cells(part, 2025)))).toEqual([[], ['wheat']])
+  expect(await Promise.all(parts.map(part => cells(part, 2026)))).toEqual([['barley'], ['wheat']])
+  expect(await plan(parts, 2025)).toEqual([[], ['wheat on Podzimní']])
+})
+
 test('a crop is offered where another one was deleted on a part, and taken', async () => {
   const whole = fieldWith('Dlouhé', 15, [['rape', '2026-08-20', '2027-07-31']])
   const [small = ''] = await divide(whole, 4, 6)
@@ -189,4 +211,18 @@ test('a crop is offered where another one was deleted on a part, and taken', asy
   expect([dayOf(from), dayOf(to)]).toEqual(['2027-03-20', '2027-12-31'])
   await enter(small, 'barley', dayOf(from), dayOf(to))
   expect(await cells(small, 2027)).toEqual(['barley'])
+})
+
+test('after a division in autumn a crop is offered behind the harvest, as before', async () => {
+  vi.setSystemTime(new Date('2026-09-05T09:00Z'))
+  const whole = fieldWith('Zářijové', 15, [['barley', '2026-03-20', '2026-12-31']])
+  const offered = async (fieldId: string) => {
+    const { land, crops } = await landOf(fieldId)
+    const { from, to } = freeOnLand(crops, land, 2026)!
+    return [dayOf(from), dayOf(to)]
+  }
+  expect(await offered(whole)).toEqual(['2026-09-01', '2026-12-31'])
+  const [small = ''] = await divide(whole, 4, 6)
+  // the part had the barley for the first day at least
+  expect(await offered(small)).toEqual(['2026-09-06', '2026-12-31'])
 })

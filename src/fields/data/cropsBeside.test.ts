@@ -14,6 +14,13 @@ test.each<[why: string, crops: string[], parts: number[], own: Record<string, nu
   ['clover under both is on both', ['wheat 6', 'rape 4', 'clover all'], [6, 4], { wheat: 6, rape: 4 }],
   ['the rest lies bare', ['wheat 6'], [6, 4], { wheat: 6 }],
   ['one after the other', ['rape 4', 'peas 4 2027-2027'], [6, 4], { rape: 4, peas: 4 }],
+  [
+    'next year another one lies across the line',
+    ['wheat 6', 'rape 4', 'peas 5 2027-2027'],
+    [6, 4],
+    { wheat: 6, rape: 4 },
+  ],
+  ['clover for years lies across the line', ['rape 4', 'clover 3 2026-2029', 'peas 4 2028-2028'], [6, 4], {}],
   ['two halves: nobody knows which', ['wheat 5', 'rape 5'], [5, 5], {}],
   ['divided elsewhere', ['wheat 6', 'rape 4'], [7, 3], {}],
   ['two crops have no part beside that of the third', ['wheat 6', 'rape 2', 'peas 2'], [6, 4], {}],
@@ -22,7 +29,7 @@ test.each<[why: string, crops: string[], parts: number[], own: Record<string, nu
 ])('parts that crops have for themselves: %s', (_, crops, hectares, own) => {
   const parts = hectares.map((size, i) => ({ _id: `${i}`, size }))
   const found = partsOfCrops(crops.map(crop), { field: { _id: 'whole', size: 10 }, parts, at: new Date() })
-  expect(Object.fromEntries([...found].map(([id, { size }]) => [id, size]))).toEqual(own)
+  expect(Object.fromEntries([...found].map(([id, [part]]) => [id, part!.size]))).toEqual(own)
 })
 
 test.each<[gone: string, others: string[], now: Record<string, number>]>([

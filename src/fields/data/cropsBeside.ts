@@ -1,7 +1,7 @@
-import { yearOf } from '../../core/data/clock.ts'
+import { instantAt, yearOf } from '../../core/data/clock.ts'
 import type { FieldCrop } from './cropRecords.ts'
 import { overlaps } from './cropOverlaps.ts'
-import { type Division, ownPart, type Plot } from './hangsOnField.ts'
+import { type Division, ownPart, partsSown, type Plot } from './hangsOnField.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 
 // Crops side by side on a field that is divided, and on its parts.
@@ -10,23 +10,37 @@ type Beside = Pick<FieldCrop, '_id' | 'valid_from' | 'valid_to' | 'covered_area'
 
 /** Whether two crops are on a field at once. Barley is on record until December, also where rape was sown after it. */
 function areTogether(one: Beside, other: Beside): boolean {
-  const isNext = !!one.valid_to && !!other.valid_to && yearOf(one.valid_to) !== yearOf(other.valid_to)
-  return one !== other && !isNext && overlaps(one, other)
+  function isAfter(next: Beside, { valid_to }: Beside): boolean {
+    const year = valid_to && yearOf(valid_to)
+    return !!year && next.valid_from >= instantAt(year, 7) && !(next.valid_to && yearOf(next.valid_to) === year)
+  }
+  return one !== other && !isAfter(one, other) && !isAfter(other, one) && overlaps(one, other)
 }
 
 /**
  * The parts that crops have for themselves, by the ids of the crops. One that finds none would be left without land beside the
- * others, so then there are none at all.
+ * others, so then those have none either. What was entered for all of the field `had` some of it.
  */
-export function partsOfCrops(crops: readonly Beside[], division: Division): ReadonlyMap<string, Plot> {
+export function partsOfCrops(
+  crops: readonly Beside[],
+  division: Division,
+  had: (crop: Beside) => number | undefined = crop => crop.covered_area,
+): ReadonlyMap<string, readonly Plot[]> {
   const { size = 0 } = division.field
-  const beside = crops.filter(({ covered_area }) => covered_area && mayBeOtherLand(covered_area, size))
-  const found = beside.flatMap(crop => {
-    const part = ownPart(crop.covered_area, division)
-    return part ? [{ crop, part }] : []
-  })
-  const isShared = found.some(one => found.some(other => other.part === one.part && areTogether(one.crop, other.crop)))
-  return new Map(found.length < beside.length || isShared ? [] : found.map(({ crop, part }) => [crop._id, part]))
+  const beside = crops.filter(crop => mayBeOtherLand(had(crop) || size, size))
+  const own = new Map(
+    beside.map(crop => {
+      const parts = crop.covered_area ? [ownPart(had(crop), division) ?? []].flat() : partsSown(had(crop), division)
+      return [crop, parts]
+    }),
+  )
+  const isShared = (crop: Beside) =>
+    beside.some(other => areTogether(crop, other) && own.get(crop)!.some(part => own.get(other)!.includes(part)))
+  for (let without = beside.filter(crop => !own.get(crop)!.length || isShared(crop)); without.length;) {
+    for (const crop of without) own.delete(crop)
+    without = [...own.keys()].filter(crop => without.some(other => areTogether(crop, other)))
+  }
+  return new Map([...own].map(([{ _id }, parts]) => [_id, parts]))
 }
 
 const hectaresOf = (crops: readonly Beside[]) => crops.reduce((sum, { covered_area = 0 }) => sum + covered_area, 0)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { ownPart } from './hangsOnField.ts'
+import { ownPart, partsSown } from './hangsOnField.ts'
 
 test.each<[what: string, hectares: number, sizes: number[], own: number | undefined]>([
   ['the line was drawn by hand where it ends', 4, [5.84, 4.17], 4.17],
@@ -12,4 +12,15 @@ test.each<[what: string, hectares: number, sizes: number[], own: number | undefi
   const parts = sizes.map(size => ({ _id: `${size}`, size }))
   const field = { _id: 'whole', size: sizes.reduce((sum, size) => sum + size, 0) }
   expect(ownPart(hectares, { field, parts, at: new Date() })?.size).toBe(own)
+})
+
+test.each<[what: string, hectares: number, sizes: number[], parts: number[]]>([
+  ['two parts together have its hectares', 8, [5, 3, 2], [5, 3]],
+  ['one part has them, as two others have together', 5, [5, 3, 2], [5]],
+  ['it may be on either half', 5, [5.1, 4.9], [5.1, 4.9]],
+  ['the line is elsewhere', 2.5, [6, 4], []],
+])('a crop that was sown on some of a field goes on with the parts that it may have: %s', (_, hectares, sizes, own) => {
+  const parts = sizes.map(size => ({ _id: `${size}`, size }))
+  const found = partsSown(hectares, { field: { _id: 'whole', size: 10 }, parts, at: new Date() })
+  expect(found.map(({ size }) => size)).toEqual(own)
 })

@@ -125,8 +125,8 @@ const passing = onceForAll((crops, division: Division) => {
   const there = grownOn(division.field._id, crops, division.at)
   const standing = crops.filter(each => goesOn(each, division))
   mustGoOnSoon(standing.length * division.parts.length)
-  const goingOn = standing.map(each => besideOthers(each, there))
-  return { goingOn: new Map(goingOn.map(each => [each._id, each])), own: partsOfCrops(goingOn, division) }
+  const goingOn = new Map(standing.map(each => [each._id, besideOthers(each, there)]))
+  return { goingOn, own: partsOfCrops(standing, division, ({ _id }) => goingOn.get(_id)?.covered_area) }
 })
 const standingOn = onceForAll((crops, correction: Correction) => {
   const beside = crops.filter(({ land_area_id, parent_id }) => land_area_id === correction.field._id && !parent_id)
@@ -192,7 +192,7 @@ hangsOnField({
     const crop = goingOn.get(entered._id)!
     const since = onNewLand(crop, at)
     const own = partsOfTheirOwn.get(crop._id)
-    if (own) growToo(crop, { land_area_id: own._id, covered_area: undefined, ...since })
+    if (own) for (const part of own) growToo(crop, { land_area_id: part._id, covered_area: undefined, ...since })
     else {
       const parts = onParts([{ land_area_id: field._id, covered_area: crop.covered_area }], division)
       const on_each_part = !!crop.covered_area && (parts.length > 1 || crop.on_each_part)

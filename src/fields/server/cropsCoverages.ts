@@ -95,6 +95,7 @@ export function cropsCoverages({ season, ...filters }: UserFilters & { season?: 
     return !!joined && crops.some(next => next.land_area_id === joined && next.crop_id === crop_id)
   })
   for (const stand of untilJoined.flatMap(crop => standOf(crop) ?? [])) addUnder(standing, stand.field._id, stand)
+  for (const stand of wentOnWithParts(counted, crops, standing)) addUnder(standing, stand.field._id, stand)
   const covered = [...standing.values()].map(stands => {
     const { field } = stands[0]!
     return { field, size: Math.min(mostAtOnce(stands), Math.max(...stands.map(({ whole }) => whole))) }
@@ -166,6 +167,27 @@ interface Standing {
   whole: number
   size: number
 }
+
+/**
+ * Crops that went on with the parts of a field on which another one was harvested before: they had stood side by side there, so the
+ * old field had the hectares of both.
+ */
+function wentOnWithParts(
+  grown: readonly CropOnField[],
+  crops: readonly CropOnField[],
+  standing: ReadonlyMap<string, readonly Standing[]>,
+): Standing[] {
+  return grown.flatMap(crop => {
+    const [harvested] = standing.get(crop.land_area_id) ?? []
+    if (!harvested || !crop.passed_on || crops.includes(crop)) return []
+    const size = [...standing.values()]
+      .flat()
+      .filter(next => next.field.previous_field_id === crop.land_area_id && next.crop.crop_id === crop.crop_id)
+      .reduce((sum, next) => sum + next.size, 0)
+    return size ? [{ ...harvested, crop, size }] : []
+  })
+}
+
 /** Hectares that have crops, where these stand on parts of a field and the rest is bare. */
 const mostAtOnce = (crops: readonly Standing[]): number =>
   Math.max(

@@ -362,6 +362,23 @@ test.each<
     ['2026-04-10', 5.8, 4.2],
   ],
   [
+    'two of the three parts that it was divided into',
+    [WHEAT],
+    [['wheat', '2025-10-01', 8]],
+    ['bare 2', 'wheat 3', 'wheat 5'],
+    ['2026-04-10', 5, 3, 2],
+  ],
+  [
+    'two parts, beside another crop on the third',
+    [WHEAT, ['barley', '2026-03-25', '2026-12-31', 2]],
+    [
+      ['wheat', '2025-10-01', 8],
+      ['barley', '2026-03-25', 2],
+    ],
+    ['barley 2', 'wheat 3', 'wheat 5'],
+    ['2026-04-10', 5, 3, 2],
+  ],
+  [
     'some of each half that it was divided into',
     [WHEAT],
     [['wheat', '2025-10-01', 4]],
@@ -389,6 +406,27 @@ test.each<
     await arrange(code, parts, day)
   }
   expect(await sequence(code, 2026)).toEqual(told)
+})
+
+test.each([
+  [5, 5],
+  [5.1, 4.9],
+])('of a field of which one half was sown, divided into %d and %d ha, each may have the crop', async (...sizes) => {
+  const code = `Osetá půlka ${sizes[0]}`
+  const field = newField(code)
+  grow(field, ...WHEAT)
+  const inputs = [{ input_type: 'crop', input_id: names.wheat, store_item_id: '-1' }]
+  work('planting', { [field]: 5 }, '2025-10-01', { inputs })
+  const listed = sizes.map((size, i): [string, number] => [`${code} ${i}`, size])
+  const parts = await arrange(code, listed, '2026-03-10')
+  feed({ [parts[0]!]: sizes[0] }, '2026-04-10', 60)
+  expect(await fed(parts)).toEqual(['wheat 60'])
+
+  const { _id } = FieldCrops.findOne({ land_area_id: parts[1], archived: null })!
+  await jana.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id })
+  grow(parts[1]!, 'barley', '2026-03-20', '2026-08-05')
+  const told = [`barley ${sizes[1]}`, `wheat ${sizes[0]}`]
+  expect([await sequence(code, 2026), await overview(code, 2026)]).toEqual([told, told])
 })
 
 test('a crop on a part of a field has no more than that once the field is joined with others', async () => {
@@ -509,6 +547,30 @@ test('of a field that is divided in autumn each part has the next crop that was 
   await arrange('Podzimní', listed, '2026-10-10')
   expect(await sequence('Podzimní', 2027)).toEqual(['rape 6', 'wheat 4'])
 })
+
+test.each(['2026-06-10', '2026-09-05', '2026-10-10'])(
+  'a field that had wheat and barley had a crop on all of it, though it was divided on %s',
+  async at => {
+    const code = `Celá ${at}`
+    const whole = newField(code, 10)
+    grow(whole, 'wheat', '2025-09-28', '2026-08-31')
+    grow(whole, 'barley', '2026-03-20', '2026-12-31', { covered_area: 4 })
+    const season = { season: 2026 }
+    const planted = async () =>
+      (await jana.call<CropsCoverages>('Orvana_FieldCrops_GetCropsCoverages', season)).land_area_ha_sum
+    const before = await planted()
+    const listed: [string, number][] = [
+      [`${code} I`, 6],
+      [`${code} II`, 4],
+    ]
+    const parts = await arrange(code, listed, at)
+    expect(await planted()).toBeCloseTo(before)
+    // the barley that the part had is told to have been less
+    const { _id } = FieldCrops.findOne({ land_area_id: parts[1], crop_name: 'barley', archived: null })!
+    asUser(jana.userId, () => FieldCrops.update(_id, { $set: { covered_area: 3 } }))
+    expect(await planted()).toBeCloseTo(before - 1)
+  },
+)
 
 test('whoever says which crop a part of a divided field has finds it so in the books', async () => {
   const whole = newField('Napůl')

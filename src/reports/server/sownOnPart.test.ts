@@ -718,7 +718,7 @@ test('what a crop on a part of a field got stays when that is divided, also once
   expect(await fed(parts)).toEqual(['barley 100', 'barley 100'])
   const bare = FieldCrops.findOne({ land_area_id: parts[1]!, archived: null })!._id
   await jana.call('Orvana_FieldCrops_RemoveFieldsCrop', { _id: bare })
-  expect(await fed([field, ...parts])).toEqual(['barley 100', 'barley 100'])
+  expect(await fed([field, ...parts])).toEqual(['barley 100'])
 })
 
 test.each<
