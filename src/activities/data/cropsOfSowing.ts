@@ -229,7 +229,8 @@ function changesOfCrop({ _id, before, after }: AskedSowing, find: Find, userId?:
     if (!change || (change.crop && !known.isOwn(change.crop))) return []
 
     const { crop, days } = change
-    if (isSameCrop && crop?.passed_on && sown && isSettledLater(crop, sown.hectares)) return []
+    if (isSameCrop && crop?.passed_on && sown && isSettledLater(crop, sown.hectares, hectaresIn(was, fieldId)))
+      return []
     const beside = hectaresBeside(change, sown, field)
     if (isAsRecorded(change, meaning, beside, !was)) return []
     const own: CropOfSowing = {

@@ -208,7 +208,7 @@ test.each<[what: string, before: Told[], divided: [string, number, number], sinc
     ['2026-03-20', 4.1, 5.9],
     [96, '2026-03-25', 4.1],
     [
-      ['Ječmen jarní 2026-03-25 2026-12-31', 'Pšenice ozimá 2025-09-25 2026-08-31'],
+      ['Ječmen jarní 2026-03-25 2026-12-31', 'Pšenice ozimá 2025-09-25 2026-08-31 6 ha'],
       ['Ječmen jarní 2026-03-25 2026-12-31'],
       ['Pšenice ozimá 2026-03-20 2026-08-31'],
     ],
@@ -250,7 +250,7 @@ test.each<[what: string, before: Told[], divided: [string, number, number], sinc
     ['2026-07-01', 6, 4],
     [105, '2025-10-01', 6],
     [
-      ['Ječmen jarní 2026-03-28 2026-12-31', 'Pšenice ozimá 2025-10-01 2026-08-31'],
+      ['Ječmen jarní 2026-03-28 2026-12-31 4 ha', 'Pšenice ozimá 2025-10-01 2026-08-31'],
       ['Pšenice ozimá 2025-10-01 2026-08-31'],
       ['Ječmen jarní 2026-07-01 2026-12-31'],
     ],
@@ -405,6 +405,16 @@ test.each<[sizes: number[], hectares: number, isTidied: boolean, expected: strin
     expect(onParts.map(told => told.map(inShort))).toEqual(expected)
   },
 )
+
+test('barley that was sown on all of a field after all is on both of its parts', async () => {
+  const field = await tenHectares('Celý')
+  const { saved, change } = await store(sowing(field, 96, '2026-03-28', 6))
+  await record(change!, 96)
+  const parts = await divide(field, [6.5, 3.5], new Date('2026-08-20T18:30'))
+  await record((await store(sowing(field, 96, '2026-03-28'), saved)).change!, 96)
+  const barley = ['Ječmen jarní 2026-08-20 2026-12-31']
+  expect(await Promise.all(parts.map(crops))).toEqual([barley, barley])
+})
 
 test('lucerne keeps its former years when barley on a part is put right after measuring', async () => {
   const field = await tenHectares('Přeměřeno')

@@ -32,6 +32,17 @@ test.each<[why: string, crops: string[], parts: number[], own: Record<string, nu
   expect(Object.fromEntries([...found].map(([id, [part]]) => [id, part!.size]))).toEqual(own)
 })
 
+test('mustard has the part of the barley after which it was sown, though that is on record until December', () => {
+  const sown = (_id: string, crop_id: string, from: string, covered_area: number) => {
+    const valid = { valid_from: new Date(`2026-${from}`), valid_to: new Date('2026-12-31') }
+    return { _id, crop_id, ...valid, covered_area }
+  }
+  const crops = [sown('wheat', '105', '01-01', 6), sown('barley', '96', '03-28', 4), sown('mustard', '244', '08-12', 4)]
+  const parts = [6, 4].map(size => ({ _id: `${size}`, size }))
+  const found = partsOfCrops(crops, { field: { _id: 'whole', size: 10 }, parts, at: new Date() })
+  expect([...found].map(([id, [part]]) => `${id} ${part!._id}`)).toEqual(['wheat 6', 'barley 4', 'mustard 4'])
+})
+
 test.each<[gone: string, others: string[], now: Record<string, number>]>([
   ['rape 2.4', ['wheat 3.6'], { wheat: 6 }],
   ['rape 2', ['wheat 3', 'peas 1'], { wheat: 4.5, peas: 1.5 }],

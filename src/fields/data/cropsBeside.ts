@@ -1,4 +1,6 @@
 import { instantAt, yearOf } from '../../core/data/clock.ts'
+import { dayOf } from '../../core/data/dates.ts'
+import { isAnnual, ripeIn } from '../../crops/data/annualCrops.ts'
 import type { FieldCrop } from './cropRecords.ts'
 import { overlaps } from './cropOverlaps.ts'
 import { type Division, ownPart, partsSown, type Plot } from './hangsOnField.ts'
@@ -6,13 +8,19 @@ import { mayBeOtherLand } from './sizeChange.ts'
 
 // Crops side by side on a field that is divided, and on its parts.
 
-type Beside = Pick<FieldCrop, '_id' | 'valid_from' | 'valid_to' | 'covered_area'>
+type Beside = Pick<FieldCrop, '_id' | 'valid_from' | 'valid_to' | 'covered_area'> & { crop_id?: string | undefined }
 
-/** Whether two crops are on a field at once. Barley is on record until December, also where rape was sown after it. */
+/**
+ * Whether two crops are on a field at once. Barley is on record until December, also where mustard or rape was sown after it: what
+ * begins once another one is ripe comes next.
+ */
 function areTogether(one: Beside, other: Beside): boolean {
-  function isAfter(next: Beside, { valid_to }: Beside): boolean {
+  function isAfter(next: Beside, { valid_to, crop_id }: Beside): boolean {
     const year = valid_to && yearOf(valid_to)
-    return !!year && next.valid_from >= instantAt(year, 7) && !(next.valid_to && yearOf(next.valid_to) === year)
+    if (!year) return false
+    const isNextYears = next.valid_from >= instantAt(year, 7) && !(next.valid_to && yearOf(next.valid_to) === year)
+    const crop = { cropId: crop_id ?? '' }
+    return isNextYears || (isAnnual(crop) && dayOf(next.valid_from) >= ripeIn(year, crop))
   }
   return one !== other && !isAfter(one, other) && !isAfter(other, one) && overlaps(one, other)
 }

@@ -246,6 +246,8 @@ export function onParts<M extends Member>(members: readonly M[], { field, parts 
 const DRAWN = 0.15
 /** Shares that two measurings of the same land differ by. */
 const MEASURED = 0.01
+const misfitOf = (size: number, hectares: number): number => Math.abs(size - hectares) / Math.max(size, hectares)
+export const isDrawnFor = (size: number, hectares: number): boolean => misfitOf(size, hectares) < DRAWN
 
 /**
  * Of some choices of parts those whose hectares are nearest: several where nobody knows which of them is meant, none where the line is
@@ -254,7 +256,7 @@ const MEASURED = 0.01
 function nearest(hectares: number, choices: readonly Plot[][]): Plot[][] {
   const misfits = choices.map(parts => {
     const size = parts.reduce((sum, part) => sum + (part.size ?? 0), 0)
-    return Math.abs(size - hectares) / Math.max(size, hectares)
+    return misfitOf(size, hectares)
   })
   const least = Math.min(...misfits)
   return least < DRAWN ? choices.filter((_, i) => misfits[i]! <= 2 * least + MEASURED) : []

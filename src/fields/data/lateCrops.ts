@@ -15,7 +15,7 @@ import { isForAnInstant, successorsOf } from './endedFields.ts'
 import { type Field, Fields, withoutOutline } from './fieldRecords.ts'
 import { FieldsGroups, withoutOutlines } from './groupRecords.ts'
 import { keptFromGroup } from './grownCrops.ts'
-import { type Division, enteredLate, type Merger } from './hangsOnField.ts'
+import { type Division, enteredLate, isDrawnFor, type Merger } from './hangsOnField.ts'
 import { type Lineage, lineageOf } from './lineage.ts'
 import { eachWhole } from './passedOnCrops.ts'
 import { isMeasuredAlike, mayBeOtherLand } from './sizeChange.ts'
@@ -295,14 +295,14 @@ const hectaresOf = (crops: readonly FieldCrop[]): number =>
   }, 0)
 
 /**
- * Whether other hectares of a crop say nothing of the land that it went on with: one part has just these, or somebody has put right
- * since what grows on the parts.
+ * Whether other hectares of a crop than it `had` say nothing of the land that it went on with: one part has just these, or somebody has
+ * put right since what grows on the parts.
  */
-export function isSettledLater(crop: FieldCrop, hectares: number): boolean {
+export function isSettledLater(crop: FieldCrop, hectares: number, had = hectaresOf([crop])): boolean {
   const later = wentOnAs(crop)
   const there = hectaresOf(later)
   const isOnPart = later.length === 1 && isMeasuredAlike(there, hectares)
-  return isOnPart || mayBeOtherLand(hectaresOf([crop]), there)
+  return isOnPart || !isDrawnFor(there, crop.covered_area ?? had)
 }
 
 /** The crop on the fields that this one was made of. */

@@ -2,6 +2,7 @@
 import { shareSown } from '../../activities/data/sownHectares.ts'
 import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { dayOf } from '../../core/data/dates.ts'
+import { round } from '../../core/data/numbers.ts'
 import { isAnnual } from '../../crops/data/annualCrops.ts'
 import { isRestOf } from '../../crops/data/cropEnds.ts'
 import { entered } from '../../crops/data/whoseHarvest.ts'
@@ -126,7 +127,13 @@ const passing = onceForAll((crops, division: Division) => {
   const standing = crops.filter(each => goesOn(each, division))
   mustGoOnSoon(standing.length * division.parts.length)
   const goingOn = new Map(standing.map(each => [each._id, besideOthers(each, there)]))
-  return { goingOn, own: partsOfCrops(standing, division, ({ _id }) => goingOn.get(_id)?.covered_area) }
+  const sown = new Map(
+    standing.flatMap(each => {
+      const share = there && shareSown(each, there.field)
+      return share ? [[each._id, round(there.size * share, 2)] as const] : []
+    }),
+  )
+  return { goingOn, sown, own: partsOfCrops(standing, division, ({ _id }) => goingOn.get(_id)?.covered_area) }
 })
 const standingOn = onceForAll((crops, correction: Correction) => {
   const beside = crops.filter(({ land_area_id, parent_id }) => land_area_id === correction.field._id && !parent_id)
@@ -188,7 +195,7 @@ hangsOnField({
     const { at, field } = division
     if (!goesOn(entered, division)) return
     if (isSecondEntry(entered, crops, at)) return void archiveCrop(entered, at)
-    const { goingOn, own: partsOfTheirOwn } = passing(crops, division)
+    const { goingOn, sown, own: partsOfTheirOwn } = passing(crops, division)
     const crop = goingOn.get(entered._id)!
     const since = onNewLand(crop, at)
     const own = partsOfTheirOwn.get(crop._id)
@@ -198,6 +205,9 @@ hangsOnField({
       const on_each_part = !!crop.covered_area && (parts.length > 1 || crop.on_each_part)
       for (const part of parts) growToo(crop, { ...part, ...since, on_each_part })
     }
+    // who corrects these hectares later says what the other parts have
+    const covered_area = sown.get(crop._id)
+    if (covered_area) FieldCrops.update(crop._id, { $set: { covered_area } })
     leave(crop, at)
   },
   merged(entered, { fields, made, at }, crops) {
