@@ -158,8 +158,10 @@ function hectaresBeside(
   // what had the field to itself until others were sown into it needs none
   if (days?.left && (!crop || crop.share)) return round(days.left * size, 2)
   // clover counts for all that it was entered for, whatever is sown on the rest
-  const isOnPart = !!sown && isCloverOrGrass(sown.crop_id) && !areOnWhole([sown])
-  return sown && days && (days.isBeside || isOnPart) ? round(sown.hectares, 2) : null
+  const isOnPart = !!sown && !areOnWhole([sown])
+  // and so does what went on with its land, as these tell which parts of that it is on
+  const counts = days?.isBeside || (isOnPart && (isCloverOrGrass(sown.crop_id) || crop?.passed_on))
+  return sown && days && counts ? round(sown.hectares, 2) : null
 }
 
 /** The hectares of a crop that have made way by what was sown later, or did so by its record; nothing where none have. */

@@ -411,9 +411,27 @@ test('barley that was sown on all of a field after all is on both of its parts',
   const { saved, change } = await store(sowing(field, 96, '2026-03-28', 6))
   await record(change!, 96)
   const parts = await divide(field, [6.5, 3.5], new Date('2026-08-20T18:30'))
-  await record((await store(sowing(field, 96, '2026-03-28'), saved)).change!, 96)
+  const { saved: all, change: onAll } = await store(sowing(field, 96, '2026-03-28'), saved)
+  await record(onAll!, 96)
   const barley = ['Ječmen jarní 2026-08-20 2026-12-31']
   expect(await Promise.all(parts.map(crops))).toEqual([barley, barley])
+  await record((await store(sowing(field, 96, '2026-03-28', 6), all)).change!, 96)
+  expect(await Promise.all(parts.map(crops)), 'which was a mistake').toEqual([barley, []])
+})
+
+test('wheat that was never sown on one of two fields stays on the other, though these were joined before it came up', async () => {
+  const [field, other] = [await tenHectares('Horní'), await tenHectares('Dolní')]
+  await record((await sow(field, 96, '2026-03-20'))!, 96)
+  await record((await sow(field, 105, '2026-09-20'))!, 105)
+  const { saved, change } = await store(sowing(other, 105, '2026-09-25'))
+  await record(change!, 105)
+  const joined = await tenHectares('Celek')
+  Fields.update(joined, { $set: { size: 20 } })
+  await join([field, other], joined, new Date('2026-10-20T18:30'))
+  const wheat = () => FieldCrops.findOne({ archived: null, land_area_id: joined, crop_id: '105' })?.covered_area
+  expect(wheat()).toBe(20)
+  await takeBack(saved)
+  expect(wheat()).toBe(10)
 })
 
 test('lucerne keeps its former years when barley on a part is put right after measuring', async () => {

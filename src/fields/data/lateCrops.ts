@@ -414,11 +414,13 @@ function takeBack(crop: FieldCrop): FieldCrop[] {
   const staying = new Set<string>()
   for (const [each, later] of crops) {
     if (!later.length) continue
-    const [own, others] = [hectaresOf([each]), hectaresOf(sameFromOthers(each))]
+    const own = hectaresOf([each])
+    const now = later.map(({ _id }) => FieldCrops.findOne(_id)!)
+    const others = hectaresOf(sameFromOthers(each)) || hectaresOfPlans(each, now)
     const onOwnLand = { valid_to: ends.get(each._id) ?? null, passed_on: false }
     FieldCrops.update(withParts(each), { $set: onOwnLand }, { multi: true })
-    for (const { _id } of later) {
-      const next = FieldCrops.findOne(_id)!
+    for (const next of now) {
+      const { _id } = next
       const covered_area = (hectaresOf([next]) * others) / (own + others)
       if (others) FieldCrops.update(_id, { $set: { covered_area } })
       else archiveCrop(next)
@@ -427,6 +429,12 @@ function takeBack(crop: FieldCrop): FieldCrop[] {
     }
   }
   return [...staying].map(_id => FieldCrops.findOne(_id)!)
+}
+
+/** Hectares of the same crop that was only planned on the other fields when these were joined: it has no record there. */
+function hectaresOfPlans(crop: FieldCrop, later: readonly FieldCrop[]): number {
+  const [own, joined] = [hectaresOf([crop]), hectaresOf(later)]
+  return wasJoined(crop) && !isDrawnFor(joined, own) ? Math.max(0, joined - own) : 0
 }
 
 /** The same crop of the other fields that were joined with this one's. */

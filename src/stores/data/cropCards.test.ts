@@ -37,7 +37,7 @@ test.each<[string, Farm, string[], boolean, string?]>([
   ['a tank that is older than its shed', { tank: [diesel], shed: [] }, ['shed'], true, 'fertilizer'],
   ['its fertilizers after the silo', { silo: [grain], tank: [diesel], b: [urea] }, ['b', 'silo'], true, 'fertilizer'],
   ['petrol to come beside diesel', { a: [urea], tank: [diesel] }, ['tank', 'a'], true, 'fuel'],
-  ['straw to come beside grain', { a: [urea], shed: [], silo: [grain] }, ['silo', 'a', 'shed'], false, 'beddings'],
+  ['straw to come beside grain', { a: [urea], b: [seed], silo: [grain] }, ['silo', 'a', 'b'], false, 'beddings'],
   ['seed to come beside seed', { silo: [grain], b: [seed] }, ['b', 'silo'], true, 'seed'],
 ])('where new goods can go on a farm with %s', async (name, farm, stores, isUsual, goods = 'harvest') => {
   const { userId } = await server.person(`${name.replace(/\W/g, '')}@farma.cz`)

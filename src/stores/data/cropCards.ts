@@ -35,10 +35,12 @@ const MOST_ASKED = 2000
  */
 export function storesFor(goods: string, isHarvest = false): { stores: Store[]; isUsual: boolean } {
   const { CROP, FUEL, FEEDS, BEDDINGS } = StoreItems.TYPE
+  const isFromFields = goods === FEEDS || goods === BEDDINGS
   let asked = 0
+  const isOf = (card: StoreItem, use: typeof holdsSeed) => asked++ < MOST_ASKED && use(card)
   const isAlike = (card: StoreItem) =>
-    card.type === goods &&
-    (goods !== CROP || (asked++ < MOST_ASKED && (isHarvest ? takesHarvest(card) : holdsSeed(card))))
+    card.type === goods && (goods !== CROP || isOf(card, isHarvest ? takesHarvest : holdsSeed))
+  const isGrain = (card: StoreItem) => isFromFields && card.type === CROP && isOf(card, takesHarvest)
   const cards = new Map<string, StoreItem[]>()
   for (const card of StoreItems.find(ownedWhere({ archived: null })).frozen()) addUnder(cards, card.store_id, card)
   const all = Stores.getStores()
@@ -48,18 +50,17 @@ export function storesFor(goods: string, isHarvest = false): { stores: Store[]; 
       store,
       isEmpty: !held.length,
       alike: held.filter(isAlike).length,
-      crops: held.filter(({ type }) => type === CROP).length,
+      hasGrain: held.some(isGrain),
       fuels: held.filter(({ type }) => type === FUEL).length,
       others: held.filter(({ type }) => type !== FUEL).length,
     }))
     .filter(({ fuels, others }) => goods === FUEL || !fuels || others)
   // one harvest that went to the seed store for once makes no granary of it
   const most = Math.max(...all.map(each => each.alike))
-  const isFromFields = goods === FEEDS || goods === BEDDINGS
   const first =
     all.find(({ alike }) => alike && alike === most) ??
     // the first straw and hay lie with the grain
-    all.find(each => isFromFields && each.crops) ??
+    all.find(({ hasGrain }) => hasGrain) ??
     all.find(each => each.isEmpty) ??
     all.find(each => !each.fuels)
   const stores = [...(first ? [first] : []), ...all.filter(each => each !== first)]
