@@ -133,14 +133,6 @@ const isOfSameAutumn = ({ crop_name, valid_from, created }: Recorded, { day, cro
 export const isForYear = (crop: Recorded, sowing: SownOn): boolean =>
   !crop.sown && (isOfYear(crop, sowing) || isOfSameAutumn(crop, sowing))
 
-/** Whether a winter crop was only planned for its year, until it was sown on this day in the autumn before. */
-export const isSownAsPlanned = (crop: Recorded, sowing: Sowing): boolean =>
-  crop.crop_id === sowing.crop_id &&
-  !crop.share &&
-  (!crop.sown || dayOf(crop.sown) === dayOf(sowing.day)) &&
-  !isBeforeSummer(sowing.day) &&
-  isOfYear(crop, sowing)
-
 /**
  * Whether such a plan may be just what was sown: a part of the mixture, or a name that leaves open which crop it is, as "Obilní
  * směska" and "Luskoviny ostatní". Barley may also have been sown over the clover that the year is to be known for.

@@ -385,12 +385,6 @@ test.each<[what: string, sown: string, recorded: string[], expected: string, har
     '2026-08-25 2027-08-31, wheat is gone',
   ],
   [
-    'wheat that was planned for the next year, after a catch crop',
-    'wheat 2026-09-25',
-    ['mustard 2026-08-10 2026-12-31', 'wheat 2027-01-01 2027-12-31'],
-    '2026-09-25 2027-08-31, mustard 2026-09-24',
-  ],
-  [
     'wheat that was planned for the next year, behind barley that nobody has harvested yet',
     'wheat 2026-09-25',
     [BARLEY_FOR_A_YEAR, 'wheat 2027-01-01 2027-12-31'],

@@ -30,7 +30,6 @@ import {
   isForYear,
   isLater,
   isReplaced,
-  isSownAsPlanned,
   leavesField,
   mayBeInto,
   type Recorded,
@@ -181,9 +180,7 @@ export function correctedCrop<C extends Recorded>(
 ): CropChange<C> | undefined {
   // the crop was recorded on a part of the field, and more of that is sown by now
   const enlarged = !before && after ? recordedOnLess(after, recorded) : undefined
-  // what was planned for its year begins with its sowing
-  const planned = !before && after && !enlarged ? recorded.find(each => isSownAsPlanned(each, after)) : undefined
-  const crop = before ? cropOf(before, after, recorded) : (enlarged ?? planned)
+  const crop = before ? cropOf(before, after, recorded) : enlarged
   const others = recorded.filter(other => other !== crop)
   const withoutCrop = crop ? others.map(other => withoutNext(other, crop, others)) : others
 
@@ -192,11 +189,10 @@ export function correctedCrop<C extends Recorded>(
   const keepsBegin = !!enlarged || !!crop?.begun
   const days = judged.days && crop && keepsBegin ? sinceRecorded(judged.days, crop) : judged.days
   if (after ? !days : !crop) return undefined
-  if (planned && dayOf(days?.valid_from) === dayOf(planned.valid_from)) return undefined
 
   const clover = crop && !after ? daysWithout(crop, withoutCrop, harvests) : judged.under
   const movedClover = clover.filter(each => dayOf(each.crop.valid_from) !== dayOf(each.days?.valid_from))
-  const lasting = crop && days && after && !planned ? withEndPutRight(days, crop, before ?? after) : days
+  const lasting = crop && days && after ? withEndPutRight(days, crop, before ?? after) : days
   function endOf(other: C): Date | undefined {
     // clover and grass under the crop have days of their own
     if (judged.under.some(each => each.crop === other)) return other.valid_to

@@ -1002,7 +1002,6 @@ test.each<[what: string, planned: [string, string], sown: keyof typeof names, he
     6,
     ['Ječmen ozimý 2026-09-05 2027-08-31 6 ha', 'Řepka ozimá 2027-01-01 2027-12-31'],
   ],
-  ['for its year', ['2027-01-01', '2027-12-31'], 260, 10, ['Řepka ozimá 2026-09-05 2027-08-31']],
 ])(
   'rape that a group was planned to have %s, %j, makes way on each of its fields: sown %d on %d ha',
   async (_, [from, to], crop, hectares, expected) => {

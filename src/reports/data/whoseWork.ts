@@ -249,7 +249,7 @@ function stubbleOf(stands: readonly Stand[], work: Doing, day: Day): Stand[] {
  * the field was worked.
  */
 export function standsFor(stands: readonly Stand[], work: Doing, covered?: number): ShareOfWork[] {
-  const found = onStanding(workedParts(partsOf(stands, work), work, covered), stands, work)
+  const found = onStanding(workedParts(partsOf(stands, work), work, covered), stands, work, covered)
   const [[crop, share] = [], ...others] = found
   // where one crop has a part and nothing is known of the rest, work is for the crop as far as that goes
   if (!crop || !share || others.length || !covered) return found
@@ -257,16 +257,25 @@ export function standsFor(stands: readonly Stand[], work: Doing, covered?: numbe
   return [[crop, restOf([[crop, part]]) ? part : 1]]
 }
 
-/** Who works all of a crop makes no ground ready, though another one is sown into a part of it some days later. */
-function onStanding(found: ShareOfWork[], stands: readonly Stand[], work: Doing): ShareOfWork[] {
+/**
+ * Who works all of a crop makes no ground ready, though another one is sown into a part of it some days later. That may be on more land
+ * than the crop had: there the ground was made ready.
+ */
+function onStanding(found: ShareOfWork[], stands: readonly Stand[], work: Doing, covered = 1): ShareOfWork[] {
   const day = dayOf(work.from_date)
-  const shares = new Map<Stand, number>()
+  const shares = new Map(found)
   for (const [stand, share] of found) {
     const { sown, sownInto } = stand.growing
     const isThere = ({ growing, harvest }: Stand) => growing === sownInto && falls(day, harvest)
     const former = day < sown ? stands.find(isThere) : undefined
-    const worked = former && isRestWorked(former.growing, found, stands, work) ? former : stand
-    shares.set(worked, (shares.get(worked) ?? 0) + share)
+    if (!former || !isRestWorked(former.growing, found, stands, work)) continue
+    const had = shares.get(former) ?? 0
+    const most = shareOnDay(former, stands, day) / Math.min(1, covered)
+    const onFormer = most - had > share - TRACE ? share : Math.max(0, most - had)
+    if (onFormer) shares.set(former, had + onFormer)
+    const left = shares.get(stand)! - onFormer
+    if (left > 0) shares.set(stand, left)
+    else shares.delete(stand)
   }
   return [...shares]
 }
@@ -329,6 +338,9 @@ function workedParts(parts: PartOfField[], work: Doing, worked: number | undefin
   const chosen = parts.filter(([stand]) => isChosen(stand))
   const isMeant = chosen.length ? isChosen : ({ growing }: Stand) => growing.sown <= day
   const inOrder = [...new Set([...chosen, ...parts])]
+  const [[only, share] = [], ...others] = inOrder
+  // nobody works the land that was left bare beside a crop, unless he works more than the crop has
+  if (only?.growing.room && !others.length && worked && worked < share! * (1 + TRACE)) return [[only, 1]]
   const found = besideBareLand(inOrder, worked, isMeant) ?? ofHectares(inOrder, worked, isMeant)
   const whole = restOf(found) ? 1 : sumOfShares(found)
   return found.map(([stand, share]): ShareOfWork => [stand, share / whole]).sort(([, one], [, other]) => other - one)
@@ -354,7 +366,8 @@ function besideBareLand(
   const meant = ofHectares(sown, worked, isMeant)
   if (meant.length && meant.length < parts.length) return meant
   // who names the hectares of a crop's entry means that crop, unless another was sown on as many, or all of them together were
-  const byEntry = entered.filter(([, share], i) => share > sown[i]![1])
+  // all of the field says nothing of any
+  const byEntry = entered.filter(([, share], i) => share > sown[i]![1] && share < 1 - TRACE)
   const [[named] = [], ...others] = ofHectares([...sown, [undefined, allSown], ...byEntry], worked)
   if (named && !others.length) return [[named, 1]]
   const onBare = Math.min(1, Math.max(0, worked - allSown) / bare)

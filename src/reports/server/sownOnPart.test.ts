@@ -82,6 +82,13 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
     ['barley 100', '100'],
   ],
   [
+    'on a part, of which as much was fertilised as lies bare beside it',
+    [barley],
+    [['2026-03-15', 6, 'barley']],
+    [['2026-04-10', 4]],
+    ['barley 67'],
+  ],
+  [
     'on a part, half of which was fertilised',
     [barley],
     [['2026-03-15', 6, 'barley']],
