@@ -18,6 +18,8 @@ import { overlaps } from '../../fields/data/cropOverlaps.ts'
 import { type EndedPart, sumOfHectares } from '../../fields/data/endedParts.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
 import { isSettledLater } from '../../fields/data/lateCrops.ts'
+import { lineageOf } from '../../fields/data/lineage.ts'
+import { mayBeOtherLand } from '../../fields/data/sizeChange.ts'
 import { owned, ownedWhere } from '../../platform/data.ts'
 import { begunBehind, behindFormer } from './afterFormerLand.ts'
 import { isOfDays, withSown } from './daysOfSown.ts'
@@ -227,6 +229,7 @@ function changesOfCrop({ _id, before, after }: AskedSowing, find: Find, userId?:
     const begun = known.recorded.map(crop => begunBehind(crop, fieldId, was))
     const [recorded, further] = withoutFurtherEntries(begun, was)
     const found = changeFor(meaning, byThen(recorded, field), { ...known, recorded }, field)
+    if (!found && was && !now) return changesOnFormer(was, field, find, userId)
     const change = found && behindFormer(found, fieldId, sown?.crop_id)
     if (!change || (change.crop && !known.isOwn(change.crop))) return []
 
@@ -248,6 +251,22 @@ function changesOfCrop({ _id, before, after }: AskedSowing, find: Find, userId?:
     const goneToo = days ? [] : (crop?.ended ?? [])
     return [own, ...[...onOtherParts, ...goneToo].map(other => ({ ...own, crop: other, ends: [] }))]
   }
+}
+
+/**
+ * A sowing from before its field was made of others is never to have been: what was recorded for it there, on just its hectares, goes.
+ */
+function changesOnFormer(was: Sowing, field: Readonly<Field>, find: Find, userId?: string): CropOfSowing[] {
+  if (was.day >= field.valid_from) return []
+  const hectares = hectaresIn(was, field._id) ?? field.size ?? 0
+  const isOfSowing = ({ crop }: CropOfSowing) =>
+    !!crop?.covered_area && !mayBeOtherLand(crop.covered_area, hectares) && crop.created >= field.created
+  return lineageOf([field])
+    .madeOf(field._id)
+    .flatMap(({ from }) => {
+      const before = { ...was, fieldIds: [from._id], hectares: [hectares] }
+      return changesOfCrop({ before }, find, userId)(from._id).filter(isOfSowing)
+    })
 }
 
 /** The crops of a field once a change is recorded. */

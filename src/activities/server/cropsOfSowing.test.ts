@@ -255,6 +255,13 @@ test.each<[what: string, before: Told[], divided: [string, number, number], sinc
       ['Ječmen jarní 2026-07-01 2026-12-31'],
     ],
   ],
+  [
+    'winter barley that is written down on the land of the rape',
+    [[260, '2025-08-24', 4]],
+    ['2026-10-15', 4, 6],
+    [97, '2025-09-15', 4],
+    [['Ječmen ozimý 2025-09-15 2026-08-31 4 ha', 'Řepka ozimá 2025-08-24 2026-08-31'], [], []],
+  ],
 ])(
   'what was sown on a part is there alone once that is a field: %s',
   async (_, earlier, [day, ...sizes], since, expected) => {
