@@ -203,12 +203,13 @@ type Told = [crop: keyof typeof names, day: string, hectares: number]
 test.each<[what: string, before: Told[], divided: [string, number, number], since: Told, expected: string[][]]>([
   [
     'wheat on bare land, and barley beside it',
-    [[105, '2025-09-25', 6]],
+    // the books of past years tell as many as before
+    [[105, '2025-09-25', 6.0123]],
     // whoever draws the line has somewhat other hectares than whoever has sown
     ['2026-03-20', 4.1, 5.9],
     [96, '2026-03-25', 4.1],
     [
-      ['Ječmen jarní 2026-03-25 2026-12-31', 'Pšenice ozimá 2025-09-25 2026-08-31 6 ha'],
+      ['Ječmen jarní 2026-03-25 2026-12-31', 'Pšenice ozimá 2025-09-25 2026-08-31 6.0123 ha'],
       ['Ječmen jarní 2026-03-25 2026-12-31'],
       ['Pšenice ozimá 2026-03-20 2026-08-31'],
     ],

@@ -3,12 +3,13 @@ import { startOfDay } from '../../core/data/dates.ts'
 import { KnownLand, namesOfLand } from '../../fields/data/countedTwice.ts'
 import { type Field, Fields, FieldsApi } from '../../fields/data/fields.ts'
 import { getFieldsByIddpb } from '../../fields/data/fieldsOnBlock.ts'
+import { storedHectares } from '../../fields/data/outlineCheck.ts'
 import { currentLand } from '../../fields/data/validity.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Life, type LifeOfArea, step } from '../../platform/testing.ts'
 import { EagriLandAreasApi, type ListedField } from '../data/landBlocks.ts'
 import { refreshRegisters } from './codeLists/files.ts'
-import { tomorrow } from './landBlocks/landUnder.ts'
+import { DRAWN_STRIP_SHARE, tomorrow } from './landBlocks/landUnder.ts'
 import { beginWithBlock, code, listed, registrySteps, square, takeOtherBlocks } from './lifeOfRegistry.ts'
 
 /** Saves the list as its editor does, once somebody has changed it. */
@@ -153,15 +154,18 @@ export const life: LifeOfArea = {
 
   laws: {
     'a field that follows the registry has land of no other'(life) {
-      const known = new KnownLand()
+      const [drawn, following] = [new KnownLand(), new KnownLand()]
       // what ends today makes way for other fields
       const there = () => Fields.find({ $and: [currentLand(tomorrow())], polygon: { $ne: null } }).fetch()
       const fields = asUser(life.farmer.userId, there)
-      for (const field of fields.filter(({ can_update }) => !can_update)) known.add(field)
+      for (const field of fields.filter(({ can_update }) => !can_update)) drawn.add(field)
       for (const { name, polygon, size } of fields.filter(({ can_update }) => can_update)) {
-        const twice = known.under({ polygon: polygon!, size })
+        const land = { polygon: polygon!, size }
+        // a block's border may lie a few steps beside the one that was drawn by hand
+        const strip = storedHectares(land.polygon) * DRAWN_STRIP_SHARE
+        const twice = [...following.under(land), ...drawn.under(land).filter(({ hectares }) => hectares > strip)]
         if (twice.length) throw new Error(`${name} has land that is in others too: ${namesOfLand(twice)}`)
-        known.add({ name, polygon, size })
+        following.add({ name, polygon, size })
       }
       return Promise.resolve()
     },

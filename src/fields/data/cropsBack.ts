@@ -6,7 +6,7 @@ import { type FieldCrop, FieldCrops, withParts } from './cropRecords.ts'
 import { harvestYear } from './cropReports.ts'
 import { type EndedPart, endOnParts, sumOfHectares } from './endedParts.ts'
 import { FieldsGroups, membersEver, withoutOutlines } from './groupRecords.ts'
-import type { Plot, Return } from './hangsOnField.ts'
+import { isDrawnFor, type Plot, type Return } from './hangsOnField.ts'
 import { type Had, type Origin, shareOf } from './landOrigins.ts'
 import { beginningOf, isOfGroup } from './passedOnCrops.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
@@ -56,14 +56,20 @@ function grownSince(records: readonly FieldCrop[], { field, parts, meanwhile, or
 
 /**
  * The same on all land that the field has again, as some may have been left out. Nothing stands for all of the field. Where the crop
- * went on to a part of nearly as many hectares, it has what it `had` before.
+ * went on to a part of nearly as many hectares, it has what it `had` before; if it has all of that part, the line was drawn for it.
  */
-function hectaresAgain(grown: number, { field, parts, origins }: Return, had = 0): number | undefined {
+function hectaresAgain(
+  grown: number,
+  { field, parts, origins }: Return,
+  had = 0,
+  hasAllOfPart = false,
+): number | undefined {
   const { size = 0 } = field
   const land = parts.reduce((sum, part) => sum + (part.size ?? 0) * shareOf(field._id, part._id, origins), 0)
   const hectares = land ? (grown * size) / land : grown
   if (hectares >= size || !mayBeOtherLand(size, hectares)) return undefined
-  return had && !mayBeOtherLand(had, hectares) ? had : hectares
+  const isOwnPart = hasAllOfPart && mayBeOtherLand(size, had) && isDrawnFor(had, hectares)
+  return had && (isOwnPart || !mayBeOtherLand(had, hectares)) ? had : hectares
 }
 
 /** The record of a crop that `stayed` with its field until others took the place of that, or what a new one is to say. */
@@ -95,7 +101,9 @@ export function cropBack(crop: FieldCrop, what: Return): CropBack | undefined {
   const stayed = sameHarvestOn([field], crop, what).find(({ archived }) => !archived)
   if (stayed) return stayed.passed_on ? { stayed, ...endsOn(now, crop, what, had) } : undefined
   const { valid_from, show_first_year_in_report } = beginningOf(crop, now)
-  return { begun: { valid_from, show_first_year_in_report }, hectares: hectaresAgain(grown, what, had(field._id)) }
+  const hasAllOfPart = now.every(({ covered_area }) => !covered_area)
+  const hectares = hectaresAgain(grown, what, had(field._id), hasAllOfPart)
+  return { begun: { valid_from, show_first_year_in_report }, hectares }
 }
 
 /** Until when clover stands that is on one field again, and what of it has made way for other crops before. */

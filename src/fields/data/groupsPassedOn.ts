@@ -41,6 +41,8 @@ function keepSeasons(group: FieldsGroup, fields: readonly Plot[], at: Date): voi
       const { valid_to, covered_area } = grown
       const own = { land_areas_group_id: undefined, kept_of: crop._id, land_area_id: field._id, covered_area, valid_to }
       const since = onNewLand(grown, field.valid_from)
+      // a crop of former years may have been entered only once the field was there
+      if (valid_to && valid_to < since.valid_from) continue
       growToo(crop, { ...own, ...since, ...(!isDone(grown, at) && left({ ...grown, ...own, ...since }, at)) })
     }
 }
@@ -66,9 +68,15 @@ type Member = { land_area_id: string; covered_area?: number | undefined }
 
 /**
  * What the group consists of from now on, and before. Changes may be told in another order than they happened: the later
- * ones of the former lists take the new land too.
+ * ones of the former lists take the new land too. Of fields that were `joined` the group also notes what it had if they came to it
+ * only after that day, so that it has the same of each again once that is taken back.
  */
-function setMembers(group: FieldsGroup, at: Date, changed: (members: Member[]) => Member[]): void {
+function setMembers(
+  group: FieldsGroup,
+  at: Date,
+  changed: (members: Member[]) => Member[],
+  joined: readonly Plot[] = [],
+): void {
   const bare = (members: Member[]) => members.map(({ land_area_id, covered_area }) => ({ land_area_id, covered_area }))
   const { former = [] } = group
   const before = former.filter(({ until }) => until <= at)
@@ -76,8 +84,15 @@ function setMembers(group: FieldsGroup, at: Date, changed: (members: Member[]) =
   // A and B are divided at one moment: with A the group notes that it had both until then, and with B only what A had become
   const noted = before.filter(({ until }) => same(until, at)).flatMap(each => each.land_areas)
   const notedFields = new Set(noted.map(({ land_area_id }) => land_area_id))
-  const had = bare(after[0]?.land_areas ?? group.land_areas).filter(member => !notedFields.has(member.land_area_id))
+  const onDay = after[0]?.land_areas ?? group.land_areas
+  const had = bare(onDay).filter(member => !notedFields.has(member.land_area_id))
   const then = had.length || !noted.length ? [{ until: at, land_areas: had }] : []
+  const idsOnDay = onDay.map(({ land_area_id }) => land_area_id)
+  const late = joined.map(({ _id }) => _id).filter(id => !idsOnDay.includes(id))
+  const hadSince = [...after.flatMap(each => each.land_areas), ...group.land_areas].filter(member =>
+    late.includes(member.land_area_id),
+  )
+  if (hadSince.length) then.push({ until: at, land_areas: bare(hadSince) })
   const members = changed(group.land_areas)
   FieldsGroups.update(group._id, {
     $set: {
@@ -99,7 +114,7 @@ hangsOnField({
   },
   merged(group, merger) {
     keepSeasons(group, merger.fields, merger.at)
-    setMembers(group, merger.at, members => onMerged(members, merger))
+    setMembers(group, merger.at, members => onMerged(members, merger), merger.fields)
   },
   returned(group, what) {
     takeSeasonsBack(group, what)

@@ -1,3 +1,4 @@
+import { shareSown } from '../../activities/data/sownHectares.ts'
 import { addDays, type Day, dayOf, localInstant } from '../../core/data/dates.ts'
 import { type Harvest, harvestsOf, yearIn } from '../../crops/data/harvests.ts'
 import { isOnMeadow } from '../../crops/data/meadows.ts'
@@ -161,8 +162,11 @@ export function sowOnFields(crop: FieldCrop): void {
     if (grown._id === crop._id) {
       const field = fields.get(land_area_id)!
       const { created } = grown
+      const record = { land_area_id, ...asOwn(grown, field), ...onNewLand(grown, field.valid_from) }
+      // a sowing on a part would take the hectares that it has by the group
+      const { covered_area } = shareSown({ ...grown, ...record }, field) ? grown : record
       // a plan is known by having been entered before its first day
-      growToo(grown, { land_area_id, created, ...asOwn(grown, field), ...onNewLand(grown, field.valid_from) })
+      growToo(grown, { ...record, created, covered_area })
     }
   archiveCrop(crop)
 }

@@ -130,7 +130,7 @@ const passing = onceForAll((crops, division: Division) => {
   const sown = new Map(
     standing.flatMap(each => {
       const share = there && shareSown(each, there.field)
-      return share ? [[each._id, round(there.size * share, 2)] as const] : []
+      return share ? [[each._id, round(there.size * share, 4)] as const] : []
     }),
   )
   return { goingOn, sown, own: partsOfCrops(standing, division, ({ _id }) => goingOn.get(_id)?.covered_area) }

@@ -682,6 +682,7 @@ test.each([
   ['is to be sown on a part of its field', 10, '2027-03-10'],
   // it goes on to that part alone, which has 7.32 ha
   ['is to be sown on a little more than one of the parts', 7.36, '2027-03-10'],
+  ['is to be sown on a tenth less than one of the parts', 6.5, '2027-03-10'],
 ])('a crop that %s has as much of it again when a division is taken back', async (what, covered_area, sown) => {
   const farm = await farmOf(`cast${what.length}`, overWinter)
   const rye = farm.as(() => FieldCrops.findOne({ land_area_id: farm.field, crop_id: 'rye' })!)
@@ -1458,6 +1459,29 @@ test('a group has both of its fields again, though one had become another before
   )
 })
 
+test('a field that joined a group only on the day when it was joined with another is its member alone once that is taken back', async () => {
+  const { farm, onFarm } = await neighbours('teprvednes')
+  const { jana, as } = farm
+  const luh = as(() => Fields.insert({ name: 'Luh', size: 8, valid_from }))
+  const submit = (group: object) => jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', { name: 'Hon', ...group })
+  const inGroup = () => {
+    const { land_areas } = FieldsGroups.findOne({ user_id: jana.userId })!
+    return land_areas.map(each => `${Fields.findOne(each.land_area_id)!.name} ${are(each.covered_area)}`)
+  }
+  const land_areas = [{ land_area_id: luh, covered_area: 8 }]
+  await submit({ land_areas })
+  later()
+  const { _id } = FieldsGroups.findOne({ user_id: jana.userId })!
+  const joining = onFarm().find(({ name }) => name === 'Za Humny')!._id
+  await submit({ _id, land_areas: [...land_areas, { land_area_id: joining, covered_area: 3 }] })
+  await saveList(farm, join)
+  expect(inGroup()).toEqual(['Luh 8', 'U Mlýna 3'])
+  for (const made of onFarm()) if (made._id !== luh) await jana.call('Orvana_Fields_ArchiveField', { _id: made._id })
+  for (const { _id } of Fields.find({ user_id: jana.userId, valid_to: { $ne: null } }).fetch())
+    await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from })
+  expect(inGroup()).toEqual(['Luh 8', 'Za Humny 3'])
+})
+
 test('who deletes a crop from a part where it never was leaves all of that to the one beside it', async () => {
   const farm = await sideBySide('jinudy')
   const before = await seasonOf(farm, 2026)
@@ -1489,6 +1513,20 @@ test.each([
   await farm.jana.call(method, { _id: farm.group, ...(what === 'loses a field' && rest) })
   expect(await seasons()).toEqual(before)
   expect(await planOf(2027)).toEqual(what === 'loses a field' ? [farm.field] : [])
+})
+
+test('a group that is deleted leaves its crop as many hectares, though somebody has sown only a part of a field', async () => {
+  const farm = await farmOf('dosetec', [['260', '2026-08-20', '2027-08-10']], true)
+  const [from_date, to_date] = [new Date('2026-08-22T08:00'), new Date('2026-08-22T10:00')]
+  const sown = {
+    land_areas: [{ land_area_id: farm.field, covered_area: 7 }],
+    inputs: [{ id: 'a', input_type: 'crop' as const, input_id: '260', dose: 1, store_item_id: '-1' }],
+  }
+  farm.as(() => Activities.insert({ activity_type: 'planting', from_date, to_date, ...sown }))
+  const seasons = () => Promise.all([2026, 2027].map(year => seasonOf(farm, year)))
+  const before = await seasons()
+  await farm.jana.call('Orvana_FieldsGroups_RemoveFieldsGroup', { _id: farm.group })
+  expect(await seasons()).toEqual(before)
 })
 
 test.each([
