@@ -259,8 +259,8 @@ function changesOfCrop({ _id, before, after }: AskedSowing, find: Find, userId?:
 function changesOnFormer(was: Sowing, field: Readonly<Field>, find: Find, userId?: string): CropOfSowing[] {
   if (was.day >= field.valid_from) return []
   const hectares = hectaresIn(was, field._id) ?? field.size ?? 0
-  const isOfSowing = ({ crop }: CropOfSowing) =>
-    !!crop?.covered_area && !mayBeOtherLand(crop.covered_area, hectares) && crop.created >= field.created
+  const isOfSowing = ({ crop, days }: CropOfSowing) =>
+    !days && !!crop?.covered_area && !mayBeOtherLand(crop.covered_area, hectares) && crop.created >= field.created
   return lineageOf([field])
     .madeOf(field._id)
     .flatMap(({ from }) => {
