@@ -211,6 +211,14 @@ function placeOf(
 /** What the crops of a field need. `byThen` tells what it will have by the time that this is recorded. */
 type ChangesOn = (fieldId: string, byThen?: (recorded: Grown[], field: Readonly<Field>) => Grown[]) => CropOfSowing[]
 
+/**
+ * What one crop of a sowing needs on each of its fields: `before` is the sowing as it was stored, `after` as it is by now. Of 10 ha of
+ * rape that are on record, with barley on 4 ha:
+ *
+ *   the barley is written down   no before     a new record of 4 ha, and the rape ends on these
+ *   it was on 5 ha               both          its record gets 5 ha, and the rape ends on one more
+ *   it is deleted                no after      its record goes, and the rape has 10 ha again
+ */
 function changesOfCrop({ _id, before, after }: AskedSowing, find: Find, userId?: string): ChangesOn {
   const fields = Fields.find(owned([...fieldsOf({ before, after })]), withoutOutline).frozen()
   const sowings = [before, after].filter(sowing => !!sowing)

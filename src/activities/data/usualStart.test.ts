@@ -34,6 +34,7 @@ test.each([
   ['now, where there is room only on the evening before', '07:46', 180, ['02:00–07:46'], '07:46'],
   ['now, where there is room only in the night', '07:46', 180, ['04:30–07:46'], '07:46'],
   ['now, where yesterday’s work lies behind that', '07:46', 150, ['05-03 22:30–05-03 23:30', '01:30–07:46'], '07:46'],
+  ['before a night that lasted until the morning', '07:46', 90, ['05-03 22:00–07:30'], '05-03 22:00'],
   ['before the other half of a night', '06:00', 240, ['01:00–06:00'], '01:00'],
   ['before an evening that lasted until after midnight', '00:30', 60, ['05-03 12:30–00:30'], '05-03 12:30'],
   ['before a whole night of work', '05:52', 90, ['05-03 22:00–00:30', '00:30–05:45'], '05-03 22:00'],

@@ -281,6 +281,16 @@ test.each<[what: string, before: Told[], divided: [string, number, number], sinc
 
 test.each<[what: string, sown: Told[], wrong: number, right: Told | undefined, expected: string[]]>([
   [
+    'rape of which a part had made way was never sown',
+    [
+      [260, '2026-08-26', 10],
+      [97, '2027-03-20', 4],
+    ],
+    0,
+    undefined,
+    ['Ječmen ozimý 2027-03-20 2027-12-31 4 ha'],
+  ],
+  [
     'the rape had fewer hectares than the barley that was sown where it froze',
     [
       [260, '2025-08-22', 10],

@@ -325,7 +325,15 @@ function onlyAllowedIn(parts: readonly PartOfField[], { inputs = [] }: Doing): P
   return others.length ? undefined : only
 }
 
-/** What of a work on so much of the field was on each of its parts, the most first: forms name the first crop. */
+/**
+ * What of a work on so much of the field was on each of its parts, the most first: forms name the first crop. The first of these rules
+ * that tells something holds:
+ *
+ *   1. it was on what came with the field for which it was planned
+ *   2. it was on the only crop in which its products may be used
+ *   3. where a single crop was sown on a part, it was on that, unless more was worked
+ *   4. its hectares tell the crop, first among those of the group by which the field was chosen
+ */
 function workedParts(parts: PartOfField[], work: Doing, worked: number | undefined): ShareOfWork[] {
   const planned = parts.filter(([{ growing }]) => isOfPlanned(work, growing))
   const there = sumOfShares(planned)
