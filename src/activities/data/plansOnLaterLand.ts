@@ -6,7 +6,7 @@
 
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import { type Field, Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
-import { ownPart } from '../../fields/data/hangsOnField.ts'
+import { ownPart } from '../../fields/data/ownPart.ts'
 import { formerOf, laterOf, lineageOf } from '../../fields/data/lineage.ts'
 import { fitBeside } from '../../crops/data/sharedField.ts'
 import type { Reaping } from '../../crops/data/whoseHarvest.ts'

@@ -1,16 +1,7 @@
 import { round } from '../../core/data/numbers.ts'
 import { computeActivityCompleteArea } from '../../core/data/workedArea.ts'
-import {
-  type Corrected,
-  hangsOnField,
-  hectaresBack,
-  onFieldBack,
-  onMerged,
-  onOwnParts,
-  onResized,
-  type Plot,
-  type Return,
-} from '../../fields/data/hangsOnField.ts'
+import { type Corrected, hangsOnField, type Plot, type Return } from '../../fields/data/hangsOnField.ts'
+import { hectaresBack, onFieldBack, onMerged, onOwnParts, onResized } from '../../fields/data/listedFields.ts'
 import { uncutFieldOf } from '../../fields/data/endedFields.ts'
 import { Fields } from '../../fields/data/fieldRecords.ts'
 import { hasNotedWrong, hectaresOn } from '../../fields/data/pastLand.ts'

@@ -3,7 +3,8 @@ import { dayOf } from '../../core/data/dates.ts'
 import { isAnnual, ripeIn } from '../../crops/data/annualCrops.ts'
 import type { FieldCrop } from './cropRecords.ts'
 import { overlaps } from './cropOverlaps.ts'
-import { type Division, ownPart, partsSown, type Plot } from './hangsOnField.ts'
+import { type Division, type Plot } from './hangsOnField.ts'
+import { ownPart, partsSown } from './ownPart.ts'
 import { mayBeOtherLand } from './sizeChange.ts'
 
 // Crops side by side on a field that is divided, and on its parts.

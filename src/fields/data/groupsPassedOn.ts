@@ -6,15 +6,8 @@ import { onNewLand } from './cropReports.ts'
 import { Fields } from './fieldRecords.ts'
 import { type FieldsGroup, FieldsGroups, membersEver, withOutlines } from './groupRecords.ts'
 import { grownByGroup, sowOnFields } from './grownCrops.ts'
-import {
-  hangsOnField,
-  hectaresBack,
-  onFieldBack,
-  onMerged,
-  onOwnParts,
-  type Plot,
-  type Return,
-} from './hangsOnField.ts'
+import { hangsOnField, type Plot, type Return } from './hangsOnField.ts'
+import { hectaresBack, onFieldBack, onMerged, onOwnParts } from './listedFields.ts'
 import { left } from './lateCrops.ts'
 import { isDone, keepWhole, hasAllOf } from './passedOn.ts'
 import { isOfGroup } from './passedOnCrops.ts'

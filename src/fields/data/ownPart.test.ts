@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { ownPart, partsSown } from './hangsOnField.ts'
+import { ownPart, partsSown } from './ownPart.ts'
 
 test.each<[what: string, hectares: number, sizes: number[], own: number | undefined]>([
   ['the line was drawn by hand where it ends', 4, [5.84, 4.17], 4.17],
