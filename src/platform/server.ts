@@ -22,6 +22,7 @@ export {
 export { hashPassword } from './accounts/server/passwords.ts'
 export { callersFarm, callersPlace, countTry, dailyShare, rateLimit, Throttle } from './accounts/server/throttle.ts'
 export { settled, transact } from './documents/server/engine.ts'
+export { tryOut } from './documents/server/tryOut.ts'
 export { clockAhead, clockIsRight, clocksAhead } from './devices/server/clock.ts'
 export { door, isMissing, momentOf, numberOf, readDelivery, type Told } from './devices/server/door.ts'
 export { LONGEST_MESSAGE } from './devices/server/messages.ts'

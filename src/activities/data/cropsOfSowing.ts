@@ -48,6 +48,8 @@ export interface AskedSowing {
   _id?: string | undefined
   before?: Sowing | undefined
   after?: Sowing | undefined
+  /** Nothing else that is asked about at the same time was sown on its land. */
+  alone?: boolean | undefined
 }
 /** With all that the record of a crop takes from its sowing. */
 export interface SowingOfWork extends AskedSowing {
@@ -69,6 +71,10 @@ export interface CropOfSowing extends CropChange<FieldCrop> {
   sown?: string | undefined
   /** Its sowing, where that isn't the one that was asked about. */
   sowing?: SowingInWork | undefined
+  /** A sowing that is taken back, by its name: first all crops that were changed for it are as before. */
+  takenBack?: string
+  /** What is recorded then for the sowing as it is by now; the rest of the change only tells what comes of it. */
+  anew?: CropOfSowing[]
 }
 
 export const fieldsOf = ({ before, after }: AskedSowing): Set<string> =>

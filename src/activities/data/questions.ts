@@ -294,7 +294,7 @@ export const activityQuestions = {
   }),
   /** What the crops of its fields need once a sowing is written down, put right or deleted. */
   getCropsOfSowing: method('Orvana_Activities_GetCropsOfSowing', {
-    args: [record({ _id: text().optional(), before: sowing(), after: sowing() })],
+    args: [record({ _id: text().optional(), before: sowing(), after: sowing(), alone: flag().optional() })],
     clean: true,
     may: EDIT_CROPS,
     on: 'reader',

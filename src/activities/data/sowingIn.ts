@@ -1,3 +1,4 @@
+import { dayOf } from '../../core/data/dates.ts'
 import { readNumber, round } from '../../core/data/numbers.ts'
 import { isAnnual } from '../../crops/data/annualCrops.ts'
 import { isCloverOrGrass, staysForYears } from '../../crops/data/enteredCrops.ts'
@@ -52,3 +53,7 @@ export function sowingIn({ done, from_date: day, inputs = [], land_areas = [] }:
   return { day, ...main, under: mixtureOf(undersown), fieldIds, hectares }
 }
 export type SowingInWork = NonNullable<ReturnType<typeof sowingIn>>
+
+/** Names a sowing to those who keep what was recorded for it, also before the server has its work. */
+export const nameOfSowing = ({ crop_id, day, fieldIds }: Pick<SowingInWork, 'crop_id' | 'day' | 'fieldIds'>): string =>
+  [crop_id, dayOf(day), [...fieldIds].sort()[0]].join(' ')

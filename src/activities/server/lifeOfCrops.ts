@@ -1,12 +1,13 @@
 import * as fc from 'fast-check'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
-import { type FieldCrop, FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { type Field, Fields } from '../../fields/data/fields.ts'
 import type { Failure } from '../../platform/data.ts'
 import { type Life, step } from '../../platform/testing.ts'
 import { Activities, ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
 import type { SowingOfWork } from '../data/cropsOfSowing.ts'
 import type { Divided } from '../data/dividedWork.ts'
+import { namesFor, recordingsOf, sowingOf } from '../data/recordedCrops.ts'
 import { sowingIn } from '../data/sowingIn.ts'
 
 const HOUR = 3_600_000
@@ -31,28 +32,16 @@ const harvests = () =>
   ).fetch()
 
 /** As whoever says yes to all that he is asked about the crops of a sowing. */
-async function recordCrops(life: Life, asked: SowingOfWork): Promise<void> {
-  for (const { fieldId, crop, days, hectares, ended, ended_before, ends, sown } of await life.call(
-    ActivitiesApi.getCropsOfSowing,
-    asked,
-  )) {
-    for (const {
-      crop: { _id, valid_from },
-      valid_to = null,
-      parts,
-    } of ends)
-      if (valid_to && valid_to < valid_from) await life.call(FieldCropsApi.removeFieldsCrop, { _id })
-      else await life.call(FieldCropsApi.createOrUpdateFieldsCrop, { _id, valid_to, ...parts })
-    if (!days) await life.call(FieldCropsApi.removeFieldsCrop, { _id: crop!._id })
-    else
-      await life.call(FieldCropsApi.createOrUpdateFieldsCrop, {
-        ...(crop ? { _id: crop._id } : { land_area_id: fieldId }),
-        ...(sown && { crop_id: sown }),
-        valid_from: days.valid_from,
-        valid_to: days.valid_to ?? null,
-        ...(hectares !== undefined && { covered_area: hectares, ended, ended_before }),
-        alone: true,
-      })
+export async function recordCrops(life: Pick<Life, 'call'>, asked: SowingOfWork): Promise<void> {
+  const { after } = asked
+  for (const change of await life.call(ActivitiesApi.getCropsOfSowing, { ...asked, alone: true })) {
+    const { takenBack, anew } = change
+    if (takenBack && anew) await life.call(FieldCropsApi.takeBackForSowing, takenBack)
+    const own = takenBack ? (anew ?? []) : [change]
+    const names = namesFor(takenBack ? { after } : asked)
+    for (const each of own.flatMap(one => recordingsOf({ ...one, sowing: sowingOf(one, after) }, names)))
+      if ('save' in each) await life.call(FieldCropsApi.createOrUpdateFieldsCrop, each.save)
+      else await life.call(FieldCropsApi.removeFieldsCrop, each.remove)
   }
 }
 
@@ -80,26 +69,6 @@ async function divideHarvest(life: Life, { _id, land_areas = [] }: Activity, fie
     // he wants his own land in it all the same
     return save(Activities.findOne(_id)!.land_areas, (refusal.details as Divided).divided)
   })
-}
-
-/** Days between the usual end of a crop and the one that somebody has entered. */
-const MOST_DAYS_OFF = 31
-/**
- * A crop that had ended for a sown one has its usual end again. Work may have been done since its former one, so that is put back.
- * One that was only planned was deleted for the sown one, with his consent, and he enters it anew.
- */
-async function standAsBefore(life: Life, crops: readonly FieldCrop[]): Promise<void> {
-  for (const { _id, valid_to, parent_id, ...planned } of crops) {
-    const now = FieldCrops.findOne({ _id, archived: null })
-    if (!now && !parent_id) {
-      const { land_area_id, crop_id, valid_from, covered_area } = planned
-      const anew = { land_area_id, crop_id, valid_from, valid_to, covered_area, alone: true }
-      await life.call(FieldCropsApi.createOrUpdateFieldsCrop, anew)
-    }
-    const end = now?.valid_to
-    const daysOff = end && valid_to ? Math.abs(+end - +valid_to) / (24 * HOUR) : 0
-    if (daysOff && daysOff < MOST_DAYS_OFF) await life.call(FieldCropsApi.createOrUpdateFieldsCrop, { _id, valid_to })
-  }
 }
 
 const dayOfSowing = (input_id: string, year: number) =>
@@ -161,7 +130,6 @@ export const cropSteps = {
       const from_date = dayOfSowing(input_id, year)
       const field = life.pick(fieldsOn(from_date), chosen)
       if (!field || from_date > new Date()) return undefined
-      const there = FieldCrops.find({ archived: null, land_area_id: field._id }).fetch()
       const work = await sowOn(life, field, share, input_id, from_date)
       const { _id } = work
       let sowing = sowingIn(work)
@@ -179,7 +147,6 @@ export const cropSteps = {
         await life.call(ActivitiesApi.submitActivity, { _id, done: false, before: { done: true } })
       else await life.call(ActivitiesApi.removeActivity, { id: _id })
       await recordCrops(life, { _id, before: sowing })
-      await standAsBefore(life, there)
       return `${seedOf(input_id).input_name} on ${share} of ${field.name} for ${year}, ${way}`
     },
   }),

@@ -17,6 +17,7 @@ import { sowing } from '../data/questions.ts'
 import { holderOf } from '../data/saving.ts'
 import type { ActivityFilter } from '../data/schemas/filters.ts'
 import { sowingIn } from '../data/sowingIn.ts'
+import { cropsBefore } from './cropsBefore.ts'
 
 /**
  * Whoever records no crops isn't asked about those that he sows, nor about those whose sowing he takes back. The question waits
@@ -53,16 +54,15 @@ function askedOf(_id: string) {
   return { _id, before: kept?.before ?? (after ? undefined : kept?.last), after }
 }
 
-function changesFor(asked: AskedSowing): (fieldId: string) => CropOfSowing[] {
-  const { userId } = currentCaller()
-  const worksOf = (filter: ActivityFilter) => Activities.find(ownedWhere(genFilterQuery(filter, userId))).frozen()
-  return cropsOfSowing(asked, worksOf, userId)
-}
+const worksOf = (filter: ActivityFilter) =>
+  Activities.find(ownedWhere(genFilterQuery(filter, currentCaller().userId))).frozen()
 
 answer(ActivitiesApi.getCropsOfSowing, async given => {
   const isKept = !!given._id && !!Unasked.findOne(owned(given._id))
   const asked = isKept ? { ...given, before: askedOf(given._id!).before } : given
-  const changeOn = changesFor(asked)
+  const asBefore = asked.alone ? cropsBefore(asked, worksOf) : undefined
+  if (asBefore) return asBefore
+  const changeOn = cropsOfSowing(asked, worksOf, currentCaller().userId)
   const changes: CropOfSowing[] = []
   for await (const id of inTurns(fieldsOf(asked))) changes.push(...changeOn(id))
   return changes

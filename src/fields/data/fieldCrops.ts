@@ -24,6 +24,7 @@ import {
 } from '../../platform/data.ts'
 import { type FieldCrop, FieldCrops, namingField } from './cropRecords.ts'
 import { withLandOf } from './cropsBeside.ts'
+import { asBeforeSowing, forSowing, type NamesOfSowing } from './cropsForSowings.ts'
 import { isForAnInstant, mayHaveCrops } from './endedFields.ts'
 import { type EndedPart, EndedParts, endedPartsOf, endOnParts, sumOfHectares, withOthers } from './endedParts.ts'
 import { placesThen } from './enteredOnParts.ts'
@@ -81,6 +82,7 @@ export type SentCrop = { [F in keyof CropChange]: CropChange[F] | null } & {
   ended_before?: readonly EndedPart[] | undefined
   /** For the page alone, which has none of the register: the server knows the name. */
   crop_name?: string | undefined
+  for_sowing?: NamesOfSowing | undefined
 }
 
 const inRange = record({ fieldId: text(), fromDate: date(), toDate: date() })
@@ -365,6 +367,59 @@ function withEndedParts(
   return { ...sent, parts, covered_area: round(all - ofOthers, 2) }
 }
 
+function saveCrop({ before, alone, part, crop_name, ...values }: SentCrop): void {
+  const _id = values._id ? ownRecord(values._id) : undefined
+  const asked = { ...values, _id }
+  const crop = _id ? FieldCrops.findOne(ownedAlive(_id)) : undefined
+  if (_id && !crop) throw new Failure(404, 'common.notFound')
+  const madeWay = crop ? endedPartsOf(crop) : []
+  const { parts, ...sent } = withEndedParts(asked, madeWay, crop)
+  const said = tidy(() =>
+    crop ? CropChange.partial().clean(sent, { insert: false, clearing: true }) : CropChange.clean(sent),
+  ) as Partial<FieldCrop>
+  if (crop)
+    unchangedSince(
+      // forms know no difference between an empty list and none
+      comparable({ ...crop, crops: crop.crops ?? [], varieties: crop.varieties ?? [] }),
+      before && comparable(before),
+      comparable(said),
+    )
+  // what went on has its end on its new land
+  const given = crop?.passed_on && !hadLeft(crop, said) ? { ...said, valid_to: crop.valid_to } : said
+
+  const nitro = { ...crop?.nitro, ...given.nitro }
+  const whole = tidy(() => CropChange.clean({ ...crop, ...given, nitro }))
+  // what a deleted group has grown can still be corrected
+  const isSameGroup = !!crop && whole.land_areas_group_id === crop.land_areas_group_id
+  mustBeOwn(whole.land_area_id, isSameGroup ? undefined : whole.land_areas_group_id)
+  if (given.varieties && tooMuch(given.varieties)) throw new Failure(400, 'fields.crop.tooManyShares')
+  const clash = alone && !whole.parent_id ? clashAt(whole, crop, !!said.covered_area) : undefined
+  if (clash && !crop && (isAsStored(whole, clash) || (part && isSownTogether(whole, clash)))) return
+  // it was sown beside the other one, and is recorded on its own part
+  if (clash && !crop && part && !said.covered_area)
+    return void FieldCropsApi.createOrUpdateFieldsCrop.here({ ...sent, alone, crop_name, covered_area: part })
+  if (clash) throw takenBy(clash)
+
+  const named = {
+    ...(given.crop_id && { crop_name: nameOfCrop(given.crop_id, crop, crop_name) }),
+    ...mixedIn(given, whole, crop),
+  }
+  if (crop) {
+    changeCrop(crop, said, { ...byAnswers(given), ...named }, !!parts)
+    if (parts) endOnParts(FieldCrops.findOne(crop._id)!, madeWay, parts)
+    return
+  }
+  const then = placesThen(whole)
+  if (then.length) {
+    for (const place of then) FieldCropsApi.createOrUpdateFieldsCrop.here({ ...sent, crop_name, ...place })
+    return
+  }
+  mustHaveRoom(whole)
+  const grown = FieldCrops.findOne(FieldCrops.insert({ ...whole, ...named }))!
+  if (parts) endOnParts(grown, [], parts)
+  goOnWithLand([grown])
+}
+
 export const FieldCropsApi = {
   PUB: {
     /** Of a field, of several, of a group, or all. */
@@ -390,72 +445,29 @@ export const FieldCropsApi = {
     args: [free<SentCrop>()],
     may: EDIT_CROPS,
     refused: Refusals.editCrops,
-    run({ before, alone, part, crop_name, ...values }) {
-      const _id = values._id ? ownRecord(values._id) : undefined
-      const asked = { ...values, _id }
-      const crop = _id ? FieldCrops.findOne(ownedAlive(_id)) : undefined
-      if (_id && !crop) throw new Failure(404, 'common.notFound')
-      const madeWay = crop ? endedPartsOf(crop) : []
-      const { parts, ...sent } = withEndedParts(asked, madeWay, crop)
-      const said = tidy(() =>
-        crop ? CropChange.partial().clean(sent, { insert: false, clearing: true }) : CropChange.clean(sent),
-      ) as Partial<FieldCrop>
-      if (crop)
-        unchangedSince(
-          // forms know no difference between an empty list and none
-          comparable({ ...crop, crops: crop.crops ?? [], varieties: crop.varieties ?? [] }),
-          before && comparable(before),
-          comparable(said),
-        )
-      // what went on has its end on its new land
-      const given = crop?.passed_on && !hadLeft(crop, said) ? { ...said, valid_to: crop.valid_to } : said
-
-      const nitro = { ...crop?.nitro, ...given.nitro }
-      const whole = tidy(() => CropChange.clean({ ...crop, ...given, nitro }))
-      // what a deleted group has grown can still be corrected
-      const isSameGroup = !!crop && whole.land_areas_group_id === crop.land_areas_group_id
-      mustBeOwn(whole.land_area_id, isSameGroup ? undefined : whole.land_areas_group_id)
-      if (given.varieties && tooMuch(given.varieties)) throw new Failure(400, 'fields.crop.tooManyShares')
-      const clash = alone && !whole.parent_id ? clashAt(whole, crop, !!said.covered_area) : undefined
-      if (clash && !crop && (isAsStored(whole, clash) || (part && isSownTogether(whole, clash)))) return
-      // it was sown beside the other one, and is recorded on its own part
-      if (clash && !crop && part && !said.covered_area)
-        return void FieldCropsApi.createOrUpdateFieldsCrop.here({ ...sent, alone, crop_name, covered_area: part })
-      if (clash) throw takenBy(clash)
-
-      const named = {
-        ...(given.crop_id && { crop_name: nameOfCrop(given.crop_id, crop, crop_name) }),
-        ...mixedIn(given, whole, crop),
-      }
-      if (crop) {
-        changeCrop(crop, said, { ...byAnswers(given), ...named }, !!parts)
-        if (parts) endOnParts(FieldCrops.findOne(crop._id)!, madeWay, parts)
-        return
-      }
-      const then = placesThen(whole)
-      if (then.length) {
-        for (const place of then) FieldCropsApi.createOrUpdateFieldsCrop.here({ ...sent, crop_name, ...place })
-        return
-      }
-      mustHaveRoom(whole)
-      const grown = FieldCrops.findOne(FieldCrops.insert({ ...whole, ...named }))!
-      if (parts) endOnParts(grown, [], parts)
-      goOnWithLand([grown])
-    },
+    run: ({ for_sowing, ...crop }) => forSowing(for_sowing, () => saveCrop(crop)),
   }),
 
   removeFieldsCrop: method('Orvana_FieldCrops_RemoveFieldsCrop', {
     /** What grew there when somebody was asked: a colleague may have put the crop right meanwhile. */
-    args: [record({ _id: text().optional(), crop_id: text().optional() })],
+    args: [record({ _id: text().optional(), crop_id: text().optional(), for_sowing: list(text()).max(2).optional() })],
     may: EDIT_CROPS,
     refused: Refusals.edit,
-    run({ _id: asked, crop_id }) {
+    run({ _id: asked, crop_id, for_sowing }) {
       const _id = asked && ownRecord(asked)
       const known = _id && crop_id ? FieldCrops.findOne(ownedAlive(_id)) : undefined
       if (known && known.crop_id !== crop_id) throw new Failure('common.changedMeanwhile')
       // whoever was asked too may have removed it
-      if (_id && (known || !crop_id)) removeCrop(_id, new Date())
+      if (_id && (known || !crop_id)) forSowing(for_sowing, () => removeCrop(_id, new Date()))
     },
+  }),
+
+  /** A sowing is taken back, and the crops that were changed for it are as they were before. */
+  takeBackForSowing: method('Orvana_FieldCrops_TakeBackForSowing', {
+    args: [text()],
+    may: EDIT_CROPS,
+    refused: Refusals.edit,
+    run: sowing => asBeforeSowing(sowing),
   }),
 
   /** A crop that the field has already in a part of the range. */

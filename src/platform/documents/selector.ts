@@ -1,5 +1,5 @@
 import { latinise } from '../texts/latinise.ts'
-import type { Document, Selector, Sort } from './types.ts'
+import type { Document, Options, Selector, Sort } from './types.ts'
 
 type Test = (value: unknown) => boolean
 type Values = Record<string, unknown>
@@ -244,6 +244,13 @@ export function projector(fields: Record<string, 0 | 1>): (doc: Document) => Doc
   }
 }
 export const project = (doc: Document, fields: Record<string, 0 | 1>): Document => projector(fields)(doc)
+
+/** Documents that match a question, as its options want them. */
+export function arranged(documents: Document[], { sort, skip = 0, limit, fields }: Options): Document[] {
+  if (sort) documents.sort(sorter(sort))
+  const page = skip || limit ? documents.slice(skip, limit ? skip + limit : undefined) : documents
+  return fields ? page.map(document => project(document, fields)) : page
+}
 
 /** The first steps with what follows them; nothing follows where a path ends. */
 type Steps = [step: string, inner: Steps | undefined][]

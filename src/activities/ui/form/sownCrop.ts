@@ -1,6 +1,6 @@
 import { dayOf } from '../../../core/data/dates.ts'
 import { formatDate, formatDatesFromToShort, formatHectares } from '../../../core/data/formatting.ts'
-import { FieldCrops, FieldCropsApi } from '../../../fields/data/fieldCrops.ts'
+import { FieldCropsApi } from '../../../fields/data/fieldCrops.ts'
 import { sumOfHectares } from '../../../fields/data/endedParts.ts'
 import { EDIT_CROPS } from '../../../fields/data/permissions.ts'
 import { connected, failureText, stillRevocable } from '../../../platform/browser.ts'
@@ -9,8 +9,8 @@ import { $dialog, subsCache } from '../../../shell/offers.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { ActivitiesApi, type Activity } from '../../data/activities.ts'
 import type { CropOfSowing, SowingOfWork } from '../../data/cropsOfSowing.ts'
+import { namesFor, type Recording, recordingsOf, sowingOf } from '../../data/recordedCrops.ts'
 import { sowingIn } from '../../data/sowingIn.ts'
-import { endedCrop, isIntercrop } from '../../data/sownCrop.ts'
 import { answers } from '../../store/sownCrops.ts'
 import type { WorkingCopy } from '../../store/workingCopy.ts'
 
@@ -25,13 +25,22 @@ export const isDone = (work: WorkingCopy): boolean => !!work.done && !work.is_no
 const namesOf = ({ crop_name, crops }: Pick<Sowing, 'crop_name' | 'crops'>) =>
   [crop_name, ...crops.map(each => each.crop_name)].join(' + ')
 
-/** What is to be recorded, with the sowing that it is of. */
-async function changesOf(asked: SowingOfWork) {
+const fieldsOf = ({ before, after }: SowingOfWork) => [before, after].flatMap(sowing => sowing?.fieldIds ?? [])
+
+const call = (recording: Recording) =>
+  'save' in recording
+    ? FieldCropsApi.createOrUpdateFieldsCrop.call(recording.save)
+    : FieldCropsApi.removeFieldsCrop.call(recording.remove)
+
+/** What is to be recorded, with the sowing that it is of; `all` are those that are asked about at the same time. */
+async function changesOf(asked: SowingOfWork, _: number, all: readonly SowingOfWork[]) {
   const { after } = asked
-  const sowings = [after, after?.under && { ...after, ...after.under }]
-  return (await ActivitiesApi.getCropsOfSowing.call(asked)).map(change => ({
+  const land = new Set(fieldsOf(asked))
+  const alone = all.every(other => other === asked || !fieldsOf(other).some(id => land.has(id)))
+  return (await ActivitiesApi.getCropsOfSowing.call({ ...asked, alone })).map(change => ({
     ...change,
-    sowing: change.sowing ?? sowings.find(each => each && each.crop_id === change.sown),
+    sowing: sowingOf(change, after),
+    asked,
   }))
 }
 type Change = Awaited<ReturnType<typeof changesOf>>[number]
@@ -108,35 +117,14 @@ export function offerOfSowings(
       const named = new Set(changes.filter(change => linesOf(change).includes(line)).map(({ name }) => name))
       return isCorrected ? `${[...named].join(', ')}: ${line}` : `${line}: ${[...named].join(', ')}`
     })
-    const record = (change: Change) => {
-      // what goes on with the parts of a divided field has only the hectares that are free there
-      const isFirst = !change.days && change.ends.some(({ crop, parts }) => parts && crop.passed_on)
-      const own = isFirst ? recordOwn(change) : undefined
-      const ended = change.ends.map(end => {
-        const { _id, crop_id, valid_from } = end.crop
-        return end.valid_to && end.valid_to < valid_from
-          ? FieldCropsApi.removeFieldsCrop.call({ _id, crop_id })
-          : FieldCropsApi.createOrUpdateFieldsCrop.call(endedCrop(end))
-      })
-      return Promise.all([...ended, own ?? recordOwn(change)])
-    }
-    async function recordOwn({ fieldId, crop, days, hectares, ended, ended_before, part, sowing }: Change) {
-      if (!days) return FieldCropsApi.removeFieldsCrop.call({ _id: crop?._id, crop_id: crop?.crop_id })
-      const { crop_id, crop_name, varieties, crops = [] } = sowing ?? {}
-      const sown = {
-        ...(crop ? { _id: crop._id } : FieldCrops.createNew(fieldId)),
-        ...(sowing &&
-          crop?.crop_id !== crop_id && {
-            crop_id,
-            crop_name,
-            varieties,
-            fertilizer: isIntercrop(sowing),
-            ...((crops.length || crop?.mixture) && { mixture: !!crops.length, crops }),
-          }),
-      }
-      const { valid_from, valid_to = null } = days
-      const place = hectares === undefined ? {} : { covered_area: hectares, ended, ended_before }
-      return FieldCropsApi.createOrUpdateFieldsCrop.call({ ...sown, ...place, valid_from, valid_to, alone: true, part })
+    function record(change: Change) {
+      const { takenBack, anew, asked } = change
+      if (!takenBack) return Promise.all(recordingsOf(change, namesFor(asked)).map(call))
+      const { after } = asked
+      const own = (anew ?? []).map(each => ({ ...each, sowing: sowingOf(each, after) }))
+      // one change of all that the sowing needs has them
+      const back = anew ? [FieldCropsApi.takeBackForSowing.call(takenBack)] : []
+      return Promise.all([...back, ...own.flatMap(each => recordingsOf(each, namesFor({ after }))).map(call)])
     }
     let left = changes
     async function recordAll() {

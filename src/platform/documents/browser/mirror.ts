@@ -2,7 +2,7 @@ import { shallowRef, triggerRef } from '@vue/reactivity'
 import { Failure } from '../../methods/failure.ts'
 import type { AnyCollection } from '../collection.ts'
 import { type Engine, setEngine, type Watcher } from '../engine.ts'
-import { copy, matcher, project, same, sorter } from '../selector.ts'
+import { arranged, copy, matcher, project, same } from '../selector.ts'
 import type { Document, Options, Selector } from '../types.ts'
 
 /** Somebody who asked, and is told when a document that matches, or did match, has changed. */
@@ -138,12 +138,6 @@ function matching(collection: string, selector: Selector): Document[] {
   const found: Document[] = []
   for (const document of mirror.visible.values()) if (matches(document)) found.push(document)
   return found
-}
-
-function arranged(documents: Document[], { sort, skip = 0, limit, fields }: Options): Document[] {
-  if (sort) documents.sort(sorter(sort))
-  const page = skip || limit ? documents.slice(skip, limit ? skip + limit : undefined) : documents
-  return fields ? page.map(document => project(document, fields)) : page
 }
 
 /**

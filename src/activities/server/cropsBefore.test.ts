@@ -1,0 +1,137 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import '../../accounts/server/index.ts'
+import '../../fields/server/index.ts'
+import '../../stores/server/index.ts'
+import { dayOf } from '../../core/data/dates.ts'
+import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
+import { FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
+import { Fields, FieldsApi } from '../../fields/data/fields.ts'
+import { fieldDivided, fieldsMerged } from '../../fields/data/hangsOnField.ts'
+import { asUser } from '../../platform/server.ts'
+import { type Client, testServer } from '../../platform/testing.ts'
+import { ActivitiesApi, type Activity } from '../data/activities.ts'
+import { sowingIn } from '../data/sowingIn.ts'
+import { recordCrops } from './lifeOfCrops.ts'
+import './index.ts'
+
+const names = { 96: 'Ječmen jarní', 105: 'Pšenice ozimá', 260: 'Řepka ozimá', 93: 'Vojtěška setá', 417: 'Hrách setý' }
+type Crop = keyof typeof names
+let server: Awaited<ReturnType<typeof testServer>>
+let jana: Client
+beforeAll(async () => {
+  server = await testServer()
+  jana = await server.person('jana@farma.cz')
+  for (const [_id, name] of Object.entries(names)) EagriCrops.insert({ _id, 'lpi:ID': _id, 'lpi:NAZEV': name })
+})
+afterAll(() => server.close())
+
+const at = (day: string) => new Date(`${day}T09:00:00`)
+const land = (name: string, size = 10) =>
+  jana.call<string>(FieldsApi.createField.name, { name, size, valid_from: at('2020-01-01') })
+const farm = { call: (method, ...given) => jana.call(method.name, ...given) } as Parameters<typeof recordCrops>[0]
+
+/** Writes a sowing down, or puts one right, and says yes to what is asked. */
+async function sow(fieldId: string, crop: Crop, day: string, hectares = 10, stored?: Activity): Promise<Activity> {
+  const saved = await jana.call<Activity>(ActivitiesApi.submitActivity.name, {
+    _id: stored?._id,
+    activity_type: 'planting',
+    done: true,
+    from_date: at(day),
+    to_date: at(day),
+    land_areas: [{ land_area_id: fieldId, covered_area: hectares }],
+    inputs: [{ input_type: 'crop', input_id: String(crop), input_name: names[crop], store_item_id: '-1', dose: 1 }],
+  })
+  await recordCrops(farm, { _id: stored?._id, before: stored && sowingIn(stored), after: sowingIn(saved) })
+  return saved
+}
+async function takeBack(work: Activity): Promise<void> {
+  await jana.call(ActivitiesApi.removeActivity.name, { id: work._id })
+  await recordCrops(farm, { before: sowingIn(work) })
+}
+async function join(fields: readonly string[], size: number, day: string): Promise<string> {
+  const made = await land('Celek', size)
+  Fields.update(made, { $set: { valid_from: at(day) } })
+  Fields.update({ _id: { $in: [...fields] } }, { $set: { valid_to: at(day) } }, { multi: true })
+  const [joined, ...before] = [made, ...fields].map(_id => Fields.findOne(_id)!)
+  asUser(jana.userId, () => fieldsMerged({ fields: before, made: joined!, at: at(day) }))
+  return made
+}
+async function divide(field: string, sizes: readonly number[], day: string): Promise<string[]> {
+  const parts = await Promise.all(sizes.map(size => land(`${size} ha`, size)))
+  Fields.update({ _id: { $in: parts } }, { $set: { valid_from: at(day), previous_field_id: field } }, { multi: true })
+  const whole = Fields.findOne(field)!
+  Fields.update(field, { $set: { valid_to: at(day) } })
+  asUser(jana.userId, () => fieldDivided({ field: whole, parts: parts.map(_id => Fields.findOne(_id)!), at: at(day) }))
+  return parts
+}
+const crops = () =>
+  FieldCrops.find({ archived: null, parent_id: null })
+    .map(({ land_area_id, crop_name, valid_from, valid_to, covered_area }) =>
+      [Fields.findOne(land_area_id)?.name, crop_name, dayOf(valid_from), dayOf(valid_to), covered_area].join(' '),
+    )
+    .sort()
+
+test.each<[what: string, begin: () => Promise<string>, sown: [Crop, string, number?]]>([
+  [
+    'on a part of frozen rape',
+    async () => {
+      const field = await land('Řepka')
+      await sow(field, 260, '2025-08-22')
+      return field
+    },
+    [96, '2026-03-25', 4],
+  ],
+  [
+    'before a crop that was planned for that year',
+    async () => {
+      const field = await land('Plán')
+      const [valid_from, valid_to] = [at('2026-01-01'), at('2026-08-31')]
+      const rape = { land_area_id: field, crop_id: '260', valid_from, valid_to }
+      await jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, rape)
+      return field
+    },
+    [105, '2025-09-25'],
+  ],
+  [
+    'late on land that was joined, where both fields had barley',
+    async () => {
+      const fields = [await land('Velké', 7), await land('Malé', 3)]
+      for (const field of fields) await sow(field, 96, '2025-03-20', Fields.findOne(field)!.size)
+      const joined = await join(fields, 10, '2025-11-15')
+      await sow(fields[0]!, 105, '2025-09-28', 7)
+      return joined
+    },
+    [260, '2025-08-28'],
+  ],
+  [
+    'on a field that has been divided since',
+    async () => {
+      const field = await land('Dělené')
+      await sow(field, 105, '2025-09-25')
+      await divide(field, [6, 4], '2026-05-10')
+      return field
+    },
+    [417, '2026-03-25'],
+  ],
+])('what is sown %s and taken back leaves the crops as they were, also if it was put right', async (_, begin, sown) => {
+  const field = await begin()
+  const [crop, day, hectares] = sown
+  const before = crops()
+  for (const isCorrected of [false, true]) {
+    let work = await sow(field, crop, day, hectares)
+    expect(crops()).not.toEqual(before)
+    if (isCorrected) work = await sow(field, crop, day.replace(/\d$/, '9'), (hectares ?? 10) - 1, work)
+    await takeBack(work)
+    expect(crops()).toEqual(before)
+  }
+})
+
+test('what others have sown since, or changed, stays when a sowing is taken back', async () => {
+  const field = await land('Pro dva')
+  const first = await sow(field, 96, '2026-03-25', 6)
+  await sow(field, 96, '2026-03-26', 4)
+  await takeBack(first)
+  expect(FieldCrops.find({ archived: null, land_area_id: field }).map(({ crop_name }) => crop_name)).toEqual([
+    'Ječmen jarní',
+  ])
+})
