@@ -66,9 +66,11 @@ export function purposesOf({ protection }: Purposeful, approved: readonly string
   return [...(reason ? organismsIn(reason, approved) : approved)]
 }
 
+/** What is known of a spraying. How the book shows it, column by column, stands in `protectionColumns.ts`. */
 export interface PlantProtectionActivity extends CropActivityRow {
   activity_type: string | undefined
   inputs: PlantProtectionInput[]
+  /** Whether several products were mixed. */
   applicationType?: 'tank' | 'tank-mix'
 }
 

@@ -17,6 +17,11 @@ export interface ChannelConfig {
   unit: string
   /** How much one of this unit is in records, where they keep another. */
   stored?: number
+  /**
+   * What stands for its values of an hour, a day and a month (`condense` of `../server/records.ts`), and under its column in the
+   * table. Amounts that come bit by bit, as rain does, are added up; of words the one that is said most often holds.
+   */
+  summary: 'average' | 'sum' | 'usual'
   /** How its course is drawn; a direction has none. */
   graph?: 'line' | 'column'
   /** Tables of hours, days and months show its least and greatest values too. */
@@ -30,18 +35,33 @@ export interface ChannelConfig {
 type Quantity = Omit<ChannelConfig, 'type'>
 
 // a broken probe tells 85 or −127
-const temperature: Quantity = { icon: 'thermostat', unit: '°C', graph: 'line', least: -60, most: 84 }
+const temperature: Quantity = {
+  icon: 'thermostat',
+  unit: '°C',
+  summary: 'average',
+  graph: 'line',
+  least: -60,
+  most: 84,
+}
 const airTemperature: Quantity = { ...temperature, hasExtremes: true }
-const humidity: Quantity = { icon: 'water_drop', unit: '%', graph: 'line', least: 0, most: 100 }
-const wind: Quantity = { icon: 'air', unit: 'km/h', graph: 'line', least: 0, most: 300 }
-const gas: Quantity = { icon: 'cloud', unit: 'μg/m³', graph: 'line', least: 0, most: 100_000, isAirQuality: true }
+const humidity: Quantity = { icon: 'water_drop', unit: '%', summary: 'average', graph: 'line', least: 0, most: 100 }
+const wind: Quantity = { icon: 'air', unit: 'km/h', summary: 'average', graph: 'line', least: 0, most: 300 }
+const gas: Quantity = {
+  icon: 'cloud',
+  unit: 'μg/m³',
+  summary: 'average',
+  graph: 'line',
+  least: 0,
+  most: 100_000,
+  isAirQuality: true,
+}
 const particles: Quantity = { ...gas, icon: 'blur_on' }
 
 /** Everything that stations measure, in the order in which people ask for its course. */
 export const channels: readonly ChannelConfig[] = [
   { type: 'temp1', ...airTemperature },
   { type: 'hum1', ...humidity },
-  { type: 'rainVolume', icon: 'grain', unit: 'mm', graph: 'column', least: 0, most: 300 },
+  { type: 'rainVolume', icon: 'grain', unit: 'mm', summary: 'sum', graph: 'column', least: 0, most: 300 },
   { type: 'temp2', ...airTemperature },
   { type: 'temp3', ...airTemperature },
   { type: 'temp4', ...airTemperature },
@@ -84,10 +104,19 @@ export const channels: readonly ChannelConfig[] = [
   { type: 'humSoil8', ...humidity },
   { type: 'windSpeed', ...wind },
   { type: 'windImpact', ...wind },
-  { type: 'windDir', icon: 'air', unit: '°', least: 0, most: 360 },
+  { type: 'windDir', icon: 'air', unit: '°', summary: 'usual', least: 0, most: 360 },
   // records keep pascals
-  { type: 'pressure', icon: 'speed', unit: 'hPa', stored: 100, graph: 'line', least: 800, most: 1100 },
-  { type: 'leafWetness', icon: 'eco', unit: '%', graph: 'line', least: 0, most: 100 },
+  {
+    type: 'pressure',
+    icon: 'speed',
+    unit: 'hPa',
+    stored: 100,
+    summary: 'average',
+    graph: 'line',
+    least: 800,
+    most: 1100,
+  },
+  { type: 'leafWetness', icon: 'eco', unit: '%', summary: 'average', graph: 'line', least: 0, most: 100 },
   { type: 'pm25', ...particles },
   { type: 'pm100', ...particles },
   { type: 'pm10', ...particles },

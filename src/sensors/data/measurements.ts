@@ -138,6 +138,9 @@ export function valueOf(of: Measured | undefined, channel: string): number | str
   return typeof value === 'object' ? undefined : value
 }
 
+/** Whether the vane has told a direction: one that fails says "err", and many stations have none. */
+export const hasDirection = ({ data }: Measured): boolean => !!data?.windDir && data.windDir !== 'err'
+
 /** A soil probe counts as two channels on the screen. */
 export const shownChannels = (sensors: readonly string[] | null | undefined): string[] =>
   (sensors ?? []).flatMap(key => {

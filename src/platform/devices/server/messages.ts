@@ -1,15 +1,21 @@
 import { Failure } from '../../methods/failure.ts'
 
-/** What has come at once, message by message, and place by place where a phone sends many in one. */
-export const messagesOf = (body: unknown): unknown[] => (Array.isArray(body) ? body : [body]).flatMap(placeByPlace)
+/**
+ * The messages of a body, before anybody reads their format. Only a phone's kept places, a list in its `location`, are parted
+ * here into a message each.
+ */
+export const messagesOf = (body: unknown): unknown[] => (Array.isArray(body) ? body : [body]).flatMap(partKeptPlaces)
 
 /**
- * Of what stands beside the places each gets the phone's name alone: all of it with each of thousands would fill the memory.
- * A station tells where it stands, in whatever way: its message is of one moment.
+ * A phone that was without a signal sends `{ device_id, location: [{ timestamp, coords }, …] }`. Each place gets the phone's name
+ * and loses all else that stands beside the list: copied to thousands of places, it would fill the memory. A message of any other
+ * form passes as it is, also a station's, which may write its own place as a list. A new format that has a list in `location`
+ * must be let through here.
  */
-function placeByPlace(message: unknown): unknown[] {
+function partKeptPlaces(message: unknown): unknown[] {
   const { device_id, station, channels, location } = Object(message) as Record<string, unknown>
-  if (!Array.isArray(location) || (station ?? channels) !== undefined) return [message]
+  const isStation = (station ?? channels) !== undefined
+  if (!Array.isArray(location) || isStation) return [message]
   if (isLong({ device_id }, LONGEST_NAME)) return [undefined]
   return location.map(place => ({ device_id, location: Object(place) as object }))
 }

@@ -1,8 +1,8 @@
 import { round } from '../../../core/data/numbers.ts'
 import { windDirCs } from '../../../core/data/sensors/index.ts'
 import { calculationsHelper } from '../../data/calculations.ts'
-import { channelNamed, channels, channelsOf, inUnit } from '../../data/channels.ts'
-import { type SensorRecord, valueOf } from '../../data/measurements.ts'
+import { type ChannelConfig, channelNamed, channels, channelsOf, inUnit } from '../../data/channels.ts'
+import { hasDirection, type SensorRecord, valueOf } from '../../data/measurements.ts'
 
 /** A record as the table shows it: one value a column, in the unit of its heading. */
 export interface TableRow {
@@ -53,7 +53,7 @@ export function tableColumns(
 
 /** Where a vane has failed, it is taken to have stood as before; at first, as it stood most of the time. */
 function windDirections(records: readonly SensorRecord[]): (string | undefined)[] {
-  const known = records.filter(({ data }) => data?.windDir && data.windDir !== 'err')
+  const known = records.filter(hasDirection)
   let last = known.length ? calculationsHelper.mostFrequency('data.windDir', known) : undefined
   return records.map(({ data }) => {
     if (data?.windDir === 'err') return last
@@ -79,16 +79,21 @@ export function tableRows(records: readonly SensorRecord[], columns: readonly st
   }))
 }
 
-export type Statistic = 'sum' | 'most' | 'least' | 'usual' | 'average'
+export type Statistic = ChannelConfig['summary'] | 'most' | 'least'
+
+const summaries: Record<ChannelConfig['summary'], (column: string, rows: readonly TableRow[]) => unknown> = {
+  average: (column, rows) => calculationsHelper.average(column, rows),
+  sum: (column, rows) => calculationsHelper.sum(column, rows, decimalsOf(column)),
+  usual: (column, rows) => calculationsHelper.mostFrequency(column, rows),
+}
 
 /** What a period comes to in one column. */
 export function summaryOf(rows: readonly TableRow[], column: string): { value: unknown; kind: Statistic } | undefined {
   const known = rows.filter(row => row[column] !== undefined && row[column] !== '')
   if (!known.length) return undefined
   const values = known.map(row => row[column] as number)
-  if (column === 'rainVolume') return { kind: 'sum', value: calculationsHelper.sum(column, known, 2) }
-  if (column === 'windDir') return { kind: 'usual', value: calculationsHelper.mostFrequency(column, known) }
   if (column.startsWith('max_')) return { kind: 'most', value: values.reduce((one, other) => Math.max(one, other)) }
   if (column.startsWith('min_')) return { kind: 'least', value: values.reduce((one, other) => Math.min(one, other)) }
-  return { kind: 'average', value: calculationsHelper.average(column, known) }
+  const kind = channelNamed(column)?.summary ?? 'average'
+  return { kind, value: summaries[kind](column, known) }
 }

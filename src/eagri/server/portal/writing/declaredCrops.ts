@@ -19,49 +19,79 @@ import { namesOf } from './measuring.ts'
 export function writeCrops(field: Field, named: readonly DeclaredCrop[], isOwnPart = false): string {
   // parts that were made since, and fields that were joined, have the earlier crops with the land that they were
   const isEarlier = ({ to }: DeclaredCrop) => !!to && to < field.valid_from
-  const isAsked = !named.every(isEarlier)
-  const grown = isAsked ? FieldCrops.find(ownedWhere(onField(field._id, undefined))).fetch() : []
+  if (named.every(isEarlier)) return ''
+  const grown = FieldCrops.find(ownedWhere(onField(field._id, undefined))).fetch()
   const declared = [...named, ...endedSince(grown, named)]
-  const ofItsTime = declared.filter(crop => !isEarlier(crop))
+  const entered = (crop: DeclaredCrop) => entryOf(crop, grown, declared)
+
   let written = 0
-  const isHere = matcher({ ...alive, ...overlapping(field.valid_from) })
   for (const crop of declared.filter(isEarlier)) {
-    const passedOn = entryOf(crop, grown, declared)
-    if (!passedOn || !isHere(passedOn) || same(passedOn.eagri_crop_record!.to, crop.to) || hasOwnEnd(passedOn)) continue
+    const passedOn = entered(crop)
+    if (!passedOn || !hasEndedBefore(field, passedOn, crop)) continue
     endOnFormerLand(passedOn, crop.to!)
     written++
   }
-  const crops = ofItsTime.map(crop => ({ crop, before: entryOf(crop, grown, declared), values: valuesOf(crop) }))
+
+  const ofItsTime = declared.filter(crop => !isEarlier(crop))
+  const crops = ofItsTime.map(crop => ({ crop, before: entered(crop), values: valuesOf(crop) }))
   // the next crop has room only once the one before it has got its end
   const inTime = crops.toSorted((one, other) => Number(one.values.valid_from) - Number(other.values.valid_from))
-  for (const { before, values } of inTime) {
-    if (!before || same(before.eagri_crop_record, values.eagri_crop_record)) continue
-    const corrected = asCorrected(values, before)
-    const now = { ...corrected, valid_from: besideFormer(corrected.valid_from, before, grown) }
-    FieldCrops.update(before._id, { $set: now })
-    if (SAID.some(name => !same(now[name] ?? null, before[name] ?? null))) written++
-    Object.assign(before, now)
-  }
-  const heldUp: string[] = []
+  for (const { before, values } of inTime) if (before && correct(before, values, grown)) written++
+
   const unclear = isOwnPart ? besideOthers(ofItsTime) : []
-  let isLeftOpen = false
-  for (const { crop: asDeclared, before, values } of crops) {
+  const heldUp: string[] = []
+  let isAnyUndecided = false
+  for (const { crop, before, values } of crops) {
     if (before) continue
-    const { crop_name: crop, crop_id, valid_to } = values
-    const former = grown.filter(matcher({ ...alive, parent_id: null, ...overlapping(values.valid_from, valid_to) }))
-    const valid_from = freeFrom(values, former)
-    const isRunning = !valid_to || valid_to > new Date()
-    if (unclear.includes(asDeclared)) isLeftOpen ||= isRunning && !former.length
-    else if (valid_from) {
-      const id = FieldCrops.insert({ ...values, valid_from, land_area_id: field._id })
+    const { growsFrom, heldUpBy, isUndecided } = outcomeOf(values, grown, unclear.includes(crop))
+    if (growsFrom) {
+      const id = FieldCrops.insert({ ...values, valid_from: growsFrom, land_area_id: field._id })
       grown.push(FieldCrops.findOne(id)!)
       written++
-    } else if (isRunning && !former.some(other => other.crop_id === crop_id))
-      heldUp.push(t('eagri.update.log.cropHeldUp', { crop, former: former[0]!.crop_name }))
+    }
+    if (heldUpBy) heldUp.push(t('eagri.update.log.cropHeldUp', { crop: values.crop_name, former: heldUpBy.crop_name }))
+    if (isUndecided) isAnyUndecided = true
   }
-  if (isLeftOpen)
+  if (isAnyUndecided)
     heldUp.push(t('eagri.update.log.cropsOfParts', { field: namesOf([field]), crops: cropNames(unclear) }))
   return [...(written ? [t('eagri.update.log.crops', { count: written })] : []), ...heldUp].join(', ')
+}
+
+/** Whether a crop that the field has got from former land was over, as the registry says now, before there was the field. */
+function hasEndedBefore(field: Field, passedOn: FieldCrop, { to }: DeclaredCrop): boolean {
+  const isHere = matcher({ ...alive, ...overlapping(field.valid_from) })
+  return isHere(passedOn) && !same(declarationOf(passedOn)!.to, to) && !hasOwnEnd(passedOn)
+}
+
+/** Brings the entry of a crop to what is declared now. True if another crop or other days stand there than before. */
+function correct(entry: FieldCrop, values: CropValues, grown: readonly FieldCrop[]): boolean {
+  if (same(entry.eagri_crop_record, values.eagri_crop_record)) return false
+  const corrected = asCorrected(values, entry)
+  const now = { ...corrected, valid_from: besideFormer(corrected.valid_from, entry, grown) }
+  const isOther = SAID.some(name => !same(now[name] ?? null, entry[name] ?? null))
+  FieldCrops.update(entry._id, { $set: now })
+  Object.assign(entry, now)
+  return isOther
+}
+
+/** What becomes of a declared crop that the field doesn't have yet. With none of these it is left out, and nobody is told. */
+interface Outcome {
+  growsFrom?: Date
+  /** The farmer's own crop, which stands there at that time. */
+  heldUpBy?: FieldCrop | undefined
+  /** The farmer has to say whether this part has it. */
+  isUndecided?: boolean
+}
+
+function outcomeOf(values: CropValues, grown: readonly FieldCrop[], isUnclear: boolean): Outcome {
+  const { crop_id, valid_from, valid_to } = values
+  const former = grown.filter(matcher({ ...alive, parent_id: null, ...overlapping(valid_from, valid_to) }))
+  const isRunning = !valid_to || valid_to > new Date()
+  if (isUnclear) return { isUndecided: isRunning && !former.length }
+  const growsFrom = freeFrom(values, former)
+  if (growsFrom) return { growsFrom }
+  const isThereAlready = former.some(other => other.crop_id === crop_id)
+  return isRunning && !isThereAlready ? { heldUpBy: former[0] } : {}
 }
 
 /** Crops that are declared for the same time as another one. */
@@ -96,7 +126,7 @@ function endedSince(grown: readonly FieldCrop[], named: readonly DeclaredCrop[])
  * From when on a crop has room after others. Many enter a crop for the whole year, though the next one is sown in autumn: that
  * can wait until the year that it counts from.
  */
-function freeFrom(crop: ReturnType<typeof valuesOf>, former: readonly FieldCrop[]): Date | undefined {
+function freeFrom(crop: CropValues, former: readonly FieldCrop[]): Date | undefined {
   const free = former.length ? freeAfter(former, crop) : crop.valid_from
   return free && free <= countsFrom(crop) ? free : undefined
 }
@@ -132,7 +162,7 @@ const SAID = ['crop_id', 'valid_from', 'valid_to'] as const
  * A declaration changes when its crop is over, when the block gets another number, or when something else was declared. Of the
  * crop and its days what isn't as it was declared before has been put right, and stays.
  */
-function asCorrected(values: ReturnType<typeof valuesOf>, before: FieldCrop): ReturnType<typeof valuesOf> {
+function asCorrected(values: CropValues, before: FieldCrop): CropValues {
   const { crop, from } = declarationOf(before)!
   const { crop_id, crop_name = '...' } = before.crop_id === crop ? values : before
   const valid_to = hasOwnEnd(before) ? (before.valid_to ?? null) : endOf(values, crop_id)
@@ -144,7 +174,7 @@ function asCorrected(values: ReturnType<typeof valuesOf>, before: FieldCrop): Re
 }
 
 /** The end of a declared crop for what the farmer has sown in its place: maize still stands when wheat is reaped. */
-function endOf({ crop_id: declared, valid_to }: ReturnType<typeof valuesOf>, cropId: string): Date | null {
+function endOf({ crop_id: declared, valid_to }: CropValues, cropId: string): Date | null {
   const isReapedLater = isReapedInAutumn({ cropId }) && !isReapedInAutumn({ cropId: declared })
   return valid_to && isReapedLater ? endOfDay(leavesBy(yearOf(valid_to), { cropId })) : valid_to
 }
@@ -156,6 +186,7 @@ const valuesOf = (crop: DeclaredCrop) => ({
   valid_to: crop.to ?? null,
   eagri_crop_record: { ...crop },
 })
+type CropValues = ReturnType<typeof valuesOf>
 
 /**
  * The entry of a declared crop. A block that has got a new number, or was a part of another, may have the same crop under a
