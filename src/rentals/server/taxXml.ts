@@ -42,6 +42,15 @@ const payer: Record<string, (head: TaxReturn) => unknown> = {
   zast_typ: head => head.signatoryType,
 }
 
+/** How the tax of a row comes about from its base. */
+const STEPS = {
+  whole: 'dan_pred_osvob',
+  freed: 'osvob_castka',
+  above: 'podil_citatel',
+  below: 'podil_jmenovatel',
+  local: 'mistni_koef',
+} as const
+
 /**
  * Rows of land and buildings. Their official names could not be verified: the portal refuses the file until the names of
  * its scheme stand here.
@@ -62,11 +71,7 @@ const rows = {
       reason: 'osvob_duvod',
       exempt: 'osvob_vymera',
       until: 'osvob_rok',
-      whole: 'dan_pred_osvob',
-      freed: 'osvob_castka',
-      above: 'podil_citatel',
-      below: 'podil_jmenovatel',
-      local: 'mistni_koef',
+      ...STEPS,
       tax: 'dan',
     },
   },
@@ -90,11 +95,7 @@ const rows = {
       reason: 'osvob_duvod',
       exempt: 'osvob_podil',
       until: 'osvob_rok',
-      whole: 'dan_pred_osvob',
-      freed: 'osvob_castka',
-      above: 'podil_citatel',
-      below: 'podil_jmenovatel',
-      local: 'mistni_koef',
+      ...STEPS,
       tax: 'dan',
     },
   },
@@ -122,7 +123,6 @@ const row = <K extends string>(
 /** To the hellers that the page shows; a binary fraction has more. */
 const money = (value: number): number => Number(twoDecimals(value))
 
-/** How the tax of an entry comes about from its base. */
 const steps = (
   { coownerNumerator, coownerDenominator, localCoefficient }: TaxLandType | TaxBuilding,
   whole: number,
