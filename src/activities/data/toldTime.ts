@@ -2,7 +2,10 @@ import { addDays, type Day, dayOf, daysBetween, localInstant, startOfDay } from 
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
 import { same } from '../../platform/data.ts'
 import { endsAhead, timesOfFinished } from './finishing.ts'
-import { DAWN, firstBegin, type Hours, MORNING, placeBeside, usualEndOfWork } from './usualStart.ts'
+import type { Hours } from './hours/lengthTold.ts'
+import { placeBeside } from './hours/makeRoom.ts'
+import { usualEndOfWork } from './hours/usualEnd.ts'
+import { DAWN, firstBegin, MORNING } from './hours/workday.ts'
 import { endAfter, endWorked, isOfShifts, isOneNight, isWithHerd, minutesBetween, toMinute } from './workTime.ts'
 
 // What somebody tells of the time of a work, bit by bit and in any order, and the times that follow from it. Here it is 15:00.

@@ -2,7 +2,8 @@ import { addDays } from '../../core/data/dates.ts'
 import { ownedWhere, same } from '../../platform/data.ts'
 import { Activities, type Activity, ActivityFilters } from '../data/activities.ts'
 import { all, genFilterQuery } from '../data/filterQuery.ts'
-import { asHoursOf, makeRoom } from '../data/usualStart.ts'
+import { asHoursOf } from '../data/hours/freeToMove.ts'
+import { makeRoom } from '../data/hours/makeRoom.ts'
 import { keepsBusy } from '../data/workTime.ts'
 
 /** Whose time a work takes, if it does. */

@@ -1,9 +1,12 @@
 import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
-import { localInstant } from '../../core/data/dates.ts'
-import { formatHour } from '../../core/data/formatting.ts'
-import { type Hours, makeRoom, usualEndOfWork, usualStart } from './usualStart.ts'
-import { endAfter, minutesBetween } from './workTime.ts'
+import { localInstant } from '../../../core/data/dates.ts'
+import { formatHour } from '../../../core/data/formatting.ts'
+import { endAfter, minutesBetween } from '../workTime.ts'
+import type { Hours } from './lengthTold.ts'
+import { makeRoom } from './makeRoom.ts'
+import { usualEndOfWork } from './usualEnd.ts'
+import { usualStart } from './usualStart.ts'
 
 const at = (text: string) => {
   const [time = '', day = '05-04'] = text.split(' ').reverse()
