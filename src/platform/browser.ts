@@ -87,6 +87,7 @@ export {
 export { standsAfterAll } from './link/browser/waiting.ts'
 export { revocable, stillRevocable } from './link/browser/revocable.ts'
 export { type Following, useSubscription } from './link/browser/subscription.ts'
+export { recall } from './memory/browser/memory.ts'
 export { phone, type PhoneBridge } from './phone/browser/phone.ts'
 export { isSample, serviceNow, servicesNow } from './services/browser/services.ts'
 export { session } from './state/browser/dictionary.ts'

@@ -32,6 +32,7 @@ vi.mock('../../platform/browser.ts', async () => ({
   correct: () => false,
   mendedReason,
   isRemembering: () => false,
+  recall: async () => undefined,
   failureText: (failure: Error) => failure.message,
   userId: () => 'jana',
 }))

@@ -17,6 +17,7 @@ vi.mock('../../platform/browser.ts', async () => ({
   userId: () => 'jana',
   stillRevocable: () => (start: () => unknown) => start(),
   storageArea: () => ({}),
+  recall: async () => undefined,
 }))
 const offerOfCrops = vi.hoisted(() => vi.fn())
 vi.mock('../ui/form/sownCrop.ts', () => ({ offerOfCrops }))

@@ -8,7 +8,7 @@ import { FieldsGroups, FieldsGroupsApi } from '../../fields/data/fieldsGroups.ts
 import type { ChosenField } from '../../fields/offers.ts'
 import { MImplementsApi } from '../../machines/data/implements.ts'
 import { MachinesApi } from '../../machines/data/machines.ts'
-import { act, failureText, latest, mendedReason } from '../../platform/browser.ts'
+import { act, failureText, latest, mendedReason, recall } from '../../platform/browser.ts'
 import { call, copy, Failure, only } from '../../platform/data.ts'
 import { subsCache } from '../../shell/offers.ts'
 import { StoreItems } from '../../stores/data/storeItems.ts'
@@ -19,6 +19,7 @@ import { isOfPlanDone } from '../data/carriedOut.ts'
 import { fuelUnitsFor } from '../data/fuelUnits.ts'
 import { turnedInto } from '../data/landAndInputsOfType.ts'
 import { changedInFinished } from '../data/meantOfPlan.ts'
+import type { TypeOption } from '../data/questions.ts'
 import { WITH_OTHERS } from '../data/saving.ts'
 import { UserActivitiesApi } from '../data/userActivities.ts'
 import { ifThere } from './optionalAnswer.ts'
@@ -351,13 +352,20 @@ export const editingActions = {
       commit(type.SET_ACTIVITY_COVERED_AREA, hectaresIn(found)),
     )
   },
-  async loadActivityTypes({ commit }: ActivitiesContext): Promise<void> {
-    await askingTypes(ActivitiesApi.getActivityTypesOptions.call(true), found =>
+  async loadActivityTypes({ state, commit }: ActivitiesContext): Promise<void> {
+    const { getActivityTypesOptions: kinds } = ActivitiesApi
+    const show = (found: readonly TypeOption[]) =>
       commit(
         type.SET_ACTIVITY_TYPES,
         found.filter(({ isOffered }) => isOffered !== false),
-      ),
-    )
+      )
+    // it takes a while until a line that lets nothing through is known for that
+    if (!state.activityTypes.length)
+      void recall().then(memory => {
+        const known = memory?.answer(kinds.name, [true])?.result as readonly TypeOption[] | undefined
+        if (known && !state.activityTypes.length) show(known)
+      })
+    await askingTypes(kinds.call(true), show)
   },
   /** True once the order is kept. */
   async updateActivitiyTypesOrder(

@@ -35,3 +35,40 @@ test.each<[string, string, boolean, string?]>([
   await flushPromises()
   expect(form.text().includes('activities.harvest.storedTwice')).toBe(isWarned)
 })
+
+test('whoever saves a cart of what is stored already reads what to choose, not only that something is missing', async () => {
+  startMirror()
+  freshStores({ activitiesStore })
+  setSent(StoreItems.name, 'barley', () => ({ _id: 'barley', type: StoreItems.TYPE.CROP, crop_id: 'barley' }))
+  let answer = () => {}
+  const answered = new Promise<void>(done => (answer = done))
+  const stored = { day: new Date(2026, 6, 20), card: 'barley' }
+  setRoad(async ({ name }) => {
+    if (name !== 'Orvana_Activities_GetStoredCrop') return { seed: [], seedAlone: [] }
+    await answered
+    return stored
+  })
+  stateOf('activitiesStore').fieldCrops = { lan: { crop_id: 'barley' } as never }
+  Object.assign(editedActivity(), {
+    activity_type: 'moving',
+    from_date: new Date(2026, 6, 21),
+    land_areas: [{ land_area_id: 'lan' }],
+    activity_data: { amount: 5, unit: 't' },
+  })
+  const form = mount(
+    { components: { ActivityProduct }, template: '<v-form><ActivityProduct /></v-form>' },
+    { global: { plugins: [kit()] } },
+  )
+  const save = () =>
+    (form.findComponent({ name: 'VForm' }).vm as unknown as { validate(): Promise<unknown> }).validate()
+  const says = (text: string) => form.text().includes(text)
+  await flushPromises()
+  await save()
+  answer()
+  await flushPromises()
+  expect(says('activities.harvest.stored')).toBe(true)
+  await save()
+  await flushPromises()
+  expect(says('activities.harvest.stored')).toBe(true)
+  expect(says('rules.itemRequired')).toBe(false)
+})

@@ -8,8 +8,8 @@ interface Told {
 
 /**
  * The diesel of a work while somebody types it. Whoever reads 150 l from the pump beside the litres per hectare that the form has
- * preset means litres in all, also once he corrects them; 15,5 after 155 had only lacked its comma. A unit that somebody has picked
- * stays until the form presets another one.
+ * preset means litres in all. What he corrects them to is read as if he had typed nothing else: 50 may have been a slip of 5, and 155
+ * had lacked its comma. A unit that somebody has picked stays until the form presets another one.
  */
 export function typedFuel(type: () => string | null | undefined, fuel: () => Told) {
   const { L, L_HA } = Units
@@ -18,27 +18,26 @@ export function typedFuel(type: () => string | null | undefined, fuel: () => Tol
   let typed: Told['consumed']
   /** What stood there before: stored, or usual for the machine. */
   let usual: Told['consumed']
-  /** The amount that was taken for litres in all. */
-  let inAll = 0
+  /** The typed amount was taken for litres in all, though the form had preset litres per hectare. */
+  let isTakenInAll = false
   return {
     isPicked,
     /** What the form then holds. */
     type(consumed: number | null | undefined): Told {
-      const { consumed: former, unit } = fuel()
-      if (former !== typed) usual = former
-      typed = consumed
-      const lackedComma = isPicked() && consumed === inAll / 10 && !Number.isInteger(consumed)
-      if (lackedComma && isFuelledByHectare(type())) {
-        picked = undefined
-        return { consumed, unit: L_HA.value }
+      const { consumed: former, unit: shown } = fuel()
+      if (former !== typed) {
+        usual = former
+        isTakenInAll = false
       }
-      if (isPicked() || !isBeyondHectare(type(), consumed, unit, usual ?? 0)) return { consumed, unit }
-      inAll = consumed!
-      picked = L.value
-      return { consumed, unit: picked }
+      typed = consumed
+      if (isPicked()) return { consumed, unit: shown }
+      picked = undefined
+      const unit = isTakenInAll && isFuelledByHectare(type()) ? L_HA.value : shown
+      isTakenInAll = isBeyondHectare(type(), consumed, unit, usual ?? 0)
+      return { consumed, unit: isTakenInAll ? L.value : unit }
     },
     pick(unit: string): Told {
-      inAll = 0
+      isTakenInAll = false
       picked = unit
       return { unit }
     },

@@ -4,7 +4,7 @@ import { randomId } from '../../documents/ids.ts'
 import { decode, encode } from '../wire.ts'
 import { keepText, lastingKeys, lastingText, lastingTexts, removeText } from './lasting.ts'
 import { aliveTabs, tellAlive, thisTab } from './tabs.ts'
-import { buildsOn, byWork, joined, savesBelow } from './works.ts'
+import { buildsOn, countWorks, joined, savesBelow } from './works.ts'
 
 /** A change that the server has not confirmed, as the device keeps it for whoever made it. */
 export interface KeptChange {
@@ -350,8 +350,8 @@ export async function takeOver(who: string | undefined): Promise<KeptChange[]> {
 
 /** How many works wait on this device for the person of this id to have a signal. */
 export const waitingFor = (who: string | null): number =>
-  byWork(stored().filter(change => change.person === who && waits(change))).length
+  countWorks(stored().filter(change => change.person === who && waits(change)))
 
 /** How many works wait for somebody else to sign in here again. */
 export const othersChanges = (): number =>
-  byWork(stored().filter(change => change.person !== person && !change.isTakenBack)).length
+  countWorks(stored().filter(change => change.person !== person && !change.isTakenBack))

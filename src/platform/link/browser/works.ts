@@ -50,9 +50,13 @@ export function byWork<Change extends Saved>(changes: readonly Change[]): Change
   return works
 }
 
-/** One that was put away and taken back is one work, though both wait. */
+const isAlong = ({ method, params }: Saved) =>
+  areas.some(({ changes }) => changes?.[method]?.isAlong?.(params[0] as never))
+
+/** One that was put away and taken back is one work, though both wait, and so is a sowing with its crops. */
 export function countWorks(changes: readonly Saved[]): number {
-  const records = byWork(changes).map(([first]) => {
+  const works = changes.filter(change => !isAlong(change))
+  const records = byWork(works.length ? works : changes.slice(0, 1)).map(([first]) => {
     const { _id, id } = editsIn(first!)
     return _id ?? [id].flat()[0] ?? (hasForm(first!.method) ? first!.written?.[0] : undefined) ?? first
   })
