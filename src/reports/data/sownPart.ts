@@ -30,14 +30,17 @@ function sownUntil({ valid_from }: Readonly<FieldCrop>): Date {
 }
 
 /**
- * Whether the work has sown this crop, and not into it. Clover and what else stands for years has no such sowing: it counts on all
- * the hectares of its entry.
+ * Tells of works whether they have sown this crop, and not into it. Clover and what else stands for years has no such sowing: it counts
+ * on all the hectares of its entry.
  */
-export function isFoundedBy(crop: Readonly<FieldCrop>, work: Activity): boolean {
+function founding(crop: Readonly<FieldCrop>): (work: Activity) => boolean {
   const { crop_id: cropId } = crop
-  const isAnew = isSownAnew({ cropId, isMown: isCloverOrGrass(cropId) })
-  return isAnew && work.from_date < sownUntil(crop) && seedsOf(work).some(seed => isSownWith(crop, seed))
+  if (!isSownAnew({ cropId, isMown: isCloverOrGrass(cropId) })) return () => false
+  const until = sownUntil(crop)
+  return work => work.from_date < until && seedsOf(work).some(seed => isSownWith(crop, seed))
 }
+
+export const isFoundedBy = (crop: Readonly<FieldCrop>, work: Activity): boolean => founding(crop)(work)
 
 /** Whether a crop that was sown on so much of its land is on all of it: headlands that were left out count as sown. */
 export const isSownOnAll = (share: number): boolean => fitBeside(1 / share)
@@ -51,10 +54,10 @@ export function partOfSowings(
   field: FieldInBook,
   sowings: readonly Activity[],
 ): number | undefined {
-  if (crop.covered_area) return undefined
-  const first = addDays(crop.valid_from, -ENTERED_WITHIN)
+  if (crop.covered_area || !sowings.length) return undefined
+  const [first, isFounding] = [addDays(crop.valid_from, -ENTERED_WITHIN), founding(crop)]
   const share = sowings
-    .filter(sowing => sowing.from_date >= first && isFoundedBy(crop, sowing))
+    .filter(sowing => sowing.from_date >= first && isFounding(sowing))
     .reduce((sum, sowing) => sum + getCoveredArea(sowing, field._id) / (hectaresOn(field, sowing.from_date) || NaN), 0)
   return share && !isSownOnAll(share) ? share : undefined
 }
@@ -81,9 +84,10 @@ export function sownPart(
   const onAll: SownPart = { share: 1, hectaresFor: enteredHa }
 
   const sowings = works.filter(({ activity }) => activity.activity_type === ActivityType.PLANTING)
-  const founding = crop && !isSowing ? sowings.filter(({ activity }) => isFoundedBy(crop, activity)) : []
-  if (!founding.length) return onAll
-  const day = new Date(Math.min(...founding.map(({ activity }) => activity.from_date.getTime())))
+  const isFounding = crop && !isSowing && sowings.length ? founding(crop) : () => false
+  const first = sowings.filter(({ activity }) => isFounding(activity))
+  if (!first.length) return onAll
+  const day = new Date(Math.min(...first.map(({ activity }) => activity.from_date.getTime())))
   const sown = shareSown(field, day, sowings, areas)
   if (!sown || isSownOnAll(sown)) return onAll
 

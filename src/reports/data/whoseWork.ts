@@ -145,10 +145,13 @@ const ENTERED_AROUND = 30
 function sownOf(work: Doing, stands: readonly Stand[], day: Day): Stand[] {
   const seeds = seedsOf(work)
   if (!seeds.length) return []
-  const [first, last] = [daysAfter(day, -ENTERED_AROUND), daysAfter(day, ENTERED_AROUND)]
+  // to read the names of seeds takes longer than all the rest, and a crop that stands there alone is meant in any case
+  if (stands.length === 1 && stands[0]!.growing.sown <= day) return [...stands]
+  const last = daysAfter(day, ENTERED_AROUND)
   const there = stands.filter(({ growing }) => growing.sown <= last)
   const named = ofSeeds(seeds, there)
   if (named.length) return named
+  const first = daysAfter(day, -ENTERED_AROUND)
   const entered = there.filter(({ growing }) => growing.sown >= first)
   const later = there.length < stands.length ? ofSeeds(seeds, stands) : []
   const isMown = ({ growing }: Stand) => !!growing.isMown

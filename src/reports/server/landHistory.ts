@@ -21,6 +21,7 @@ import { type Ground, placeWorks } from '../data/activitiesUnderCrops.ts'
 import {
   endWhereSown,
   type Growing,
+  isFor,
   onSomePart,
   shareWorked,
   type ShareOfWork,
@@ -146,6 +147,9 @@ function harvestsBefore(
   if (work.from_date >= valid_from) return []
   const [day, firstDay] = [dayOf(work.from_date), dayOf(valid_from)]
   if (day === firstDay) return []
+  // who writes down a sowing only on the field of today has its crop there alone
+  const isSownHere = ({ growing }: Stand) => !growing.former.length && growing.sown <= day
+  if (groundOf(_id).stands.some(stand => isSownHere(stand) && isFor(stand, work, day))) return []
   // what was done on bare land is for the first crop that was sown there, maybe on what that had become meanwhile
   const beginnings = [...formerOf([_id], lineage)].map(id => dayOf(groundOf(id).field.valid_from))
   for (const then of [day, ...beginnings.filter(each => each > day).sort()]) {

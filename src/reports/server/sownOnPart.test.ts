@@ -421,7 +421,13 @@ test.each<[what: string, crops: Entry[], sown: Sown[], fertilised: [day: string,
   for (const each of works) expect(await inForm(each)).toEqual(told.slice(0, 1))
 })
 
-const SOWN = { rape: 'Řepka ozimá', barley: 'Ječmen jarní', clover: 'Jetel luční', maize: 'Kukuřice' } as const
+const SOWN = {
+  rape: 'Řepka ozimá',
+  wheat: 'Pšenice ozimá',
+  barley: 'Ječmen jarní',
+  clover: 'Jetel luční',
+  maize: 'Kukuřice',
+} as const
 type OfRegister = keyof typeof SOWN
 /** As whoever says yes to all that he is asked about the crops of a sowing. */
 async function recordCrops(field: string, asked: AskedSowing) {
@@ -578,6 +584,27 @@ test.each<
   }
 })
 
+test.each([
+  ['beside rape', 6],
+  ['where rape froze', 10],
+])('barley %s that is written down on its part after the next harvest has its sowing and works', async (what, rape) => {
+  const code = `Až v listopadu ${what}`
+  const field = newField(code)
+  await sowAndRecord(field, ['2025-08-22', rape, 'rape'])
+  const [, part] = await divide(code, '2026-11-10')
+  const sowing = await sowAndRecord(part!, RAPE[1]!)
+  feed({ [part!]: 4 }, '2026-04-20', 100)
+  const inputs = [{ input_type: 'protection', input_id: 'mcpa', dose: 1, dose_unit: 'l/ha', store_item_id: '-1' }]
+  work('spraying', { [part!]: 4 }, '2026-04-25', { inputs })
+  expect((await told(code)).book).toEqual(['barley 4'])
+  const asked = { season: 2026, fieldIds: [field, part] }
+  const sprayed = await jana.call<PlantProtectionRow[]>('Orvana_Reports_GetPlantsProtectionReport', asked)
+  expect(sprayed.flatMap(row => row.activities.map(() => row.crop))).toEqual([SOWN.barley])
+  const year = { from: new Date('2026-01-01T00:00'), to: new Date('2026-12-31T23:59'), fieldIds: [part!] }
+  const sequence = await jana.call<CropsReportRow[]>(CropsReportApi.report.name, year)
+  expect(sequence.find(row => row.crop === SOWN.barley)?.planting_activity_id).toBe(sowing)
+})
+
 test('barley where rape froze has the part that was drawn for it, though by hand', async () => {
   const code = 'Od oka'
   const field = newField(code)
@@ -612,6 +639,19 @@ test.each([
     const { sequence, book } = await told(codes[0]!)
     expect([sequence, book]).toEqual(expected)
     expect(await told(codes[1]!)).toEqual({ ...other, onParts: ['rape'] })
+  },
+)
+
+test.each([['2026-05-20'], ['2026-06-20']])(
+  'wheat on a part has no more than what maize of %s leaves of the field, also once that is divided',
+  async day => {
+    const code = `Kukuřice ${day}`
+    const field = newField(code)
+    await sowAndRecord(field, ['2025-10-01', 6, 'wheat'])
+    await sowAndRecord(field, [day, 6, 'maize'])
+    expect((await told(code)).sequence).toEqual(['maize 6', 'wheat 4'])
+    await divide(code, '2026-11-15')
+    expect((await told(code)).sequence).toEqual(['maize 6', 'wheat 4'])
   },
 )
 
