@@ -87,6 +87,16 @@ export const life: LifeOfArea = {
         return (await editList(life, parts(share))) ? `at ${share}` : undefined
       },
     }),
+    'divide in the list of the block and take back': step({
+      given: fc.integer({ min: 2, max: 8 }).map(tenths => tenths / 10),
+      keeps: 'everything',
+      async take(life, share) {
+        const before = onListed()
+        if (!(await editList(life, staying(parts(share))))) return undefined
+        await takeBack(life, before)
+        return `at ${share}`
+      },
+    }),
     'a new field takes land of two in the list of the block': step({
       given: fc.integer({ min: 2, max: 8 }).map(tenths => tenths / 10),
       keeps: 'past',

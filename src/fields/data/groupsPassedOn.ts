@@ -61,14 +61,14 @@ type Member = { land_area_id: string; covered_area?: number | undefined }
 
 /**
  * What the group consists of from now on, and before. Changes may be told in another order than they happened: the later
- * ones of the former lists take the new land too. Of fields that were `joined` the group also notes what it had if they came to it
- * only after that day, so that it has the same of each again once that is taken back.
+ * ones of the former lists take the new land too. Of the fields that became others the group also notes what it had if that was changed
+ * only after that day, so that it has the same of each again once they are back.
  */
 function setMembers(
   group: FieldsGroup,
   at: Date,
   changed: (members: Member[]) => Member[],
-  joined: readonly Plot[] = [],
+  ended: readonly Plot[] = [],
 ): void {
   const bare = (members: Member[]) => members.map(({ land_area_id, covered_area }) => ({ land_area_id, covered_area }))
   const { former = [] } = group
@@ -80,12 +80,13 @@ function setMembers(
   const onDay = after[0]?.land_areas ?? group.land_areas
   const had = bare(onDay).filter(member => !notedFields.has(member.land_area_id))
   const then = had.length || !noted.length ? [{ until: at, land_areas: had }] : []
-  const idsOnDay = onDay.map(({ land_area_id }) => land_area_id)
-  const late = joined.map(({ _id }) => _id).filter(id => !idsOnDay.includes(id))
-  const hadSince = [...after.flatMap(each => each.land_areas), ...group.land_areas].filter(member =>
-    late.includes(member.land_area_id),
-  )
-  if (hadSince.length) then.push({ until: at, land_areas: bare(hadSince) })
+  const hectaresOnDay = new Map(onDay.map(member => [member.land_area_id, member.covered_area]))
+  const isOther = ({ land_area_id: id, covered_area }: Member) =>
+    !hectaresOnDay.has(id) || hectaresOnDay.get(id) !== covered_area
+  const ids = new Set(ended.map(({ _id }) => _id))
+  const listed = [...after.flatMap(each => each.land_areas), ...group.land_areas]
+  const since = listed.filter(member => ids.has(member.land_area_id))
+  if (since.some(isOther)) then.push({ until: at, land_areas: bare(since) })
   const members = changed(group.land_areas)
   FieldsGroups.update(group._id, {
     $set: {
@@ -103,7 +104,7 @@ hangsOnField({
   most: { records: 40, characters: 20_000_000, refusal: 'fields.tooManyRecords' },
   divided(group, division) {
     keepSeasons(group, [division.field], division.at)
-    setMembers(group, division.at, members => onOwnParts(members, division))
+    setMembers(group, division.at, members => onOwnParts(members, division), [division.field])
   },
   merged(group, merger) {
     keepSeasons(group, merger.fields, merger.at)
@@ -113,14 +114,16 @@ hangsOnField({
     takeSeasonsBack(group, what)
     // by the latest list that names them
     const had = new Map(membersEver(group).map(each => [each.land_area_id, each.covered_area]))
-    const isChanged = !!group.former?.some(({ until, edited }) => edited && until > what.at)
-    const before = isChanged ? undefined : had.get(what.field._id)
+    const isEditedSince = (day: Date) => !!group.former?.some(({ until, edited }) => edited && until > day)
+    const before = isEditedSince(what.told) ? undefined : had.get(what.field._id)
+    // what somebody had changed on that day had other hectares until then
+    const isLatest = (members: readonly Member[]) => members === group.land_areas || !isEditedSince(what.at)
     setMembers(group, what.at, members =>
       onFieldBack(
         members,
         what,
         id => had.get(id),
-        counted => hectaresBack(counted, what, before),
+        counted => hectaresBack(counted, what, isLatest(members) ? before : undefined),
       ),
     )
   },

@@ -28,6 +28,7 @@ import { type CropsCoverages, type FieldCrop, FieldCrops } from '../data/fieldCr
 import { type Field, Fields } from '../data/fields.ts'
 import type { FieldsOnBlock } from '../data/fieldsOnBlock.ts'
 import { FieldsGroups, plannedCrops } from '../data/fieldsGroups.ts'
+import { membersOn } from '../data/groupRecords.ts'
 import { BECAME, relativesOf } from '../data/relatives.ts'
 import { knowCrops, strip } from './testing.ts'
 import './index.ts'
@@ -1481,6 +1482,44 @@ test('a field that joined a group only on the day when it was joined with anothe
     await jana.call('Orvana_Fields_UpdateFieldValidity', { _id, valid_from })
   expect(inGroup()).toEqual(['Luh 8', 'Za Humny 3'])
 })
+
+test.each([
+  { what: 'had all of it', then: [9.76] },
+  { what: 'had none of it', then: [0] },
+  { what: 'had all of it, and half for an hour', then: [9.76, 5] },
+])(
+  'a group that has 4 ha of a field only since today, and $what, has these again when a division is taken back',
+  async ({ then }) => {
+    const { farm, onFarm } = await neighbours(`dnes${then.join('.')}`)
+    const { jana, field } = farm
+    const had = (day: Date) =>
+      membersOn(FieldsGroups.findOne({ user_id: jana.userId })!, day).find(each => each.land_area_id === field)
+    const other = onFarm().find(({ _id }) => _id !== field)!._id
+    for (const covered_area of [...then, 4]) {
+      const { _id } = FieldsGroups.findOne({ user_id: jana.userId }) ?? {}
+      const members = [
+        ...(covered_area ? [{ land_area_id: field, covered_area }] : []),
+        { land_area_id: other, covered_area: 14.64 },
+      ]
+      await jana.call('Orvana_FieldsGroups_SubmitFieldsGroup', {
+        ...(_id && { _id }),
+        name: 'Hon',
+        land_areas: members,
+      })
+      later()
+    }
+    const since = new Date('2026-10-15T00:00')
+    await saveList(farm, ([one, ...others]) => [
+      { ...one, size: 4.2 },
+      { name: 'Klín', size: 5.56, valid_from: since },
+      ...others,
+    ])
+    for (const { _id } of onFarm()) if (_id !== other) await jana.call('Orvana_Fields_ArchiveField', { _id })
+    await jana.call('Orvana_Fields_UpdateFieldValidity', { _id: field, valid_from })
+    // what it grows since this morning stands on the land that it had then
+    expect([since, new Date()].map(day => had(day)?.covered_area)).toEqual([then[0] || undefined, 4])
+  },
+)
 
 test('who deletes a crop from a part where it never was leaves all of that to the one beside it', async () => {
   const farm = await sideBySide('jinudy')

@@ -299,8 +299,9 @@ export const life: LifeOfArea = {
     /** As they are now. */
     strips: (_, { to }) =>
       Promise.resolve(to < new Date() ? [] : strips().map(({ name, width, active }) => `${name} ${width} ${active}`)),
-    async 'past harvests'(life) {
-      const seasons = [2024, 2025, 2026, 2027].filter(season => season < new Date().getFullYear())
+    async 'past harvests'(life, { to }) {
+      const year = new Date(Math.min(to.getTime(), Date.now())).getFullYear()
+      const seasons = [2024, 2025, 2026, 2027].filter(season => season < year)
       const answers = await Promise.all(seasons.map(season => life.call(cropQuestions.coverages, { season })))
       return answers.map(({ crops }) => crops.map(crop => `${crop.crop_name} ${crop.land_area_ha.toFixed(2)}`).sort())
     },

@@ -221,8 +221,10 @@ export const life: LifeOfArea = {
       const changed = await life.call(EkosoftExportApi.unsettled)
       return changed.map(({ datpr, person_name }) => `${datpr} ${person_name}`)
     },
-    'crop sequence': (life, { to }) =>
-      life.call(CropsReportApi.report, { to, datePlantingTo: to, dateHarvestingTo: to }),
+    async 'crop sequence'(life, { to }) {
+      const rows = await life.call(CropsReportApi.report, { to, datePlantingTo: to, dateHarvestingTo: to })
+      return rows.map(row => ({ ...row, crop_to: row.crop_to && row.crop_to <= to ? row.crop_to : undefined }))
+    },
   },
 
   laws: {
