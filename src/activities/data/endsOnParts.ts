@@ -14,9 +14,10 @@ import type { Reaping } from '../../crops/data/whoseHarvest.ts'
 import type { FieldCrop } from '../../fields/data/cropRecords.ts'
 import { type EndedPart, endedPartsOf, sumOfHectares } from '../../fields/data/endedParts.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
+import { areOfOneSpring, hasRoomOnParts } from '../../fields/data/sharedOut.ts'
 import { mayBeOtherLand } from '../../fields/data/sizeChange.ts'
 import { same } from '../../platform/data.ts'
-import type { Sowing } from './fateOfCrop.ts'
+import type { Recorded, Sowing } from './fateOfCrop.ts'
 import { cropsLosingLand } from './losingLand.ts'
 import type { CropChange, CropEnd } from './sownCrop.ts'
 
@@ -114,6 +115,22 @@ function endWith<C extends WithEnded>(
 }
 
 /**
+ * Whether a crop on some of a field that was divided since is on its other parts: here another one was sown in the same spring, and
+ * nothing was harvested before that.
+ */
+function isOnOtherParts(
+  crop: WithEnded & Pick<Recorded, 'sown'>,
+  { day, crop_name, hectares }: Sowing & { hectares: number },
+  harvests: readonly Reaping[],
+  size: number,
+): boolean {
+  const { sown = crop.valid_from } = crop
+  const isReaped = harvests.some(({ to_date }) => to_date > sown && to_date <= day)
+  const isOfSpring = areOfOneSpring({ ...crop, valid_from: sown }, { crop_name, valid_from: day })
+  return !!crop.on_each_part && isOfSpring && !isReaped && hasRoomOnParts(crop, Math.max(0, size - hectares))
+}
+
+/**
  * The ends of the other crops of a field, with the hectares of each that make way for the sown one. First all get back what the crop of
  * the change had taken from them, and then the sown one takes what it needs by now.
  */
@@ -145,6 +162,8 @@ export function endsOnParts<C extends WithEnded>(
     const { recorded: other, hectares, end } = standing
     if (other.land_area_id !== fieldId || other.parent_id) return end ?? []
     const loss = makingWay.find(each => each.crop === standing)
+    if (sowing && (loss || end) && isOnOtherParts(other, sowing, harvests, size))
+      return end ? { crop: other, valid_to: dayBefore(other.valid_from) } : []
     if (!loss || !days) return endWith(other, hectares, end, size) ?? []
     const had = { ...hectares, left: hectares.left ?? loss.share * size }
     const last = dayBefore(days.valid_from)

@@ -15,7 +15,7 @@ type Beside = Pick<FieldCrop, '_id' | 'valid_from' | 'valid_to' | 'covered_area'
  * Whether two crops are on a field at once. Barley is on record until December, also where mustard or rape was sown after it: what
  * begins once another one is ripe comes next.
  */
-function areTogether(one: Beside, other: Beside): boolean {
+export function areTogether(one: Beside, other: Beside): boolean {
   function isAfter(next: Beside, { valid_to, crop_id }: Beside): boolean {
     const year = valid_to && yearOf(valid_to)
     if (!year) return false
@@ -75,6 +75,10 @@ function mostDuring(
   const begun = there.map(crop => (crop.valid_from > valid_from ? crop.valid_from : valid_from))
   return Math.max(0, ...begun.map(hectaresThen))
 }
+
+/** The hectares of a field that others leave to a crop while it grows. */
+export const roomBeside = (crop: Beside, others: readonly Beside[], size: number): number =>
+  Math.max(0, size - mostDuring(crop, others))
 
 /** Whether a crop and those beside it have all of a field of so many hectares. */
 export const haveAll = (

@@ -51,6 +51,7 @@ import { Refusals } from './refusals.ts'
 import { shareSown } from '../../activities/data/sownHectares.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { CropPlace, FieldCropsSchema, SOWN } from './schemas/fieldCrops.ts'
+import { makeRoomOn, sharedBefore, shareOut, takeRoomOf } from './sharedOut.ts'
 import { takenBy } from './takenPlace.ts'
 import { alive, overlapping, validAt } from './validity.ts'
 
@@ -263,6 +264,12 @@ function leaveLand(gone: FieldCrop): void {
   for (const [_id, covered_area] of withLandOf(gone, others, size)) FieldCrops.update(_id, { $set: { covered_area } })
 }
 
+/** What stands on a part of a divided field, or has gone on there, says where crops are that each part has a share of. */
+function makeRoomFor({ _id }: FieldCrop): void {
+  const crop = FieldCrops.findOne(_id)!
+  for (const each of [crop, ...wentOnAs(crop)]) makeRoomOn(each)
+}
+
 /** Varieties share one field, and three thirds of it may be written down as 34 % each. */
 const MOST = 102
 const tooMuch = (varieties: FieldCrop['varieties'] = []) =>
@@ -407,17 +414,26 @@ function saveCrop({ before, alone, part, crop_name, ...values }: SentCrop): void
   if (crop) {
     changeCrop(crop, said, { ...byAnswers(given), ...named }, !!parts)
     if (parts) endOnParts(FieldCrops.findOne(crop._id)!, madeWay, parts)
-    return
+    if ('covered_area' in said && (said.covered_area ?? null) !== (crop.covered_area ?? null))
+      takeRoomOf(FieldCrops.findOne(crop._id)!)
+    return makeRoomFor(crop)
   }
   const then = placesThen(whole)
   if (then.length) {
     for (const place of then) FieldCropsApi.createOrUpdateFieldsCrop.here({ ...sent, crop_name, ...place })
     return
   }
+  const again = sharedBefore(whole)
+  if (again) {
+    FieldCrops.update(again._id, { $set: { archived: null } })
+    return shareOut(again)
+  }
   mustHaveRoom(whole)
   const grown = FieldCrops.findOne(FieldCrops.insert({ ...whole, ...named }))!
   if (parts) endOnParts(grown, [], parts)
   goOnWithLand([grown])
+  takeRoomOf(grown)
+  makeRoomFor(grown)
 }
 
 export const FieldCropsApi = {
