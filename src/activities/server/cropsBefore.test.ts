@@ -4,12 +4,14 @@ import '../../fields/server/index.ts'
 import '../../stores/server/index.ts'
 import { dayOf } from '../../core/data/dates.ts'
 import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
+import { sumOfHectares } from '../../fields/data/endedParts.ts'
 import { FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
 import { fieldDivided, fieldsMerged } from '../../fields/data/hangsOnField.ts'
 import { asUser } from '../../platform/server.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
+import type { CropOfSowing } from '../data/cropsOfSowing.ts'
 import { sowingIn } from '../data/sowingIn.ts'
 import { recordCrops } from './lifeOfCrops.ts'
 import './index.ts'
@@ -30,9 +32,8 @@ const land = (name: string, size = 10) =>
   jana.call<string>(FieldsApi.createField.name, { name, size, valid_from: at('2020-01-01') })
 const farm = { call: (method, ...given) => jana.call(method.name, ...given) } as Parameters<typeof recordCrops>[0]
 
-/** Writes a sowing down, or puts one right, and says yes to what is asked. */
-async function sow(fieldId: string, crop: Crop, day: string, hectares = 10, stored?: Activity): Promise<Activity> {
-  const saved = await jana.call<Activity>(ActivitiesApi.submitActivity.name, {
+const save = (fieldId: string, crop: Crop, day: string, hectares = 10, stored?: Activity) =>
+  jana.call<Activity>(ActivitiesApi.submitActivity.name, {
     _id: stored?._id,
     activity_type: 'planting',
     done: true,
@@ -41,6 +42,9 @@ async function sow(fieldId: string, crop: Crop, day: string, hectares = 10, stor
     land_areas: [{ land_area_id: fieldId, covered_area: hectares }],
     inputs: [{ input_type: 'crop', input_id: String(crop), input_name: names[crop], store_item_id: '-1', dose: 1 }],
   })
+/** Writes a sowing down, or puts one right, and says yes to what is asked. */
+async function sow(...told: Parameters<typeof save>): Promise<Activity> {
+  const [saved, stored] = [await save(...told), told[4]]
   await recordCrops(farm, { _id: stored?._id, before: stored && sowingIn(stored), after: sowingIn(saved) })
   return saved
 }
@@ -134,4 +138,27 @@ test('what others have sown since, or changed, stays when a sowing is taken back
   expect(FieldCrops.find({ archived: null, land_area_id: field }).map(({ crop_name }) => crop_name)).toEqual([
     'Ječmen jarní',
   ])
+})
+
+test('whoever puts a sowing right is told what comes of it, and whoever has changed nothing that matters is asked nothing', async () => {
+  const field = await land('Ptám se')
+  await sow(field, 260, '2025-08-22')
+  const work = await sow(field, 96, '2026-03-25', 4)
+  const ask = async (day: string, covered_area: number) => {
+    const saved = await save(field, 96, day, covered_area, work)
+    const asked = { _id: work._id, before: sowingIn(work), after: sowingIn(saved), alone: true }
+    const changes = await jana.call<CropOfSowing[]>(ActivitiesApi.getCropsOfSowing.name, asked)
+    return changes.map(({ sown, days, hectares, ends }) => [
+      sown,
+      dayOf(days?.valid_from),
+      hectares,
+      ...ends.map(({ crop, parts }) => [
+        crop.crop_id,
+        sumOfHectares(parts?.ended) - sumOfHectares(parts?.ended_before),
+      ]),
+    ])
+  }
+  expect(await ask('2026-03-25', 4)).toEqual([])
+  expect(await ask('2026-03-27', 4)).toEqual([['96', '2026-03-27', 4]])
+  expect(await ask('2026-03-25', 5)).toEqual([['96', '2026-03-25', 5, ['260', 1]]])
 })

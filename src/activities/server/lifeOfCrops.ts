@@ -36,7 +36,7 @@ export async function recordCrops(life: Pick<Life, 'call'>, asked: SowingOfWork)
   const { after } = asked
   for (const change of await life.call(ActivitiesApi.getCropsOfSowing, { ...asked, alone: true })) {
     const { takenBack, anew } = change
-    if (takenBack && anew) await life.call(FieldCropsApi.takeBackForSowing, takenBack)
+    if (takenBack && anew) await life.call(FieldCropsApi.takeBackForSowing, { sowing: takenBack })
     const own = takenBack ? (anew ?? []) : [change]
     const names = namesFor(takenBack ? { after } : asked)
     for (const each of own.flatMap(one => recordingsOf({ ...one, sowing: sowingOf(one, after) }, names)))

@@ -480,10 +480,10 @@ export const FieldCropsApi = {
 
   /** A sowing is taken back, and the crops that were changed for it are as they were before. */
   takeBackForSowing: method('Orvana_FieldCrops_TakeBackForSowing', {
-    args: [text()],
+    args: [record({ sowing: text() })],
     may: EDIT_CROPS,
     refused: Refusals.edit,
-    run: sowing => asBeforeSowing(sowing),
+    run: ({ sowing }) => asBeforeSowing(sowing),
   }),
 
   /** A crop that the field has already in a part of the range. */

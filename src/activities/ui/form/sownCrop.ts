@@ -123,7 +123,7 @@ export function offerOfSowings(
       const { after } = asked
       const own = (anew ?? []).map(each => ({ ...each, sowing: sowingOf(each, after) }))
       // one change of all that the sowing needs has them
-      const back = anew ? [FieldCropsApi.takeBackForSowing.call(takenBack)] : []
+      const back = anew ? [FieldCropsApi.takeBackForSowing.call({ sowing: takenBack })] : []
       return Promise.all([...back, ...own.flatMap(each => recordingsOf(each, namesFor({ after }))).map(call)])
     }
     let left = changes

@@ -1,0 +1,70 @@
+// What somebody is told of a field whose crops will be others than now: what comes, what goes, and what has another end or other hectares.
+
+import { dayOf } from '../../core/data/dates.ts'
+import { round } from '../../core/data/numbers.ts'
+import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
+import { Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
+import { owned } from '../../platform/data.ts'
+import type { CropOfSowing } from '../data/cropsOfSowing.ts'
+import { nameOfField } from '../data/fieldName.ts'
+
+/** The crops of a field by what they are and their first day. Hectares that have made way are the same crop as the rest, which ends last. */
+export type Standing = ReadonlyMap<string, FieldCrop>
+export function standingOn(land_area_id: string): Standing {
+  const crops = FieldCrops.find({ archived: null, parent_id: null, land_area_id }).fetch()
+  const endOf = ({ valid_to }: FieldCrop) => valid_to?.getTime() ?? Infinity
+  crops.sort((one, other) => endOf(one) - endOf(other))
+  return new Map(crops.map(crop => [`${crop.crop_id} ${dayOf(crop.valid_from)}`, crop]))
+}
+
+/** `now` is what stands there, and `then` what will. */
+interface Changed {
+  now?: FieldCrop | undefined
+  then?: FieldCrop | undefined
+}
+
+/** `sown` is the crop that all this is about: of that one its days and hectares are told. */
+export function changesBetween(
+  fieldId: string,
+  now: Standing,
+  then: Standing,
+  sown: string | undefined,
+): CropOfSowing[] {
+  const field = Fields.findOne(owned(fieldId), withoutOutline)
+  const place = { fieldId, name: nameOfField(field ?? {}), ends: [] }
+  const hectaresOf = ({ covered_area = field?.size ?? 0 }: FieldCrop) => covered_area
+
+  const changed = [...new Set([...now.keys(), ...then.keys()])]
+    .map((name): Changed => ({ now: now.get(name), then: then.get(name) }))
+    .filter(({ now, then }) => {
+      const isAsNow = !!now && !!then && dayOf(now.valid_to) === dayOf(then.valid_to)
+      return !isAsNow || round(hectaresOf(now) - hectaresOf(then), 2) !== 0
+    })
+  const isLasting = ({ now, then }: Changed) => !!now && !!then && then.crop_id !== sown
+  const whole = changed.filter(each => !isLasting(each))
+
+  const asWhole = (crop: FieldCrop): CropOfSowing => {
+    const { valid_from, valid_to, covered_area: hectares, crop_id } = crop
+    const was = whole.find(({ now }) => now?.crop_id === crop_id)?.now ?? crop
+    return { ...place, crop: was, sown: crop_id, days: { valid_from, valid_to }, ...(hectares && { hectares }) }
+  }
+  const come = whole.flatMap(({ then }) => then ?? [])
+  const gone = whole.flatMap(({ now }) => (now && !come.some(crop => crop.crop_id === now.crop_id) ? now : []))
+  const ends = changed
+    .filter(isLasting)
+    .map(({ now, then }) => endOf(now!, then!, hectaresOf(then!) - hectaresOf(now!)))
+
+  const [first, ...others] = [...come.map(asWhole), ...gone.map(crop => ({ ...place, crop }))]
+  if (first) return [{ ...first, ends }, ...others]
+  return changed.flatMap(({ then }) => (then ? asWhole(then) : []))
+}
+
+/** The end that a crop will have; where that is the same, the hectares on which it goes on, or ends. */
+function endOf(crop: FieldCrop, { valid_to }: FieldCrop, more: number): CropOfSowing['ends'][number] {
+  const part = [{ valid_to: crop.valid_to ?? crop.valid_from, covered_area: Math.abs(more) }]
+  return {
+    crop,
+    valid_to,
+    parts: { covered_area: null, ended: more < 0 ? part : [], ended_before: more > 0 ? part : [] },
+  }
+}
