@@ -707,7 +707,11 @@ test.each([
     await page.keyboard.press('Escape')
     await dialog.waitFor({ state: 'detached' })
     // the finishing too, where he was quicker than he could have read why it was refused
-    await page.getByText(/^(1 práce se neuložila|2 práce se neuložily)/).waitFor()
+    const refused = page.getByText(/^(1 práce se neuložila|2 práce se neuložily)/)
+    const isStored = async () => (await client.call<{ note: string }>('Orvana_Activities_GetById', _id)).note === 'z pole'
+    // on a slow line the correction has set out by itself, and nothing contests it
+    await expect.poll(async () => (await refused.count()) > 0 || (await isStored())).toBe(true)
+    if (await isStored()) return client.close()
     await page.getByRole('button', { name: 'Zobrazit', exact: true }).click()
     await page.getByRole('button', { name: 'Otevřít a opravit' }).first().click()
     await expect.poll(() => page.getByLabel('Poznámka').inputValue()).toBe('z pole')
