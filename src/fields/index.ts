@@ -99,7 +99,7 @@ export default area({
       words: () => import('./ui/CropInWords.vue'),
       isAlong,
     },
-    Orvana_FieldCrops_TakeBackForSowing: { label: 'activities.sown.doCorrect', isAlong: () => true },
+    Orvana_FieldCrops_RecordAnew: { label: 'activities.sown.doCorrect', isAlong: () => true },
   },
   stores,
   map: {

@@ -8,13 +8,25 @@ import { owned } from '../../platform/data.ts'
 import type { CropOfSowing } from '../data/cropsOfSowing.ts'
 import { nameOfField } from '../data/fieldName.ts'
 
-/** The crops of a field by what they are and their first day. Hectares that have made way are the same crop as the rest, which ends last. */
-export type Standing = ReadonlyMap<string, FieldCrop>
+interface OnField {
+  /** Its rest, which ends last. */
+  crop: FieldCrop
+  /** When it ends on how many hectares: some may have made way for others. */
+  ends: string
+}
+/** The crops of a field, by what they are and their first day. */
+export type Standing = ReadonlyMap<string, OnField>
 export function standingOn(land_area_id: string): Standing {
   const crops = FieldCrops.find({ archived: null, parent_id: null, land_area_id }).fetch()
   const endOf = ({ valid_to }: FieldCrop) => valid_to?.getTime() ?? Infinity
   crops.sort((one, other) => endOf(one) - endOf(other))
-  return new Map(crops.map(crop => [`${crop.crop_id} ${dayOf(crop.valid_from)}`, crop]))
+  const standing = new Map<string, OnField>()
+  for (const crop of crops) {
+    const name = `${crop.crop_id} ${dayOf(crop.valid_from)}`
+    const { ends = '' } = standing.get(name) ?? {}
+    standing.set(name, { crop, ends: `${ends} ${dayOf(crop.valid_to)} ${round(crop.covered_area ?? 0, 2)}` })
+  }
+  return standing
 }
 
 /** `now` is what stands there, and `then` what will. */
@@ -35,11 +47,8 @@ export function changesBetween(
   const hectaresOf = ({ covered_area = field?.size ?? 0 }: FieldCrop) => covered_area
 
   const changed = [...new Set([...now.keys(), ...then.keys()])]
-    .map((name): Changed => ({ now: now.get(name), then: then.get(name) }))
-    .filter(({ now, then }) => {
-      const isAsNow = !!now && !!then && dayOf(now.valid_to) === dayOf(then.valid_to)
-      return !isAsNow || round(hectaresOf(now) - hectaresOf(then), 2) !== 0
-    })
+    .filter(name => now.get(name)?.ends !== then.get(name)?.ends)
+    .map((name): Changed => ({ now: now.get(name)?.crop, then: then.get(name)?.crop }))
   const isLasting = ({ now, then }: Changed) => !!now && !!then && then.crop_id !== sown
   const whole = changed.filter(each => !isLasting(each))
 
@@ -50,9 +59,11 @@ export function changesBetween(
   }
   const come = whole.flatMap(({ then }) => then ?? [])
   const gone = whole.flatMap(({ now }) => (now && !come.some(crop => crop.crop_id === now.crop_id) ? now : []))
-  const ends = changed
-    .filter(isLasting)
-    .map(({ now, then }) => endOf(now!, then!, hectaresOf(then!) - hectaresOf(now!)))
+  const ends = changed.filter(isLasting).flatMap(({ now, then }) => {
+    const more = round(hectaresOf(then!) - hectaresOf(now!), 2)
+    // only the day on which some of it has made way is another one
+    return more || dayOf(now!.valid_to) !== dayOf(then!.valid_to) ? endOf(now!, then!, more) : []
+  })
 
   const [first, ...others] = [...come.map(asWhole), ...gone.map(crop => ({ ...place, crop }))]
   if (first) return [{ ...first, ends }, ...others]

@@ -162,3 +162,31 @@ test('whoever puts a sowing right is told what comes of it, and whoever has chan
   expect(await ask('2026-03-27', 4)).toEqual([['96', '2026-03-27', 4]])
   expect(await ask('2026-03-25', 5)).toEqual([['96', '2026-03-25', 5, ['260', 1]]])
 })
+
+test.each<[what: string, since: (field: string) => Promise<unknown>, expected: string[]]>([
+  [
+    'wheat of the autumn before that is written down late',
+    field => sow(field, 105, '2025-09-25'),
+    ['Pšenice ozimá 2025-09-25 2026-08-31'],
+  ],
+  [
+    'mustard that somebody has entered',
+    field =>
+      jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, {
+        land_area_id: field,
+        crop_id: '417',
+        valid_from: at('2026-09-05'),
+        valid_to: at('2026-12-31'),
+      }),
+    ['Hrách setý 2026-09-05 2026-12-31', 'Řepka ozimá 2026-01-01 2026-08-31'],
+  ],
+])('%s since has reckoned with a sowing, which is taken back then', async (what, since, expected) => {
+  const name = `Mezitím ${what}`
+  const field = await land(name)
+  const planned = { land_area_id: field, crop_id: '260', valid_from: at('2026-01-01'), valid_to: at('2026-12-31') }
+  if (expected[0]!.startsWith('Hrách')) await jana.call(FieldCropsApi.createOrUpdateFieldsCrop.name, planned)
+  const barley = await sow(field, 96, '2026-03-28')
+  await since(field)
+  await takeBack(barley)
+  expect(crops().flatMap(told => (told.startsWith(name) ? told.slice(name.length).trim() : []))).toEqual(expected)
+})

@@ -3,8 +3,8 @@
 
 import { addDays, dayOf } from '../../core/data/dates.ts'
 import { asBeforeSowing, type ChangedCrop, changedFor } from '../../fields/data/cropsForSowings.ts'
-import { FieldCropsApi } from '../../fields/data/fieldCrops.ts'
-import { currentCaller, same } from '../../platform/data.ts'
+import { recordCrop } from '../../fields/data/fieldCrops.ts'
+import { currentCaller, Failure, same } from '../../platform/data.ts'
 import { tryOut } from '../../platform/server.ts'
 import type { Activity } from '../data/activities.ts'
 import { type AskedSowing, type CropOfSowing, cropsOfSowing, fieldsOf } from '../data/cropsOfSowing.ts'
@@ -20,31 +20,17 @@ type Find = (filter: ActivityFilter) => readonly Readonly<Activity>[]
 
 const placeOf = ({ before, now }: ChangedCrop) => (before ?? now)?.land_area_id ?? ''
 
-/** Whether a crop that was recorded for the sowing is also that of others, or something has been sown there since. */
-function isSownByOthers(
-  was: Sowing,
-  _id: string | undefined,
-  { crops, since }: NonNullable<ReturnType<typeof changedFor>>,
-  find: Find,
-): boolean {
+/** Whether a crop that was recorded for the sowing is also that of others, who have sown more of it. */
+function isSownByOthers(was: Sowing, _id: string | undefined, changed: readonly ChangedCrop[], find: Find): boolean {
+  if (!changed.some(({ before, now }) => !before && now?.crop_id === was.crop_id)) return false
   const works = find({
-    activityFields: [...new Set([...was.fieldIds, ...crops.map(placeOf)])].filter(id => id),
+    activityFields: [...new Set([...was.fieldIds, ...changed.map(placeOf)])].filter(id => id),
     activityConfirmed: ActivityFilters.CONFIRMED,
     activityPlanned: ActivityFilters.PLAN.CARRIED_OUT,
     from: addDays(was.day, -SOWING_DAYS),
-    to: new Date(),
+    to: addDays(was.day, SOWING_DAYS),
   })
-  const isNew = crops.some(({ before, now }) => !before && now?.crop_id === was.crop_id)
-  return works.some(work => {
-    const sowing = work._id === _id ? undefined : sowingIn(work)
-    return !!sowing && ((isNew && sowing.crop_id === was.crop_id) || Number(work.last_update) > Number(since))
-  })
-}
-
-function record(change: Parameters<typeof recordingsOf>[0]): void {
-  for (const each of recordingsOf(change, undefined))
-    if ('save' in each) FieldCropsApi.createOrUpdateFieldsCrop.here(each.save)
-    else FieldCropsApi.removeFieldsCrop.here(each.remove)
+  return works.some(work => work._id !== _id && sowingIn(work)?.crop_id === was.crop_id)
 }
 
 const inShort = ({ crop_id, day, crops = [], under, fieldIds, hectares }: Sowing) => [
@@ -54,6 +40,16 @@ const inShort = ({ crop_id, day, crops = [], under, fieldIds, hectares }: Sowing
   hectares ?? [],
 ]
 
+/** What can't be recorded anew is put right as far as it can be. */
+function unlessRefused<R>(change: () => R): R | undefined {
+  try {
+    return change()
+  } catch (failure) {
+    if (failure instanceof Failure) return undefined
+    throw failure
+  }
+}
+
 /** What the crops need once a sowing is taken back or put right; undefined where nobody knows how they were before it. */
 export function cropsBefore({ _id, before: was, after }: AskedSowing, find: Find): CropOfSowing[] | undefined {
   const takenBack = was && nameOfSowing(was)
@@ -62,17 +58,22 @@ export function cropsBefore({ _id, before: was, after }: AskedSowing, find: Find
   if (after && same(inShort(was), inShort(after))) return []
 
   const fields = [...fieldsOf({ before: was, after })]
-  const elsewhere = [...new Set(changed.crops.map(placeOf))].filter(id => id && !fields.includes(id))
+  const elsewhere = [...new Set(changed.map(placeOf))].filter(id => id && !fields.includes(id))
   const land = [...fields, ...elsewhere]
   const standing = () => new Map(land.map(id => [id, standingOn(id)]))
   const now = standing()
-  const { then, anew } = tryOut(() => {
-    asBeforeSowing(takenBack)
-    const needs = cropsOfSowing({ _id, after }, find, currentCaller().userId)
-    const anew = (after?.fieldIds ?? []).flatMap(needs)
-    for (const change of anew) record({ ...change, sowing: sowingOf(change, after) })
-    return { then: standing(), anew }
-  })
+  const tried = unlessRefused(() =>
+    tryOut(() => {
+      asBeforeSowing(takenBack)
+      const needs = cropsOfSowing({ _id, after }, find, currentCaller().userId)
+      const anew = (after?.fieldIds ?? []).flatMap(needs)
+      for (const change of anew)
+        recordingsOf({ ...change, sowing: sowingOf(change, after) }, undefined).forEach(recordCrop)
+      return { then: standing(), anew }
+    }),
+  )
+  if (!tried) return undefined
+  const { then, anew } = tried
   const toldOn = (id: string) => changesBetween(id, now.get(id)!, then.get(id)!, after?.crop_id)
   const told = fields.flatMap(toldOn)
   // what has become of the land since has the same crops once more

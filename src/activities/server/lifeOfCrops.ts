@@ -7,7 +7,7 @@ import { type Life, step } from '../../platform/testing.ts'
 import { Activities, ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
 import type { SowingOfWork } from '../data/cropsOfSowing.ts'
 import type { Divided } from '../data/dividedWork.ts'
-import { namesFor, recordingsOf, sowingOf } from '../data/recordedCrops.ts'
+import { anewOf, namesFor, recordingsOf, sowingOf } from '../data/recordedCrops.ts'
 import { sowingIn } from '../data/sowingIn.ts'
 
 const HOUR = 3_600_000
@@ -33,13 +33,11 @@ const harvests = () =>
 
 /** As whoever says yes to all that he is asked about the crops of a sowing. */
 export async function recordCrops(life: Pick<Life, 'call'>, asked: SowingOfWork): Promise<void> {
-  const { after } = asked
   for (const change of await life.call(ActivitiesApi.getCropsOfSowing, { ...asked, alone: true })) {
     const { takenBack, anew } = change
-    if (takenBack && anew) await life.call(FieldCropsApi.takeBackForSowing, { sowing: takenBack })
-    const own = takenBack ? (anew ?? []) : [change]
-    const names = namesFor(takenBack ? { after } : asked)
-    for (const each of own.flatMap(one => recordingsOf({ ...one, sowing: sowingOf(one, after) }, names)))
+    if (takenBack && anew) await life.call(FieldCropsApi.recordAnew, anewOf(takenBack, anew, asked.after))
+    if (takenBack) continue
+    for (const each of recordingsOf({ ...change, sowing: sowingOf(change, asked.after) }, namesFor(asked)))
       if ('save' in each) await life.call(FieldCropsApi.createOrUpdateFieldsCrop, each.save)
       else await life.call(FieldCropsApi.removeFieldsCrop, each.remove)
   }

@@ -3,6 +3,7 @@
 
 import { SchemaDefs } from '../../core/data/schemas/defs.ts'
 import {
+  addUnder,
   collection,
   currentCaller,
   Failure,
@@ -14,7 +15,8 @@ import {
   same,
   text,
 } from '../../platform/data.ts'
-import { type FieldCrop, FieldCrops } from './cropRecords.ts'
+import { type FieldCrop, FieldCrops, onField } from './cropRecords.ts'
+import { alive } from './validity.ts'
 
 /** As it is now, and as it was where it is put right. */
 export type NamesOfSowing = string[]
@@ -32,8 +34,12 @@ const CropsForSowings = collection(
     ...SchemaDefs.base(),
     /** As `nameOfSowing` names it. */
     sowing: text(),
+    /** The field or group that has these crops. */
+    place: text(),
     crops: list(free<ChangedCrop>()),
-    /** Others have changed these crops between two changes for the sowing: nobody knows any more how they were without it. */
+    /** All others that were there then, in short: whoever changes them since has reckoned with what the sowing has changed. */
+    beside: list(text()),
+    /** Something else has changed them between two changes for the sowing: nobody knows any more how they were without it. */
     mixed: flag().optional(),
   }),
   { grows: true, indexes: ['sowing'] },
@@ -52,18 +58,42 @@ FieldCrops.after.remove.push(crop => note(crop._id, crop, undefined))
 const isAs = (one: FieldCrop | undefined, other: FieldCrop | undefined): boolean =>
   one && other ? same({ ...one, updated: null }, { ...other, updated: null }) : one === other
 
+/** The crops of a field, or of a group, without those that were changed for the sowing anywhere. */
+function besideOn(place: string, changed: ReadonlySet<string>): string[] {
+  const there = { $or: [onField(place, currentCaller().userId), { land_areas_group_id: place }] }
+  return FieldCrops.find(ownedWhere({ ...alive, $and: [there] }))
+    .frozen()
+    .filter(({ _id }) => !changed.has(_id))
+    .map(({ _id, crop_id, valid_from, valid_to, covered_area }) =>
+      [_id, crop_id, Number(valid_from), Number(valid_to ?? 0), covered_area ?? 0].join(' '),
+    )
+    .sort()
+}
+
 function keep([sowing = '', former]: NamesOfSowing, changes: readonly ChangedCrop[]): void {
-  if (!changes.length) return
-  const kept = CropsForSowings.findOne(ownedWhere({ sowing: { $in: [sowing, former ?? sowing] } }))
-  const crops = new Map(kept?.crops.map(crop => [crop._id, crop]))
-  const isChanged = ({ _id, before }: ChangedCrop) => crops.has(_id) && !isAs(crops.get(_id)!.now, before)
-  // a sowing that is put right may have got its crop by other ways
-  const mixed = !!kept?.mixed || (!kept && !!former) || changes.some(isChanged)
-  for (const { _id, before, now } of changes)
-    crops.set(_id, { _id, before: crops.has(_id) ? crops.get(_id)!.before : before, now })
-  const all = { sowing, crops: [...crops.values()], mixed }
-  if (kept) CropsForSowings.update(kept._id, { $set: all })
-  else CropsForSowings.insert(all)
+  // what is put right without taking it back has other crops than the sowing had founded
+  if (former) CropsForSowings.remove(ownedWhere({ sowing: { $in: [sowing, former] }, mixed: null }))
+  const byPlace = new Map<string, ChangedCrop[]>()
+  for (const change of changes) {
+    const { land_area_id, land_areas_group_id } = (change.before ?? change.now)!
+    addUnder(byPlace, land_area_id ?? land_areas_group_id ?? '', change)
+  }
+  for (const [place, changed] of byPlace) {
+    const kept = CropsForSowings.findOne(ownedWhere({ sowing, place }))
+    const crops = new Map(kept?.crops.map(crop => [crop._id, crop]))
+    const isOther = ({ _id, before }: ChangedCrop) => crops.has(_id) && !isAs(crops.get(_id)!.now, before)
+    const mixed = !!former || !!kept?.mixed || changed.some(isOther)
+    for (const { _id, before, now } of changed)
+      crops.set(_id, { _id, before: crops.has(_id) ? crops.get(_id)!.before : before, now })
+    const all = [...crops.values()]
+    const values = {
+      crops: mixed ? [] : all,
+      beside: mixed ? [] : besideOn(place, new Set(crops.keys())),
+      mixed: mixed || undefined,
+    }
+    if (kept) CropsForSowings.update(kept._id, { $set: values })
+    else CropsForSowings.insert({ sowing, place, ...values })
+  }
 }
 
 /** Changes crops for a sowing, and keeps what they were. */
@@ -73,27 +103,35 @@ export function forSowing<R>(names: NamesOfSowing | undefined, change: () => R):
   noted = new Map()
   try {
     const done = change()
-    keep(names, [...noted.values()])
+    const changes = [...noted.values()]
+    noted = undefined
+    keep(names, changes)
     return done
   } finally {
     noted = undefined
   }
 }
 
-/** What was changed for a sowing, if all of that still stands as it was left. */
-export function changedFor(sowing: string): { crops: readonly ChangedCrop[]; since: Date } | undefined {
-  const kept = CropsForSowings.findOne(ownedWhere({ sowing }))
-  const isAsLeft = ({ _id, now }: ChangedCrop) => isAs(FieldCrops.findOne(_id), now)
-  return kept && !kept.mixed && kept.crops.every(isAsLeft)
-    ? { crops: kept.crops, since: kept.updated ?? kept.created }
-    : undefined
+/** What was changed for a sowing, if all of its land still stands as it was left. */
+export function changedFor(sowing: string): readonly ChangedCrop[] | undefined {
+  const kept = CropsForSowings.find(ownedWhere({ sowing })).fetch()
+  const changed = kept.flatMap(({ crops }) => crops)
+  const ids = new Set(changed.map(({ _id }) => _id))
+  const isAsLeft = ({ place, crops, beside, mixed }: (typeof kept)[number]) =>
+    !mixed &&
+    crops.every(({ _id, now }) => isAs(FieldCrops.findOne(_id), now)) &&
+    same(
+      besideOn(place, ids),
+      beside.filter(crop => !ids.has(crop.split(' ', 1)[0]!)),
+    )
+  return kept.length && kept.every(isAsLeft) ? changed : undefined
 }
 
-/** Has these crops as they were before the sowing; somebody else may have taken that back already. */
-export function asBeforeSowing(sowing: string): void {
-  if (!changedFor(sowing) && CropsForSowings.find(ownedWhere({ sowing })).count())
-    throw new Failure('common.changedMeanwhile')
-  for (const { _id, before, now } of changedFor(sowing)?.crops ?? []) {
+/** Has these crops as they were before the sowing. False where nothing is known of it: somebody else may have taken it back already. */
+export function asBeforeSowing(sowing: string): boolean {
+  const changed = changedFor(sowing)
+  if (!changed && CropsForSowings.find(ownedWhere({ sowing })).count()) throw new Failure('common.changedMeanwhile')
+  for (const { _id, before, now } of changed ?? []) {
     if (!before) FieldCrops.remove(_id)
     else if (!now) FieldCrops.insert(before)
     else {
@@ -102,5 +140,5 @@ export function asBeforeSowing(sowing: string): void {
       FieldCrops.update(_id, { $set: before, ...(added.length && { $unset }) })
     }
   }
-  CropsForSowings.remove(ownedWhere({ sowing }))
+  return CropsForSowings.remove(ownedWhere({ sowing })) > 0
 }

@@ -436,6 +436,17 @@ function saveCrop({ before, alone, part, crop_name, ...values }: SentCrop): void
   makeRoomFor(grown)
 }
 
+/** A crop that is saved, or deleted. */
+export type RecordedCrop =
+  | { save: SentCrop }
+  | { remove: { _id?: string | undefined; crop_id?: string | undefined; for_sowing?: NamesOfSowing | undefined } }
+
+/** As a part of what runs already. */
+export function recordCrop(change: RecordedCrop): void {
+  if ('save' in change) FieldCropsApi.createOrUpdateFieldsCrop.here(change.save)
+  else FieldCropsApi.removeFieldsCrop.here(change.remove)
+}
+
 export const FieldCropsApi = {
   PUB: {
     /** Of a field, of several, of a group, or all. */
@@ -478,12 +489,24 @@ export const FieldCropsApi = {
     },
   }),
 
-  /** A sowing is taken back, and the crops that were changed for it are as they were before. */
-  takeBackForSowing: method('Orvana_FieldCrops_TakeBackForSowing', {
-    args: [record({ sowing: text() })],
+  /**
+   * A sowing is taken back: the crops that were changed for it are as they were before. What it needs as it is by now, if it still is,
+   * is recorded with that, or nothing is.
+   */
+  recordAnew: method('Orvana_FieldCrops_RecordAnew', {
+    args: [
+      record({ sowing: text(), for_sowing: list(text()).max(1), changes: list(free<RecordedCrop>()).max(2000) }),
+    ],
     may: EDIT_CROPS,
     refused: Refusals.edit,
-    run: ({ sowing }) => asBeforeSowing(sowing),
+    run({ sowing, for_sowing, changes }) {
+      // how the crops were before it the server alone knows, and the device keeps what it couldn't try
+      if (currentCaller().isSimulation) throw new Failure('common.onlyOnServer')
+      const isTakenBack = asBeforeSowing(sowing)
+      // a colleague may have deleted it meanwhile
+      if (!isTakenBack && changes.length) throw new Failure('common.changedMeanwhile')
+      forSowing(for_sowing, () => changes.forEach(recordCrop))
+    },
   }),
 
   /** A crop that the field has already in a part of the range. */

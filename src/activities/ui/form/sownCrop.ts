@@ -1,6 +1,6 @@
 import { dayOf } from '../../../core/data/dates.ts'
 import { formatDate, formatDatesFromToShort, formatHectares } from '../../../core/data/formatting.ts'
-import { FieldCropsApi } from '../../../fields/data/fieldCrops.ts'
+import { FieldCropsApi, type RecordedCrop } from '../../../fields/data/fieldCrops.ts'
 import { sumOfHectares } from '../../../fields/data/endedParts.ts'
 import { EDIT_CROPS } from '../../../fields/data/permissions.ts'
 import { connected, failureText, stillRevocable } from '../../../platform/browser.ts'
@@ -9,7 +9,7 @@ import { $dialog, subsCache } from '../../../shell/offers.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { ActivitiesApi, type Activity } from '../../data/activities.ts'
 import type { CropOfSowing, SowingOfWork } from '../../data/cropsOfSowing.ts'
-import { namesFor, type Recording, recordingsOf, sowingOf } from '../../data/recordedCrops.ts'
+import { anewOf, namesFor, recordingsOf, sowingOf } from '../../data/recordedCrops.ts'
 import { sowingIn } from '../../data/sowingIn.ts'
 import { answers } from '../../store/sownCrops.ts'
 import type { WorkingCopy } from '../../store/workingCopy.ts'
@@ -25,23 +25,15 @@ export const isDone = (work: WorkingCopy): boolean => !!work.done && !work.is_no
 const namesOf = ({ crop_name, crops }: Pick<Sowing, 'crop_name' | 'crops'>) =>
   [crop_name, ...crops.map(each => each.crop_name)].join(' + ')
 
-const fieldsOf = ({ before, after }: SowingOfWork) => [before, after].flatMap(sowing => sowing?.fieldIds ?? [])
-
-const call = (recording: Recording) =>
-  'save' in recording
-    ? FieldCropsApi.createOrUpdateFieldsCrop.call(recording.save)
-    : FieldCropsApi.removeFieldsCrop.call(recording.remove)
+const call = (crop: RecordedCrop) =>
+  'save' in crop
+    ? FieldCropsApi.createOrUpdateFieldsCrop.call(crop.save)
+    : FieldCropsApi.removeFieldsCrop.call(crop.remove)
 
 /** What is to be recorded, with the sowing that it is of; `all` are those that are asked about at the same time. */
 async function changesOf(asked: SowingOfWork, _: number, all: readonly SowingOfWork[]) {
-  const { after } = asked
-  const land = new Set(fieldsOf(asked))
-  const alone = all.every(other => other === asked || !fieldsOf(other).some(id => land.has(id)))
-  return (await ActivitiesApi.getCropsOfSowing.call({ ...asked, alone })).map(change => ({
-    ...change,
-    sowing: sowingOf(change, after),
-    asked,
-  }))
+  const changes = await ActivitiesApi.getCropsOfSowing.call({ ...asked, alone: all.length === 1 })
+  return changes.map(change => ({ ...change, sowing: sowingOf(change, asked.after), asked }))
 }
 type Change = Awaited<ReturnType<typeof changesOf>>[number]
 
@@ -117,14 +109,11 @@ export function offerOfSowings(
       const named = new Set(changes.filter(change => linesOf(change).includes(line)).map(({ name }) => name))
       return isCorrected ? `${[...named].join(', ')}: ${line}` : `${line}: ${[...named].join(', ')}`
     })
-    function record(change: Change) {
+    async function record(change: Change) {
       const { takenBack, anew, asked } = change
       if (!takenBack) return Promise.all(recordingsOf(change, namesFor(asked)).map(call))
-      const { after } = asked
-      const own = (anew ?? []).map(each => ({ ...each, sowing: sowingOf(each, after) }))
-      // one change of all that the sowing needs has them
-      const back = anew ? [FieldCropsApi.takeBackForSowing.call({ sowing: takenBack })] : []
-      return Promise.all([...back, ...own.flatMap(each => recordingsOf(each, namesFor({ after }))).map(call)])
+      // the first change has all that the sowing needs, and the others only tell what comes of it
+      return anew && FieldCropsApi.recordAnew.call(anewOf(takenBack, anew, asked.after))
     }
     let left = changes
     async function recordAll() {
