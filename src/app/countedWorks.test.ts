@@ -8,11 +8,8 @@ import { countWorks } from '../platform/link/browser/works.ts'
 addAreas(Object.values(import.meta.glob<Area>('../*/index.ts', { eager: true, import: 'default' })))
 
 const sowing = [ActivitiesApi.submitActivity.name, { activity_type: 'sowing' }]
-const crop = (more?: object) => [
-  FieldCropsApi.createOrUpdateFieldsCrop.name,
-  { land_area_id: 'f', crop_id: '1', ...more },
-]
-const ofSowing = crop({ for_sowing: ['1 2026-03-20 f'] })
+const crop = () => [FieldCropsApi.createOrUpdateFieldsCrop.name, { land_area_id: 'f', crop_id: '1' }]
+const ofSowing = [FieldCropsApi.recordForSowing.name, { for_sowing: ['1 2026-03-20 f'], changes: [] }]
 test.each([
   ['a sowing with the crops that were recorded with it', [sowing, ofSowing, ofSowing], 1],
   ['a sowing, and a crop that was written down by itself', [sowing, crop()], 2],

@@ -15,9 +15,6 @@ declare module 'vue' {
   interface StoreModules extends StoresOf<typeof stores> {}
 }
 
-/** What a sowing changes of the crops is no work of its own. */
-const isAlong = ({ for_sowing }: { for_sowing?: string[] }) => !!for_sowing
-
 export default area({
   name: 'fields',
   dialogs,
@@ -89,17 +86,13 @@ export default area({
     Upload_shapefile_modal: () => import('./ui/Upload_shapefile_modal.vue'),
   },
   changes: {
-    Orvana_FieldCrops_SubmitFieldsCrop: {
-      label: 'fields.list.crop',
-      words: () => import('./ui/CropInWords.vue'),
-      isAlong,
+    Orvana_FieldCrops_SubmitFieldsCrop: { label: 'fields.list.crop', words: () => import('./ui/CropInWords.vue') },
+    Orvana_FieldCrops_RemoveFieldsCrop: { label: 'crops.removeButton', words: () => import('./ui/CropInWords.vue') },
+    Orvana_FieldCrops_RecordForSowing: {
+      label: 'fields.list.cropsOfSowing',
+      words: () => import('./ui/CropsOfSowingInWords.vue'),
+      isAlong: true,
     },
-    Orvana_FieldCrops_RemoveFieldsCrop: {
-      label: 'crops.removeButton',
-      words: () => import('./ui/CropInWords.vue'),
-      isAlong,
-    },
-    Orvana_FieldCrops_RecordAnew: { label: 'activities.sown.doCorrect', isAlong: () => true },
   },
   stores,
   map: {

@@ -1,5 +1,7 @@
 import { addDays, dayOf, daysBetween, startOfDay } from '../../core/data/dates.ts'
 import { clashBefore } from '../../fields/data/fieldCrops.ts'
+import { Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
+import { owned } from '../../platform/data.ts'
 import { type Recorded, SOWN_TOGETHER } from './fateOfCrop.ts'
 import type { CropChange } from './sownCrop.ts'
 
@@ -29,6 +31,10 @@ export function begunBehind<Crop extends Recorded>(
 ): Crop {
   const { crop_id, valid_from, valid_to } = crop
   if (!sowing || crop_id !== sowing.crop_id || valid_from <= sowing.day) return crop
+  // what had made way for it on its part may not be there any more
+  const began = Fields.findOne(owned(land_area_id), withoutOutline)?.valid_from
+  const isOfFirstDays = !!began && began > sowing.day && valid_from >= began && daysBetween(began, valid_from) <= 1
+  if (isOfFirstDays) return { ...crop, begun: sowing.day }
   const days = { valid_from: startOfDay(sowing.day), valid_to }
   const behind = behindFormer<CropChange<object>>({ days, ends: [] }, land_area_id, crop_id)
   return dayOf(behind?.days?.valid_from) === dayOf(valid_from) ? { ...crop, begun: sowing.day } : crop

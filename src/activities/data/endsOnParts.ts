@@ -161,7 +161,9 @@ export function endsOnParts<C extends WithEnded>(
   return there.flatMap(standing => {
     const { recorded: other, hectares, end } = standing
     if (other.land_area_id !== fieldId || other.parent_id) return end ?? []
-    const loss = makingWay.find(each => each.crop === standing)
+    // what was sown on several days may be on record only from the last of them on
+    const hasBegun = !!days && other.valid_from < days.valid_from
+    const loss = hasBegun ? makingWay.find(each => each.crop === standing) : undefined
     if (sowing && (loss || end) && isOnOtherParts(other, sowing, harvests, size))
       return end ? { crop: other, valid_to: dayBefore(other.valid_from) } : []
     if (!loss || !days) return endWith(other, hectares, end, size) ?? []

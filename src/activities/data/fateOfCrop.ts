@@ -187,9 +187,15 @@ export function goesOn({ since }: Recorded, { day, crop_id: cropId, crop_name }:
   return !!since && isAnnual({ cropId }) && dayOf(day) < harvest && harvest <= dayOf(since)
 }
 
-/** Whether a crop still stands when that of a sowing is harvested. Rape of last year is not the one that is sown now. */
-export const isForHarvestOf = ({ valid_to }: Recorded, { day, crop_name }: Sowing): boolean =>
-  !valid_to || yearOf(valid_to) >= yearOf(leavesField(day, crop_name))
+/** Whether a crop stands when that of a sowing is harvested. Rape of last year, or of the next one, is not the one that is sown now. */
+export function isForHarvestOf(
+  { crop_id: cropId, valid_from, valid_to }: Recorded,
+  { day, crop_name }: Sowing,
+): boolean {
+  const year = yearOf(leavesField(day, crop_name))
+  const isOfNextYear = isAnnual({ cropId }) && year > yearOf(day) && valid_from >= instantAt(year, 7)
+  return !isOfNextYear && (!valid_to || yearOf(valid_to) >= year)
+}
 
 /** What becomes of a crop where something else is sown. */
 export type Fate =

@@ -5,9 +5,11 @@
 //   `whole`    all of their land is in this field: A and B, and the field itself. Hectares that were sown there count
 //   `former`   this field has some of their land at least: A. They only tell when something was sown or harvested
 
+import { instantAt, yearOf } from '../../core/data/clock.ts'
 import { addDays, dayOf, localInstant } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { ActivityType } from '../../core/data/tables/activityTypes.ts'
+import { isAnnual } from '../../crops/data/annualCrops.ts'
 import type { Reaping } from '../../crops/data/whoseHarvest.ts'
 import { asEntered, isCloverOrGrass } from '../../crops/data/enteredCrops.ts'
 import { ALWAYS } from '../../crops/data/harvests.ts'
@@ -202,12 +204,15 @@ export function knownLand(
     const shareOf = (hectares: number) => hectares / (field.size || Infinity) || undefined
     /** Works that have sown a crop for one harvest: the next wheat may be sown there in the same year. */
     function sowingsOf({ crop_id, crop_name, day }: Sowing, on: ReadonlySet<string>, days = SOWING_DAYS) {
-      const [first, last] = [addDays(day, -days), leavesField(day, crop_name)]
+      const [first, leaves] = [addDays(day, -days), leavesField(day, crop_name)]
+      const isForNextYear = isAnnual({ cropId: crop_id }) && yearOf(leaves) > yearOf(day)
+      const last = isForNextYear ? instantAt(yearOf(leaves), 7) : leaves
       const isOfHarvest = ({ from_date }: Work) => from_date >= first && from_date <= last
       return works.filter(work => isOfHarvest(work) && seedsOf(work).includes(crop_id) && areasOn(work, on).length)
     }
     function sownAs(sowing: Sowing, on: ReadonlySet<string> = whole): Sown {
-      const hectares = hectaresOn(sowingsOf(sowing, on), on)
+      // what is sown once more has no more land than before
+      const hectares = Math.min(hectaresOn(sowingsOf(sowing, on), on), field.size || Infinity)
       return { hectares, share: shareOf(hectares) }
     }
     /** The sowing of a recorded crop, which may have been on what the field has become since. */

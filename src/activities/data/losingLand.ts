@@ -64,19 +64,15 @@ function cropsThere<C extends Standing>(
     return {
       crop,
       fate: isRipe(crop, day) || fate === 'is gone' ? undefined : fate,
-      share: crop.share ?? Math.max(0, 1 - onParts),
+      share: crop.share ?? Math.min(Math.max(0, 1 - onParts), crop.sownShare ?? 1),
     }
   })
 }
 
-/**
- * How much of the field was bare at a sowing, if that is where most of it can be: wheat was sown on 6 of 10 ha, and barley in spring on
- * the other 4.
- */
-function bareAt(there: readonly WithFate<Standing>[], { share = 1 }: Sowing): number {
+/** How much of the field was bare at a sowing: wheat was sown on 6 of 10 ha, and barley in spring on the other 4. */
+function bareAt(there: readonly WithFate<Standing>[]): number {
   const sown = there.map(({ crop, share: now }) => Math.min(now + (crop.madeWaySince ?? 0), crop.sownShare ?? 1))
-  const bare = 1 - sown.reduce((sum, part) => sum + part, 0)
-  return bare > share / 2 ? bare : 0
+  return Math.max(0, 1 - sown.reduce((sum, part) => sum + part, 0))
 }
 
 /** Who sows peas beside the barley of this spring has them where more of the rape has frozen. */
@@ -130,14 +126,17 @@ export function cropsLosingLand<C extends Standing>(
   const standing = there.filter(({ fate }) => fate)
   // what was harvested may have been followed by others already, which may even have more land than there is
   const harvested = Math.min(1, sumOf(there)) - sumOf(standing)
-  const bare = bareAt(there, sowing)
+  const bare = bareAt(there)
+  const isMostlyOnBare = bare > sown / 2
   // tracks of the same land differ by that much
   const negligible = Math.min(2 * TRACE, sown / 2)
   // beside bare land a crop that was recorded for all of the field has what the others leave, and loses nothing
-  const makingWay = standing.filter(({ crop, fate }) => fate === 'makes way' && (crop.share || !bare))
+  const makingWay = standing.filter(({ crop, fate }) => fate === 'makes way' && (crop.share || !isMostlyOnBare))
+  // and where more was sown than that land, it has lost the rest: of 6 ha of wheat 4 ha, for 8 ha of maize on 10 ha
+  const onBare = isMostlyOnBare || makingWay.some(({ crop }) => !crop.share) ? bare : 0
   const former = makingWay.filter(each => isOfFormerSeason(each, sowing))
   const isOwn = there.every(({ crop, fate }) => fate || crop.crop_id === sowing.crop_id)
-  let missing = sown - bare - (harvested < 0 || isOnHarvested(harvested, isOwn, former, sown) ? harvested : 0)
+  let missing = sown - onBare - (harvested < 0 || isOnHarvested(harvested, isOwn, former, sown) ? harvested : 0)
   return likeliestFirst(makingWay, sowing).flatMap(each => {
     if (missing < negligible) return []
     const taken = Math.min(missing, each.share)

@@ -1,16 +1,11 @@
 // What is saved and deleted once somebody has agreed to what the crops need because of a sowing.
-import { FieldCrops, type RecordedCrop, type SentCrop } from '../../fields/data/fieldCrops.ts'
+import { FieldCrops, type RecordedCrop } from '../../fields/data/fieldCrops.ts'
 import type { AskedSowing, CropOfSowing } from './cropsOfSowing.ts'
 import { nameOfSowing, type SowingInWork } from './sowingIn.ts'
 import { endedCrop, isIntercrop } from './sownCrop.ts'
 
 type Sowing = NonNullable<AskedSowing['after']> & { varieties?: SowingInWork['varieties'] }
 type Recorded = Omit<CropOfSowing, 'sowing' | 'anew'> & { sowing?: Sowing | undefined }
-type Names = SentCrop['for_sowing']
-/** Names a sowing for what is recorded of it: as it is now, and as it was where it is put right. */
-export const namesFor = ({ before, after }: AskedSowing): Names =>
-  after && [after, ...(before ? [before] : [])].map(nameOfSowing)
-
 /** The sowing that a change is of: clover may have been sown under the crop by the same work. */
 export function sowingOf<S extends Sowing>(
   { sowing, sown }: CropOfSowing,
@@ -20,9 +15,9 @@ export function sowingOf<S extends Sowing>(
   return sowing ?? sowings.find(each => each && each.crop_id === sown)
 }
 
-function ownOf(change: Recorded, for_sowing: Names): RecordedCrop {
+function ownOf(change: Recorded): RecordedCrop {
   const { fieldId, crop, days, hectares, ended, ended_before, part, sowing } = change
-  if (!days) return { remove: { _id: crop?._id, crop_id: crop?.crop_id, for_sowing } }
+  if (!days) return { remove: { _id: crop?._id, crop_id: crop?.crop_id } }
   const { crop_id, crop_name, varieties, crops = [] } = sowing ?? {}
   const sown = {
     ...(crop ? { _id: crop._id } : FieldCrops.createNew(fieldId)),
@@ -37,25 +32,28 @@ function ownOf(change: Recorded, for_sowing: Names): RecordedCrop {
   }
   const { valid_from, valid_to = null } = days
   const place = hectares === undefined ? {} : { covered_area: hectares, ended, ended_before }
-  return { save: { ...sown, ...place, valid_from, valid_to, alone: true, part, for_sowing } }
+  return { save: { ...sown, ...place, valid_from, valid_to, alone: true, part } }
 }
 
-/** In the order in which they are to be called. */
-export function recordingsOf(change: Recorded, for_sowing: Names): RecordedCrop[] {
-  const own = ownOf(change, for_sowing)
+/** In the order in which they are to be recorded. */
+function recordingsOf(change: Recorded): RecordedCrop[] {
+  const own = ownOf(change)
   const ended = change.ends.map((end): RecordedCrop => {
     const { _id, crop_id, valid_from } = end.crop
     const isGone = !!end.valid_to && end.valid_to < valid_from
-    return isGone ? { remove: { _id, crop_id, for_sowing } } : { save: { ...endedCrop(end), for_sowing } }
+    return isGone ? { remove: { _id, crop_id } } : { save: endedCrop(end) }
   })
   // what goes on with the parts of a divided field has only the hectares that are free there
   const isFirst = !change.days && change.ends.some(({ crop, parts }) => parts && crop.passed_on)
   return isFirst ? [own, ...ended] : [...ended, own]
 }
 
-/** What a sowing that is put right, or taken back, needs once the crops are as they were before it. */
-export function anewOf(sowing: string, changes: readonly CropOfSowing[], after: Sowing | undefined) {
-  const for_sowing = namesFor({ after }) ?? []
-  const recorded = changes.flatMap(change => recordingsOf({ ...change, sowing: sowingOf(change, after) }, undefined))
-  return { sowing, for_sowing, changes: recorded }
+/** All that a change has recorded; nothing where it only tells what comes of another one. */
+export function recordingOf(change: CropOfSowing, { before, after }: AskedSowing) {
+  const { takenBack: taken_back, anew } = change
+  if (taken_back && !anew) return undefined
+  const changes = (anew ?? [change]).flatMap(each => recordingsOf({ ...each, sowing: sowingOf(each, after) }))
+  // what is recorded anew has nothing to do with how the sowing was told before
+  const names = after && [after, ...(before && !taken_back ? [before] : [])].map(nameOfSowing)
+  return { for_sowing: names ?? [], taken_back, changes }
 }

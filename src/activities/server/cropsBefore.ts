@@ -9,7 +9,7 @@ import { tryOut } from '../../platform/server.ts'
 import type { Activity } from '../data/activities.ts'
 import { type AskedSowing, type CropOfSowing, cropsOfSowing, fieldsOf } from '../data/cropsOfSowing.ts'
 import { SOWING_DAYS } from '../data/knownLand.ts'
-import { recordingsOf, sowingOf } from '../data/recordedCrops.ts'
+import { recordingOf } from '../data/recordedCrops.ts'
 import type { ActivityFilter } from '../data/schemas/filters.ts'
 import { nameOfSowing, sowingIn } from '../data/sowingIn.ts'
 import { ActivityFilters } from '../data/tables/activityFilters.ts'
@@ -67,8 +67,7 @@ export function cropsBefore({ _id, before: was, after }: AskedSowing, find: Find
       asBeforeSowing(takenBack)
       const needs = cropsOfSowing({ _id, after }, find, currentCaller().userId)
       const anew = (after?.fieldIds ?? []).flatMap(needs)
-      for (const change of anew)
-        recordingsOf({ ...change, sowing: sowingOf(change, after) }, undefined).forEach(recordCrop)
+      for (const change of anew) recordingOf(change, { after })!.changes.forEach(recordCrop)
       return { then: standing(), anew }
     }),
   )

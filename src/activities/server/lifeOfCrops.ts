@@ -7,7 +7,7 @@ import { type Life, step } from '../../platform/testing.ts'
 import { Activities, ActivitiesApi, type Activity, type ActivityDraft } from '../data/activities.ts'
 import type { SowingOfWork } from '../data/cropsOfSowing.ts'
 import type { Divided } from '../data/dividedWork.ts'
-import { anewOf, namesFor, recordingsOf, sowingOf } from '../data/recordedCrops.ts'
+import { recordingOf } from '../data/recordedCrops.ts'
 import { sowingIn } from '../data/sowingIn.ts'
 
 const HOUR = 3_600_000
@@ -34,12 +34,8 @@ const harvests = () =>
 /** As whoever says yes to all that he is asked about the crops of a sowing. */
 export async function recordCrops(life: Pick<Life, 'call'>, asked: SowingOfWork): Promise<void> {
   for (const change of await life.call(ActivitiesApi.getCropsOfSowing, { ...asked, alone: true })) {
-    const { takenBack, anew } = change
-    if (takenBack && anew) await life.call(FieldCropsApi.recordAnew, anewOf(takenBack, anew, asked.after))
-    if (takenBack) continue
-    for (const each of recordingsOf({ ...change, sowing: sowingOf(change, asked.after) }, namesFor(asked)))
-      if ('save' in each) await life.call(FieldCropsApi.createOrUpdateFieldsCrop, each.save)
-      else await life.call(FieldCropsApi.removeFieldsCrop, each.remove)
+    const recording = recordingOf(change, asked)
+    if (recording) await life.call(FieldCropsApi.recordForSowing, recording)
   }
 }
 

@@ -18,9 +18,6 @@ import {
 import { type FieldCrop, FieldCrops, onField } from './cropRecords.ts'
 import { alive } from './validity.ts'
 
-/** As it is now, and as it was where it is put right. */
-export type NamesOfSowing = string[]
-
 /** Nothing `before` is a crop that was recorded anew, nothing `now` one that was deleted. */
 export interface ChangedCrop {
   _id: string
@@ -70,7 +67,7 @@ function besideOn(place: string, changed: ReadonlySet<string>): string[] {
     .sort()
 }
 
-function keep([sowing = '', former]: NamesOfSowing, changes: readonly ChangedCrop[]): void {
+function keep([sowing = '', former]: readonly string[], changes: readonly ChangedCrop[]): void {
   // what is put right without taking it back has other crops than the sowing had founded
   if (former) CropsForSowings.remove(ownedWhere({ sowing: { $in: [sowing, former] }, mixed: null }))
   const byPlace = new Map<string, ChangedCrop[]>()
@@ -96,17 +93,13 @@ function keep([sowing = '', former]: NamesOfSowing, changes: readonly ChangedCro
   }
 }
 
-/** Changes crops for a sowing, and keeps what they were. */
-export function forSowing<R>(names: NamesOfSowing | undefined, change: () => R): R {
-  if (noted || !names?.length || currentCaller().isSimulation) return change()
-  if (!names.every(name => typeof name === 'string')) throw new Failure(501, 'common.badArguments')
+/** Changes crops for a sowing, by the name that it has and the one that it had if it is put right, and keeps what they were. */
+export function forSowing(names: readonly string[], change: () => void): void {
+  if (!names.length || currentCaller().isSimulation) return change()
   noted = new Map()
   try {
-    const done = change()
-    const changes = [...noted.values()]
-    noted = undefined
-    keep(names, changes)
-    return done
+    change()
+    keep(names, [...noted.values()])
   } finally {
     noted = undefined
   }

@@ -24,7 +24,7 @@ import {
 } from '../../platform/data.ts'
 import { type FieldCrop, FieldCrops, namingField } from './cropRecords.ts'
 import { withLandOf } from './cropsBeside.ts'
-import { asBeforeSowing, forSowing, type NamesOfSowing } from './cropsForSowings.ts'
+import { asBeforeSowing, forSowing } from './cropsForSowings.ts'
 import { isForAnInstant, mayHaveCrops } from './endedFields.ts'
 import { type EndedPart, EndedParts, endedPartsOf, endOnParts, sumOfHectares, withOthers } from './endedParts.ts'
 import { placesThen } from './enteredOnParts.ts'
@@ -83,7 +83,6 @@ export type SentCrop = { [F in keyof CropChange]: CropChange[F] | null } & {
   ended_before?: readonly EndedPart[] | undefined
   /** For the page alone, which has none of the register: the server knows the name. */
   crop_name?: string | undefined
-  for_sowing?: NamesOfSowing | undefined
 }
 
 const inRange = record({ fieldId: text(), fromDate: date(), toDate: date() })
@@ -437,9 +436,7 @@ function saveCrop({ before, alone, part, crop_name, ...values }: SentCrop): void
 }
 
 /** A crop that is saved, or deleted. */
-export type RecordedCrop =
-  | { save: SentCrop }
-  | { remove: { _id?: string | undefined; crop_id?: string | undefined; for_sowing?: NamesOfSowing | undefined } }
+export type RecordedCrop = { save: SentCrop } | { remove: { _id?: string | undefined; crop_id?: string | undefined } }
 
 /** As a part of what runs already. */
 export function recordCrop(change: RecordedCrop): void {
@@ -472,39 +469,42 @@ export const FieldCropsApi = {
     args: [free<SentCrop>()],
     may: EDIT_CROPS,
     refused: Refusals.editCrops,
-    run: ({ for_sowing, ...crop }) => forSowing(for_sowing, () => saveCrop(crop)),
+    run: saveCrop,
   }),
 
   removeFieldsCrop: method('Orvana_FieldCrops_RemoveFieldsCrop', {
     /** What grew there when somebody was asked: a colleague may have put the crop right meanwhile. */
-    args: [record({ _id: text().optional(), crop_id: text().optional(), for_sowing: list(text()).max(2).optional() })],
+    args: [record({ _id: text().optional(), crop_id: text().optional() })],
     may: EDIT_CROPS,
     refused: Refusals.edit,
-    run({ _id: asked, crop_id, for_sowing }) {
+    run({ _id: asked, crop_id }) {
       const _id = asked && ownRecord(asked)
       const known = _id && crop_id ? FieldCrops.findOne(ownedAlive(_id)) : undefined
       if (known && known.crop_id !== crop_id) throw new Failure('common.changedMeanwhile')
       // whoever was asked too may have removed it
-      if (_id && (known || !crop_id)) forSowing(for_sowing, () => removeCrop(_id, new Date()))
+      if (_id && (known || !crop_id)) removeCrop(_id, new Date())
     },
   }),
 
   /**
-   * A sowing is taken back: the crops that were changed for it are as they were before. What it needs as it is by now, if it still is,
-   * is recorded with that, or nothing is.
+   * What the crops need because of a sowing: all of it is recorded, or nothing. One that is put right or deleted may be `taken_back` by the
+   * name that it had: first all crops that were changed for it are as they were before.
    */
-  recordAnew: method('Orvana_FieldCrops_RecordAnew', {
+  recordForSowing: method('Orvana_FieldCrops_RecordForSowing', {
     args: [
-      record({ sowing: text(), for_sowing: list(text()).max(1), changes: list(free<RecordedCrop>()).max(2000) }),
+      record({
+        for_sowing: list(text()).max(2),
+        taken_back: text().optional(),
+        changes: list(free<RecordedCrop>()).max(2000),
+      }),
     ],
     may: EDIT_CROPS,
     refused: Refusals.edit,
-    run({ sowing, for_sowing, changes }) {
+    run({ for_sowing, taken_back, changes }) {
       // how the crops were before it the server alone knows, and the device keeps what it couldn't try
-      if (currentCaller().isSimulation) throw new Failure('common.onlyOnServer')
-      const isTakenBack = asBeforeSowing(sowing)
+      if (taken_back && currentCaller().isSimulation) throw new Failure('common.onlyOnServer')
       // a colleague may have deleted it meanwhile
-      if (!isTakenBack && changes.length) throw new Failure('common.changedMeanwhile')
+      if (taken_back && !asBeforeSowing(taken_back) && changes.length) throw new Failure('common.changedMeanwhile')
       forSowing(for_sowing, () => changes.forEach(recordCrop))
     },
   }),

@@ -1,6 +1,6 @@
 import { dayOf } from '../../../core/data/dates.ts'
 import { formatDate, formatDatesFromToShort, formatHectares } from '../../../core/data/formatting.ts'
-import { FieldCropsApi, type RecordedCrop } from '../../../fields/data/fieldCrops.ts'
+import { FieldCropsApi } from '../../../fields/data/fieldCrops.ts'
 import { sumOfHectares } from '../../../fields/data/endedParts.ts'
 import { EDIT_CROPS } from '../../../fields/data/permissions.ts'
 import { connected, failureText, stillRevocable } from '../../../platform/browser.ts'
@@ -9,7 +9,7 @@ import { $dialog, subsCache } from '../../../shell/offers.ts'
 import { feedback } from '../../../widgets/offers.ts'
 import { ActivitiesApi, type Activity } from '../../data/activities.ts'
 import type { CropOfSowing, SowingOfWork } from '../../data/cropsOfSowing.ts'
-import { anewOf, namesFor, recordingsOf, sowingOf } from '../../data/recordedCrops.ts'
+import { recordingOf, sowingOf } from '../../data/recordedCrops.ts'
 import { sowingIn } from '../../data/sowingIn.ts'
 import { answers } from '../../store/sownCrops.ts'
 import type { WorkingCopy } from '../../store/workingCopy.ts'
@@ -24,11 +24,6 @@ type Sowing = NonNullable<ReturnType<typeof sowingIn>>
 export const isDone = (work: WorkingCopy): boolean => !!work.done && !work.is_not_confirmed
 const namesOf = ({ crop_name, crops }: Pick<Sowing, 'crop_name' | 'crops'>) =>
   [crop_name, ...crops.map(each => each.crop_name)].join(' + ')
-
-const call = (crop: RecordedCrop) =>
-  'save' in crop
-    ? FieldCropsApi.createOrUpdateFieldsCrop.call(crop.save)
-    : FieldCropsApi.removeFieldsCrop.call(crop.remove)
 
 /** What is to be recorded, with the sowing that it is of; `all` are those that are asked about at the same time. */
 async function changesOf(asked: SowingOfWork, _: number, all: readonly SowingOfWork[]) {
@@ -109,11 +104,9 @@ export function offerOfSowings(
       const named = new Set(changes.filter(change => linesOf(change).includes(line)).map(({ name }) => name))
       return isCorrected ? `${[...named].join(', ')}: ${line}` : `${line}: ${[...named].join(', ')}`
     })
-    async function record(change: Change) {
-      const { takenBack, anew, asked } = change
-      if (!takenBack) return Promise.all(recordingsOf(change, namesFor(asked)).map(call))
-      // the first change has all that the sowing needs, and the others only tell what comes of it
-      return anew && FieldCropsApi.recordAnew.call(anewOf(takenBack, anew, asked.after))
+    async function record({ asked, ...change }: Change) {
+      const recording = recordingOf(change, asked)
+      return recording && FieldCropsApi.recordForSowing.call(recording)
     }
     let left = changes
     async function recordAll() {
@@ -130,6 +123,12 @@ export function offerOfSowings(
       // the device remembers what the page has seen, and the next work there may come without a signal
       subsCache.subscribe(FieldCropsApi.PUB.FIELDS_ALL_LIST.name, [...new Set(changes.map(({ fieldId }) => fieldId))])
       feedback(isCorrected ? 'activities.sown.corrected' : 'activities.sown.recorded')
+    }
+    /** Others have changed the crops since, so that something else is to be asked: the next question takes the place of this one. */
+    async function askAnew(failure: Failure, done?: () => void) {
+      if (failure.error !== 'common.changedMeanwhile' || !left.some(({ takenBack }) => takenBack)) throw failure
+      const ask = await offerOfSowings(asked, ids, isStillAsked)?.()
+      void ask?.(done)
     }
     const props = {
       title: isCorrected ? t('activities.sown.correct') : t('activities.sown.title', { crop: cropsSown.join(', ') }),
@@ -157,7 +156,10 @@ export function offerOfSowings(
               closed()
             },
           },
-          props: { ...props, confirmCallback: () => answered(() => recordAll().then(done)) },
+          props: {
+            ...props,
+            confirmCallback: () => answered(() => recordAll().then(done, (failure: Failure) => askAnew(failure, done))),
+          },
         })
       })
   }

@@ -164,7 +164,7 @@ export interface Area {
    * what an ended page had left to this one: there is no form any more that would go on from there. `givenUp` is given what
    * was typed once somebody doesn't want it stored any more. `anyway` stands on the button that stores it in spite of what
    * others have changed, where there are no values of one's own. `now` says what these have written, if that is a code.
-   * `isAlong` tells what was recorded along with another work, and is none of its own.
+   * What `isAlong` was recorded with another work, and is none of its own.
    */
   changes?: Readonly<
     Record<
@@ -177,7 +177,7 @@ export interface Area {
         givenUp?: Lazy<(typed: never) => unknown>
         anyway?: string
         now?: Lazy<(others: never) => string>
-        isAlong?: (typed: never) => boolean
+        isAlong?: boolean
       }
     >
   >

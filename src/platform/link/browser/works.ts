@@ -50,8 +50,7 @@ export function byWork<Change extends Saved>(changes: readonly Change[]): Change
   return works
 }
 
-const isAlong = ({ method, params }: Saved) =>
-  areas.some(({ changes }) => changes?.[method]?.isAlong?.(params[0] as never))
+const isAlong = ({ method }: Saved) => areas.some(({ changes }) => changes?.[method]?.isAlong)
 
 /** One that was put away and taken back is one work, though both wait, and so is a sowing with its crops. */
 export function countWorks(changes: readonly Saved[]): number {
