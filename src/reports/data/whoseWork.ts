@@ -25,6 +25,16 @@ import { isForAnInstant } from '../../fields/data/endedFields.ts'
 import type { Field } from '../../fields/data/fieldRecords.ts'
 import { hectaresOn } from '../../fields/data/pastLand.ts'
 import { getCoveredArea } from './areas.ts'
+import {
+  findMadeWay,
+  type Founding,
+  type GaveWay,
+  hadMore,
+  isSameCrop,
+  MEASURABLE,
+  shareOnDay,
+  type TakenLand,
+} from './madeWay.ts'
 import { isGroundWork, isHaymaking, isProtection, isWithStraw } from './groundWork.ts'
 import { ENTERED_WITHIN, isEnteredAs, isSameKind, isSownWith, nameOfSeed, seedsOf, type Sowing } from './sowings.ts'
 import { isFoundedBy } from './sownPart.ts'
@@ -77,6 +87,9 @@ export interface Stand {
   resownFrom?: Date
   /** How much of the field it was sown on there, if that is written down; it may have been entered for more. */
   sownOn?: number
+  /** What others have taken of its land since then, and what it has taken itself. */
+  gaveWay?: GaveWay
+  took?: TakenLand
   /** Days on which some of it was harvested; where nobody has written that down, its last one. */
   takenOn: readonly Day[]
   works: PlacedWork[]
@@ -202,12 +215,18 @@ const isNamedIn = ({ activity_data }: Doing, { growing: { crop } }: Stand) =>
 export function endWhereSown({ field, stands }: GrownField, sowings: readonly Activity[]): void {
   const followers = new Map(stands.map(stand => [stand, new Set<Growing>()]))
   const sownOn = new Map<Stand, number>()
+  const foundings: Founding[] = []
   const inOrder = [...sowings].sort((one, other) => one.from_date.getTime() - other.from_date.getTime())
   for (const sowing of inOrder) {
     const [day, begun] = [dayOf(sowing.from_date), sowing.from_date]
     const share = shareWorked({ field }, sowing)
+    const crops = new Set<Stand>()
+    foundings.push({ share, crops })
     for (const [next] of standsFor(stands, sowing, share || undefined)) {
-      if (isFoundedBy(next.growing.crop, sowing)) sownOn.set(next, (sownOn.get(next) ?? 0) + share)
+      if (isFoundedBy(next.growing.crop, sowing)) {
+        sownOn.set(next, (sownOn.get(next) ?? 0) + share)
+        crops.add(next)
+      }
       for (const [stand, sown] of followers)
         if (isFollowedBy(stand, next, begun) && haveLandOf(stand.growing, [...sown.add(next.growing)]))
           stand.resownFrom ??= begun
@@ -216,6 +235,7 @@ export function endWhereSown({ field, stands }: GrownField, sowings: readonly Ac
   }
   // on what the field was made of there may have been other hectares
   for (const [stand, share] of sownOn) if (share && !stand.growing.former.length) stand.sownOn = share
+  if (stands.length > 1) findMadeWay(stands, foundings)
 }
 
 /** Clover and grass may have been sown under it. */
@@ -273,7 +293,7 @@ function onStanding(found: ShareOfWork[], stands: readonly Stand[], work: Doing,
     const former = day < sown ? stands.find(isThere) : undefined
     if (!former || !isRestWorked(former.growing, found, stands, work)) continue
     const had = shares.get(former) ?? 0
-    const most = shareOnDay(former, stands, day) / Math.min(1, covered)
+    const most = shareOnDay(former, day) / Math.min(1, covered)
     const onFormer = most - had > share - TRACE ? share : Math.max(0, most - had)
     if (onFormer) shares.set(former, had + onFormer)
     const left = shares.get(stand)! - onFormer
@@ -352,9 +372,46 @@ function workedParts(parts: PartOfField[], work: Doing, worked: number | undefin
   const [[only, share] = [], ...others] = inOrder
   // nobody works the land that was left bare beside a crop, unless he works more than the crop has
   if (only?.growing.room && !others.length && worked && worked < share! * (1 + TRACE)) return [[only, 1]]
-  const found = besideBareLand(inOrder, worked, isMeant) ?? ofHectares(inOrder, worked, isMeant)
+  const found =
+    besideBareLand(inOrder, worked, isMeant) ??
+    ofWholeCrop(inOrder, worked, isMeant, day) ??
+    ofHectares(inOrder, worked, isMeant)
   const whole = restOf(found) ? 1 : sumOfShares(found)
   return found.map(([stand, share]): ShareOfWork => [stand, share / whole]).sort(([, one], [, other]) => other - one)
+}
+
+/**
+ * The same before some of a crop made way for others; nothing once it has. Its hectares are those of all its records then, but whoever
+ * works just as many as one of these has now has seen what is frozen. Nobody works what lies bare beside it, unless that is all for
+ * another crop.
+ */
+function ofWholeCrop(
+  parts: readonly PartOfField[],
+  worked: number | undefined,
+  isMeant: (crop: Stand) => boolean,
+  day: Day,
+): PartOfField[] | undefined {
+  if (worked === undefined || !parts.some(([stand]) => hadMore(stand, day))) return undefined
+  const isAsMuch = (share: number) => Math.abs(share - worked) < MEASURABLE
+  const recordsOf = (stand: Stand) => parts.filter(([other]) => isSameCrop(stand, other))
+  const crops = parts.flatMap(([stand]): PartOfField[] => {
+    const records = recordsOf(stand)
+    return records[0]![0] === stand ? [[stand, sumOfShares(records)]] : []
+  })
+  const isOnWhole = crops.some(([stand, share]) => hadMore(stand, day) && isAsMuch(share))
+  const now = parts.map(([stand]): PartOfField => [stand, stand.growing.share])
+  if (!isOnWhole && now.some(([stand, share]) => hadMore(stand, day) && isAsMuch(share)))
+    return ofHectares(now, worked, isMeant)
+
+  const [standing, ...others] = crops.filter(([{ growing }]) => growing.sown <= day)
+  const isForNext = crops.some(([{ growing, took }, share]) => day < growing.sown && !took && isAsMuch(share))
+  const isOnOne = standing && !others.length && !isForNext && worked < standing[1] * (1 + TRACE)
+  const meant: PartOfField[] = isOnOne ? [[standing[0], 1]] : ofHectares(crops, worked, isMeant)
+  if (meant === crops) return undefined
+  return meant.flatMap(([stand, share]) => {
+    const records = recordsOf(stand)
+    return records.map(([each, own]): PartOfField => [each, (share * own) / sumOfShares(records)])
+  })
 }
 
 /**
@@ -402,21 +459,12 @@ export function partsOf(stands: readonly Stand[], work: Doing): PartOfField[] {
   const place = (stand: Stand) => (isPloughed(stand) ? 'last' : toBeSown(stand))
   const there = found.sort((one, other) => place(one).localeCompare(place(other)))
   const named = meantIn(work, there, day)
-  const crops = new Set([...stubbleOf(stands, work, day), ...(named.length ? named : there)])
-  const parts = sideBySide([...crops], stand => shareOnDay(stand, stands, day))
+  // what was sown only into others had no land before
+  const withLand = there.filter(stand => !stand.took || shareOnDay(stand, day) > MEASURABLE)
+  const crops = new Set([...stubbleOf(stands, work, day), ...(named.length ? named : withLand)])
+  const parts = sideBySide([...crops], stand => shareOnDay(stand, day))
   const worked = named.length ? sumOfShares(parts) : 1
   return parts.map(([stand, share]) => [stand, share / worked])
-}
-
-/** Where rape has frozen on a part, and barley was sown into that, the rape had all that it was sown on until then. */
-function shareOnDay({ growing, harvest, sownOn = 0 }: Stand, stands: readonly Stand[], day: Day): number {
-  // these hectares may have a record of their own
-  const isRest = ({ growing: { crop, sown } }: Stand) =>
-    crop !== growing.crop && crop.crop_id === growing.crop.crop_id && sown === growing.sown
-  if (stands.some(isRest)) return growing.share
-  const makesWay = ({ growing: other, harvest: its }: Stand) =>
-    day < its.from && other.sown <= harvest.to && areBeside(growing, other) && !areBeside({ share: sownOn }, other)
-  return stands.some(makesWay) ? Math.min(1, sownOn) : growing.share
 }
 
 /** Gives each crop its part of the field, in their order, as long as there is room beside the others. */

@@ -1,6 +1,6 @@
 import type { Activity } from '../../activities/data/activities.ts'
 import { addDays, dayOf, type Day, localInstant } from '../../core/data/dates.ts'
-import { ripeIn, yearReaped } from '../../crops/data/annualCrops.ts'
+import { yearReaped } from '../../crops/data/annualCrops.ts'
 import {
   groundFreeFrom,
   isRestOf,
@@ -10,7 +10,7 @@ import {
   reapedFrom,
   untilHarvest,
 } from '../../crops/data/cropEnds.ts'
-import { areBeside, restOf, sumOfShares, TRACE } from '../../crops/data/sharedField.ts'
+import { areBeside, sumOfShares, TRACE } from '../../crops/data/sharedField.ts'
 import {
   isNamedBy,
   mayHaveEnded,
@@ -237,10 +237,10 @@ function findShares(
   for (const crop of here) {
     if (!crop.isOnWhole) continue
     const then = shareBeside(crop, onPartsThen)
+    crop.share = shareBeside(crop, onParts)
+    if (then > crop.share) crop.had = then
     // what came with its land was sown on what that was before, and has its hectares since then
     const sown = crop.former.length ? undefined : partOfSowings(crop.crop, field, sowings)
-    crop.share = Math.min(shareBeside(crop, onParts), sown ? leftWhenRipe(crop, onParts) : 1)
-    if (then > crop.share) crop.had = then
     if (sown && sown < crop.share) Object.assign(crop, { room: crop.share, share: sown, isOnWhole: false })
   }
   for (const crop of here)
@@ -248,14 +248,6 @@ function findShares(
       crop.had = sumOfShares([crop, ...crop.madeWay].map(each => [each, each.share]))
       for (const part of crop.madeWay) part.former = crop.former
     }
-}
-
-/** What a crop keeps beside those that were sown into its field while it was green: maize of late June takes some of the wheat. */
-function leftWhenRipe(crop: Grown, onParts: readonly Grown[]): number {
-  const ripe = ripeIn(yearIn(ripeFrom(crop)), crop)
-  const isThere = ({ sown, end }: Grown) => crop.sown < sown && sown < ripe && (!end || ripe <= end)
-  const others = onParts.filter(other => isThere(other) && !other.isMown && other.cropId !== crop.cropId)
-  return restOf(others.map(other => [other, other.share])) || 1
 }
 
 /** Days before its field began in which a crop may have been sown that is entered from the first days of that on. */

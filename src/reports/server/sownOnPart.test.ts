@@ -427,6 +427,7 @@ const SOWN = {
   barley: 'Ječmen jarní',
   clover: 'Jetel luční',
   maize: 'Kukuřice',
+  beet: 'Cukrovka',
 } as const
 type OfRegister = keyof typeof SOWN
 /** As whoever says yes to all that he is asked about the crops of a sowing. */
@@ -642,18 +643,90 @@ test.each([
   },
 )
 
-test.each([['2026-05-20'], ['2026-06-20']])(
-  'wheat on a part has no more than what maize of %s leaves of the field, also once that is divided',
-  async day => {
-    const code = `Kukuřice ${day}`
+const [rapeOn5, wheatOn5]: SownCrop[] = [
+  ['2025-08-22', 5, 'rape'],
+  ['2025-10-01', 5, 'wheat'],
+]
+const rapeOn6: SownCrop = ['2025-08-22', 6, 'rape']
+/** Of a field of 10 ha; what made way may have a row of its own in the book. */
+test.each<[what: string, sown: SownCrop[], fertilised: [day: string, hectares: number], book: string[]]>([
+  ['maize is sown beside it', [rapeOn5!, ['2026-04-25', 5, 'maize']], ['2025-10-20', 5], ['rape 5']],
+  [
+    'a hectare freezes, and maize is sown beside it',
+    [rapeOn5!, ['2026-03-26', 1, 'barley'], ['2026-04-25', 5, 'maize']],
+    ['2025-10-20', 5],
+    ['rape 5'],
+  ],
+  [
+    'some freezes, with all the field fertilised',
+    [rapeOn5!, ['2026-03-26', 1, 'barley'], ['2026-04-25', 5, 'maize']],
+    ['2025-10-20', 10],
+    ['maize 5', 'rape 5'],
+  ],
+  [
+    'some freezes, with only the rest fertilised',
+    [rapeOn6, ['2026-03-26', 2, 'barley'], ['2026-04-25', 4, 'beet']],
+    ['2026-02-20', 4],
+    ['rape 4'],
+  ],
+  [
+    'some freezes, after the next crop was sown beside it',
+    [rapeOn6, ['2026-03-20', 4, 'barley'], ['2026-04-24', 2, 'maize']],
+    ['2026-02-25', 6],
+    ['rape 6'],
+  ],
+  [
+    'most of it freezes',
+    [
+      ['2025-08-22', 3, 'rape'],
+      ['2026-03-26', 2, 'barley'],
+      ['2026-04-01', 7, 'beet'],
+    ],
+    ['2025-10-20', 3],
+    ['rape 3'],
+  ],
+  [
+    'maize takes some of it in June, beside wheat',
+    [rapeOn6, ['2025-10-01', 4, 'wheat'], ['2026-06-05', 3, 'maize']],
+    ['2026-01-26', 6],
+    ['rape 6'],
+  ],
+  [
+    'maize takes some of it in June, beside as much wheat',
+    [rapeOn5!, wheatOn5!, ['2026-06-05', 3, 'maize']],
+    ['2026-01-26', 5],
+    // nobody knows which of them it was
+    ['rape 2.5', 'wheat 2.5'],
+  ],
+  ['maize of May takes some of it', [wheatOn5!, ['2026-05-20', 6, 'maize']], ['2025-10-20', 5], ['wheat 5']],
+  ['maize of May takes some of it later', [wheatOn5!, ['2026-05-20', 6, 'maize']], ['2026-03-01', 3], ['wheat 3']],
+  ['maize of June takes some of it', [wheatOn5!, ['2026-06-20', 6, 'maize']], ['2025-10-20', 5], ['wheat 5']],
+  ['the land beside it is made ready', [rapeOn6, ['2026-04-25', 4, 'maize']], ['2026-04-20', 4], ['maize 4']],
+])(
+  'a work is for the crop that had those hectares on its day, though %s',
+  async (what, sown, [day, hectares], book) => {
+    const code = `Tehdy, ${what}, ${hectares}`
     const field = newField(code)
-    await sowAndRecord(field, ['2025-10-01', 6, 'wheat'])
-    await sowAndRecord(field, [day, 6, 'maize'])
-    expect((await told(code)).sequence).toEqual(['maize 6', 'wheat 4'])
-    await divide(code, '2026-11-15')
-    expect((await told(code)).sequence).toEqual(['maize 6', 'wheat 4'])
+    for (const each of sown) await sowAndRecord(field, each)
+    feed({ [field]: hectares }, day, 60)
+    const hectaresOf = new Map<string, number>()
+    for (const row of (await told(code)).book) {
+      const [crop, on] = row.split(' ') as [string, string]
+      hectaresOf.set(crop, (hectaresOf.get(crop) ?? 0) + Number(on))
+    }
+    expect([...hectaresOf].map(([crop, on]) => `${crop} ${round(on, 2)}`)).toEqual(book)
   },
 )
+
+test('wheat on a part has no more than what maize of May leaves of the field, also once that is divided', async () => {
+  const code = 'Kukuřice v květnu'
+  const field = newField(code)
+  await sowAndRecord(field, ['2025-10-01', 6, 'wheat'])
+  await sowAndRecord(field, ['2026-05-20', 6, 'maize'])
+  expect((await told(code)).sequence).toEqual(['maize 6', 'wheat 4'])
+  await divide(code, '2026-11-15')
+  expect((await told(code)).sequence).toEqual(['maize 6', 'wheat 4'])
+})
 
 test('what rape got before its field was divided was on all that it had there, though some froze later', async () => {
   const code = 'Rozdělená řepka'
