@@ -130,14 +130,18 @@ test.each<[what: string, begin: () => Promise<string>, sown: [Crop, string, numb
   }
 })
 
-test('what others have sown since, or changed, stays when a sowing is taken back', async () => {
+test.each<[what: string, first: number | undefined, days: string[], left: string]>([
+  ['some of it on the day after', undefined, ['2026-03-25', '2026-03-26'], 'Ječmen jarní 4'],
+  ['as much of it on the same day', 4, ['2026-03-28', '2026-03-28'], 'Ječmen jarní 7'],
+])('barley of which others have sown %s stays when one sowing is taken back', async (_, first, days, left) => {
   const field = await land('Pro dva')
-  const first = await sow(field, 96, '2026-03-25', 6)
-  await sow(field, 96, '2026-03-26', 4)
-  await takeBack(first)
-  expect(FieldCrops.find({ archived: null, land_area_id: field }).map(({ crop_name }) => crop_name)).toEqual([
-    'Ječmen jarní',
-  ])
+  await sow(field, 105, '2025-09-25')
+  if (first) await sow(field, 96, '2026-03-27', first)
+  const works: Activity[] = []
+  for (const [i, day] of days.entries()) works.push(await sow(field, 96, day, first ? 3 : [6, 4][i]))
+  await takeBack(works[0]!)
+  const barley = FieldCrops.find({ archived: null, land_area_id: field, crop_id: '96' })
+  expect(barley.map(({ crop_name, covered_area }) => `${crop_name} ${covered_area}`)).toEqual([left])
 })
 
 test('whoever puts a sowing right is told what comes of it, and whoever has changed nothing that matters is asked nothing', async () => {

@@ -18,11 +18,14 @@ import { changesBetween, standingOn } from './changesBetween.ts'
 type Sowing = NonNullable<AskedSowing['before']>
 type Find = (filter: ActivityFilter) => readonly Readonly<Activity>[]
 
+/** The crops of all fields are changed in one, and everybody waits meanwhile: ten fields take a tenth of a second. */
+const MOST_FIELDS = 30
+
 const placeOf = ({ before, now }: ChangedCrop) => (before ?? now)?.land_area_id ?? ''
 
-/** Whether a crop that was recorded for the sowing is also that of others, who have sown more of it. */
+/** Whether what was recorded for the sowing is also for others, who have sown more of the crop, or just the same. */
 function isSownByOthers(was: Sowing, _id: string | undefined, changed: readonly ChangedCrop[], find: Find): boolean {
-  if (!changed.some(({ before, now }) => !before && now?.crop_id === was.crop_id)) return false
+  const isNew = changed.some(({ before, now }) => !before && now?.crop_id === was.crop_id)
   const works = find({
     activityFields: [...new Set([...was.fieldIds, ...changed.map(placeOf)])].filter(id => id),
     activityConfirmed: ActivityFilters.CONFIRMED,
@@ -30,7 +33,10 @@ function isSownByOthers(was: Sowing, _id: string | undefined, changed: readonly 
     from: addDays(was.day, -SOWING_DAYS),
     to: addDays(was.day, SOWING_DAYS),
   })
-  return works.some(work => work._id !== _id && sowingIn(work)?.crop_id === was.crop_id)
+  return works.some(work => {
+    const sowing = work._id === _id ? undefined : sowingIn(work)
+    return sowing?.crop_id === was.crop_id && (isNew || nameOfSowing(sowing) === nameOfSowing(was))
+  })
 }
 
 const inShort = ({ crop_id, day, crops = [], under, fieldIds, hectares }: Sowing) => [
@@ -52,12 +58,13 @@ function unlessRefused<R>(change: () => R): R | undefined {
 
 /** What the crops need once a sowing is taken back or put right; undefined where nobody knows how they were before it. */
 export function cropsBefore({ _id, before: was, after }: AskedSowing, find: Find): CropOfSowing[] | undefined {
+  const fields = [...fieldsOf({ before: was, after })]
+  if (fields.length > MOST_FIELDS) return undefined
   const takenBack = was && nameOfSowing(was)
   const changed = takenBack && changedFor(takenBack)
   if (!changed || isSownByOthers(was, _id, changed, find)) return undefined
   if (after && same(inShort(was), inShort(after))) return []
 
-  const fields = [...fieldsOf({ before: was, after })]
   const elsewhere = [...new Set(changed.map(placeOf))].filter(id => id && !fields.includes(id))
   const land = [...fields, ...elsewhere]
   const standing = () => new Map(land.map(id => [id, standingOn(id)]))

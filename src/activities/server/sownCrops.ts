@@ -83,7 +83,7 @@ answer(ActivitiesApi.getUnaskedSowings, async () => {
     const { crop_id = '' } = asked.after ?? asked.before ?? {}
     const fieldIds = [...fieldsOf(asked)]
     if (fieldIds.some(id => (crops.get(id) ?? crop_id) !== crop_id)) continue
-    if ((await ActivitiesApi.getCropsOfSowing.call(asked)).length) {
+    if ((await ActivitiesApi.getCropsOfSowing.call({ ...asked, alone: true })).length) {
       for (const id of fieldIds) crops.set(id, crop_id)
       open.push(asked)
       // its driver may have changed it meanwhile

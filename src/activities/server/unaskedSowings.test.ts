@@ -11,6 +11,7 @@ import { type Client, testServer } from '../../platform/testing.ts'
 import { ActivitiesApi, type Activity } from '../data/activities.ts'
 import type { CropOfSowing, SowingOfWork } from '../data/cropsOfSowing.ts'
 import { sowingIn } from '../data/sowingIn.ts'
+import { recordCrops } from './lifeOfCrops.ts'
 import './index.ts'
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -97,6 +98,23 @@ test('a driver who corrects what he has sown leaves it to the farmer to put its 
   expect(await askedAtSaving(corrected)).toEqual(['Pšenice ozimá 96 2026-09-26'])
   const [crop] = FieldCrops.find({ land_area_id: land }).fetch()
   await jana!.call(FieldCropsApi.createOrUpdateFieldsCrop.name, { _id: crop!._id, crop_id: '96' })
+  expect(await unasked()).toEqual([])
+})
+
+test('barley with clover that a driver puts right is settled once the farmer has recorded it so', async () => {
+  const land = await field()
+  EagriCrops.insert({ _id: '72', 'lpi:ID': '72', 'lpi:NAZEV': 'Jetel luční' })
+  const withClover = (hectares: number) => {
+    const work = sowing(land, 'barley', '2026-03-28', hectares)
+    const clover = { ...work.inputs[0]!, id: 'jetel', input_id: '72' as const, input_name: 'Jetel luční' as const }
+    return { ...work, inputs: [...work.inputs, clover] }
+  }
+  const farm = { call: (method, ...given) => jana!.call(method.name, ...given) } as Parameters<typeof recordCrops>[0]
+  const work = await save(jana, withClover(10))
+  await recordCrops(farm, { after: sowingIn(work) })
+  await save(petr, { ...withClover(4), _id: work._id })
+  const [asked] = await jana!.call<SowingOfWork[]>(ActivitiesApi.getUnaskedSowings.name)
+  await recordCrops(farm, asked!)
   expect(await unasked()).toEqual([])
 })
 
