@@ -133,7 +133,8 @@ export function cropsLosingLand<C extends Standing>(
   // beside bare land a crop that was recorded for all of the field has what the others leave, and loses nothing
   const makingWay = standing.filter(({ crop, fate }) => fate === 'makes way' && (crop.share || !isMostlyOnBare))
   // and where more was sown than that land, it has lost the rest: of 6 ha of wheat 4 ha, for 8 ha of maize on 10 ha
-  const onBare = isMostlyOnBare || makingWay.some(({ crop }) => !crop.share) ? bare : 0
+  const isOnMore = sown > sumOf(makingWay) + TRACE && makingWay.some(({ crop }) => !crop.share)
+  const onBare = isMostlyOnBare || isOnMore ? bare : 0
   const former = makingWay.filter(each => isOfFormerSeason(each, sowing))
   const isOwn = there.every(({ crop, fate }) => fate || crop.crop_id === sowing.crop_id)
   let missing = sown - onBare - (harvested < 0 || isOnHarvested(harvested, isOwn, former, sown) ? harvested : 0)

@@ -194,3 +194,12 @@ test.each<[what: string, since: (field: string) => Promise<unknown>, expected: s
   await takeBack(barley)
   expect(crops().flatMap(told => (told.startsWith(name) ? told.slice(name.length).trim() : []))).toEqual(expected)
 })
+
+test('a crop that is recorded anew is known by its former id to a phone without a signal', async () => {
+  const field = await land('Bez signálu')
+  const barley = () => FieldCrops.findOne({ archived: null, land_area_id: field, crop_id: '96' })
+  const work = await sow(field, 96, '2026-03-25', 4)
+  const { _id } = barley()!
+  await sow(field, 96, '2026-03-27', 6, work)
+  expect([barley()!._id, dayOf(barley()!.valid_from)]).toEqual([_id, '2026-03-27'])
+})

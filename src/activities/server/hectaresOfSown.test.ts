@@ -71,17 +71,27 @@ test.each<[what: string, sown: Sown[], expected: string[]]>([
     ],
   ],
   [
+    'maize is on all of the rape, and none of the land that had lain bare beside it',
+    [
+      [260, '2025-08-20', 5],
+      [105, '2025-10-05', 4],
+      [433, '2026-04-22', 5],
+    ],
+    [
+      'Kukuřice 2026-04-22 2026-12-31 5',
+      'Pšenice ozimá 2025-10-05 2026-08-31 4',
+      'Řepka ozimá 2025-08-20 2026-04-21 vše',
+    ],
+  ],
+  [
     'rape was sown once more on the same land, as is written down last',
     [
       [260, '2025-10-02', 8],
       [417, '2026-03-28', 8],
       [260, '2025-08-25', 6],
     ],
-    [
-      'Hrách setý 2026-03-28 2026-12-31 8',
-      'Řepka ozimá 2025-10-02 2026-03-27 8',
-      'Řepka ozimá 2025-10-02 2026-08-31 2',
-    ],
+    // all of it had made way
+    ['Hrách setý 2026-03-28 2026-12-31 8', 'Řepka ozimá 2025-10-02 2026-03-27 vše'],
   ],
   [
     'the next wheat, which was sown in August, is none of this one',

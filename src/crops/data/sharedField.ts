@@ -20,8 +20,10 @@ export const TRACE = 0.05
 export const sumOfShares = (parts: readonly [unknown, number][]): number =>
   parts.reduce((sum, [, share]) => sum + share, 0)
 
+/** What a sum differs by if its parts are added in another order. */
+const ROUNDING = 1e-9
 export const restOf = (parts: readonly [unknown, number][]): number =>
-  sumOfShares(parts) > 1 - TRACE ? 0 : 1 - sumOfShares(parts)
+  sumOfShares(parts) > 1 - TRACE - ROUNDING ? 0 : 1 - sumOfShares(parts)
 
 /** Whoever leaves out headlands and wet corners still works so much of a crop. */
 export const LEAST_WORKED = 0.8

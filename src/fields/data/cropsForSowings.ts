@@ -120,8 +120,11 @@ export function changedFor(sowing: string): readonly ChangedCrop[] | undefined {
   return kept.length && kept.every(isAsLeft) ? changed : undefined
 }
 
-/** Has these crops as they were before the sowing. False where nothing is known of it: somebody else may have taken it back already. */
-export function asBeforeSowing(sowing: string): boolean {
+/**
+ * Has these crops as they were before the sowing, and gives those that are gone with it. Undefined where nothing is known of it: somebody
+ * else may have taken it back already.
+ */
+export function asBeforeSowing(sowing: string): FieldCrop[] | undefined {
   const changed = changedFor(sowing)
   if (!changed && CropsForSowings.find(ownedWhere({ sowing })).count()) throw new Failure('common.changedMeanwhile')
   for (const { _id, before, now } of changed ?? []) {
@@ -133,5 +136,6 @@ export function asBeforeSowing(sowing: string): boolean {
       FieldCrops.update(_id, { $set: before, ...(added.length && { $unset }) })
     }
   }
-  return CropsForSowings.remove(ownedWhere({ sowing })) > 0
+  CropsForSowings.remove(ownedWhere({ sowing }))
+  return changed?.flatMap(({ before, now }) => (before || !now || now.parent_id ? [] : now))
 }

@@ -83,6 +83,8 @@ export type SentCrop = { [F in keyof CropChange]: CropChange[F] | null } & {
   ended_before?: readonly EndedPart[] | undefined
   /** For the page alone, which has none of the register: the server knows the name. */
   crop_name?: string | undefined
+  /** The id of its former record, by which other devices know it, where it is recorded anew. */
+  known_as?: string | undefined
 }
 
 const inRange = record({ fieldId: text(), fromDate: date(), toDate: date() })
@@ -373,7 +375,7 @@ function withEndedParts(
   return { ...sent, parts, covered_area: round(all - ofOthers, 2) }
 }
 
-function saveCrop({ before, alone, part, crop_name, ...values }: SentCrop): void {
+function saveCrop({ before, alone, part, crop_name, known_as, ...values }: SentCrop): void {
   const _id = values._id ? ownRecord(values._id) : undefined
   const asked = { ...values, _id }
   const crop = _id ? FieldCrops.findOne(ownedAlive(_id)) : undefined
@@ -428,7 +430,7 @@ function saveCrop({ before, alone, part, crop_name, ...values }: SentCrop): void
     return shareOut(again)
   }
   mustHaveRoom(whole)
-  const grown = FieldCrops.findOne(FieldCrops.insert({ ...whole, ...named }))!
+  const grown = FieldCrops.findOne(FieldCrops.insert({ ...whole, ...named, ...(known_as && { _id: known_as }) }))!
   if (parts) endOnParts(grown, [], parts)
   goOnWithLand([grown])
   takeRoomOf(grown)
@@ -437,6 +439,14 @@ function saveCrop({ before, alone, part, crop_name, ...values }: SentCrop): void
 
 /** A crop that is saved, or deleted. */
 export type RecordedCrop = { save: SentCrop } | { remove: { _id?: string | undefined; crop_id?: string | undefined } }
+
+/** A crop that is recorded anew in place of one that is gone from its field. */
+function withFormerId(change: RecordedCrop, gone: FieldCrop[] = []): RecordedCrop {
+  if (!('save' in change) || change.save._id) return change
+  const i = gone.findIndex(({ land_area_id }) => land_area_id === change.save.land_area_id)
+  const [former] = i < 0 ? [] : gone.splice(i, 1)
+  return { save: { ...change.save, known_as: former?._id } }
+}
 
 /** As a part of what runs already. */
 export function recordCrop(change: RecordedCrop): void {
@@ -503,9 +513,10 @@ export const FieldCropsApi = {
     run({ for_sowing, taken_back, changes }) {
       // how the crops were before it the server alone knows, and the device keeps what it couldn't try
       if (taken_back && currentCaller().isSimulation) throw new Failure('common.onlyOnServer')
+      const gone = taken_back ? asBeforeSowing(taken_back) : []
       // a colleague may have deleted it meanwhile
-      if (taken_back && !asBeforeSowing(taken_back) && changes.length) throw new Failure('common.changedMeanwhile')
-      forSowing(for_sowing, () => changes.forEach(recordCrop))
+      if (!gone && changes.length) throw new Failure('common.changedMeanwhile')
+      forSowing(for_sowing, () => changes.map(change => withFormerId(change, gone)).forEach(recordCrop))
     },
   }),
 

@@ -36,6 +36,12 @@ export const MEASURABLE = 0.02
 export const isSameCrop = ({ growing: one }: Stand, { growing: other }: Stand): boolean =>
   one === other || (one.crop.crop_id === other.crop.crop_id && one.sown === other.sown)
 
+/** How much of the field others had when a crop was sown. */
+function shareBefore(stands: readonly Stand[], records: readonly Stand[], day: Day): number {
+  const there = stands.filter(other => !records.includes(other) && other.growing.sown <= day && day <= other.harvest.to)
+  return there.reduce((sum, { growing }) => sum + growing.share, 0)
+}
+
 /**
  * Finds the crops that were sown on more than they have kept, and what has taken that: the crop that has just as many hectares, else
  * the first ones that were sown. Whatever these have besides was bare.
@@ -58,9 +64,17 @@ export function findMadeWay(stands: readonly Stand[], foundings: readonly Foundi
     const isInto = ({ growing: next }: Stand) =>
       !next.isMown && growing.sown < next.sown && next.sown <= rest.harvest.to && areBeside(rest.growing, next)
     const later = stands.filter(isInto).sort((one, other) => one.growing.sown.localeCompare(other.growing.sown))
-    const same = later.find(next => Math.abs(next.growing.share - missing) < MEASURABLE)
+    // what had room beside the crop when it was sown has hardly taken anything from that
+    let room = 1 - Math.min(1, sown) - shareBefore(stands, records, growing.sown)
+    const into = later.filter(({ growing: next }) => {
+      const isBeside = next.share < room + MEASURABLE
+      room -= next.share
+      return !isBeside
+    })
+    const isAsMuch = (next: Stand) => Math.abs(next.growing.share - missing) < MEASURABLE
+    const same = into.find(isAsMuch) ?? later.find(isAsMuch)
     const taken: TakenLand[] = []
-    for (const next of same ? [same] : later) {
+    for (const next of same ? [same] : into.length ? into : later) {
       const share = Math.min(missing, next.growing.share)
       if (share < MEASURABLE) break
       const readied = daysAfter(next.growing.sown, -READYING)
