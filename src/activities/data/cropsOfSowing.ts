@@ -8,7 +8,9 @@
 //   endsOnParts       where it is on a part of the field, the hectares that the others lose; losingLand tells which
 //   plansOnLaterLand  where the field has become others since, the plans that make way there
 //
-// This file puts these together, and leaves out what is recorded already. Nothing is written: the caller asks the user first.
+// This file puts these together, and leaves out what is recorded already. Nothing is written: the caller asks the user first, and
+// recordedCrops says then what is saved. How the crops were before a sowing is kept with it (cropsForSowings). Once that is put right or
+// taken back, the server needs no guess: cropsBefore has them as they were, and then recorded as if it had been told so at first.
 import { dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { isCloverOrGrass } from '../../crops/data/enteredCrops.ts'

@@ -101,8 +101,8 @@ function likeliestFirst<C extends Recorded>(makingWay: readonly OnPart<C>[], sow
 }
 
 /**
- * Whether what is sown has the harvested land before that of a crop: wheat on 6 ha, beside 4 ha of maize stubble, is where 6 ha of lucerne
- * were. Of as many hectares it has the stubble, unless that is its own: rape doesn't follow rape.
+ * Whether what is sown has the harvested land before that of a crop. Wheat on 6 ha, beside 4 ha of maize stubble, is where 6 ha of lucerne
+ * were; had the maize left 6 ha, it would be on the stubble, unless that was wheat too.
  */
 function isOnHarvested(harvested: number, isOwn: boolean, making: readonly OnPart<Recorded>[], sown: number): boolean {
   if (isOwn && making.some(({ share }) => Math.abs(share - sown) < TRACE)) return false
@@ -111,7 +111,7 @@ function isOnHarvested(harvested: number, isOwn: boolean, making: readonly OnPar
     land.map((share, i): [number, number] => [i, share]),
     sown,
   )
-  return !nearest || others.length > 0
+  return nearest === undefined || nearest === 0 || others.length > 0
 }
 
 /** The crops that lose land to a sown one, with how much each: until that has all it was sown on, or nothing is left to be taken. */

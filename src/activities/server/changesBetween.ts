@@ -1,23 +1,28 @@
 // What somebody is told of a field whose crops will be others than now: what comes, what goes, and what has another end or other hectares.
+// Barley on 4 ha of frozen rape turns out to have been on 6 ha:
+//
+//   now    barley 4 ha, rape that has ended on 4 ha and stands on 6
+//   then   barley 6 ha, rape that has ended on 6 ha and stands on 4
+//   told   the barley with its days and 6 ha, and that 2 more hectares of the rape end
 
 import { dayOf } from '../../core/data/dates.ts'
 import { round } from '../../core/data/numbers.ts'
 import { type FieldCrop, FieldCrops } from '../../fields/data/cropRecords.ts'
 import { Fields, withoutOutline } from '../../fields/data/fieldRecords.ts'
-import { owned } from '../../platform/data.ts'
+import { owned, ownedWhere } from '../../platform/data.ts'
 import type { CropOfSowing } from '../data/cropsOfSowing.ts'
 import { nameOfField } from '../data/fieldName.ts'
 
 interface OnField {
   /** Its rest, which ends last. */
   crop: FieldCrop
-  /** When it ends on how many hectares: some may have made way for others. */
+  /** When it ends on how many hectares, as " 2026-03-20 4 2026-08-31 6": some may have made way for others. */
   ends: string
 }
 /** The crops of a field, by what they are and their first day. */
 export type Standing = ReadonlyMap<string, OnField>
 export function standingOn(land_area_id: string): Standing {
-  const crops = FieldCrops.find({ archived: null, parent_id: null, land_area_id }).fetch()
+  const crops = FieldCrops.find(ownedWhere({ archived: null, parent_id: null, land_area_id })).fetch()
   const endOf = ({ valid_to }: FieldCrop) => valid_to?.getTime() ?? Infinity
   crops.sort((one, other) => endOf(one) - endOf(other))
   const standing = new Map<string, OnField>()
@@ -67,6 +72,7 @@ export function changesBetween(
 
   const [first, ...others] = [...come.map(asWhole), ...gone.map(crop => ({ ...place, crop }))]
   if (first) return [{ ...first, ends }, ...others]
+  // nothing comes or goes: each change is told by itself
   return changed.flatMap(({ then }) => (then ? asWhole(then) : []))
 }
 

@@ -82,7 +82,8 @@ export function cropsBefore({ _id, before: was, after }: AskedSowing, find: Find
   const { then, anew } = tried
   const toldOn = (id: string) => changesBetween(id, now.get(id)!, then.get(id)!, after?.crop_id)
   const told = fields.flatMap(toldOn)
-  // what has become of the land since has the same crops once more
+  // fields that the land has become since would only repeat this: they are told of where nothing else changes
   const [first, ...others] = told.length ? told : elsewhere.flatMap(toldOn)
+  // the first change has all that is recorded, and the others only tell what comes of it
   return first ? [{ ...first, anew }, ...others].map(change => ({ ...change, takenBack })) : []
 }

@@ -18,7 +18,7 @@ import {
 import { type FieldCrop, FieldCrops, onField } from './cropRecords.ts'
 import { alive } from './validity.ts'
 
-/** Nothing `before` is a crop that was recorded anew, nothing `now` one that was deleted. */
+/** `before` is missing for a crop that was made for the sowing, and `now` for one that was deleted for it. */
 export interface ChangedCrop {
   _id: string
   before?: FieldCrop | undefined
@@ -34,7 +34,7 @@ const CropsForSowings = collection(
     /** The field or group that has these crops. */
     place: text(),
     crops: list(free<ChangedCrop>()),
-    /** All others that were there then, in short: whoever changes them since has reckoned with what the sowing has changed. */
+    /** The other crops there, in short. If they differ later, somebody has reckoned with the sowing, and it can't be taken back exactly. */
     beside: list(text()),
     /** Something else has changed them between two changes for the sowing: nobody knows any more how they were without it. */
     mixed: flag().optional(),
@@ -68,7 +68,7 @@ function besideOn(place: string, changed: ReadonlySet<string>): string[] {
 }
 
 function keep([sowing = '', former]: readonly string[], changes: readonly ChangedCrop[]): void {
-  // what is put right without taking it back has other crops than the sowing had founded
+  // where it is put right in place, what was there before it can't be restored any more
   if (former) CropsForSowings.remove(ownedWhere({ sowing: { $in: [sowing, former] }, mixed: null }))
   const byPlace = new Map<string, ChangedCrop[]>()
   for (const change of changes) {

@@ -24,7 +24,10 @@ interface Occasion {
   /** Under this name reminders are stored. */
   template: string
   title: () => string
-  /** Proposed where many leases get a reminder at once, and followed when they move; a single reminder has its own day. */
+  /**
+   * Days within the lease: no mail goes before it begins. Proposed where many leases get a reminder at once, and followed when they move; a
+   * single reminder has its own day.
+   */
   days: (rental: Rental) => DayToKnow[]
   /** What a mail says of it; nothing when there is no longer a reason to write. */
   mail: (rental: Rental, open: () => readonly OpenRent[]) => string

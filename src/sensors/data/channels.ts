@@ -8,6 +8,7 @@ type TitleIn<Key> = Key extends `common.sensorTitles.${infer Channel}` ? Channel
 /**
  * One thing that stations measure. A new one needs a row in `channels` and its title, beside the others in
  * `src/core/texts/cs.json`; what stations else call its unit stands in `SENT_UNITS` of `reported.ts`.
+ * An icon that nothing else has is collected by `node src/platform/kit/collect-icons.js`, or it isn't drawn.
  */
 export interface ChannelConfig {
   /** As it is named among a sensor's channels; probes in the soil count as two. */

@@ -5,7 +5,7 @@ import { endOnDay, lastPause, latest } from './pauses.ts'
 
 /**
  * Hours that nobody told find their place beside all others once this `work` is stored, and it may be one of these itself. Gives the works
- * that move, with their new hours. Those that have stood at the same time before go on doing so.
+ * that move, with their new hours. Those that have stood at the same time before go on doing so. `hours.test.ts` has a day of examples.
  */
 export function makeRoom<H extends Hours>(work: H, others: readonly H[]): H[] {
   const works = [work, ...others].filter(lasts)

@@ -325,6 +325,7 @@ test.each([
   else await expect(another).rejects.toMatchObject({ error: 'machines.tracker.inOther' })
 })
 
+// it uses up the wrong tries of this address, so nothing may come after it
 test('a key is told to administrators, ends with the next one, and wrong ones are counted', async () => {
   const companyId = (await jana.call<{ companyId: string }>('Orvana_User_Me')).companyId
   const petr = await server.person('petr@farma.cz', { companyId, roles: { [companyId]: ['machines.edit'] } })

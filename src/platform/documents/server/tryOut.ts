@@ -4,8 +4,8 @@ import { arranged, copy, matcher } from '../selector.ts'
 import type { Document, Options, Selector } from '../types.ts'
 
 /**
- * Tells what would come of changes. They are laid over what is stored, and nothing is written, so that also those may try who only read.
- * Nobody else is answered meanwhile: what is tried doesn't wait.
+ * Tells what would come of changes. They are laid over what is stored, and nothing is written, so that a reader's thread may try them, too.
+ * Hooks run as they would, and a part that fails isn't undone by itself. Nobody else is answered meanwhile: what is tried doesn't wait.
  */
 export function tryOut<R>(change: () => R): R {
   const stored = theEngine()
