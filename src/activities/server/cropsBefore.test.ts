@@ -3,7 +3,6 @@ import '../../accounts/server/index.ts'
 import '../../fields/server/index.ts'
 import '../../stores/server/index.ts'
 import { dayOf } from '../../core/data/dates.ts'
-import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { sumOfHectares } from '../../fields/data/endedParts.ts'
 import { FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
@@ -14,34 +13,24 @@ import { ActivitiesApi, type Activity } from '../data/activities.ts'
 import type { CropOfSowing } from '../data/cropsOfSowing.ts'
 import { sowingIn } from '../data/sowingIn.ts'
 import { recordCrops } from './lifeOfCrops.ts'
+import { at, knowSownCrops, sowing, type SownCrop } from './testing.ts'
 import './index.ts'
 
-const names = { 96: 'Ječmen jarní', 105: 'Pšenice ozimá', 260: 'Řepka ozimá', 93: 'Vojtěška setá', 417: 'Hrách setý' }
-type Crop = keyof typeof names
 let server: Awaited<ReturnType<typeof testServer>>
 let jana: Client
 beforeAll(async () => {
   server = await testServer()
   jana = await server.person('jana@farma.cz')
-  for (const [_id, name] of Object.entries(names)) EagriCrops.insert({ _id, 'lpi:ID': _id, 'lpi:NAZEV': name })
+  knowSownCrops()
 })
 afterAll(() => server.close())
 
-const at = (day: string) => new Date(`${day}T09:00:00`)
 const land = (name: string, size = 10) =>
   jana.call<string>(FieldsApi.createField.name, { name, size, valid_from: at('2020-01-01') })
 const farm = { call: (method, ...given) => jana.call(method.name, ...given) } as Parameters<typeof recordCrops>[0]
 
-const save = (fieldId: string, crop: Crop, day: string, hectares = 10, stored?: Activity) =>
-  jana.call<Activity>(ActivitiesApi.submitActivity.name, {
-    _id: stored?._id,
-    activity_type: 'planting',
-    done: true,
-    from_date: at(day),
-    to_date: at(day),
-    land_areas: [{ land_area_id: fieldId, covered_area: hectares }],
-    inputs: [{ input_type: 'crop', input_id: String(crop), input_name: names[crop], store_item_id: '-1', dose: 1 }],
-  })
+const save = (fieldId: string, crop: SownCrop, day: string, hectares = 10, stored?: Activity) =>
+  jana.call<Activity>(ActivitiesApi.submitActivity.name, { _id: stored?._id, ...sowing(fieldId, crop, day, hectares) })
 /** Writes a sowing down, or puts one right, and says yes to what is asked. */
 async function sow(...told: Parameters<typeof save>): Promise<Activity> {
   const [saved, stored] = [await save(...told), told[4]]
@@ -75,7 +64,7 @@ const crops = () =>
     )
     .sort()
 
-test.each<[what: string, begin: () => Promise<string>, sown: [Crop, string, number?]]>([
+test.each<[what: string, begin: () => Promise<string>, sown: [SownCrop, string, number?]]>([
   [
     'on a part of frozen rape',
     async () => {

@@ -3,7 +3,6 @@ import '../../accounts/server/index.ts'
 import '../../fields/server/index.ts'
 import '../../stores/server/index.ts'
 import { dayOf, daysBetween } from '../../core/data/dates.ts'
-import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { type CropsCoverages, FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { fieldQuestions } from '../../fields/data/fieldQuestions.ts'
 import { Fields, FieldsApi } from '../../fields/data/fields.ts'
@@ -16,38 +15,21 @@ import { ActivitiesApi, type Activity } from '../data/activities.ts'
 import { type CropOfSowing, cropsOfSowing } from '../data/cropsOfSowing.ts'
 import { sowingIn } from '../data/sowingIn.ts'
 import { endedCrop } from '../data/sownCrop.ts'
+import { at, knowSownCrops, names, sowing, type SownCrop } from './testing.ts'
 import './index.ts'
 
-const names = {
-  96: 'Ječmen jarní',
-  105: 'Pšenice ozimá',
-  97: 'Ječmen ozimý',
-  260: 'Řepka ozimá',
-  93: 'Vojtěška setá',
-  417: 'Hrách setý',
-  433: 'Kukuřice',
-}
 let server: Awaited<ReturnType<typeof testServer>>
 let jana: Client
 beforeAll(async () => {
   server = await testServer()
   jana = await server.person('jana@farma.cz')
-  for (const [_id, name] of Object.entries(names)) EagriCrops.insert({ _id, 'lpi:ID': _id, 'lpi:NAZEV': name })
+  knowSownCrops()
 })
 afterAll(() => server.close())
 
-const at = (day: string) => new Date(`${day}T09:00:00`)
 const tenHectares = (name: string) =>
   jana.call<string>(FieldsApi.createField.name, { name, size: 10, valid_from: at('2020-01-01') })
 
-const sowing = (fieldId: string, crop: keyof typeof names, day: string, hectares = 10) => ({
-  activity_type: 'planting',
-  done: true,
-  from_date: at(day),
-  to_date: at(day),
-  land_areas: [{ land_area_id: fieldId, covered_area: hectares }],
-  inputs: [{ input_type: 'crop', input_id: String(crop), input_name: names[crop], store_item_id: '-1', dose: 1 }],
-})
 /** Stores a sowing, and gives what is asked then. */
 async function store(work: ReturnType<typeof sowing>, stored?: Activity) {
   const saved = await jana.call<Activity>(ActivitiesApi.submitActivity.name, { ...work, _id: stored?._id })
@@ -146,7 +128,7 @@ test.each([
   expect(await onLand()).toEqual(before)
 })
 
-test.each<[what: string, crop: keyof typeof names, day: string, expected: string, ends: string[]]>([
+test.each<[what: string, crop: SownCrop, day: string, expected: string, ends: string[]]>([
   ['barley, and is recorded behind that', 96, '2025-03-20', '2026-01-01 2026-08-31', []],
   ['lucerne, which has made way for it', 93, '2024-04-10', '2025-11-16 2026-08-31', ['2025-11-15']],
 ])('wheat that is written down only after its land has changed follows %s', async (_, crop, day, expected, ends) => {
@@ -199,7 +181,7 @@ test.each([
   },
 )
 
-type Told = [crop: keyof typeof names, day: string, hectares: number]
+type Told = [crop: SownCrop, day: string, hectares: number]
 test.each<[what: string, before: Told[], divided: [string, number, number], since: Told, expected: string[][]]>([
   [
     'wheat on bare land, and barley beside it',
@@ -623,7 +605,7 @@ test('of two sowings on parts of a field the earlier may be written down last', 
 
 const [WHEAT, BARLEY] = ['Pšenice ozimá 2025-09-28', 'Ječmen jarní 2026-03-25 2026-12-31']
 const RAPE = 'Řepka ozimá 2025-08-22'
-test.each<[what: string, sown: [crop: keyof typeof names, day: string, hectares: number][], expected: string[]]>([
+test.each<[what: string, sown: [crop: SownCrop, day: string, hectares: number][], expected: string[]]>([
   [
     'wheat on half of it between two halves of barley',
     [
@@ -849,7 +831,7 @@ test('wheat goes on beside the barley that was sown into it, also once its own s
   ])
 })
 
-test.each<[what: string, crop: keyof typeof names, since: string, until: string]>([
+test.each<[what: string, crop: SownCrop, since: string, until: string]>([
   ['rape that froze', 260, '2025-08-22', '2026-08-31'],
   ['lucerne that was ploughed', 93, '2024-04-10', '–'],
 ])('%s on a part has ended there, whatever becomes of what was sown in its place', async (what, crop, since, until) => {
@@ -895,7 +877,7 @@ test('two people who are asked at the same time end a part of the rape each', as
   expect(rape.sort()).toEqual(['2026-03-27 4 ha', '2026-03-29 3 ha', '2026-08-31 3 ha'])
 })
 
-type Reaped = [crop: keyof typeof names, day: string, hectares: number]
+type Reaped = [crop: SownCrop, day: string, hectares: number]
 const LUCERNE = 'Vojtěška setá 2024-04-10'
 test.each<
   [
@@ -986,7 +968,7 @@ test('lucerne goes on beside the barley for which a part was ploughed, though it
   expect(await crops(field)).toEqual([`${BARLEY} 4 ha`, ...lucerne])
 })
 
-test.each<[what: string, crop: keyof typeof names, since: string, until: string, sown: number]>([
+test.each<[what: string, crop: SownCrop, since: string, until: string, sown: number]>([
   ['rape that froze on a part', 260, '2025-08-22', '2026-08-31', 4],
   ['lucerne that was ploughed on a part', 93, '2024-04-10', '–', 4],
   ['rape that froze', 260, '2025-08-22', '2026-08-31', 10],
@@ -1010,7 +992,7 @@ test.each<[what: string, crop: keyof typeof names, since: string, until: string,
   expect(await crops(fields[0]!)).toEqual([whole])
 })
 
-test.each<[what: string, planned: [string, string], sown: keyof typeof names, hectares: number, expected: string[]]>([
+test.each<[what: string, planned: [string, string], sown: SownCrop, hectares: number, expected: string[]]>([
   ['from its sowing on', ['2026-08-25', '2027-08-31'], 97, 10, ['Ječmen ozimý 2026-09-05 2027-08-31']],
   ['for its year', ['2027-01-01', '2027-12-31'], 97, 10, ['Ječmen ozimý 2026-09-05 2027-08-31']],
   [

@@ -4,7 +4,6 @@ import '../../accounts/server/index.ts'
 import '../../fields/server/index.ts'
 import '../../stores/server/index.ts'
 import { dayOf, daysBetween } from '../../core/data/dates.ts'
-import { EagriCrops } from '../../eagri/data/codeLists/crops.ts'
 import { type FieldCrop, FieldCrops, FieldCropsApi } from '../../fields/data/fieldCrops.ts'
 import { FieldsApi } from '../../fields/data/fields.ts'
 import { type Client, testServer } from '../../platform/testing.ts'
@@ -13,10 +12,10 @@ import type { CropOfSowing } from '../data/cropsOfSowing.ts'
 import { recordingOf } from '../data/recordedCrops.ts'
 import { sowingIn } from '../data/sowingIn.ts'
 import { recordCrops } from './lifeOfCrops.ts'
+import { at, knowSownCrops, sowing, type SownCrop } from './testing.ts'
 import './index.ts'
 
-const names = { 96: 'Ječmen jarní', 105: 'Pšenice ozimá', 260: 'Řepka ozimá', 417: 'Hrách setý', 433: 'Kukuřice' }
-type Sown = [crop: keyof typeof names, day: string, hectares: number]
+type Sown = [crop: SownCrop, day: string, hectares: number]
 const SIZE = 10
 
 let server: Awaited<ReturnType<typeof testServer>>
@@ -24,25 +23,16 @@ let jana: Client
 beforeAll(async () => {
   server = await testServer()
   jana = await server.person('jana@farma.cz')
-  for (const [_id, name] of Object.entries(names)) EagriCrops.insert({ _id, 'lpi:ID': _id, 'lpi:NAZEV': name })
+  knowSownCrops()
 })
 afterAll(() => server.close())
 
-const at = (day: string) => new Date(`${day}T09:00:00`)
 const newField = () =>
   jana.call<string>(FieldsApi.createField.name, { name: 'Na dílech', size: SIZE, valid_from: at('2020-01-01') })
 const farm = { call: (method, ...given) => jana.call(method.name, ...given) } as Parameters<typeof recordCrops>[0]
 
-async function write(fieldId: string, [crop, day, hectares]: Sown) {
-  const work = await jana.call<Activity>(ActivitiesApi.submitActivity.name, {
-    activity_type: 'planting',
-    done: true,
-    from_date: at(day),
-    to_date: at(day),
-    land_areas: [{ land_area_id: fieldId, covered_area: hectares }],
-    inputs: [{ input_type: 'crop', input_id: String(crop), input_name: names[crop], store_item_id: '-1', dose: 1 }],
-  })
-  return { after: sowingIn(work) }
+async function write(fieldId: string, sown: Sown) {
+  return { after: sowingIn(await jana.call<Activity>(ActivitiesApi.submitActivity.name, sowing(fieldId, ...sown))) }
 }
 async function sow(sown: readonly Sown[]): Promise<FieldCrop[]> {
   const field = await newField()
@@ -122,7 +112,7 @@ test.each<[what: string, sown: Sown[], expected: string[]]>([
 
 const hectares = fc.constantFrom(2, 4, 6, 8, SIZE)
 const winterCrop = fc.constantFrom<Sown[0]>(105, 260)
-const sowing: fc.Arbitrary<Sown> = fc.oneof(
+const anySowing: fc.Arbitrary<Sown> = fc.oneof(
   fc.tuple(winterCrop, fc.constantFrom('2025-08-25', '2025-09-25', '2025-10-02'), hectares),
   fc.tuple(fc.constantFrom<Sown[0]>(96, 417, 433), fc.constantFrom('2026-03-20', '2026-03-28', '2026-04-20'), hectares),
   fc.tuple(winterCrop, fc.constantFrom('2026-08-25', '2026-09-25'), hectares),
@@ -140,9 +130,9 @@ const MEASURED = 1.02
 test('whatever is sown, crops have no more land than there is, or than they were sown on', async () => {
   // of three that are written down late nobody knows on which land of the others the first one was
   const inOrder = fc
-    .tuple(sowing, sowing, sowing)
+    .tuple(anySowing, anySowing, anySowing)
     .map(sown => sown.sort(([, one], [, other]) => (one < other ? -1 : 1)))
-  const sowings = fc.oneof(fc.tuple(sowing, sowing), inOrder).filter(isPossible)
+  const sowings = fc.oneof(fc.tuple(anySowing, anySowing), inOrder).filter(isPossible)
   await fc.assert(
     fc.asyncProperty(sowings, async sown => {
       const crops = await sow(sown)
